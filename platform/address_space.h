@@ -1,0 +1,22 @@
+// Address space that is reserved as a whole and gets memory behind it piece by piece.
+#pragma once
+
+#include <cstddef>
+
+#include "platform/error.h"
+
+namespace rip::platform {
+
+size_t page_size();
+
+// `size` is a multiple of the page size; the range can't be touched until it is committed.
+Error reserve_address_space(size_t size, void*& base);
+void release_address_space(void* base, size_t size);
+// Committed pages are zero, readable and writable, never executable.
+Error commit_pages(void* base, size_t size);
+void decommit_pages(void* base, size_t size);
+
+// The smaller of the machine's memory and what its control group grants this process.
+size_t memory_limit();
+
+}  // namespace rip::platform

@@ -1,0 +1,37 @@
+// Time: a monotonic clock, the 20 ms tick, sleep, and the calendar.
+#pragma once
+
+#include <cstdint>
+
+namespace rip::platform {
+
+int64_t monotonic_microseconds();
+int64_t process_microseconds();  // processor time that this process has used
+void sleep_milliseconds(unsigned milliseconds);
+
+// Calls `function` every 20 ms on a thread of its own, until the returned object goes away.
+class Tick {
+ public:
+  explicit Tick(void (*function)());
+  ~Tick();
+  Tick(const Tick&) = delete;
+  Tick& operator=(const Tick&) = delete;
+
+ private:
+  struct State;
+  State* state_;
+};
+
+struct LocalTime {
+  int year, month, day;         // month and day from 1
+  int hour, minute, second;
+  int weekday, yearday;         // from 0; Sunday is 0
+  int utc_offset_minutes;
+  bool summer_time;
+};
+
+int64_t seconds_since_1970();
+LocalTime local_time(int64_t seconds);
+LocalTime utc_time(int64_t seconds);
+
+}  // namespace rip::platform

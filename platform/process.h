@@ -1,0 +1,30 @@
+// This process, the libraries that it loads and the programs that it starts. Threads are
+// std::thread.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/error.h"
+
+namespace rip::platform {
+
+// The full path of the running program.
+std::string program_path();
+std::string current_folder();
+std::string host_name();
+// The user's folder for settings ($XDG_CONFIG_HOME, else ~/.config); empty when there is none.
+std::string settings_folder();
+
+// A shared library, opened by its full path with its symbols kept to itself.
+void* open_library(const std::string& path, std::string& message);
+void* library_symbol(void* library, const char* name);
+void close_library(void* library);
+
+// Runs a program with these arguments, the first of which names it, and waits for its end.
+// No shell looks at the arguments.
+Error run_program(const std::vector<std::string>& arguments, int& status);
+// Runs a command line through /bin/sh, for those whose job that is.
+Error run_shell(const std::string& command, int& status);
+
+}  // namespace rip::platform
