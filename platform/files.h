@@ -40,6 +40,7 @@ enum OpenFlags : unsigned {
   kExclusive = 16,  // with kCreate: refuse a file (or link) that is there
 };
 
+// Folders are refused with `access`, pipes with `invalid`.
 Error open_file(const std::string& path, unsigned flags, File& file);
 
 // Reads up to `size` bytes at `position`; `got` is less than `size` only at the end of the file.
@@ -52,6 +53,9 @@ Error set_file_size(const File& file, int64_t size);
 Error sync_file(const File& file);
 // An advisory lock on the whole file, gone when it is closed; `busy` when another holds it.
 Error lock_file(const File& file);
+// Hints for the system's read-ahead; nothing depends on them.
+void advise_sequential(const File& file);
+void advise_needed(const File& file, int64_t position, int64_t size);
 
 struct FileInfo {
   bool is_folder = false;
@@ -75,7 +79,8 @@ Error delete_folder(const std::string& path);  // an empty one
 // `rename_path` refuses a target that exists.
 Error replace_file(const std::string& from, const std::string& to);
 Error rename_path(const std::string& from, const std::string& to);
-// The names in a folder, sorted by their bytes, without "." and "..".
+// The names in a folder, sorted by their bytes, without "." and "..". All are read before the first
+// is handed over, so the function may delete and rename.
 Error list_folder(const std::string& path, const std::function<void(std::string_view name)>& each);
 
 struct DiskSpace {

@@ -1,0 +1,109 @@
+// This process, libraries and child programs.
+#include "platform/process.h"
+
+#include <dlfcn.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <csignal>
+#include <cstdlib>
+
+namespace rip::platform {
+namespace {
+
+// What a child must not inherit: signals that this program blocks or ignores.
+class ChildSignals {
+ public:
+  ChildSignals() {
+    posix_spawnattr_init(&attributes_);
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_setsigmask(&attributes_, &none);
+    posix_spawnattr_setsigdefault(&attributes_, &all);
+    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  }
+  ~ChildSignals() { posix_spawnattr_destroy(&attributes_); }
+  ChildSignals(const ChildSignals&) = delete;
+  ChildSignals& operator=(const ChildSignals&) = delete;
+  const posix_spawnattr_t* get() const { return &attributes_; }
+
+ private:
+  posix_spawnattr_t attributes_;
+};
+
+}  // namespace
+
+std::string program_path() {
+  // Read once: after an upgrade in place the system calls the running file "(deleted)".
+  static const std::string path = [] {
+    char buffer[PATH_MAX];
+    ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
+    return std::string(buffer, length > 0 ? static_cast<size_t>(length) : 0);
+  }();
+  return path;
+}
+
+std::string current_folder() {
+  char buffer[PATH_MAX];
+  return getcwd(buffer, sizeof buffer) ? buffer : "/";
+}
+
+std::string host_name() {
+  char buffer[HOST_NAME_MAX + 1] = {};
+  return gethostname(buffer, HOST_NAME_MAX) == 0 ? buffer : "localhost";
+}
+
+std::string settings_folder() {
+  const char* folder = std::getenv("XDG_CONFIG_HOME");
+  if (folder && folder[0] == '/') return folder;
+  const char* home = std::getenv("HOME");
+  if (home && home[0] == '/') return std::string(home) + "/.config";
+  return "";
+}
+
+void* open_library(const std::string& path, std::string& message) {
+  void* library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) {
+    const char* reason = dlerror();
+    message = reason ? reason : path;
+  }
+  return library;
+}
+
+void* library_symbol(void* library, const char* name) {
+  return dlsym(library, name);
+}
+
+void close_library(void* library) {
+  dlclose(library);
+}
+
+Error run_program(const std::vector<std::string>& arguments, int& status) {
+  if (arguments.empty()) return Error::invalid;
+  std::vector<char*> pointers;
+  for (const std::string& argument : arguments) {
+    pointers.push_back(const_cast<char*>(argument.c_str()));
+  }
+  pointers.push_back(nullptr);
+  ChildSignals signals;
+  pid_t child;
+  int code = posix_spawnp(&child, pointers[0], nullptr, signals.get(), pointers.data(), environ);
+  if (code != 0) return error_from_errno(code);
+  int end;
+  while (waitpid(child, &end, 0) < 0) {
+    if (errno != EINTR) return error_from_errno(errno);
+  }
+  // As shells count: a program that a signal ended has 128 and the signal.
+  status = WIFEXITED(end) ? WEXITSTATUS(end) : 128 + WTERMSIG(end);
+  return Error::none;
+}
+
+Error run_shell(const std::string& command, int& status) {
+  return run_program({"/bin/sh", "-c", command}, status);
+}
+
+}  // namespace rip::platform

@@ -1,0 +1,63 @@
+#include "platform/process.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#include "platform/clock.h"
+
+namespace rip::platform {
+namespace {
+
+TEST(Process, ProgramsGetTheirArgumentsUntouched) {
+  int status = -1;
+  EXPECT_EQ(run_program({"test", "a b; $HOME *", "=", "a b; $HOME *"}, status), Error::none);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(run_shell("exit 7", status), Error::none);
+  EXPECT_EQ(status, 7);
+  EXPECT_EQ(run_shell("kill -TERM $$", status), Error::none);
+  EXPECT_EQ(status, 128 + 15);
+  EXPECT_EQ(run_program({"/no/such/program"}, status), Error::not_found);
+  EXPECT_EQ(run_program({}, status), Error::invalid);
+}
+
+TEST(Process, KnowsItsOwnPlace) {
+  EXPECT_TRUE(program_path().ends_with("/test_platform")) << program_path();
+  std::string message;
+  EXPECT_EQ(open_library("/no/such/library.so", message), nullptr);
+  EXPECT_NE(message.find("/no/such/library.so"), std::string::npos);
+}
+
+TEST(Clock, TicksUntilItIsTakenAway) {
+  static std::atomic<int> ticks;
+  int64_t start = monotonic_microseconds();
+  {
+    Tick tick([] { ++ticks; });
+    while (ticks < 5 && monotonic_microseconds() - start < 10'000'000) sleep_milliseconds(5);
+  }
+  int seen = ticks;
+  EXPECT_GE(seen, 5);
+  EXPECT_GE(monotonic_microseconds() - start, 5 * 20'000);
+  sleep_milliseconds(50);
+  EXPECT_EQ(ticks, seen);
+}
+
+TEST(Clock, Calendar) {
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  LocalTime summer = local_time(1'720'000'000);  // 3 July 2024, 09:46:40 UTC
+  EXPECT_EQ(summer.hour, 11);
+  EXPECT_EQ(summer.utc_offset_minutes, 120);
+  EXPECT_TRUE(summer.summer_time);
+  LocalTime utc = utc_time(1'720'000'000);
+  EXPECT_EQ(utc.year, 2024);
+  EXPECT_EQ(utc.month, 7);
+  EXPECT_EQ(utc.day, 3);
+  EXPECT_EQ(utc.hour, 9);
+  EXPECT_EQ(utc.weekday, 3);
+  EXPECT_EQ(utc.yearday, 184);
+  EXPECT_EQ(utc_time(INT64_MAX).year, 1970);
+}
+
+}  // namespace
+}  // namespace rip::platform
