@@ -1,0 +1,70 @@
+// Dictionaries: open-addressing tables in PostScript VM that grow by chaining extensions, so that
+// the address of a value never changes.
+#pragma once
+
+#include "core/interp/object.h"
+
+namespace rip {
+
+struct dict_slot {
+  ps_object key;
+  ps_object value;
+};
+
+struct dict_body {
+  uint32_t capacity;  // slots, the same as the object's length
+  uint32_t used;
+  uint32_t stack_uses;  // how many times it stands on the dictionary stack
+  ps_object link;       // extension dictionary, or type 0
+  ps_object header;     // access and stamp of the dictionary; every dictionary object defers to it
+
+  dict_slot* slots() { return reinterpret_cast<dict_slot*>(this + 1); }
+};
+static_assert(sizeof(dict_body) % 16 == 0);
+
+// A dictionary in the current VM.
+[[nodiscard]] bool dict_create(int capacity, ps_object& dict);
+
+// With every check that a program must pass; string keys become names.
+[[nodiscard]] bool dict_insert(const ps_object& dict, const ps_object& key, const ps_object& value);
+// The core's own definitions: name keys, no access check.
+[[nodiscard]] bool dict_insert_name(const ps_object& dict, const ps_object& name,
+                                    const ps_object& value);
+[[nodiscard]] bool dict_insert_name(const ps_object& dict, int system_name, const ps_object& value);
+
+// Null when there is none; no access check, no error.
+ps_object* dict_lookup(const ps_object& dict, const ps_object& name);
+ps_object* dict_lookup(const ps_object& dict, int system_name);
+// Null on a miss and on an error; clear pending_error first to tell them apart.
+ps_object* dict_lookup_checked(const ps_object& dict, const ps_object& key);
+
+ps_object* systemdict_lookup(const ps_object& name);
+ps_object* userdict_lookup(const ps_object& name);
+ps_object* globaldict_lookup(const ps_object& name);
+
+[[nodiscard]] bool dict_remove(const ps_object& dict, const ps_object& key, bool check_access);
+
+using DictFilter = bool (*)(const dict_slot& slot, void* argument);
+[[nodiscard]] bool dict_copy(const ps_object& from, const ps_object& to,
+                             DictFilter filter = nullptr, void* argument = nullptr);
+// Every used slot from the last to the first, then the extensions; stops when `each` answers false.
+using DictVisitor = bool (*)(const ps_object& key, ps_object& value, void* argument);
+bool dict_walk(const ps_object& dict, DictVisitor each, void* argument);
+
+template <typename Function>
+bool dict_each(const ps_object& dict, Function&& function) {
+  return dict_walk(
+      dict,
+      [](const ps_object& key, ps_object& value, void* argument) {
+        return (*static_cast<std::remove_reference_t<Function>*>(argument))(key, value);
+      },
+      &function);
+}
+
+// The permanent dictionaries.
+extern ps_object systemdict;
+extern ps_object userdict;
+extern ps_object globaldict;
+extern ps_object internaldict;
+
+}  // namespace rip

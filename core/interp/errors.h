@@ -1,0 +1,58 @@
+// PostScript errors: raised where they happen, handled by the execution loop.
+#pragma once
+
+#include "core/interp/object.h"
+
+namespace rip {
+
+enum class PsError : int {
+  none = 0,
+  dictfull = 1,
+  dictstackoverflow,
+  dictstackunderflow,
+  execstackoverflow,
+  interrupt,
+  invalidaccess,
+  invalidexit,
+  invalidfileaccess,
+  invalidfont,
+  invalidrestore,
+  ioerror,
+  limitcheck,
+  nocurrentpoint,
+  rangecheck,
+  stackoverflow,
+  stackunderflow,
+  syntaxerror,
+  timeout,
+  typecheck,
+  undefined,
+  undefinedfilename,
+  undefinedresult,
+  unmatchedmark,
+  unregistered,
+  VMerror,
+  diskVMerror,
+  configurationerror,
+  undefinedresource,
+  tdlterror = 29,
+  unwinding = -1,  // a failure that needs no handler: `exit`, `stop` or `quit` is on its way
+};
+
+// The last error raised. Callers that must tell a miss from an error clear it before they ask.
+extern PsError pending_error;
+
+// Always false, so that an operator can `return raise_error(...)`.
+bool raise_error(PsError error);
+// The same, with [key value] as `errorinfo` in $error.
+bool raise_error_errorinfo(PsError error, const ps_object& key, const ps_object& value);
+bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_object& value);
+
+// Called by the execution loop after a function answered false.
+void dispatch_error();
+
+// Interrupts and timeouts are requested by setting flags and raised at the loop's safe points.
+bool poll_interrupt();                 // true when nothing is pending
+[[nodiscard]] bool check_interrupt();  // raises what is pending
+
+}  // namespace rip

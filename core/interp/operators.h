@@ -1,0 +1,33 @@
+// The operator table and the functions behind it. An operator takes its operands from the operand
+// stack and answers false when a PostScript error is pending or the run is unwinding.
+#pragma once
+
+#include "core/interp/names.h"
+
+namespace rip {
+
+namespace op {
+#define OPERATOR(function) [[nodiscard]] bool function();
+#define CONTINUATION(function, public_name) [[nodiscard]] bool function();
+#define NO_OPERATOR()
+#include "core/interp/operators.def"
+#undef OPERATOR
+#undef CONTINUATION
+#undef NO_OPERATOR
+}  // namespace op
+
+struct operator_entry {
+  bool (*function)();
+  name_record* name;  // as errors report it
+};
+
+constexpr int kOperatorCount = 665;
+extern operator_entry operator_table[kOperatorCount];
+
+inline ps_object ps_operator(int number) {
+  ps_object object = ps_simple(ps_tag(PsType::operator_, 0, true));
+  object.op = &operator_table[number];
+  return object;
+}
+
+}  // namespace rip
