@@ -1,0 +1,24 @@
+// Screens: not built. Every raster is painted in whole tint levels; halftone dictionaries are kept
+// in the graphics state and given back.
+#pragma once
+
+#include "core/interp/names.h"
+
+namespace rip {
+
+struct gstate_record;
+
+[[nodiscard]] inline bool halftone_tables_init() {
+  return true;
+}
+[[nodiscard]] inline bool reinstall_current_halftone(gstate_record* /*gstate*/) {
+  return true;
+}
+inline bool halftone_forms_purge() {
+  return false;
+}  // true when memory was freed
+[[nodiscard]] inline bool halftone_caching_progress_tick() {
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,26 @@
+// Images: not built, so there is no store to purge and nothing to release.
+#pragma once
+
+#include "core/interp/object.h"
+
+namespace rip {
+
+inline bool image_store_purge() {
+  return false;
+}  // true when memory was freed
+inline bool image_expander_purge(int /*level*/) {
+  return false;
+}
+inline bool image_tables_purge() {
+  return false;
+}
+inline void image_store_files_close() {}
+inline void image_store_page_release() {}
+[[nodiscard]] inline bool image_compression_params_set(const ps_object& /*dict*/) {
+  return true;
+}
+inline bool image_compression_params_get(ps_object& /*dict*/) {
+  return false;
+}
+
+}  // namespace rip

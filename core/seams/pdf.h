@@ -1,0 +1,37 @@
+// PDF input and output: neither is built. Nothing is captured, and there are no PDF contexts.
+#pragma once
+
+#include <cstdint>
+
+namespace rip {
+
+struct file_record;
+struct gstate_record;
+
+inline bool pdfout_is_active() {
+  return false;
+}
+[[nodiscard]] inline bool pdf_capture_set(bool /*on*/) {
+  return true;
+}
+inline void pdf_restore_hook(int /*level*/) {}
+inline bool pdf_store_purge() {
+  return false;
+}
+inline bool pdfout_purge() {
+  return false;
+}
+inline void pdfout_set_job_error(bool /*failed*/) {}
+[[nodiscard]] inline bool pdfout_end_page(int /*kind*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_stream_finished(file_record* /*stream*/, int64_t /*length*/,
+                                                 uint32_t /*adler32*/) {
+  return true;
+}
+template <typename Function>
+[[nodiscard]] bool pdf_forall_gstates(Function&& /*each*/) {
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,40 @@
+// Telling from what a job does which plate it paints: not built, so every page is a composite one.
+#pragma once
+
+#include "core/interp/names.h"
+
+namespace rip {
+
+[[nodiscard]] inline bool sepdetect_note_separation_name(name_record* /*name*/) {
+  return true;
+}
+inline void sepdetect_clear_separation_name() {}
+[[nodiscard]] inline bool sepdetect_reset_page() {
+  return true;
+}
+inline name_record* sepdetect_detected_colorant() {
+  return system_name(sys::Unknown);
+}
+inline const char* sepdetect_method_name() {
+  return "";
+}
+inline void separation_detection_reset() {}
+[[nodiscard]] inline bool sepdetect_note_paint(int /*flag*/) {
+  return true;
+}
+[[nodiscard]] inline bool sepdetect_note_gray_paint() {
+  return true;
+}
+[[nodiscard]] inline bool sepdetect_note_setcolor() {
+  return true;
+}
+[[nodiscard]] inline bool sepdetect_note_screen(double /*frequency*/, double /*angle*/) {
+  return true;
+}
+inline void sepdetect_suspend() {}
+inline void sepdetect_resume() {}
+inline bool separation_detection_special() {
+  return false;
+}
+
+}  // namespace rip

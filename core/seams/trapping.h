@@ -1,0 +1,15 @@
+// Trapping: not built, so never active.
+#pragma once
+
+namespace rip {
+
+inline bool trapping_is_active() {
+  return false;
+}
+inline void trap_text_zone_begin(int /*kind*/) {}
+inline void trap_text_zone_end() {}
+inline bool trapzone_list_free() {
+  return true;
+}
+
+}  // namespace rip
