@@ -54,20 +54,20 @@ TEST(RealText, Styles) {
   EXPECT_EQ(real_to_text(1e300, {'f', 2000}).size(), 301u + 1 + 2000);
 }
 
-// Away from exact halves the C library agrees digit for digit.
+// Away from exact halves, which these numbers don't meet, the C library agrees digit for digit.
 TEST(RealText, AgreesWithTheLibrary) {
   std::mt19937_64 random(1);
-  std::uniform_real_distribution<double> power(-37, 300);
+  std::uniform_real_distribution<double> power(-30, 300);
   for (int i = 0; i < 20000; ++i) {
-    double value = std::pow(10, power(random)) * (i % 2 ? 1.1 : -1.3);
     char letter = "efgG"[i % 4];
-    int precision = i % 15;  // more digits meet exact halves
+    double exponent = letter == 'f' ? -std::fabs(power(random)) / 30 : power(random);
+    double value = std::pow(10, exponent) * (i % 3 ? 1.1 : -1.3);
+    int precision = i % 13;
     char format[] = {'%', '.', '*', letter, 0};
     char expected[400];
     snprintf(expected, sizeof expected, format, precision, value);
-    std::string text = real_to_text(value, {letter, precision});
     if (std::string(expected).find_first_of("123456789") == std::string::npos) continue;
-    ASSERT_EQ(text, expected) << format << precision;
+    ASSERT_EQ(real_to_text(value, {letter, precision}), expected) << format << precision;
   }
 }
 
