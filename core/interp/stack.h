@@ -1,4 +1,5 @@
-// The four stacks: chains of segments of 512 objects, each with a limit that raises its own error.
+// The four stacks: each one run of objects that never moves, with a limit that raises its own
+// error.
 //
 // Operators test the count first, read their operands in place and pop last, so that a failed
 // operator leaves what it was given.
@@ -8,18 +9,14 @@
 
 namespace rip {
 
-struct stack_segment {
-  stack_segment* previous;
-  ps_object objects[512];
-};
-
 struct ps_stack {
-  static constexpr int kSegment = 512;
+  static constexpr int kSegment = 512;  // the limit is tested, and memory taken, in these steps
 
-  int top = -1;  // index of the top object; counts all segments
-  stack_segment* segment = nullptr;
+  ps_object* base = nullptr;
+  ps_object* next = nullptr;  // where the next push goes
+  ps_object* end = nullptr;   // how far pushes may go without asking
 
-  int count() const { return top + 1; }
+  int count() const { return static_cast<int>(next - base); }
 };
 
 extern ps_stack operand_stack;
@@ -27,47 +24,41 @@ extern ps_stack execution_stack;
 extern ps_stack dictionary_stack;
 extern ps_stack temporary_stack;  // keeps objects across nested interpreter runs
 
-void stacks_init();
+[[nodiscard]] bool stacks_init();
+void stacks_shutdown();
+// After a change of the user parameters that limit the stacks.
+void stacks_limits_changed();
 
 // False after raising the stack's overflow error; the stack is then as it was.
 [[nodiscard]] bool push_object_slow(const ps_object& object, ps_stack& stack);
 [[nodiscard]] inline bool push_object(const ps_object& object, ps_stack& stack) {
-  int slot = (stack.top + 1) & (ps_stack::kSegment - 1);
-  if (slot == 0) return push_object_slow(object, stack);  // the first slot of a segment
-  stack.segment->objects[slot] = object;
-  ++stack.top;
+  if (stack.next == stack.end) return push_object_slow(object, stack);
+  *stack.next++ = object;
   return true;
 }
 
 // Callers have tested the count.
-void pop_objects_slow(int n, ps_stack& stack);
 inline void pop_objects(int n, ps_stack& stack) {
-  if (n <= (stack.top & (ps_stack::kSegment - 1))) {
-    stack.top -= n;
-  } else {
-    pop_objects_slow(n, stack);
-  }
+  stack.next -= n;
 }
 inline void pop_object(ps_stack& stack) {
-  pop_objects(1, stack);
+  --stack.next;
 }
 
 // The object n places below the top.
-ps_object* stack_index_slow(int n, const ps_stack& stack);
 inline ps_object* stack_index(int n, const ps_stack& stack) {
-  int slot = (stack.top & (ps_stack::kSegment - 1)) - n;
-  return slot >= 0 ? &stack.segment->objects[slot] : stack_index_slow(n, stack);
+  return stack.next - 1 - n;
 }
 
 // What nearly every operator does: the operand stack under short names.
 inline ps_object& operand(int n) {
-  return *stack_index(n, operand_stack);
+  return operand_stack.next[-1 - n];
 }
 inline int operand_count() {
-  return operand_stack.top + 1;
+  return operand_stack.count();
 }
 inline void pop_operands(int n) {
-  pop_objects(n, operand_stack);
+  operand_stack.next -= n;
 }
 [[nodiscard]] inline bool push_operand(const ps_object& object) {
   return push_object(object, operand_stack);
