@@ -1,0 +1,94 @@
+// The clip of a graphics state: a chain of clip records, newest first, and the box they leave.
+#pragma once
+
+#include "core/graphics/path.h"
+
+namespace rip {
+
+struct gstate_record;
+
+enum ClipFlags : uint8_t {
+  kClipKeepsBox = 0x02,   // iclip removes the path's area, which leaves the box as it was
+  kClipRectangle = 0x04,  // the box says it all
+  kClipEmpty = 0x08,
+  kClipNonzero = 0x10,
+  kClipEvenOdd = 0x20,
+};
+
+// Whole pixels, ends included.
+struct pixel_box {
+  int32_t x1;
+  int32_t y1;
+  int32_t x2;
+  int32_t y2;
+
+  bool operator==(const pixel_box&) const = default;
+};
+
+struct clip_record {
+  uint8_t flags;
+  uint32_t references;  // graphics states, clipsave records and newer clip records that point here
+  uint32_t serial;      // two chains with the same first serial are the same clip
+  uint32_t page_stamp;  // of the imposed page for which it was made or last transformed
+  uint32_t dl_word;     // the display list's; 0 when made
+  uint32_t cache_word;  // 0 when made and whenever the display list drops its references
+  path_record path;     // closed
+  pixel_box box;        // the graphics state's clip box after this record was added
+  clip_record* next;    // older
+};
+
+struct clipsave_record;
+
+// The clip block of a graphics state.
+struct clip_state {
+  ps_box exact = {};      // the clip's box in device space
+  pixel_box box = {};     // the same in pixels, within the device
+  uint32_t dl_cache = 0;  // the display list's; 0 after every change of the clip
+  uint32_t page_stamp = 0;
+  clip_record* chain = nullptr;          // null: nothing but the device clips
+  clipsave_record* clipsaves = nullptr;  // newest first
+};
+
+struct clipsave_record {
+  clip_state clip;  // its `clipsaves` is the next older record
+  uint32_t references;
+};
+
+// Adds a clip of the path to the current state. The path stays the caller's with `copy`; without it
+// the record takes the segments over.
+[[nodiscard]] bool clip_core(uint8_t flags, path_record& path, bool copy);
+[[nodiscard]] bool init_clip();
+// Boxes of the device and no chain; `release` drops the old one.
+void init_clip_state(gstate_record& gstate, bool release);
+// Recomputes the page's clip and the current state's against the device.
+void clip_reevaluate();
+[[nodiscard]] bool clipsave_core();
+[[nodiscard]] bool cliprestore_core();
+
+void clip_chain_addref(clip_record* chain);
+void clip_chain_release(clip_record* chain);
+void clipsave_chain_addref(clipsave_record* chain);
+void clipsave_chain_release(clipsave_record* chain);
+
+// `page_too` asks for the clip of an imposed page as well.
+bool clip_has_records(const gstate_record& gstate, bool page_too);
+bool clip_is_empty(const gstate_record& gstate, bool page_too);
+// The newest record that a box can't stand for; null when the clip is a rectangle.
+clip_record* current_clip_record(const gstate_record& gstate, bool page_too);
+
+// A pixel is touched by whatever comes this near to it.
+constexpr double kPixelSlack = 1.0 / 16384;
+// The pixel of a device coordinate; out of reach of every raster it stays at about 2^30.
+int32_t device_pixel(double v);
+
+// True when the path is one rectangle once its corners are pixels. `small` says that no side
+// exceeds 65535.
+bool path_device_rectangle(const path_record& path, pixel_box* box = nullptr,
+                           bool* small = nullptr);
+// True when a rectangle in this colour type would hide the whole page and nothing lies on it yet.
+bool rect_covers_page(const pixel_box& box, int color_type);
+
+extern uint32_t page_stamp;           // of the imposed page in progress
+extern clip_record* page_clip_chain;  // made by its BeginPage; lies under every state's own chain
+
+}  // namespace rip

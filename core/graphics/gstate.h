@@ -1,0 +1,158 @@
+// The graphics state and its stack. The current state is the top record; a push puts a copy on top
+// and leaves the old record below it as the saved state.
+#pragma once
+
+#include <type_traits>
+
+#include "core/colour/gstate_color.h"
+#include "core/fonts/gstate_text.h"
+#include "core/graphics/clip.h"
+#include "core/graphics/matrix.h"
+#include "core/graphics/path.h"
+#include "core/interp/object.h"
+#include "core/pagedev/device_transition.h"
+#include "core/seams/dl_hooks.h"
+
+namespace rip {
+
+struct colorant_set;
+struct display_list_page;
+
+// Who pushed: written into the record that the push leaves below. grestore reads it.
+enum class PushKind : uint8_t {
+  object = 0,   // a graphics-state object; never on the stack
+  current = 1,  // the top record itself
+  gsave = 2,
+  save = 3,  // 3, 8 and 9 are never popped by a job, only restored from ...
+  form = 4,  // ... and 4 to 7 are each followed by a gsave that isn't either
+  pattern = 5,
+  recombination = 6,
+  character = 7,
+  setpagedevice = 8,
+  copypage = 9,
+};
+
+// The columns of the table of painting operations.
+enum class DeviceKind : uint8_t {
+  null_device = 0,
+  page = 1,
+  character_cache = 2,
+  pattern_cell = 3,
+  pattern_variant = 4,  // an uncoloured pattern's cell
+  page_selection = 5,   // a page that may lie outside the selected range
+};
+
+constexpr int kMaxDash = 16;
+
+// What stroke reads.
+struct line_params {
+  float width = 1;
+  float flatness = 1;
+  float miter_limit = 10;
+  uint8_t cap = 0;
+  uint8_t join = 0;
+  uint8_t dash_count = 0;  // 0: solid
+  float dash_offset = 0;
+  double dash[kMaxDash] = {};
+  ps_object dash_array = ps_null();  // what setdash was given; null when the system set the dash
+};
+
+// The device that the state paints on, as its installation left it.
+struct device_state {
+  uint32_t serial = 0;  // of the installation; states of different ones have different pages
+  int32_t width = 0;    // pixels
+  int32_t height = 0;
+  float rotation = 0;        // degrees, for screens
+  bool flag = false;         // the page device's own
+  ps_matrix default_matrix;  // what initmatrix installs
+  ps_matrix matrix;          // default user space of the device
+  ps_matrix inverse_matrix;
+};
+
+struct gstate_record {
+  uint32_t id = 0;  // by which restore finds the record that its save pushed
+  PushKind kind = PushKind::object;
+  DeviceKind device_kind = DeviceKind::null_device;
+  int32_t save_level = 0;
+  bool filled = false;            // of an object: a state has been stored in it
+  gstate_record* next = nullptr;  // the next older record, or the next object
+
+  ps_matrix ctm;
+  path_record path;  // the current path
+  clip_state clip;
+  line_params line;
+  bool stroke_adjust = false;
+  float smoothness = 0;
+
+  device_state device;
+  ps_object device_object = ps_null();  // stored by `pagedevice`
+  ps_object page_device = ps_null();    // the page device dictionary
+  bool no_page_device = false;          // in a saved state: it had no such dictionary
+  int32_t halftone_phase[2] = {0, 0};
+  colorant_set* colorants = nullptr;          // of the page; counted
+  display_list_page* display_list = nullptr;  // where objects go
+
+  gstate_colour colour;
+  gstate_text text;
+  gstate_hooks hooks;
+};
+// Graphics-state objects lie in PostScript VM.
+static_assert(std::is_trivially_destructible_v<gstate_record>);
+
+extern gstate_record* current_gstate;
+extern gstate_record* saved_gstate;  // the record below it; null only before the first push
+
+[[nodiscard]] bool gstate_stack_init();
+
+// limitcheck beyond MaxGsaves, VMerror without memory; then nothing has changed.
+[[nodiscard]] bool gstate_push(PushKind kind);
+// Drops the saved state without restoring it.
+void gstate_discard_saved();
+
+// What becomes of the target once it is current.
+enum class RestoreHow {
+  pop,     // it is the saved state and becomes the top record itself
+  copy,    // it stays where it is
+  unwind,  // it stays, and the records above it go
+};
+[[nodiscard]] bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
+                                  const device_transition* transition = nullptr);
+// Unwinds to the record with this id and pops it. invalidrestore when a save lies between,
+// undefinedresult when there is no such record.
+[[nodiscard]] bool gstate_restore_to_id(uint32_t id, PushKind kind);
+// The rest of a restore: lets go of graphics-state objects made above the level.
+void gstate_objects_discard_above_level(int save_level);
+
+// Shares what is counted and copies the rest. `to` holds nothing that would have to be freed, and
+// on failure (VMerror) holds nothing again.
+[[nodiscard]] bool gstate_copy(gstate_record& to, const gstate_record& from);
+// Lets go of what the record holds; the record stays.
+void gstate_free(gstate_record& gstate);
+
+// True when every composite object that the state refers to lies in global VM.
+bool gstate_refs_global(const gstate_record& gstate);
+
+// Every graphics state there is: the stack, graphics-state objects, those of PDF contexts. Stops
+// with false when `each` answers it.
+using GstateVisitor = bool (*)(gstate_record& gstate, void* argument);
+bool gstate_walk(GstateVisitor each, void* argument, bool current_too);
+
+template <typename Function>
+bool gstates_forall(Function&& function, bool current_too = true) {
+  return gstate_walk(
+      [](gstate_record& gstate, void* argument) -> bool {
+        return (*static_cast<std::remove_reference_t<Function>*>(argument))(gstate);
+      },
+      &function, current_too);
+}
+
+// After a page base has changed: carries the CTM, path and clip of every other state of the device
+// over to the new one. False when a matrix is singular.
+[[nodiscard]] bool gstates_retransform(const ps_matrix& old_base, const ps_matrix& new_base,
+                                       uint32_t device_serial);
+// When a page's display list is discarded.
+void gstates_reset_dl_references();
+// When the character cache has dropped its entries.
+void gstates_reset_font_cache_refs();
+
+}  // namespace rip
