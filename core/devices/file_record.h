@@ -14,6 +14,7 @@ namespace rip {
 
 struct device_entry;
 struct file_record;
+class FilterCodec;
 
 enum FileFlag : uint32_t {
   kFileEof = 0x01,
@@ -44,33 +45,33 @@ struct file_methods {
   // Reads the next block and takes its first byte; -1 at the end of the data, and with
   // kFileIoError after a failure.
   int (*fill)(file_record* file);
-  // Takes the byte that the buffer has no room for (already counted) and empties the buffer.
+  // Takes a byte that the buffer has no room for, or a line end that must go out at once.
   bool (*flush)(int byte, file_record* file);
   // Makes a fresh record ready. For a filter: `parameters` null means that they lie on the operand
   // stack below the filter's name, and `consumed` counts those taken.
   bool (*init)(file_record* file, const ps_object* parameters, int* consumed);
-  bool (*close)(file_record* file);    // output has been flushed before
-  void (*dispose)(file_record* file);  // frees the buffer and what a codec keeps
+  bool (*close)(file_record* file);                            // output has been flushed before
+  void (*dispose)(file_record* file);                          // frees the buffer and the codec
   bool (*bytes_available)(file_record* file, int64_t* count);  // what can be read without waiting
   bool (*reset)(file_record* file);                            // drops what was read ahead
   bool (*position)(file_record* file, int64_t* position);
   bool (*set_position)(file_record* file, int64_t position);
   bool (*flush_buffer)(file_record* file);  // output: write it; input: skip to the end
-  bool (*encode)(file_record* file);        // filters only
-  bool (*decode)(file_record* file, int* count);
-  bool (*last_error)(file_record* file);  // always false
+  bool (*last_error)(file_record* file);    // always false
 };
 
 struct file_record {
-  // What the inline functions below touch.
-  uint8_t* pointer;  // input: the next byte; output: the next free place
-  int32_t count;     // input: bytes not read yet; output: bytes not written yet
-  int32_t buffer_size;
+  // What the inline functions below touch. Reading and writing count on their own, so that on a
+  // file open for both a change of direction finds nothing left and ends up in a method.
+  uint8_t* pointer;  // the next byte to read, or the next free place
+  int32_t count;     // bytes not read yet
+  int32_t room;      // bytes that may be written before `flush` must run; it needs one place more
   uint32_t flags;
   int32_t line_number;  // from 1; -k when line k-1 has just ended
   const file_methods* methods;
 
   uint8_t* buffer;
+  int32_t buffer_size;
   int32_t last_fill;  // bytes that the last fill brought
   int32_t handle;     // the device's handle of an open file
   int32_t state;      // of an editor or a filter
@@ -78,8 +79,8 @@ struct file_record {
   uint16_t underlying_generation;
   device_entry* device;
   file_record* underlying;  // what a filter reads from or writes to
-  void* codec;              // what a filter keeps between its calls
-  file_record* next;        // in the list of its VM
+  FilterCodec* codec;
+  file_record* next;  // in the list of its VM
 
   const char* name;  // without the device part; a standard file's with its percent sign
   uint16_t name_length;
@@ -115,10 +116,10 @@ inline void file_ungetc(file_record* file) {
 }
 
 [[nodiscard]] inline bool file_putc(int byte, file_record* file) {
-  ++file->count;
-  if (file->count >= file->buffer_size || (byte == '\n' && (file->flags & kFileLineFlush))) {
+  if (file->room <= 0 || (byte == '\n' && (file->flags & kFileLineFlush))) {
     return file->methods->flush(byte, file);
   }
+  --file->room;
   *file->pointer++ = static_cast<uint8_t>(byte);
   return true;
 }
