@@ -15,6 +15,7 @@ struct dict_body {
   uint32_t capacity;  // slots, the same as the object's length
   uint32_t used;
   uint32_t stack_uses;  // how many times it stands on the dictionary stack
+  uint32_t reach;       // no key lies further than this from where its probe starts
   ps_object link;       // extension dictionary, or type 0
   ps_object header;     // access and stamp of the dictionary; every dictionary object defers to it
 
@@ -60,6 +61,10 @@ bool dict_each(const ps_object& dict, Function&& function) {
       },
       &function);
 }
+
+// Whether names remember where they are defined. Programs can't tell, but for the speed; set before
+// the interpreter starts.
+extern bool definition_cache_enabled;
 
 // The permanent dictionaries.
 extern ps_object systemdict;

@@ -51,8 +51,17 @@ bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_obje
 // Called by the execution loop after a function answered false.
 void dispatch_error();
 
-// Interrupts and timeouts are requested by setting flags and raised at the loop's safe points.
+// Interrupts and timeouts are requested from anywhere on the interpreter's thread and raised at the
+// loop's safe points. An interrupt stays pending until it is cleared.
+extern bool interrupts_enabled;
+void request_interrupt();
+void request_timeout();
+void clear_interrupt();
+
 bool poll_interrupt();                 // true when nothing is pending
 [[nodiscard]] bool check_interrupt();  // raises what is pending
+
+// Something waits for the loop's next safe point: an interrupt, a timeout, or too little memory.
+extern bool attention_needed;
 
 }  // namespace rip

@@ -1,6 +1,8 @@
 // Running PostScript from native code, and the state that the execution loop shares.
 #pragma once
 
+#include <atomic>
+
 #include "core/interp/object.h"
 
 namespace rip {
@@ -22,8 +24,14 @@ extern bool stay_in_procedure;
 extern ps_object current_object;  // what errors report as the offending command
 extern int superexec_active;      // access checks are waived while it is not 0
 
-// The heartbeat of everything: devices, user interface, service procedures. May run PostScript.
-// Long loops of native code call it; false when they must stop.
+// Milliseconds until devices, user interface and service procedures are due. A ticking thread
+// counts it down; whoever wants them served at once sets it to 0.
+extern std::atomic<int32_t> poll_countdown;
+inline bool poll_due() {
+  return poll_countdown.load(std::memory_order_relaxed) <= 0;
+}
+// The heartbeat of everything: serves what is due, and may run PostScript. Long loops of native
+// code call it when poll_due; false when they must stop.
 [[nodiscard]] bool poll();
 
 }  // namespace rip

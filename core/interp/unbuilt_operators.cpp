@@ -1,11 +1,14 @@
-// Every operator that nobody has built yet, as an honest error. Whoever builds one deletes its line.
+// Every operator that nobody has built yet, as an honest error. Whoever builds one deletes its
+// line.
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 
 namespace rip::op {
 
-#define UNBUILT(name) \
-  bool name() { return raise_error(PsError::undefined); }
+#define UNBUILT(name)                       \
+  bool name() {                             \
+    return raise_error(PsError::undefined); \
+  }
 
 // clang-format off
 UNBUILT(abcop)

@@ -38,6 +38,9 @@ struct save_record {
   vm_context context;
 };
 
+constexpr int kHighestLevel = 64;
+extern save_record save_records[kHighestLevel / 2];  // that of the save made at level L is L / 2
+
 extern vm_context* vm;
 
 // Uninitialised objects or bytes in the current VM; null with VMerror pending.
@@ -49,7 +52,7 @@ extern vm_context* vm;
 [[nodiscard]] bool make_string(size_t length, ps_object& string);  // bytes 0
 [[nodiscard]] bool make_string(const char* text, size_t length, ps_object& string);
 
-// The flags of a new object: global bit and save-level stamp.
+// The flags of what is made or saved now: global bit and save-level stamp.
 uint8_t vm_flags(bool global);
 
 // Selects global or local VM for as long as it lives.
@@ -69,9 +72,16 @@ class VmMode {
 [[nodiscard]] bool save_dict_before_write(dict_body* body);
 [[nodiscard]] bool save_gstate_before_write(gstate_record* gstate, bool global);
 
+// Puts back what was overwritten since the save at `level`, newest first.
+[[nodiscard]] bool put_back_saved_slots(int level);
+
+// Back to the VM of the start: level 0, local, everything at its default.
+void vm_context_init();
+
 // What native code keeps about PostScript memory it lets go here. Hooks run in the order of their
 // registration, before the memory is freed; `level` is the save level that is restored to.
 using RestoreHook = bool (*)(int level);
 void register_restore_hook(RestoreHook hook);
+[[nodiscard]] bool run_restore_hooks(int level);
 
 }  // namespace rip

@@ -1,0 +1,127 @@
+// Raising errors, and handing them to the handlers in errordict.
+#include "core/interp/errors.h"
+
+#include "core/interp/dict.h"
+#include "core/interp/names.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
+#include "core/interp/stack.h"
+#include "core/interp/vm.h"
+#include "core/seams/job_control.h"
+
+namespace rip {
+
+PsError pending_error;
+bool interrupts_enabled;
+bool attention_needed;
+
+namespace {
+
+bool interrupt_pending;
+bool timeout_pending;
+name_record* error_name;
+
+constexpr int kErrorNames =
+    sys::dictfull - 1;  // the name of error n is system name kErrorNames + n
+
+// The offending command as PostScript may see it: what the loops leave on the execution stack goes
+// by the operator that put it there.
+ps_object offending_command() {
+  ps_object object = current_object;
+  if (object.is(PsType::continuation)) return ps_operator(object.op->name->system_number);
+  if (object.is(PsType::mark)) return ps_operator(sys::stopped);
+  if (object.is(PsType::null) && object.length) return ps_operator(sys::pathforall);
+  return object;
+}
+
+// Keeps [key value] as `errorinfo` for the report.
+bool set_error_params(const ps_object& key, const ps_object& value) {
+  ps_object* error_dict = dict_lookup(systemdict, sys::dollarerror);
+  ps_object* params = error_dict && error_dict->is(PsType::dict)
+                          ? dict_lookup(*error_dict, sys::ErrorParams)
+                          : nullptr;
+  if (!params || !params->is(PsType::dict)) return raise_error(PsError::unregistered);
+  VmMode local(false);  // a local dictionary may hold everything
+  ps_object info;
+  if (!make_array(2, info)) return false;
+  int level = info.level();
+  info.array[0] = key;
+  info.array[1] = value;
+  for (int i = 0; i < 2; ++i) info.array[i].set_level(level);
+  return dict_insert_name(*params, sys::errorinfo, info);
+}
+
+}  // namespace
+
+bool raise_error(PsError error) {
+  if (error == PsError::unwinding) {
+    pending_error = error;
+    return false;
+  }
+  if (error == PsError::timeout) timeout_pending = false;
+  if (error == PsError::interrupt) request_interrupt();
+  if (error == PsError::diskVMerror) {
+    if (host_services.monitor) {
+      host_services.monitor("System Warning: Insufficient Disk WorkSpace...\n");
+    }
+    (void)op::erasepage();
+    error = PsError::VMerror;
+  }
+  pending_error = error;
+  error_name = system_name(kErrorNames + static_cast<int>(error));
+
+  // What can't wait for a handler, since the handler needs the room.
+  if (error == PsError::execstackoverflow) (void)op::stop();
+  if (error == PsError::stackoverflow) pop_operands(operand_count());
+  if (error == PsError::dictstackoverflow) (void)op::cleardictstack();
+  return false;
+}
+
+bool raise_error_errorinfo(PsError error, const ps_object& key, const ps_object& value) {
+  return set_error_params(key, value) && raise_error(error);
+}
+
+bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_object& value) {
+  return raise_error_errorinfo(error, sys_name(system_name), value);
+}
+
+void dispatch_error() {
+  stay_in_procedure = false;
+  if (pending_error == PsError::unwinding) return;
+  if (pending_error == PsError::interrupt) {
+    attention_needed = false;
+  } else {
+    PsError raised = pending_error;
+    name_record* name = error_name;
+    ps_object command = offending_command();
+    if (!push_operand(command)) (void)push_operand(command);  // the first try has made room
+    pending_error = raised;
+    error_name = name;
+  }
+  ps_object* handlers = dict_lookup(systemdict, sys::errordict);
+  if (!handlers || !handlers->is(PsType::dict)) return;
+  ps_object* handler = dict_lookup(*handlers, ps_name(error_name));
+  if (handler) (void)execute_object(*handler, false);
+}
+
+void request_interrupt() {
+  interrupt_pending = attention_needed = true;
+}
+void request_timeout() {
+  timeout_pending = attention_needed = true;
+}
+void clear_interrupt() {
+  interrupt_pending = false;
+}
+
+bool poll_interrupt() {
+  return !timeout_pending && !(interrupt_pending && interrupts_enabled);
+}
+
+bool check_interrupt() {
+  if (interrupt_pending && interrupts_enabled) return raise_error(PsError::interrupt);
+  if (timeout_pending) return raise_error(PsError::timeout);
+  return true;
+}
+
+}  // namespace rip

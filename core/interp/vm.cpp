@@ -1,0 +1,198 @@
+// Allocation in PostScript VM, and the copies that are made before anything older than the current
+// save level is overwritten.
+#include "core/interp/vm.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "core/interp/dict.h"
+#include "core/interp/errors.h"
+#include "core/interp/system_params.h"
+#include "memory/mm.h"
+
+namespace rip {
+
+// What was overwritten, with the old contents behind it.
+struct saved_slots {
+  saved_slots* next;
+  enum Kind : uint32_t { objects, dict, gstate } kind;
+  uint32_t count;  // objects
+  void* place;
+
+  template <typename T>
+  T* copies() {
+    return reinterpret_cast<T*>(this + 1);
+  }
+};
+
+save_record save_records[kHighestLevel / 2];
+
+namespace {
+
+// Global VM is restored at the job level only, so that what is saved once above it is never saved
+// again: its stamp is higher than any level.
+constexpr int kFirstJobLevel = 4;
+constexpr uint8_t kSavedForJob = 0xfe;
+
+vm_context live_context;
+std::vector<RestoreHook>& restore_hooks() {
+  static std::vector<RestoreHook> hooks;
+  return hooks;
+}
+
+saved_slots* add_saved_slots(saved_slots::Kind kind, void* place, size_t count, size_t bytes,
+                             bool global) {
+  mm_pool* pool = global ? mm_vm_global : mm_vm_local;
+  auto* saved = static_cast<saved_slots*>(mm_vm_alloc_string(pool, sizeof(saved_slots) + bytes));
+  if (!saved) return nullptr;
+  int record = vm->save_level / 2 - 1;
+  if (global) record = std::min(record, 1);
+  saved_slots*& head = save_records[record].context.saved;
+  *saved = {head, kind, static_cast<uint32_t>(count), place};
+  head = saved;
+  return saved;
+}
+
+// The part of a dictionary that a restore puts back; how often it stands on the stack is not in it.
+struct saved_dict {
+  uint32_t used;
+  uint32_t reserved[3];
+  ps_object link;
+  ps_object header;
+};
+
+}  // namespace
+
+vm_context* vm = &live_context;
+
+void vm_context_init() {
+  live_context = vm_context{};
+  for (save_record& record : save_records) record = save_record{};
+  live_context.object_format = 2;
+  live_context.language_level = system_params.LanguageLevel;
+  live_context.color_extension = system_params.ColorExtension;
+  live_context.composite_fonts = system_params.CompositeFonts;
+  for (ps_object& object : live_context.standard_files) object = ps_null();
+  for (ps_object& object : live_context.hooks.objects) object = ps_null();
+  for (float& real : live_context.hooks.reals) real = -1.0f;
+}
+
+uint8_t vm_flags(bool global) {
+  int level = vm->save_level;
+  if (!global) return static_cast<uint8_t>(level);
+  return ps_object::kGlobal |
+         (level >= kFirstJobLevel ? kSavedForJob : static_cast<uint8_t>(level));
+}
+
+ps_object* vm_alloc_objects(size_t count) {
+  mm_pool* pool = vm->global ? mm_vm_global : mm_vm_local;
+  return static_cast<ps_object*>(mm_vm_alloc_objects(pool, count * sizeof(ps_object)));
+}
+
+uint8_t* vm_alloc_bytes(size_t count) {
+  return static_cast<uint8_t*>(mm_vm_alloc_string(vm->global ? mm_vm_global : mm_vm_local, count));
+}
+
+bool make_array(size_t length, ps_object& array) {
+  if (length > 0xffff) return raise_error(PsError::limitcheck);
+  ps_object result = ps_simple(ps_tag(PsType::array, kUnlimited));
+  result.flags = vm_flags(vm->global);
+  result.length = static_cast<uint16_t>(length);
+  if (length) {
+    result.array = vm_alloc_objects(length);
+    if (!result.array) return false;
+    ps_object element = ps_null();
+    element.set_level(result.level());
+    std::fill_n(result.array, length, element);
+  }
+  array = result;
+  return true;
+}
+
+bool make_string(size_t length, ps_object& string) {
+  if (length > 0xffff) return raise_error(PsError::limitcheck);
+  ps_object result = ps_simple(ps_tag(PsType::string, kUnlimited));
+  result.flags = vm_flags(vm->global);
+  result.length = static_cast<uint16_t>(length);
+  if (length) {
+    result.string = vm_alloc_bytes(length);
+    if (!result.string) return false;
+    std::memset(result.string, 0, length);
+  }
+  string = result;
+  return true;
+}
+
+bool make_string(const char* text, size_t length, ps_object& string) {
+  if (!make_string(length, string)) return false;
+  if (length) std::memcpy(string.string, text, length);
+  return true;
+}
+
+bool save_objects_before_write(ps_object* first, size_t count, bool global) {
+  int level = vm->save_level;
+  int stamp = vm_flags(global) & ps_object::kLevelMask;
+  ps_object* end = first + count;
+  while (first != end) {
+    if (first->level() >= level) {
+      ++first;
+      continue;
+    }
+    ps_object* run = first;
+    while (first != end && first->level() < level) ++first;
+    size_t length = static_cast<size_t>(first - run);
+    size_t bytes = length * sizeof(ps_object);
+    saved_slots* saved = add_saved_slots(saved_slots::objects, run, length, bytes, global);
+    if (!saved) return false;
+    std::memcpy(saved->copies<ps_object>(), run, bytes);
+    for (ps_object* object = run; object != first; ++object) object->set_level(stamp);
+  }
+  return true;
+}
+
+bool save_dict_before_write(dict_body* body) {
+  bool global = body->header.global();
+  size_t slots = body->capacity * sizeof(dict_slot);
+  saved_slots* saved =
+      add_saved_slots(saved_slots::dict, body, 0, sizeof(saved_dict) + slots, global);
+  if (!saved) return false;
+  auto* copy = saved->copies<saved_dict>();
+  *copy = {body->used, {}, body->link, body->header};
+  std::memcpy(copy + 1, body->slots(), slots);
+  body->header.flags = body->link.flags = vm_flags(global);
+  return true;
+}
+
+bool put_back_saved_slots(int level) {
+  saved_slots*& head = save_records[level / 2].context.saved;
+  for (saved_slots* saved = head; saved; saved = saved->next) {
+    if (saved->kind == saved_slots::objects) {
+      std::memcpy(saved->place, saved->copies<ps_object>(), saved->count * sizeof(ps_object));
+    } else if (saved->kind == saved_slots::dict) {
+      auto* body = static_cast<dict_body*>(saved->place);
+      auto* copy = saved->copies<saved_dict>();
+      body->used = copy->used;
+      body->link = copy->link;
+      body->header = copy->header;
+      std::memcpy(body->slots(), copy + 1, body->capacity * sizeof(dict_slot));
+    }
+  }
+  head = nullptr;
+  return true;
+}
+
+void register_restore_hook(RestoreHook hook) {
+  if (std::find(restore_hooks().begin(), restore_hooks().end(), hook) == restore_hooks().end()) {
+    restore_hooks().push_back(hook);
+  }
+}
+
+bool run_restore_hooks(int level) {
+  for (RestoreHook hook : restore_hooks()) {
+    if (!hook(level)) return false;
+  }
+  return true;
+}
+
+}  // namespace rip
