@@ -1,0 +1,54 @@
+// How painting reaches a device: the operations of the current one, exchanged whole whenever the
+// graphics state comes to paint on another kind of device.
+#pragma once
+
+#include <cstdint>
+
+namespace rip {
+
+enum class DeviceKind : uint8_t;
+struct bitmap_form;
+struct dl_object;
+struct edge_list;
+struct pixel_box;
+
+// What became of an object that a device was offered.
+enum class AddResult {
+  kept = 0,
+  merged = 1,  // or not needed; the caller frees it
+  no_memory = 2,
+  invisible = 3,  // it paints nothing; the caller frees it
+};
+
+// FillRule values of edge_list.h, and which kind of shape it is.
+using FillFlags = uint32_t;
+
+struct device_operations {
+  // Makes the colour of the colour type the current one and clips: 0 fill, 1 stroke, 2 image,
+  // 3 shading and vignette, 4 pattern. Sets dl_nothing_to_paint.
+  bool (*prepare_paint)(int color_type);
+  AddResult (*add_object)(dl_object* object, const pixel_box& bounds);
+  // Takes the edge list over. A null one paints nothing.
+  bool (*fill_edges)(FillFlags rule, edge_list* edges);
+  // The closed polygon through count + 1 points, the last equal to the first. `skip_repeats` leaves
+  // out points equal to the one before.
+  bool (*fill_polygon)(const int32_t* x, const int32_t* y, int count, bool skip_repeats);
+  bool (*fill_rectangle)(const pixel_box& box);
+  // A stencil with its top left pixel at (x, y). It must live as long as the page.
+  bool (*add_form)(const bitmap_form* form, int32_t x, int32_t y);
+};
+
+// Those of the current device.
+extern device_operations device_ops;
+
+void select_device_operations(DeviceKind kind);
+
+// Cached forms are collected into one object; this closes it, and announces how many forms the
+// coming operation may add. Every other kind of painting does it by itself.
+[[nodiscard]] bool dl_commit_object(int capacity = 1);
+
+// True while a page lies outside the selected page range and paints nothing.
+bool current_page_skipped();
+void set_current_page_skipped(bool skipped);
+
+}  // namespace rip

@@ -1,0 +1,125 @@
+// The page as a list of painted objects: what an object is, and the page that holds them band by
+// band until it is rendered.
+//
+// Objects, their colours and the records they share lie in the page's pool and are constant once
+// they have been added. dl_page_reset drops them all at once.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "core/dl/dl_color.h"
+#include "memory/mm.h"
+
+namespace rip {
+
+struct colorant_set;
+struct dl_clip_element;
+struct edge_list;
+struct pixel_box;
+
+enum class DlKind : uint8_t {
+  null = 0,   // paints nothing
+  erase = 1,  // the page's background; the first of every band
+  forms = 2,  // characters and other stencils
+  rect = 3,
+  fill = 4,  // the edges of a path
+  image_mask = 5,
+  image = 6,
+  vignette = 7,
+  shade_piece = 8,
+  shade_group = 9,
+  shfill = 10,
+};
+constexpr int kDlKinds = 11;
+
+enum DlObjectFlag : uint8_t {
+  kDlUntagged = 0x01,    // no hook tag was in force
+  kDlSeparation = 0x02,  // takes part in joining the plates of a pre-separated job
+  kDlErasePaint = 0x04,  // painted by erasepage
+  kDlKnockout = kColorKnockout,
+  kDlBeginPagePaint = 0x10,
+  kDlEndPagePaint = 0x20,
+  kDlNoMark = kColorNoMark,
+  kDlColorMark = 0x80,
+};
+// Objects with one of these do not count as marks of the job.
+constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;
+
+// What objects painted under one clip and screen share. Equal ones are one record.
+struct dl_state {
+  const dl_clip_element* clip;  // the newest; null: nothing but the device clips
+  int32_t screen;
+  const uint32_t* tags;  // tag words of the graphics state, the count first; or null
+  dl_state* next;        // in its hash chain
+};
+
+struct dl_object {
+  const dl_state* state;
+  dl_color_entry* color;  // one reference
+  DlKind kind;
+  uint8_t flags;  // DlObjectFlag
+  uint8_t marks;
+  uint8_t repro_type;
+  uint16_t group;  // tag of the overlap group that it may belong to
+};
+
+// One entry of a band's list.
+struct dl_node {
+  dl_object* object;
+  dl_node* next;
+};
+
+// A display-list band covers one or more render bands.
+struct dl_band {
+  dl_node* head;  // the erase object's
+  dl_node* mark;  // the tail when dl_mark_bands last ran
+  dl_node* tail;  // new objects go behind it
+};
+
+struct display_list_page {
+  mm_pool* pool;
+  dl_band* bands;
+  int32_t band_count;
+  int32_t band_height;  // scanlines of a display-list band
+  int32_t render_band_count;
+  int32_t render_band_lines;
+  int32_t bands_per_dl_band;
+
+  uint32_t generation;         // counts the resets
+  int32_t construction_count;  // above 0 while something is being built that a reset would break
+  // The union of what was painted, in pixels, ends included; empty with x1 above x2.
+  int32_t marked_x1, marked_y1, marked_x2, marked_y2;
+  bool has_marks;  // the job has marked the page, even if that part has been rendered already
+};
+
+// The page being painted.
+extern display_list_page dl_page;
+
+// Flags that the page cycle adds to every new object.
+extern uint8_t dl_context_flags;
+// Set by prepare-to-paint when the clip or the device lets nothing through: painting then succeeds
+// without adding anything.
+extern bool dl_nothing_to_paint;
+
+// Starts an empty page, after committing what was pending. The erase colour becomes the current
+// display-list colour's. False after VMerror.
+enum class PageReset {
+  partial_render,  // the marks so far are in the page buffer and are read back from there
+  new_page,        // calls EraseColor
+  new_geometry,
+  refused_render,
+};
+[[nodiscard]] bool dl_page_reset(int32_t render_bands, int32_t lines_per_band,
+                                 int32_t bands_per_dl_band, PageReset mode);
+
+// True when a band holds an object that the job painted.
+bool dl_page_is_marked();
+// True when a band holds anything but the erase object.
+bool dl_page_has_objects();
+// Remembers the end of every band list.
+[[nodiscard]] bool dl_mark_bands();
+// True when nothing has been added since the page was reset.
+bool dl_bands_unchanged();
+
+}  // namespace rip
