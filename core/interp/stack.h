@@ -73,4 +73,7 @@ inline void pop_operands(int n) {
   return push_operand(ps_boolean(value));
 }
 
+// How many objects lie above the topmost mark; -1 when there is none.
+int operands_above_mark();
+
 }  // namespace rip

@@ -1,0 +1,184 @@
+// The four rules of arithmetic and rounding. Integers stay integers for as long as they fit.
+#include <algorithm>
+#include <cmath>
+
+#include "core/interp/errors.h"
+#include "core/interp/number.h"
+#include "core/interp/operators.h"
+#include "core/interp/stack.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+namespace {
+
+bool both_integers(const ps_object& a, const ps_object& b) {
+  return a.is(PsType::integer) && b.is(PsType::integer);
+}
+
+// The bad case of every operator of two numbers, out of its way.
+bool raise_binary_error() {
+  return raise_error(operand_count() < 2 ? PsError::stackunderflow : PsError::typecheck);
+}
+
+constexpr int32_t kLowest = INT32_MIN;
+
+// Level 1 programs may divide reals as if they were integers.
+bool divide_reals_to_integer(ps_object& a, const ps_object& b) {
+  if (!a.is_number() || !b.is_number()) return raise_error(PsError::typecheck);
+  double divisor = number_value(b);
+  if (divisor == 0) return raise_error(PsError::undefinedresult);
+  double quotient = number_value(a) / divisor;
+  a = ps_integer(static_cast<int32_t>(std::clamp(quotient, -2147483648.0, 2147483647.0)));
+  pop_operands(1);
+  return true;
+}
+
+template <typename Rounding>
+bool round_top(Rounding rounding) {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object& number = operand(0);
+  if (!number.is_number()) return raise_error(PsError::typecheck);
+  if (number.is(PsType::real)) {
+    number = ps_real(rounding(static_cast<double>(number.real)));
+  } else {
+    number.set_executable(false);
+  }
+  return true;
+}
+
+}  // namespace
+
+namespace op {
+
+bool add() {
+  if (operand_count() < 2) return raise_binary_error();
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (both_integers(a, b)) {
+    int32_t sum;
+    a = __builtin_add_overflow(a.integer, b.integer, &sum)
+            ? ps_real(static_cast<double>(a.integer) + b.integer)
+            : ps_integer(sum);
+  } else {
+    if (!a.is_number() || !b.is_number()) return raise_binary_error();
+    a = ps_real(number_value(a) + number_value(b));
+  }
+  pop_operands(1);
+  return true;
+}
+
+bool sub() {
+  if (operand_count() < 2) return raise_binary_error();
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (both_integers(a, b)) {
+    int32_t difference;
+    a = __builtin_sub_overflow(a.integer, b.integer, &difference)
+            ? ps_real(static_cast<double>(a.integer) - b.integer)
+            : ps_integer(difference);
+  } else {
+    if (!a.is_number() || !b.is_number()) return raise_binary_error();
+    bool infinite = a.is(PsType::infinity) || b.is(PsType::infinity);  // two would cancel out
+    a = infinite ? ps_infinity() : ps_real(number_value(a) - number_value(b));
+  }
+  pop_operands(1);
+  return true;
+}
+
+bool mul() {
+  if (operand_count() < 2) return raise_binary_error();
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (both_integers(a, b)) {
+    int32_t product;
+    a = __builtin_mul_overflow(a.integer, b.integer, &product)
+            ? ps_real(static_cast<double>(a.integer) * b.integer)
+            : ps_integer(product);
+  } else {
+    if (!a.is_number() || !b.is_number()) return raise_binary_error();
+    a = ps_real(number_value(a) * number_value(b));
+  }
+  pop_operands(1);
+  return true;
+}
+
+bool div() {
+  if (operand_count() < 2) return raise_binary_error();
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (!a.is_number() || !b.is_number()) return raise_binary_error();
+  double divisor = number_value(b);
+  if (divisor == 0) return raise_error(PsError::undefinedresult);
+  a = ps_real(number_value(a) / divisor);
+  pop_operands(1);
+  return true;
+}
+
+bool idiv() {
+  if (operand_count() < 2) return raise_binary_error();
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (!both_integers(a, b)) {
+    return vm->language_level == 1 ? divide_reals_to_integer(a, b) : raise_binary_error();
+  }
+  if (b.integer == 0 || (b.integer == -1 && a.integer == kLowest)) {
+    return raise_error(PsError::undefinedresult);
+  }
+  a = ps_integer(a.integer / b.integer);
+  pop_operands(1);
+  return true;
+}
+
+bool mod() {
+  if (operand_count() < 2) return raise_binary_error();
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (!both_integers(a, b)) return raise_binary_error();
+  if (b.integer == 0) return raise_error(PsError::undefinedresult);
+  a = ps_integer(b.integer == -1 ? 0 : a.integer % b.integer);  // the machine traps lowest % -1
+  pop_operands(1);
+  return true;
+}
+
+bool neg() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object& a = operand(0);
+  if (!a.is_number()) return raise_error(PsError::typecheck);
+  if (a.is(PsType::integer)) {
+    a = a.integer == kLowest ? ps_real(2147483648.0) : ps_integer(-a.integer);
+  } else if (a.is(PsType::real)) {
+    a = ps_real(-a.real);
+  }
+  return true;
+}
+
+bool abs() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object& a = operand(0);
+  if (!a.is_number()) return raise_error(PsError::typecheck);
+  if (a.is(PsType::integer)) {
+    a = a.integer == kLowest ? ps_real(2147483648.0) : ps_integer(std::abs(a.integer));
+  } else if (a.is(PsType::real)) {
+    a = ps_real(std::fabs(a.real));
+  }
+  return true;
+}
+
+bool ceiling() {
+  return round_top([](double value) { return std::ceil(value); });
+}
+
+bool floor() {
+  return round_top([](double value) { return std::floor(value); });
+}
+
+bool round() {
+  return round_top([](double value) { return std::floor(value + 0.5); });
+}
+
+bool truncate() {
+  return round_top([](double value) { return std::trunc(value); });
+}
+
+}  // namespace op
+}  // namespace rip

@@ -1,0 +1,189 @@
+// Comparing objects, and the logic of booleans and bits.
+#include "core/interp/access.h"
+#include "core/interp/errors.h"
+#include "core/interp/number.h"
+#include "core/interp/operators.h"
+#include "core/interp/stack.h"
+#include "core/interp/string_text.h"
+
+namespace rip {
+namespace {
+
+bool is_text(const ps_object& object) {
+  return object.is(PsType::name) || is_any_string(object);
+}
+
+std::string_view text_of(const ps_object& object) {
+  return object.is(PsType::name) ? object.name->text() : string_text(object);
+}
+
+bool text_equals(const ps_object& a, const ps_object& b, bool& equal) {
+  if (a.is(PsType::name) && b.is(PsType::name)) {
+    equal = a.name == b.name;
+    return true;
+  }
+  for (const ps_object* text : {&a, &b}) {
+    if (!text->is(PsType::name) && !readable(*text)) return raise_error(PsError::invalidaccess);
+  }
+  equal = text_of(a) == text_of(b);
+  return true;
+}
+
+bool is_finite_number(const ps_object& object) {
+  return object.is(PsType::integer) || object.is(PsType::real);
+}
+
+bool same_object(const ps_object& a, const ps_object& b) {
+  if (a.type() != b.type()) return false;
+  switch (a.type()) {
+    case PsType::infinity:
+    case PsType::mark:
+    case PsType::null:
+      return true;
+    case PsType::operator_:
+      return a.op->name == b.op->name;
+    case PsType::file:   // the generation
+    case PsType::array:  // a subarray is not the whole
+    case PsType::packed_array:
+      return a.bits == b.bits && a.length == b.length;
+    default:
+      return a.bits == b.bits;
+  }
+}
+
+// Leaves the answer in place of both operands; `ne` wants the opposite of `eq`.
+bool compare_equality(bool wanted) {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  bool equal = false;
+  if (is_finite_number(a) && is_finite_number(b)) {
+    equal = number_value(a) == number_value(b);
+  } else if (is_text(a) && is_text(b)) {
+    if (!text_equals(a, b, equal)) return false;
+  } else {
+    switch (b.type()) {
+      case PsType::condition:
+      case PsType::lock:
+      case PsType::pdf_object:
+        return raise_error(PsError::unregistered);
+      default:
+        equal = same_object(a, b);
+    }
+  }
+  a = ps_boolean(equal == wanted);
+  pop_operands(1);
+  return true;
+}
+
+template <typename Test>
+bool compare_order(Test test) {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  bool result;
+  if (a.is(PsType::integer) && b.is(PsType::integer)) {
+    result = test(a.integer, b.integer);
+  } else if (a.is_number() && b.is_number()) {
+    result = test(number_value(a), number_value(b));
+  } else if (is_any_string(a) && is_any_string(b)) {
+    if (!readable(a) || !readable(b)) return raise_error(PsError::invalidaccess);
+    result = test(string_text(a).compare(string_text(b)), 0);
+  } else {
+    return raise_error(PsError::typecheck);
+  }
+  a = ps_boolean(result);
+  pop_operands(1);
+  return true;
+}
+
+template <typename Function>
+bool combine_bits(Function function) {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (a.type() != b.type()) return raise_error(PsError::typecheck);
+  if (a.is(PsType::integer)) {
+    a = ps_integer(function(a.integer, b.integer));
+  } else if (a.is(PsType::boolean)) {
+    a = ps_boolean(function(a.integer, b.integer));
+  } else {
+    return raise_error(PsError::typecheck);
+  }
+  pop_operands(1);
+  return true;
+}
+
+int32_t shift_bits(int32_t value, int32_t shift) {
+  if (shift >= 32) return 0;
+  if (shift >= 0) return static_cast<int32_t>(static_cast<uint32_t>(value) << shift);
+  return value >> (shift > -32 ? -shift : 31);  // the sign fills in, all the way if need be
+}
+
+}  // namespace
+
+namespace op {
+
+bool eq() {
+  return compare_equality(true);
+}
+
+bool ne() {
+  return compare_equality(false);
+}
+
+bool gt() {
+  return compare_order([](auto a, auto b) { return a > b; });
+}
+
+bool ge() {
+  return compare_order([](auto a, auto b) { return a >= b; });
+}
+
+bool lt() {
+  return compare_order([](auto a, auto b) { return a < b; });
+}
+
+bool le() {
+  return compare_order([](auto a, auto b) { return a <= b; });
+}
+
+bool and_() {
+  return combine_bits([](int32_t a, int32_t b) { return a & b; });
+}
+
+bool or_() {
+  return combine_bits([](int32_t a, int32_t b) { return a | b; });
+}
+
+bool xor_() {
+  return combine_bits([](int32_t a, int32_t b) { return a ^ b; });
+}
+
+bool not_() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object& object = operand(0);
+  if (object.is(PsType::boolean)) {
+    object = ps_boolean(!object.integer);
+  } else if (object.is(PsType::integer)) {
+    object = ps_integer(~object.integer);
+  } else {
+    return raise_error(PsError::typecheck);
+  }
+  return true;
+}
+
+bool bitshift() {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  ps_object& value = operand(1);
+  const ps_object& shift = operand(0);
+  if (!value.is(PsType::integer) || !shift.is(PsType::integer)) {
+    return raise_error(PsError::typecheck);
+  }
+  value = ps_integer(shift_bits(value.integer, shift.integer));
+  pop_operands(1);
+  return true;
+}
+
+}  // namespace op
+}  // namespace rip

@@ -1,0 +1,25 @@
+// The bytes of a string object as text, whichever of the two kinds it is.
+#pragma once
+
+#include <string_view>
+
+#include "core/interp/object.h"
+
+namespace rip {
+
+inline bool is_any_string(const ps_object& object) {
+  return object.is(PsType::string) || object.is(PsType::long_string);
+}
+
+// The object is a string or a long string.
+inline std::string_view string_text(const ps_object& object) {
+  const uint8_t* bytes = object.string;
+  size_t length = object.length;
+  if (object.is(PsType::long_string)) {
+    bytes = object.longstring->bytes;
+    length = object.longstring->length;
+  }
+  return {reinterpret_cast<const char*>(bytes), length};
+}
+
+}  // namespace rip
