@@ -10,6 +10,7 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <thread>
 
 namespace rip::platform {
 namespace {
@@ -24,16 +25,43 @@ class ChildSignals {
     sigfillset(&all);
     posix_spawnattr_setsigmask(&attributes_, &none);
     posix_spawnattr_setsigdefault(&attributes_, &all);
-    posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    add_flags(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
   }
   ~ChildSignals() { posix_spawnattr_destroy(&attributes_); }
   ChildSignals(const ChildSignals&) = delete;
   ChildSignals& operator=(const ChildSignals&) = delete;
   const posix_spawnattr_t* get() const { return &attributes_; }
+  void add_flags(int flags) {
+    flags_ |= flags;
+    posix_spawnattr_setflags(&attributes_, short(flags_));
+  }
 
  private:
   posix_spawnattr_t attributes_;
+  int flags_ = 0;
 };
+
+// `actions` may be null.
+Error spawn(const std::vector<std::string>& arguments, const posix_spawn_file_actions_t* actions,
+            const ChildSignals& signals, pid_t& child) {
+  if (arguments.empty()) return Error::invalid;
+  std::vector<char*> pointers;
+  for (const std::string& argument : arguments) {
+    pointers.push_back(const_cast<char*>(argument.c_str()));
+  }
+  pointers.push_back(nullptr);
+  const int code =
+      posix_spawnp(&child, pointers[0], actions, signals.get(), pointers.data(), environ);
+  return code ? error_from_errno(code) : Error::none;
+}
+
+// The raw status of a child once it has ended.
+Error wait_for(pid_t child, int& end) {
+  while (waitpid(child, &end, 0) < 0) {
+    if (errno != EINTR) return error_from_errno(errno);
+  }
+  return Error::none;
+}
 
 }  // namespace
 
@@ -83,22 +111,31 @@ void close_library(void* library) {
 }
 
 Error run_program(const std::vector<std::string>& arguments, int& status) {
-  if (arguments.empty()) return Error::invalid;
-  std::vector<char*> pointers;
-  for (const std::string& argument : arguments) {
-    pointers.push_back(const_cast<char*>(argument.c_str()));
-  }
-  pointers.push_back(nullptr);
-  ChildSignals signals;
   pid_t child;
-  int code = posix_spawnp(&child, pointers[0], nullptr, signals.get(), pointers.data(), environ);
-  if (code != 0) return error_from_errno(code);
   int end;
-  while (waitpid(child, &end, 0) < 0) {
-    if (errno != EINTR) return error_from_errno(errno);
-  }
+  Error error = spawn(arguments, nullptr, ChildSignals(), child);
+  if (error == Error::none) error = wait_for(child, end);
+  if (error != Error::none) return error;
   // As shells count: a program that a signal ended has 128 and the signal.
   status = WIFEXITED(end) ? WEXITSTATUS(end) : 128 + WTERMSIG(end);
+  return Error::none;
+}
+
+Error start_program(const std::vector<std::string>& arguments, const std::string& folder) {
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
+  ChildSignals signals;
+  signals.add_flags(POSIX_SPAWN_SETSID);  // an interrupt at this program's terminal is not for it
+  pid_t child;
+  const Error error = spawn(arguments, &actions, signals, child);
+  posix_spawn_file_actions_destroy(&actions);
+  if (error != Error::none) return error;
+  // Somebody must take note of its end, or it stays in the process table.
+  std::thread([child] {
+    int end;
+    (void)wait_for(child, end);
+  }).detach();
   return Error::none;
 }
 

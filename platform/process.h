@@ -24,6 +24,8 @@ void close_library(void* library);
 // Runs a program with these arguments, the first of which names it, and waits for its end.
 // No shell looks at the arguments; a name without "/" is searched for in the PATH.
 Error run_program(const std::vector<std::string>& arguments, int& status);
+// Starts a program in a folder and leaves it to itself.
+Error start_program(const std::vector<std::string>& arguments, const std::string& folder);
 // Runs a command line through /bin/sh, for those whose job that is.
 Error run_shell(const std::string& command, int& status);
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "platform/clock.h"
+#include "test_folder.h"
 
 namespace rip::platform {
 namespace {
@@ -20,6 +21,14 @@ TEST(Process, ProgramsGetTheirArgumentsUntouched) {
   EXPECT_EQ(status, 128 + 15);
   EXPECT_EQ(run_program({"/no/such/program"}, status), Error::not_found);
   EXPECT_EQ(run_program({}, status), Error::invalid);
+}
+
+TEST(Process, AStartedProgramRunsInItsFolderOnItsOwn) {
+  TestFolder folder;
+  ASSERT_EQ(start_program({"sh", "-c", "sleep 0.05; pwd > here"}, folder.path()), Error::none);
+  for (int i = 0; i < 500 && folder.read("here").empty(); i++) sleep_milliseconds(10);
+  EXPECT_EQ(folder.read("here"), folder.path() + "\n");
+  EXPECT_NE(start_program({"true"}, folder / "none"), Error::none);
 }
 
 TEST(Process, KnowsItsOwnPlace) {
