@@ -423,63 +423,81 @@ struct fwError;
 struct FwStrRecord;
 struct FwDirRecord;
 
-// SERVICE(number, result, name, parameters): the functions of the framework that a plug-in can ask
-// the resolver for. Texts are UTF-8; functions without another result answer 1 for success.
-#define RIP_PLUGIN_SERVICES(SERVICE)                                                      \
-  SERVICE(0x1016, int32_t, TsU32x2FromInt32, (uint64_t*, int32_t))                        \
-  SERVICE(0x1019, uint32_t, TsU32x2BoundToUint32, (const uint64_t*))                      \
-  SERVICE(0x101D, int32_t, Ts32x2IsZero, (const int64_t*))                                \
-  SERVICE(0x1020, void, Ts32x2Add, (int64_t*, const int64_t*, const int64_t*))            \
-  SERVICE(0x1022, int32_t, TsU32x2Compare, (const uint64_t*, const uint64_t*))            \
-  SERVICE(0x1025, int32_t, TsU32x2CompareUint32, (const uint64_t*, uint32_t))             \
-  SERVICE(0x2001, fwError*, FwErrorNew, ())                                               \
-  SERVICE(0x2002, void, FwErrorFree, (fwError*))                                          \
-  SERVICE(0x2003, void, FwErrorClear, (fwError*))                                         \
-  SERVICE(0x2004, int32_t, FwErrorIsClear, (const fwError*))                              \
-  SERVICE(0x2008, int32_t, FwErrorPrint, (FwStrRecord*, const fwError*))                  \
-  SERVICE(0x2009, void, FwErrorSetCode, (fwError*, uint32_t, const FwTextArg*, int32_t))  \
-  SERVICE(0x3001, int32_t, FwFileOpen, (fwError*, const char*, uint32_t))                 \
-  SERVICE(0x3002, uint32_t, FwFileRead, (fwError*, int32_t, void*, uint32_t))             \
-  SERVICE(0x3006, int32_t, FwFileClose, (fwError*, int32_t))                              \
-  SERVICE(0x3008, int32_t, FwFileRename, (fwError*, const char*, const char*, uint32_t))  \
-  SERVICE(0x3009, int32_t, FwFileDelete, (fwError*, const char*, uint32_t))               \
-  SERVICE(0x300A, int32_t, FwDirCreatePath, (fwError*, const char*, uint32_t))            \
-  SERVICE(0x300B, FwDirRecord*, FwDirOpen, (fwError*, const char*, uint32_t))             \
-  SERVICE(0x300C, int32_t, FwDirNext,                                                     \
-          (fwError*, FwDirRecord*, FwStrRecord*, FpFileInfo*, uint32_t))                  \
-  SERVICE(0x300D, int32_t, FwDirClose, (fwError*, FwDirRecord*))                          \
-  SERVICE(0x3016, int32_t, FwFileEnsureTrailingSeparator, (FwStrRecord*))                 \
-  SERVICE(0x301E, FpFileInfo*, FwFileInfoNew, ())                                         \
-  SERVICE(0x301F, void, FwFileInfoFree, (FpFileInfo*))                                    \
-  SERVICE(0x3020, int32_t, FwFileGetInfo, (fwError*, const char*, FpFileInfo*, uint32_t)) \
-  SERVICE(0x3021, const int64_t*, FwFileInfoModified, (const FpFileInfo*))                \
-  SERVICE(0x3022, const int64_t*, FwFileInfoCreated, (const FpFileInfo*))                 \
-  SERVICE(0x3024, const int64_t*, FwFileInfoForkSize, (const FpFileInfo*, int32_t))       \
-  SERVICE(0x3025, int32_t, FwFileInfoKind, (const FpFileInfo*))                           \
-  SERVICE(0x3026, uint32_t, FwFileInfoAttributes, (const FpFileInfo*))                    \
-  SERVICE(0x3028, int32_t, FwFileAttributesWritable, (uint32_t))                          \
-  SERVICE(0x3029, int32_t, FwFileSetWritable, (fwError*, const char*, int32_t, int32_t))  \
-  SERVICE(0x5001, void, MonitorPrintf, (const char*, const FwTextArg*, int32_t))          \
-  SERVICE(0x6001, uint32_t, PutPsFileNameEx, (FwStrRecord*, const char*, uint32_t*))      \
-  SERVICE(0x7001, const char*, FwStrRecordText, (const FwStrRecord*))                     \
-  SERVICE(0x7009, FwStrRecord*, FwStrRecordNew, ())                                       \
-  SERVICE(0x700A, void, FwStrRecordFree, (FwStrRecord*))                                  \
-  SERVICE(0x700B, void, FwStrRecordOpen, (FwStrRecord*))                                  \
-  SERVICE(0x700C, void, FwStrRecordOpenWithSize, (FwStrRecord*, uint32_t))                \
-  SERVICE(0x700D, void, FwStrRecordOpenOn, (FwStrRecord*, char*, uint32_t))               \
-  SERVICE(0x700F, void, FwStrRecordAbandon, (FwStrRecord*))                               \
-  SERVICE(0x7010, int32_t, FwStrRecordShorten, (FwStrRecord*, uint32_t))                  \
-  SERVICE(0x7011, int32_t, FwStrPutTextCharacter, (FwStrRecord*, uint32_t))               \
-  SERVICE(0x7012, int32_t, FwStrPutTextString, (FwStrRecord*, const char*))               \
-  SERVICE(0x7015, int32_t, FwStrPutRawString, (FwStrRecord*, const char*))                \
-  SERVICE(0x7018, int32_t, FwStrPrintf,                                                   \
-          (FwStrRecord*, int32_t, const char*, const FwTextArg*, int32_t))                \
-  SERVICE(0x701C, uint32_t, FwStrGetTextCharacter, (const char**))                        \
-  SERVICE(0x701E, uint32_t, FwStrCountCharacters, (const char*))                          \
-  SERVICE(0x701F, uint32_t, FwStrLength, (const char*))                                   \
-  SERVICE(0x7020, int32_t, FwStrEqual, (const char*, const char*))                        \
-  SERVICE(0x7023, int32_t, FwStrCompare, (const char*, const char*))                      \
-  SERVICE(0x702F, int32_t, FwCharIsBlank, (uint32_t))                                     \
-  SERVICE(0x7030, int32_t, FwCharIsDigit, (uint32_t))
+// SERVICE(number, name, type, failure, checks...): the functions of the framework that a plug-in
+// can ask the resolver for. Texts are UTF-8; functions without another result answer 1 for success.
+// The last columns are the plug-in's side: the answer when the function can't be called, and what
+// is asked of each argument before it is (plugins/support/services.h).
+#define RIP_PLUGIN_SERVICES(SERVICE)                                                               \
+  SERVICE(0x1016, TsU32x2FromInt32, int32_t(uint64_t*, int32_t), 0, kPointer, kAny)                \
+  SERVICE(0x1019, TsU32x2BoundToUint32, uint32_t(const uint64_t*), 0, kPointer)                    \
+  SERVICE(0x101D, Ts32x2IsZero, int32_t(const int64_t*), 1, kPointer)                              \
+  SERVICE(0x1020, Ts32x2Add, void(int64_t*, const int64_t*, const int64_t*), 0, kPointer,          \
+          kPointer, kPointer)                                                                      \
+  SERVICE(0x1022, TsU32x2Compare, int32_t(const uint64_t*, const uint64_t*), 0, kPointer,          \
+          kPointer)                                                                                \
+  SERVICE(0x1025, TsU32x2CompareUint32, int32_t(const uint64_t*, uint32_t), 0, kPointer, kAny)     \
+  SERVICE(0x2001, FwErrorNew, fwError*(), 0)                                                       \
+  SERVICE(0x2002, FwErrorFree, void(fwError*), 0, kPointer)                                        \
+  SERVICE(0x2003, FwErrorClear, void(fwError*), 0, kPointer)                                       \
+  SERVICE(0x2004, FwErrorIsClear, int32_t(const fwError*), 0, kPointer)                            \
+  SERVICE(0x2008, FwErrorPrint, int32_t(FwStrRecord*, const fwError*), 0, kPointer, kPointer)      \
+  SERVICE(0x2009, FwErrorSetCode, void(fwError*, uint32_t, const FwTextArg*, int32_t), 0,          \
+          kPointer, kAny, kAny, kAny)                                                              \
+  SERVICE(0x3001, FwFileOpen, int32_t(fwError*, const char*, uint32_t), -1, kRecord, kPointer,     \
+          kMode)                                                                                   \
+  SERVICE(0x3002, FwFileRead, uint32_t(fwError*, int32_t, void*, uint32_t), 0, kRecord, kHandle,   \
+          kPointer, kCount)                                                                        \
+  SERVICE(0x3006, FwFileClose, int32_t(fwError*, int32_t), 0, kRecord, kHandle)                    \
+  SERVICE(0x3008, FwFileRename, int32_t(fwError*, const char*, const char*, uint32_t), 0, kRecord, \
+          kPointer, kPointer, kReplace)                                                            \
+  SERVICE(0x3009, FwFileDelete, int32_t(fwError*, const char*, uint32_t), 0, kRecord, kPointer,    \
+          kReplace)                                                                                \
+  SERVICE(0x300A, FwDirCreatePath, int32_t(fwError*, const char*, uint32_t), 0, kRecord, kPointer, \
+          kCreate)                                                                                 \
+  SERVICE(0x300B, FwDirOpen, FwDirRecord*(fwError*, const char*, uint32_t), 0, kRecord, kPointer,  \
+          kFlag)                                                                                   \
+  SERVICE(0x300C, FwDirNext, int32_t(fwError*, FwDirRecord*, FwStrRecord*, FpFileInfo*, uint32_t), \
+          0, kRecord, kHandle, kPointer, kAny, kNoFlags)                                           \
+  SERVICE(0x300D, FwDirClose, int32_t(fwError*, FwDirRecord*), 0, kRecord, kHandle)                \
+  SERVICE(0x3016, FwFileEnsureTrailingSeparator, int32_t(FwStrRecord*), 0, kPointer)               \
+  SERVICE(0x301E, FwFileInfoNew, FpFileInfo*(), 0)                                                 \
+  SERVICE(0x301F, FwFileInfoFree, void(FpFileInfo*), 0, kPointer)                                  \
+  SERVICE(0x3020, FwFileGetInfo, int32_t(fwError*, const char*, FpFileInfo*, uint32_t), 0,         \
+          kRecord, kPointer, kPointer, kFlag)                                                      \
+  SERVICE(0x3021, FwFileInfoModified, const int64_t*(const FpFileInfo*), 0, kPointer)              \
+  SERVICE(0x3022, FwFileInfoCreated, const int64_t*(const FpFileInfo*), 0, kPointer)               \
+  SERVICE(0x3024, FwFileInfoForkSize, const int64_t*(const FpFileInfo*, int32_t), 0, kPointer,     \
+          kAny)                                                                                    \
+  SERVICE(0x3025, FwFileInfoKind, int32_t(const FpFileInfo*), 7, kPointer)                         \
+  SERVICE(0x3026, FwFileInfoAttributes, uint32_t(const FpFileInfo*), 0, kPointer)                  \
+  SERVICE(0x3028, FwFileAttributesWritable, int32_t(uint32_t), 0, kAny)                            \
+  SERVICE(0x3029, FwFileSetWritable, int32_t(fwError*, const char*, int32_t, int32_t), 0, kAny,    \
+          kAny, kAny, kAny)                                                                        \
+  SERVICE(0x5001, MonitorPrintf, void(const char*, const FwTextArg*, int32_t), 0, kPointer, kAny,  \
+          kAny)                                                                                    \
+  SERVICE(0x6001, PutPsFileNameEx, uint32_t(FwStrRecord*, const char*, uint32_t*), 0, kPointer,    \
+          kPointer, kAny)                                                                          \
+  SERVICE(0x7001, FwStrRecordText, const char*(const FwStrRecord*), 0, kPointer)                   \
+  SERVICE(0x7009, FwStrRecordNew, FwStrRecord*(), 0)                                               \
+  SERVICE(0x700A, FwStrRecordFree, void(FwStrRecord*), 0, kPointer)                                \
+  SERVICE(0x700B, FwStrRecordOpen, void(FwStrRecord*), 0, kPointer)                                \
+  SERVICE(0x700C, FwStrRecordOpenWithSize, void(FwStrRecord*, uint32_t), 0, kPointer, kAny)        \
+  SERVICE(0x700D, FwStrRecordOpenOn, void(FwStrRecord*, char*, uint32_t), 0, kPointer, kPointer,   \
+          kAny)                                                                                    \
+  SERVICE(0x700F, FwStrRecordAbandon, void(FwStrRecord*), 0, kPointer)                             \
+  SERVICE(0x7010, FwStrRecordShorten, int32_t(FwStrRecord*, uint32_t), 0, kPointer, kAny)          \
+  SERVICE(0x7011, FwStrPutTextCharacter, int32_t(FwStrRecord*, uint32_t), 0, kPointer, kAny)       \
+  SERVICE(0x7012, FwStrPutTextString, int32_t(FwStrRecord*, const char*), 0, kPointer, kPointer)   \
+  SERVICE(0x7015, FwStrPutRawString, int32_t(FwStrRecord*, const char*), 0, kPointer, kPointer)    \
+  SERVICE(0x7018, FwStrPrintf,                                                                     \
+          int32_t(FwStrRecord*, int32_t, const char*, const FwTextArg*, int32_t), 0, kPointer,     \
+          kAny, kPointer, kAny, kAny)                                                              \
+  SERVICE(0x701C, FwStrGetTextCharacter, uint32_t(const char**), 0, kPointer)                      \
+  SERVICE(0x701E, FwStrCountCharacters, uint32_t(const char*), 0, kPointer)                        \
+  SERVICE(0x701F, FwStrLength, uint32_t(const char*), 0, kPointer)                                 \
+  SERVICE(0x7020, FwStrEqual, int32_t(const char*, const char*), 0, kPointer, kPointer)            \
+  SERVICE(0x7023, FwStrCompare, int32_t(const char*, const char*), 0, kPointer, kPointer)          \
+  SERVICE(0x702F, FwCharIsBlank, int32_t(uint32_t), 0, kAny)                                       \
+  SERVICE(0x7030, FwCharIsDigit, int32_t(uint32_t), 0, kAny)
 
 }  // namespace rip

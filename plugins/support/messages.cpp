@@ -1,0 +1,54 @@
+// What a plug-in has to tell the operator.
+#include "plugins/support/messages.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "plugins/support/services.h"
+
+namespace rip {
+namespace {
+
+// As much of a text as fits, without half a character at the end.
+std::string_view cut(std::string_view text, size_t size) {
+  if (text.size() <= size) return text;
+  while (size > 0 && (text[size] & 0xC0) == 0x80) size--;
+  return text.substr(0, size);
+}
+
+}  // namespace
+
+PfiMessageBuffer::~PfiMessageBuffer() {
+  if (device_) device_->message = MessageKind::none;
+  if (context_) context_->message = MessageKind::none;
+}
+
+void PfiMessageBuffer::post(std::string_view text, MessageKind kind) {
+  text_ += cut(text, kMessageSize - 1 - text_.size());
+  if (device_) {
+    device_->message = kind;
+    if (device_->layout > 1) device_->answer = kAnswerPending;
+  } else {
+    context_->message = kind;
+    context_->answer = kAnswerPending;
+  }
+}
+
+bool PfiMessageBuffer::exchange(MessageBlock& block) {
+  switch (block.type) {
+    case MessageBlock::kFetchText: {
+      if (!block.text || block.size <= 0) return false;
+      const std::string_view fits = cut(text_, size_t(block.size) - 1);
+      std::memset(block.text, 0, size_t(block.size));
+      std::copy(fits.begin(), fits.end(), block.text);
+      text_.clear();
+      return true;
+    }
+    case MessageBlock::kTakeResolver:
+      pfi_set_resolver(block.resolver);
+      return true;
+  }
+  return false;
+}
+
+}  // namespace rip
