@@ -1,0 +1,53 @@
+// Memory that is freed block by block: first fit over a set of free ranges that grow together.
+#pragma once
+
+#include <cstddef>
+
+#include "memory/arena.h"
+#include "memory/free_ranges.h"
+
+namespace rip {
+
+struct BlockPlacement {
+  bool high_in_arena;  // where its segments lie
+  bool high_in_range;  // which end of a free range a block is cut from
+};
+
+class BlockPool {
+ public:
+  // `extend` is the usual size of a segment; `align` a power of two, at most a page.
+  BlockPool(Arena& arena, BlockPlacement placement, size_t extend, size_t average, size_t align,
+            size_t red_zone);
+  ~BlockPool() { reset(); }
+  BlockPool(const BlockPool&) = delete;
+  BlockPool& operator=(const BlockPool&) = delete;
+
+  void* allocate(size_t size);
+  // Segments that become wholly free go back to the arena.
+  void free(void* block, size_t size);
+  // Frees what lies behind the first `used` bytes of a block.
+  void free_tail(void* block, size_t size, size_t used);
+  // Drops every block at once.
+  void reset();
+
+  size_t size() const { return size_; }
+  size_t free_size() const { return free_.total(); }
+
+ private:
+  size_t footprint(size_t size) const;
+  bool add_segment(size_t size);
+  void give_back(char* base, char* limit);
+
+  Arena& arena_;
+  FreeRanges free_;
+  SegmentList segments_;
+  BlockPlacement placement_;
+  size_t extend_;
+  size_t average_;
+  size_t align_;
+  size_t red_zone_;  // untouchable bytes behind each block, in sanitizer builds
+  size_t size_ = 0;
+  size_t smallest_segment_;
+};
+
+}  // namespace rip

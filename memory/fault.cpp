@@ -1,0 +1,36 @@
+// The report of damaged memory, and how it leaves this layer.
+#include "memory/fault.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "memory/mm.h"
+
+namespace rip {
+
+namespace {
+
+void print_on_standard_error(std::string_view text) {
+  fwrite(text.data(), 1, text.size(), stderr);
+}
+
+void (*print)(std::string_view text) = print_on_standard_error;
+void (*fatal_exit)(int code) = nullptr;
+
+}  // namespace
+
+void mm_set_footing(void (*new_print)(std::string_view text), void (*new_fatal_exit)(int code)) {
+  print = new_print ? new_print : print_on_standard_error;
+  fatal_exit = new_fatal_exit;
+}
+
+void memory_fault(const char* condition, std::source_location where) {
+  print(std::string("\nQLN ASSERTION FAILURE\n\nId:        ") + where.function_name() +
+        "\nFile:      " + where.file_name() + "\nLine:      " + std::to_string(where.line()) +
+        "\nCondition: " + condition + "\n\n");
+  if (fatal_exit) fatal_exit(1);
+  abort();
+}
+
+}  // namespace rip
