@@ -5,6 +5,7 @@
 
 namespace rip {
 
+struct dl_clip_element;
 struct gstate_record;
 
 enum ClipFlags : uint8_t {
@@ -30,20 +31,20 @@ struct clip_record {
   uint32_t references;  // graphics states, clipsave records and newer clip records that point here
   uint32_t serial;      // two chains with the same first serial are the same clip
   uint32_t page_stamp;  // of the imposed page for which it was made or last transformed
-  uint32_t dl_word;     // the display list's; 0 when made
-  uint32_t cache_word;  // 0 when made and whenever the display list drops its references
-  path_record path;     // closed
-  pixel_box box;        // the graphics state's clip box after this record was added
-  clip_record* next;    // older
+  // The display list's record of it: null when made and whenever the page's list is dropped.
+  const dl_clip_element* element;
+  path_record path;   // closed
+  pixel_box box;      // the graphics state's clip box after this record was added
+  clip_record* next;  // older
 };
 
 struct clipsave_record;
 
 // The clip block of a graphics state.
 struct clip_state {
-  ps_box exact = {};      // the clip's box in device space
-  pixel_box box = {};     // the same in pixels, within the device
-  uint32_t dl_cache = 0;  // the display list's; 0 after every change of the clip
+  ps_box exact = {};                         // the clip's box in device space
+  pixel_box box = {};                        // the same in pixels, within the device
+  const dl_clip_element* element = nullptr;  // the display list's; null after every change
   uint32_t page_stamp = 0;
   clip_record* chain = nullptr;          // null: nothing but the device clips
   clipsave_record* clipsaves = nullptr;  // newest first
