@@ -20,12 +20,6 @@ bool check_length_operand() {
   return operand(0).integer >= 0 || raise_error(PsError::rangecheck);
 }
 
-ps_object substring(ps_object string, size_t first, size_t length) {
-  string.string = length ? string.string + first : nullptr;
-  string.length = static_cast<uint16_t>(length);
-  return string;
-}
-
 bool check_search_operands() {
   if (operand_count() < 2) return raise_error(PsError::stackunderflow);
   const ps_object& string = operand(1);

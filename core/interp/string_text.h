@@ -22,4 +22,11 @@ inline std::string_view string_text(const ps_object& object) {
   return {reinterpret_cast<const char*>(bytes), length};
 }
 
+// A part of a string object that shares its bytes.
+inline ps_object substring(ps_object string, size_t first, size_t length) {
+  string.string = length ? string.string + first : nullptr;
+  string.length = static_cast<uint16_t>(length);
+  return string;
+}
+
 }  // namespace rip
