@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace rip {
 
@@ -88,6 +89,8 @@ struct FwTextArg {
   // `length` bytes of it, or all up to the NUL when that is -1.
   constexpr FwTextArg(const char* value, int32_t length = -1)
       : kind(Kind::text), length(length), text(value) {}
+  constexpr FwTextArg(std::string_view value)
+      : FwTextArg(value.data(), static_cast<int32_t>(value.size())) {}
 
   Kind kind;
   int32_t length = -1;
