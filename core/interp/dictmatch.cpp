@@ -20,14 +20,16 @@ PsError check_value(const DictKey& key, const ps_object* value) {
 
 }  // namespace
 
+bool dictmatch_key(const ps_object& dict, const DictKey& key, const ps_object*& value) {
+  value = dict_lookup(dict, key.key);
+  PsError error = check_value(key, value);
+  return error == PsError::none || raise_error_errorinfo_sysname(error, key.key, ps_null());
+}
+
 bool dictmatch(const ps_object& dict, std::span<const DictKey> keys,
                std::span<const ps_object*> values) {
   for (size_t i = 0; i < keys.size(); ++i) {
-    values[i] = dict_lookup(dict, keys[i].key);
-    PsError error = check_value(keys[i], values[i]);
-    if (error != PsError::none) {
-      return raise_error_errorinfo_sysname(error, keys[i].key, ps_null());
-    }
+    if (!dictmatch_key(dict, keys[i], values[i])) return false;
   }
   return true;
 }

@@ -45,6 +45,10 @@ struct DictKey {
 [[nodiscard]] bool dictmatch(const ps_object& dict, std::span<const DictKey> keys,
                              std::span<const ps_object*> values);
 
+// The same for a single key.
+[[nodiscard]] bool dictmatch_key(const ps_object& dict, const DictKey& key,
+                                 const ps_object*& value);
+
 template <size_t N>
 [[nodiscard]] bool dictmatch(const ps_object& dict, const DictKey (&keys)[N],
                              const ps_object* (&values)[N]) {

@@ -1,7 +1,7 @@
 // Images: not built, so there is no store to purge and nothing to release.
 #pragma once
 
-#include "core/interp/object.h"
+#include "core/interp/dict.h"
 
 namespace rip {
 
@@ -19,8 +19,8 @@ inline void image_store_page_release() {}
 [[nodiscard]] inline bool image_compression_params_set(const ps_object& /*dict*/) {
   return true;
 }
-inline bool image_compression_params_get(ps_object& /*dict*/) {
-  return false;
+[[nodiscard]] inline bool image_compression_params_get(ps_object& dict) {
+  return dict_create(0, dict);
 }
 
 }  // namespace rip

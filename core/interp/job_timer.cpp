@@ -1,0 +1,27 @@
+// How long the job may still take.
+#include "core/interp/job_timer.h"
+
+#include <algorithm>
+
+#include "platform/clock.h"
+
+namespace rip {
+namespace {
+
+int32_t timer_seconds = 0;
+int64_t deadline = 0;  // in seconds of the monotonic clock
+
+}  // namespace
+
+void job_timer_start(int32_t seconds) {
+  timer_seconds = seconds;
+  deadline = platform::monotonic_microseconds() / 1000000 + seconds;
+}
+
+int32_t job_timer_remaining() {
+  if (timer_seconds == 0) return 0;
+  return static_cast<int32_t>(
+      std::max<int64_t>(deadline - platform::monotonic_microseconds() / 1000000, 1));
+}
+
+}  // namespace rip
