@@ -22,6 +22,8 @@ namespace {
 constexpr uint16_t kNeverUsed = 1;  // length of a free key; 0 after a removal
 constexpr int kJobLevel = 2;
 
+bool names_take_note = true;
+
 bool is_used(const dict_slot& slot) {
   return slot.key.tag & ps_object::kTypeMask;
 }
@@ -51,7 +53,7 @@ dict_slot* find_in_body(dict_body* body, const ps_object& key, uint32_t hash) {
   uint32_t index = hash % capacity;
   for (uint32_t steps = body->reach + 1; steps; --steps) {
     dict_slot& slot = slots[index];
-    if (same_key(slot.key, key) && is_used(slot)) return &slot;
+    if (same_key(slot.key, key)) return &slot;
     if (!is_used(slot) && slot.key.length == kNeverUsed) return nullptr;
     if (++index == capacity) index = 0;
   }
@@ -60,6 +62,14 @@ dict_slot* find_in_body(dict_body* body, const ps_object& key, uint32_t hash) {
 
 // Finds the key in the dictionary or in an extension, and says in which body.
 dict_slot* find_slot(dict_body*& body, const ps_object& key) {
+  if (key.is(PsType::name) && key.name->cache_dict == body) {
+    char* value = reinterpret_cast<char*>(key.name->cache_value);
+    auto* slot = reinterpret_cast<dict_slot*>(value - offsetof(dict_slot, value));
+    while (slot < body->slots() || slot >= body->slots() + body->capacity) {
+      body = extension_of(body);
+    }
+    return slot;
+  }
   uint32_t hash = key_hash(key);
   for (dict_body* part = body; part; part = extension_of(part)) {
     if (dict_slot* slot = find_in_body(part, key, hash)) {
@@ -161,7 +171,7 @@ bool insert_new(dict_body* dict, const ps_object& key, const ps_object& value) {
   ++body->used;
   slot->key = key;
   slot->value = value;
-  if (key.is(PsType::name)) cache_definition(key.name, dict, &slot->value);
+  if (key.is(PsType::name) && names_take_note) cache_definition(key.name, dict, &slot->value);
   return true;
 }
 
@@ -197,6 +207,12 @@ bool dict_create(int capacity, ps_object& dict) {
   dict.length = static_cast<uint16_t>(capacity);
   dict.dict = body;
   return true;
+}
+
+uint32_t dict_capacity(const ps_object& dict) {
+  uint32_t capacity = 0;
+  for (dict_body* body = dict.dict; body; body = extension_of(body)) capacity += body->capacity;
+  return capacity;
 }
 
 bool dict_insert(const ps_object& dict, const ps_object& given, const ps_object& value) {
@@ -295,6 +311,14 @@ bool dict_copy(const ps_object& from, const ps_object& to, DictFilter filter, vo
     }
   }
   return true;
+}
+
+bool dict_copy_version(const ps_object& from, const ps_object& to, DictFilter filter,
+                       void* argument) {
+  names_take_note = false;
+  bool copied = dict_copy(from, to, filter, argument);
+  names_take_note = true;
+  return copied;
 }
 
 }  // namespace rip

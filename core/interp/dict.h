@@ -26,6 +26,9 @@ static_assert(sizeof(dict_body) % 16 == 0);
 // A dictionary in the current VM.
 [[nodiscard]] bool dict_create(int capacity, ps_object& dict);
 
+// The slots of the dictionary and of its extensions.
+uint32_t dict_capacity(const ps_object& dict);
+
 // With every check that a program must pass; string keys become names.
 [[nodiscard]] bool dict_insert(const ps_object& dict, const ps_object& key, const ps_object& value);
 // The core's own definitions: name keys, no access check.
@@ -48,6 +51,10 @@ ps_object* globaldict_lookup(const ps_object& name);
 using DictFilter = bool (*)(const dict_slot& slot, void* argument);
 [[nodiscard]] bool dict_copy(const ps_object& from, const ps_object& to,
                              DictFilter filter = nullptr, void* argument = nullptr);
+// For the versions of systemdict, of which only one is in use at a time: names go on remembering
+// the one that the entries came from.
+[[nodiscard]] bool dict_copy_version(const ps_object& from, const ps_object& to, DictFilter filter,
+                                     void* argument);
 // Every used slot from the last to the first, then the extensions; stops when `each` answers false.
 using DictVisitor = bool (*)(const ps_object& key, ps_object& value, void* argument);
 bool dict_walk(const ps_object& dict, DictVisitor each, void* argument);

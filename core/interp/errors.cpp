@@ -2,6 +2,7 @@
 #include "core/interp/errors.h"
 
 #include "core/interp/dict.h"
+#include "core/interp/execution_stack.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -23,16 +24,6 @@ name_record* error_name;
 
 constexpr int kErrorNames =
     sys::dictfull - 1;  // the name of error n is system name kErrorNames + n
-
-// The offending command as PostScript may see it: what the loops leave on the execution stack goes
-// by the operator that put it there.
-ps_object offending_command() {
-  ps_object object = current_object;
-  if (object.is(PsType::continuation)) return ps_operator(object.op->name->system_number);
-  if (object.is(PsType::mark)) return ps_operator(sys::stopped);
-  if (object.is(PsType::null) && object.length) return ps_operator(sys::pathforall);
-  return object;
-}
 
 // Keeps [key value] as `errorinfo` for the report.
 bool set_error_params(const ps_object& key, const ps_object& value) {
@@ -85,6 +76,10 @@ bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_obje
   return raise_error_errorinfo(error, sys_name(system_name), value);
 }
 
+std::string_view last_error_name() {
+  return error_name ? error_name->text() : std::string_view();
+}
+
 void dispatch_error() {
   stay_in_procedure = false;
   if (pending_error == PsError::unwinding) return;
@@ -93,7 +88,7 @@ void dispatch_error() {
   } else {
     PsError raised = pending_error;
     name_record* name = error_name;
-    ps_object command = offending_command();
+    ps_object command = execution_entry(current_object);
     if (!push_operand(command)) (void)push_operand(command);  // the first try has made room
     pending_error = raised;
     error_name = name;

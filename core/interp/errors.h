@@ -1,6 +1,8 @@
 // PostScript errors: raised where they happen, handled by the execution loop.
 #pragma once
 
+#include <string_view>
+
 #include "core/interp/object.h"
 
 namespace rip {
@@ -47,6 +49,9 @@ bool raise_error(PsError error);
 // The same, with [key value] as `errorinfo` in $error.
 bool raise_error_errorinfo(PsError error, const ps_object& key, const ps_object& value);
 bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_object& value);
+
+// Of the last error that was raised for a handler.
+std::string_view last_error_name();
 
 // Called by the execution loop after a function answered false.
 void dispatch_error();

@@ -8,6 +8,15 @@
 
 namespace rip {
 
+enum NameFlag : uint16_t {
+  kNameLevel = 0x03,              // the language level that introduces the name
+  kNameColorExtension = 0x08,     // of the Level 1 colour extension
+  kNameShadowed = 0x10,           // has a substitute, see shadow.h
+  kNameRedefinitionNoted = 0x40,  // setcmykcolor
+  kNameForCalculator = 0x80,      // allowed in calculator functions
+  kNameForRecombination = 0x100,  // spots
+};
+
 struct name_record {
   int16_t save_level;
   uint8_t length;          // at most 127

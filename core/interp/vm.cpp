@@ -41,14 +41,18 @@ std::vector<RestoreHook>& restore_hooks() {
   return hooks;
 }
 
+// The save whose restore puts back what is overwritten now.
+int record_of(bool global) {
+  int newest = vm->save_level / 2 - 1;
+  return global ? std::min(newest, 1) : newest;
+}
+
 saved_slots* add_saved_slots(saved_slots::Kind kind, void* place, size_t count, size_t bytes,
                              bool global) {
   mm_pool* pool = global ? mm_vm_global : mm_vm_local;
   auto* saved = static_cast<saved_slots*>(mm_vm_alloc_string(pool, sizeof(saved_slots) + bytes));
   if (!saved) return nullptr;
-  int record = vm->save_level / 2 - 1;
-  if (global) record = std::min(record, 1);
-  saved_slots*& head = save_records[record].context.saved;
+  saved_slots*& head = save_records[record_of(global)].context.saved;
   *saved = {head, kind, static_cast<uint32_t>(count), place};
   head = saved;
   return saved;
@@ -164,22 +168,39 @@ bool save_dict_before_write(dict_body* body) {
   return true;
 }
 
-bool put_back_saved_slots(int level) {
+namespace {
+
+void put_back(saved_slots& saved) {
+  std::memcpy(saved.place, saved.copies<ps_object>(), saved.count * sizeof(ps_object));
+}
+
+void put_back_dict(saved_slots& saved) {
+  auto* body = static_cast<dict_body*>(saved.place);
+  auto* copy = saved.copies<saved_dict>();
+  body->used = copy->used;
+  body->link = copy->link;
+  body->header = copy->header;
+  std::memcpy(body->slots(), copy + 1, body->capacity * sizeof(dict_slot));
+}
+
+}  // namespace
+
+void put_back_saved_slots(int level, int target) {
   saved_slots*& head = save_records[level / 2].context.saved;
   for (saved_slots* saved = head; saved; saved = saved->next) {
-    if (saved->kind == saved_slots::objects) {
-      std::memcpy(saved->place, saved->copies<ps_object>(), saved->count * sizeof(ps_object));
-    } else if (saved->kind == saved_slots::dict) {
-      auto* body = static_cast<dict_body*>(saved->place);
-      auto* copy = saved->copies<saved_dict>();
-      body->used = copy->used;
-      body->link = copy->link;
-      body->header = copy->header;
-      std::memcpy(body->slots(), copy + 1, body->capacity * sizeof(dict_slot));
+    switch (saved->kind) {
+      case saved_slots::objects:
+        put_back(*saved);
+        break;
+      case saved_slots::dict:
+        put_back_dict(*saved);
+        break;
+      case saved_slots::gstate:
+        (void)target;
+        break;
     }
   }
   head = nullptr;
-  return true;
 }
 
 void register_restore_hook(RestoreHook hook) {

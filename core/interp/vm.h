@@ -72,8 +72,9 @@ class VmMode {
 [[nodiscard]] bool save_dict_before_write(dict_body* body);
 [[nodiscard]] bool save_gstate_before_write(gstate_record* gstate, bool global);
 
-// Puts back what was overwritten since the save at `level`, newest first.
-[[nodiscard]] bool put_back_saved_slots(int level);
+// Puts back what was overwritten between the save at `level` and the next one, newest first. What a
+// restore to `target` frees needs nothing put back but must let go of what it holds.
+void put_back_saved_slots(int level, int target);
 
 // Back to the VM of the start: level 0, local, everything at its default.
 void vm_context_init();

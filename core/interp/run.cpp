@@ -1,0 +1,393 @@
+// The execution loop: takes what lies on top of the execution stack and acts on it by its type.
+#include "core/interp/run.h"
+
+#include <algorithm>
+
+#include "core/devices/file_record.h"
+#include "core/interp/access.h"
+#include "core/interp/errors.h"
+#include "core/interp/execution_stack.h"
+#include "core/interp/low_memory.h"
+#include "core/interp/names.h"
+#include "core/interp/operators.h"
+#include "core/interp/scanner.h"
+#include "core/interp/stack.h"
+#include "core/interp/system_params.h"
+
+namespace rip {
+
+bool stay_in_procedure;
+ps_object current_object;
+int superexec_active;
+std::atomic<int32_t> poll_countdown;
+
+namespace {
+
+// Nested runs beyond MaxInterpreterLevel get a limitcheck; a program that ignores it is stopped
+// this many levels later, before the native stack is used up.
+constexpr int kLevelsOfGrace = 10;
+constexpr int kDeepestRun = 100;
+
+int run_depth;
+
+ps_object& execution_top() {
+  return execution_stack.next[-1];
+}
+
+inline void serve_poll() {
+  if (poll_due()) (void)poll();
+}
+
+bool fail() {
+  dispatch_error();
+  return false;
+}
+
+// The functions below answer whether the loop may stay in the procedure that it is in.
+
+inline bool call_operator(const ps_object& op) {
+  stay_in_procedure = true;
+  current_object = op;
+  if (!op.op->function()) return fail();
+  return stay_in_procedure;
+}
+
+bool push_to_run(const ps_object& object) {
+  if (!push_execution(object)) dispatch_error();
+  return false;
+}
+
+bool push_result(const ps_object& object) {
+  return push_operand(object) || fail();
+}
+
+bool run_file(const ps_object& file, PsError error) {
+  if (!file.file->is_input()) {
+    raise_error(error);
+    return fail();
+  }
+  return push_to_run(file);
+}
+
+bool run_value(const ps_object& value) {
+  if (!value.executable()) return push_result(value);
+  switch (value.type()) {
+    case PsType::operator_:
+      return call_operator(value);
+    case PsType::array:
+    case PsType::packed_array:
+    case PsType::name:
+    case PsType::string:
+      return push_to_run(value);
+    case PsType::file:
+      return run_file(value, PsError::invalidaccess);
+    case PsType::null:
+      return true;
+    default:
+      return push_result(value);
+  }
+}
+
+ps_object* search_dictionary_stack(const ps_object& name) {
+  for (int i = 0; i < dictionary_stack.count(); ++i) {
+    ps_object* value = dict_lookup(*stack_index(i, dictionary_stack), name);
+    if (value) return value;
+  }
+  return nullptr;
+}
+
+inline bool run_name(const ps_object& name) {
+  const name_record* record = name.name;
+  const dict_body* dict = record->cache_dict;
+  ps_object* value = dict && dict->stack_uses ? record->cache_value : search_dictionary_stack(name);
+  if (value) {
+    if (value->tag == ps_tag(PsType::operator_, 0, true)) return call_operator(*value);
+    return run_value(ps_object(*value));
+  }
+  current_object = name;
+  raise_error(PsError::undefined);
+  return fail();
+}
+
+// An executable element of a procedure. Procedures inside procedures are data.
+bool run_element(const ps_object& element) {
+  switch (element.type()) {
+    case PsType::name:
+      return run_name(element);
+    case PsType::operator_:
+      return call_operator(element);
+    case PsType::string:
+      return push_to_run(element);
+    case PsType::file:
+      return run_file(element, PsError::ioerror);
+    case PsType::null:
+      return true;
+    default:
+      return push_result(element);
+  }
+}
+
+// Runs the procedure on top of the execution stack, which stands there with what is left of it. It
+// is gone before its last element runs, so that recursion there takes no room.
+void run_procedure() {
+  ps_object* procedure = &execution_top();
+  if (procedure->length == 0) return pop_object(execution_stack);
+  for (;;) {
+    const ps_object* element = procedure->array++;
+    bool last = --procedure->length == 0;
+    if (last) pop_object(execution_stack);
+    bool stay;
+    if (!element->executable()) {
+      stay = push_result(*element);
+    } else if (element->is(PsType::name)) {
+      stay = run_name(*element);
+    } else {
+      stay = run_element(*element);
+    }
+    if (last || !stay) return;
+    serve_poll();
+  }
+}
+
+// A file that has ended, or was closed, leaves the stack.
+void finish_file() {
+  ps_object file = execution_top();
+  pop_object(execution_stack);
+  currentfile_changed();
+  if (file_is_live(file) && !file_close_object(file)) {
+    raise_error(PsError::ioerror);
+    dispatch_error();
+  }
+}
+
+// The token just read lies on the operand stack.
+void run_token() {
+  if (!operand(0).executable() || operand(0).is_array()) return;
+  ps_object token = operand(0);
+  pop_operands(1);
+  if (token.is(PsType::name)) {
+    (void)run_name(token);
+  } else {
+    (void)run_element(token);
+  }
+}
+
+void read_from_file() {
+  const ps_object file = execution_top();
+  if (!file_is_live(file)) return finish_file();
+  switch (scan_token(file.file, true)) {
+    case Scanned::failed:
+      return dispatch_error();
+    case Scanned::nothing:
+      return finish_file();
+    case Scanned::token:
+      return run_token();
+    case Scanned::sequence: {
+      ps_object sequence = operand(0);
+      pop_operands(1);
+      (void)push_to_run(sequence);
+    }
+  }
+}
+
+void read_from_string() {
+  ps_object& string = execution_top();
+  size_t position = 0;
+  int32_t line = 1;
+  switch (scan_string_token(string.string, string.length, position, line)) {
+    case Scanned::failed:
+      return dispatch_error();
+    case Scanned::nothing:
+      return pop_object(execution_stack);
+    default:
+      break;
+  }
+  string.string += position;
+  string.length = static_cast<uint16_t>(string.length - position);
+  if (string.length == 0) pop_object(execution_stack);
+  run_token();
+}
+
+// A stopped context that nothing has stopped.
+void finish_stopped() {
+  bool superstopped = execution_top().length != 0;
+  pop_object(execution_stack);
+  if (superstopped) {
+    interrupts_enabled = false;
+    clear_interrupt();
+  }
+  if (!push_boolean(false)) dispatch_error();
+}
+
+bool is_run_marker(const ps_object& object) {
+  return object.is(PsType::null) && object.length == kRunMarker && object.executable();
+}
+
+void check_run_depth() {
+  int limit = std::min(system_params.MaxInterpreterLevel, kDeepestRun);
+  if (run_depth <= limit) return;
+  if (run_depth > limit + kLevelsOfGrace) {
+    (void)op::stop();
+    return;
+  }
+  raise_error(PsError::limitcheck);
+  dispatch_error();
+}
+
+void run_loop() {
+  check_run_depth();
+  for (;;) {
+    serve_poll();
+    if (attention_needed) serve_attention();
+    const ps_object& top = execution_top();
+    current_object = top;
+    switch (top.type()) {
+      case PsType::array:
+      case PsType::packed_array:
+        run_procedure();
+        break;
+      case PsType::continuation:
+        if (!top.op->function()) dispatch_error();
+        break;
+      case PsType::name: {
+        ps_object name = top;
+        pop_object(execution_stack);
+        (void)(name.executable() ? run_name(name) : push_result(name));
+        break;
+      }
+      case PsType::file:
+        read_from_file();
+        break;
+      case PsType::null:
+        if (is_run_marker(top)) return;
+        if (top.length != kPathforallMarker) {
+          pop_object(execution_stack);
+        } else if (!pathforall_continue()) {
+          dispatch_error();
+        }
+        break;
+      case PsType::operator_: {
+        ps_object op = top;
+        pop_object(execution_stack);
+        (void)call_operator(op);
+        break;
+      }
+      case PsType::string:
+        if (top.length) {
+          read_from_string();
+        } else {
+          pop_object(execution_stack);
+        }
+        break;
+      case PsType::mark:
+        finish_stopped();
+        break;
+      default:
+        pop_object(execution_stack);
+        break;
+    }
+  }
+}
+
+// Puts the marker that ends a run below the `depth` topmost entries.
+bool insert_run_marker(int depth) {
+  ps_object marker = ps_simple(ps_tag(PsType::null, 0, true));
+  marker.length = kRunMarker;
+  marker.integer = kRunCompleted;
+  if (!push_object(marker, execution_stack)) return false;
+  ps_object* place = stack_index(depth, execution_stack);
+  std::rotate(place, execution_stack.next - 1, execution_stack.next);
+  return true;
+}
+
+}  // namespace
+
+bool run_interpreter(int depth, bool* exited) {
+  if (exited) *exited = false;
+  if (!push_object(current_object, temporary_stack)) {
+    pop_objects(depth, execution_stack);
+    return false;
+  }
+  if (!insert_run_marker(depth)) {
+    pop_object(temporary_stack);
+    return false;
+  }
+  ++run_depth;
+  run_loop();
+  --run_depth;
+  current_object = *stack_index(0, temporary_stack);
+  pop_object(temporary_stack);
+
+  int32_t outcome = execution_top().integer;
+  if (outcome == kRunCompleted) {
+    pop_object(execution_stack);
+    return true;
+  }
+  pending_error = PsError::unwinding;
+  stay_in_procedure = false;
+  if (outcome == sys::exit && exited) {
+    pop_object(execution_stack);
+    *exited = true;
+  } else {
+    execution_top() = ps_operator(outcome);  // the enclosing run goes on unwinding
+  }
+  return false;
+}
+
+ps_object execution_entry(const ps_object& entry) {
+  switch (entry.type()) {
+    case PsType::continuation:
+      return ps_operator(entry.op->name->system_number);
+    case PsType::mark:
+      return ps_operator(sys::stopped);
+    case PsType::null:
+      return ps_operator(entry.length == kPathforallMarker ? sys::pathforall : sys::exit);
+    default:
+      return entry;
+  }
+}
+
+bool push_execution(const ps_object& object) {
+  stay_in_procedure = false;
+  if (object.is(PsType::file)) currentfile_changed();
+  return push_object(object, execution_stack);
+}
+
+bool push_continuation(int operator_number, int owned) {
+  ps_object continuation = ps_operator(operator_number);
+  continuation.tag = ps_tag(PsType::continuation, kReadOnly, true);
+  continuation.length = static_cast<uint16_t>(owned);
+  return push_execution(continuation);
+}
+
+bool execute_object(const ps_object& object, bool now) {
+  bool runs = false;
+  if (object.executable()) {
+    switch (object.type()) {
+      case PsType::null:
+        return true;
+      case PsType::operator_:
+      case PsType::name:
+        runs = true;
+        break;
+      case PsType::file:
+        if (!object.file->is_input()) return raise_error(PsError::invalidaccess);
+        [[fallthrough]];
+      case PsType::string:
+      case PsType::array:
+      case PsType::packed_array:
+        if (object.access() < kExecuteOnly && !superexec_active) {
+          return raise_error(PsError::invalidaccess);
+        }
+        runs = true;
+        break;
+      default:
+        break;
+    }
+  }
+  if (!runs) return push_operand(object);
+  if (!push_execution(object)) return false;
+  return !now || run_interpreter(1);
+}
+
+}  // namespace rip

@@ -1,0 +1,41 @@
+// What the interpreter calls and nobody has built yet. Whoever builds one deletes it here.
+#include "core/devices/file_record.h"
+#include "core/interp/binary_tokens.h"
+#include "core/interp/errors.h"
+#include "core/interp/execution_stack.h"
+#include "core/interp/run.h"
+#include "core/interp/shadow.h"
+#include "core/seams/job_control.h"
+
+namespace rip {
+
+// Files and devices.
+bool poll() {
+  poll_countdown = 1000;
+  return true;
+}
+void currentfile_changed() {}
+bool file_close_object(const ps_object& /*object*/) {
+  return true;
+}
+bool file_open_named(std::string_view, int32_t, uint32_t, bool, bool, ps_object&) {
+  return raise_error(PsError::undefinedfilename);
+}
+void file_reopen_for_ungetc(file_record* /*file*/) {}
+
+// Paths.
+bool pathforall_continue() {
+  return raise_error(PsError::undefined);
+}
+void pathforall_release(const ps_object& /*marker*/) {}
+
+// Operators of the interpreter.
+bool read_binary_token(int /*first*/, file_record* /*file*/, bool& /*sequence*/) {
+  return raise_error(PsError::syntaxerror);
+}
+void shadow_substitute(name_record* /*name*/, ps_object& /*value*/) {}
+
+// Start-up.
+HostServices host_services;
+
+}  // namespace rip
