@@ -60,7 +60,7 @@ static_assert(sizeof(ConfigKeyEntry) == 52 && offsetof(ConfigKeyEntry, lower) ==
 
 // ---- Files ----
 
-// Times are nanoseconds since 1970, UTC; 0 when there is none.
+// Times count 100 ns since the start of 1601, UTC; 0 when there is none.
 struct FpFileInfo {
   enum Kind : uint32_t { kFolder = 0, kFile = 1 };
   enum Attributes : uint32_t { kReadOnly = 1, kIsFolder = 16 };
@@ -71,10 +71,19 @@ struct FpFileInfo {
   int64_t size;
   int64_t created;
   int64_t accessed;
+  uint32_t spare1[11];
   char name[260];  // the leaf name, cut to fit
-  char spare[60];
+  char spare2[16];
 };
-static_assert(sizeof(FpFileInfo) == 360 && offsetof(FpFileInfo, name) == 40);
+static_assert(sizeof(FpFileInfo) == 360 && offsetof(FpFileInfo, name) == 84);
+
+// The space of a disk in bytes, each number as two words with the low one first.
+struct FpDiskFreeInfo {
+  uint32_t free[2];
+  uint32_t total[2];
+  uint32_t cluster_size;
+};
+static_assert(sizeof(FpDiskFreeInfo) == 20);
 
 // ---- Message templates ----
 

@@ -10,7 +10,7 @@
 
 namespace rip {
 
-class FwStrRecord {
+struct FwStrRecord {
  public:
   FwStrRecord() = default;
   // Continues the text in the buffer, which always ends in a NUL. What does not fit is cut at a

@@ -23,9 +23,9 @@ class Tick {
 };
 
 struct LocalTime {
-  int year, month, day;         // month and day from 1
+  int year, month, day;  // month and day from 1
   int hour, minute, second;
-  int weekday, yearday;         // from 0; Sunday is 0
+  int weekday, yearday;  // from 0; Sunday is 0
   int utc_offset_minutes;
   bool summer_time;
 };

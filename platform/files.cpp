@@ -34,8 +34,15 @@ Error answer(int result) {
   return result == 0 ? Error::none : last_error();
 }
 
-int64_t nanoseconds(const timespec& time) {
+int64_t nanoseconds(const statx_timestamp& time) {
   return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
+}
+
+timespec from_nanoseconds(int64_t time) {
+  if (time == kKeepTime) return {0, UTIME_OMIT};
+  int64_t rest = time % 1'000'000'000;
+  if (rest < 0) rest += 1'000'000'000;
+  return {(time - rest) / 1'000'000'000, rest};
 }
 
 bool exists(const std::string& path) {
@@ -151,29 +158,33 @@ void advise_needed(const File& file, int64_t position, int64_t size) {
 }
 
 Error stat_path(const std::string& path, FileInfo& info, bool follow_links) {
-  struct stat status;
+  struct statx status;
   int flags = follow_links ? 0 : AT_SYMLINK_NOFOLLOW;
-  if (fstatat(AT_FDCWD, path.c_str(), &status, flags) != 0) return last_error();
-  info.is_folder = S_ISDIR(status.st_mode);
-  info.is_link = S_ISLNK(status.st_mode);
+  unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
+  if (statx(AT_FDCWD, path.c_str(), flags, wanted, &status) != 0) return last_error();
+  info.is_folder = S_ISDIR(status.stx_mode);
+  info.is_link = S_ISLNK(status.stx_mode);
   info.writable = faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == 0;
-  info.size = status.st_size;
-  info.modified = nanoseconds(status.st_mtim);
-  info.accessed = nanoseconds(status.st_atim);
-  info.changed = nanoseconds(status.st_ctim);
-  info.device = status.st_dev;
-  info.identity = status.st_ino;
+  info.size = static_cast<int64_t>(status.stx_size);
+  info.modified = nanoseconds(status.stx_mtime);
+  info.accessed = nanoseconds(status.stx_atime);
+  info.changed = nanoseconds(status.stx_ctime);
+  info.created = status.stx_mask & STATX_BTIME ? nanoseconds(status.stx_btime) : 0;
+  info.device = uint64_t{status.stx_dev_major} << 32 | status.stx_dev_minor;
+  info.identity = status.stx_ino;
   return Error::none;
 }
 
-Error set_modified(const std::string& path, int64_t modified) {
-  int64_t seconds = modified / 1'000'000'000, rest = modified % 1'000'000'000;
-  if (rest < 0) {
-    rest += 1'000'000'000;
-    --seconds;
-  }
-  const timespec times[2] = {{0, UTIME_OMIT}, {seconds, rest}};
+Error set_times(const std::string& path, int64_t modified, int64_t accessed) {
+  const timespec times[2] = {from_nanoseconds(accessed), from_nanoseconds(modified)};
   return answer(utimensat(AT_FDCWD, path.c_str(), times, 0));
+}
+
+Error set_writable(const std::string& path, bool writable) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return last_error();
+  mode_t mode = status.st_mode & 07777;
+  return answer(chmod(path.c_str(), writable ? mode | S_IWUSR : mode & ~0222u));
 }
 
 Error delete_file(const std::string& path) {
@@ -225,6 +236,7 @@ Error disk_space(const std::string& path, DiskSpace& space) {
   if (uninterrupted([&] { return statvfs(path.c_str(), &status); }) != 0) return last_error();
   space.total = uint64_t{status.f_blocks} * status.f_frsize;
   space.free = uint64_t{status.f_bavail} * status.f_frsize;
+  space.block = static_cast<uint32_t>(status.f_frsize);
   return Error::none;
 }
 

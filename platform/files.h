@@ -35,7 +35,7 @@ class File {
 enum OpenFlags : unsigned {
   kRead = 1,
   kWrite = 2,
-  kCreate = 4,      // make it when it is not there
+  kCreate = 4,  // make it when it is not there
   kTruncate = 8,
   kExclusive = 16,  // with kCreate: refuse a file (or link) that is there
 };
@@ -65,12 +65,16 @@ struct FileInfo {
   int64_t modified = 0;  // nanoseconds since 1970, UTC
   int64_t accessed = 0;
   int64_t changed = 0;
-  uint64_t device = 0;   // with `identity`: the same for two names of one file
+  int64_t created = 0;  // 0 where the volume doesn't know
+  uint64_t device = 0;  // with `identity`: the same for two names of one file
   uint64_t identity = 0;
 };
 
 Error stat_path(const std::string& path, FileInfo& info, bool follow_links = true);
-Error set_modified(const std::string& path, int64_t modified);
+// In nanoseconds since 1970; kKeepTime leaves one as it is.
+constexpr int64_t kKeepTime = INT64_MIN;
+Error set_times(const std::string& path, int64_t modified, int64_t accessed = kKeepTime);
+Error set_writable(const std::string& path, bool writable);
 
 Error delete_file(const std::string& path);
 Error make_folder(const std::string& path);
@@ -86,6 +90,7 @@ Error list_folder(const std::string& path, const std::function<void(std::string_
 struct DiskSpace {
   uint64_t total = 0;
   uint64_t free = 0;  // for this user
+  uint32_t block = 0;
 };
 Error disk_space(const std::string& path, DiskSpace& space);
 

@@ -109,7 +109,7 @@ TEST(Files, TimesAndIdentity) {
   folder.write("a", "12345");
   ASSERT_EQ(symlink("a", (folder / "link").c_str()), 0);
   for (int64_t time : {int64_t{1'700'000'000'123'456'700}, int64_t{-1'500'000'000}}) {
-    ASSERT_EQ(set_modified(folder / "a", time), Error::none);
+    ASSERT_EQ(set_times(folder / "a", time), Error::none);
     FileInfo file, through, link;
     ASSERT_EQ(stat_path(folder / "a", file), Error::none);
     ASSERT_EQ(stat_path(folder / "link", through), Error::none);

@@ -12,8 +12,8 @@ namespace rip {
 
 class TestFolder {
  public:
-  TestFolder() {
-    std::string name = (std::filesystem::temp_directory_path() / "rip-test-XXXXXX").string();
+  explicit TestFolder(const std::string& where = std::filesystem::temp_directory_path()) {
+    std::string name = where + "/rip-test-XXXXXX";
     path_ = mkdtemp(name.data());
   }
   ~TestFolder() {
