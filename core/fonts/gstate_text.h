@@ -14,4 +14,10 @@ struct gstate_text {
   uint8_t character_mode = 0;    // 2: setgstate is allowed while a cached character is built
 };
 
+// What was set up for another CTM is stale.
+inline void gstate_text_ctm_changed(gstate_text& text) {
+  text.setup_valid = false;
+  text.matrix_entry = nullptr;
+}
+
 }  // namespace rip

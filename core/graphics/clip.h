@@ -89,7 +89,4 @@ bool path_device_rectangle(const path_record& path, pixel_box* box = nullptr,
 // True when a rectangle in this colour type would hide the whole page and nothing lies on it yet.
 bool rect_covers_page(const pixel_box& box, int color_type);
 
-extern uint32_t page_stamp;           // of the imposed page in progress
-extern clip_record* page_clip_chain;  // made by its BeginPage; lies under every state's own chain
-
 }  // namespace rip

@@ -13,7 +13,9 @@ void concat_ctm(const ps_matrix& matrix);
 [[nodiscard]] bool set_default_matrix(const ps_matrix& matrix, bool also_device);
 [[nodiscard]] bool initmatrix_core();
 
-// The CTM as a job sees it on an imposed page; null when that can't be told. The answer is `ctm`
+// True when what a job sees as device space is that of a page placed on an imposed sheet.
+bool page_base_applies();
+// The CTM as a job sees it then; null when that can't be told. The answer is `ctm`
 // itself or `buffer`.
 const ps_matrix* ctm_visible(const ps_matrix& ctm, ps_matrix& buffer);
 // Scaled by the user parameter ResolutionFactor, or by its inverse when not `forward`.
@@ -27,8 +29,5 @@ enum CtmChange : uint32_t { kLinearChanged = 0x0f, kTranslationChanged = 0x30, k
 extern uint32_t ctm_changes;
 // Set when the linear part has really changed since the stroker last looked.
 extern bool ctm_linear_change;
-
-// What BeginPage of an imposed page did to the device matrix; the identity otherwise.
-extern ps_matrix page_base;
 
 }  // namespace rip

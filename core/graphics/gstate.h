@@ -99,6 +99,13 @@ struct gstate_record {
 // Graphics-state objects lie in PostScript VM.
 static_assert(std::is_trivially_destructible_v<gstate_record>);
 
+// True while a character or a pattern cell is built rather than a page.
+inline bool paints_into_cell(const gstate_record& gstate) {
+  return gstate.device_kind == DeviceKind::character_cache ||
+         gstate.device_kind == DeviceKind::pattern_cell ||
+         gstate.device_kind == DeviceKind::pattern_variant;
+}
+
 extern gstate_record* current_gstate;
 extern gstate_record* saved_gstate;  // the record below it; null only before the first push
 
