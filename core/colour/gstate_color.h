@@ -16,4 +16,9 @@ inline bool gstate_colour_refs_global(const gstate_colour& /*part*/) {
   return true;
 }
 
+// True when the colour type paints with a pattern.
+inline bool gstate_colour_is_pattern(const gstate_colour& /*part*/, int /*color_type*/) {
+  return false;
+}
+
 }  // namespace rip

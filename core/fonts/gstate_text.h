@@ -20,4 +20,9 @@ inline void gstate_text_ctm_changed(gstate_text& text) {
   text.matrix_entry = nullptr;
 }
 
+inline void gstate_text_forget_cache(gstate_text& text) {
+  text.font_entry = nullptr;
+  text.matrix_entry = nullptr;
+}
+
 }  // namespace rip

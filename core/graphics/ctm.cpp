@@ -4,6 +4,7 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
 #include "core/interp/vm.h"
+#include "core/pagedev/page_device.h"
 
 namespace rip {
 
@@ -68,7 +69,8 @@ bool initmatrix_core() {
 }
 
 bool page_base_applies() {
-  return imposition.on && !current_gstate->text.in_character && !paints_into_cell(*current_gstate);
+  return page_device.imposition && !current_gstate->text.in_character &&
+         !paints_into_cell(*current_gstate);
 }
 
 const ps_matrix* ctm_visible(const ps_matrix& ctm, ps_matrix& buffer) {

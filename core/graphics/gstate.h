@@ -16,7 +16,6 @@
 namespace rip {
 
 struct colorant_set;
-struct display_list_page;
 
 // Who pushed: written into the record that the push leaves below. grestore reads it.
 enum class PushKind : uint8_t {
@@ -69,13 +68,17 @@ struct device_state {
   ps_matrix inverse_matrix;
 };
 
-struct gstate_record {
-  uint32_t id = 0;  // by which restore finds the record that its save pushed
+// What a copy leaves alone.
+struct gstate_identity {
+  uint32_t id = 0;  // by which restore finds what its save pushed
   PushKind kind = PushKind::object;
-  DeviceKind device_kind = DeviceKind::null_device;
+  bool filled = false;  // of an object: a state has been stored in it
   int32_t save_level = 0;
-  bool filled = false;            // of an object: a state has been stored in it
   gstate_record* next = nullptr;  // the next older record, or the next object
+};
+
+struct gstate_record : gstate_identity {
+  DeviceKind device_kind = DeviceKind::null_device;
 
   ps_matrix ctm;
   path_record path;  // the current path
@@ -87,10 +90,8 @@ struct gstate_record {
   device_state device;
   ps_object device_object = ps_null();  // stored by `pagedevice`
   ps_object page_device = ps_null();    // the page device dictionary
-  bool no_page_device = false;          // in a saved state: it had no such dictionary
   int32_t halftone_phase[2] = {0, 0};
-  colorant_set* colorants = nullptr;          // of the page; counted
-  display_list_page* display_list = nullptr;  // where objects go
+  colorant_set* colorants = nullptr;  // of the page; counted
 
   gstate_colour colour;
   gstate_text text;
@@ -109,6 +110,9 @@ inline bool paints_into_cell(const gstate_record& gstate) {
 extern gstate_record* current_gstate;
 extern gstate_record* saved_gstate;  // the record below it; null only before the first push
 
+uint32_t gstate_next_id();
+
+// Makes the initial graphics state.
 [[nodiscard]] bool gstate_stack_init();
 
 // limitcheck beyond MaxGsaves, VMerror without memory; then nothing has changed.
@@ -116,19 +120,25 @@ extern gstate_record* saved_gstate;  // the record below it; null only before th
 // Drops the saved state without restoring it.
 void gstate_discard_saved();
 
-// What becomes of the target once it is current.
+// What becomes of the target once it is current, and of the records above it on the stack.
 enum class RestoreHow {
-  pop,     // it is the saved state and becomes the top record itself
-  copy,    // it stays where it is
-  unwind,  // it stays, and the records above it go
+  pop,     // it becomes the top record itself; they go
+  copy,    // it stays where it is, and so do they
+  unwind,  // it stays; they go
 };
+// Makes a state current and sees to the page device: ends the page in progress when the state
+// paints on another device, and begins that one's. With `transition` the caller has done the first
+// and will do the second. After a failure either nothing has changed, or the state is current and
+// paints on the null device because its own could not be brought back.
 [[nodiscard]] bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
                                   const device_transition* transition = nullptr);
-// Unwinds to the record with this id and pops it. invalidrestore when a save lies between,
-// undefinedresult when there is no such record.
-[[nodiscard]] bool gstate_restore_to_id(uint32_t id, PushKind kind);
-// The rest of a restore: lets go of graphics-state objects made above the level.
-void gstate_objects_discard_above_level(int save_level);
+// Undoes a push and all that were made after it. `id` is the current state's right after the push;
+// the state that the push left below becomes current. invalidrestore when a form, pattern or
+// character in progress lies between, undefinedresult when there is no such state.
+[[nodiscard]] bool gstate_restore_to_id(uint32_t id, PushKind kind,
+                                        const device_transition* transition = nullptr);
+// The state that would become current; null after one of these errors.
+[[nodiscard]] gstate_record* gstate_find_pushed(uint32_t id);
 
 // Shares what is counted and copies the rest. `to` holds nothing that would have to be freed, and
 // on failure (VMerror) holds nothing again.
@@ -157,8 +167,9 @@ bool gstates_forall(Function&& function, bool current_too = true) {
 // over to the new one. False when a matrix is singular.
 [[nodiscard]] bool gstates_retransform(const ps_matrix& old_base, const ps_matrix& new_base,
                                        uint32_t device_serial);
-// When a page's display list is discarded.
+// When a page's display list is discarded: for all of them, and for one.
 void gstates_reset_dl_references();
+void gstate_forget_dl_references(gstate_record& gstate);
 // When the character cache has dropped its entries.
 void gstates_reset_font_cache_refs();
 

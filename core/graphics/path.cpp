@@ -150,7 +150,8 @@ bool path_moveto_more(ps_point point, SegmentType type, path_record& path) {
     last.type = type;
     return true;
   }
-  return path_close_subpath(last.type == seg_closepath ? seg_closepath : seg_implicit_close, path) &&
+  return path_close_subpath(last.type == seg_closepath ? seg_closepath : seg_implicit_close,
+                            path) &&
          append_subpath(point, type, path);
 }
 
@@ -158,7 +159,8 @@ bool path_moveto(Coordinates how, ps_point user, path_record& path) {
   if (how == Coordinates::relative && !path.last_segment) {
     return raise_error(PsError::nocurrentpoint);
   }
-  ps_point point = to_device(how, user, path.last_segment ? path.last_segment->point() : ps_point{});
+  ps_point point =
+      to_device(how, user, path.last_segment ? path.last_segment->point() : ps_point{});
   if (!admit_points(&point, 1, path)) return false;
   if (!path.last_segment) return path_start(point, seg_moveto, path);
   return path_moveto_more(point, seg_moveto, path);
@@ -211,6 +213,7 @@ bool path_close_subpath(SegmentType type, path_record& path) {
     path.last_segment->type = type;
     return true;
   }
+  if (type == seg_implicit_close && is_moveto(path.last_segment->type)) return true;
   return append_segment(path.current_subpath->first->point(), type, path);
 }
 

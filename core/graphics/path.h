@@ -90,7 +90,8 @@ enum class Coordinates { relative, absolute };
 [[nodiscard]] bool path_moveto_more(ps_point point, SegmentType type, path_record& path);
 [[nodiscard]] bool path_lineto_device(ps_point point, path_record& path);
 [[nodiscard]] bool path_append_curve(const ps_point (&points)[3], path_record& path);
-// With seg_closepath or seg_implicit_close.
+// With seg_closepath or seg_implicit_close; the latter leaves a lone moveto alone, which would
+// otherwise become a point that can be painted.
 [[nodiscard]] bool path_close_subpath(SegmentType type, path_record& path);
 
 }  // namespace rip

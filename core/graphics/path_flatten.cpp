@@ -17,8 +17,8 @@ void set_flatness_tolerance(float new_flatness) {
 
 namespace {
 
-// Neighbouring curves are told apart by marks that alternate. The toggle carries on from one path to
-// the next: which of the two a curve gets means nothing.
+// Neighbouring curves are told apart by marks that alternate. The toggle carries on from one path
+// to the next: which of the two a curve gets means nothing.
 uint8_t toggle = 1;
 uint8_t next_mark() {
   toggle ^= 3;
@@ -28,6 +28,10 @@ uint8_t next_mark() {
 class Flattener {
  public:
   explicit Flattener(path_record& out) : out_(out) {}
+
+  auto line() {
+    return [this](ps_point end) { return append(end, seg_lineto); };
+  }
 
   bool subpath(const subpath_record& source) {
     uint8_t last_source_mark = 0;
@@ -62,10 +66,6 @@ class Flattener {
     if (source_mark == last_source_mark) return toggle;
     last_source_mark = source_mark;
     return next_mark();
-  }
-
-  auto line() {
-    return [this](ps_point end) { return append(end, seg_lineto); };
   }
 
   bool append(ps_point point, SegmentType type) {

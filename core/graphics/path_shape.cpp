@@ -96,10 +96,14 @@ void reverse_subpath(subpath_record& subpath) {
 
 const ps_box& path_bbox(path_record& path, BboxMode mode) {
   if (path.bbox_state != mode && path.bbox_state != kDeclaredBox) {
-    path.bbox = box_of(path, mode, [](ps_point p) { return p; });
+    path.bbox = path_extent(path, mode);
     path.bbox_state = mode;
   }
   return path.bbox;
+}
+
+ps_box path_extent(const path_record& path, BboxMode mode) {
+  return box_of(path, mode, [](ps_point p) { return p; });
 }
 
 ps_box path_bbox_transformed(path_record& path, BboxMode mode, const ps_matrix& matrix) {
@@ -178,7 +182,7 @@ void path_transform(path_record& path, const ps_matrix& matrix) {
   });
   if (path.bbox_state == 0) return;
   if ((matrix.kind & 2) && path.first_subpath) {  // a turned box would fit its path loosely
-    path.bbox = box_of(path, static_cast<BboxMode>(path.bbox_state), [](ps_point p) { return p; });
+    path.bbox = path_extent(path, static_cast<BboxMode>(path.bbox_state));
   } else {
     path.bbox = bbox_transform(path.bbox, matrix);
   }

@@ -15,6 +15,8 @@ enum BboxMode : uint8_t {
 // Device space. Answered from the path's own box while that is valid for the mode or was declared
 // by setbbox, and kept there. The path must not be empty.
 const ps_box& path_bbox(path_record& path, BboxMode mode);
+// The box of the points, whatever setbbox said.
+ps_box path_extent(const path_record& path, BboxMode mode);
 ps_box path_bbox_transformed(path_record& path, BboxMode mode, const ps_matrix& matrix);
 
 // Copies everything, or answers false after VMerror and leaves `to` empty. What `to` held is not
@@ -43,6 +45,7 @@ class TemporaryClose {
   TemporaryClose(const TemporaryClose&) = delete;
   TemporaryClose& operator=(const TemporaryClose&) = delete;
   bool ok() const { return ok_; }  // false after VMerror
+  void keep() { last_ = path_.last_segment; }
 
  private:
   path_record& path_;

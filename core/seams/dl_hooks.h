@@ -5,6 +5,8 @@
 
 namespace rip {
 
+struct path_record;
+
 // The hooks' part of a graphics state.
 struct gstate_hooks {
   uint8_t active = 0;  // 1: installed; 2: and unchanged since
@@ -22,5 +24,16 @@ inline bool dl_hooks_active() {
   return false;
 }
 inline void dl_hooks_end() {}
+// After another graphics state has become current: its hooks may refuse the change of the clip.
+[[nodiscard]] inline bool dl_hooks_follow_gstate(const gstate_hooks& /*before*/) {
+  return true;
+}
+
+enum class HookedObject { fill = 0, stroke = 5, clip = 3 };
+// Offers a path before it is painted or clipped with.
+inline HookAnswer run_dl_hooks_for_object(HookedObject /*kind*/, const path_record& /*path*/,
+                                          uint32_t /*fill_rule*/, int /*color_type*/) {
+  return HookAnswer::not_taken;
+}
 
 }  // namespace rip

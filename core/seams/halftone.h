@@ -14,6 +14,10 @@ struct gstate_record;
 [[nodiscard]] inline bool reinstall_current_halftone(gstate_record* /*gstate*/) {
   return true;
 }
+// After another graphics state has become current: its screen becomes the one in force.
+[[nodiscard]] inline bool halftone_follow_gstate(gstate_record* /*gstate*/) {
+  return true;
+}
 inline bool halftone_forms_purge() {
   return false;
 }  // true when memory was freed

@@ -1,0 +1,336 @@
+// The stack of graphics states: pushing, restoring, and what walks over all of them.
+#include "core/graphics/gstate.h"
+
+#include <new>
+
+#include "core/colour/gstate_color.h"
+#include "core/dl/device_operations.h"
+#include "core/graphics/ctm.h"
+#include "core/graphics/gstate_objects.h"
+#include "core/graphics/imposition.h"
+#include "core/graphics/path_shape.h"
+#include "core/interp/errors.h"
+#include "core/interp/system_params.h"
+#include "core/interp/vm.h"
+#include "core/pagedev/page_device.h"
+#include "core/seams/halftone.h"
+#include "core/seams/pdf.h"
+#include "core/seams/vignette.h"
+#include "core/separation/colorant_set.h"
+#include "memory/mm.h"
+
+namespace rip {
+
+gstate_record* current_gstate = nullptr;
+gstate_record* saved_gstate = nullptr;
+
+namespace {
+
+uint32_t last_id = 0;
+int records_in_use = 0;
+// Records that a restore has taken off the stack and not freed yet. What it runs meanwhile may drop
+// things that they refer to.
+gstate_record* discarded = nullptr;
+
+// gsave and grestore come in thousands, at little depth.
+constexpr int kSpareRecords = 24;
+gstate_record* spare_records = nullptr;
+
+gstate_record* record_alloc() {
+  void* block = spare_records;
+  if (block) {
+    spare_records = spare_records->next;
+  } else {
+    block = mm_alloc(mm_pool_temp, sizeof(gstate_record));
+    if (!block) return nullptr;
+  }
+  ++records_in_use;
+  return new (block) gstate_record;
+}
+
+void record_release(gstate_record* record) {
+  if (--records_in_use < kSpareRecords) {
+    record->next = spare_records;
+    spare_records = record;
+  } else {
+    mm_free(mm_pool_temp, record, sizeof(gstate_record));
+  }
+}
+
+void free_discarded() {
+  while (discarded) {
+    gstate_record* record = discarded;
+    discarded = record->next;
+    gstate_free(*record);
+    record_release(record);
+  }
+}
+
+bool copy_state(gstate_record& to, const gstate_record& from, bool with_path) {
+  path_record path;
+  if (with_path && !path_copy(path, from.path)) return false;
+  gstate_identity identity = to;
+  to = from;
+  static_cast<gstate_identity&>(to) = identity;
+  to.path = path;
+  gstate_colour_copy(to.colour, from.colour);
+  if (to.colorants) colorant_set_addref(to.colorants);
+  clip_chain_addref(to.clip.chain);
+  clipsave_chain_addref(to.clip.clipsaves);
+  return true;
+}
+
+void keep_device(gstate_record& to, const gstate_record& from) {
+  to.device_kind = from.device_kind;
+  to.device = from.device;
+  to.stroke_adjust = from.stroke_adjust;
+  to.smoothness = from.smoothness;
+}
+
+// What the incoming state takes over from the one that it replaces. The halftone phase belongs to
+// the device rather than to the state.
+void inherit(gstate_record& to, const gstate_record& from, const device_transition& transition) {
+  if (transition.keep_device) keep_device(to, from);
+  if (transition.keep_device || !transition.to_page_device || !transition.serials_differ) {
+    to.halftone_phase[0] = from.halftone_phase[0];
+    to.halftone_phase[1] = from.halftone_phase[1];
+  }
+}
+
+// Frees what the old state holds, but for colour chains that the new one can use.
+void free_replaced(gstate_record& old, gstate_record& replacement, PushKind kind) {
+  bool reuse = kind != PushKind::save && system_params.ReuseColorChains;
+  gstate_colour_release(old.colour, reuse ? &replacement.colour : nullptr);
+  old.colour = {};
+  gstate_free(old);
+}
+
+void discard_down_to(gstate_record& target) {
+  while (saved_gstate != &target) {
+    gstate_record* record = saved_gstate;
+    saved_gstate = record->next;
+    record->next = discarded;
+    discarded = record;
+  }
+  current_gstate->next = saved_gstate;
+}
+
+bool on_stack(const gstate_record* target) {
+  const gstate_record* record = saved_gstate;
+  while (record && record != target) record = record->next;
+  return record;
+}
+
+// The device, halftone and clip of the state that has just become current.
+bool settle(const device_transition& transition, const gstate_hooks& old_hooks) {
+  gstate_record& gstate = *current_gstate;
+  const ps_matrix ctm = gstate.ctm;  // procedures of the halftone and the page device may change it
+  bool ok = halftone_follow_gstate(&gstate);
+  if (!transition.keep_device) select_device_operations(gstate.device_kind);
+  if (transition.keep_device ||
+      (page_device.imposition && gstate.clip.page_stamp != imposition.page_stamp)) {
+    clip_reevaluate();
+  }
+  if (ok && transition.must_deactivate) {
+    uint32_t serial = gstate.device.serial;
+    ok = page_device_reinstall(gstate);
+    gstate.device.serial = serial;
+    if (!ok) {
+      gstate.device_kind = DeviceKind::null_device;
+      select_device_operations(gstate.device_kind);
+    }
+  }
+  gstate.ctm = ctm;
+  ctm_changes = kAllChanged;
+  return ok && dl_hooks_follow_gstate(old_hooks);
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------- the stack
+
+bool gstate_stack_init() {
+  // The memory of an earlier run is gone, and every record with it.
+  spare_records = discarded = saved_gstate = nullptr;
+  records_in_use = 0;
+  last_id = 0;
+  ctm_changes = kAllChanged;
+  gstate_objects_init();
+  if (mm_sac_absent(mm_pool_temp)) {
+    const mm_sac_class classes[] = {
+        {sizeof(subpath_record), 512}, {sizeof(path_segment), 1024}, {sizeof(clip_record), 128}};
+    if (!mm_sac_create(mm_pool_temp, classes)) return false;
+  }
+  current_gstate = record_alloc();
+  if (!current_gstate) return false;
+  current_gstate->id = gstate_next_id();
+  current_gstate->kind = PushKind::current;
+  return true;
+}
+
+uint32_t gstate_next_id() {
+  return ++last_id;
+}
+
+bool gstate_push(PushKind kind) {
+  int limit = system_params.MaxGsaves;
+  if (limit >= 1 && records_in_use > limit) return raise_error(PsError::limitcheck);
+  gstate_record* record = record_alloc();
+  if (!record) return raise_error(PsError::VMerror);
+  // A character procedure begins with an empty path.
+  if (!copy_state(*record, *current_gstate, kind != PushKind::character)) {
+    record_release(record);
+    return false;
+  }
+  record->id = gstate_next_id();
+  record->kind = PushKind::current;
+  record->save_level = vm->save_level;
+  record->next = saved_gstate = current_gstate;
+  saved_gstate->kind = kind;
+  current_gstate = record;
+  return true;
+}
+
+void gstate_discard_saved() {
+  gstate_record* record = saved_gstate;
+  saved_gstate = current_gstate->next = record->next;
+  gstate_free(*record);
+  record_release(record);
+}
+
+bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
+                    const device_transition* given) {
+  bool stacked = target.kind != PushKind::object;
+  uint32_t id = target.id;
+  if (target.hooks.serial != current_gstate->hooks.serial) {
+    if (!end_vignette_run(0)) return false;
+  } else if (target.clip.chain != current_gstate->clip.chain) {
+    if (!end_vignette_run(2)) return false;
+  }
+  device_transition transition = given ? *given : deactivate_page_device(*current_gstate, target);
+  if (!given && transition.must_deactivate) {
+    if (!end_page_on_deactivation(transition)) return false;
+    // The job's EndPage may have thrown the state away.
+    if (stacked && !(on_stack(&target) && target.id == id)) {
+      return raise_error(PsError::undefinedresult);
+    }
+  }
+
+  gstate_record* old = current_gstate;
+  gstate_hooks old_hooks = old->hooks;
+  if (how == RestoreHow::pop) {
+    discard_down_to(target);
+    inherit(target, *old, transition);
+    free_replaced(*old, target, kind);
+    record_release(old);
+    current_gstate = &target;
+    saved_gstate = target.next;
+    target.kind = PushKind::current;
+  } else {
+    // Copied aside first: without memory for the path nothing has changed.
+    gstate_record copy;
+    if (!copy_state(copy, target, true)) return false;
+    if (how == RestoreHow::unwind) discard_down_to(target);
+    inherit(copy, *old, transition);
+    free_replaced(*old, copy, kind);
+    static_cast<gstate_identity&>(copy) = *old;
+    *old = copy;
+  }
+  bool ok = settle(transition, old_hooks);
+  free_discarded();
+  return ok && (given || begin_page_after_device_change(transition));
+}
+
+gstate_record* gstate_find_pushed(uint32_t id) {
+  for (gstate_record* record = current_gstate; record->next; record = record->next) {
+    if (record->id == id) return record->next;
+    PushKind below = record->next->kind;
+    if (below >= PushKind::form && below <= PushKind::character) {
+      raise_error(PsError::invalidrestore);
+      return nullptr;
+    }
+  }
+  raise_error(PsError::undefinedresult);
+  return nullptr;
+}
+
+bool gstate_restore_to_id(uint32_t id, PushKind kind, const device_transition* transition) {
+  gstate_record* target = gstate_find_pushed(id);
+  return target && gstate_restore(*target, kind, RestoreHow::pop, transition);
+}
+
+// ---------------------------------------------------------------- contents
+
+bool gstate_copy(gstate_record& to, const gstate_record& from) {
+  if (!copy_state(to, from, true)) return false;
+  // The source may have lain where no walk over the graphics states reaches it.
+  gstate_forget_dl_references(to);
+  gstate_text_forget_cache(to.text);
+  return true;
+}
+
+void gstate_free(gstate_record& gstate) {
+  path_free(gstate.path.first_subpath);
+  path_init(gstate.path);
+  clip_chain_release(gstate.clip.chain);
+  clipsave_chain_release(gstate.clip.clipsaves);
+  gstate.clip = {};
+  gstate_colour_release(gstate.colour, nullptr);
+  gstate.colour = {};
+  if (gstate.colorants) colorant_set_release(gstate.colorants);
+  gstate.colorants = nullptr;
+}
+
+bool gstate_refs_global(const gstate_record& gstate) {
+  for (const ps_object* object :
+       {&gstate.line.dash_array, &gstate.device_object, &gstate.page_device, &gstate.text.font}) {
+    if (object->is_composite() && !object->global()) return false;
+  }
+  return gstate_colour_refs_global(gstate.colour);
+}
+
+// ---------------------------------------------------------------- all of them
+
+bool gstate_walk(GstateVisitor each, void* argument, bool current_too) {
+  for (gstate_record* first : {current_too ? current_gstate : saved_gstate, discarded,
+                               gstate_objects_local, gstate_objects_global}) {
+    for (gstate_record* record = first; record; record = record->next) {
+      if (!each(*record, argument)) return false;
+    }
+  }
+  return pdf_forall_gstates([&](gstate_record& gstate) { return each(gstate, argument); });
+}
+
+namespace {
+
+void forget_clip_elements(clip_record* chain) {
+  for (; chain; chain = chain->next) chain->element = nullptr;
+}
+
+}  // namespace
+
+void gstate_forget_dl_references(gstate_record& gstate) {
+  gstate.clip.element = nullptr;
+  forget_clip_elements(gstate.clip.chain);
+  for (clipsave_record* save = gstate.clip.clipsaves; save; save = save->clip.clipsaves) {
+    save->clip.element = nullptr;
+    forget_clip_elements(save->clip.chain);
+  }
+}
+
+void gstates_reset_dl_references() {
+  gstates_forall([](gstate_record& gstate) {
+    gstate_forget_dl_references(gstate);
+    return true;
+  });
+  forget_clip_elements(imposition.clip_chain);
+}
+
+void gstates_reset_font_cache_refs() {
+  gstates_forall([](gstate_record& gstate) {
+    gstate_text_forget_cache(gstate.text);
+    return true;
+  });
+}
+
+}  // namespace rip
