@@ -3,6 +3,8 @@
 
 namespace rip {
 
+struct gstate_record;
+
 struct gstate_colour {};
 
 // Adds references to what the part shares.
@@ -19,6 +21,11 @@ inline bool gstate_colour_refs_global(const gstate_colour& /*part*/) {
 // True when the colour type paints with a pattern.
 inline bool gstate_colour_is_pattern(const gstate_colour& /*part*/, int /*color_type*/) {
   return false;
+}
+
+// Fill and stroke colours become the initial gray.
+[[nodiscard]] inline bool gstate_colour_init_devicegray(gstate_record& /*gstate*/) {
+  return true;
 }
 
 }  // namespace rip

@@ -1,9 +1,9 @@
 // Graphics-state objects: their lists, and the operators gstate, currentgstate and setgstate.
 #include "core/graphics/gstate_objects.h"
 
+#include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
-#include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 #include "memory/mm.h"
@@ -99,9 +99,7 @@ bool currentgstate() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object& object = operand(0);
   if (!object.is(PsType::gstate)) return raise_error(PsError::typecheck);
-  if (object.access() != kUnlimited && !superexec_active) {
-    return raise_error(PsError::invalidaccess);
-  }
+  if (!writable(object)) return raise_error(PsError::invalidaccess);
   return gstate_object_store(object, *current_gstate);
 }
 
@@ -114,7 +112,7 @@ bool setgstate() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object object = operand(0);
   if (!object.is(PsType::gstate)) return raise_error(PsError::typecheck);
-  if (object.access() < kReadOnly && !superexec_active) return raise_error(PsError::invalidaccess);
+  if (!readable(object)) return raise_error(PsError::invalidaccess);
   // Popped first: the page procedures that a change of device runs find their own operands.
   pop_operands(1);
   if (gstate_restore(*object.gstate, PushKind::gsave, RestoreHow::copy)) return true;

@@ -1,0 +1,98 @@
+// The decisions that every fill goes through, in an order that matters.
+#include "core/graphics/fill.h"
+
+#include "core/colour/inverted_transfer.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/charpath.h"
+#include "core/graphics/gstate.h"
+#include "core/graphics/path_flatten.h"
+#include "core/graphics/path_shape.h"
+#include "core/interp/operators.h"
+#include "core/pagedev/page_device.h"
+#include "core/seams/pdf.h"
+#include "core/seams/recombination.h"
+#include "core/seams/vignette.h"
+
+namespace rip {
+
+bool fill_into_dl(const fill_request& request) {
+  pixel_box box;
+  bool small = false;
+  bool by_edges = (request.options & kFillNoRectangle) || request.path.has_curves ||
+                  recombine_is_active() || !path_device_rectangle(request.path, &box, &small);
+  if (!by_edges && small) return device_ops.fill_rectangle(box);
+  edge_list* edges = nullptr;
+  return path_to_edge_list(request.path.first_subpath, edges) &&
+         device_ops.fill_edges(request.rule | kFillShape, edges);
+}
+
+bool fill_path_to_dl(const fill_request& request) {
+  path_record& path = request.path;
+  if (!path.first_subpath) return true;
+  TemporaryClose close(path);
+  if (!close.ok()) return false;
+  if (charpath_collecting) {
+    if (!charpath_append_path(path, request.keep_path)) return false;
+    close.keep();
+    return true;
+  }
+
+  uint32_t options = request.options;
+  pixel_box box;
+  bool covers_page = !(options & kFillNoRectangle) && !path.has_curves &&
+                     path_device_rectangle(path, &box) &&
+                     rect_covers_page(box, request.color_type) && !in_erasepage();
+  if (covers_page) {
+    if (!detect_inverted_transfer()) return false;
+    options |= kFillNoVignette;
+  }
+
+  bool watched = (!(options & kFillNoHooks) && dl_hooks_active()) ||
+                 (!(options & kFillNoPdf) && pdfout_is_active());
+  if (current_gstate->device_kind == DeviceKind::null_device && !watched) return true;
+  if (!(options & kFillPrepared) && !device_ops.prepare_paint(request.color_type)) return false;
+  if (dl_nothing_to_paint && !watched) return true;
+  set_flatness_tolerance(current_gstate->line.flatness);
+
+  bool capture = !(options & kFillNoVignette) && vignette_capture_begin();
+  if (!capture) {
+    if (!(request.options & kFillNoVignette) && !end_vignette_run(0)) return false;
+    if (!(options & kFillNoPdf) && !pdfout_paint_path(path, request.rule, request.color_type)) {
+      return false;
+    }
+    if (!(options & kFillNoHooks)) {
+      HookAnswer answer =
+          run_dl_hooks_for_object(HookedObject::fill, path, request.rule, request.color_type);
+      if (answer == HookAnswer::error) return false;
+      if (answer == HookAnswer::taken) return true;
+    }
+  }
+  bool ok = dl_nothing_to_paint || fill_into_dl(request);
+  if (capture) ok = vignette_capture_end(path, request.rule, request.color_type, ok);
+  if (!ok || dl_nothing_to_paint || !covers_page) return ok;
+  // What comes next is compared with what lies above the page's new background.
+  return !(recombine_is_active() || page_device.imposition) || dl_mark_bands();
+}
+
+namespace op {
+
+namespace {
+
+bool fill_current_path(FillRule rule) {
+  if (!fill_path_to_dl({current_gstate->path, rule, false})) return false;
+  gstate_newpath();
+  return true;
+}
+
+}  // namespace
+
+bool fill() {
+  return fill_current_path(kFillNonzero);
+}
+bool eofill() {
+  return fill_current_path(kFillEvenOdd);
+}
+
+}  // namespace op
+
+}  // namespace rip
