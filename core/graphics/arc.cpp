@@ -190,7 +190,7 @@ bool corner_operator(bool push_tangents) {
   if (!inverse) return raise_error(PsError::undefinedresult);
   Corner corner{
       transform_point(path.last_segment->point(), *inverse), {v[0], v[1]}, {v[2], v[3]}, v[4]};
-  ps_point tangents[2];
+  ps_point tangents[2] = {};
   if (!round_corner(corner, tangents, path)) return false;
   pop_operands(push_tangents ? 1 : 5);
   if (!push_tangents) return true;
