@@ -32,6 +32,20 @@ bool check_search_operands() {
 
 }  // namespace
 
+bool make_long_string(uint32_t length, ps_object& string) {
+  // The record takes the place of one object.
+  static_assert(sizeof(long_string) <= sizeof(ps_object));
+  void* block = vm_alloc_objects(1);
+  uint8_t* bytes = length && block ? vm_alloc_bytes(length) : nullptr;
+  if (!block || (length && !bytes)) return false;
+  if (length) std::memset(bytes, 0, length);
+  ps_object result = ps_simple(ps_tag(PsType::long_string, kUnlimited));
+  result.flags = vm_flags(vm->global);
+  result.longstring = new (block) long_string{length, bytes};
+  string = result;
+  return true;
+}
+
 namespace op {
 
 bool string() {
@@ -43,18 +57,7 @@ bool string() {
 
 bool longstring() {
   if (!check_length_operand()) return false;
-  uint32_t length = static_cast<uint32_t>(operand(0).integer);
-  // The record takes the place of one object.
-  static_assert(sizeof(long_string) <= sizeof(ps_object));
-  void* block = vm_alloc_objects(1);
-  uint8_t* bytes = length && block ? vm_alloc_bytes(length) : nullptr;
-  if (!block || (length && !bytes)) return false;
-  if (length) std::memset(bytes, 0, length);
-  ps_object result = ps_simple(ps_tag(PsType::long_string, kUnlimited));
-  result.flags = vm_flags(vm->global);
-  result.longstring = new (block) long_string{length, bytes};
-  operand(0) = result;
-  return true;
+  return make_long_string(static_cast<uint32_t>(operand(0).integer), operand(0));
 }
 
 bool anchorsearch() {

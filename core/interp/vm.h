@@ -51,6 +51,7 @@ extern vm_context* vm;
 [[nodiscard]] bool make_array(size_t length, ps_object& array);    // elements null
 [[nodiscard]] bool make_string(size_t length, ps_object& string);  // bytes 0
 [[nodiscard]] bool make_string(const char* text, size_t length, ps_object& string);
+[[nodiscard]] bool make_long_string(uint32_t length, ps_object& string);  // bytes 0
 
 // The flags of what is made or saved now: global bit and save-level stamp.
 uint8_t vm_flags(bool global);
