@@ -24,13 +24,17 @@ ps_object fixed_point(int32_t value, int fraction_bits) {
 
 bool read_bytes(file_record* file, uint8_t* bytes, size_t count) {
   while (count > 0) {
-    uint8_t* found;
-    int32_t size;
-    int32_t wanted = static_cast<int32_t>(std::min<size_t>(count, INT32_MAX));
-    if (!file_get_bytes(file, wanted, found, size)) return false;
-    std::memcpy(bytes, found, static_cast<size_t>(size));
-    bytes += size;
-    count -= static_cast<size_t>(size);
+    int byte = file_getc(file);  // fills the buffer when there is nothing left in it
+    if (byte < 0) return false;
+    *bytes++ = static_cast<uint8_t>(byte);
+    --count;
+    size_t ready = std::min(count, static_cast<size_t>(std::max(file->count, 0)));
+    if (ready == 0) continue;
+    std::memcpy(bytes, file->pointer, ready);
+    file->pointer += ready;
+    file->count -= static_cast<int32_t>(ready);
+    bytes += ready;
+    count -= ready;
   }
   return true;
 }

@@ -19,9 +19,11 @@ namespace {
 bool scan_number(const ps_object& string, ps_object& number) {
   if (!readable(string)) return raise_error(PsError::invalidaccess);
   int before = operand_count();
+  ps_object command = current_object;  // a faulty token is not what the program is told about
   size_t position = 0;
   int32_t line = 1;
   Scanned scanned = scan_string_token(string.string, string.length, position, line);
+  current_object = command;
   if (scanned != Scanned::token) return raise_error(PsError::typecheck);
   number = operand(0);
   pop_operands(operand_count() - before);

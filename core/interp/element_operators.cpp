@@ -103,7 +103,9 @@ bool get() {
   const ps_object& index = operand(0);
   if (container.is(PsType::dict)) return get_from_dict();
   if (!index.is(PsType::integer)) return raise_error(PsError::typecheck);
-  if (!readable(container)) return raise_error(PsError::invalidaccess);
+  if (container.is_composite() && !readable(container)) {
+    return raise_error(PsError::invalidaccess);
+  }
   if (!index_in_range(index, container)) return raise_error(PsError::rangecheck);
   if (container.is_array()) {
     container = container.array[index.integer];

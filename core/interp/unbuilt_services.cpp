@@ -1,6 +1,5 @@
 // What the interpreter calls and nobody has built yet. Whoever builds one deletes it here.
 #include "core/devices/file_record.h"
-#include "core/interp/binary_tokens.h"
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/run.h"
@@ -22,6 +21,9 @@ bool file_open_named(std::string_view, int32_t, uint32_t, bool, bool, ps_object&
   return raise_error(PsError::undefinedfilename);
 }
 void file_reopen_for_ungetc(file_record* /*file*/) {}
+bool file_write(file_record* /*file*/, std::string_view /*bytes*/) {
+  return false;
+}
 
 // Paths.
 bool pathforall_continue() {
@@ -30,9 +32,6 @@ bool pathforall_continue() {
 void pathforall_release(const ps_object& /*marker*/) {}
 
 // Operators of the interpreter.
-bool read_binary_token(int /*first*/, file_record* /*file*/, bool& /*sequence*/) {
-  return raise_error(PsError::syntaxerror);
-}
 void shadow_substitute(name_record* /*name*/, ps_object& /*value*/) {}
 
 // Start-up.
