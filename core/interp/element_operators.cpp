@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/graphics/gstate_objects.h"
 #include "core/interp/access.h"
 #include "core/interp/elements.h"
 #include "core/interp/errors.h"
@@ -93,6 +94,14 @@ bool copy_dict(ps_object& from, const ps_object& to) {
   return true;
 }
 
+bool copy_gstate(ps_object& from, const ps_object& to) {
+  if (!readable(from) || !writable(to)) return raise_error(PsError::invalidaccess);
+  if (from.gstate != to.gstate && !gstate_object_store(to, *from.gstate)) return false;
+  from = to;
+  pop_operands(1);
+  return true;
+}
+
 }  // namespace
 
 namespace op {
@@ -144,6 +153,7 @@ bool copy() {
   ps_object& from = operand(1);
   const ps_object& to = operand(0);
   if (to.is(PsType::dict) && from.is(PsType::dict)) return copy_dict(from, to);
+  if (to.is(PsType::gstate) && from.is(PsType::gstate)) return copy_gstate(from, to);
   if (to.is(PsType::string) && from.is(PsType::string)) {
     if (!check_copy(from, to)) return false;
     if (from.length) std::memmove(to.string, from.string, from.length);

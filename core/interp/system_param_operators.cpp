@@ -3,6 +3,7 @@
 
 #include "core/colour/calibration_curve.h"
 #include "core/colour/color_setup.h"
+#include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/date_text.h"
 #include "core/interp/operators.h"
@@ -500,7 +501,7 @@ bool setsystemparams() {
   if (!check_parameter_dict()) return false;
   ps_object dict = operand(0);
   if (!check_password(dict) || !apply_parameters(dict, kSystemParameters)) return false;
-  if (changes_screening(dict) && !reinstall_current_halftone(nullptr)) return false;
+  if (changes_screening(dict) && !reinstall_current_halftone(current_gstate)) return false;
   pop_operands(1);
   return true;
 }
