@@ -1,0 +1,319 @@
+// Translation files, and what the operator reads of a text.
+#include "framework/messages.h"
+
+#include <algorithm>
+#include <iterator>
+#include <list>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "framework/control.h"
+#include "framework/format.h"
+#include "framework/lines.h"
+#include "framework/paths.h"
+
+namespace rip {
+namespace {
+
+struct MessageFile {
+  std::string path;
+  std::unordered_map<std::string, std::string> header;
+  std::string us_introducer;
+  std::string local_introducer;
+  int may_be_overridden = 50;  // how many of its texts
+  int overridden = 0;
+};
+
+struct Entry {
+  std::string us;
+  std::string local;
+  MessageFile* file;
+  MessageFile* overrides = nullptr;
+};
+
+// The texts of all files under a key, those of the latest file first.
+using Table = std::unordered_map<std::string, std::vector<Entry>>;
+
+std::list<MessageFile> files;  // the latest first
+Table fixed_strings;           // by the whole text
+Table templates;               // by the text's first characters
+
+constexpr int kKeyCharacters = 6;
+
+template <typename... Arguments>
+void warn(const char* text, const Arguments&... arguments) {
+  FcControlWarn(FwFormat(FormatMode::plain, text, arguments...));
+}
+
+std::string without_markers(std::string_view text) {
+  std::string plain(text);
+  std::erase(plain, kTextMarker);
+  return plain;
+}
+
+std::string template_key(std::string_view text) {
+  std::string key;
+  for (int i = 0; i < kKeyCharacters && !text.empty(); ++i) {
+    key += text_of_character(FwStrGetTextCharacter(text));
+  }
+  return key;
+}
+
+std::string_view trimmed(std::string_view line) {
+  size_t start = std::min(line.find_first_not_of(" \t"), line.size());
+  return line.substr(start, line.find_last_not_of(" \t") + 1 - start);
+}
+
+// ---- Reading a file ----
+
+// The lines of a file without its comments.
+using Lines = std::vector<std::string>;
+
+bool read_lines(fwError& error, const std::string& path, Lines& lines) {
+  FwLineReader reader;
+  if (!reader.open(error, path)) return false;
+  std::string line;
+  while (reader.next(error, line)) {
+    if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
+    if (!trimmed(line).starts_with(';')) lines.push_back(line);
+  }
+  return !error;
+}
+
+// The first line of a section, or the end.
+Lines::const_iterator find_section(const Lines& lines, const char* name) {
+  std::string heading = FwFormat(FormatMode::plain, "[%s]", name);
+  auto found = std::find_if(lines.begin(), lines.end(),
+                            [&](const std::string& line) { return trimmed(line) == heading; });
+  return found == lines.end() ? found : found + 1;
+}
+
+bool has_header(const Lines& lines) {
+  constexpr size_t kWithin = 1024;
+  size_t size = 0;
+  for (const std::string& line : lines) {
+    if (line.find("[Header]") != std::string::npos) return true;
+    if ((size += line.size() + 1) > kWithin) break;
+  }
+  return false;
+}
+
+bool read_header(fwError& error, const Lines& lines, MessageFile& file) {
+  const char* path = file.path.c_str();
+  if (!has_header(lines)) {
+    warn("ERROR: In file '%s': Unable to find header section\n", path);
+    return FwErrorSet(error, fwErrorOperationFailed);
+  }
+  auto line = find_section(lines, "Header");
+  for (; line != lines.end() && trimmed(*line) != "end"; ++line) {
+    std::string text(trimmed(*line));
+    size_t equals = text.find('=');
+    if (equals == 0 || equals == std::string::npos) {
+      if (text.empty()) continue;
+      warn("WARNING: In file '%s': Ignoring invalid line in header (not 'tag=value'): \"%s\"\n",
+           path, text);
+      continue;
+    }
+    file.header[text.substr(0, equals)] = text.substr(equals + 1);
+  }
+  if (line == lines.end()) {
+    warn("ERROR: In file '%s': Missing \"%s\"\n", path, "end");
+    return FwErrorSet(error, fwErrorOperationFailed);
+  }
+  for (const char* tag : {"Locale", "US Text", "Local Text"}) {
+    if (file.header.contains(tag)) continue;
+    warn("ERROR: In file '%s': Required header tag \"%s\" not found\n", path, tag);
+    return FwErrorSet(error, fwErrorNonExistent, "Header tag", tag);
+  }
+  if (file.header["Locale"] != FwFileLeafname(file.path)) {
+    warn("ERROR: In file '%s': The header field \"%s\" has an invalid value.\n", path, "Locale");
+    return FwErrorSet(error, fwErrorOperationFailed);
+  }
+  file.us_introducer = file.header["US Text"];
+  file.local_introducer = file.header["Local Text"];
+  if (file.header.contains("MaxOverrides")) {
+    std::string_view number = file.header["MaxOverrides"];
+    FwStrToL(number, 10, file.may_be_overridden);
+  }
+  return true;
+}
+
+// Reads the texts of one section, each entry being the US introducer, the US text, the local
+// introducer and the local text.
+class SectionReader {
+ public:
+  SectionReader(const MessageFile& file, Lines::const_iterator line, Lines::const_iterator end)
+      : file_(file), line_(line), end_(end) {
+    if (line_ != end_ && *line_ == file_.us_introducer) ++line_;
+  }
+
+  // False when the file ends before the section does.
+  bool run(std::vector<Entry>& entries) {
+    while (line_ == end_ || !line_->starts_with("end")) {
+      std::string us, local;
+      if (!read_text(file_.local_introducer, file_.us_introducer, us,
+                     "WARNING: In file '%s': US introducer found while reading US text \"%s\"\n")) {
+        warn("ERROR: In file '%s': Unexpected EOF when reading English text\n", file_.path);
+        return false;
+      }
+      if (!read_text(
+              file_.us_introducer, file_.local_introducer, local,
+              "WARNING: In file '%s': Local introducer found while reading local text \"%s\"\n")) {
+        warn("ERROR: In file '%s': Unexpected EOF when reading Local text\n", file_.path);
+        return false;
+      }
+      if (us.empty()) {
+        warn("WARNING: In file '%s': US English string contains no real text\n", file_.path);
+      } else if (local.empty()) {
+        warn("WARNING: In file '%s': Local string contains no real text\n", file_.path);
+      } else {
+        entries.push_back({us, local, nullptr});
+      }
+    }
+    return true;
+  }
+
+ private:
+  // Takes the text up to the line `ends`, and warns of the line `wrong` in it.
+  bool read_text(const std::string& ends, const std::string& wrong, std::string& text,
+                 const char* warning) {
+    for (; line_ != end_ && *line_ != ends; ++line_) {
+      if (*line_ == wrong) {
+        warn(warning, file_.path, text);
+        continue;
+      }
+      text += *line_ + '\n';
+    }
+    text.resize(text.find_last_not_of('\n') + 1);
+    return line_ != end_ && ++line_ != end_;
+  }
+
+  const MessageFile& file_;
+  Lines::const_iterator line_, end_;
+};
+
+bool read_section(fwError& error, const Lines& lines, const char* name, const MessageFile& file,
+                  std::vector<Entry>& entries) {
+  auto line = find_section(lines, name);
+  if (line == lines.end()) return true;
+  return SectionReader(file, line, lines.end()).run(entries) ||
+         FwErrorSet(error, fwErrorOperationFailed);
+}
+
+// ---- The tables ----
+
+void insert(std::vector<Entry>& chain, Entry entry) {
+  auto same = std::find_if(chain.begin(), chain.end(),
+                           [&](const Entry& other) { return other.us == entry.us; });
+  if (same != chain.end()) {
+    MessageFile* other = same->file;
+    if (other == entry.file || other->overridden >= other->may_be_overridden) return;
+    ++other->overridden;
+    entry.overrides = other;
+  }
+  chain.insert(chain.begin(), std::move(entry));
+}
+
+void remove_file(Table& table, const MessageFile& file) {
+  for (auto& [key, chain] : table) {
+    std::erase_if(chain, [&](const Entry& entry) {
+      if (entry.file == &file && entry.overrides) --entry.overrides->overridden;
+      return entry.file == &file;
+    });
+    for (Entry& entry : chain) {
+      if (entry.overrides == &file) entry.overrides = nullptr;
+    }
+  }
+}
+
+std::list<MessageFile>::iterator find_file(const std::string& path) {
+  return std::find_if(files.begin(), files.end(),
+                      [&](const MessageFile& file) { return file.path == path; });
+}
+
+bool translate_by_template(std::string_view text, std::string& out) {
+  auto chain = templates.find(template_key(text));
+  if (chain == templates.end()) return false;
+  return std::any_of(chain->second.begin(), chain->second.end(), [&](const Entry& entry) {
+    return FwStrTranslateByTemplate(text, entry.us, entry.local, out);
+  });
+}
+
+}  // namespace
+
+bool FwMessageFileLoad(fwError& error, const std::string& path) {
+  if (find_file(path) != files.end()) return true;
+  MessageFile file;
+  file.path = path;
+  Lines lines;
+  std::vector<Entry> strings, patterns;
+  if (!read_lines(error, path, lines) || !read_header(error, lines, file) ||
+      !read_section(error, lines, "Fixed Strings", file, strings) ||
+      !read_section(error, lines, "Message Templates", file, patterns)) {
+    return false;
+  }
+  files.push_front(std::move(file));
+  for (Entry& entry : strings) {
+    entry.file = &files.front();
+    insert(fixed_strings[entry.us], entry);
+  }
+  for (Entry& entry : patterns) {
+    entry.file = &files.front();
+    std::string key = template_key(entry.us);
+    if (key.find('%') != std::string::npos) {
+      warn("ERROR: %% in first %d characters of template '%s'\n", kKeyCharacters, entry.us);
+    }
+    insert(templates[key], entry);
+  }
+  return true;
+}
+
+bool FwMessageFileCheck(const std::string& path) {
+  MessageFile file;
+  file.path = path;
+  Lines lines;
+  fwError ignored;
+  return find_file(path) != files.end() ||
+         (read_lines(ignored, path, lines) && read_header(ignored, lines, file));
+}
+
+void FwMessageFileUnload(const std::string& path) {
+  auto file = find_file(path);
+  if (file == files.end()) return;
+  remove_file(fixed_strings, *file);
+  remove_file(templates, *file);
+  files.erase(file);
+}
+
+const std::string* FwMessageLookupFixed(std::string_view text) {
+  auto chain = fixed_strings.find(std::string(text));
+  if (chain == fixed_strings.end() || chain->second.empty()) return nullptr;
+  return &chain->second.front().local;
+}
+
+bool FwMessageTranslate(std::string_view text, std::string& out) {
+  size_t start = std::min(text.find_first_not_of("\r\n"), text.size());
+  size_t end = std::max(text.find_last_not_of("\r\n") + 1, start);
+  out += text.substr(0, start);
+  std::string_view message = text.substr(start, end - start);
+  const std::string* local = FwMessageLookupFixed(without_markers(message));
+  if (local) out += *local;
+  bool translated = !message.empty() && (local || translate_by_template(message, out));
+  if (!translated) out += without_markers(message);
+  out += text.substr(end);
+  return translated;
+}
+
+FwFont FwMessageFont() {
+  for (MessageFile& file : files) {
+    FwFont font;
+    font.name = file.header["Font Name"];
+    std::string_view size = file.header["Font Size"];
+    FwStrToL(size, 10, font.size);
+    if (!font.name.empty() || font.size != 0) return font;
+  }
+  return {};
+}
+
+}  // namespace rip
