@@ -1,0 +1,210 @@
+// Building a colorant set from the page device dictionary.
+#include "core/separation/colorant_set.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "core/interp/dict.h"
+#include "core/interp/dictmatch.h"
+#include "core/interp/errors.h"
+#include "core/interp/number.h"
+
+namespace rip {
+
+namespace {
+
+enum PrivateKey {
+  kColorants,
+  kReserved,
+  kChannels,
+  kOrder,
+  kProcessCount,
+  kCustom,
+  kSrgb,
+  kProcess,
+  kPresence,
+  kPrivateKeys
+};
+constexpr DictKey kPrivateTemplate[] = {
+    {sys::Colorants, {PsType::dict}, kRequired},
+    {sys::ReservedColorants, {PsType::dict}, kRequired},
+    {sys::ColorChannels, {PsType::array, PsType::packed_array}, kRequired},
+    {sys::SeparationOrder, {PsType::array, PsType::packed_array}, kRequired},
+    {sys::NumProcessColorants, {PsType::integer}, kRequired},
+    {sys::CustomConversions, {PsType::array, PsType::packed_array}, kRequired},
+    {sys::sRGB, {PsType::dict}, kRequired},
+    {sys::ProcessColorants, {PsType::array, PsType::packed_array}, kRequired},
+    {sys::ColorantPresence, {PsType::dict}, kRequired},
+};
+
+enum DeviceKey { kModel, kPrivate, kDetails, kInterleaving, kValues, kDeviceKeys };
+constexpr DictKey kDeviceTemplate[] = {
+    {sys::ProcessColorModel, {PsType::name, PsType::string}},
+    {sys::Private, {PsType::dict}, kRequired},
+    {sys::SeparationDetails, {PsType::dict}, kRequired},
+    {sys::InterleavingStyle, {PsType::integer}, kRequired},
+    {sys::ValuesPerComponent, {PsType::integer}, kRequired},
+};
+
+constexpr DictKey kDetailsTemplate[] = {
+    {sys::SeparationStyle, {PsType::integer}, kRequired},
+    {sys::MinExtraSpotColorants, {PsType::integer}, kRequired},
+    {sys::MaxExtraSpotColorants, {PsType::integer}, kRequired},
+    {sys::SeparationOrdering, {PsType::integer}, kRequired},
+};
+
+std::string_view text_of(const ps_object& object) {
+  if (object.is(PsType::name)) return object.name->text();
+  return {reinterpret_cast<const char*>(object.string), object.length};
+}
+
+bool read_model(const ps_object* object, ProcessModel& model) {
+  if (!object) return true;
+  struct {
+    std::string_view name;
+    ProcessModel model;
+  } static constexpr kModels[] = {
+      {"DeviceGray", ProcessModel::gray},  {"DeviceRGB", ProcessModel::rgb},
+      {"DeviceCMYK", ProcessModel::cmyk},  {"DeviceCMY", ProcessModel::cmy},
+      {"DeviceRGBK", ProcessModel::rgbk},  {"Lab", ProcessModel::lab},
+      {"DeviceN", ProcessModel::device_n},
+  };
+  for (const auto& entry : kModels) {
+    if (entry.name == text_of(*object)) return model = entry.model, true;
+  }
+  return raise_error(PsError::rangecheck);
+}
+
+// Enters every name of a dictionary under the number that it stands for.
+bool enter_names(colorant_set& set, const ps_object& dict) {
+  constexpr int32_t kLargestNumber = 1023;
+  return dict_each(dict, [&](const ps_object& key, const ps_object& value) {
+    if (!key.is(PsType::name) || !value.is(PsType::integer)) {
+      return raise_error(PsError::typecheck);
+    }
+    if (value.integer < 0 || value.integer > kLargestNumber) {
+      return raise_error(PsError::rangecheck);
+    }
+    auto number = size_t(value.integer);
+    if (set.names.size() <= number) set.names.resize(number + 1);
+    set.names[number] = key.name->text();
+    return true;
+  });
+}
+
+bool numbers_of(const colorant_set& set, const ps_object& names, std::vector<int32_t>& numbers) {
+  for (int i = 0; i < names.length; ++i) {
+    if (!names.array[i].is(PsType::name)) return raise_error(PsError::typecheck);
+    int32_t index = colorant_set_lookup_index(set, names.array[i].name->text());
+    if (index < 0) return raise_error(PsError::rangecheck);
+    numbers.push_back(index);
+  }
+  return true;
+}
+
+// What a process ink looks like when nobody says so.
+void standard_look(produced_colorant& colorant) {
+  struct {
+    std::string_view name;
+    float srgb[3], cmyk[4], density;
+  } static constexpr kInks[] = {
+      {"Cyan", {0, 1, 1}, {1, 0, 0, 0}, 0.61f},   {"Magenta", {1, 0, 1}, {0, 1, 0, 0}, 0.76f},
+      {"Yellow", {1, 1, 0}, {0, 0, 1, 0}, 0.16f}, {"Black", {0, 0, 0}, {0, 0, 0, 1}, 1.70f},
+      {"Gray", {0, 0, 0}, {0, 0, 0, 1}, 1.70f},   {"Red", {1, 0, 0}, {0, 1, 1, 0}, 0.80f},
+      {"Green", {0, 1, 0}, {1, 0, 1, 0}, 0.70f},  {"Blue", {0, 0, 1}, {1, 1, 0, 0}, 1.00f},
+  };
+  for (const auto& ink : kInks) {
+    if (colorant.name != ink.name) continue;
+    std::copy_n(ink.srgb, 3, colorant.srgb);
+    std::copy_n(ink.cmyk, 4, colorant.cmyk);
+    colorant.neutral_density = ink.density;
+  }
+}
+
+bool read_look(const ps_object& looks, produced_colorant& colorant) {
+  name_record* name = lookup_name(colorant.name);
+  const ps_object* srgb = name ? dict_lookup(looks, ps_name(name)) : nullptr;
+  if (!srgb || srgb->is(PsType::null)) return true;
+  if (!srgb->is_array()) return raise_error(PsError::typecheck);
+  if (srgb->length != 3) return raise_error(PsError::rangecheck);
+  for (int i = 0; i < 3; ++i) {
+    if (!srgb->array[i].is_number()) return raise_error(PsError::typecheck);
+    colorant.srgb[i] = static_cast<float>(std::clamp(number_value(srgb->array[i]), 0.0, 1.0));
+  }
+  // All the black that the colour has, and the rest in the other inks.
+  float most = std::max({colorant.srgb[0], colorant.srgb[1], colorant.srgb[2]});
+  for (int i = 0; i < 3; ++i) colorant.cmyk[i] = most > 0 ? 1 - colorant.srgb[i] / most : 0;
+  colorant.cmyk[3] = 1 - most;
+  return true;
+}
+
+bool fill_set(colorant_set& set, const ps_object& page_device) {
+  const ps_object* device[kDeviceKeys];
+  const ps_object* own[kPrivateKeys];
+  const ps_object* details[4];
+  if (!dictmatch(page_device, kDeviceTemplate, device) ||
+      !dictmatch(*device[kPrivate], kPrivateTemplate, own) ||
+      !dictmatch(*device[kDetails], kDetailsTemplate, details) ||
+      !read_model(device[kModel], set.model)) {
+    return false;
+  }
+  int32_t interleaving = device[kInterleaving]->integer, style = details[0]->integer;
+  int32_t values = device[kValues]->integer;
+  if (interleaving < 1 || interleaving > 4 || style < 0 || style > 4 ||
+      (values != 2 && values != 256 && values != 1024)) {
+    return raise_error(PsError::rangecheck);
+  }
+  set.interleaving = static_cast<Interleaving>(interleaving);
+  set.style = static_cast<SeparationStyle>(style);
+  set.values_per_component = values;
+  std::vector<int32_t> order;
+  if (!enter_names(set, *own[kColorants]) || !enter_names(set, *own[kReserved]) ||
+      !numbers_of(set, *own[kProcess], set.process) || !numbers_of(set, *own[kOrder], order)) {
+    return false;
+  }
+  for (int32_t index : order) {
+    produced_colorant colorant = {set.names[size_t(index)], index, {-1, -1, -1}, {0, 0, 0, 1}, 1};
+    standard_look(colorant);
+    if (!read_look(*own[kSrgb], colorant)) return false;
+    set.produced.push_back(colorant);
+  }
+  return true;
+}
+
+}  // namespace
+
+colorant_set* colorant_set_create(const ps_object& page_device) {
+  auto* set = new colorant_set;
+  if (fill_set(*set, page_device)) return set;
+  delete set;
+  return nullptr;
+}
+
+void colorant_set_addref(colorant_set* set) {
+  ++set->references;
+}
+
+void colorant_set_release(colorant_set* set) {
+  if (--set->references == 0) delete set;
+}
+
+int32_t colorant_set_lookup_index(const colorant_set& set, std::string_view name) {
+  if (name == "All") return kColorantAll;
+  if (name == "Default") return kColorantNone;
+  auto found = std::find(set.names.begin(), set.names.end(), name);
+  return found == set.names.end() ? kNoColorant : static_cast<int32_t>(found - set.names.begin());
+}
+
+int32_t colorant_set_index_add(colorant_set& set, std::string_view name) {
+  constexpr size_t kMostColorants = 4096;
+  int32_t index = colorant_set_lookup_index(set, name);
+  if (index != kNoColorant) return index;
+  if (set.names.size() == kMostColorants) {
+    raise_error(PsError::limitcheck);
+    return kNoColorant;
+  }
+  set.names.emplace_back(name);
+  return static_cast<int32_t>(set.names.size() - 1);
+}
+
+}  // namespace rip
