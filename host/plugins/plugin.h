@@ -130,15 +130,15 @@ static_assert(sizeof(PluginCapabilities) == 152);
 struct DialogItem {
   enum Kind : int32_t { kCheckBox = 0, kNumber = 1, kText = 3, kList = 4, kFolder = 6 };
 
-  int32_t number;
-  int32_t kind;
-  int32_t flags;
-  int32_t key;  // row of the key table
-  int32_t spare1[2];
-  int32_t control;
-  int32_t browse_control;
-  int32_t label_control;
-  int32_t spare2;
+  int32_t number = 0;
+  int32_t kind = 0;
+  int32_t flags = 0;
+  int32_t key = 0;  // row of the key table
+  int32_t spare1[2] = {};
+  int32_t control = 0;
+  int32_t browse_control = 0;
+  int32_t label_control = 0;
+  int32_t spare2 = 0;
 };
 static_assert(sizeof(DialogItem) == 40);
 
@@ -215,7 +215,7 @@ struct DeviceCall {
   const PluginCapabilities* capabilities = nullptr;
   const char* address = nullptr;
   int64_t buffer_count = 0;  // band buffers, used in turn
-  uint32_t* const* buffers = nullptr;
+  const uint32_t* const* buffers = nullptr;
   int64_t spare13 = 0;
   int64_t band_height = 0;  // lines in a full buffer
   const PageHeader* page = nullptr;

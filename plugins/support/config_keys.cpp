@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-namespace rip {
+namespace rip::plugin {
 
 // The entries, a closing one, an empty text that all labels share, then the keys.
 size_t pfi_key_table_size(std::span<const ConfigKey> table) {
@@ -35,4 +35,4 @@ void pfi_key_table_copy(void* destination, std::span<const ConfigKey> table) {
   }
 }
 
-}  // namespace rip
+}  // namespace rip::plugin

@@ -7,10 +7,10 @@
 
 #include "framework/plugin_records.h"
 
-namespace rip {
+namespace rip::plugin {
 
 size_t pfi_key_table_size(std::span<const ConfigKey> table);
 // Fills as many bytes at `destination`, which need not be aligned.
 void pfi_key_table_copy(void* destination, std::span<const ConfigKey> table);
 
-}  // namespace rip
+}  // namespace rip::plugin

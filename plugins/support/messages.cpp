@@ -5,18 +5,9 @@
 #include <cstring>
 
 #include "plugins/support/services.h"
+#include "plugins/support/text.h"
 
-namespace rip {
-namespace {
-
-// As much of a text as fits, without half a character at the end.
-std::string_view cut(std::string_view text, size_t size) {
-  if (text.size() <= size) return text;
-  while (size > 0 && (text[size] & 0xC0) == 0x80) size--;
-  return text.substr(0, size);
-}
-
-}  // namespace
+namespace rip::plugin {
 
 PfiMessageBuffer::~PfiMessageBuffer() {
   if (device_) device_->message = MessageKind::none;
@@ -24,7 +15,7 @@ PfiMessageBuffer::~PfiMessageBuffer() {
 }
 
 void PfiMessageBuffer::post(std::string_view text, MessageKind kind) {
-  text_ += cut(text, kMessageSize - 1 - text_.size());
+  text_ += whole_characters(text, kMessageSize - 1 - text_.size());
   if (device_) {
     device_->message = kind;
     if (device_->layout > 1) device_->answer = kAnswerPending;
@@ -38,7 +29,7 @@ bool PfiMessageBuffer::exchange(MessageBlock& block) {
   switch (block.type) {
     case MessageBlock::kFetchText: {
       if (!block.text || block.size <= 0) return false;
-      const std::string_view fits = cut(text_, size_t(block.size) - 1);
+      const std::string_view fits = whole_characters(text_, size_t(block.size) - 1);
       std::memset(block.text, 0, size_t(block.size));
       std::copy(fits.begin(), fits.end(), block.text);
       text_.clear();
@@ -51,4 +42,4 @@ bool PfiMessageBuffer::exchange(MessageBlock& block) {
   return false;
 }
 
-}  // namespace rip
+}  // namespace rip::plugin

@@ -6,7 +6,7 @@
 
 #include "host/plugins/plugin.h"
 
-namespace rip {
+namespace rip::plugin {
 
 class PfiMessageBuffer {
  public:
@@ -31,4 +31,4 @@ class PfiMessageBuffer {
   std::string text_;
 };
 
-}  // namespace rip
+}  // namespace rip::plugin

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
-namespace rip {
+namespace rip::plugin {
 namespace {
 
 constexpr int64_t kMajor = 14, kMinor = 0;
@@ -95,4 +95,4 @@ ServiceFunction host::prepare_call(uint32_t service, ArgumentError wrong, fwErro
   return nullptr;
 }
 
-}  // namespace rip
+}  // namespace rip::plugin

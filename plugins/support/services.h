@@ -7,7 +7,7 @@
 
 #include "host/plugins/plugin.h"
 
-namespace rip {
+namespace rip::plugin {
 
 // What is wrong with a call of a service.
 enum PfiErrorCode : uint32_t { kPfiNotLoaded = 500, kPfiBadArgument = 501 };
@@ -121,4 +121,4 @@ RIP_PLUGIN_SERVICES(RIP_SERVICE)
 #undef RIP_SERVICE
 
 }  // namespace host
-}  // namespace rip
+}  // namespace rip::plugin

@@ -22,13 +22,13 @@ constexpr ConfigKey kKeys[] = {
 constexpr size_t kRecordSize = 280;
 
 std::vector<char> packed(std::span<const ConfigKey> keys) {
-  std::vector<char> block(pfi_key_table_size(keys));
-  pfi_key_table_copy(block.data(), keys);
+  std::vector<char> block(plugin::pfi_key_table_size(keys));
+  plugin::pfi_key_table_copy(block.data(), keys);
   return block;
 }
 
 TEST(ConfigKeys, TravelWhole) {
-  EXPECT_EQ(pfi_key_table_size({kKeys, 1}), 113u);
+  EXPECT_EQ(plugin::pfi_key_table_size({kKeys, 1}), 113u);
   const std::vector<char> block = packed(kKeys);
   std::vector<ConfigKey> keys;
   ASSERT_TRUE(read_config_keys(block, kRecordSize, keys));

@@ -1,1 +1,2 @@
-target_link_libraries(test_plugins PRIVATE plugin_support)
+target_link_libraries(test_plugins PRIVATE tiffout_parts)
+add_dependencies(test_plugins tiffout)

@@ -1,0 +1,42 @@
+// Sends one page to an output device, band by band.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "host/plugins/device_plugin.h"
+
+namespace rip {
+
+class DeviceOutput {
+ public:
+  // Answered in place of a count; DevicePlugin::error_text says what is wrong.
+  static constexpr int kDeviceError = -3;
+
+  explicit DeviceOutput(DevicePlugin& plugin) : plugin_(plugin) {}
+
+  // The page's description and configuration stay in place until the page is closed. At most
+  // `buffer_count` bands are pending at a time. 0, or kDeviceError.
+  int open(const PageHeader& page, int band_height, size_t buffer_count);
+
+  // Hands over the next band, which stays in place while it is pending. Every band but the last has
+  // the full height. Answers how many bands are pending, or kDeviceError.
+  int band(const uint32_t* data, int lines);
+  // Gives the device time; the same answer.
+  int poll();
+
+  // Ends the page, and with `failed` drops it. 0, or kDeviceError.
+  int close(bool failed);
+
+ private:
+  int pending() const;
+  void wait();
+  void require(Selector selector, const char* name, void* parameters = nullptr);
+
+  DevicePlugin& plugin_;
+  std::vector<const uint32_t*> buffers_;
+  int64_t bands_ = 0;
+};
+
+}  // namespace rip

@@ -1,0 +1,267 @@
+// The functions of the program that plug-ins may call: the framework's, as a C interface has them.
+#include "host/plugins/services.h"
+
+#include <cstring>
+#include <type_traits>
+
+#include "core/seams/job_control.h"
+#include "framework/errors.h"
+#include "framework/file_system.h"
+#include "framework/files.h"
+#include "framework/format.h"
+#include "framework/locale.h"
+#include "framework/paths.h"
+
+namespace rip {
+namespace services {
+namespace {
+
+// ---- 64-bit numbers ----
+
+int32_t TsU32x2FromInt32(uint64_t* value, int32_t number) {
+  if (number < 0) return 0;
+  *value = uint64_t(number);
+  return 1;
+}
+
+uint32_t TsU32x2BoundToUint32(const uint64_t* value) {
+  return *value > UINT32_MAX ? UINT32_MAX : uint32_t(*value);
+}
+
+int32_t Ts32x2IsZero(const int64_t* value) {
+  return *value == 0;
+}
+
+void Ts32x2Add(int64_t* result, const int64_t* a, const int64_t* b) {
+  *result = int64_t(uint64_t(*a) + uint64_t(*b));
+}
+
+int32_t TsU32x2Compare(const uint64_t* a, const uint64_t* b) {
+  return (*a > *b) - (*a < *b);
+}
+
+int32_t TsU32x2CompareUint32(const uint64_t* a, uint32_t b) {
+  return (*a > b) - (*a < b);
+}
+
+// ---- Errors ----
+
+fwError* FwErrorNew() {
+  return new fwError;
+}
+void FwErrorFree(fwError* error) {
+  delete error;
+}
+void FwErrorClear(fwError* error) {
+  rip::FwErrorClear(*error);
+}
+int32_t FwErrorIsClear(const fwError* error) {
+  return !*error;
+}
+
+int32_t FwErrorPrint(FwStrRecord* record, const fwError* error) {
+  return int32_t(
+      FwStrPutTextString(*record, *error ? rip::FwErrorPrint(*error) : "Operation succeeded"));
+}
+
+// Plug-ins know the kinds of errors by numbers.
+void FwErrorSetCode(fwError* error, uint32_t code, const FwTextArg*, int32_t) {
+  switch (code) {
+    case 0:
+      return rip::FwErrorClear(*error);
+    case 0x81000000:
+      return void(FwErrorSet(*error, fwErrorParameter));
+    case 0x81010100:
+      return void(FwErrorSet(*error, fwErrorNullPointer));
+    case 0x81020200:
+      return void(FwErrorSet(*error, fwErrorOutOfRange));
+    case 0x83040000:
+      return void(FwErrorSet(*error, fwErrorUnimplemented));
+    default:
+      return void(FwErrorSet(*error, fwErrorNonExistent));
+  }
+}
+
+// ---- Files and folders ----
+
+int32_t FwFileOpen(fwError* error, const char* name, uint32_t mode) {
+  return rip::FwFileOpen(*error, name, mode);
+}
+
+uint32_t FwFileRead(fwError* error, int32_t file, void* buffer, uint32_t count) {
+  return uint32_t(rip::FwFileRead(*error, file, buffer, count));
+}
+
+int32_t FwFileClose(fwError* error, int32_t file) {
+  return rip::FwFileClose(*error, file);
+}
+
+constexpr uint32_t kReplace = 0x20000;
+
+int32_t FwFileRename(fwError* error, const char* from, const char* to, uint32_t flags) {
+  return rip::FwFileRename(*error, from, to, flags & kReplace);
+}
+
+int32_t FwFileDelete(fwError* error, const char* name, uint32_t) {
+  return rip::FwFileDelete(*error, name);
+}
+
+int32_t FwDirCreatePath(fwError* error, const char* name, uint32_t flags) {
+  return FwDirCreate(*error, name, flags | kDirParents);
+}
+
+FwDirRecord* FwDirOpen(fwError* error, const char* name, uint32_t) {
+  return rip::FwDirOpen(*error, name).release();
+}
+
+int32_t FwDirNext(fwError* error, FwDirRecord* folder, FwStrRecord* name, FpFileInfo* info,
+                  uint32_t) {
+  std::string next;
+  if (!rip::FwDirNext(*error, *folder, next, info)) return 0;
+  FwStrPutTextString(*name, next);
+  return 1;
+}
+
+int32_t FwDirClose(fwError*, FwDirRecord* folder) {
+  delete folder;
+  return 1;
+}
+
+int32_t FwFileEnsureTrailingSeparator(FwStrRecord* record) {
+  std::string path(record->text());
+  if (!rip::FwFileEnsureTrailingSeparator(path)) return 0;
+  FwStrPutTextString(*record, "/");
+  return 1;
+}
+
+FpFileInfo* FwFileInfoNew() {
+  return new FpFileInfo{};
+}
+void FwFileInfoFree(FpFileInfo* info) {
+  delete info;
+}
+int32_t FwFileGetInfo(fwError* error, const char* name, FpFileInfo* info, uint32_t) {
+  return rip::FwFileGetInfo(*error, name, *info);
+}
+const int64_t* FwFileInfoModified(const FpFileInfo* info) {
+  return &info->modified;
+}
+const int64_t* FwFileInfoCreated(const FpFileInfo* info) {
+  return &info->created;
+}
+const int64_t* FwFileInfoForkSize(const FpFileInfo* info, int32_t fork) {
+  return fork == 0 ? &info->size : nullptr;
+}
+int32_t FwFileInfoKind(const FpFileInfo* info) {
+  return int32_t(info->kind);
+}
+uint32_t FwFileInfoAttributes(const FpFileInfo* info) {
+  return info->attributes;
+}
+int32_t FwFileAttributesWritable(uint32_t attributes) {
+  return !(attributes & FpFileInfo::kReadOnly);
+}
+
+int32_t FwFileSetWritable(fwError* error, const char* name, int32_t, int32_t writable) {
+  FpFileInfo info;
+  if (!rip::FwFileGetInfo(*error, name, info)) return 0;
+  if (FwFileAttributesWritable(info.attributes) == (writable != 0)) return 1;
+  info.attributes ^= FpFileInfo::kReadOnly;
+  return FwFileSetInfo(*error, name, info, kInfoReadOnly);
+}
+
+// ---- Text ----
+
+void MonitorPrintf(const char* format, const FwTextArg* arguments, int32_t count) {
+  std::string text;
+  if (format_template(text, FormatMode::plain, format, {arguments, size_t(count)}) &&
+      host_services.monitor) {
+    host_services.monitor(text);
+  }
+}
+
+const char* FwStrRecordText(const FwStrRecord* record) {
+  return record->c_str();
+}
+FwStrRecord* FwStrRecordNew() {
+  return new FwStrRecord;
+}
+void FwStrRecordFree(FwStrRecord* record) {
+  delete record;
+}
+void FwStrRecordOpen(FwStrRecord* record) {
+  *record = {};
+}
+void FwStrRecordOpenWithSize(FwStrRecord* record, uint32_t) {
+  *record = {};
+}
+void FwStrRecordOpenOn(FwStrRecord* record, char* buffer, uint32_t size) {
+  *record = FwStrRecord(buffer, size);
+}
+void FwStrRecordAbandon(FwStrRecord* record) {
+  *record = {};
+}
+
+int32_t FwStrRecordShorten(FwStrRecord* record, uint32_t length) {
+  return int32_t(rip::FwStrRecordShorten(*record, length));
+}
+int32_t FwStrPutTextCharacter(FwStrRecord* record, uint32_t code) {
+  return int32_t(rip::FwStrPutTextCharacter(*record, code));
+}
+int32_t FwStrPutTextString(FwStrRecord* record, const char* text) {
+  return int32_t(rip::FwStrPutTextString(*record, text));
+}
+int32_t FwStrPutRawString(FwStrRecord* record, const char* text) {
+  return int32_t(rip::FwStrPutRawString(*record, text));
+}
+
+int32_t FwStrPrintf(FwStrRecord* record, int32_t translate, const char* format,
+                    const FwTextArg* arguments, int32_t count) {
+  return int32_t(rip::FwStrPrintf(*record, translate ? FormatMode::translate : FormatMode::plain,
+                                  format, {arguments, size_t(count)}));
+}
+
+uint32_t FwStrGetTextCharacter(const char** cursor) {
+  std::string_view text = *cursor;
+  const uint32_t code = rip::FwStrGetTextCharacter(text);
+  *cursor = text.data();
+  return code;
+}
+
+uint32_t FwStrCountCharacters(const char* text) {
+  return uint32_t(rip::FwStrCountCharacters(text));
+}
+uint32_t FwStrLength(const char* text) {
+  return uint32_t(std::strlen(text));
+}
+int32_t FwStrCompare(const char* a, const char* b) {
+  return rip::FwStrCompare(a, b);
+}
+int32_t FwStrEqual(const char* a, const char* b) {
+  return std::strcmp(a, b) == 0;
+}
+int32_t FwCharIsBlank(uint32_t code) {
+  return rip::FwCharIsBlank(code);
+}
+int32_t FwCharIsDigit(uint32_t code) {
+  return rip::FwCharIsDigit(code);
+}
+
+// Comes with the mapping of file names to those of PostScript.
+constexpr uint32_t (*PutPsFileNameEx)(FwStrRecord*, const char*, uint32_t*) = nullptr;
+
+}  // namespace
+}  // namespace services
+
+ServiceFunction pfi_resolve(uint32_t service, int64_t, int64_t) {
+  switch (service) {
+#define RIP_SERVICE(number, name, type, ...) \
+  case number:                               \
+    return reinterpret_cast<ServiceFunction>(static_cast<std::add_pointer_t<type>>(services::name));
+    RIP_PLUGIN_SERVICES(RIP_SERVICE)
+#undef RIP_SERVICE
+  }
+  return nullptr;
+}
+
+}  // namespace rip

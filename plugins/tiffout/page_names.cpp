@@ -1,0 +1,96 @@
+// Where a page goes and what its file is called.
+#include "plugins/tiffout/page_names.h"
+
+#include <algorithm>
+
+#include "plugins/support/text.h"
+
+namespace rip::plugin::tiffout {
+namespace {
+
+constexpr int kPathLimit = 260;
+constexpr int kNameLimit = 254;  // stem and extension; file systems take 255 bytes with the dot
+
+// What would lead to another folder, or could not be seen, becomes a line.
+std::string for_file_name(std::string_view text) {
+  std::string name(text);
+  for (char& c : name) {
+    if (c == '/' || c == '\\' || uint8_t(c) < ' ' || c == 0x7F) c = '_';
+  }
+  return name;
+}
+
+uint32_t power_of_ten(int exponent) {
+  uint32_t power = 1;
+  while (exponent-- > 0) power *= 10;
+  return power;
+}
+
+}  // namespace
+
+std::string clean_job_name(std::string_view job, bool delete_prefix, bool keep) {
+  std::string name;
+  int others_to_drop = delete_prefix ? 2 : 0;  // what separates the page's number from the title
+  while (!job.empty()) {
+    const std::string_view character = job.substr(0, character_size(job));
+    job.remove_prefix(character.size());
+    if (others_to_drop > 0) {
+      if (!is_digit(character[0])) others_to_drop--;
+    } else if (keep || is_letter(character[0]) || is_digit(character[0])) {
+      name += character;
+    }
+  }
+  return name;
+}
+
+PageNames::PageNames(const TiffConfig& config, const PageHeader& page,
+                     const std::string& default_folder, uint32_t& counter)
+    : base_folder_(field_text(config.folder)), counter_(counter) {
+  if (base_folder_.empty()) base_folder_ = default_folder;
+  if (!base_folder_.ends_with('/')) base_folder_ += '/';
+  folder_ = base_folder_;
+  if (config.resolution_in_path) folder_ += std::to_string(page.x_resolution) + '/';
+
+  const std::string job =
+      clean_job_name(field_text(page.job_name), config.delete_jobname_prefix, config.keep_jobname);
+  if (config.reset_counter || !job.empty()) counter_ = 0;
+  base_ = for_file_name(config.jobname_as_stem ? std::string_view(job) : field_text(config.stem));
+  // Programs would take the first for an option, and folders hide the second.
+  if (base_.starts_with('-') || base_.starts_with('.')) base_[0] = '_';
+
+  int extension_limit = config.use_8dot3 ? 3 : 256;
+  extension_ = for_file_name(field_text(config.suffix));
+  if (extension_.empty()) extension_limit = std::min(extension_limit, 4);
+  extension_ = whole_characters(extension_, size_t(extension_limit));
+
+  const int digits = std::min(extension_limit, 6);
+  counter_limit_ = power_of_ten(digits - 1);
+  if (counter_ > counter_limit_) counter_ = 0;
+
+  const int extension_room = extension_.empty() ? digits : std::max<int>(3, extension_.size());
+  name_limit_ = config.use_8dot3 ? 11 : kNameLimit;
+  stem_limit_ = std::min(config.use_8dot3 ? 8 : kNameLimit,
+                         kPathLimit - extension_room - int(base_folder_.size()));
+}
+
+bool PageNames::next() {
+  if (tried_ > counter_limit_) return false;
+  tried_++;
+  std::string number = std::to_string(counter_);
+  if (number.size() < 2) number.insert(0, 1, '0');
+  counter_ = counter_ < counter_limit_ ? counter_ + 1 : 0;
+
+  // Without an extension the counter is one.
+  const std::string& extension = extension_.empty() ? number : extension_;
+  const int room = std::min(name_limit_ - int(extension.size()), stem_limit_);
+  const auto base = [&](int size) {
+    return std::string(whole_characters(base_, std::max(size, 0)));
+  };
+  const std::string numbered = base(room - int(number.size())) + number;
+  stem_ = extension_.empty() ? base(room) : numbered;
+  name_ = stem_ + '.' + extension;
+  temporary_name_ = numbered + (extension == "TMP" ? ".TEM" : ".TMP");
+  return true;
+}
+
+}  // namespace rip::plugin::tiffout

@@ -1,0 +1,299 @@
+// The device "TIFF" as the program sees it.
+#include "plugins/tiffout/tiff_device.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "plugins/support/text.h"
+
+namespace rip::plugin::tiffout {
+namespace {
+
+struct Resolution {
+  int32_t dpi;
+  int32_t screen_frequency;  // in 0.00001 units
+};
+// The last but one and the last stand for everything from 10 to 8000.
+constexpr Resolution kResolutions[] = {
+    {72, 2500000},    {82, 2500000},    {100, 2500000},   {300, 5300000},   {400, 5300000},
+    {480, 5300000},   {600, 5300000},   {800, 6500000},   {1000, 8500000},  {1016, 8500000},
+    {1200, 8500000},  {1219, 8500000},  {1270, 8500000},  {1446, 10000000}, {1524, 10000000},
+    {1600, 10000000}, {1800, 12000000}, {1829, 12000000}, {2000, 13300000}, {2032, 13300000},
+    {2400, 13300000}, {2438, 13300000}, {2540, 13300000}, {3000, 15000000}, {3048, 15000000},
+    {3600, 15000000}, {4000, 15000000}, {5080, 15000000}, {-10, 8500000},   {8000, 8500000}};
+
+constexpr ConfigKey text_key(const char* key, uint32_t offset, uint32_t size, uint32_t flags = 0) {
+  return {.kind = ConfigKind::text, .key = key, .offset = offset, .size = size, .flags = flags};
+}
+constexpr ConfigKey switch_key(const char* key, uint32_t offset) {
+  return {.kind = ConfigKind::boolean, .key = key, .offset = offset};
+}
+
+#define FIELD(name) offsetof(TiffConfig, name), sizeof(TiffConfig::name)
+enum KeyRow { kColorGenRow = 0, kFormatRow = 4, kByteOrderRow = 8, kCompressionRow, kAntiAliasRow };
+constexpr ConfigKey kKeys[] = {
+    text_key("/TiffColorGen", FIELD(color_gen)),
+    text_key("/TiffFolder", FIELD(folder)),
+    text_key("/TiffStem", FIELD(stem)),
+    text_key("/TiffSuffix", FIELD(suffix)),
+    text_key("/TiffFormat", FIELD(format)),
+    switch_key("/TiffResolution", offsetof(TiffConfig, resolution_in_path)),
+    switch_key("/TiffJobname", offsetof(TiffConfig, jobname_as_stem)),
+    switch_key("/TiffBitflip", offsetof(TiffConfig, reverse_bits)),
+    text_key("/TiffByteswap", FIELD(byte_order)),
+    text_key("/TiffCompress", FIELD(compression)),
+    text_key("/TiffAntiAlias", FIELD(anti_alias)),
+    text_key("", FIELD(setup), 9),
+    switch_key("/TiffPadTo32Bit", offsetof(TiffConfig, pad_to_32_bits)),
+    text_key("/TiffProcessCommand", FIELD(command)),
+    switch_key("/TiffProcessEnable", offsetof(TiffConfig, run_command)),
+    switch_key("/TiffProcessWindow", offsetof(TiffConfig, command_window)),
+    switch_key("/TiffJobnameprefix", offsetof(TiffConfig, delete_jobname_prefix)),
+    switch_key("/TiffKeepJobname", offsetof(TiffConfig, keep_jobname)),
+    switch_key("/TiffUse8Dot3", offsetof(TiffConfig, use_8dot3)),
+    switch_key("/TiffResetCounter", offsetof(TiffConfig, reset_counter)),
+    switch_key("/TiffProxyTag", offsetof(TiffConfig, proxy_tag)),
+    {.kind = ConfigKind::integer,
+     .key = "/TiffTag270Type",
+     .offset = offsetof(TiffConfig, description_type),
+     .lower = 0,
+     .upper = 2},
+    text_key("/TiffTag270Value", FIELD(description)),
+};
+#undef FIELD
+
+constexpr DialogItem item(int32_t number, DialogItem::Kind kind, int32_t key, int32_t control,
+                          int32_t browse_control = 0) {
+  return {.number = number,
+          .kind = kind,
+          .key = key,
+          .control = control,
+          .browse_control = browse_control};
+}
+constexpr DialogItem kDialogItems[] = {
+    item(0, DialogItem::kList, kColorGenRow, 101),  // only where the device chooses the colours
+    item(1, DialogItem::kFolder, 1, 103, 102),
+    item(2, DialogItem::kText, 2, 108),
+    item(3, DialogItem::kText, 3, 105),
+    item(4, DialogItem::kList, kFormatRow, 106),
+    item(5, DialogItem::kCheckBox, 5, 107),
+    item(6, DialogItem::kCheckBox, 6, 104),
+    item(7, DialogItem::kCheckBox, 7, 110),
+    item(8, DialogItem::kList, kByteOrderRow, 111),
+    item(9, DialogItem::kList, kCompressionRow, 112),
+    item(10, DialogItem::kList, kAntiAliasRow, 113),
+    item(11, DialogItem::kCheckBox, 12, 114),
+    item(12, DialogItem::kText, 13, 118),
+    item(13, DialogItem::kCheckBox, 14, 119),
+    item(14, DialogItem::kCheckBox, 15, 120),
+    item(15, DialogItem::kCheckBox, 16, 116),
+    item(16, DialogItem::kCheckBox, 17, 117),
+    item(17, DialogItem::kCheckBox, 18, 1000),
+};
+
+struct Choices {
+  KeyRow key;
+  std::span<const std::string_view> texts;
+};
+constexpr std::string_view kColourChoices[] = {"RGB", "CMYK", "Gray", "Monochrome"};
+constexpr std::string_view kLayoutChoices[] = {
+    "PlanarConf=1/single strip", "PlanarConf=1/multiple strips", "PlanarConf=2/multiple strips"};
+constexpr std::string_view kStripChoices[] = {"Single strip", "Multiple strips"};
+constexpr std::string_view kByteOrderChoices[] = {"IBM PC", "Macintosh"};
+constexpr std::string_view kCompressionChoices[] = {
+    "None", "CCITT Huffman", "CCITT Group 3", "CCITT Group 4", "LZW", "Packbits"};
+constexpr std::string_view kAntiAliasChoices[] = {"None", "2x2", "3x3", "4x4", "6x6", "8x8"};
+constexpr Choices kChoices[] = {{kColorGenRow, kColourChoices},
+                                {kFormatRow, kLayoutChoices},
+                                {kByteOrderRow, kByteOrderChoices},
+                                {kCompressionRow, kCompressionChoices},
+                                {kAntiAliasRow, kAntiAliasChoices}};
+
+constexpr const char* kErrorTexts[] = {"Cannot convert this to TIFF",
+                                       "Not enough memory",
+                                       "Can't delete bad TIFF file",
+                                       "Wrong color type for TIFF",
+                                       "Write error on TIFF file",
+                                       "Filing system error",
+                                       "Internal error",
+                                       "File creation failed",
+                                       "Directory creation failed",
+                                       "Inappropriate compression scheme",
+                                       "Disk Full"};
+constexpr int64_t kFirstError = 16;
+constexpr int64_t kOutputError = 96, kApiError = 98;
+
+// The ways in which pages come, by colour mode from 1.
+struct ColourMode {
+  int64_t bits;
+  int channels;
+  int64_t arrangement;
+  const char* colour_space;
+};
+constexpr ColourMode kColourModes[] = {{1, 1, 1, "DeviceGray"}, {8, 1, 1, "DeviceGray"},
+                                       {8, 3, 2, "DeviceRGB"},  {8, 4, 2, "DeviceCMYK"},
+                                       {8, 3, 3, "DeviceRGB"},  {8, 4, 3, "DeviceCMYK"}};
+
+template <size_t size>
+void set_field(char (&field)[size], std::string_view text) {
+  const std::string_view fits = whole_characters(text, size - 1);
+  std::memset(field, 0, size);
+  std::copy(fits.begin(), fits.end(), field);
+}
+
+void give_format_text(const char* text, char* buffer) {
+  if (buffer) std::strcpy(buffer, text);
+}
+
+void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
+  const ColourMode& colours = kColourModes[mode - 1];
+  const bool grey = colours.channels == 1;
+  for (int i = 0; i < 4; i++) format.colorants[i] = i < colours.channels ? i + 1 : 0;
+  format.spare10 = 0;
+  format.spare11 = mode == 1;
+  if (by_number) {
+    format.kind = mode;
+    for (int i = 0; i < 4; i++) format.bits[i] = i < colours.channels ? colours.bits : 0;
+    if (grey) format.colorants[0] = 0, format.colorants[3] = 65535;
+    return;
+  }
+  format.kind = 0;
+  format.arrangement = colours.arrangement;
+  format.spare13 = 1;
+  format.depth = colours.bits;
+  format.colorant_groups = format.group_size = 0;
+  give_format_text(colours.colour_space, format.colour_space);
+  format.spare18 = format.spare19 = 0;
+  format.spare20 = 1;
+  give_format_text("{{}{}{}}cvlit", format.colorant_procedure);
+}
+
+}  // namespace
+
+TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
+  std::strcpy(description.name, "TIFF");
+  description.flags = 16;
+  description.x_count = description.y_count = int32_t(std::size(kResolutions));
+  for (size_t i = 0; i < std::size(kResolutions); i++) {
+    description.x_resolutions[i] = description.y_resolutions[i] = kResolutions[i].dpi;
+    capabilities.x_values[i] = kResolutions[i].screen_frequency;
+  }
+  description.media_flags = 0x400;
+  description.make_device = 1;
+  capabilities.x_resolution = capabilities.y_resolution = 72;
+}
+
+std::span<const ConfigKey> TiffDevice::config_keys() const {
+  return kKeys;
+}
+
+void TiffDevice::config_defaults(const DeviceCall& call, void* record) const {
+  TiffConfig config = {};
+  set_field(config.color_gen, chooses_colours() ? "Monochrome" : "None");
+  set_field(config.folder, call.data_folder);
+  set_field(config.stem, "TIFF");
+  set_field(config.suffix, "TIF");
+  set_field(config.format, chooses_colours() ? "PlanarConf=1/multiple strips" : "Multiple strips");
+  set_field(config.byte_order, "IBM PC");
+  set_field(config.compression, "None");
+  set_field(config.anti_alias, "None");
+  set_field(config.setup, "(%fs%Setup) run ");
+  set_field(config.description, "Tag270-undef");
+  std::memcpy(record, &config, sizeof(config));
+}
+
+void TiffDevice::dialog(DialogBlock& block) const {
+  const int64_t items = std::size(kDialogItems);
+  block.spare1 = block.config_class;
+  block.item_count = chooses_colours() ? items : items - 1;
+  block.resource = chooses_colours() ? 100 : 115;
+}
+
+void TiffDevice::dialog_items(const DialogItemsBlock& block) const {
+  constexpr int32_t kFixed = 2;  // shown, but not to be changed from the second dialog
+  DialogItem* out = block.items;
+  for (const DialogItem& item : kDialogItems) {
+    if (item.key == kColorGenRow && !chooses_colours()) continue;
+    *out = item;
+    const bool colours = item.key == kColorGenRow || item.key == kFormatRow;
+    if (block.dialog == 1 && (item.key == kAntiAliasRow || (colours && chooses_colours()))) {
+      out->flags |= kFixed;
+    }
+    out++;
+  }
+}
+
+std::string_view TiffDevice::dialog_choice(int64_t key, int64_t index) const {
+  for (const Choices& choices : kChoices) {
+    if (choices.key != key) continue;
+    std::span<const std::string_view> texts = choices.texts;
+    if (key == kFormatRow && !chooses_colours()) texts = kStripChoices;
+    return index >= 0 && index < int64_t(texts.size()) ? texts[size_t(index)] : "";
+  }
+  return "";
+}
+
+std::string TiffDevice::error_text(int64_t number) const {
+  if (number == kOutputError) {
+    return last_output_.failed() ? short_text(last_output_.status) : "ROM interface error";
+  }
+  if (number == kApiError) return "API missing";
+  const int64_t index = number - kFirstError;
+  return index >= 0 && index < int64_t(std::size(kErrorTexts)) ? kErrorTexts[index] : "";
+}
+
+std::optional<int64_t> TiffDevice::error_code(int64_t number) const {
+  if (number < kFirstError || number >= kFirstError + int64_t(std::size(kErrorTexts))) return {};
+  return 0x1000 + number;
+}
+
+bool TiffDevice::raster_format(int64_t index, RasterFormat& format) const {
+  if (index < 0 || index >= int64_t(std::size(kColourModes))) return false;
+  describe_mode(index + 1, chooses_colours(), format);
+  return true;
+}
+
+void TiffDevice::raster_format_of(const void* record, RasterFormat& format) const {
+  TiffConfig config;
+  std::memcpy(&config, record, sizeof(config));
+  const std::string_view colours = field_text(config.color_gen);
+  int64_t mode = colours == "Gray" ? 2 : colours == "RGB" ? 3 : colours == "CMYK" ? 4 : 1;
+  if (mode >= 3 && field_text(config.format) == "PlanarConf=2/multiple strips") mode += 2;
+  describe_mode(mode, chooses_colours(), format);
+}
+
+// Runs a step of the page; what it throws becomes a failed page.
+template <class Action>
+void TiffDevice::guard(DeviceCall& call, Action action) {
+  try {
+    action();
+  } catch (const std::bad_alloc&) {
+    page_ ? page_->fail(call, kNoMemory) : void(call.error = kNoMemory);
+  } catch (const std::exception&) {
+    page_ ? page_->fail(call, kInternalError) : void(call.error = kInternalError);
+  }
+  if (page_ && page_->output_result().failed()) last_output_ = page_->output_result();
+}
+
+void TiffDevice::page_open(DeviceCall& call) {
+  last_output_ = {};
+  guard(call, [&] {
+    page_.reset();
+    page_ = std::make_unique<TiffPage>(plugin_, call, file_counter_);
+    page_->open(call);
+  });
+}
+
+void TiffDevice::page_lines(DeviceCall& call) {
+  if (page_) guard(call, [&] { page_->take_lines(call); });
+}
+
+bool TiffDevice::page_finish(DeviceCall& call, bool abort) {
+  bool again = false;
+  if (page_) guard(call, [&] { again = page_->finish(call, abort); });
+  if (!again) page_.reset();
+  return again;
+}
+
+}  // namespace rip::plugin::tiffout

@@ -1,0 +1,340 @@
+// The life of one page.
+#include "plugins/tiffout/tiff_page.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/clock.h"
+#include "platform/process.h"
+#include "plugins/support/services.h"
+#include "plugins/tiffout/post_command.h"
+
+namespace rip::plugin::tiffout {
+namespace {
+
+constexpr int32_t kOldestHeader = 10;
+constexpr size_t kMostPlaneMemory = 1 << 20;  // for strips of separate planes, which are collected
+
+// What "Filing System Error" names.
+enum FilingProblem { kNoFolder = 10001, kNoName = 10002, kNotRenamed = 10003 };
+
+// An error record of the program's, for calls that want one.
+class HostError {
+ public:
+  HostError() : record_(host::FwErrorNew()) {}
+  ~HostError() {
+    if (record_) host::FwErrorFree(record_);
+  }
+  HostError(const HostError&) = delete;
+  HostError& operator=(const HostError&) = delete;
+  operator fwError*() const { return record_; }
+
+ private:
+  fwError* record_;
+};
+
+std::optional<TiffCompression> compression_of(std::string_view text, bool bilevel) {
+  if (text == "None") return TiffCompression::none;
+  if (text == "Packbits") return TiffCompression::packbits;
+  if (text == "LZW") return TiffCompression::lzw;
+  if (!bilevel) return {};
+  if (text == "CCITT Huffman") return TiffCompression::huffman;
+  if (text == "CCITT Group 3") return TiffCompression::group3;
+  if (text == "CCITT Group 4") return TiffCompression::group4;
+  return TiffCompression::none;
+}
+
+void set_resolution(TiffDirectory& tags, TiffTag tag, int32_t whole, float fraction) {
+  if (fraction == 0) {
+    tags.set_rational(tag, uint32_t(whole), 1);
+  } else {
+    tags.set_rational(tag, uint32_t((double(whole) + double(fraction)) * 65536), 65536);
+  }
+}
+
+std::string date_text() {
+  static constexpr char kDays[7][4] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+  static constexpr char kMonths[12][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+  const platform::LocalTime time = platform::local_time(platform::seconds_since_1970());
+  char text[80];
+  std::snprintf(text, sizeof(text), "%s %s %02d %02d:%02d:%02d %04d", kDays[time.weekday],
+                kMonths[time.month - 1], time.day, time.hour, time.minute, time.second, time.year);
+  return text;
+}
+
+bool exists(const std::string& path) {
+  platform::FileInfo info;
+  return platform::stat_path(path, info, false) != platform::Error::not_found;
+}
+
+TiffConfig config_of(const PageHeader& page) {
+  TiffConfig config = {};
+  if (page.device_config) std::memcpy(&config, page.device_config, sizeof(config));
+  return config;
+}
+
+}  // namespace
+
+TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, uint32_t& counter)
+    : plugin_(plugin),
+      page_(*call.page),
+      config_(config_of(page_)),
+      names_(config_, page_, call.data_folder, counter) {}
+
+TiffPage::~TiffPage() {
+  file_.reset();
+  delete_file();
+}
+
+void TiffPage::fail(DeviceCall& call, TiffError error) {
+  call.error = error;
+  failed_ = true;
+}
+
+void TiffPage::open(DeviceCall& call) {
+  if (page_.page_header_version < kOldestHeader) {
+    plugin_.report("TIFF: Obsolete Page Header?\n");
+    return fail(call, kApiMissing);
+  }
+  if (!describe(call) || !create_file(call)) return;
+  writer_.emplace(layout_, *file_);
+  add_tags();
+  plugin_.report("TIFF: Output File: %s\n", names_.path().c_str());
+}
+
+// Finds out what kind of image the page is and how it will lie in the file.
+bool TiffPage::describe(DeviceCall& call) {
+  const auto refuse = [&](TiffError error) { return fail(call, error), false; };
+  const int32_t mode = page_.color_type;  // 0 where the program describes the raster itself
+  bool planar;
+  if (mode == 0) {
+    channels_ = page_.num_channels;
+    depth_ = page_.raster_depth;
+    planar = page_.interleaving_style == 3 && channels_ > 1;
+  } else {
+    if (mode < 1 || mode > 6) return refuse(kWrongColour);
+    channels_ = mode <= 2 ? 1 : mode % 2 ? 3 : 4;
+    depth_ = page_.color_bits[0];
+    planar = mode >= 5;
+    for (int i = 0; channels_ > 1 && i < channels_; i++) {
+      if (page_.color_values[i] != i + 1) return refuse(kCannotConvert);
+    }
+  }
+  if (channels_ != 1 && channels_ != 3 && channels_ != 4) return refuse(kWrongColour);
+  const bool bilevel = depth_ == 1;
+  if (depth_ != 8 && !(bilevel && channels_ == 1)) return refuse(kCannotConvert);
+  if (bilevel && field_text(config_.anti_alias) != "None") {
+    plugin_.report("TIFF: Cannot anti-alias monochrome jobs\n");
+    return refuse(kCannotConvert);
+  }
+  const auto compression = compression_of(field_text(config_.compression), bilevel);
+  if (!compression) return refuse(kWrongCompression);
+
+  layout_.width = page_.image_width;
+  layout_.planes = planar ? channels_ : 1;
+  layout_.bits_per_pixel = planar ? depth_ : depth_ * channels_;
+  layout_.compression = *compression;
+  layout_.big_endian = field_text(config_.byte_order) != "IBM PC";
+  layout_.reverse_bits = config_.reverse_bits != 0;
+  if (config_.pad_to_32_bits) {
+    if (mode == 0 ? bilevel : field_text(config_.color_gen) == "Monochrome") {
+      layout_.width = page_.data_width;
+    } else {
+      plugin_.report("TIFF: 32 bit padding ignored - not monochrome mode\n");
+    }
+  }
+
+  line_words_ = size_t(std::max(page_.data_width, 0)) / 32;
+  if (layout_.width < 1 || page_.image_height < 0 || call.band_height < 1 ||
+      layout_.row_bytes() > line_words_ * 4) {
+    return refuse(kCannotConvert);
+  }
+  const std::string_view format = field_text(config_.format);
+  const bool one_strip = mode == 0 ? channels_ == 1 && format != "Multiple strips"
+                                   : format == "PlanarConf=1/single strip";
+  if (planar) {
+    const size_t rows = kMostPlaneMemory / (line_words_ * 4 * size_t(channels_));
+    layout_.rows_per_strip = int(std::clamp<int64_t>(int64_t(rows), 1, call.band_height));
+  } else if (!one_strip) {
+    layout_.rows_per_strip = int(call.band_height);
+  }
+  return true;
+}
+
+// Takes the first name that is free, and makes the file under the temporary one.
+bool TiffPage::create_file(DeviceCall& call) {
+  const auto refuse = [&](FilingProblem problem) {
+    plugin_.report("Filing System Error (%d)\n", problem);
+    return fail(call, kFilingError), false;
+  };
+  const HostError error;
+  if (!error) {
+    plugin_.report("TIFF: FrameWork API usage failure. DO/2\n");
+    return fail(call, kApiMissing), false;
+  }
+  constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
+  if (!host::FwDirCreatePath(error, names_.folder().c_str(), kParentsToo | kMayExist)) {
+    plugin_.report("TIFF: Can't open directory: %s\n", names_.folder().c_str());
+    return refuse(kNoFolder);
+  }
+  if (names_.folder_too_long()) {
+    plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
+    return refuse(kNoName);
+  }
+  while (names_.next()) {
+    if (exists(names_.path())) continue;
+    file_ = std::make_unique<OutputFile>();
+    const OutputResult result = file_->create(names_.temporary_path());
+    file_left_ = !result.failed();
+    if (file_left_) return true;
+    file_.reset();
+    if (result.detail == platform::Error::exists) continue;
+    reported_ = result;
+    plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n", long_text(result.status),
+                   int(result.status), int(result.detail), names_.path().c_str());
+    return fail(call, kOutputFailed), false;
+  }
+  plugin_.report("TIFF: File Exists: %s\n", names_.path().c_str());
+  return refuse(kNoName);
+}
+
+void TiffPage::add_tags() {
+  enum Photometric : uint16_t { kWhiteIsZero = 0, kBlackIsZero = 1, kRgb = 2, kSeparated = 5 };
+  const bool bilevel = depth_ == 1;
+  Photometric photometric = channels_ == 3 ? kRgb : channels_ == 4 ? kSeparated : kWhiteIsZero;
+  if (bilevel && page_.image_negate) photometric = kBlackIsZero;
+
+  TiffDirectory& tags = writer_->tags();
+  tags.set_short(TiffTag::photometric, photometric);
+  tags.set_short(TiffTag::samples_per_pixel, uint16_t(channels_));
+  tags.set_shorts(TiffTag::bits_per_sample,
+                  std::vector<uint16_t>(size_t(channels_), uint16_t(depth_)));
+  set_resolution(tags, TiffTag::x_resolution, page_.x_resolution, page_.x_res_frac);
+  set_resolution(tags, TiffTag::y_resolution, page_.y_resolution, page_.y_res_frac);
+  const std::string_view job = field_text(page_.job_name);
+  tags.set_ascii(TiffTag::image_description,
+                 config_.description_type == 1   ? field_text(config_.description)
+                 : config_.description_type == 2 ? job
+                                                 : field_text(page_.color_name));
+  tags.set_ascii(TiffTag::image_id, job);
+  if (config_.proxy_tag) tags.set_short(TiffTag::opi_proxy, 1);
+}
+
+void TiffPage::take_lines(DeviceCall& call) {
+  if (!writer_ || ending_ || call.buffer_count < 1) return;
+  report_output(call, "\tPrinter communication failed (%s : %d, %d)\n");
+  while (!failed_ && lines_taken_ < call.lines_available && file_->has_room()) {
+    const int64_t buffer = lines_taken_ / call.band_height % call.buffer_count;
+    const int64_t line = lines_taken_ % call.band_height;
+    write_line(call.buffers[buffer] + size_t(line) * line_words_ * size_t(layout_.planes));
+    lines_taken_++;
+    if (!writer_->fits()) fail(call, kWriteError);
+  }
+  call.lines_taken = call.lines_done = lines_taken_;
+}
+
+// The program's lines stay as they are: other parts of it may still look at them.
+void TiffPage::write_line(const uint32_t* line) {
+  if (page_.image_height > 0 && writer_->rows() == uint32_t(page_.image_height)) return;
+  const size_t words = line_words_ * size_t(layout_.planes);
+  if (depth_ == 1) {
+    line_.resize(words);
+    std::transform(line, line + words, line_.begin(),
+                   [](uint32_t w) { return __builtin_bswap32(w); });
+    line = line_.data();
+  } else if (page_.image_negate) {
+    line_.resize(words);
+    std::transform(line, line + words, line_.begin(), [](uint32_t w) { return ~w; });
+    line = line_.data();
+  }
+  writer_->write_row(reinterpret_cast<const uint8_t*>(line), line_words_ * 4);
+}
+
+// A page without any line still has to be an image.
+void TiffPage::write_blank_line() {
+  const bool light = channels_ == 3 || (depth_ == 1 && page_.image_negate);
+  const std::vector<uint8_t> paper(line_words_ * 4 * size_t(layout_.planes), light ? 0xFF : 0);
+  writer_->write_row(paper.data(), line_words_ * 4);
+}
+
+// Says once what went wrong with the file.
+void TiffPage::report_output(DeviceCall& call, const char* format) {
+  if (!file_ || reported_.failed()) return;
+  const OutputResult result = file_->result();
+  if (!result.failed()) return;
+  reported_ = result;
+  plugin_.report(format, long_text(result.status), int(result.status), int(result.detail));
+  fail(call, kOutputFailed);
+}
+
+void TiffPage::end_image(DeviceCall& call, bool abort) {
+  ending_ = true;
+  if (abort || !writer_) failed_ = true;
+  if (!failed_ && writer_->rows() == 0 && page_.image_height == 0) write_blank_line();
+  if (failed_ || writer_->rows() == 0) {
+    failed_ = true;
+    file_.reset();
+    return;
+  }
+  if (!writer_->finish()) fail(call, kWriteError);
+  file_->close();
+}
+
+bool TiffPage::finish(DeviceCall& call, bool abort) {
+  if (!ending_) end_image(call, abort);
+  if (file_ && !file_->closed()) return true;
+  report_output(call, "\tOutput failed (%s : %d, %d)\n");
+  file_.reset();
+  settle(call);
+  return false;
+}
+
+void TiffPage::delete_file() {
+  if (file_left_) host::FwFileDelete(HostError(), names_.temporary_path().c_str(), 0);
+  file_left_ = false;
+}
+
+// The file gets its name, or goes.
+void TiffPage::settle(DeviceCall& call) {
+  const std::string job(field_text(page_.job_name));
+  if (!file_left_) {
+    plugin_.report("\tJob output for \"%s\", using path \"%s\" aborted on %s\n", job.c_str(),
+                   names_.folder().c_str(), date_text().c_str());
+    return;
+  }
+  const std::string path = names_.path();
+  if (!failed_) {
+    file_left_ = !host::FwFileRename(HostError(), names_.temporary_path().c_str(), path.c_str(), 0);
+    if (file_left_) {
+      plugin_.report("Filing System Error (%d)\n", kNotRenamed);
+      fail(call, kFilingError);
+    }
+  }
+  delete_file();
+  plugin_.report("\tJob output for \"%s\", filename \"%s\", %s on %s\n", job.c_str(), path.c_str(),
+                 failed_ ? "aborted" : "finished", date_text().c_str());
+  if (config_.run_command) run_command();
+}
+
+void TiffPage::run_command() {
+  const std::vector<std::string> command =
+      expand_command(field_text(config_.command), {.page = &page_,
+                                                   .file_name = names_.name(),
+                                                   .stem = names_.stem(),
+                                                   .folder = names_.base_folder(),
+                                                   .suffix = field_text(config_.suffix),
+                                                   .time = platform::seconds_since_1970()});
+  const std::string& folder = names_.base_folder();
+  platform::FileInfo info;
+  if (platform::stat_path(folder, info) != platform::Error::none || !info.is_folder) {
+    return plugin_.report("Cannot chdir to %s\n", folder.c_str());
+  }
+  std::string line;
+  for (const std::string& argument : command) line += (line.empty() ? "" : " ") + argument;
+  plugin_.report("Running post-job command \"%s\" in directory %s\n", line.c_str(), folder.c_str());
+  const platform::Error error = platform::start_program(command, folder);
+  if (error != platform::Error::none) plugin_.report("Command failed - %d\n", int(error));
+}
+
+}  // namespace rip::plugin::tiffout

@@ -1,0 +1,81 @@
+// The life of one page: its lines go into a file under a temporary name, which takes the page's
+// own name once the page is complete and on the disk.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "plugins/support/trellis.h"
+#include "plugins/tiffout/output_file.h"
+#include "plugins/tiffout/page_names.h"
+#include "plugins/tiffout/tiff_config.h"
+#include "plugins/tiffout/tiff_writer.h"
+
+namespace rip::plugin::tiffout {
+
+// What DeviceCall::error can say; each is 0x1000 or 0x3000 and a number that has a text.
+enum TiffError : int64_t {
+  kOutputFailed = 0x1060,
+  kCannotConvert = 0x3010,
+  kNoMemory = 0x3011,
+  kWrongColour = 0x3013,
+  kWriteError = 0x3014,
+  kFilingError = 0x3015,
+  kInternalError = 0x3016,
+  kWrongCompression = 0x3019,
+  kApiMissing = 0x3062,
+};
+
+class TiffPage {
+ public:
+  // `counter` numbers the files of the device.
+  TiffPage(Trellis& plugin, const DeviceCall& call, uint32_t& counter);
+  ~TiffPage();
+  TiffPage(const TiffPage&) = delete;
+  TiffPage& operator=(const TiffPage&) = delete;
+
+  // All three leave what goes wrong in the call's error word.
+  void open(DeviceCall& call);
+  void take_lines(DeviceCall& call);
+  // True while the file is not closed yet.
+  bool finish(DeviceCall& call, bool abort);
+
+  void fail(DeviceCall& call, TiffError error);
+
+  // What went wrong with the file, once that is known.
+  OutputResult output_result() const { return reported_; }
+
+ private:
+  bool describe(DeviceCall& call);
+  bool create_file(DeviceCall& call);
+  void add_tags();
+  void write_line(const uint32_t* line);
+  void write_blank_line();
+  void end_image(DeviceCall& call, bool abort);
+  void report_output(DeviceCall& call, const char* format);
+  void delete_file();
+  void settle(DeviceCall& call);
+  void run_command();
+
+  Trellis& plugin_;
+  PageHeader page_;
+  TiffConfig config_;
+
+  int channels_ = 0, depth_ = 0;
+  TiffLayout layout_ = {};
+  size_t line_words_ = 0;       // of a plane
+  std::vector<uint32_t> line_;  // a line as the file has it, where that differs
+  int64_t lines_taken_ = 0;
+
+  PageNames names_;
+  std::unique_ptr<OutputFile> file_;
+  std::optional<TiffWriter> writer_;
+  bool file_left_ = false;  // there is a file under the temporary name
+  bool failed_ = false;
+  bool ending_ = false;
+  OutputResult reported_;
+};
+
+}  // namespace rip::plugin::tiffout

@@ -1,0 +1,62 @@
+// Writes one image into a TIFF file: the header, the strips as their rows come, and at the end the
+// directory.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "plugins/tiffout/output_file.h"
+#include "plugins/tiffout/strip_coder.h"
+#include "plugins/tiffout/tiff_directory.h"
+
+namespace rip::plugin::tiffout {
+
+// How the rows of an image lie in its file.
+struct TiffLayout {
+  int32_t width;
+  int bits_per_pixel;      // in one plane
+  int planes = 1;          // more than 1: each colour is kept apart
+  int rows_per_strip = 0;  // 0: all in one strip
+  TiffCompression compression = TiffCompression::none;
+  bool big_endian = false;
+  bool reverse_bits = false;  // the first pixel in a byte's lowest bits
+
+  size_t row_bytes() const { return (size_t(width) * size_t(bits_per_pixel) + 7) / 8; }
+};
+
+class TiffWriter {
+ public:
+  TiffWriter(const TiffLayout& layout, OutputFile& file);
+
+  // Tags that say how the image lies in the file are set by the writer itself.
+  TiffDirectory& tags() { return tags_; }
+
+  // The first plane's row; those of the others follow, each `plane_stride` bytes after the last.
+  void write_row(const uint8_t* row, size_t plane_stride = 0);
+  uint32_t rows() const { return rows_; }
+  // False once the file is larger than its 32-bit offsets reach.
+  bool fits() const;
+
+  // Writes the directory; false when it does not fit.
+  bool finish();
+
+ private:
+  struct Plane {
+    std::unique_ptr<StripCoder> coder;
+    std::vector<uint8_t> coded;  // what is not in the file yet
+    std::vector<uint32_t> strip_offsets, strip_sizes;
+  };
+
+  void write_coded(Plane& plane);
+  void end_strip();
+  void add_layout_tags();
+
+  TiffLayout layout_;
+  OutputFile& file_;
+  TiffDirectory tags_;
+  std::vector<Plane> planes_;
+  uint32_t rows_ = 0;
+  int strip_rows_ = 0;  // in the strip that is being written
+};
+
+}  // namespace rip::plugin::tiffout

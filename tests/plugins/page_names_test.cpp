@@ -1,0 +1,130 @@
+// Names of page files, and the command that is run after a page.
+#include "plugins/tiffout/page_names.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <ctime>
+
+#include "plugins/tiffout/post_command.h"
+
+namespace rip::plugin::tiffout {
+namespace {
+
+struct Naming {
+  Naming() {
+    std::strcpy(config.folder, "/out");
+    std::strcpy(config.stem, "TIFF");
+    std::strcpy(config.suffix, "TIF");
+  }
+  // The n-th name that a page may take.
+  std::string name(int n = 0) {
+    PageNames names(config, page, "/dv/", counter);
+    for (int i = 0; i <= n; i++) {
+      if (!names.next()) return "none left";
+    }
+    return names.name();
+  }
+  TiffConfig config = {};
+  PageHeader page = {};
+  uint32_t counter = 0;
+};
+
+TEST(PageNames, JobNames) {
+  EXPECT_EQ(clean_job_name("1. A4 proof (2).ps", false, false), "1A4proof2ps");
+  EXPECT_EQ(clean_job_name("12 - Brochure", true, false), "Brochure");
+  EXPECT_EQ(clean_job_name("12. Brochure \xC3\xBC", true, true), "Brochure \xC3\xBC");
+  EXPECT_EQ(clean_job_name("\xC3\xBC\xC3\xBCx", true, true), "x") << "two characters, not bytes";
+  EXPECT_EQ(clean_job_name("...", false, false), "");
+}
+
+TEST(PageNames, CountersAndExtensions) {
+  Naming naming;
+  EXPECT_EQ(naming.name(), "TIFF00.TIF");
+  EXPECT_EQ(naming.name(100), "TIFF101.TIF") << "a page without a job name goes on counting";
+  naming.config.reset_counter = 1;
+  EXPECT_EQ(naming.name(), "TIFF00.TIF");
+
+  std::strcpy(naming.page.job_name, "Brochure");
+  naming.config.jobname_as_stem = 1;
+  naming.config.suffix[0] = 0;
+  EXPECT_EQ(naming.name(1), "Brochure.01");
+  EXPECT_EQ(naming.name(1001), "none left");
+
+  std::strcpy(naming.config.suffix, "TIF");
+  naming.config.use_8dot3 = 1;
+  EXPECT_EQ(naming.name(), "Brochu00.TIF");
+  EXPECT_EQ(naming.name(100), "Broch100.TIF");
+  EXPECT_EQ(naming.name(101), "none left");
+}
+
+TEST(PageNames, StayInTheirFolder) {
+  Naming naming;
+  naming.config.jobname_as_stem = naming.config.keep_jobname = 1;
+  std::strcpy(naming.page.job_name, "../../etc/passwd\n");
+  EXPECT_EQ(naming.name(), "_._.._etc_passwd_00.TIF");
+  std::strcpy(naming.page.job_name, "-rf");
+  EXPECT_EQ(naming.name(), "_rf00.TIF");
+
+  std::memset(naming.page.job_name, 'x', 255);
+  naming.config.folder[1] = 0;  // the longest name that the folder "/" allows
+  EXPECT_LE(naming.name().size(), 255u);
+}
+
+TEST(PageNames, Paths) {
+  Naming naming;
+  naming.config.resolution_in_path = 1;
+  naming.page.x_resolution = 1200;
+  PageNames names(naming.config, naming.page, "/dv/", naming.counter);
+  ASSERT_TRUE(names.next());
+  EXPECT_EQ(names.path(), "/out/1200/TIFF00.TIF");
+  EXPECT_EQ(names.temporary_path(), "/out/1200/TIFF00.TMP");
+
+  std::strcpy(naming.config.suffix, "TMP");
+  naming.config.folder[0] = 0;
+  PageNames others(naming.config, naming.page, "/dv/", naming.counter);
+  ASSERT_TRUE(others.next());
+  EXPECT_EQ(others.temporary_path(), "/dv/1200/TIFF01.TEM");
+
+  std::memset(naming.config.folder, 'x', 256);
+  EXPECT_TRUE(PageNames(naming.config, naming.page, "/dv/", naming.counter).folder_too_long());
+}
+
+TEST(PostCommand, PlaceholdersStayWithinTheirArgument) {
+  setenv("TZ", "UTC0", 1);
+  PageHeader page = {};
+  std::strcpy(page.job_name, "007 Cover (proof); rm -rf \"x\"");
+  std::strcpy(page.color_name, "Cyan");
+  page.exposure = 5;
+  page.job_number = 31;
+  page.page_number = 2;
+  page.x_resolution = 1200;
+  const CommandValues values = {.page = &page,
+                                .file_name = "TIFF00.tif",
+                                .stem = "TIFF00",
+                                .folder = "/out folder/",
+                                .suffix = "tif",
+                                .time = 1010205305};  // 5 January 2002, 04:35:05
+  const auto expand = [&](const char* command) { return expand_command(command, values); };
+  using Arguments = std::vector<std::string>;
+
+  EXPECT_EQ(expand("print %j  '%o%f'"),
+            (Arguments{"print", page.job_name, "/out folder/TIFF00.tif"}));
+  EXPECT_EQ(expand("%c %4c %C %n-%p-%e @%r %u %x %X %Z"),
+            (Arguments{"C", "Cyan", "C", "31-2-5", "@1200", "0", "tif", "TIF", "TIFF00"}));
+  EXPECT_EQ(expand("%3j_%d%% %t %q %"), (Arguments{"007_20105%", "43505", "q", ""}));
+  EXPECT_EQ(expand(R"("" a"b c"'d e')"), (Arguments{"", "ab cd e"}));
+  EXPECT_EQ(expand(""), Arguments{});
+  EXPECT_EQ(expand(std::string(1024, 'x').c_str()), Arguments{}) << "too long";
+
+  for (const auto& [job, name] : {std::pair{"007 Cover (proof)", "Cover"},
+                                  {"1. Word - Report.doc", "Reportdoc"},
+                                  {"(proof)", "proof"},
+                                  {"Brochure", "Brochure"}}) {
+    std::strcpy(page.job_name, job);
+    EXPECT_EQ(expand("%s"), Arguments{name}) << job;
+  }
+}
+
+}  // namespace
+}  // namespace rip::plugin::tiffout
