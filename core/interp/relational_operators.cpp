@@ -1,5 +1,6 @@
 // Comparing objects, and the logic of booleans and bits.
 #include "core/interp/access.h"
+#include "core/interp/equality.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
@@ -54,24 +55,9 @@ bool same_object(const ps_object& a, const ps_object& b) {
 // Leaves the answer in place of both operands; `ne` wants the opposite of `eq`.
 bool compare_equality(bool wanted) {
   if (operand_count() < 2) return raise_error(PsError::stackunderflow);
-  ps_object& a = operand(1);
-  const ps_object& b = operand(0);
-  bool equal = false;
-  if (is_finite_number(a) && is_finite_number(b)) {
-    equal = number_value(a) == number_value(b);
-  } else if (is_text(a) && is_text(b)) {
-    if (!text_equals(a, b, equal)) return false;
-  } else {
-    switch (b.type()) {
-      case PsType::condition:
-      case PsType::lock:
-      case PsType::pdf_object:
-        return raise_error(PsError::unregistered);
-      default:
-        equal = same_object(a, b);
-    }
-  }
-  a = ps_boolean(equal == wanted);
+  bool equal;
+  if (!objects_equal(operand(1), operand(0), equal)) return false;
+  operand(1) = ps_boolean(equal == wanted);
   pop_operands(1);
   return true;
 }
@@ -121,6 +107,19 @@ int32_t shift_bits(int32_t value, int32_t shift) {
 }
 
 }  // namespace
+
+bool objects_equal(const ps_object& a, const ps_object& b, bool& equal) {
+  if (is_finite_number(a) && is_finite_number(b)) {
+    equal = number_value(a) == number_value(b);
+    return true;
+  }
+  if (is_text(a) && is_text(b)) return text_equals(a, b, equal);
+  if (b.is(PsType::condition) || b.is(PsType::lock) || b.is(PsType::pdf_object)) {
+    return raise_error(PsError::unregistered);
+  }
+  equal = same_object(a, b);
+  return true;
+}
 
 namespace op {
 

@@ -20,7 +20,6 @@ struct vm_context {
   int save_level;      // even, 0 to 64
   bool packing;
   ps_object standard_files[3];  // in, out, error; their length is the file's generation
-  uint16_t idiom_change;
   int32_t gstate_id;  // in a save record: the graphics state that the save pushed
   bool global;        // where new objects go
   int object_format;
