@@ -1,12 +1,11 @@
 // Going back to an earlier save.
 #pragma once
 
-#include "core/pagedev/device_transition.h"
-
 namespace rip {
 
-// Everything but the graphics state and the page: checks that no stack holds what would be freed,
-// closes files, puts back what was overwritten, frees VM.
-[[nodiscard]] bool restore_to_level(int level);
+// Undoes the save made at the level: ends the page in progress if it was made on another device,
+// closes files, puts back what was overwritten, frees VM, and brings back the graphics state.
+// invalidrestore when a stack holds what would be freed.
+[[nodiscard]] bool restore_save(int level);
 
 }  // namespace rip

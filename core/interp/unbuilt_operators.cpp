@@ -166,7 +166,6 @@ UNBUILT(pdfopen)
 UNBUILT(peekreadstring)
 UNBUILT(print)
 UNBUILT(QLNRun)
-UNBUILT(quit)
 UNBUILT(ramsize)
 UNBUILT(read)
 UNBUILT(readhexstring)
@@ -303,8 +302,5 @@ UNBUILT(xsuperexec)
 UNBUILT(xyshow)
 UNBUILT(yshow)
 
-UNBUILT(pathforall)
-UNBUILT(save)
-UNBUILT(restore)
 
 }  // namespace rip::op

@@ -1,10 +1,8 @@
 // What the interpreter calls and nobody has built yet. Whoever builds one deletes it here.
 #include "core/devices/file_record.h"
 #include "core/interp/errors.h"
-#include "core/interp/execution_stack.h"
 #include "core/interp/run.h"
 #include "core/interp/shadow.h"
-#include "core/seams/job_control.h"
 
 namespace rip {
 
@@ -25,16 +23,7 @@ bool file_write(file_record* /*file*/, std::string_view /*bytes*/) {
   return false;
 }
 
-// Paths.
-bool pathforall_continue() {
-  return raise_error(PsError::undefined);
-}
-void pathforall_release(const ps_object& /*marker*/) {}
-
 // Operators of the interpreter.
 void shadow_substitute(name_record* /*name*/, ps_object& /*value*/) {}
-
-// Start-up.
-HostServices host_services;
 
 }  // namespace rip

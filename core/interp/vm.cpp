@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
@@ -168,6 +169,20 @@ bool save_dict_before_write(dict_body* body) {
   return true;
 }
 
+bool save_gstate_before_write(gstate_record* gstate, bool global) {
+  constexpr size_t kSize = sizeof(gstate_record);
+  saved_slots* saved = add_saved_slots(saved_slots::gstate, gstate, 1, kSize, global);
+  if (!saved) return false;
+  auto* copy = new (saved->copies<void>()) gstate_record;
+  if (!gstate_copy(*copy, *gstate)) {
+    save_records[record_of(global)].context.saved = saved->next;
+    return false;
+  }
+  static_cast<gstate_identity&>(*copy) = *gstate;
+  gstate->save_level = vm_flags(global) & ps_object::kLevelMask;
+  return true;
+}
+
 namespace {
 
 void put_back(saved_slots& saved) {
@@ -183,6 +198,15 @@ void put_back_dict(saved_slots& saved) {
   std::memcpy(body->slots(), copy + 1, body->capacity * sizeof(dict_slot));
 }
 
+void put_back_gstate(saved_slots& saved, int target) {
+  auto* gstate = static_cast<gstate_record*>(saved.place);
+  auto* copy = saved.copies<gstate_record>();
+  if (mm_vm_is_newer(target / 2, gstate)) return gstate_free(*copy);
+  gstate_free(*gstate);
+  copy->next = gstate->next;  // the list of such objects has gone on
+  *gstate = *copy;
+}
+
 }  // namespace
 
 void put_back_saved_slots(int level, int target) {
@@ -196,7 +220,7 @@ void put_back_saved_slots(int level, int target) {
         put_back_dict(*saved);
         break;
       case saved_slots::gstate:
-        (void)target;
+        put_back_gstate(*saved, target);
         break;
     }
   }

@@ -1,5 +1,6 @@
 #include "tests/interp/fixture.h"
 
+#include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -44,6 +45,7 @@ InterpreterTest::InterpreterTest() {
   EXPECT_TRUE(mm_init({size_t{256} << 20, size_t{128} << 20, 0, false}));
   vm_context_init();
   EXPECT_TRUE(stacks_init());
+  EXPECT_TRUE(gstate_stack_init());
   name_table_init();
   system_names_register();
   EXPECT_TRUE(permanent_dictionaries_init());

@@ -1,0 +1,19 @@
+// What a program decides before the interpreter starts, and nothing can change afterwards.
+#pragma once
+
+#include <cstddef>
+
+#include "memory/mm.h"
+
+namespace rip {
+
+struct BootSettings {
+  MemoryConfiguration memory;
+  size_t band_memory = size_t{8192} * 1024;  // bytes for the bands that are rendered at a time
+  double dl_band_inches = 0.5;               // the height of a display-list band
+};
+
+// Those in force. No raster depends on them.
+extern BootSettings boot_settings;
+
+}  // namespace rip

@@ -1,0 +1,144 @@
+// save and restore.
+#include "core/interp/save_restore.h"
+
+#include "core/graphics/gstate.h"
+#include "core/interp/dictionary_stack.h"
+#include "core/interp/errors.h"
+#include "core/interp/language_level.h"
+#include "core/interp/names.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
+#include "core/interp/system_params.h"
+#include "core/seams/vignette.h"
+#include "memory/mm.h"
+
+namespace rip {
+namespace {
+
+constexpr int kJobLevel = 2;
+
+bool is_newer(const ps_object& object, int level) {
+  if (object.is(PsType::save)) return object.save->context.save_level > level;
+  return object.type() >= PsType::name && mm_vm_is_newer(level / 2, object.pointer);
+}
+
+bool holds_newer(const ps_stack& stack, int from, int level) {
+  for (const ps_object* object = stack.base + from; object < stack.next; ++object) {
+    if (is_newer(*object, level)) return true;
+  }
+  return false;
+}
+
+bool check_stacks(int level) {
+  if (holds_newer(operand_stack, 0, level) || holds_newer(execution_stack, 0, level) ||
+      holds_newer(temporary_stack, 0, level) ||
+      holds_newer(dictionary_stack, permanent_dictionaries(), level)) {
+    return raise_error(PsError::invalidrestore);
+  }
+  return true;
+}
+
+// Names first defined since the save are defined nowhere again, unless in global VM, which stays.
+// Those that have been defined in several places meanwhile are searched for.
+void forget_cached_names(name_record* names, bool global_stays) {
+  for (name_record* name = names; name; name = name->next_cached) {
+    if (!name->cache_dict || (global_stays && name->cache_dict->header.global())) continue;
+    name->cache_dict = nullptr;
+    name->cache_value = nullptr;
+  }
+}
+
+void forget_names_since(int level) {
+  bool global_stays = level > kJobLevel;
+  forget_cached_names(vm->cached_names, global_stays);
+  for (int above = vm->save_level - 2; above > level; above -= 2) {
+    forget_cached_names(save_records[above / 2].context.cached_names, global_stays);
+  }
+  if (!global_stays) purge_names(level);
+}
+
+// The language level stays as it is: the switch that follows brings back that of the save.
+void take_back_context(const vm_context& saved) {
+  vm_context now = *vm;
+  *vm = saved;
+  vm->saved = nullptr;
+  vm->gstate_id = 0;
+  vm->language_level = now.language_level;
+  vm->color_extension = now.color_extension;
+  vm->composite_fonts = now.composite_fonts;
+  system_params.LanguageLevel = saved.language_level;
+  system_params.ColorExtension = saved.color_extension;
+  system_params.CompositeFonts = saved.composite_fonts;
+  stacks_limits_changed();
+  stay_in_procedure = false;
+}
+
+// Ends the page in progress when the save was made on another device. The job's EndPage procedure
+// may leave anything behind, so the stacks are looked at again.
+bool end_page(const save_record& record, int level, device_transition& transition) {
+  const gstate_record* target = gstate_find_pushed(static_cast<uint32_t>(record.context.gstate_id));
+  if (!target) return false;
+  transition = deactivate_page_device(*current_gstate, *target);
+  if (!transition.must_deactivate) return true;
+  if (!end_page_on_deactivation(transition)) return false;
+  return level < vm->save_level ? check_stacks(level) : raise_error(PsError::invalidrestore);
+}
+
+bool restore_vm(int level) {
+  if (!check_stacks(level) || !run_restore_hooks(level)) return false;
+  forget_names_since(level);
+  for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);
+  take_back_context(save_records[level / 2].context);
+  mm_vm_restore(level / 2);
+  return language_level_switch();
+}
+
+}  // namespace
+
+bool restore_save(int level) {
+  const save_record& record = save_records[level / 2];
+  uint32_t gstate_id = static_cast<uint32_t>(record.context.gstate_id);
+  device_transition transition;
+  return end_vignette_run(0) && check_stacks(level) && end_page(record, level, transition) &&
+         restore_vm(level) && gstate_restore_to_id(gstate_id, PushKind::save, &transition) &&
+         begin_page_after_device_change(transition);
+}
+
+namespace op {
+
+bool save() {
+  int level = vm->save_level;
+  if (level >= kHighestLevel) return raise_error(PsError::limitcheck);
+  save_record& record = save_records[level / 2];
+  ps_object object = ps_simple(ps_tag(PsType::save));
+  object.save = &record;
+  if (!push_operand(object)) return false;
+  vm->save_level = level + 2;  // at which the new graphics state is made
+  bool pushed = gstate_push(PushKind::save);
+  vm->save_level = level;
+  if (!pushed) {
+    pop_operands(1);
+    return false;
+  }
+  record.context = *vm;
+  record.context.saved = nullptr;
+  record.context.gstate_id = static_cast<int32_t>(current_gstate->id);
+  vm->cached_names = nullptr;
+  vm->save_level = level + 2;
+  mm_vm_save((level + 2) / 2);
+  return language_level_switch();
+}
+
+bool restore() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object object = operand(0);
+  if (!object.is(PsType::save)) return raise_error(PsError::typecheck);
+  if (object.save->context.save_level >= vm->save_level) {
+    return raise_error(PsError::invalidrestore);
+  }
+  pop_operands(1);
+  return restore_save(object.save->context.save_level) || (push_operand(object) && false);
+}
+
+}  // namespace op
+}  // namespace rip
