@@ -66,6 +66,7 @@ bool stop_at(bool superstop) {
       continue;
     }
     pop_object(execution_stack);
+    if (top.is(PsType::continuation) && top.length == kSuperexec) --superexec_active;
     if (!top.is(PsType::file)) continue;
     currentfile_changed();
     if ((top.length & kFileOfRun) && file_is_live(top)) (void)file_close_object(top);
@@ -129,9 +130,13 @@ bool exit() {
   while (execution_stack.count() > 0) {
     const ps_object top = execution_top();
     if (top.is(PsType::continuation)) {
-      pop_objects(top.length ? top.length : 1, execution_stack);
-      if (top.length) return true;
-      continue;  // a superexec, which is no loop
+      if (top.length != kSuperexec) {
+        pop_objects(top.length, execution_stack);
+        return true;
+      }
+      pop_object(execution_stack);
+      --superexec_active;
+      continue;
     }
     if (top.is(PsType::mark)) return raise_error(PsError::invalidexit);
     if (top.is(PsType::null) && top.length == kRunMarker) {

@@ -62,6 +62,14 @@ bool put_element(const ps_object& array, const ps_object& index, const ps_object
   return true;
 }
 
+bool put_entry(const ps_object& dict, const ps_object& key, const ps_object& value) {
+  bool noted = key.is(PsType::name) && (key.name->flags & kNameRedefinitionNoted);
+  if (noted && dict.dict != systemdict.dict) vm->setcmykcolor_redefined = true;
+  if (!dict_insert(dict, key, value)) return false;
+  pop_operands(3);
+  return true;
+}
+
 bool copy_operands(int count) {
   if (count < 0 || count > operand_count() - 1) return raise_error(PsError::rangecheck);
   pop_operands(1);
@@ -132,9 +140,7 @@ bool put() {
   const ps_object& container = operand(2);
   switch (container.type()) {
     case PsType::dict:
-      if (!dict_insert(container, operand(1), operand(0))) return false;
-      pop_operands(3);
-      return true;
+      return put_entry(container, operand(1), operand(0));
     case PsType::array:
     case PsType::packed_array:
       return put_element(container, operand(1), operand(0));

@@ -12,6 +12,9 @@ namespace rip {
 constexpr uint16_t kRunMarker = 0;         // a run from native code ends here
 constexpr uint16_t kPathforallMarker = 1;  // above the four procedures of a pathforall
 
+// The length of a continuation that is no loop: access checks are waived for what runs above it.
+constexpr uint16_t kSuperexec = 0;
+
 // The value of a run's marker: this, or the number of the operator that ended the run.
 constexpr int32_t kRunCompleted = -1;
 

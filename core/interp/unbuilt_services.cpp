@@ -2,7 +2,6 @@
 #include "core/devices/file_record.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
-#include "core/interp/shadow.h"
 
 namespace rip {
 
@@ -24,6 +23,5 @@ bool file_write(file_record* /*file*/, std::string_view /*bytes*/) {
 }
 
 // Operators of the interpreter.
-void shadow_substitute(name_record* /*name*/, ps_object& /*value*/) {}
 
 }  // namespace rip

@@ -1,0 +1,173 @@
+// `shadowop` and `defineop`: procedures in the place of operators.
+#include "core/interp/shadow.h"
+
+#include "core/devices/file_record.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/access.h"
+#include "core/interp/errors.h"
+#include "core/interp/execution_stack.h"
+#include "core/interp/operators.h"
+#include "core/interp/stack.h"
+#include "memory/mm.h"
+
+namespace rip {
+namespace {
+
+using Function = bool (*)();
+
+// What the operator table was born with; filled at the first `shadowop`.
+Function built_in[kOperatorCount];
+
+// Inside a substitute the operators are the built-in ones, so that it can call what it replaces.
+bool substitute_running = false;
+
+const ps_object* find_internal_dict(int system_name) {
+  const ps_object* dict = dict_lookup(internaldict, system_name);
+  if (dict && dict->is(PsType::dict)) return dict;
+  raise_error(PsError::undefined);
+  return nullptr;
+}
+
+// Runs one object to its end.
+bool run_now(const ps_object& object) {
+  return push_execution(object) && run_interpreter(1);
+}
+
+// ---------------------------------------------------------------- checking what is given
+
+bool is_table_operator(const ps_object& name) {
+  int number = name.name->system_number;
+  return number >= 0 && number < kOperatorCount && operator_table[number].function;
+}
+
+bool check_substitute(const ps_object& value) {
+  switch (value.type()) {
+    case PsType::null:
+      return true;
+    case PsType::operator_:
+    case PsType::name:
+      return value.executable() || raise_error(PsError::invalidaccess);
+    case PsType::string:
+    case PsType::file:
+    case PsType::array:
+    case PsType::packed_array: {
+      bool runs = value.executable() && (value.access() >= kExecuteOnly || superexec_active);
+      if (value.is(PsType::file)) runs = runs && value.file->is_input();
+      return runs || raise_error(PsError::invalidaccess);
+    }
+    default:
+      return raise_error(PsError::typecheck);
+  }
+}
+
+// Every entry is checked before the first takes effect. `refused` tells keys that are taken.
+template <typename Refused>
+bool check_substitutes(Refused refused) {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  const ps_object& dict = operand(0);
+  if (!dict.is(PsType::dict)) return raise_error(PsError::typecheck);
+  if (!readable(dict)) return raise_error(PsError::invalidaccess);
+  return dict_each(dict, [&](const ps_object& key, ps_object& value) {
+    if (!key.is(PsType::name)) return raise_error(PsError::undefinedresult);
+    if (refused(key)) return raise_error(PsError::invalidaccess);
+    return check_substitute(value);
+  });
+}
+
+// ---------------------------------------------------------------- shadowed operators
+
+int executing_number() {
+  return static_cast<int>(current_object.op - operator_table);
+}
+
+bool run_shadowed() {
+  int number = executing_number();
+  Function function = built_in[number];
+  if (substitute_running || current_gstate->device_kind == DeviceKind::character_cache) {
+    return function();
+  }
+  const ps_object* dict = find_internal_dict(sys::shadowproc);
+  if (!dict) return false;
+  const ps_object* substitute = dict_lookup(*dict, number);
+  if (!substitute) operator_table[number].function = function;  // a restore has taken it back
+  if (!substitute || substitute->is(PsType::null)) return function();
+  substitute_running = true;
+  bool completed = run_now(*substitute);
+  substitute_running = false;
+  return completed;
+}
+
+void shadow(const ps_object& name) {
+  if (is_table_operator(name)) {
+    operator_table[name.name->system_number].function = run_shadowed;
+  } else {
+    name.name->flags |= kNameShadowed;
+  }
+}
+
+// ---------------------------------------------------------------- defined operators
+
+bool run_defined() {
+  const ps_object* dict = find_internal_dict(sys::defineop);
+  const ps_object* procedure =
+      dict ? dict_lookup(*dict, ps_name(current_object.op->name)) : nullptr;
+  return procedure ? run_now(*procedure) : raise_error(PsError::unregistered);
+}
+
+bool define_operator(const ps_object& name, const ps_object& value) {
+  if (value.is(PsType::null)) return dict_remove(systemdict, name, false);
+  auto* entry = vm_new<operator_entry>(mm_vm_global);
+  if (!entry) return raise_error(PsError::VMerror);
+  *entry = {value.is(PsType::operator_) ? value.op->function : run_defined, name.name};
+  ps_object defined = ps_simple(ps_tag(PsType::operator_, 0, true));
+  defined.op = entry;
+  return dict_insert_name(systemdict, name, defined);
+}
+
+}  // namespace
+
+void shadow_substitute(name_record* name, ps_object& value) {
+  const ps_object* dict = dict_lookup(internaldict, sys::shadowproc);
+  const ps_object* substitute =
+      dict && dict->is(PsType::dict) ? dict_lookup(*dict, ps_name(name)) : nullptr;
+  if (!substitute) {
+    name->flags &= static_cast<uint16_t>(~kNameShadowed);
+  } else if (!substitute->is(PsType::null)) {
+    value = *substitute;
+  }
+}
+
+namespace op {
+
+bool shadowop() {
+  const ps_object* shadows = find_internal_dict(sys::shadowproc);
+  if (!shadows) return false;
+  if (!built_in[sys::abs]) {
+    for (int i = 0; i < kOperatorCount; ++i) built_in[i] = operator_table[i].function;
+  }
+  const ps_object* defined = dict_lookup(rip::internaldict, sys::defineop);
+  auto is_defined = [&](const ps_object& key) {
+    return defined && defined->is(PsType::dict) && dict_lookup(*defined, key);
+  };
+  if (!check_substitutes(is_defined)) return false;
+  bool stored = dict_each(operand(0), [&](const ps_object& key, ps_object& value) {
+    if (!dict_insert(*shadows, key, value)) return false;
+    shadow(key);
+    return true;
+  });
+  if (stored) pop_operands(1);
+  return stored;
+}
+
+bool defineop() {
+  const ps_object* defined = find_internal_dict(sys::defineop);
+  if (!defined || !check_substitutes(is_table_operator)) return false;
+  bool stored = dict_each(operand(0), [&](const ps_object& key, ps_object& value) {
+    return dict_insert(*defined, key, value) && define_operator(key, value);
+  });
+  if (stored) pop_operands(1);
+  return stored;
+}
+
+}  // namespace op
+}  // namespace rip
