@@ -42,11 +42,11 @@ bool abcop() {
   const ps_object& table = operand(0);
   double x = operand(1).real;
   if (table.length < 4 || table.length % 2) return raise_error(PsError::rangecheck);
-  double x0, y0;
+  double x0 = 0, y0 = 0;
   if (!element(table, 0, x0) || !element(table, 1, y0)) return false;
   if (x < x0) return leave(y0);
   for (int i = 2; i < table.length; i += 2) {
-    double x1, y1;
+    double x1 = 0, y1 = 0;
     if (!element(table, i, x1) || !element(table, i + 1, y1)) return false;
     if (x1 < x0) return raise_error(PsError::rangecheck);
     if (x <= x1) return leave(x1 == x0 ? y1 : y0 + (y1 - y0) * (x - x0) / (x1 - x0));
@@ -63,7 +63,7 @@ bool interpop() {
   if (table.length < 2) return raise_error(PsError::rangecheck);
   double position = std::clamp<double>(operand(1).real, 0, 1) * (table.length - 1);
   int i = static_cast<int>(position);
-  double low, high;
+  double low = 0, high = 0;
   if (!element(table, i, low)) return false;
   if (i == table.length - 1) return leave(low);
   if (!element(table, i + 1, high)) return false;

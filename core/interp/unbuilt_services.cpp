@@ -22,6 +22,4 @@ bool file_write(file_record* /*file*/, std::string_view /*bytes*/) {
   return false;
 }
 
-// Operators of the interpreter.
-
 }  // namespace rip

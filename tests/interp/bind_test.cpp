@@ -51,6 +51,13 @@ TEST_F(BindTest, Idioms) {
       {"{7 {8} sub} bind", "{7 {8} --sub--}"},
       {"/k [{1}] defineidiom", "rangecheck: --defineidiom-- | /k [{1}]"},
       {"/k [1 2] defineidiom", "typecheck: --defineidiom-- | /k [1 2]"},
+      // Restore takes back what was defined or undefined since.
+      {"/k [{3} bind {three}] dup /t exch def defineidiom save /k t undefineidiom {3} bind exch "
+       "restore {3} bind",
+       "invalidrestore: --restore-- | {3} -save-"},
+      {"save /k t undefineidiom {3} bind /kept exch def /kept load length exch restore {3} bind",
+       "1 {three}"},
+      {"save /k [{4} {four}] defineidiom restore {4} bind", "{4}"},
       // Parts that contain each other many times over take no time.
       {"/p {1 1} def 30 {/p [/p load dup] cvx def} repeat /p load bind length", "2"},
   });

@@ -87,6 +87,19 @@ TEST_F(ParametersTest, UserParameters) {
   });
 }
 
+TEST_F(ParametersTest, SaveAndRestore) {
+  check({
+      // They belong to the job.
+      {"save << /NeverRender true >> setuserparams /NeverRender currentuserparam exch restore "
+       "/NeverRender currentuserparam",
+       "true false"},
+      {"save << /Strict true >> setpdfparams restore currentpdfparams /Strict get", "false"},
+      {"save save << /CurInputDevice (%x%) >> setsystemparams /CurInputDevice currentsystemparam "
+       "length 3 1 roll pop pop",
+       "4"},
+  });
+}
+
 TEST_F(ParametersTest, JobName) {
   run("statusdict begin /ForDSC (Ann) def /TitleDSC (Plan) def end");
   check({
