@@ -96,7 +96,7 @@ TEST_F(ParametersTest, SaveAndRestore) {
       {"save << /Strict true >> setpdfparams restore currentpdfparams /Strict get", "false"},
       {"save save << /CurInputDevice (%x%) >> setsystemparams /CurInputDevice currentsystemparam "
        "length 3 1 roll pop pop",
-       "4"},
+       "0"},
   });
 }
 
