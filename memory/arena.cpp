@@ -41,13 +41,22 @@ std::unique_ptr<Arena> Arena::create(size_t size) {
 }
 
 Arena::Arena(char* base, size_t size, Segment** pages)
-    : base_(base), size_(size), pages_(pages), nodes_(control_), free_(nodes_), spare_(nodes_) {
+    : base_(base),
+      size_(size),
+      pages_(pages),
+      nodes_(control_),
+      free_(nodes_),
+      spare_(nodes_),
+      low_reach_(base),
+      high_reach_(base + size) {
   free_.insert(base_, base_ + size_);
-  poison(base_, size_);
 }
 
 Arena::~Arena() {
-  unpoison(base_, size_);
+  // Whoever gets these addresses next may use them. Unpoisoning all would touch a shadow of an
+  // eighth of the arena.
+  unpoison(base_, static_cast<size_t>(low_reach_ - base_));
+  unpoison(high_reach_, static_cast<size_t>(base_ + size_ - high_reach_));
   char* start = reinterpret_cast<char*>(pages_);
   platform::release_address_space(start, static_cast<size_t>(base_ - start) + size_);
 }
@@ -99,6 +108,9 @@ Segment* Arena::allocate(size_t size, bool high, const void* owner) {
     return nullptr;
   }
   *segment = {base, base + size, owner, nullptr, nullptr, base, -1};
+  low_reach_ = high ? low_reach_ : std::max(low_reach_, base + size);
+  high_reach_ = high ? std::min(high_reach_, base) : high_reach_;
+  poison(base, size);
   std::fill_n(&pages_[static_cast<size_t>(base - base_) / kPage], size / kPage, segment);
   return segment;
 }

@@ -76,6 +76,8 @@ class Arena {
   FreeRangeNodes nodes_;
   FreeRanges free_;
   FreeRanges spare_;  // the part of `free_` that is committed
+  char* low_reach_;   // how far segments have ever come from the low end
+  char* high_reach_;  // and from the high end
   Segment* segment_records_ = nullptr;
   size_t committed_ = 0;
   size_t commit_limit_ = SIZE_MAX;

@@ -1,8 +1,9 @@
-// The splay tree behind a set of free ranges. Each node knows the largest range below it, so that a
+// The tree behind a set of free ranges. Each node knows the largest range below it, so that a
 // search never enters a subtree in vain.
 #include "memory/free_ranges.h"
 
 #include <algorithm>
+#include <cstdint>
 
 #include "memory/fault.h"
 
@@ -32,55 +33,78 @@ size_t largest_in(const FreeRange* tree) {
   return tree ? tree->largest : 0;
 }
 
-void refresh(FreeRange* node) {
-  node->largest = std::max({node->size(), largest_in(node->left), largest_in(node->right)});
+size_t largest_below(const FreeRange* node) {
+  return std::max(node->size(), std::max(largest_in(node->left), largest_in(node->right)));
+}
+
+// A fixed random number for each node. The one with the greater number stands above the other,
+// which keeps the tree about as flat as chance would make it, whatever the order of use.
+uint64_t rank(const FreeRange* node) {
+  uint64_t bits = reinterpret_cast<uintptr_t>(node);
+  bits = (bits ^ (bits >> 33)) * 0xFF51AFD7ED558CCD;
+  return (bits ^ (bits >> 33)) * 0xC4CEB9FE1A85EC53;
+}
+
+// Puts `largest` right in a node that has changed and in those above it that this concerns.
+void refresh_upwards(FreeRange* node) {
+  while (node) {
+    const size_t largest = largest_below(node);
+    if (largest == node->largest) return;
+    node->largest = largest;
+    node = node->parent;
+  }
 }
 
 }  // namespace
 
+// Puts `node`, which may be null, where `old` hangs.
+void FreeRanges::replace(const FreeRange* old, FreeRange* node) {
+  FreeRange* parent = old->parent;
+  (!parent ? root_ : parent->left == old ? parent->left : parent->right) = node;
+  if (node) node->parent = parent;
+}
+
+// Swaps a node with its parent, whose `largest` is put right.
 void FreeRanges::rotate_up(FreeRange* node) {
   FreeRange* parent = node->parent;
-  FreeRange* above = parent->parent;
-  FreeRange*& inner = parent->left == node ? node->right : node->left;
-  (parent->left == node ? parent->left : parent->right) = inner;
+  replace(parent, node);
+  const bool was_left = parent->left == node;
+  FreeRange*& inner = was_left ? node->right : node->left;
+  (was_left ? parent->left : parent->right) = inner;
   if (inner) inner->parent = parent;
   inner = parent;
   parent->parent = node;
-  node->parent = above;
-  if (above) (above->left == parent ? above->left : above->right) = node;
-  refresh(parent);
+  parent->largest = largest_below(parent);
 }
 
-// Brings a node to the root. Whatever stood above it has its `largest` put right on the way.
-void FreeRanges::splay(FreeRange* node) {
-  while (FreeRange* parent = node->parent) {
-    FreeRange* above = parent->parent;
-    if (above) rotate_up((above->left == parent) == (parent->left == node) ? parent : node);
-    rotate_up(node);
-  }
-  refresh(node);
-  root_ = node;
+void FreeRanges::link(FreeRange* node, FreeRange* parent) {
+  (!parent ? root_ : node->base < parent->base ? parent->left : parent->right) = node;
+  while (node->parent && rank(node) > rank(node->parent)) rotate_up(node);
+  node->largest = largest_below(node);
+  refresh_upwards(node->parent);
 }
 
-void FreeRanges::unlink_root() {
-  FreeRange* node = root_;
-  FreeRange* left = node->left;
-  FreeRange* right = node->right;
-  root_ = left ? left : right;
-  if (root_) root_->parent = nullptr;
-  if (left && right) {
-    FreeRange* highest = left;
-    while (highest->right) highest = highest->right;
-    splay(highest);
-    highest->right = right;
-    right->parent = highest;
-    refresh(highest);
+void FreeRanges::unlink(FreeRange* node) {
+  FreeRange* top = node->parent;
+  while (node->left && node->right) {
+    rotate_up(rank(node->left) > rank(node->right) ? node->left : node->right);
   }
+  replace(node, node->left ? node->left : node->right);
+  FreeRange* above = node->parent;
+  for (; above != top; above = above->parent) above->largest = largest_below(above);
+  refresh_upwards(top);
   node->left = node->right = nullptr;
   nodes_.give_back(node);
 }
 
+// Makes up for what `cut` left undone.
+void FreeRanges::settle() {
+  if (recent_) refresh_upwards(recent_);
+  recent_ = nullptr;
+}
+
 AddressRange FreeRanges::insert(char* base, char* limit) {
+  settle();
   FreeRange* below = nullptr;
   FreeRange* above = nullptr;
   FreeRange* deepest = nullptr;
@@ -100,64 +124,67 @@ AddressRange FreeRanges::insert(char* base, char* limit) {
   const size_t size = static_cast<size_t>(limit - base);
   const bool joins_below = below && below->limit == base;
   const bool joins_above = above && above->base == limit;
-  FreeRange* node = joins_below ? below : above;
-  if (joins_below || joins_above) {
-    // Bringing up where the search ended is what keeps later searches short.
-    splay(deepest);
-    if (joins_below && joins_above) {
-      limit = above->limit;
-      splay(above);
-      unlink_root();
-    }
-    (joins_below ? node->limit : node->base) = joins_below ? limit : base;
-  } else {
-    node = nodes_.take();
-    if (!node) {
-      lost_ += size;
-      return {};
-    }
-    // Where the search ended there is room for a child on this side.
-    *node = {base, limit, 0, nullptr, nullptr, deepest};
-    if (deepest) (base < deepest->base ? deepest->left : deepest->right) = node;
-  }
   total_ += size;
-  splay(node);
-  return {node->base, node->limit};
+  if (joins_below) {
+    if (joins_above) {
+      limit = above->limit;
+      unlink(above);
+    }
+    below->limit = limit;
+    refresh_upwards(below);
+    return {below->base, limit};
+  }
+  if (joins_above) {
+    above->base = base;
+    refresh_upwards(above);
+    return {base, above->limit};
+  }
+  FreeRange* node = nodes_.take();
+  if (!node) {
+    total_ -= size;
+    lost_ += size;
+    return {};
+  }
+  *node = {base, limit, size, nullptr, nullptr, deepest};
+  link(node, deepest);
+  return {base, limit};
 }
 
 void FreeRanges::remove(char* base, char* limit) {
+  settle();
   FreeRange* node = root_;
   while (node && !(base >= node->base && base < node->limit)) {
     node = base < node->base ? node->left : node->right;
   }
   if (!node || limit > node->limit) memory_fault("memory is taken that is not free");
-  splay(node);
   const AddressRange whole = {node->base, node->limit};
   total_ -= whole.size();
-  unlink_root();
+  unlink(node);
   if (whole.base != base) insert(whole.base, base);
   if (limit != whole.limit) insert(limit, whole.limit);
 }
 
-// Takes bytes off one end of the root.
-char* FreeRanges::cut_root(size_t size, bool from_high_end) {
-  FreeRange* node = root_;
+// Takes bytes off one end of a range. What the nodes above it know of it is put right later, since
+// the next piece often comes from the same range.
+char* FreeRanges::cut(FreeRange* node, size_t size, bool from_high_end) {
   char* block = from_high_end ? node->limit - size : node->base;
   total_ -= size;
   if (size == node->size()) {
-    unlink_root();
+    recent_ = nullptr;
+    unlink(node);
     return block;
   }
-  if (from_high_end) {
-    node->limit -= size;
-  } else {
-    node->base += size;
-  }
-  refresh(node);
+  (from_high_end ? node->limit : node->base) = from_high_end ? block : block + size;
+  recent_ = node;
   return block;
 }
 
 char* FreeRanges::take_lowest(size_t size, bool from_high_end) {
+  // No range below the recent one had room for `recent_size_`, so none has room for more.
+  if (recent_ && size >= recent_size_ && size <= recent_->size()) {
+    return cut(recent_, size, from_high_end);
+  }
+  settle();
   FreeRange* node = root_;
   if (largest_in(node) < size) return nullptr;
   for (;;) {
@@ -169,11 +196,12 @@ char* FreeRanges::take_lowest(size_t size, bool from_high_end) {
       node = node->right;
     }
   }
-  if (node != root_) splay(node);
-  return cut_root(size, from_high_end);
+  recent_size_ = size;
+  return cut(node, size, from_high_end);
 }
 
 char* FreeRanges::take_highest(size_t size) {
+  settle();
   FreeRange* node = root_;
   if (largest_in(node) < size) return nullptr;
   for (;;) {
@@ -185,8 +213,9 @@ char* FreeRanges::take_highest(size_t size) {
       node = node->left;
     }
   }
-  if (node != root_) splay(node);
-  return cut_root(size, true);
+  char* block = cut(node, size, true);
+  settle();
+  return block;
 }
 
 AddressRange FreeRanges::at_or_after(const char* address) const {
@@ -205,6 +234,7 @@ AddressRange FreeRanges::at_or_after(const char* address) const {
 void FreeRanges::clear() {
   if (root_) nodes_.give_back(root_);
   root_ = nullptr;
+  recent_ = nullptr;
   total_ = 0;
   lost_ = 0;
 }

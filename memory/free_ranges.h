@@ -16,7 +16,7 @@ struct AddressRange {
   explicit operator bool() const { return base != limit; }
 };
 
-// One free range: a node of a splay tree ordered by address.
+// One free range: a node of a tree ordered by address.
 struct FreeRange {
   char* base;
   char* limit;
@@ -64,19 +64,21 @@ class FreeRanges {
   AddressRange at_or_after(const char* address) const;
 
   size_t total() const { return total_; }
-  size_t largest() const { return root_ ? root_->largest : 0; }
   size_t lost() const { return lost_; }
-  const FreeRange* root() const { return root_; }
   void clear();
 
  private:
+  void replace(const FreeRange* old, FreeRange* node);
   void rotate_up(FreeRange* node);
-  void splay(FreeRange* node);
-  void unlink_root();
-  char* cut_root(size_t size, bool from_high_end);
+  void link(FreeRange* node, FreeRange* parent);
+  void unlink(FreeRange* node);
+  void settle();
+  char* cut(FreeRange* node, size_t size, bool from_high_end);
 
   FreeRangeNodes& nodes_;
   FreeRange* root_ = nullptr;
+  FreeRange* recent_ = nullptr;  // last cut by take_lowest; its size is not known above it yet
+  size_t recent_size_ = 0;       // no range below it has room for this
   size_t total_ = 0;
   size_t lost_ = 0;  // free bytes that no node describes
 };

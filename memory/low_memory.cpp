@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <memory>
 
 #include "memory/block_pool.h"
 
@@ -43,7 +42,7 @@ size_t commit_limit = 0;
 // Released from the front, taken back from the end.
 std::array<Reserve, 4> reserves;
 size_t reserves_released = 0;
-std::unique_ptr<BlockPool> reserve_pool;
+BlockPool* reserve_pool = nullptr;
 
 size_t round_up(size_t size, size_t unit) {
   return (size + unit - 1) / unit * unit;
@@ -51,12 +50,6 @@ size_t round_up(size_t size, size_t unit) {
 
 void note_state() {
   mm_is_low = reserves_released > 0 || levels_entered > 0;
-}
-
-// Whether the caller may not use the emergency memory that is in use.
-bool state_is_forbidden(uint32_t mode) {
-  return (reserves_released > 0 && (reserves[reserves_released - 1].flags & mode)) ||
-         (levels_entered > 0 && (levels[levels_entered - 1].flags & mode));
 }
 
 LowMemoryAnswer call_handler(uint32_t& mode, LowMemoryRequest request) {
@@ -128,14 +121,14 @@ void* allocate_under_pressure(AllocationAttempt attempt, mm_pool* pool, size_t s
   // Nothing that can be purged makes room for what is larger than everything.
   if (size > arena->size()) return report_failure();
   uint32_t mode = mm_low_memory_mode;
-  if (state_is_forbidden(mode)) return report_failure();
+  if (mm_low_forbidden(mode)) return report_failure();
   void* block = attempt(pool, size);
   mode |= kNoVMerror;
   while (!block && call_handler(mode, LowMemoryRequest::failed) == LowMemoryAnswer::retry) {
-    if (state_is_forbidden(mode)) return report_failure();
+    if (mm_low_forbidden(mode)) return report_failure();
     block = attempt(pool, size);
   }
-  if (!block && !state_is_forbidden(mode)) {
+  if (!block && !mm_low_forbidden(mode)) {
     while (!block && (raise_commit_limit(mode) || release_reserve(mode))) {
       block = attempt(pool, size);
     }
@@ -150,6 +143,11 @@ void relieve_pressure_slowly() {
   take_reserves_back();
   lower_commit_limit();
   note_state();
+}
+
+bool mm_low_forbidden(uint32_t mode) {
+  return (reserves_released > 0 && (reserves[reserves_released - 1].flags & mode)) ||
+         (levels_entered > 0 && (levels[levels_entered - 1].flags & mode));
 }
 
 void mm_set_low_handler(LowMemoryHandler handler) {
@@ -215,15 +213,15 @@ bool start_reserves(const MemoryConfiguration& configuration) {
                {0x10000, kNoReserves, nullptr},
                {0x10000, kNoReserves | kNoLastReserve, nullptr}}};
   reserves_released = reserves.size();
-  reserve_pool =
-      std::make_unique<BlockPool>(*arena, BlockPlacement{false, false}, 0x10000, 0x200, 8, 0);
+  reserve_pool = new BlockPool(*arena, BlockPlacement{false, false}, 0x10000, 0x200, 8, 0);
   take_reserves_back();
   note_state();
   return reserves_released == 0;
 }
 
 void stop_low_memory() {
-  reserve_pool.reset();
+  delete reserve_pool;
+  reserve_pool = nullptr;
   reserves = {};
   reserves_released = 0;
   level_count = levels_entered = 0;

@@ -22,7 +22,8 @@ mm_pool* mm_vm_local = nullptr;
 
 namespace {
 
-std::unique_ptr<Arena> arena;
+// Not owned by a static object: a program that exits in the middle of a job just goes.
+Arena* arena = nullptr;
 
 // Pools that live long stay at the top of the arena, so that pages and their like, which come and
 // go in large pieces, find the rest in one piece.
@@ -201,7 +202,7 @@ bool create_arena(MemoryConfiguration& configuration) {
   const size_t minimum = configuration.base_commit + configuration.extra_commit;
   configuration.arena_size = std::max(configuration.arena_size, minimum);
   for (;;) {
-    arena = Arena::create(configuration.arena_size);
+    arena = Arena::create(configuration.arena_size).release();
     if (arena) return true;
     if (configuration.arena_size > minimum) {
       configuration.arena_size -= std::min(step, configuration.arena_size - minimum);
@@ -248,7 +249,8 @@ void mm_shutdown() {
     *pool = nullptr;
   }
   stop_low_memory();
-  arena.reset();
+  delete arena;
+  arena = nullptr;
 }
 
 }  // namespace rip

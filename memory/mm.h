@@ -164,6 +164,8 @@ extern bool mm_is_low;
 inline bool mm_memory_low() {
   return mm_is_low;
 }
+// Whether the emergency memory in use is of a kind that `mode` forbids.
+bool mm_low_forbidden(uint32_t mode);
 size_t mm_ram_size();
 size_t mm_base_commit();
 size_t mm_free_estimate();
