@@ -20,8 +20,8 @@ namespace {
 
 // Each subsystem has one of its own. The first binds the operators, the last closes systemdict.
 constexpr const char* kOrder[] = {
-    "operators.ps",  "internal.ps", "printing.ps", "errors.ps",
-    "statusdict.ps", "devices.ps",  "server.ps",   "finish.ps",
+    "operators.ps", "internal.ps",  "printing.ps", "errors.ps", "statusdict.ps",
+    "devices.ps",   "resources.ps", "server.ps",   "finish.ps",
 };
 
 constexpr std::string_view kFirstJob = "{ a4 save pop { start } stopped { handleerror } if } exec";
@@ -51,10 +51,10 @@ bool run_boot_file(const char* name) {
   return push_execution(file) && run_interpreter(1);
 }
 
-// Takes everything off the execution stack. False when a run from native code must end first: it
-// will find `quit` again on its way out.
+// Takes everything off the execution stack but the marker of the outermost run. False when a run
+// from native code must end first: it will find `quit` again on its way out.
 bool clear_execution_stack() {
-  while (execution_stack.count() > 0) {
+  while (execution_stack.count() > 1) {
     ps_object& top = *stack_index(0, execution_stack);
     if (top.is(PsType::null) && top.length == kRunMarker) {
       top.integer = sys::quit;

@@ -25,13 +25,27 @@ name_record* error_name;
 constexpr int kErrorNames =
     sys::dictfull - 1;  // the name of error n is system name kErrorNames + n
 
+// Where the core leaves details for the report; null when a program has taken it away.
+ps_object* error_params() {
+  ps_object* error_dict = dict_lookup(systemdict, sys::dollarerror);
+  if (!error_dict || !error_dict->is(PsType::dict)) return nullptr;
+  ps_object* params = dict_lookup(*error_dict, sys::ErrorParams);
+  return params && params->is(PsType::dict) ? params : nullptr;
+}
+
+// No handler runs after an overflow of the execution stack, so the server loop finds the command
+// here when the job ends.
+void note_overflow() {
+  ps_object* params = error_params();
+  if (params) {
+    (void)dict_insert_name(*params, sys::execstackoverflow, execution_entry(current_object));
+  }
+}
+
 // Keeps [key value] as `errorinfo` for the report.
 bool set_error_params(const ps_object& key, const ps_object& value) {
-  ps_object* error_dict = dict_lookup(systemdict, sys::dollarerror);
-  ps_object* params = error_dict && error_dict->is(PsType::dict)
-                          ? dict_lookup(*error_dict, sys::ErrorParams)
-                          : nullptr;
-  if (!params || !params->is(PsType::dict)) return raise_error(PsError::unregistered);
+  ps_object* params = error_params();
+  if (!params) return raise_error(PsError::unregistered);
   VmMode local(false);  // a local dictionary may hold everything
   ps_object info;
   if (!make_array(2, info)) return false;
@@ -62,7 +76,10 @@ bool raise_error(PsError error) {
   error_name = system_name(kErrorNames + static_cast<int>(error));
 
   // What can't wait for a handler, since the handler needs the room.
-  if (error == PsError::execstackoverflow) (void)op::stop();
+  if (error == PsError::execstackoverflow) {
+    note_overflow();
+    (void)op::stop();
+  }
   if (error == PsError::stackoverflow) pop_operands(operand_count());
   if (error == PsError::dictstackoverflow) (void)op::cleardictstack();
   return false;
