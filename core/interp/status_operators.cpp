@@ -12,6 +12,7 @@
 #include "core/interp/statusdict.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/seams/pdf.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -215,6 +216,15 @@ bool setpassword() {
   pending_error = before;
   pop_operands(1);
   operand(0) = ps_boolean(changed);
+  return true;
+}
+
+// A PDF file that the job makes says in its end whether the job went well.
+bool joberrorstatus() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!operand(0).is(PsType::boolean)) return raise_error(PsError::typecheck);
+  if (pdfout_is_active()) pdfout_set_job_error(operand(0).integer != 0);
+  pop_operands(1);
   return true;
 }
 
