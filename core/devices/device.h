@@ -18,6 +18,7 @@ enum class DeviceError : int32_t {
   ioerror = 2,
   limitcheck = 3,
   undefinedfilename = 4,
+  unregistered = 5,
   interrupt = 6,
   VMerror = 7,
   timeout = 12,
@@ -169,6 +170,8 @@ device_entry* device_find(std::string_view name);
 [[nodiscard]] device_entry* device_entry_create(std::string_view name);
 // Takes the type and its private data; false when there is no memory.
 [[nodiscard]] bool device_entry_set_type(device_entry* entry, device_type* type);
+// Forgets them again.
+void device_entry_drop_type(device_entry* entry);
 [[nodiscard]] bool device_dismount(std::string_view name);
 
 struct DeviceFilename {
@@ -187,5 +190,7 @@ bool device_error_to_ps(device_entry* entry);
 // and %boot%. They end the program when they fail.
 void init_os_device();
 void init_standard_devices();
+// The end of the run, before the memory goes.
+void shut_down_devices();
 
 }  // namespace rip

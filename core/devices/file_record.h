@@ -37,6 +37,7 @@ enum FileFlag : uint32_t {
   kFileCompressing = 0x40000,
   kFileClosing = 0x100000,  // the next encode call is the last
   kFileOwnsUnderlying = 0x200000,
+  kFileBusy = 0x400000,  // its codec is running
 };
 
 // Functions that answer bool give true for success. After a failure the caller returns what
@@ -72,13 +73,14 @@ struct file_record {
 
   uint8_t* buffer;
   int32_t buffer_size;
-  int32_t last_fill;  // bytes that the last fill brought
+  int32_t last_fill;  // bytes that the last fill brought; less `count`, what can be given back
   int32_t handle;     // the device's handle of an open file
   int32_t state;      // of an editor or a filter
   uint16_t generation;
   uint16_t underlying_generation;
   device_entry* device;
   file_record* underlying;  // what a filter reads from or writes to
+  int32_t users;            // open filters that have this file underneath
   FilterCodec* codec;
   file_record* next;  // in the list of its VM
 

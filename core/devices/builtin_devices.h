@@ -1,0 +1,14 @@
+// The device types that are always there.
+#pragma once
+
+#include "core/devices/device.h"
+
+namespace rip {
+
+extern device_type os_device_type;           // 0: files in folders
+extern device_type null_device_type;         // 1: swallows what is written
+extern device_type boot_device_type;         // 3: the PostScript compiled into the program
+extern device_type monitor_device_type;      // 6: text for the operator
+extern device_type single_file_device_type;  // 10: one file of the os device
+
+}  // namespace rip

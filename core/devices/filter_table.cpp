@@ -1,0 +1,34 @@
+// The filters that are always there, by name.
+#include "core/devices/codecs.h"
+
+namespace rip {
+
+namespace {
+
+constexpr uint32_t kCompressed = kFileInput | kFileCompressing;
+
+const filter_table_entry kFilters[] = {
+    {"ASCIIHexEncode", kFileOutput, &encode_filter_methods, make_ascii_hex_encoder},
+    {"ASCIIHexDecode", kFileInput, &decode_filter_methods, make_ascii_hex_decoder},
+    {"ASCII85Encode", kFileOutput, &encode_filter_methods, make_ascii85_encoder},
+    {"ASCII85Decode", kFileInput, &decode_filter_methods, make_ascii85_decoder},
+    {"LZWEncode", kFileOutput, &encode_filter_methods, make_lzw_encoder},
+    {"LZWDecode", kCompressed, &decode_filter_methods, make_lzw_decoder},
+    {"RunLengthEncode", kFileOutput, &run_length_encode_methods, nullptr},
+    {"RunLengthDecode", kCompressed, &decode_filter_methods, make_run_length_decoder},
+    {"NullEncode", kFileOutput, &encode_filter_methods, make_null_encoder},
+    {"SubFileDecode", kFileInput | kFileFraming, &subfile_methods, nullptr},
+    {"FlateEncode", kFileOutput, &encode_filter_methods, make_flate_encoder},
+    {"FlateDecode", kCompressed, &decode_filter_methods, make_flate_decoder},
+};
+
+}  // namespace
+
+const filter_table_entry* filter_table_find(std::string_view name) {
+  for (const filter_table_entry& entry : kFilters) {
+    if (entry.name == name) return &entry;
+  }
+  return nullptr;
+}
+
+}  // namespace rip
