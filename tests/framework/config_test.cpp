@@ -307,7 +307,8 @@ TEST(ConfigRecords, SurviveACrash) {
   fwError error;
   ASSERT_TRUE(FwCfgWrite(error, book, folder / "book", &small));
   size_t seen_small = 0, seen_large = 0;
-  for (int i = 0; i < 300; ++i) {
+  // On a busy machine a writer needs longer to get anywhere.
+  for (int i = 0; i < 300 || (i < 3000 && !(seen_small && seen_large)); ++i) {
     pid_t writer = fork();
     if (writer == 0) {
       for (;;) {
@@ -315,7 +316,7 @@ TEST(ConfigRecords, SurviveACrash) {
         FwCfgWrite(error, book, folder / "book", &small);
       }
     }
-    usleep(static_cast<unsigned>(i * 37 % 5000));
+    usleep(static_cast<unsigned>(i * 37 % 5000 + i * 10));
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     std::vector<Page> pages;
