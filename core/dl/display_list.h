@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "core/dl/dl_color.h"
+#include "core/graphics/clip.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -16,7 +17,6 @@ namespace rip {
 struct colorant_set;
 struct dl_clip_element;
 struct edge_list;
-struct pixel_box;
 
 enum class DlKind : uint8_t {
   null = 0,   // paints nothing
@@ -48,10 +48,9 @@ constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPage
 
 // What objects painted under one clip and screen share. Equal ones are one record.
 struct dl_state {
-  const dl_clip_element* clip;  // the newest; null: nothing but the device clips
+  const dl_clip_element* clip;  // null: nothing but the device clips
   int32_t screen;
-  const uint32_t* tags;  // tag words of the graphics state, the count first; or null
-  dl_state* next;        // in its hash chain
+  dl_state* next;  // in its hash chain
 };
 
 struct dl_object {
@@ -59,9 +58,6 @@ struct dl_object {
   dl_color_entry* color;  // one reference
   DlKind kind;
   uint8_t flags;  // DlObjectFlag
-  uint8_t marks;
-  uint8_t repro_type;
-  uint16_t group;  // tag of the overlap group that it may belong to
 };
 
 // One entry of a band's list.
@@ -88,8 +84,7 @@ struct display_list_page {
 
   uint32_t generation;         // counts the resets
   int32_t construction_count;  // above 0 while something is being built that a reset would break
-  // The union of what was painted, in pixels, ends included; empty with x1 above x2.
-  int32_t marked_x1, marked_y1, marked_x2, marked_y2;
+  pixel_box marked;            // around all that was painted; empty with x1 above x2
   bool has_marks;  // the job has marked the page, even if that part has been rendered already
 };
 

@@ -94,7 +94,7 @@ void dl_object_open_color(const dl_object& object, dl_color_cursor& cursor);
 void dl_object_set_color(dl_object& object, const dl_color_cursor& cursor);
 void dl_object_take_color(dl_object& object, dl_color_cursor& cursor);
 
-// ---- the colours that every page has; they are never counted
+// ---- the colours that are always there and never counted
 
 void dl_color_get_white(dl_color_cursor& cursor);  // full ink
 void dl_color_get_black(dl_color_cursor& cursor);  // paper
@@ -167,12 +167,8 @@ ColorStep dl_color_next_colorant(dl_color_cursor& cursor, ColorWalk& walk, int32
 
 // ---- the page
 
-// At start-up.
+// At start-up, and whenever the page's pool is dropped: every entry is forgotten.
 void dl_color_table_init();
-// Makes the static colours of a new page; false after VMerror.
-[[nodiscard]] bool dl_color_init_statics();
-// The pool is about to be dropped: nobody may refer to a colour of it any more.
-void dl_color_forget_all();
 void dl_color_purge_unreferenced();
 
 }  // namespace rip

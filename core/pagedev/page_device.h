@@ -24,8 +24,6 @@ enum PageOutputError : int32_t {
   kOutputBandStore = 11,
 };
 
-enum class RasterDepth : int32_t { one_bit = 2, eight_bits = 256, ten_bits = 1024 };
-
 // What is true of the current device as a whole. The graphics state holds the rest.
 struct page_device_state {
   double resolution_x = 72;  // pixels an inch
@@ -34,19 +32,21 @@ struct page_device_state {
   bool imposition = false;
   int32_t job_number = -1;  // -1: that of the running job
   bool mirror_print = false;
-  bool insert_sheet = false;  // pages without a raster
-  bool run_length = false;    // pages leave as lines of runs instead of bands of pixels
-  bool run_line_output = true;
+  bool insert_sheet = false;      // pages without a raster
   int32_t resampling_factor = 1;  // band heights are multiples of it
   bool keep_page = false;         // the request in progress does not end the page
   int32_t page_count = 0;         // shown on this device; given to BeginPage and EndPage
+  int32_t pages_rendered = 0;     // of the job; the page output controller's PageNumber
+  enum { all, black, cmyk } convert_all_separation = all;  // what /All paints
+  bool override_cie_intents = false;                       // UseCIEColorDetails
 };
 extern page_device_state page_device;
 
-// Reads the page device dictionary of the graphics state. `reset` when a restored state brings
-// back its device, `new_device` when the colorants are to be set up anew.
-[[nodiscard]] bool page_device_apply(bool reset, bool new_device, gstate_record& gstate);
+// Reads the page device dictionary of the current graphics state and sets up what it says; with
+// `new_colorants` the colorants as well.
+[[nodiscard]] bool page_device_apply(bool new_colorants);
 
+bool in_setpagedevice();   // a request is in progress
 bool in_erasepage();       // the erase fill is being painted
 bool in_page_procedure();  // a finished page is on its way out
 

@@ -14,13 +14,14 @@
 namespace rip {
 
 struct RenderContext;
+class ClipMask;
 
-// x0..x1 of row y, ends included; target_row and mask_row stand on that row.
+// x0..x1 of row y, ends included; target_row stands on that row.
 using SpanOperation = void (*)(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
-// x0..x1 of the rows y0..y1; target_row and mask_row stand on row y0.
+// x0..x1 of the rows y0..y1; target_row stands on row y0.
 using BlockOperation = void (*)(RenderContext& context, int32_t y0, int32_t y1, int32_t x0,
                                 int32_t x1);
-// A stencil with its top left pixel at (x, y); clips itself.
+// A stencil with its top left pixel at (x, y), cut to the clip box.
 using FormOperation = void (*)(RenderContext& context, const bitmap_form& form, int32_t x,
                                int32_t y);
 
@@ -29,7 +30,7 @@ enum SpanLayer : int {
   kMergeLayer = 1,    // combines with what lies below
   kPatternLayer = 2,  // repeats a pattern cell
   kHiddenLayer = 3,   // holds fills back until it is known what hides them
-  kCaptureLayer = 4,  // builds clip masks and run-length forms
+  kCaptureLayer = 4,  // takes spans for a clip mask or a coded form
   kLayerCount = 5,
 };
 
@@ -39,21 +40,22 @@ struct span_layer {
   FormOperation form;
 };
 
-// What the paint layer of a raster with more than two levels writes.
+// What is written into a raster with more than two levels.
 struct FillValue {
-  uint8_t bytes[4];  // one for each channel of the pixel, as they are stored
-  uint8_t combined;  // bit i: channel i is combined with what is stored
-  enum Combine : uint8_t { keep, larger, smaller } combine;
+  enum Combine : uint8_t { keep, larger, smaller };
+
+  uint8_t bytes[4];  // for each channel of the pixel, as they are stored
+  uint8_t combined;  // bit i: channel i is combined with what is stored there
+  Combine combine;
 };
 
 struct RenderContext {
   const bitmap_form* target;  // the raster being drawn
-  const bitmap_form* mask;    // the clip mask, shaped like the target; null without one
-  pixel_box clip;             // nothing is drawn outside; painters clip before they call
-  int32_t x_origin;           // added to every x to find its place in the row
+  const ClipMask* mask;       // what the masked operations draw through
+  pixel_box clip;             // painters draw nothing outside
+  int32_t x_origin;           // added to every x to find its place in a row
   uint8_t* target_row;
-  const uint8_t* mask_row;
-  uint32_t* scratch_row;  // as long as a row of the target
+  uint32_t* scratch_row;  // as long as a row of the target, for the merge layer
 
   span_layer layers[kLayerCount];
   uint32_t active;  // bit i: layer i is installed
@@ -62,6 +64,8 @@ struct RenderContext {
   int form_level;
 
   FillValue fill;
+
+  void place(int32_t y) { target_row = target->row(y); }
 };
 
 void span_dispatch(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
@@ -70,5 +74,9 @@ void form_dispatch(RenderContext& context, const bitmap_form& form, int32_t x, i
 
 void layer_install(RenderContext& context, SpanLayer layer, const span_layer& operations);
 void layer_remove(RenderContext& context, SpanLayer layer);
+
+// Operations for layers that only know spans.
+void block_as_layer_spans(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int32_t x1);
+void form_as_layer_spans(RenderContext& context, const bitmap_form& form, int32_t x, int32_t y);
 
 }  // namespace rip

@@ -1,0 +1,159 @@
+// The painting operations of each kind of device, and those of the page: rectangles, edge lists and
+// cached forms become objects in the page's bands.
+#include "core/dl/device_operations.h"
+
+#include <algorithm>
+
+#include "core/dl/clip_states.h"
+#include "core/dl/objects.h"
+#include "core/dl/prepare_paint.h"
+#include "core/graphics/gstate.h"
+
+namespace rip {
+
+device_operations device_ops;
+
+namespace {
+
+bool page_skipped;
+
+bool intersect(const pixel_box& a, const pixel_box& b, pixel_box& both) {
+  both = {std::max(a.x1, b.x1), std::max(a.y1, b.y1), std::min(a.x2, b.x2), std::min(a.y2, b.y2)};
+  return both.x1 <= both.x2 && both.y1 <= both.y2;
+}
+
+// Offers a new object to the device and frees it unless it was kept.
+bool add_new_object(dl_object* object, const pixel_box& bounds) {
+  AddResult result = device_ops.add_object(object, bounds);
+  if (result != AddResult::kept) dl_object_free(object);
+  return result != AddResult::no_memory;
+}
+
+// ---------------------------------------------------------------- cached forms
+
+// Characters of one string lie close together, so they go into one object.
+struct PendingForms {
+  dl_forms* object = nullptr;
+  int32_t capacity = 1;  // forms that it may still take, or that the next one is made for
+  pixel_box bounds = {};
+} pending;
+
+struct BandRange {
+  int32_t first;
+  int32_t last;
+};
+
+BandRange bands_of(const pixel_box& box) {
+  return {box.y1 / dl_page.band_height,
+          std::min(box.y2 / dl_page.band_height, dl_page.band_count - 1)};
+}
+
+// Joining saves an object, but hangs all of its forms into the bands of each.
+bool worth_joining(const pixel_box& box) {
+  if (box.y1 >= pending.bounds.y1 && box.y2 <= pending.bounds.y2) return true;
+  BandRange own = bands_of(pending.bounds), more = bands_of(box);
+  int32_t added = std::max(0, own.first - more.first) + std::max(0, more.last - own.last);
+  return 8 * (added - (more.last - more.first + 1)) <= 32 * pending.capacity;
+}
+
+bool page_add_form(const bitmap_form* form, int32_t x, int32_t y) {
+  pixel_box box = {x, y, x + form->width - 1, y + form->height - 1};
+  if (dl_nothing_to_paint || !intersect(box, dl_clip_box, box)) return dl_commit_object();
+  if (pending.object && !worth_joining(box) && !dl_commit_object()) return false;
+  if (!pending.object) {
+    int32_t capacity = std::max(pending.capacity, 1);
+    pending.object = dl_new_forms(capacity);
+    if (!pending.object) return false;
+    pending.capacity = capacity;
+    pending.bounds = box;
+  }
+  pixel_box& all = pending.bounds;
+  all = {std::min(all.x1, box.x1), std::min(all.y1, box.y1), std::max(all.x2, box.x2),
+         std::max(all.y2, box.y2)};
+  pending.object->entries[pending.object->count++] = {form, x, y};
+  return --pending.capacity > 0 || dl_commit_object();
+}
+
+// ---------------------------------------------------------------- the page
+
+bool page_fill_rectangle(const pixel_box& box) {
+  pixel_box visible;
+  if (dl_nothing_to_paint || !intersect(box, dl_clip_box, visible)) return true;
+  if (!dl_commit_object()) return false;
+  dl_rect* rect = dl_new_rect(box);
+  return rect && add_new_object(rect, visible);
+}
+
+bool page_fill_edges(FillFlags rule, edge_list* edges) {
+  if (!edges) return true;
+  pixel_box bounds;
+  if (dl_nothing_to_paint || !edge_list_bounds(*edges, dl_clip_box, bounds)) {
+    dl_fill_shape_free(edges);
+    return true;
+  }
+  dl_fill* fill =
+      dl_commit_object() ? dl_new_fill(edges, rule & ~(kFillShape | kFillThinLine)) : nullptr;
+  if (!fill) {
+    dl_fill_shape_free(edges);
+    return false;
+  }
+  return add_new_object(fill, bounds);
+}
+
+bool page_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_repeats) {
+  EdgeBuilder builder(dl_clip_box);
+  builder.edge_moveto(x[0], y[0]);
+  for (int i = 1; i <= count; ++i) {
+    if (skip_repeats && x[i] == builder.x() && y[i] == builder.y()) continue;
+    if (!builder.fill_edge_lineto(x[i], y[i])) return false;
+  }
+  edge_list* edges;
+  return builder.edge_list_close(edges) && device_ops.fill_edges(kFillNonzero, edges);
+}
+
+constexpr device_operations kPageOperations = {
+    page_prepare_paint, dl_page_add_object,  page_fill_edges,
+    page_fill_polygon,  page_fill_rectangle, page_add_form,
+};
+
+// ---------------------------------------------------------------- the null device
+
+constexpr device_operations kNullOperations = {
+    [](int) {
+      dl_nothing_to_paint = true;
+      return true;
+    },
+    [](dl_object*, const pixel_box&) { return AddResult::invisible; },
+    [](FillFlags, edge_list* edges) {
+      dl_fill_shape_free(edges);
+      return true;
+    },
+    [](const int32_t*, const int32_t*, int, bool) { return true; },
+    [](const pixel_box&) { return true; },
+    [](const bitmap_form*, int32_t, int32_t) { return true; },
+};
+
+}  // namespace
+
+bool dl_commit_object(int capacity) {
+  dl_forms* object = pending.object;
+  pending.object = nullptr;
+  pending.capacity = capacity;
+  return !object || add_new_object(object, pending.bounds);
+}
+
+void select_device_operations(DeviceKind kind) {
+  bool paints = kind == DeviceKind::page || (kind == DeviceKind::page_selection && !page_skipped);
+  device_ops = paints ? kPageOperations : kNullOperations;
+}
+
+bool current_page_skipped() {
+  return page_skipped;
+}
+
+void set_current_page_skipped(bool skipped) {
+  page_skipped = skipped;
+  select_device_operations(current_gstate->device_kind);
+}
+
+}  // namespace rip

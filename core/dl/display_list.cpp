@@ -1,0 +1,133 @@
+// The page's bands: their making, and what each new object adds to them.
+#include "core/dl/display_list.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "core/dl/clip_states.h"
+#include "core/dl/device_operations.h"
+#include "core/dl/objects.h"
+#include "core/graphics/gstate.h"
+#include "core/pagedev/page_cycle.h"
+
+namespace rip {
+
+display_list_page dl_page;
+uint8_t dl_context_flags;
+bool dl_nothing_to_paint;
+
+namespace {
+
+constexpr pixel_box kEmptyBox = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+
+// Whatever points into the page's pool lets go of it.
+void drop_page_memory() {
+  dl_color_table_init();
+  for (dl_color_cursor* cursor : {&current_dl_color, &second_dl_color}) {
+    cursor->entry = nullptr;
+    dl_color_get_black(*cursor);
+  }
+  dl_reset_intern_tables();
+  gstates_reset_dl_references();
+  mm_pool_reset(dl_page.pool);
+  dl_page.bands = nullptr;
+}
+
+// Every band begins with the erase object, whose colour is paper until the device has its say.
+dl_object* make_bands() {
+  size_t count = size_t(dl_page.band_count);
+  auto* bands = static_cast<dl_band*>(mm_alloc(dl_page.pool, count * sizeof(dl_band)));
+  auto* heads = static_cast<dl_node*>(mm_alloc(dl_page.pool, count * sizeof(dl_node)));
+  auto* erase = static_cast<dl_object*>(mm_alloc(dl_page.pool, sizeof(dl_object)));
+  if (!bands || !heads || !erase) {
+    dl_page.band_count = 0;  // nothing can be added
+    return nullptr;
+  }
+  *erase = {};
+  erase->kind = DlKind::erase;
+  dl_object_set_color(*erase, current_dl_color);
+  for (size_t i = 0; i < count; ++i) {
+    heads[i] = {erase, nullptr};
+    bands[i] = {&heads[i], &heads[i], &heads[i]};
+  }
+  dl_page.bands = bands;
+  return erase;
+}
+
+}  // namespace
+
+bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_per_dl_band,
+                   PageReset mode) {
+  if (dl_page.bands && !dl_commit_object()) return false;
+  dl_page.has_marks =
+      mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
+  ++dl_page.generation;
+  dl_page.construction_count = 0;
+  if (mode != PageReset::partial_render) dl_page.marked = kEmptyBox;
+
+  dl_page.pool = mm_pool_dl;
+  drop_page_memory();
+  dl_page.render_band_count = render_bands;
+  dl_page.render_band_lines = lines_per_band;
+  dl_page.bands_per_dl_band = bands_per_dl_band;
+  dl_page.band_count = (render_bands + bands_per_dl_band - 1) / bands_per_dl_band;
+  dl_page.band_height = std::max(lines_per_band, 1) * bands_per_dl_band;
+  dl_object* erase = make_bands();
+  if (!erase) return false;
+  if (mode == PageReset::partial_render) {
+    dl_color_set_none(erase->color);  // the background is what the page buffer holds
+  } else if (mode == PageReset::new_page) {
+    if (!erase_color_setup()) return false;
+    dl_object_set_color(*erase, current_dl_color);
+  }
+  return true;
+}
+
+bool dl_page_is_marked() {
+  for (int32_t i = 0; i < dl_page.band_count; ++i) {
+    for (const dl_node* node = dl_page.bands[i].head->next; node; node = node->next) {
+      if (!(node->object->flags & kDlBackground)) return true;
+    }
+  }
+  return false;
+}
+
+bool dl_page_has_objects() {
+  for (int32_t i = 0; i < dl_page.band_count; ++i) {
+    if (dl_page.bands[i].head->next) return true;
+  }
+  return false;
+}
+
+bool dl_mark_bands() {
+  for (int32_t i = 0; i < dl_page.band_count; ++i) dl_page.bands[i].mark = dl_page.bands[i].tail;
+  return true;
+}
+
+bool dl_bands_unchanged() {
+  return !dl_page_has_objects();
+}
+
+AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
+  if (dl_color_is_none(object->color)) return AddResult::invisible;
+  int32_t first = std::max(bounds.y1, 0) / dl_page.band_height;
+  int32_t last = std::min(bounds.y2 / dl_page.band_height, dl_page.band_count - 1);
+  if (first > last) return AddResult::invisible;
+  size_t count = size_t(last - first + 1);
+  auto* node = static_cast<dl_node*>(mm_alloc(dl_page.pool, count * sizeof(dl_node)));
+  if (!node) return AddResult::no_memory;
+
+  if (!(object->flags & kDlNoMark)) {
+    pixel_box& marked = dl_page.marked;
+    marked = {std::min(marked.x1, bounds.x1), std::min(marked.y1, bounds.y1),
+              std::max(marked.x2, bounds.x2), std::max(marked.y2, bounds.y2)};
+  }
+  for (int32_t band = first; band <= last; ++band, ++node) {
+    dl_node*& tail = dl_page.bands[band].tail;
+    *node = {object, tail->next};
+    tail = tail->next = node;
+  }
+  return AddResult::kept;
+}
+
+}  // namespace rip

@@ -1,0 +1,73 @@
+// Display-list objects by kind: making and freeing them.
+#include "core/dl/objects.h"
+
+#include "core/dl/clip_states.h"
+#include "core/graphics/gstate.h"
+
+namespace rip {
+
+namespace {
+
+// The common header, from what is current.
+template <typename Object>
+Object* new_object(DlKind kind, size_t size = sizeof(Object)) {
+  auto* object = static_cast<Object*>(mm_alloc(dl_page.pool, size));
+  if (!object) return nullptr;
+  dl_object& header = *object;
+  header = {};
+  header.kind = kind;
+  header.state = current_dl_state;
+  header.flags = static_cast<uint8_t>(dl_context_flags | dl_color_paint_flags);
+  if (!dl_hooks_active()) header.flags |= kDlUntagged;
+  dl_object_set_color(header, current_dl_color);
+  return object;
+}
+
+size_t forms_size(int32_t capacity) {
+  return sizeof(dl_forms) + size_t(capacity - 1) * sizeof(dl_form_entry);
+}
+
+size_t object_size(const dl_object& object) {
+  switch (object.kind) {
+    case DlKind::rect:
+      return sizeof(dl_rect);
+    case DlKind::fill:
+      return sizeof(dl_fill);
+    case DlKind::forms:
+      return forms_size(static_cast<const dl_forms&>(object).capacity);
+    default:
+      return sizeof(dl_object);
+  }
+}
+
+}  // namespace
+
+dl_rect* dl_new_rect(const pixel_box& box) {
+  auto* rect = new_object<dl_rect>(DlKind::rect);
+  if (rect) rect->box = box;
+  return rect;
+}
+
+dl_fill* dl_new_fill(edge_list* edges, FillFlags rule) {
+  auto* fill = new_object<dl_fill>(DlKind::fill);
+  if (!fill) return nullptr;
+  fill->edges = edges;
+  fill->rule = rule;
+  return fill;
+}
+
+dl_forms* dl_new_forms(int32_t capacity) {
+  auto* forms = new_object<dl_forms>(DlKind::forms, forms_size(capacity));
+  if (!forms) return nullptr;
+  forms->capacity = capacity;
+  forms->count = 0;
+  return forms;
+}
+
+void dl_object_free(dl_object* object) {
+  dl_color_unref(object->color);
+  if (object->kind == DlKind::fill) dl_fill_shape_free(static_cast<dl_fill*>(object)->edges);
+  mm_free(dl_page.pool, object, object_size(*object));
+}
+
+}  // namespace rip

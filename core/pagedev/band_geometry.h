@@ -1,0 +1,17 @@
+// How a page is cut into bands: as high as the band memory allows, and how many of them share a
+// display-list band.
+#pragma once
+
+#include "core/render/band_raster.h"
+#include "core/render/plates.h"
+
+namespace rip {
+
+// The raster of the current page device.
+extern BandRaster page_raster;
+
+// Cuts a raster of this size, starts an empty display list for it, and tells the page output
+// controller. False after VMerror when not even one line fits, and after errors of the controller.
+[[nodiscard]] bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates);
+
+}  // namespace rip

@@ -1,0 +1,361 @@
+// showpage, copypage, erasepage and what the device's procedures have to say about them.
+#include "core/pagedev/page_cycle.h"
+
+#include <algorithm>
+
+#include "core/colour/color_chain.h"
+#include "core/colour/color_setup.h"
+#include "core/colour/inverted_transfer.h"
+#include "core/devices/monitor_output.h"
+#include "core/dl/clip_states.h"
+#include "core/dl/device_operations.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/ctm.h"
+#include "core/graphics/fill.h"
+#include "core/graphics/gstate.h"
+#include "core/graphics/imposition.h"
+#include "core/graphics/path_shape.h"
+#include "core/interp/dict.h"
+#include "core/interp/dictionary_stack.h"
+#include "core/interp/errors.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
+#include "core/interp/stack.h"
+#include "core/interp/system_params.h"
+#include "core/pagedev/page_device.h"
+#include "core/pagedev/page_range.h"
+#include "core/seams/dl_hooks.h"
+#include "core/seams/pdf.h"
+#include "core/seams/separation_detection.h"
+#include "core/seams/vignette.h"
+
+namespace rip {
+
+namespace {
+
+// Why EndPage and the page procedure run.
+enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 };
+
+bool erase_fill;      // of erasepage, being painted
+bool page_procedure;  // in progress
+
+// Sets a variable for as long as it lives.
+template <typename T>
+class During {
+ public:
+  During(T& variable, T value) : variable_(variable), saved_(variable) { variable = value; }
+  ~During() { variable_ = saved_; }
+  During(const During&) = delete;
+  During& operator=(const During&) = delete;
+
+ private:
+  T& variable_;
+  T saved_;
+};
+
+// What the device's own procedures paint are no marks of the job, and their colours tell nothing
+// about it.
+class DeviceProcedure {
+ public:
+  explicit DeviceProcedure(DlObjectFlag flag)
+      : flags_(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlUntagged | flag)) {
+    sepdetect_suspend();
+  }
+  ~DeviceProcedure() { sepdetect_resume(); }
+
+ private:
+  During<uint8_t> flags_;
+};
+
+bool on_page() {
+  return current_gstate->device_kind != DeviceKind::null_device;
+}
+
+const ps_object* device_value(int system_name) {
+  const ps_object& device = current_gstate->page_device;
+  return device.is(PsType::dict) ? dict_lookup(device, system_name) : nullptr;
+}
+
+// ---------------------------------------------------------------- EndPage and the page procedure
+
+// True when the procedure ran and left one boolean above what was there.
+bool run_end_page_procedure(const ps_object& procedure, PageReason reason, bool& output) {
+  int operands = operand_count(), dictionaries = dictionary_stack.count();
+  bool ran;
+  {
+    During imposed(page_device.imposition, false);
+    DeviceProcedure context(kDlEndPagePaint);
+    ran = push_integer(page_device.page_count) && push_integer(static_cast<int32_t>(reason)) &&
+          execute_object(procedure, true);
+  }
+  if (ran) {
+    if (operand_count() <= operands || dictionary_stack.count() < dictionaries) {
+      ran = raise_error(PsError::undefined);
+    } else if (!operand(0).is(PsType::boolean)) {
+      ran = raise_error(PsError::typecheck);
+    } else {
+      output = operand(0).integer;
+    }
+  }
+  while (dictionary_stack.count() > dictionaries) dictstack_pop();
+  if (operand_count() > operands) pop_operands(operand_count() - operands);
+  return ran;
+}
+
+// Whether the page is to be output. A procedure that fails costs the page, not the job; only an
+// interrupt ends that.
+bool run_end_page(PageReason reason, bool& output) {
+  output = reason != PageReason::deactivation;
+  const ps_object* procedure = device_value(sys::EndPage);
+  if (!procedure || run_end_page_procedure(*procedure, reason, output)) return true;
+  if (pending_error == PsError::unwinding || pending_error == PsError::interrupt ||
+      pending_error == PsError::timeout) {
+    return false;
+  }
+  monitor_printf("%%%%[ Warning: Error in EndPage procedure - assuming returned false ]%%%%\n");
+  pending_error = PsError::none;
+  output = false;
+  return true;
+}
+
+int32_t page_copy_count() {
+  const ps_object* copies = device_value(sys::NumCopies);
+  for (int i = 0; !(copies && copies->is(PsType::integer)) && i < dictionary_stack.count(); ++i) {
+    copies = dict_lookup(*stack_index(i, dictionary_stack), sys::numbercopies);
+    if (copies) break;
+  }
+  return copies && copies->is(PsType::integer) ? std::max(copies->integer, 0) : 0;
+}
+
+bool output_page(int32_t copies) {
+  During running(page_procedure, true);
+  return push_integer(copies) && execute_object(current_gstate->device_object, true);
+}
+
+// ---------------------------------------------------------------- BeginPage
+
+enum class NextPage { after_showpage = 0, after_copypage = 1, new_device = 3 };
+
+// On an imposed page BeginPage places the job's page: what it does to the matrix and the clip holds
+// for every graphics state.
+bool place_page(const ps_matrix& old_base) {
+  gstate_record& gstate = *current_gstate;
+  ps_matrix base;
+  matrix_mult(gstate.ctm, gstate.device.inverse_matrix, base);
+  matrix_clean(base);
+  imposition.page_base = base;
+  imposition.clip_chain = gstate.clip.chain;
+  gstate.clip.chain = nullptr;
+  clip_reevaluate();
+  return gstates_retransform(old_base, base, gstate.device.serial) ||
+         raise_error(PsError::undefinedresult);
+}
+
+bool run_begin_page(NextPage next) {
+  const ps_object* procedure = device_value(sys::BeginPage);
+  if (!procedure) return true;
+  bool imposed = page_device.imposition;
+  if (imposed) {
+    ++imposition.page_stamp;
+    if (next == NextPage::new_device && !initmatrix_core()) return false;
+    if (!init_clip()) return false;
+  }
+  During no_imposition(page_device.imposition, false);
+  DeviceProcedure context(kDlBeginPagePaint);
+  return push_integer(page_device.page_count) && execute_object(*procedure, true);
+}
+
+bool start_next_page(NextPage next, bool ended) {
+  ps_matrix old_base = imposition.page_base;
+  if (!run_begin_page(next)) return false;
+  if (page_device.imposition) {
+    return place_page(old_base) && (ended || (dl_mark_bands() && erasepage_core(true, false)));
+  }
+  if (old_base == ps_matrix{}) return true;
+  imposition.page_base = {};
+  return gstates_retransform(old_base, {}, current_gstate->device.serial) ||
+         raise_error(PsError::undefinedresult);
+}
+
+// ---------------------------------------------------------------- showpage and copypage
+
+// Outside the selected pages nothing is output; after the last one the rest of the job is not read.
+bool count_page_of_range() {
+  if (!page_range.given()) return true;
+  page_range.next_page();
+  set_current_page_skipped(!page_range.selected());
+  if (!page_range.finished()) return true;
+  return op::currentfile() && op::closefile();
+}
+
+bool showpage_core() {
+  if (!on_page()) return true;
+  int32_t copies = page_copy_count();
+  bool output;
+  if (!run_end_page(PageReason::showpage, output)) return false;
+  if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
+  if (!count_page_of_range()) return false;
+  {
+    During no_imposition(page_device.imposition, false);
+    if (!op::initgraphics()) return false;
+  }
+  if (output && !erasepage_core(false, true)) return false;
+  ++page_device.page_count;
+  return start_next_page(NextPage::after_showpage, output);
+}
+
+bool copypage_core() {
+  if (!on_page()) return true;
+  bool clears = vm->language_level >= 3;
+  int32_t copies = page_copy_count();
+  bool output;
+  if (!run_end_page(clears ? PageReason::showpage : PageReason::copypage, output)) return false;
+  if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
+  if (clears && output) {
+    if (!erasepage_core(false, true)) return false;
+    ++page_device.page_count;
+  }
+  return start_next_page(NextPage::after_copypage, output);
+}
+
+// On an imposed page the next one is placed elsewhere, so the page ends as with showpage, but the
+// graphics state survives.
+bool copypage_imposed() {
+  if (!gstate_push(PushKind::copypage)) return false;
+  gstate_record* before = saved_gstate;
+  return showpage_core() && gstate_restore(*before, PushKind::copypage, RestoreHow::pop);
+}
+
+// ---------------------------------------------------------------- devices that go
+
+int32_t deactivate_value(const ps_object& device) {
+  const ps_object* value = device.is(PsType::dict) ? dict_lookup(device, sys::Deactivate) : nullptr;
+  return value && value->is(PsType::integer) ? value->integer : -1;
+}
+
+// True when a device with this value leaves the page of the one in force as it is.
+bool page_goes_on(int32_t incoming) {
+  return (dl_page.has_marks || dl_page_is_marked()) && incoming >= 0 &&
+         incoming >= deactivate_value(current_gstate->page_device);
+}
+
+bool end_deactivated_page(bool may_show) {
+  if (!on_page()) return true;
+  bool show = may_show && system_params.AutoShowpage && (dl_page.has_marks || dl_page_is_marked());
+  int32_t copies = page_copy_count();
+  bool output;
+  if (!run_end_page(PageReason::deactivation, output)) return false;
+  return !(output || show) || copies == 0 || current_page_skipped() || output_page(copies);
+}
+
+}  // namespace
+
+bool keeps_page(const ps_object& request) {
+  const ps_object& device = current_gstate->page_device;
+  return page_goes_on(deactivate_value(dict_lookup(request, sys::Deactivate) ? request : device));
+}
+
+bool end_page_for_request(const ps_object& request) {
+  return end_deactivated_page(deactivate_value(request) != -2);
+}
+
+device_transition deactivate_page_device(const gstate_record& current,
+                                         const gstate_record& incoming) {
+  device_transition transition;
+  transition.to_page_device = incoming.device_kind == DeviceKind::page ||
+                              incoming.device_kind == DeviceKind::page_selection;
+  transition.serials_differ = current.device.serial != incoming.device.serial;
+  if (!transition.to_page_device || !transition.serials_differ) return transition;
+  int32_t value = deactivate_value(incoming.page_device);
+  transition.no_auto_showpage = value == -2;
+  transition.keep_device = page_goes_on(value);
+  transition.must_deactivate = !transition.keep_device;
+  return transition;
+}
+
+bool end_page_on_deactivation(const device_transition& transition) {
+  return end_deactivated_page(!transition.no_auto_showpage);
+}
+
+bool begin_page_after_device_change(const device_transition& transition) {
+  return !transition.must_deactivate || !on_page() || start_next_page(NextPage::new_device, false);
+}
+
+bool in_erasepage() {
+  return erase_fill;
+}
+bool in_page_procedure() {
+  return page_procedure;
+}
+
+// ---------------------------------------------------------------- erasing
+
+bool erase_color_setup() {
+  if (!on_page()) return true;
+  const ps_object* procedure = device_value(sys::EraseColor);
+  if (!procedure || procedure->is(PsType::null)) {
+    procedure = dict_lookup(internaldict, sys::EraseColor);
+  }
+  if (!procedure) return raise_error(PsError::unregistered);
+  if (!gstate_push(PushKind::gsave)) return false;
+  gstate_record* before = saved_gstate;
+  bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
+  return gstate_restore(*before, PushKind::gsave, RestoreHow::pop) && done;
+}
+
+namespace {
+
+// Covers what lies on the page, so that it can still be told apart from what comes after.
+bool erase_fill_page() {
+  if (!gstate_push(PushKind::gsave)) return false;
+  gstate_record* before = saved_gstate;
+  During painting(erase_fill, true);
+  During flags(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlErasePaint));
+  gstate_record& gstate = *current_gstate;
+  bool done = init_clip() && erase_color_setup() && clip_state_prepare() &&
+              (dl_nothing_to_paint || device_ops.fill_rectangle(gstate.clip.box));
+  return gstate_restore(*before, PushKind::gsave, RestoreHow::pop) && done && dl_mark_bands();
+}
+
+}  // namespace
+
+bool erasepage_core(bool imposition, bool ended) {
+  if (!end_vignette_run(0)) return false;
+  if (!on_page()) return true;
+  if (dl_page.construction_count > 0) return raise_error(PsError::undefinedresult);
+  if (!pdfout_end_page(2)) return false;
+  if (ended && !sepdetect_reset_page()) return false;
+  if (!detect_inverted_transfer()) return false;
+  if (page_device.keep_page || imposition) return erase_fill_page();
+  return dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
+                       dl_page.bands_per_dl_band, PageReset::new_page);
+}
+
+// ---------------------------------------------------------------- operators
+
+namespace op {
+
+bool showpage() {
+  sepdetect_clear_separation_name();
+  return end_vignette_run(0) && pdfout_end_page(0) && showpage_core();
+}
+
+bool copypage() {
+  if (vm->language_level >= 3) sepdetect_clear_separation_name();
+  return end_vignette_run(0) && pdfout_end_page(1) &&
+         (page_device.imposition ? copypage_imposed() : copypage_core());
+}
+
+bool erasepage() {
+  bool request = in_setpagedevice();
+  return erasepage_core(!request && page_device.imposition, request);
+}
+
+// The first page of a device that setpagedevice has installed.
+bool beginpage() {
+  return page_device.keep_page || !on_page() || start_next_page(NextPage::new_device, false);
+}
+
+}  // namespace op
+
+}  // namespace rip

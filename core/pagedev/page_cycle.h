@@ -1,0 +1,21 @@
+// How a page ends and the next one begins.
+#pragma once
+
+#include "core/interp/object.h"
+#include "core/pagedev/device_transition.h"
+
+namespace rip {
+
+// A request of setpagedevice that insists less than the device in force changes it in mid-page.
+bool keeps_page(const ps_object& request);
+// Ends the page in progress before such a request changes its device.
+[[nodiscard]] bool end_page_for_request(const ps_object& request);
+
+// Erases the page: its display list starts anew, or, where marks must survive underneath, a fill in
+// the erase colour covers it.
+[[nodiscard]] bool erasepage_core(bool imposition, bool ended);
+
+// Runs the device's EraseColor procedure and makes its colour the current display-list colour.
+[[nodiscard]] bool erase_color_setup();
+
+}  // namespace rip

@@ -1,0 +1,144 @@
+// Reading the page device dictionary.
+#include "core/pagedev/page_device.h"
+
+#include "core/colour/color_setup.h"
+#include "core/devices/device.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/dictmatch.h"
+#include "core/interp/errors.h"
+#include "core/interp/number.h"
+#include "core/pagedev/page_range.h"
+#include "core/separation/colorant_set.h"
+
+namespace rip {
+
+page_device_state page_device;
+
+namespace {
+
+constexpr std::initializer_list<AllowedType> kBoolean = {PsType::boolean};
+constexpr std::initializer_list<AllowedType> kBooleanOrNull = {PsType::boolean, PsType::null};
+constexpr std::initializer_list<AllowedType> kIntegerOrNull = {PsType::integer, PsType::null};
+constexpr std::initializer_list<AllowedType> kArray = {{PsType::array, kReadOnly},
+                                                       {PsType::packed_array, kReadOnly}};
+
+enum Key {
+  kResolution,
+  kTrimPage,
+  kImposition,
+  kJobNumber,
+  kMirrorPrint,
+  kInsertSheet,
+  kResamplingFactor,
+  kConvertAll,
+  kCieDetails,
+  kPageRange,
+  kOmitHiddenFills,
+  // What asks for parts of the system that are not there.
+  kRunLength,
+  kAccelerator,
+  kScreeningLate,
+  kPdfOut,
+  kPreseparation,
+  kKeys
+};
+
+constexpr DictKey kTemplate[] = {
+    {sys::HWResolution, kArray, kRequired},
+    {sys::TrimPage, kBoolean},
+    {sys::Imposition, kBoolean},
+    {sys::JobNumber, kIntegerOrNull},
+    {sys::MirrorPrint, kBooleanOrNull},
+    {sys::InsertSheet, kBooleanOrNull},
+    {sys::ResamplingFactor, kIntegerOrNull},
+    {sys::ConvertAllSeparation, {PsType::name, PsType::null}, kRequired},
+    {sys::UseCIEColorDetails, {PsType::dict}, kRequired},
+    {sys::PageRange, {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}, PsType::null}},
+    {sys::OmitHiddenFills, kBoolean, kRequired},
+    {sys::RunLength, kBooleanOrNull},
+    {sys::ScreeningAccelerator, {PsType::name, PsType::string, PsType::null}},
+    {sys::ScreeningLate, kBooleanOrNull},
+    {sys::PDFOut, kBoolean},
+    {sys::Preseparation, {PsType::dict, PsType::null}},
+};
+static_assert(std::size(kTemplate) == kKeys);
+
+bool is_true(const ps_object* value) {
+  return value && value->is(PsType::boolean) && value->integer;
+}
+bool is_given(const ps_object* value) {
+  return value && !value->is(PsType::null);
+}
+
+bool read_resolution(const ps_object& array) {
+  if (array.length < 2) return raise_error(PsError::rangecheck);
+  double resolution[2];
+  for (int i = 0; i < 2; ++i) {
+    if (!array.array[i].is_number()) return raise_error(PsError::configurationerror);
+    resolution[i] = number_value(array.array[i]);
+    if (!(resolution[i] > 0 && resolution[i] < 1e6)) return raise_error(PsError::rangecheck);
+  }
+  page_device.resolution_x = resolution[0];
+  page_device.resolution_y = resolution[1];
+  return true;
+}
+
+bool read_convert_all(const ps_object& value) {
+  if (value.is(PsType::null) || is_sys_name(value, sys::All)) {
+    page_device.convert_all_separation = page_device_state::all;
+  } else if (is_sys_name(value, sys::Black)) {
+    page_device.convert_all_separation = page_device_state::black;
+  } else if (is_sys_name(value, sys::DeviceCMYK)) {
+    page_device.convert_all_separation = page_device_state::cmyk;
+  } else {
+    return raise_error(PsError::rangecheck);
+  }
+  return true;
+}
+
+bool read_cie_details(const ps_object& dict) {
+  constexpr DictKey kOverride[] = {{sys::Override, {PsType::boolean}, kRequired}};
+  const ps_object* value[1];
+  if (!dictmatch(dict, kOverride, value)) return false;
+  page_device.override_cie_intents = value[0]->integer;
+  return true;
+}
+
+bool set_up_colorants() {
+  gstate_record& gstate = *current_gstate;
+  colorant_set* colorants = colorant_set_create(gstate.page_device);
+  if (!colorants) return false;
+  if (gstate.colorants) colorant_set_release(gstate.colorants);
+  gstate.colorants = colorants;
+  color_setup_changed = true;
+  // A raster of ten bits can't be painted yet, and cutting its levels off would be worse.
+  return colorants->values_per_component != 1024 || raise_error(PsError::configurationerror);
+}
+
+}  // namespace
+
+bool page_device_apply(bool new_colorants) {
+  const ps_object* value[kKeys];
+  if (!dictmatch(current_gstate->page_device, kTemplate, value) ||
+      !read_resolution(*value[kResolution])) {
+    return false;
+  }
+  if (is_true(value[kRunLength]) || is_given(value[kAccelerator]) ||
+      is_given(value[kScreeningLate]) || is_true(value[kPdfOut]) ||
+      is_given(value[kPreseparation])) {
+    return raise_error(PsError::configurationerror);
+  }
+  page_device.trim_page = is_true(value[kTrimPage]);
+  page_device.imposition = is_true(value[kImposition]);
+  page_device.job_number = is_given(value[kJobNumber]) ? value[kJobNumber]->integer : -1;
+  page_device.mirror_print = is_true(value[kMirrorPrint]);
+  page_device.insert_sheet = is_true(value[kInsertSheet]);
+  if (is_given(value[kResamplingFactor])) {
+    if (value[kResamplingFactor]->integer < 0) return raise_error(PsError::configurationerror);
+    page_device.resampling_factor = value[kResamplingFactor]->integer;
+  }
+  return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
+         page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants());
+}
+
+}  // namespace rip

@@ -1,0 +1,257 @@
+// The operators that choose a device and describe it.
+#include <cmath>
+
+#include "core/colour/operands.h"
+#include "core/dl/device_operations.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/ctm.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/access.h"
+#include "core/interp/dict.h"
+#include "core/interp/dictionary_stack.h"
+#include "core/interp/errors.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
+#include "core/interp/stack.h"
+#include "core/pagedev/band_geometry.h"
+#include "core/pagedev/page_cycle.h"
+#include "core/pagedev/page_device.h"
+#include "core/pagedev/page_range.h"
+#include "core/seams/halftone.h"
+#include "core/seams/vignette.h"
+#include "core/separation/colorant_set.h"
+
+namespace rip {
+
+namespace {
+
+uint32_t installations;  // of page devices; each has its serial
+int requests;            // of setpagedevice in progress
+
+void set_device_kind(DeviceKind kind) {
+  current_gstate->device_kind = kind;
+  select_device_operations(kind);
+}
+
+void set_dict_access(uint8_t access) {
+  current_gstate->page_device.dict->header.set_access(access);
+}
+
+// ---------------------------------------------------------------- setpagedevice
+
+// Every request changes a dictionary of its own: saved graphics states keep the one that they had.
+bool copy_device_dictionary() {
+  VmMode local(false);
+  ps_object& device = current_gstate->page_device;
+  int spare = 8;
+  ps_object copy;
+  if (!dict_create(device.length + spare, copy) || !dict_copy(device, copy)) return false;
+  device = copy;
+  return true;
+}
+
+// Merges a request by running the procedure of internaldict.
+bool run_request(const ps_object& request) {
+  ps_object* procedure = dict_lookup(rip::internaldict, sys::setpagedevice);
+  if (!procedure) return raise_error(PsError::undefined);
+  ps_object merge = *procedure;
+  int operands = operand_count(), dictionaries = dictionary_stack.count();
+  if (!push_operand(request)) return false;
+  if (execute_object(merge, true)) return true;
+  while (dictionary_stack.count() > dictionaries) dictstack_pop();
+  if (operand_count() > operands) pop_operands(operand_count() - operands);
+  return push_operand(request) && false;  // the error handler finds the operand where it was
+}
+
+bool setpagedevice_core(const ps_object& request) {
+  page_device.keep_page = keeps_page(request);
+  if (!page_device.keep_page && !end_page_for_request(request)) return false;
+  if (!copy_device_dictionary()) return false;
+  set_dict_access(kUnlimited);
+  bool done = run_request(request);
+  set_dict_access(kReadOnly);
+  return done;
+}
+
+// Puts back the state that was pushed for a request that failed. The error stands.
+void undo_request(gstate_record* before) {
+  PsError error = pending_error;
+  // Whatever was installed since, the old device is installed again.
+  current_gstate->device.serial = before->device.serial + 1;
+  if (!gstate_restore(*before, PushKind::setpagedevice, RestoreHow::pop)) {
+    set_device_kind(DeviceKind::null_device);
+  }
+  pending_error = error;
+}
+
+bool run_guarded_request(const ps_object& request) {
+  bool guarded = vm->save_level > 0;
+  if (guarded && !gstate_push(PushKind::setpagedevice)) return false;
+  gstate_record* before = saved_gstate;
+  ++requests;
+  bool done = setpagedevice_core(request);
+  --requests;
+  page_device.keep_page = false;
+  if (!guarded) return done;
+  if (done && saved_gstate == before) {
+    gstate_discard_saved();
+  } else if (!done) {
+    undo_request(before);
+  }
+  return done;
+}
+
+// A device that insists on its settings takes only requests that insist more.
+bool overruled(const ps_object& request) {
+  const ps_object* own = dict_lookup(current_gstate->page_device, sys::Override);
+  if (!own || !own->is(PsType::integer)) return false;
+  const ps_object* asked = dict_lookup(request, sys::Override);
+  return !asked || !asked->is(PsType::integer) || asked->integer <= own->integer;
+}
+
+// ---------------------------------------------------------------- pagedevice
+
+struct Installation {
+  bool new_colorants;
+  ps_matrix matrix;
+  int32_t width;
+  int32_t height;
+  ps_object procedure;
+};
+
+bool read_installation(Installation& wanted) {
+  if (operand_count() < 5) return raise_error(PsError::stackunderflow);
+  wanted.procedure = operand(0);
+  const ps_object &height = operand(1), &width = operand(2);
+  if (!height.is(PsType::integer) || !width.is(PsType::integer) || !wanted.procedure.is_array() ||
+      !wanted.procedure.executable() || !operand(4).is(PsType::boolean)) {
+    return raise_error(PsError::typecheck);
+  }
+  if (wanted.procedure.access() == kNoAccess && !superexec_active) {
+    return raise_error(PsError::invalidaccess);
+  }
+  if (!object_to_matrix(operand(3), wanted.matrix)) return false;
+  matrix_clean(wanted.matrix);
+  wanted.matrix.tx = std::round(wanted.matrix.tx);
+  wanted.matrix.ty = std::round(wanted.matrix.ty);
+  wanted.width = width.integer;
+  wanted.height = height.integer;
+  wanted.new_colorants = operand(4).integer;
+  return (wanted.width >= 1 && wanted.height >= 1) || raise_error(PsError::rangecheck);
+}
+
+double rotation_of(const ps_matrix& matrix) {
+  double degrees = 90 - std::atan2(matrix.a, matrix.b) * 180 / M_PI;
+  return std::abs(degrees - std::round(degrees)) < 1e-5 ? std::round(degrees) : degrees;
+}
+
+// What a request that keeps the page in progress leaves alone.
+bool install_raster(Installation& wanted) {
+  page_device.page_count = 0;
+  if (!page_device_apply(wanted.new_colorants)) return false;
+  if (page_device.insert_sheet) wanted.width = wanted.height = 0;
+  gstate_record& gstate = *current_gstate;
+  if (!band_params_setup(wanted.width, wanted.height, plates_of(*gstate.colorants))) return false;
+  gstate.device.serial = ++installations;
+  gstate.device.width = wanted.width;
+  gstate.device.height = wanted.height;
+  gstate.device.rotation = static_cast<float>(rotation_of(wanted.matrix));
+  return true;
+}
+
+}  // namespace
+
+bool page_device_reinstall(gstate_record& gstate) {
+  device_state& device = gstate.device;
+  if (gstate.page_device.is(PsType::null)) return true;
+  if (!page_device_apply(false)) return false;
+  page_device.page_count = 0;
+  if (!band_params_setup(device.width, device.height, plates_of(*gstate.colorants))) return false;
+  // The page output controller learns again who the page is.
+  ps_object* procedure = dict_lookup(rip::internaldict, sys::resetpagedevice);
+  if (procedure && !(push_boolean(false) && execute_object(*procedure, true))) return false;
+  return erasepage_core(false, false);
+}
+
+bool in_setpagedevice() {
+  return requests > 0;
+}
+
+namespace op {
+
+bool setpagedevice() {
+  if (!end_vignette_run(0)) return false;
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object request = operand(0);
+  if (!request.is(PsType::dict)) return raise_error(PsError::typecheck);
+  pop_operands(1);
+  ps_object& device = current_gstate->page_device;
+  if (device.is(PsType::null)) {
+    device = request;
+    set_dict_access(kReadOnly);
+    return true;
+  }
+  if (overruled(request)) return op::initgraphics() && op::erasepage();
+  return run_guarded_request(request);
+}
+
+bool currentpagedevice() {
+  const gstate_record& gstate = *current_gstate;
+  bool page = gstate.device_kind == DeviceKind::page ||
+              gstate.device_kind == DeviceKind::page_selection || in_setpagedevice();
+  if (!page || gstate.page_device.is(PsType::null)) {
+    ps_object none;
+    if (!dict_create(0, none)) return false;
+    none.dict->header.set_access(kReadOnly);
+    return push_operand(none);
+  }
+  if (!push_operand(gstate.page_device)) return false;
+  ps_object* procedure = dict_lookup(rip::internaldict, sys::callbackcurrentpagedevice);
+  if (in_setpagedevice() || !procedure) return true;
+  set_dict_access(kUnlimited);
+  bool done = execute_object(*procedure, true);
+  set_dict_access(kReadOnly);
+  return done;
+}
+
+// boolean matrix width height procedure: what setpagedevice has come to.
+bool pagedevice() {
+  if (page_device.keep_page) {
+    if (!end_vignette_run(0)) return false;
+  } else {
+    vignette_discard_candidates();
+  }
+  Installation wanted;
+  if (!read_installation(wanted)) return false;
+  if (!page_device.keep_page && !install_raster(wanted)) return false;
+  pop_operands(5);
+  current_gstate->device_object = wanted.procedure;
+  set_current_page_skipped(!page_range.selected());
+  set_device_kind(page_range.given() ? DeviceKind::page_selection : DeviceKind::page);
+  if (!page_device.keep_page) {
+    if (!set_default_matrix(wanted.matrix, true)) return raise_error(PsError::undefinedresult);
+    if (!reinstall_current_halftone(current_gstate)) return false;
+  }
+  return init_clip();
+}
+
+bool nulldevice() {
+  set_device_kind(DeviceKind::null_device);
+  return initmatrix_core() && init_clip();
+}
+
+bool pagebbox() {
+  const pixel_box& marked = dl_page.marked;
+  if (marked.x2 < marked.x1) return raise_error(PsError::nocurrentpoint);
+  ps_matrix inverse;
+  if (!matrix_inverse(current_gstate->device.default_matrix, inverse)) {
+    return raise_error(PsError::undefinedresult);
+  }
+  ps_point lower = transform_point({double(marked.x1), marked.y2 + 1.0}, inverse);
+  ps_point upper = transform_point({marked.x2 + 1.0, double(marked.y1)}, inverse);
+  return push_real(lower.x) && push_real(lower.y) && push_real(upper.x) && push_real(upper.y);
+}
+
+}  // namespace op
+
+}  // namespace rip

@@ -1,0 +1,226 @@
+// From an object's colour to drawing operations, and from its geometry to their calls.
+#include "core/render/band_painter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/dl/edge_scan.h"
+#include "core/halftone/tint_levels.h"
+#include "core/interp/run.h"
+#include "core/render/paint_levels.h"
+#include "core/render/paint_one_bit.h"
+
+namespace rip {
+
+namespace {
+
+constexpr uint8_t kPaperLevel = 0xff;
+
+size_t scratch_size(const BandRaster& raster) {
+  return size_t(row_bytes(raster.width, 1)) + sizeof(uint32_t);
+}
+
+}  // namespace
+
+bool BandPainter::allocate() {
+  context_.scratch_row = static_cast<uint32_t*>(mm_alloc(mm_pool_temp, scratch_size(raster_)));
+  return context_.scratch_row && mask_.allocate(raster_.width, raster_.lines);
+}
+
+BandPainter::~BandPainter() {
+  if (context_.scratch_row) mm_free(mm_pool_temp, context_.scratch_row, scratch_size(raster_));
+}
+
+bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
+                        uint8_t* data) {
+  int32_t first = band * raster_.lines;
+  int32_t lines = std::min(raster_.lines, raster_.height - first);
+  if (band_.y1 != first || band_.y2 != first + lines - 1) mask_.forget();
+  band_ = {0, first, raster_.width - 1, first + lines - 1};
+  target_ = {FormKind::raster,
+             raster_.width,
+             lines,
+             raster_.bytes_per_row,
+             first,
+             size_t(raster_.bytes_per_row) * size_t(lines),
+             data};
+  context_.target = &target_;
+  context_.mask = &mask_;
+  plane_ = plane;
+  erase(*objects->object);
+
+  for (const dl_node* node = objects->next; node; node = node->next) {
+    if (poll_due() && !poll()) return false;
+    if (!paint_object(*node->object)) return false;
+  }
+  marked_ |= !blank_;
+  return true;
+}
+
+void BandPainter::erase(const dl_object& object) {
+  background_ = object.color;
+  blank_ = !dl_color_is_none(background_);
+  marked_ = !blank_;
+  erased_ = {};
+  if (!blank_ || !resolve(object, erased_)) return;
+  if (raster_.one_bit) {
+    std::memset(target_.data, erased_.ink ? 0xff : 0, target_.size);
+    marked_ = erased_.ink;
+    return;
+  }
+  context_.fill = erased_.fill;
+  fill_raster(context_, raster_.channels);
+  for (int i = 0; i < raster_.channels; ++i) {
+    marked_ |= erased_.fill.bytes[i] != (raster_.light ? kPaperLevel : 0);
+  }
+}
+
+// ---------------------------------------------------------------- colour
+
+// False when the object paints nothing in this plane.
+bool BandPainter::resolve(const dl_object& object, Paint& paint) const {
+  if (dl_color_is_none(object.color)) return false;
+  dl_color_cursor color = dl_color_open(object.color);
+  return raster_.one_bit ? resolve_one_bit(color, object, paint)
+                         : resolve_levels(color, object, paint);
+}
+
+namespace {
+
+// The level that a colour gives a colorant; `top` for those that it lacks.
+uint16_t level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top) {
+  uint16_t level = top;
+  if (entry->kind == ColorKind::white) return 0;
+  dl_color_cursor color = dl_color_open(entry);
+  dl_color_colorant_value(color, colorant, level);
+  return level;
+}
+
+}  // namespace
+
+bool BandPainter::resolve_one_bit(dl_color_cursor& color, const dl_object& object,
+                                  Paint& paint) const {
+  int32_t colorant = plane_.colorants[0];
+  int32_t screen = object.state ? object.state->screen : 0;
+  uint16_t level = max_tint_level(screen, colorant);
+  if (color.kind() == ColorKind::white) {
+    level = 0;
+  } else if (color.kind() == ColorKind::colorants &&
+             !dl_color_colorant_value(color, colorant, level)) {
+    if (!(object.flags & kDlKnockout) || object.kind == DlKind::erase) return false;
+    level = level_or_paper(background_, colorant, level);
+  } else if (color.kind() == ColorKind::colorants) {
+    paint.merge = dl_color_lookup_colorant(color, colorant);
+  }
+  paint.ink = classify_tint_level(screen, colorant, level) != TintClass::paper;
+  return true;
+}
+
+bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object,
+                                 Paint& paint) const {
+  FillValue& fill = paint.fill;
+  uint8_t invert = raster_.light ? 0 : 0xff;
+  bool seen = false;
+  for (int i = 0; i < raster_.channels; ++i) {
+    int32_t colorant = plane_.colorants[i];
+    uint16_t level = kPaperLevel;
+    if (color.kind() == ColorKind::white) {
+      level = 0;
+    } else if (color.kind() == ColorKind::colorants && colorant != kNoColorant) {
+      if (dl_color_colorant_value(color, colorant, level)) {
+        if (dl_color_lookup_colorant(color, colorant)) {
+          fill.combined |= 1 << i;
+          fill.combine = raster_.light ? FillValue::smaller : FillValue::larger;
+        }
+      } else if (object.flags & kDlKnockout) {
+        level = level_or_paper(background_, colorant, kPaperLevel);
+      } else {
+        // Paper changes nothing in whichever way the other channels are combined.
+        fill.combined |= 1 << i;
+        fill.bytes[i] = kPaperLevel ^ invert;
+        continue;
+      }
+    }
+    seen = true;
+    fill.bytes[i] = static_cast<uint8_t>(level) ^ invert;
+  }
+  return seen;
+}
+
+// On a blank band whatever is painted as the background stays out.
+bool BandPainter::shows(const Paint& paint) const {
+  if (!blank_) return !(raster_.one_bit && paint.merge && !paint.ink);
+  if (raster_.one_bit) return paint.ink != erased_.ink;
+  for (int i = 0; i < raster_.channels; ++i) {
+    bool combined = paint.fill.combined >> i & 1;
+    if (combined && paint.fill.combine == FillValue::keep) continue;
+    if (paint.fill.bytes[i] != erased_.fill.bytes[i]) return true;
+  }
+  return false;
+}
+
+void BandPainter::install(const Paint& paint, bool masked) {
+  context_.active = 0;
+  if (raster_.one_bit) {
+    layer_install(context_, kPaintLayer, one_bit_paint(paint.ink, masked));
+    if (paint.merge) layer_install(context_, kMergeLayer, kOneBitMerge);
+    return;
+  }
+  context_.fill = paint.fill;
+  layer_install(context_, kPaintLayer, level_paint(context_, raster_.channels, masked));
+}
+
+// ---------------------------------------------------------------- geometry
+
+bool BandPainter::paint_object(const dl_object& object) {
+  Paint paint = {};
+  if (!resolve(object, paint) || !shows(paint)) return true;
+  const dl_clip_element& clip = *object.state->clip;
+  context_.clip = {std::max(clip.box.x1, 0), std::max(clip.box.y1, band_.y1),
+                   std::min(clip.box.x2, band_.x2), std::min(clip.box.y2, band_.y2)};
+  if (context_.clip.x1 > context_.clip.x2 || context_.clip.y1 > context_.clip.y2) return true;
+  const dl_clip_element* shapes = clip.shapes();
+  if (shapes && !mask_.prepare(shapes, band_)) return false;
+  install(paint, shapes);
+  blank_ = false;
+  switch (object.kind) {
+    case DlKind::rect:
+      return paint_rect(static_cast<const dl_rect&>(object));
+    case DlKind::fill:
+      return paint_fill(static_cast<const dl_fill&>(object));
+    case DlKind::forms:
+      return paint_forms(static_cast<const dl_forms&>(object));
+    default:
+      return true;
+  }
+}
+
+bool BandPainter::paint_rect(const dl_rect& rect) {
+  const pixel_box& clip = context_.clip;
+  int32_t x1 = std::max(rect.box.x1, clip.x1), x2 = std::min(rect.box.x2, clip.x2);
+  int32_t y1 = std::max(rect.box.y1, clip.y1), y2 = std::min(rect.box.y2, clip.y2);
+  if (x1 > x2 || y1 > y2) return true;
+  context_.place(y1);
+  block_dispatch(context_, y1, y2, x1, x2);
+  return true;
+}
+
+bool BandPainter::paint_fill(const dl_fill& fill) {
+  EdgeScan scan(*fill.edges, fill.rule, context_.clip);
+  return scan.run([this](int32_t y, int32_t x1, int32_t x2) {
+    context_.place(y);
+    span_dispatch(context_, y, x1, x2);
+    return true;
+  });
+}
+
+bool BandPainter::paint_forms(const dl_forms& forms) {
+  for (int32_t i = forms.count; i-- > 0;) {
+    const dl_form_entry& entry = forms.entries[i];
+    if (entry.y > context_.clip.y2) continue;
+    form_dispatch(context_, *entry.form, entry.x, entry.y);
+  }
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,59 @@
+// Paints the objects of a display-list band into a raster band, one plane of colorants at a time.
+#pragma once
+
+#include "core/dl/display_list.h"
+#include "core/dl/objects.h"
+#include "core/render/band_raster.h"
+#include "core/render/clip_mask.h"
+#include "core/render/render_context.h"
+
+namespace rip {
+
+class BandPainter {
+ public:
+  explicit BandPainter(const BandRaster& raster) : raster_(raster) {}
+  ~BandPainter();
+  BandPainter(const BandPainter&) = delete;
+  BandPainter& operator=(const BandPainter&) = delete;
+  [[nodiscard]] bool allocate();  // false after VMerror
+
+  // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
+  // holds what was painted before. False when the job is to stop.
+  [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
+                           uint8_t* data);
+  // Whether the plane painted last holds anything but paper.
+  bool marked() const { return marked_; }
+
+ private:
+  // What an object's colour comes to in the plane.
+  struct Paint {
+    FillValue fill;
+    bool ink;    // one-bit rasters: ink or paper
+    bool merge;  // one-bit rasters: ink is only added
+  };
+
+  void erase(const dl_object& object);
+  bool paint_object(const dl_object& object);
+  bool resolve(const dl_object& object, Paint& paint) const;
+  bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
+  bool resolve_levels(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
+  bool shows(const Paint& paint) const;
+  void install(const Paint& paint, bool masked);
+
+  bool paint_rect(const dl_rect& rect);
+  bool paint_fill(const dl_fill& fill);
+  bool paint_forms(const dl_forms& forms);
+
+  const BandRaster& raster_;
+  RenderContext context_ = {};
+  ClipMask mask_;
+  bitmap_form target_ = {};
+  pixel_box band_ = {};
+  ColorantPlane plane_;
+  dl_color_entry* background_ = nullptr;
+  Paint erased_ = {};
+  bool blank_ = false;  // nothing has changed since the band was erased
+  bool marked_ = false;
+};
+
+}  // namespace rip

@@ -1,0 +1,101 @@
+// Drawing the shapes of a clip into its mask.
+#include "core/render/clip_mask.h"
+
+#include <climits>
+#include <cstring>
+
+#include "core/dl/edge_scan.h"
+#include "core/render/bit_rows.h"
+
+namespace rip {
+
+bool ClipMask::allocate(int32_t width, int32_t lines) {
+  release();
+  int32_t stride = row_bytes(width, 1);
+  size_t size = size_t(stride) * size_t(lines);
+  const size_t sizes[] = {size + sizeof(uint32_t), size_t(lines) * sizeof(Row), size_t(stride)};
+  void* blocks[3];
+  if (!mm_alloc_many(mm_pool_temp, sizes, blocks)) return false;
+  bits_ = {FormKind::raster, width, lines, stride, 0, size, static_cast<uint8_t*>(blocks[0])};
+  rows_ = static_cast<Row*>(blocks[1]);
+  scratch_ = static_cast<uint32_t*>(blocks[2]);
+  return true;
+}
+
+void ClipMask::release() {
+  if (!rows_) return;
+  mm_free(mm_pool_temp, bits_.data, bits_.size + sizeof(uint32_t));
+  mm_free(mm_pool_temp, rows_, size_t(bits_.height) * sizeof(Row));
+  mm_free(mm_pool_temp, scratch_, size_t(bits_.bytes_per_row));
+  rows_ = nullptr;
+}
+
+bool ClipMask::prepare(const dl_clip_element* shapes, const pixel_box& band) {
+  if (shapes == shapes_) return true;
+  bits_.first_row = band.y1;
+  // From the newest shape down to what the mask holds already.
+  const dl_clip_element* held = shapes;
+  while (held && held != shapes_) held = held->parent;
+  shapes_ = nullptr;  // until all of them are drawn
+  bool fresh = !held;
+  for (const dl_clip_element* element = shapes; element != held; element = element->parent) {
+    if (!add_shape(*element, band, fresh)) return false;
+    fresh = false;
+  }
+  shapes_ = shapes;
+  return true;
+}
+
+// Rows outside the newest clip's box are never asked for, so only those inside it are drawn.
+bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& band, bool fresh) {
+  pixel_box window = {std::max(element.box.x1, band.x1), std::max(element.box.y1, band.y1),
+                      std::min(element.box.x2, band.x2), std::min(element.box.y2, band.y2)};
+  if (window.x1 > window.x2) return true;
+  size_t first_word = size_t(window.x1) >> 5;
+  size_t word_bytes = ((size_t(window.x2) >> 5) - first_word + 1) * sizeof(uint32_t);
+  int32_t y = window.y1;
+  Row drawn;
+  auto begin_row = [&] {
+    std::memset(scratch_ + first_word, element.outside ? 0xff : 0, word_bytes);
+    drawn = element.outside ? Row{window.x1, window.x2, true} : Row{INT_MAX, INT_MIN, true};
+  };
+  auto rows_up_to = [&](int32_t end) {
+    for (; y < end; ++y) {
+      commit_row(y, window, drawn, fresh);
+      begin_row();
+    }
+  };
+  begin_row();
+  EdgeScan scan(*element.shape, element.rule, window);
+  bool scanned = scan.run([&](int32_t line, int32_t x0, int32_t x1) {
+    rows_up_to(line);
+    if (element.outside) {
+      change_bits<ClearBits>(scratch_, x0, x1);
+      drawn.solid = false;
+    } else {
+      change_bits<SetBits>(scratch_, x0, x1);
+      drawn.solid = drawn.first > drawn.last;  // runs of a row do not touch
+      drawn.first = std::min(drawn.first, x0);
+      drawn.last = std::max(drawn.last, x1);
+    }
+    return true;
+  });
+  rows_up_to(window.y2 + 1);
+  return scanned;
+}
+
+void ClipMask::commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh) {
+  Row& row = rows_[y - bits_.first_row];
+  auto* bits = reinterpret_cast<uint32_t*>(bits_.row(y));
+  int32_t first = window.x1 >> 5, last = window.x2 >> 5;
+  if (fresh) {
+    row = drawn;
+    std::copy(scratch_ + first, scratch_ + last + 1, bits + first);
+    return;
+  }
+  row = {std::max(row.first, drawn.first), std::min(row.last, drawn.last),
+         row.solid && drawn.solid};
+  for (int32_t word = first; word <= last; ++word) bits[word] &= scratch_[word];
+}
+
+}  // namespace rip

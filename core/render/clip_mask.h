@@ -1,0 +1,55 @@
+// Shaped clips: one bit for each pixel of a band, set inside the clip.
+//
+// Beside the bits stands the stretch of every row that can be inside. Most clips are one run of
+// pixels in most rows, and there the stretch says it all.
+#pragma once
+
+#include "core/dl/clip_states.h"
+#include "core/render/bit_runs.h"
+#include "core/render/bitmap_form.h"
+
+namespace rip {
+
+class ClipMask {
+ public:
+  // For bands of this size; false after VMerror.
+  [[nodiscard]] bool allocate(int32_t width, int32_t lines);
+  ~ClipMask() { release(); }
+
+  // Makes the mask that of a clip's shapes, on the lines of `band`. What it held before is used
+  // where the two have shapes in common. False after VMerror.
+  [[nodiscard]] bool prepare(const dl_clip_element* shapes, const pixel_box& band);
+  // The next band begins.
+  void forget() { shapes_ = nullptr; }
+
+  // Calls run(first, last) for every piece of x0..x1 that lies inside.
+  template <typename Function>
+  void for_runs(int32_t y, int32_t x0, int32_t x1, Function&& run) const {
+    const Row& row = rows_[y - bits_.first_row];
+    x0 = std::max(x0, row.first);
+    x1 = std::min(x1, row.last);
+    if (x0 > x1) return;
+    if (row.solid) return run(x0, x1);
+    for_bit_runs(words(y), x0, x1, run);
+  }
+
+  const uint32_t* words(int32_t y) const { return reinterpret_cast<const uint32_t*>(bits_.row(y)); }
+
+ private:
+  struct Row {
+    int32_t first;
+    int32_t last;  // below `first` when nothing of the row is inside
+    bool solid;    // everything between them is
+  };
+
+  void release();
+  bool add_shape(const dl_clip_element& element, const pixel_box& band, bool fresh);
+  void commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh);
+
+  bitmap_form bits_ = {};
+  Row* rows_ = nullptr;
+  uint32_t* scratch_ = nullptr;  // the row under way
+  const dl_clip_element* shapes_ = nullptr;
+};
+
+}  // namespace rip

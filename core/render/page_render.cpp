@@ -1,0 +1,250 @@
+// The loops over separations, bands and colorants.
+#include "core/render/page_render.h"
+
+#include <algorithm>
+
+#include "core/dl/display_list.h"
+#include "core/interp/errors.h"
+#include "core/interp/run.h"
+#include "core/interp/system_params.h"
+#include "core/pagedev/band_geometry.h"
+#include "core/pagedev/page_device.h"
+#include "core/render/band_painter.h"
+#include "core/render/page_output.h"
+
+namespace rip {
+
+int32_t last_separation = -1;
+
+namespace {
+
+// ---------------------------------------------------------------- what the controller is told
+
+device_param entry(const char* name, ParamType type) {
+  device_param param = {};
+  param.name = name;
+  param.name_length = static_cast<int32_t>(std::string_view(name).size());
+  param.value_type = type;
+  return param;
+}
+
+bool announce_colorant(const produced_colorant& colorant, int32_t number, int32_t channel) {
+  bool known = colorant.srgb[0] >= 0;
+  static constexpr float kBlack[4] = {0, 0, 0, 1};
+  device_param srgb[3], cmyk[4];
+  for (int i = 0; i < 3; ++i) {
+    srgb[i] = entry("", ParamType::real);
+    srgb[i].value.real = known ? colorant.srgb[i] : 0;
+  }
+  for (int i = 0; i < 4; ++i) {
+    cmyk[i] = entry("", ParamType::real);
+    cmyk[i].value.real = known ? colorant.cmyk[i] : kBlack[i];
+  }
+  device_param values[] = {
+      entry("Colorant", ParamType::integer),        entry("ColorantName", ParamType::string),
+      entry("Channel", ParamType::integer),         entry("sRGB", ParamType::array),
+      entry("SpecialHandling", ParamType::integer), entry("CMYK", ParamType::array),
+      entry("NeutralDensity", ParamType::real),
+  };
+  values[0].value.integer = number;
+  values[1].value.string = colorant.name.data();
+  values[1].length = static_cast<int32_t>(colorant.name.size());
+  values[2].value.integer = channel;
+  values[3].value.entries = srgb;
+  values[3].length = 3;
+  values[4].value.integer = 0;
+  values[5].value.entries = cmyk;
+  values[5].length = 4;
+  values[6].value.real = colorant.neutral_density;
+  device_param param = entry("Colorant", ParamType::dictionary);
+  param.value.entries = values;
+  param.length = 7;
+  return page_output_set(param);
+}
+
+std::string_view plate_name(const Plate& plate) {
+  return plate.colorants.size() == 1 ? plate.colorants[0].name : "Composite";
+}
+
+// Which component of a pixel each process colorant is, or what a single colorant looks like.
+bool announce_process_colorants(const PagePlates& plates, const Plate& plate) {
+  static constexpr const char* kNames[4] = {"Cyan", "Magenta", "Yellow", "Black"};
+  for (int i = 0; i < 4; ++i) {
+    double value = i == 3;
+    if (plates.interleaving != Interleaving::none) {
+      value = 0;
+      for (size_t k = 0; k < plate.colorants.size(); ++k) {
+        if (plate.colorants[k].name == kNames[i]) value = double(k + 1);
+      }
+    } else if (plate.colorants.size() == 1 && plate.colorants[0].srgb[0] >= 0) {
+      value = plate.colorants[0].cmyk[i];
+    }
+    if (!page_output_set_real(kNames[i], value)) return false;
+  }
+  return true;
+}
+
+bool announce_plate(const PagePlates& plates, const Plate& plate) {
+  auto count = static_cast<int32_t>(plate.colorants.size());
+  if (!page_output_set("Separation", plate.number + 1)) return false;
+  for (int32_t i = 0; i < count; ++i) {
+    if (!announce_colorant(plate.colorants[size_t(i)], i, i)) return false;
+  }
+  return page_output_set("NumColorants", count) && page_output_set("NumChannels", count) &&
+         page_output_set_text("ColorName", plate_name(plate)) &&
+         announce_process_colorants(plates, plate);
+}
+
+// ---------------------------------------------------------------- one separation
+
+// Memory for the bands under way. The controller may still be reading the band before the one that
+// is being painted.
+class BandSlots {
+ public:
+  ~BandSlots() {
+    for (int i = 0; i < count_; ++i) mm_free(mm_pool_temp, slots_[i], size_);
+  }
+  bool allocate(size_t bytes, int wanted) {
+    size_ = bytes + sizeof(uint32_t);  // and the spare word
+    for (; count_ < wanted; ++count_) {
+      LowMemoryMode spare(count_ ? kNoVMerror | kPurgeActions : mm_low_memory_mode);
+      slots_[count_] = static_cast<uint8_t*>(mm_alloc(mm_pool_temp, size_));
+      if (!slots_[count_]) break;
+    }
+    return count_;
+  }
+  int count() const { return count_; }
+  uint8_t* next() { return slots_[next_ = (next_ + 1) % count_]; }
+
+ private:
+  uint8_t* slots_[2];
+  size_t size_ = 0;
+  int count_ = 0;
+  int next_ = 0;
+};
+
+class SeparationRender {
+ public:
+  SeparationRender(const PagePlates& plates, const Plate& plate)
+      : plates_(plates), plate_(plate), painter_(page_raster) {
+    make_planes();
+  }
+
+  bool run() {
+    bool dynamic = true;
+    if (!page_output_get_boolean("WriteAllOutput", write_all_) ||
+        !page_output_get_boolean("DynamicBands", dynamic) || !painter_.allocate() ||
+        !slots_.allocate(page_raster.plane_bytes() * planes_at_once_, dynamic ? 2 : 1) ||
+        !page_output_set("NumBands", slots_.count()) || !announce_plate(plates_, plate_)) {
+      return false;
+    }
+    bool done = render();
+    while (!done) {
+      switch (file_.request()) {
+        case OutputRequest::restart_separation:
+          done = render();
+          break;
+        case OutputRequest::copy_bands:
+          done = copy_bands();
+          break;
+        case OutputRequest::page_finished:
+          return true;
+        default:
+          return false;
+      }
+    }
+    return true;
+  }
+
+ private:
+  void make_planes() {
+    ColorantPlane plane;
+    int place = 0;
+    for (const produced_colorant& colorant : plate_.colorants) {
+      plane.colorants[place++] = colorant.index;
+      if (place < page_raster.channels) continue;
+      planes_.push_back(plane);
+      plane = {};
+      place = 0;
+    }
+    if (place) planes_.push_back(plane);
+    if (plates_.interleaving == Interleaving::band) planes_at_once_ = planes_.size();
+  }
+
+  bool render() {
+    if (!file_.open(rendered_before())) return false;
+    int32_t bands = page_raster.band_count();
+    auto passes = static_cast<int32_t>(planes_.size() / planes_at_once_);
+    for (int32_t pass = 0; pass < passes; ++pass) {
+      for (int32_t band = 0; band < bands; ++band) {
+        if (!render_band(band, pass * bands + band, size_t(pass) * planes_at_once_)) return false;
+      }
+    }
+    return file_.close();
+  }
+
+  // Earlier marks of the page are in the page buffer only.
+  static bool rendered_before() { return dl_color_is_none(dl_page.bands[0].head->object->color); }
+
+  size_t band_bytes(int32_t band) const {
+    int32_t lines = std::min(page_raster.lines, page_raster.height - band * page_raster.lines);
+    return size_t(page_raster.bytes_per_row) * size_t(lines);
+  }
+
+  bool render_band(int32_t band, int32_t position, size_t first_plane) {
+    size_t bytes = band_bytes(band);
+    std::span<uint8_t> data(slots_.next(), bytes * planes_at_once_);
+    if (rendered_before() && !file_.read_band(position, data)) return false;
+    const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
+    bool marked = false;
+    for (size_t i = 0; i < planes_at_once_; ++i) {
+      if (!painter_.paint(objects, band, planes_[first_plane + i], data.data() + i * bytes)) {
+        return false;
+      }
+      marked |= painter_.marked();
+    }
+    return !(marked || write_all_) || (poll() && file_.write_band(position, data));
+  }
+
+  // For a controller that has kept the painted bands and now wants them in order.
+  bool copy_bands() {
+    if (!file_.open(true)) return false;
+    int32_t bands = page_raster.band_count();
+    auto passes = static_cast<int32_t>(planes_.size() / planes_at_once_);
+    for (int32_t position = 0; position < bands * passes; ++position) {
+      std::span<uint8_t> data(slots_.next(), band_bytes(position % bands) * planes_at_once_);
+      if (!file_.read_band(position, data) || !file_.write_band(position, data) || !poll()) {
+        return false;
+      }
+    }
+    return file_.close();
+  }
+
+  const PagePlates& plates_;
+  const Plate& plate_;
+  bool write_all_ = true;
+  std::vector<ColorantPlane> planes_;
+  size_t planes_at_once_ = 1;
+  BandPainter painter_;
+  BandSlots slots_;
+  SeparationFile file_;
+};
+
+}  // namespace
+
+bool render_page(const PagePlates& plates, bool partial) {
+  if (!dl_page.bands) return raise_error(PsError::VMerror);
+  if (!page_output_set("CompressBands", system_params.CompressBands) ||
+      !page_output_set_boolean("PrintPage", !partial) ||
+      !page_output_set_boolean("MSBLeft", true) ||
+      !page_output_set("NumSeparations", static_cast<int32_t>(plates.plates.size()))) {
+    return false;
+  }
+  for (const Plate& plate : plates.plates) {
+    last_separation = std::max(last_separation, plate.number);
+    if (!SeparationRender(plates, plate).run()) return false;
+  }
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,131 @@
+// Spans and blocks of bytes.
+#include "core/render/paint_levels.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/render/clip_mask.h"
+
+namespace rip {
+
+namespace {
+
+// Equal bytes are a memset for every pixel size.
+void fill_three(uint8_t* to, int32_t count, const uint8_t* bytes) {
+  if (bytes[0] == bytes[1] && bytes[1] == bytes[2]) {
+    std::memset(to, bytes[0], size_t(count) * 3);
+    return;
+  }
+  // Four pixels are twelve bytes, whole words.
+  uint8_t four[12];
+  for (int i = 0; i < 12; ++i) four[i] = bytes[i % 3];
+  for (; count >= 4; count -= 4, to += 12) std::memcpy(to, four, 12);
+  for (int i = 0; i < count * 3; ++i) to[i] = four[i];
+}
+
+void fill_four(uint8_t* to, int32_t count, const uint8_t* bytes) {
+  uint32_t pixel;
+  std::memcpy(&pixel, bytes, 4);
+  auto* pixels = reinterpret_cast<uint32_t*>(to);  // rows and pixels are aligned to words
+  std::fill(pixels, pixels + count, pixel);
+}
+
+template <int kChannels>
+void fill_pixels(uint8_t* row, int32_t x, int32_t count, const FillValue& fill) {
+  uint8_t* to = row + int64_t{x} * kChannels;
+  if constexpr (kChannels == 1) std::memset(to, fill.bytes[0], size_t(count));
+  if constexpr (kChannels == 3) fill_three(to, count, fill.bytes);
+  if constexpr (kChannels == 4) fill_four(to, count, fill.bytes);
+}
+
+// Channel by channel: replaced, left alone, or the byte that the combination prefers.
+template <int kChannels>
+void combine_pixels(uint8_t* row, int32_t x, int32_t count, const FillValue& fill) {
+  uint8_t* first = row + int64_t{x} * kChannels;
+  uint8_t* end = first + int64_t{count} * kChannels;
+  for (int channel = 0; channel < kChannels; ++channel) {
+    uint8_t byte = fill.bytes[channel];
+    bool combined = fill.combined >> channel & 1;
+    if (combined && fill.combine == FillValue::keep) continue;
+    for (uint8_t* to = first + channel; to < end; to += kChannels) {
+      if (!combined) {
+        *to = byte;
+      } else {
+        *to = fill.combine == FillValue::larger ? std::max(*to, byte) : std::min(*to, byte);
+      }
+    }
+  }
+}
+
+using PixelFill = void (*)(uint8_t* row, int32_t x, int32_t count, const FillValue& fill);
+
+template <PixelFill kFill>
+void span_plain(RenderContext& context, int32_t, int32_t x0, int32_t x1) {
+  kFill(context.target_row, x0 + context.x_origin, x1 - x0 + 1, context.fill);
+}
+
+template <PixelFill kFill>
+void span_masked(RenderContext& context, int32_t y, int32_t x0, int32_t x1) {
+  context.mask->for_runs(y, x0, x1, [&](int32_t first, int32_t last) {
+    kFill(context.target_row, first + context.x_origin, last - first + 1, context.fill);
+  });
+}
+
+template <PixelFill kFill>
+void block_plain(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
+  uint8_t* row = context.target_row;
+  for (int32_t y = y0; y <= y1; ++y, row += context.target->bytes_per_row) {
+    kFill(row, x0 + context.x_origin, x1 - x0 + 1, context.fill);
+  }
+}
+
+template <PixelFill kFill>
+void block_masked(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
+  uint8_t* row = context.target_row;
+  for (int32_t y = y0; y <= y1; ++y) {
+    span_masked<kFill>(context, y, x0, x1);
+    context.target_row += context.target->bytes_per_row;
+  }
+  context.target_row = row;
+}
+
+template <PixelFill kFill>
+constexpr span_layer layer(bool masked) {
+  return masked ? span_layer{span_masked<kFill>, block_masked<kFill>, form_as_layer_spans}
+                : span_layer{span_plain<kFill>, block_plain<kFill>, form_as_layer_spans};
+}
+
+template <int kChannels>
+span_layer channel_layer(bool combined, bool masked) {
+  return combined ? layer<combine_pixels<kChannels>>(masked)
+                  : layer<fill_pixels<kChannels>>(masked);
+}
+
+}  // namespace
+
+span_layer level_paint(const RenderContext& context, int channels, bool masked) {
+  bool combined = context.fill.combined;
+  switch (channels) {
+    case 3:
+      return channel_layer<3>(combined, masked);
+    case 4:
+      return channel_layer<4>(combined, masked);
+    default:
+      return channel_layer<1>(combined, masked);
+  }
+}
+
+void fill_raster(const RenderContext& context, int channels) {
+  const bitmap_form& target = *context.target;
+  const uint8_t* bytes = context.fill.bytes;
+  if (std::all_of(bytes, bytes + channels, [bytes](uint8_t byte) { return byte == bytes[0]; })) {
+    std::memset(target.data, bytes[0], target.size);
+    return;
+  }
+  for (int32_t y = 0; y < target.height; ++y) {
+    uint8_t* row = target.data + int64_t{y} * target.bytes_per_row;
+    channels == 3 ? fill_three(row, target.width, bytes) : fill_four(row, target.width, bytes);
+  }
+}
+
+}  // namespace rip
