@@ -75,6 +75,17 @@ enum class Selector : int16_t {
   start = 30,       // StartBlock
   stop = 40,        // none
 
+  // Input plug-ins; those behind the first are repeated until the plug-in says that it is done.
+  channel_class = 31,
+  class_begin = 32,
+  channel_start = 33,
+  channel_change = 34,
+  job_data = 35,
+  job_open = 36,
+  job_close = 37,
+  channel_stop = 38,
+  class_end = 39,
+
   // Output devices again.
   device_flags = 41,   // FlagBlock
   menu_option = 42,    // MenuOption
@@ -407,14 +418,14 @@ struct RasterFormatBlock {
   int64_t tag = RasterFormat::kTag;
   int64_t size = RasterFormat::kSize;
   int64_t found = 0;  // out
-  RasterFormat format;
+  RasterFormat format = {};
 };
 
 struct ConfigFormatBlock {
   const void* config;  // the device's configuration record
   int64_t tag = RasterFormat::kTag;
   int64_t size = RasterFormat::kSize;
-  RasterFormat format;
+  RasterFormat format = {};
 };
 
 // ---- What the program does for plug-ins ----

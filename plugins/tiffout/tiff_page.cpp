@@ -173,14 +173,14 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("TIFF: FrameWork API usage failure. DO/2\n");
     return fail(call, kApiMissing), false;
   }
+  if (names_.folder_too_long()) {
+    plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
+    return refuse(kNoName);
+  }
   constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
   if (!host::FwDirCreatePath(error, names_.folder().c_str(), kParentsToo | kMayExist)) {
     plugin_.report("TIFF: Can't open directory: %s\n", names_.folder().c_str());
     return refuse(kNoFolder);
-  }
-  if (names_.folder_too_long()) {
-    plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
-    return refuse(kNoName);
   }
   while (names_.next()) {
     if (exists(names_.path())) continue;

@@ -11,6 +11,7 @@
 #include "core/seams/job_control.h"
 #include "host/plugins/device_output.h"
 #include "host/plugins/device_plugin.h"
+#include "platform/clock.h"
 #include "plugins/tiffout/tiff_config.h"
 #include "tests/platform/test_folder.h"
 #include "tests/plugins/tiff_reader.h"
@@ -199,6 +200,181 @@ TEST(TiffOut, WritesWhatLibtiffReads) {
     }
     EXPECT_EQ(page.raster, before) << "the program's lines were changed";
   }
+}
+
+TEST(TiffOut, TagsSayWhatThePageIs) {
+  Page page(kColours[0]);
+  TiffConfig& config = page.config();
+  page.header.x_res_frac = 0.5;
+  page.header.image_negate = 1;
+  config.proxy_tag = config.pad_to_32_bits = config.resolution_in_path = 1;
+  Page::set(config.compression, "CCITT Group 3");
+  ASSERT_EQ(page.print(), 0);
+  const TiffFile file(page.folder / "600/TIFF00.TIF");
+  EXPECT_EQ(file.value(256), 1024u);
+  EXPECT_EQ(file.value(257), uint32_t(kHeight));
+  EXPECT_EQ(file.value(262), 1u) << "set bits are paper here";
+  EXPECT_EQ(file.text(270), "Composite");
+  EXPECT_EQ(file.value(278), uint32_t(kBand));
+  EXPECT_EQ(file.tags.at(282), (std::vector<uint32_t>{39354368, 65536}));
+  EXPECT_EQ(file.tags.at(283), (std::vector<uint32_t>{600, 1}));
+  EXPECT_EQ(file.value(292), 1u);
+  EXPECT_EQ(file.value(351), 1u);
+  EXPECT_EQ(file.text(32781), "1. Brochure");
+
+  config.resolution_in_path = 0;
+  for (const auto& [type, text] : {std::pair{1, "Tag270-undef"}, {2, "1. Brochure"}}) {
+    config.description_type = type;
+    ASSERT_EQ(page.print(), 0);
+    EXPECT_EQ(TiffFile(page.folder / ("TIFF0" + std::to_string(type - 1) + ".TIF")).text(270),
+              text);
+  }
+}
+
+TEST(TiffOut, InvertedTonesAreTurnedBack) {
+  Page page(kColours[1]);
+  page.header.image_negate = 1;
+  ASSERT_EQ(page.print(), 0);
+  for (uint32_t& word : page.raster) word = ~word;
+  expect_pixels(page, TiffFile(page.folder / "TIFF00.TIF"));
+}
+
+// The program of interface 14 says by a number what a page is.
+TEST(TiffOut, ColourModesOfOlderPrograms) {
+  Page page(kColours[5]);
+  PageHeader& header = page.header;
+  header.color_type = 6;
+  header.num_channels = header.raster_depth = header.interleaving_style = 0;
+  for (int i = 0; i < 4; i++) header.color_bits[i] = 8, header.color_values[i] = i + 1;
+  ASSERT_EQ(page.print(), 0) << page.monitor;
+  expect_pixels(page, TiffFile(page.folder / "TIFF00.TIF"));
+  header.color_values[0] = 2;
+  EXPECT_EQ(page.print(), DeviceOutput::kDeviceError);
+  EXPECT_EQ(page.device->call_block.error, 0x3010);
+}
+
+TEST(TiffOut, PagesOfUnknownLength) {
+  Page page(kColours[3]);
+  page.header.image_height = 0;
+  ASSERT_EQ(page.print(), 0);
+  expect_pixels(page, TiffFile(page.folder / "TIFF00.TIF"));
+  ASSERT_EQ(page.print(0), 0);
+  const TiffFile blank(page.folder / "TIFF01.TIF");
+  EXPECT_EQ(blank.value(257), 1u);
+  EXPECT_EQ(blank.data(), std::vector<uint8_t>(kWidth * 4, 0));
+}
+
+// Whatever goes wrong with a page, nothing stays of it but the error.
+TEST(TiffOut, FailedPagesLeaveNothing) {
+  struct Failure {
+    const char* name;
+    const Colours& colours;
+    int64_t error;
+    const char* text;
+    const char* message;
+    void (*spoil)(Page& page);
+  };
+  const Failure failures[] = {
+      {"an old header", kColours[0], 0x3062, "API missing", "TIFF: Obsolete Page Header?\n",
+       [](Page& page) { page.header.page_header_version = 9; }},
+      {"anti-aliasing", kColours[0], 0x3010, "Cannot convert this to TIFF",
+       "TIFF: Cannot anti-alias monochrome jobs\n",
+       [](Page& page) { Page::set(page.config().anti_alias, "2x2"); }},
+      {"fax of tones", kColours[1], 0x3019, "Inappropriate compression scheme", "",
+       [](Page& page) { Page::set(page.config().compression, "CCITT Group 4"); }},
+      {"two colours", kColours[1], 0x3013, "Wrong color type for TIFF", "",
+       [](Page& page) { page.header.num_channels = 2; }},
+      {"lines shorter than the page is wide", kColours[1], 0x3010, "Cannot convert this to TIFF",
+       "", [](Page& page) { page.header.image_width += 8; }},
+      {"a file in the folder's place", kColours[1], 0x3015, "Filing system error",
+       "Filing System Error (10001)\n",
+       [](Page& page) { Page::set(page.config().folder, "/dev/null/x"); }},
+      {"a folder with a long name", kColours[1], 0x3015, "Filing system error",
+       "Filing System Error (10002)\n",
+       [](Page& page) {
+         std::string name = page.folder.path();
+         while (name.size() < 256) name += name.size() % 100 ? "x" : "/";
+         Page::set(page.config().folder, name);
+       }},
+  };
+  for (const Failure& failure : failures) {
+    SCOPED_TRACE(failure.name);
+    Page page(failure.colours);
+    failure.spoil(page);
+    EXPECT_EQ(page.print(), DeviceOutput::kDeviceError);
+    EXPECT_EQ(page.device->call_block.error, failure.error);
+    EXPECT_EQ(page.device->error_text(), failure.text);
+    EXPECT_NE(page.monitor.find(failure.message), std::string::npos) << page.monitor;
+    EXPECT_NE(page.monitor.find("Job output for \"1. Brochure\""), std::string::npos);
+    EXPECT_TRUE(page.files().empty());
+  }
+}
+
+TEST(TiffOut, CancelledPagesAreDeleted) {
+  Page page(kColours[3]);
+  EXPECT_EQ(page.print(kBand, true), 0);
+  EXPECT_NE(page.monitor.find("filename \"" + page.folder / "TIFF00.TIF\", aborted on "),
+            std::string::npos)
+      << page.monitor;
+  EXPECT_TRUE(page.files().empty());
+  page.print(0);
+  EXPECT_TRUE(page.files().empty()) << "a page without lines";
+}
+
+TEST(TiffOut, AFullDiskFailsThePage) {
+  Page page(kColours[3]);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  const rlimit small = {100'000, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &small);
+  const int result = page.print();
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+
+  EXPECT_EQ(result, DeviceOutput::kDeviceError);
+  EXPECT_EQ(page.device->call_block.error, 0x1060);
+  EXPECT_EQ(page.device->error_text(), "WriteFile");
+  EXPECT_NE(page.monitor.find("(Error reported by WriteFile : 202, "), std::string::npos);
+  EXPECT_TRUE(page.files().empty());
+}
+
+TEST(TiffOut, AFolderThatVanishesFailsThePage) {
+  Page page(kColours[3]);
+  DeviceOutput output(*page.device);
+  ASSERT_EQ(output.open(page.header, kBand, 2), 0) << page.monitor;
+  output.band(page.raster.data(), kBand);
+  std::filesystem::remove_all(page.folder.path());
+  EXPECT_EQ(output.close(false), DeviceOutput::kDeviceError);
+  EXPECT_EQ(page.device->call_block.error, 0x3015);
+  EXPECT_NE(page.monitor.find("Filing System Error (10003)\n"), std::string::npos);
+}
+
+TEST(TiffOut, FilesAndLinksThatAreThereStayAsTheyAre) {
+  Page page(kColours[1]);
+  page.folder.write("TIFF00.TIF", "mine");
+  page.folder.write("victim", "mine too");
+  std::filesystem::create_symlink(page.folder / "victim", page.folder / "TIFF01.TMP");
+  std::filesystem::create_symlink(page.folder / "nowhere", page.folder / "TIFF02.TIF");
+  ASSERT_EQ(page.print(), 0);
+  EXPECT_EQ(page.folder.read("TIFF00.TIF"), "mine");
+  EXPECT_EQ(page.folder.read("victim"), "mine too");
+  expect_pixels(page, TiffFile(page.folder / "TIFF03.TIF"));
+}
+
+TEST(TiffOut, TheCommandRunsAfterThePage) {
+  Page page(kColours[1]);
+  Page::set(page.header.job_name, "1. x; touch $(pwd)/stolen");
+  Page::set(page.config().command, "sh -c 'printf \"%%s|\" \"$@\" > arguments' sh %f %j");
+  page.config().run_command = 1;
+  ASSERT_EQ(page.print(), 0);
+  std::string arguments;
+  for (int i = 0; i < 500 && arguments.empty(); i++) {
+    platform::sleep_milliseconds(10);
+    arguments = page.folder.read("arguments");
+  }
+  EXPECT_EQ(arguments, "TIFF00.TIF|1. x; touch $(pwd)/stolen|");
+  EXPECT_EQ(page.files().size(), 2u);
 }
 
 }  // namespace
