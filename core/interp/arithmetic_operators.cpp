@@ -11,16 +11,25 @@
 namespace rip {
 namespace {
 
+constexpr int32_t kLowest = INT32_MIN;
+
 bool both_integers(const ps_object& a, const ps_object& b) {
   return a.is(PsType::integer) && b.is(PsType::integer);
 }
 
-// The bad case of every operator of two numbers, out of its way.
-bool raise_binary_error() {
-  return raise_error(operand_count() < 2 ? PsError::stackunderflow : PsError::typecheck);
+// Everything but two integers whose result fits.
+template <typename Function>
+bool leave_real(Function function) {
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (!a.is_number() || !b.is_number()) return raise_error(PsError::typecheck);
+  double result = function(number_value(a), number_value(b));
+  // Executable integers come here too, and stay integers for as long as they fit.
+  bool fits = both_integers(a, b) && result >= kLowest && result <= INT32_MAX;
+  a = fits ? ps_integer(static_cast<int32_t>(result)) : ps_real(result);
+  pop_operands(1);
+  return true;
 }
-
-constexpr int32_t kLowest = INT32_MIN;
 
 // Level 1 programs may divide reals as if they were integers.
 bool divide_reals_to_integer(ps_object& a, const ps_object& b) {
@@ -35,7 +44,7 @@ bool divide_reals_to_integer(ps_object& a, const ps_object& b) {
 
 template <typename Rounding>
 bool round_top(Rounding rounding) {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& number = operand(0);
   if (!number.is_number()) return raise_error(PsError::typecheck);
   if (number.is(PsType::real)) {
@@ -51,62 +60,51 @@ bool round_top(Rounding rounding) {
 namespace op {
 
 bool add() {
-  if (operand_count() < 2) return raise_binary_error();
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
-  if (both_integers(a, b)) {
-    int32_t sum;
-    a = __builtin_add_overflow(a.integer, b.integer, &sum)
-            ? ps_real(static_cast<double>(a.integer) + b.integer)
-            : ps_integer(sum);
-  } else {
-    if (!a.is_number() || !b.is_number()) return raise_binary_error();
-    a = ps_real(number_value(a) + number_value(b));
+  int32_t sum;
+  if (plain_integers(a, b) && !__builtin_add_overflow(a.integer, b.integer, &sum)) {
+    a.integer = sum;
+    pop_operands(1);
+    return true;
   }
-  pop_operands(1);
-  return true;
+  return leave_real([](double x, double y) { return x + y; });
 }
 
 bool sub() {
-  if (operand_count() < 2) return raise_binary_error();
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
-  if (both_integers(a, b)) {
-    int32_t difference;
-    a = __builtin_sub_overflow(a.integer, b.integer, &difference)
-            ? ps_real(static_cast<double>(a.integer) - b.integer)
-            : ps_integer(difference);
-  } else {
-    if (!a.is_number() || !b.is_number()) return raise_binary_error();
-    bool infinite = a.is(PsType::infinity) || b.is(PsType::infinity);  // two would cancel out
-    a = infinite ? ps_infinity() : ps_real(number_value(a) - number_value(b));
+  int32_t difference;
+  if (plain_integers(a, b) && !__builtin_sub_overflow(a.integer, b.integer, &difference)) {
+    a.integer = difference;
+    pop_operands(1);
+    return true;
   }
-  pop_operands(1);
-  return true;
+  // Two infinities would cancel out.
+  if (a.is(PsType::infinity) && b.is_number()) return pop();
+  return leave_real([](double x, double y) { return x - y; });
 }
 
 bool mul() {
-  if (operand_count() < 2) return raise_binary_error();
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
-  if (both_integers(a, b)) {
-    int32_t product;
-    a = __builtin_mul_overflow(a.integer, b.integer, &product)
-            ? ps_real(static_cast<double>(a.integer) * b.integer)
-            : ps_integer(product);
-  } else {
-    if (!a.is_number() || !b.is_number()) return raise_binary_error();
-    a = ps_real(number_value(a) * number_value(b));
+  int32_t product;
+  if (plain_integers(a, b) && !__builtin_mul_overflow(a.integer, b.integer, &product)) {
+    a.integer = product;
+    pop_operands(1);
+    return true;
   }
-  pop_operands(1);
-  return true;
+  return leave_real([](double x, double y) { return x * y; });
 }
 
 bool div() {
-  if (operand_count() < 2) return raise_binary_error();
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
-  if (!a.is_number() || !b.is_number()) return raise_binary_error();
+  if (!a.is_number() || !b.is_number()) return raise_error(PsError::typecheck);
   double divisor = number_value(b);
   if (divisor == 0) return raise_error(PsError::undefinedresult);
   a = ps_real(number_value(a) / divisor);
@@ -115,11 +113,12 @@ bool div() {
 }
 
 bool idiv() {
-  if (operand_count() < 2) return raise_binary_error();
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   if (!both_integers(a, b)) {
-    return vm->language_level == 1 ? divide_reals_to_integer(a, b) : raise_binary_error();
+    return vm->language_level == 1 ? divide_reals_to_integer(a, b)
+                                   : raise_error(PsError::typecheck);
   }
   if (b.integer == 0 || (b.integer == -1 && a.integer == kLowest)) {
     return raise_error(PsError::undefinedresult);
@@ -130,10 +129,10 @@ bool idiv() {
 }
 
 bool mod() {
-  if (operand_count() < 2) return raise_binary_error();
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
-  if (!both_integers(a, b)) return raise_binary_error();
+  if (!both_integers(a, b)) return raise_error(PsError::typecheck);
   if (b.integer == 0) return raise_error(PsError::undefinedresult);
   a = ps_integer(b.integer == -1 ? 0 : a.integer % b.integer);  // the machine traps lowest % -1
   pop_operands(1);
@@ -141,7 +140,7 @@ bool mod() {
 }
 
 bool neg() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(0);
   if (!a.is_number()) return raise_error(PsError::typecheck);
   if (a.is(PsType::integer)) {
@@ -153,7 +152,7 @@ bool neg() {
 }
 
 bool abs() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(0);
   if (!a.is_number()) return raise_error(PsError::typecheck);
   if (a.is(PsType::integer)) {

@@ -15,7 +15,7 @@ constexpr int kMaxLength = 65535;
 namespace op {
 
 bool array() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& top = operand(0);
   if (!top.is(PsType::integer)) return raise_error(PsError::typecheck);
   if (top.integer < 0) return raise_error(PsError::rangecheck);
@@ -40,7 +40,7 @@ bool rightbracket() {
 }
 
 bool packedarray() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::integer)) return raise_error(PsError::typecheck);
   int count = operand(0).integer;
   if (count < 0) return raise_error(PsError::rangecheck);
@@ -55,7 +55,7 @@ bool packedarray() {
 }
 
 bool setpacking() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::boolean)) return raise_error(PsError::typecheck);
   vm->packing = operand(0).integer != 0;
   pop_operands(1);
@@ -67,7 +67,7 @@ bool currentpacking() {
 }
 
 bool aload() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object source = operand(0);
   if (!source.is_array()) return raise_error(PsError::typecheck);
   if (!readable(source)) return raise_error(PsError::invalidaccess);
@@ -80,7 +80,7 @@ bool aload() {
 }
 
 bool astore() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object target = operand(0);
   if (!target.is_array()) return raise_error(PsError::typecheck);
   if (!writable(target)) return raise_error(PsError::invalidaccess);

@@ -115,7 +115,7 @@ bool copy_gstate(ps_object& from, const ps_object& to) {
 namespace op {
 
 bool get() {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& container = operand(1);
   const ps_object& index = operand(0);
   if (container.is(PsType::dict)) return get_from_dict();
@@ -136,7 +136,7 @@ bool get() {
 }
 
 bool put() {
-  if (operand_count() < 3) return raise_error(PsError::stackunderflow);
+  if (!has_operands(3)) return raise_error(PsError::stackunderflow);
   const ps_object& container = operand(2);
   switch (container.type()) {
     case PsType::dict:
@@ -153,9 +153,9 @@ bool put() {
 }
 
 bool copy() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   if (operand(0).is(PsType::integer)) return copy_operands(operand(0).integer);
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& from = operand(1);
   const ps_object& to = operand(0);
   if (to.is(PsType::dict) && from.is(PsType::dict)) return copy_dict(from, to);
@@ -174,7 +174,7 @@ bool copy() {
 }
 
 bool length() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& object = operand(0);
   uint32_t length = 0;
   if (object.is(PsType::name)) {
@@ -197,7 +197,7 @@ bool length() {
 }
 
 bool getinterval() {
-  if (operand_count() < 3) return raise_error(PsError::stackunderflow);
+  if (!has_operands(3)) return raise_error(PsError::stackunderflow);
   ps_object& whole = operand(2);
   const ps_object& first = operand(1);
   const ps_object& count = operand(0);
@@ -223,7 +223,7 @@ bool getinterval() {
 }
 
 bool putinterval() {
-  if (operand_count() < 3) return raise_error(PsError::stackunderflow);
+  if (!has_operands(3)) return raise_error(PsError::stackunderflow);
   const ps_object& to = operand(2);
   const ps_object& first = operand(1);
   const ps_object& from = operand(0);

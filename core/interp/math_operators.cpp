@@ -12,7 +12,7 @@ namespace {
 constexpr double kDegree = 0.017453292519943295;
 
 bool get_two_numbers(double& a, double& b) {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   if (!operand(0).is_number() || !operand(1).is_number()) return raise_error(PsError::typecheck);
   a = number_value(operand(1));
   b = number_value(operand(0));
@@ -51,7 +51,7 @@ double exact_cosine(double angle) {
 
 template <typename Function>
 bool apply_to_angle(Function function) {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& angle = operand(0);
   if (!angle.is_number()) return raise_error(PsError::typecheck);
   angle = ps_real(function(normal_angle(number_value(angle))));
@@ -60,7 +60,7 @@ bool apply_to_angle(Function function) {
 
 template <typename Function>
 bool apply_logarithm(Function logarithm) {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& number = operand(0);
   if (!number.is_number()) return raise_error(PsError::typecheck);
   if (number.is(PsType::infinity)) return true;
@@ -75,7 +75,7 @@ bool apply_logarithm(Function logarithm) {
 namespace op {
 
 bool sqrt() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& number = operand(0);
   if (!number.is_number()) return raise_error(PsError::typecheck);
   if (number.is(PsType::infinity)) return true;

@@ -13,6 +13,11 @@ inline double number_value(const ps_object& number) {
   return 2e100;
 }
 
+// What nearly all arithmetic meets. The result can then be written over the value alone.
+inline bool plain_integers(const ps_object& a, const ps_object& b) {
+  return a.tag == ps_tag(PsType::integer) && b.tag == ps_tag(PsType::integer);
+}
+
 inline ps_object ps_infinity() {
   return ps_simple(ps_tag(PsType::infinity));
 }

@@ -54,23 +54,35 @@ bool same_object(const ps_object& a, const ps_object& b) {
 
 // Leaves the answer in place of both operands; `ne` wants the opposite of `eq`.
 bool compare_equality(bool wanted) {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
+  ps_object& a = operand(1);
+  const ps_object& b = operand(0);
+  if (plain_integers(a, b)) {
+    a.tag = ps_tag(PsType::boolean);
+    a.integer = (a.integer == b.integer) == wanted;
+    pop_operands(1);
+    return true;
+  }
   bool equal;
-  if (!objects_equal(operand(1), operand(0), equal)) return false;
-  operand(1) = ps_boolean(equal == wanted);
+  if (!objects_equal(a, b, equal)) return false;
+  a = ps_boolean(equal == wanted);
   pop_operands(1);
   return true;
 }
 
 template <typename Test>
 bool compare_order(Test test) {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   bool result;
-  if (a.is(PsType::integer) && b.is(PsType::integer)) {
-    result = test(a.integer, b.integer);
-  } else if (a.is_number() && b.is_number()) {
+  if (plain_integers(a, b)) {
+    a.tag = ps_tag(PsType::boolean);
+    a.integer = test(a.integer, b.integer);
+    pop_operands(1);
+    return true;
+  }
+  if (a.is_number() && b.is_number()) {
     result = test(number_value(a), number_value(b));
   } else if (is_any_string(a) && is_any_string(b)) {
     if (!readable(a) || !readable(b)) return raise_error(PsError::invalidaccess);
@@ -85,7 +97,7 @@ bool compare_order(Test test) {
 
 template <typename Function>
 bool combine_bits(Function function) {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   if (a.type() != b.type()) return raise_error(PsError::typecheck);
@@ -160,7 +172,7 @@ bool xor_() {
 }
 
 bool not_() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& object = operand(0);
   if (object.is(PsType::boolean)) {
     object = ps_boolean(!object.integer);
@@ -173,7 +185,7 @@ bool not_() {
 }
 
 bool bitshift() {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& value = operand(1);
   const ps_object& shift = operand(0);
   if (!value.is(PsType::integer) || !shift.is(PsType::integer)) {

@@ -57,6 +57,12 @@ inline ps_object& operand(int n) {
 inline int operand_count() {
   return operand_stack.count();
 }
+// The same question as a count, but cheaper: operators on the hot path ask it first.
+inline bool has_operands(int n) {
+  auto bytes = reinterpret_cast<uintptr_t>(operand_stack.next) -
+               reinterpret_cast<uintptr_t>(operand_stack.base);
+  return bytes >= static_cast<uintptr_t>(n) * sizeof(ps_object);
+}
 inline void pop_operands(int n) {
   operand_stack.next -= n;
 }

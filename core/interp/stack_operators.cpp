@@ -16,19 +16,19 @@ int operands_above_mark() {
 namespace op {
 
 bool pop() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   pop_operands(1);
   return true;
 }
 
 bool exch() {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   std::swap(operand(0), operand(1));
   return true;
 }
 
 bool dup() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   return push_operand(operand(0));
 }
 

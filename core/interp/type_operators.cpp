@@ -9,7 +9,7 @@ namespace rip {
 namespace {
 
 bool set_executable(bool on) {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   operand(0).set_executable(on);
   return true;
 }
@@ -63,12 +63,12 @@ bool lower_access(ps_object& object, uint8_t access) {
 }
 
 bool lower_top_access(uint8_t access) {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   return lower_access(operand(0), access);
 }
 
 bool check_access(uint8_t wanted) {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& object = operand(0);
   if (!has_access(object.type())) return raise_error(PsError::typecheck);
   object = ps_boolean(effective_access(object) >= wanted);
@@ -80,7 +80,7 @@ bool check_access(uint8_t wanted) {
 namespace op {
 
 bool type() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& object = operand(0);
   // To a program an infinity is a real like any other.
   PsType type = object.is(PsType::infinity) ? PsType::real : object.type();
@@ -97,7 +97,7 @@ bool cvx() {
 }
 
 bool xcheck() {
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   operand(0) = ps_boolean(operand(0).executable());
   return true;
 }
