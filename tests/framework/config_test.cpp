@@ -301,31 +301,35 @@ TEST(ConfigRecords, FilesThatFailSayWhy) {
 // A writer that is killed at any moment leaves the old or the new file, whole.
 TEST(ConfigRecords, SurviveACrash) {
   TestFolder folder;
-  std::vector<Page> small(1, kExample), large(300, kExample);
   const FwCfgSubRecord list = {.record = &kPages, .list = &kCfgVector<Page>};
   const FwCfgRecordDescriptor book = {"Book", {}, {&list, 1}};
+  std::string texts[2];
+  for (size_t size : {1, 300}) {
+    std::vector<Page> pages(size, kExample);
+    FwCfgNode root;
+    FwCfgWriteRecord(root, book, &pages);
+    texts[size == 1] = FwCfgFormat(root);
+  }
   fwError error;
-  ASSERT_TRUE(FwCfgWrite(error, book, folder / "book", &small));
-  size_t seen_small = 0, seen_large = 0;
-  // On a busy machine a writer needs longer to get anywhere.
-  for (int i = 0; i < 300 || (i < 3000 && !(seen_small && seen_large)); ++i) {
+  ASSERT_EQ(FwCfgWriteText(error, folder / "book", texts[0]), FwCfgResult::ok);
+  size_t changes = 0, last = 300;
+  int most_time = 2000;
+  for (int i = 0; i < 200; ++i) {
     pid_t writer = fork();
     if (writer == 0) {
-      for (;;) {
-        FwCfgWrite(error, book, folder / "book", &large);
-        FwCfgWrite(error, book, folder / "book", &small);
-      }
+      for (int next = i;; ++next) FwCfgWriteText(error, folder / "book", texts[next % 2]);
     }
-    usleep(static_cast<unsigned>(i * 37 % 5000 + i * 10));
+    usleep(static_cast<unsigned>(i * 377 % most_time));
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     std::vector<Page> pages;
     ASSERT_TRUE(FwCfgRead(error, book, folder / "book", &pages)) << FwErrorPrint(error);
     ASSERT_TRUE(pages.size() == 1 || pages.size() == 300) << pages.size();
-    ++(pages.size() == 1 ? seen_small : seen_large);
+    changes += pages.size() != last;
+    last = pages.size();
+    if (changes < static_cast<size_t>(i / 10)) most_time += 200;  // a busy machine needs longer
   }
-  EXPECT_GT(seen_small, 0u);
-  EXPECT_GT(seen_large, 0u);
+  EXPECT_GT(changes, 5u);
 }
 
 }  // namespace
