@@ -48,7 +48,7 @@ const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* 
     dl_fill_shape_free(shape);
     return element;
   }
-  auto* element = static_cast<dl_clip_element*>(mm_alloc(dl_page.pool, sizeof(dl_clip_element)));
+  auto* element = static_cast<dl_clip_element*>(mm_alloc(mm_pool_dl, sizeof(dl_clip_element)));
   if (!element) return nullptr;
   *element = wanted;
   element->next = chain;
@@ -61,7 +61,7 @@ const dl_state* intern_state(const dl_clip_element* clip, int32_t screen) {
   for (dl_state* state = chain; state; state = state->next) {
     if (state->clip == clip && state->screen == screen) return state;
   }
-  auto* state = static_cast<dl_state*>(mm_alloc(dl_page.pool, sizeof(dl_state)));
+  auto* state = static_cast<dl_state*>(mm_alloc(mm_pool_dl, sizeof(dl_state)));
   if (!state) return nullptr;
   *state = {clip, screen, chain};
   return chain = state;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/dl/character_device.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
@@ -100,20 +101,9 @@ bool page_fill_edges(FillFlags rule, edge_list* edges) {
   return add_new_object(fill, bounds);
 }
 
-bool page_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_repeats) {
-  EdgeBuilder builder(dl_clip_box);
-  builder.edge_moveto(x[0], y[0]);
-  for (int i = 1; i <= count; ++i) {
-    if (skip_repeats && x[i] == builder.x() && y[i] == builder.y()) continue;
-    if (!builder.fill_edge_lineto(x[i], y[i])) return false;
-  }
-  edge_list* edges;
-  return builder.edge_list_close(edges) && device_ops.fill_edges(kFillNonzero, edges);
-}
-
 constexpr device_operations kPageOperations = {
     page_prepare_paint, dl_page_add_object,  page_fill_edges,
-    page_fill_polygon,  page_fill_rectangle, page_add_form,
+    dl_fill_polygon,    page_fill_rectangle, page_add_form,
 };
 
 // ---------------------------------------------------------------- the null device
@@ -135,6 +125,17 @@ constexpr device_operations kNullOperations = {
 
 }  // namespace
 
+bool dl_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_repeats) {
+  EdgeBuilder builder(dl_clip_box);
+  builder.edge_moveto(x[0], y[0]);
+  for (int i = 1; i <= count; ++i) {
+    if (skip_repeats && x[i] == builder.x() && y[i] == builder.y()) continue;
+    if (!builder.fill_edge_lineto(x[i], y[i])) return false;
+  }
+  edge_list* edges;
+  return builder.edge_list_close(edges) && device_ops.fill_edges(kFillNonzero, edges);
+}
+
 bool dl_commit_object(int capacity) {
   dl_forms* object = pending.object;
   pending.object = nullptr;
@@ -143,8 +144,13 @@ bool dl_commit_object(int capacity) {
 }
 
 void select_device_operations(DeviceKind kind) {
-  bool paints = kind == DeviceKind::page || (kind == DeviceKind::page_selection && !page_skipped);
-  device_ops = paints ? kPageOperations : kNullOperations;
+  if (kind == DeviceKind::character_cache) {
+    device_ops = kCharacterOperations;
+  } else if (kind == DeviceKind::page || (kind == DeviceKind::page_selection && !page_skipped)) {
+    device_ops = kPageOperations;
+  } else {
+    device_ops = kNullOperations;
+  }
 }
 
 bool current_page_skipped() {

@@ -43,6 +43,11 @@ extern device_operations device_ops;
 
 void select_device_operations(DeviceKind kind);
 
+// The polygon's edges, filled by the device's own operation for them: fill_polygon of every device
+// that paints.
+[[nodiscard]] bool dl_fill_polygon(const int32_t* x, const int32_t* y, int count,
+                                   bool skip_repeats);
+
 // Cached forms are collected into one object; this closes it, and announces how many forms the
 // coming operation may add. Every other kind of painting does it by itself.
 [[nodiscard]] bool dl_commit_object(int capacity = 1);

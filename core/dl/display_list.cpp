@@ -29,16 +29,16 @@ void drop_page_memory() {
   }
   dl_reset_intern_tables();
   gstates_reset_dl_references();
-  mm_pool_reset(dl_page.pool);
+  mm_pool_reset(mm_pool_dl);
   dl_page.bands = nullptr;
 }
 
 // Every band begins with the erase object, whose colour is paper until the device has its say.
 dl_object* make_bands() {
   size_t count = size_t(dl_page.band_count);
-  auto* bands = static_cast<dl_band*>(mm_alloc(dl_page.pool, count * sizeof(dl_band)));
-  auto* heads = static_cast<dl_node*>(mm_alloc(dl_page.pool, count * sizeof(dl_node)));
-  auto* erase = static_cast<dl_object*>(mm_alloc(dl_page.pool, sizeof(dl_object)));
+  auto* bands = static_cast<dl_band*>(mm_alloc(mm_pool_dl, count * sizeof(dl_band)));
+  auto* heads = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
+  auto* erase = static_cast<dl_object*>(mm_alloc(mm_pool_dl, sizeof(dl_object)));
   if (!bands || !heads || !erase) {
     dl_page.band_count = 0;  // nothing can be added
     return nullptr;
@@ -56,6 +56,13 @@ dl_object* make_bands() {
 
 }  // namespace
 
+void display_list_init() {
+  dl_page = {};
+  dl_page.band_height = 1;
+  dl_page.marked = kEmptyBox;
+  drop_page_memory();
+}
+
 bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_per_dl_band,
                    PageReset mode) {
   if (dl_page.bands && !dl_commit_object()) return false;
@@ -65,7 +72,6 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   dl_page.construction_count = 0;
   if (mode != PageReset::partial_render) dl_page.marked = kEmptyBox;
 
-  dl_page.pool = mm_pool_dl;
   drop_page_memory();
   dl_page.render_band_count = render_bands;
   dl_page.render_band_lines = lines_per_band;
@@ -114,7 +120,7 @@ AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
   int32_t last = std::min(bounds.y2 / dl_page.band_height, dl_page.band_count - 1);
   if (first > last) return AddResult::invisible;
   size_t count = size_t(last - first + 1);
-  auto* node = static_cast<dl_node*>(mm_alloc(dl_page.pool, count * sizeof(dl_node)));
+  auto* node = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
   if (!node) return AddResult::no_memory;
 
   if (!(object->flags & kDlNoMark)) {

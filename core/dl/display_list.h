@@ -74,7 +74,6 @@ struct dl_band {
 };
 
 struct display_list_page {
-  mm_pool* pool;
   dl_band* bands;
   int32_t band_count;
   int32_t band_height;  // scanlines of a display-list band
@@ -88,8 +87,11 @@ struct display_list_page {
   bool has_marks;  // the job has marked the page, even if that part has been rendered already
 };
 
-// The page being painted.
+// The page being painted. All of it lies in mm_pool_dl.
 extern display_list_page dl_page;
+
+// At start-up: no page yet, but colours can be made.
+void display_list_init();
 
 // Flags that the page cycle adds to every new object.
 extern uint8_t dl_context_flags;

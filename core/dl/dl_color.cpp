@@ -95,7 +95,7 @@ size_t entry_size(const dl_color_entry& entry) {
 }
 
 void entry_free(dl_color_entry* entry) {
-  mm_free(dl_page.pool, entry, entry_size(*entry));
+  mm_free(mm_pool_dl, entry, entry_size(*entry));
 }
 
 // A node that is in no list and no chain.
@@ -187,7 +187,7 @@ dl_color_entry* entry_new(const Draft& draft) {
                            ColorKind::colorants,
                            draft.overprint,
                            draft.all_further};
-  auto* entry = static_cast<dl_color_entry*>(mm_alloc(dl_page.pool, entry_size(header)));
+  auto* entry = static_cast<dl_color_entry*>(mm_alloc(mm_pool_dl, entry_size(header)));
   if (!entry) return nullptr;
   *entry = header;
   auto* words = reinterpret_cast<uint16_t*>(entry + 1);

@@ -138,7 +138,7 @@ bool EdgeBuilder::edge_list_close(edge_list*& list) {
   if (chains_.empty()) return true;
   size_t size =
       sizeof(edge_list) + chains_.size() * sizeof(edge_chain) + runs_.size() * sizeof(uint32_t);
-  void* block = mm_alloc(dl_page.pool, size);
+  void* block = mm_alloc(mm_pool_dl, size);
   if (!block) return false;
   std::sort(chains_.begin(), chains_.end(), [](const edge_chain& a, const edge_chain& b) {
     return a.y != b.y ? a.y < b.y : a.order < b.order;
@@ -226,7 +226,7 @@ bool path_to_edge_list(const subpath_record* path, const pixel_box& clip, edge_l
 }
 
 void dl_fill_shape_free(edge_list* list) {
-  if (list) mm_free(dl_page.pool, list, list->size);
+  if (list) mm_free(mm_pool_dl, list, list->size);
 }
 
 bool dl_shapes_equal(const edge_list& a, const edge_list& b) {

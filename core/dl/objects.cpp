@@ -11,7 +11,7 @@ namespace {
 // The common header, from what is current.
 template <typename Object>
 Object* new_object(DlKind kind, size_t size = sizeof(Object)) {
-  auto* object = static_cast<Object*>(mm_alloc(dl_page.pool, size));
+  auto* object = static_cast<Object*>(mm_alloc(mm_pool_dl, size));
   if (!object) return nullptr;
   dl_object& header = *object;
   header = {};
@@ -67,7 +67,7 @@ dl_forms* dl_new_forms(int32_t capacity) {
 void dl_object_free(dl_object* object) {
   dl_color_unref(object->color);
   if (object->kind == DlKind::fill) dl_fill_shape_free(static_cast<dl_fill*>(object)->edges);
-  mm_free(dl_page.pool, object, object_size(*object));
+  mm_free(mm_pool_dl, object, object_size(*object));
 }
 
 }  // namespace rip

@@ -5,10 +5,27 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/event_hooks.h"
 
 namespace rip {
 
+namespace {
+
+// The first painting of a page runs these; what they paint themselves is not the first.
+bool start_painting() {
+  static bool running;
+  if (running) return true;
+  running = true;
+  bool done = run_event_hooks(current_gstate->page_device, EventKind::StartPainting);
+  running = false;
+  set_event_hook_flag(EventKind::StartPainting, false);
+  return done;
+}
+
+}  // namespace
+
 bool page_prepare_paint(int color_type) {
+  if (!start_painting()) return false;
   dl_nothing_to_paint = false;
   if (!clip_state_prepare()) return false;
   return dl_nothing_to_paint || color_chain_invoke_single(*current_gstate, color_type);

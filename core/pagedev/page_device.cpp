@@ -2,12 +2,16 @@
 #include "core/pagedev/page_device.h"
 
 #include "core/colour/color_setup.h"
-#include "core/devices/device.h"
+#include "core/dl/device_operations.h"
+#include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/event_hooks.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/number.h"
 #include "core/pagedev/page_range.h"
+#include "core/pagedev/partial_paint.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -117,6 +121,14 @@ bool set_up_colorants() {
 
 }  // namespace
 
+void page_device_init() {
+  page_device = {};
+  page_range = {};
+  display_list_init();
+  select_device_operations(current_gstate->device_kind);
+  set_purge_action(PurgeAction::partial_paint, [](int) { return partial_paint(); });
+}
+
 bool page_device_apply(bool new_colorants) {
   const ps_object* value[kKeys];
   if (!dictmatch(current_gstate->page_device, kTemplate, value) ||
@@ -137,6 +149,7 @@ bool page_device_apply(bool new_colorants) {
     if (value[kResamplingFactor]->integer < 0) return raise_error(PsError::configurationerror);
     page_device.resampling_factor = value[kResamplingFactor]->integer;
   }
+  set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants());
 }

@@ -42,6 +42,9 @@ struct page_device_state {
 };
 extern page_device_state page_device;
 
+// At start-up, after the graphics state: no device, no page.
+void page_device_init();
+
 // Reads the page device dictionary of the current graphics state and sets up what it says; with
 // `new_colorants` the colorants as well.
 [[nodiscard]] bool page_device_apply(bool new_colorants);

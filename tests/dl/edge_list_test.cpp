@@ -94,7 +94,6 @@ class EdgeListTest : public testing::Test {
  protected:
   void SetUp() override {
     ASSERT_TRUE(mm_init({size_t{1} << 30, size_t{1} << 28, 0, true}));
-    dl_page.pool = mm_pool_dl;
   }
   void TearDown() override { mm_shutdown(); }
 

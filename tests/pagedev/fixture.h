@@ -1,11 +1,10 @@
 // The interpreter with a page device whose pages are kept.
 #pragma once
 
-#include "core/dl/dl_color.h"
 #include "core/interp/boot_files.h"
 #include "core/interp/dict.h"
-#include "core/interp/number.h"
 #include "core/interp/operators.h"
+#include "core/pagedev/page_device.h"
 #include "tests/devices/fixture.h"
 #include "tests/pagedev/kept_pages.h"
 
@@ -15,12 +14,20 @@ class PagesTest : public DevicesTest {
  protected:
   PagesTest() {
     mount_kept_pages();
+    page_device_init();
     for (const char* name : {"internal.ps", "statusdict.ps", "pagedev.ps"}) {
       for (const BootFile& file : boot_files()) {
         if (file.name != name) continue;
         EXPECT_EQ(run(file.text), "") << name;
       }
     }
+  }
+
+  // The name that errors report is the entry's own.
+  static void define_operator(std::string_view name, operator_entry& entry) {
+    ps_object object = ps_operator(0);
+    object.op = &entry;
+    EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name(name)), object));
   }
 };
 

@@ -36,6 +36,7 @@ int32_t open_file(device_entry*, const char*, int32_t flags) {
     EXPECT_FALSE(kept_pages.empty());
     kept_pages.back().parameters = current.parameters;
   }
+  ++kept_pages.back().times_opened;
   return 1;
 }
 

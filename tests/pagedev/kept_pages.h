@@ -12,6 +12,7 @@ namespace rip {
 struct KeptPage {
   std::map<std::string, int32_t> parameters;
   std::string color_name;
+  int times_opened = 0;
   std::map<int64_t, std::vector<uint8_t>> bands;
 
   // The rows of one plane, bands that were left out being paper.
