@@ -31,7 +31,8 @@ int DeviceOutput::open(const PageHeader& page, int band_height, size_t buffer_co
 int DeviceOutput::pending() const {
   const DeviceCall& call = plugin_.call_block;
   if (call.error) return kDeviceError;
-  if (call.lines_done >= call.lines_available) return 0;
+  // Devices that work beside the program stay busy until the last line is out.
+  if (call.lines_done >= call.lines_available) return call.busy ? 1 : 0;
   return int(bands_ - call.lines_done / call.band_height);
 }
 
@@ -50,24 +51,17 @@ int DeviceOutput::poll() {
   return pending();
 }
 
-// The rest of the program goes on while the device is at work.
-void DeviceOutput::wait() {
-  if (host_services.tick) host_services.tick();
-  platform::sleep_milliseconds(1);
-}
-
 int DeviceOutput::close(bool failed) {
   DeviceCall& call = plugin_.call_block;
-  while (!failed && !call.error && (call.busy || pending() > 0)) {
-    poll();
-    wait();
-  }
   CloseBlock block = {failed || call.error};
   require(Selector::page_close, "DEVCLOSE", &block);
-  FinishBlock finish = {.abort = block.failed, .again = plugin_.supports(Selector::page_finish)};
-  while (finish.again) {
+  for (bool again = plugin_.supports(Selector::page_finish); again;) {
+    FinishBlock finish = {.abort = block.failed};
     require(Selector::page_finish, "DEVWAITONCLOSE", &finish);
-    if (finish.again) wait();
+    again = finish.again;
+    // The rest of the program goes on while the device is at work.
+    if (again && host_services.tick) host_services.tick();
+    if (again) platform::sleep_milliseconds(1);
   }
   call.page = nullptr;
   return call.error ? kDeviceError : 0;

@@ -26,12 +26,12 @@ class DeviceOutput {
   // Gives the device time; the same answer.
   int poll();
 
-  // Ends the page, and with `failed` drops it. 0, or kDeviceError.
+  // Ends the page, once nothing is pending; with `failed` at any time, and the page is dropped.
+  // 0, or kDeviceError.
   int close(bool failed);
 
  private:
   int pending() const;
-  void wait();
   void require(Selector selector, const char* name, void* parameters = nullptr);
 
   DevicePlugin& plugin_;

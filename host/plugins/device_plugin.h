@@ -10,10 +10,15 @@
 
 namespace rip {
 
-// A configuration record as its plug-in describes it.
+// A configuration record as its plug-in describes it. It can be moved, not copied: the keys refer
+// to the table.
 struct PluginConfig {
-  std::vector<char> key_table;   // as the plug-in gave it
-  std::vector<ConfigKey> keys;   // of that table
+  PluginConfig() = default;
+  PluginConfig(PluginConfig&&) = default;
+  PluginConfig& operator=(PluginConfig&&) = default;
+
+  std::vector<char> key_table;  // as the plug-in gave it
+  std::vector<ConfigKey> keys;
   std::vector<uint32_t> values;  // the record itself, at first with the defaults
 };
 
@@ -25,7 +30,7 @@ class DevicePlugin {
   };
 
   // Null, with a message, when the file is no plug-in that this program can use. `folder` is where
-  // plug-ins lie below the data folder; both end in a separator and outlive the plug-in.
+  // it lies below the data folder; both end in a separator.
   static std::unique_ptr<DevicePlugin> load(const std::string& data_folder,
                                             const std::string& folder, const std::string& name,
                                             std::string& message);

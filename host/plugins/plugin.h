@@ -329,12 +329,12 @@ struct DeviceReference {
 };
 
 struct DialogBlock {
-  int64_t config_class = 0;  // out for output devices: the dialog's number
-  int64_t spare1 = 0;
-  int64_t item_count = 0;  // out
+  int64_t config_class = 0;  // or for output devices the dialog's number, 0 or 1
+  int64_t dialog = 0;        // out: the dialog's number
+  int64_t item_count = 0;    // out
   const DeviceReference* device = nullptr;
   int64_t spare4 = 0;
-  int64_t resource = 0;  // out: the dialog's number in the plug-in's resources
+  int64_t resource = 0;  // out: the number of its description among the dialog resources
   int64_t spare6 = 1;
   int64_t spare7 = 32;
 };

@@ -26,8 +26,10 @@ constexpr KindFolder kFolders[] = {
 constexpr const char* kDeviceFolder = "Devices/";
 constexpr int kDeepestFolder = 8;
 
-std::vector<std::unique_ptr<TypedPlugin>> typed;
-std::vector<std::unique_ptr<DevicePlugin>> devices;
+// Never destroyed: when the program ends without shutting its plug-ins down, their own statics go
+// first, and nothing may call them any more.
+auto& typed = *new std::vector<std::unique_ptr<TypedPlugin>>;
+auto& devices = *new std::vector<std::unique_ptr<DevicePlugin>>;
 
 using Load = std::function<void(const std::string& folder, const std::string& name)>;
 

@@ -24,44 +24,13 @@ void report_api_failure(uint32_t service, uint32_t code, const char* text) {
       service);
 }
 
+// Every selector of output devices but those for menus and texts of its own.
 bool is_supported(int64_t selector) {
-  switch (Selector(selector)) {
-    case Selector::attach:
-    case Selector::page_open:
-    case Selector::page_band:
-    case Selector::page_idle:
-    case Selector::page_close:
-    case Selector::shut_down:
-    case Selector::clear_error:
-    case Selector::job_end_begin:
-    case Selector::job_end_finish:
-    case Selector::error_text:
-    case Selector::supports:
-    case Selector::messages:
-    case Selector::next_device:
-    case Selector::select_device:
-    case Selector::type_question:
-    case Selector::describe_device:
-    case Selector::config_keys_size:
-    case Selector::config_size:
-    case Selector::config_keys:
-    case Selector::config_defaults:
-    case Selector::dialog:
-    case Selector::dialog_items:
-    case Selector::dialog_choice:
-    case Selector::identify:
-    case Selector::device_flags:
-    case Selector::menu_action:
-    case Selector::error_code:
-    case Selector::loaded_media:
-    case Selector::raster_format:
-    case Selector::config_format:
-    case Selector::page_finish:
-    case Selector::colorant_names:
-      return true;
-    default:
-      return false;
-  }
+  static constexpr int64_t kRanges[][2] = {{0, 0},   {2, 6},   {8, 8},   {10, 15}, {17, 17},
+                                           {19, 28}, {41, 41}, {43, 48}, {52, 52}};
+  return std::any_of(std::begin(kRanges), std::end(kRanges), [=](const int64_t(&range)[2]) {
+    return selector >= range[0] && selector <= range[1];
+  });
 }
 
 template <class Block>

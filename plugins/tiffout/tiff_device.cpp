@@ -205,7 +205,7 @@ void TiffDevice::config_defaults(const DeviceCall& call, void* record) const {
 
 void TiffDevice::dialog(DialogBlock& block) const {
   const int64_t items = std::size(kDialogItems);
-  block.spare1 = block.config_class;
+  block.dialog = block.config_class;
   block.item_count = chooses_colours() ? items : items - 1;
   block.resource = chooses_colours() ? 100 : 115;
 }
@@ -266,12 +266,16 @@ void TiffDevice::raster_format_of(const void* record, RasterFormat& format) cons
 // Runs a step of the page; what it throws becomes a failed page.
 template <class Action>
 void TiffDevice::guard(DeviceCall& call, Action action) {
+  const auto fail = [&](TiffError error) {
+    call.error = error;
+    if (page_) page_->fail(call, error);
+  };
   try {
     action();
   } catch (const std::bad_alloc&) {
-    page_ ? page_->fail(call, kNoMemory) : void(call.error = kNoMemory);
+    fail(kNoMemory);
   } catch (const std::exception&) {
-    page_ ? page_->fail(call, kInternalError) : void(call.error = kInternalError);
+    fail(kInternalError);
   }
   if (page_ && page_->output_result().failed()) last_output_ = page_->output_result();
 }

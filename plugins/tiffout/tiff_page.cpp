@@ -97,66 +97,68 @@ void TiffPage::open(DeviceCall& call) {
     plugin_.report("TIFF: Obsolete Page Header?\n");
     return fail(call, kApiMissing);
   }
-  if (!describe(call) || !create_file(call)) return;
+  if (!read_colours(call) || !lay_out(call) || !create_file(call)) return;
   writer_.emplace(layout_, *file_);
   add_tags();
   plugin_.report("TIFF: Output File: %s\n", names_.path().c_str());
 }
 
-// Finds out what kind of image the page is and how it will lie in the file.
-bool TiffPage::describe(DeviceCall& call) {
+// Finds out what kind of image the page is. False when TIFF has no such kind.
+bool TiffPage::read_colours(DeviceCall& call) {
   const auto refuse = [&](TiffError error) { return fail(call, error), false; };
-  const int32_t mode = page_.color_type;  // 0 where the program describes the raster itself
-  bool planar;
+  // Older programs tell only a number that stands for all of it.
+  const int32_t mode = page_.num_channels > 0 ? 0 : page_.color_type;
   if (mode == 0) {
     channels_ = page_.num_channels;
     depth_ = page_.raster_depth;
-    planar = page_.interleaving_style == 3 && channels_ > 1;
+    planar_ = page_.interleaving_style == 3 && channels_ > 1;
   } else {
-    if (mode < 1 || mode > 6) return refuse(kWrongColour);
+    if (mode < 0 || mode > 6) return refuse(kWrongColour);
     channels_ = mode <= 2 ? 1 : mode % 2 ? 3 : 4;
     depth_ = page_.color_bits[0];
-    planar = mode >= 5;
+    planar_ = mode >= 5;
     for (int i = 0; channels_ > 1 && i < channels_; i++) {
       if (page_.color_values[i] != i + 1) return refuse(kCannotConvert);
     }
   }
+  one_strip_ = mode == 0 ? channels_ == 1 && field_text(config_.format) != "Multiple strips"
+                         : field_text(config_.format) == "PlanarConf=1/single strip";
   if (channels_ != 1 && channels_ != 3 && channels_ != 4) return refuse(kWrongColour);
-  const bool bilevel = depth_ == 1;
-  if (depth_ != 8 && !(bilevel && channels_ == 1)) return refuse(kCannotConvert);
-  if (bilevel && field_text(config_.anti_alias) != "None") {
+  return depth_ == 8 || bilevel() || refuse(kCannotConvert);
+}
+
+// Decides how the image will lie in the file. False when the configuration does not suit the page.
+bool TiffPage::lay_out(DeviceCall& call) {
+  const auto refuse = [&](TiffError error) { return fail(call, error), false; };
+  if (bilevel() && field_text(config_.anti_alias) != "None") {
     plugin_.report("TIFF: Cannot anti-alias monochrome jobs\n");
     return refuse(kCannotConvert);
   }
-  const auto compression = compression_of(field_text(config_.compression), bilevel);
+  const auto compression = compression_of(field_text(config_.compression), bilevel());
   if (!compression) return refuse(kWrongCompression);
 
   layout_.width = page_.image_width;
-  layout_.planes = planar ? channels_ : 1;
-  layout_.bits_per_pixel = planar ? depth_ : depth_ * channels_;
+  layout_.planes = planar_ ? channels_ : 1;
+  layout_.bits_per_pixel = depth_ * channels_ / layout_.planes;
   layout_.compression = *compression;
   layout_.big_endian = field_text(config_.byte_order) != "IBM PC";
   layout_.reverse_bits = config_.reverse_bits != 0;
   if (config_.pad_to_32_bits) {
-    if (mode == 0 ? bilevel : field_text(config_.color_gen) == "Monochrome") {
+    if (bilevel()) {
       layout_.width = page_.data_width;
     } else {
       plugin_.report("TIFF: 32 bit padding ignored - not monochrome mode\n");
     }
   }
-
   line_words_ = size_t(std::max(page_.data_width, 0)) / 32;
   if (layout_.width < 1 || page_.image_height < 0 || call.band_height < 1 ||
       layout_.row_bytes() > line_words_ * 4) {
     return refuse(kCannotConvert);
   }
-  const std::string_view format = field_text(config_.format);
-  const bool one_strip = mode == 0 ? channels_ == 1 && format != "Multiple strips"
-                                   : format == "PlanarConf=1/single strip";
-  if (planar) {
+  if (planar_) {
     const size_t rows = kMostPlaneMemory / (line_words_ * 4 * size_t(channels_));
     layout_.rows_per_strip = int(std::clamp<int64_t>(int64_t(rows), 1, call.band_height));
-  } else if (!one_strip) {
+  } else if (!one_strip_) {
     layout_.rows_per_strip = int(call.band_height);
   }
   return true;
@@ -201,9 +203,8 @@ bool TiffPage::create_file(DeviceCall& call) {
 
 void TiffPage::add_tags() {
   enum Photometric : uint16_t { kWhiteIsZero = 0, kBlackIsZero = 1, kRgb = 2, kSeparated = 5 };
-  const bool bilevel = depth_ == 1;
   Photometric photometric = channels_ == 3 ? kRgb : channels_ == 4 ? kSeparated : kWhiteIsZero;
-  if (bilevel && page_.image_negate) photometric = kBlackIsZero;
+  if (bilevel() && page_.image_negate) photometric = kBlackIsZero;
 
   TiffDirectory& tags = writer_->tags();
   tags.set_short(TiffTag::photometric, photometric);
@@ -237,15 +238,9 @@ void TiffPage::take_lines(DeviceCall& call) {
 // The program's lines stay as they are: other parts of it may still look at them.
 void TiffPage::write_line(const uint32_t* line) {
   if (page_.image_height > 0 && writer_->rows() == uint32_t(page_.image_height)) return;
-  const size_t words = line_words_ * size_t(layout_.planes);
-  if (depth_ == 1) {
-    line_.resize(words);
-    std::transform(line, line + words, line_.begin(),
-                   [](uint32_t w) { return __builtin_bswap32(w); });
-    line = line_.data();
-  } else if (page_.image_negate) {
-    line_.resize(words);
-    std::transform(line, line + words, line_.begin(), [](uint32_t w) { return ~w; });
+  if (bilevel() || page_.image_negate) {
+    line_.assign(line, line + line_words_ * size_t(layout_.planes));
+    for (uint32_t& word : line_) word = bilevel() ? __builtin_bswap32(word) : ~word;
     line = line_.data();
   }
   writer_->write_row(reinterpret_cast<const uint8_t*>(line), line_words_ * 4);
@@ -253,7 +248,7 @@ void TiffPage::write_line(const uint32_t* line) {
 
 // A page without any line still has to be an image.
 void TiffPage::write_blank_line() {
-  const bool light = channels_ == 3 || (depth_ == 1 && page_.image_negate);
+  const bool light = channels_ == 3 || (bilevel() && page_.image_negate);
   const std::vector<uint8_t> paper(line_words_ * 4 * size_t(layout_.planes), light ? 0xFF : 0);
   writer_->write_row(paper.data(), line_words_ * 4);
 }

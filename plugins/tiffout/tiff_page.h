@@ -48,7 +48,9 @@ class TiffPage {
   OutputResult output_result() const { return reported_; }
 
  private:
-  bool describe(DeviceCall& call);
+  bool bilevel() const { return depth_ == 1 && channels_ == 1; }
+  bool read_colours(DeviceCall& call);
+  bool lay_out(DeviceCall& call);
   bool create_file(DeviceCall& call);
   void add_tags();
   void write_line(const uint32_t* line);
@@ -64,6 +66,7 @@ class TiffPage {
   TiffConfig config_;
 
   int channels_ = 0, depth_ = 0;
+  bool planar_ = false, one_strip_ = false;
   TiffLayout layout_ = {};
   size_t line_words_ = 0;       // of a plane
   std::vector<uint32_t> line_;  // a line as the file has it, where that differs

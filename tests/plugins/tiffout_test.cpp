@@ -82,6 +82,7 @@ class Page {
       result = output.band(raster.data() + size_t(y) * line_words(), std::min(kBand, lines - y));
       while (result > 1) result = output.poll();
     }
+    while (result > 0) result = output.poll();
     const int closed = output.close(failed || result < 0);
     return result < 0 ? result : closed;
   }
@@ -343,7 +344,8 @@ TEST(TiffOut, AFolderThatVanishesFailsThePage) {
   Page page(kColours[3]);
   DeviceOutput output(*page.device);
   ASSERT_EQ(output.open(page.header, kBand, 2), 0) << page.monitor;
-  output.band(page.raster.data(), kBand);
+  int pending = output.band(page.raster.data(), kBand);
+  while (pending > 0) pending = output.poll();
   std::filesystem::remove_all(page.folder.path());
   EXPECT_EQ(output.close(false), DeviceOutput::kDeviceError);
   EXPECT_EQ(page.device->call_block.error, 0x3015);
