@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "memory/description.h"
 #include "memory/poison.h"
 
 namespace rip {
@@ -85,6 +86,19 @@ void BlockPool::reset() {
     arena_.free(segment);
   }
   size_ = 0;
+}
+
+std::string BlockPool::description() const {
+  Description out;
+  out.text("FFIT ").address(this).text(" {\n");
+  out.text("  extendBy  ").hex(extend_).text("\n  avgSize   ").hex(average_);
+  out.text("\n  total     ").count(size_).text("\n  free      ").count(free_.total());
+  out.text("\n  lost      ").count(free_.lost()).text("\n");
+  for (AddressRange range = free_.at_or_after(nullptr); range;
+       range = free_.at_or_after(range.limit)) {
+    out.text("  ").range(range.base, range.limit).text(" {").count(range.size()).text("}\n");
+  }
+  return out.text("}\n").take();
 }
 
 }  // namespace rip

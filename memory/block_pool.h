@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 
 #include "memory/arena.h"
 #include "memory/free_ranges.h"
@@ -32,6 +33,7 @@ class BlockPool {
 
   size_t size() const { return size_; }
   size_t free_size() const { return free_.total(); }
+  std::string description() const;
 
  private:
   size_t footprint(size_t size) const;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "memory/fault.h"
+#include "memory/footing.h"
 
 namespace rip {
 

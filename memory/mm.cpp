@@ -7,6 +7,7 @@
 
 #include "memory/arena.h"
 #include "memory/block_pool.h"
+#include "memory/footing.h"
 #include "memory/low_memory.h"
 #include "memory/pool.h"
 #include "memory/vm_pool.h"
@@ -95,6 +96,10 @@ size_t mm_pool_size(const mm_pool* pool) {
 
 size_t mm_pool_free_size(const mm_pool* pool) {
   return pool->blocks ? pool->blocks->free_size() : pool->vm->free_size();
+}
+
+void mm_pool_describe(const mm_pool* pool) {
+  memory_print(pool->blocks ? pool->blocks->description() : pool->vm->description());
 }
 
 // ---------------------------------------------------------------- blocks

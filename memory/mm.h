@@ -78,6 +78,8 @@ void mm_pool_destroy(mm_pool* pool);
 void mm_pool_reset(mm_pool* pool);
 size_t mm_pool_size(const mm_pool* pool);
 size_t mm_pool_free_size(const mm_pool* pool);
+// Lists on the program's monitor what the pool has and where it is free.
+void mm_pool_describe(const mm_pool* pool);
 
 // ---------------------------------------------------------------- blocks
 

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "memory/block_pool.h"
-#include "memory/fault.h"
+#include "memory/footing.h"
 #include "memory/low_memory.h"
 #include "memory/pool.h"
 

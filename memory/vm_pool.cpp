@@ -4,7 +4,8 @@
 
 #include <algorithm>
 
-#include "memory/fault.h"
+#include "memory/description.h"
+#include "memory/footing.h"
 #include "memory/poison.h"
 
 namespace rip {
@@ -120,6 +121,26 @@ size_t VmPool::free_size() const {
     }
   }
   return free;
+}
+
+std::string VmPool::description() const {
+  Description out;
+  out.text("RVVM ").address(this).text(" {\n  size ").count(size_);
+  out.text("\n  save level ").count(level_).text(" (max ").count(kMaximumLevel).text(")\n");
+  for (int level = 0; level <= level_; ++level) {
+    out.text("  level ").count(level).text(":\n");
+    for (Kind kind : {objects, strings}) {
+      for (const Segment* segment = levels_[level].segments[kind].first; segment;
+           segment = segment->next) {
+        const bool attached = segment == attached_[kind].segment;
+        const char* used = attached ? attached_[kind].point->next : segment->used;
+        out.text(kind == objects ? "    objects " : "    strings ");
+        out.range(segment->base, segment->limit);
+        out.text(" used ").count(used - segment->base).text(attached ? " >\n" : "\n");
+      }
+    }
+  }
+  return out.text("}\n").take();
 }
 
 }  // namespace rip

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstddef>
+#include <string>
 
 #include "memory/arena.h"
 #include "memory/mm.h"
@@ -30,6 +31,7 @@ class VmPool {
 
   size_t size() const { return size_; }
   size_t free_size() const;
+  std::string description() const;
 
  private:
   struct Attached {

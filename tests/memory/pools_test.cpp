@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "memory/mm.h"
@@ -149,6 +151,36 @@ TEST_F(PoolsTest, ownershipInTheType) {
   EXPECT_EQ(alive, 0);
   LowMemoryMode quiet(kNoVMerror);
   EXPECT_FALSE(pool_array<Counted>(mm_pool_temp, SIZE_MAX / 2));
+}
+
+TEST_F(PoolsTest, describeThemselvesOnTheMonitor) {
+  static std::string monitor;
+  mm_set_footing([](std::string_view text) { monitor += text; }, nullptr);
+  mm_pool* pool;
+  ASSERT_TRUE(mm_pool_create(pool, PoolType::dl, 0x10000, 0x200, 8));
+  void* block = mm_alloc(pool, 0x1000);
+  mm_pool_describe(pool);
+  EXPECT_NE(monitor.find("  total     65536\n  free      61440\n"), std::string::npos);
+  EXPECT_NE(monitor.find(" {61440}\n}\n"), std::string::npos);
+  mm_free(pool, block, 0x1000);
+  mm_pool_destroy(pool);
+
+  monitor.clear();
+  mm_vm_save(1);
+  ASSERT_TRUE(mm_vm_alloc_string(mm_vm_local, 100));
+  mm_pool_describe(mm_vm_local);
+  EXPECT_NE(monitor.find("  save level 1 (max 32)\n"), std::string::npos);
+  EXPECT_NE(monitor.find(" used 112 >\n"), std::string::npos);
+  mm_set_footing(nullptr, nullptr);
+}
+
+TEST_F(PoolsTest, aBlockFreedTwiceEndsTheProgramWithAReport) {
+  mm_set_footing(nullptr, [](int code) { _exit(code + 40); });
+  void* block = mm_alloc(mm_pool_temp, 100);
+  mm_free(mm_pool_temp, block, 100);
+  EXPECT_EXIT(mm_free(mm_pool_temp, block, 100), testing::ExitedWithCode(41),
+              "QLN ASSERTION FAILURE.*Condition: memory is freed that is free already");
+  mm_set_footing(nullptr, nullptr);
 }
 
 #if defined(__SANITIZE_ADDRESS__)

@@ -1,5 +1,5 @@
-// The report of damaged memory, and how it leaves this layer.
-#include "memory/fault.h"
+// The two functions of the program that this layer needs, and the report of damaged memory.
+#include "memory/footing.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -25,10 +25,14 @@ void mm_set_footing(void (*new_print)(std::string_view text), void (*new_fatal_e
   fatal_exit = new_fatal_exit;
 }
 
+void memory_print(std::string_view text) {
+  print(text);
+}
+
 void memory_fault(const char* condition, std::source_location where) {
-  print(std::string("\nQLN ASSERTION FAILURE\n\nId:        ") + where.function_name() +
-        "\nFile:      " + where.file_name() + "\nLine:      " + std::to_string(where.line()) +
-        "\nCondition: " + condition + "\n\n");
+  memory_print(std::string("\nQLN ASSERTION FAILURE\n\nId:        ") + where.function_name() +
+               "\nFile:      " + where.file_name() + "\nLine:      " +
+               std::to_string(where.line()) + "\nCondition: " + condition + "\n\n");
   if (fatal_exit) fatal_exit(1);
   abort();
 }
