@@ -47,6 +47,7 @@ Arena::Arena(char* base, size_t size, Segment** pages)
       nodes_(control_),
       free_(nodes_),
       spare_(nodes_),
+      resting_(nodes_),
       low_reach_(base),
       high_reach_(base + size) {
   free_.insert(base_, base_ + size_);
@@ -89,22 +90,32 @@ Segment* Arena::new_segment() {
   return segment;
 }
 
+char* Arena::take(size_t size, bool high) {
+  char* base = high ? free_.take_highest(size) : free_.take_lowest(size, false);
+  if (base || resting_.total() == 0) return base;
+  end_rest();
+  return take(size, high);
+}
+
+void Arena::end_rest() {
+  for (AddressRange range = resting_.at_or_after(base_); range;
+       range = resting_.at_or_after(range.limit)) {
+    free_.insert(range.base, range.limit);
+  }
+  resting_.clear();
+}
+
 Segment* Arena::allocate(size_t size, bool high, const void* owner) {
   if (size == 0 || size > size_) return nullptr;
   size = round_to_pages(size);
   if (committed() - spare() + size > commit_limit_) return nullptr;
-  Segment* segment = new_segment();
-  if (!segment) return nullptr;
-  char* base = high ? free_.take_highest(size) : free_.take_lowest(size, false);
-  char* reached = base ? commit(base, base + size) : nullptr;
-  if (base && reached < base + size) {
+  char* base = take(size, high);
+  if (!base) return nullptr;
+  char* reached = commit(base, base + size);
+  Segment* segment = reached == base + size ? new_segment() : nullptr;
+  if (!segment) {
     free_.insert(base, base + size);
     make_spare(base, reached);
-    base = nullptr;
-  }
-  if (!base) {
-    segment->next = segment_records_;
-    segment_records_ = segment;
     return nullptr;
   }
   *segment = {base, base + size, owner, nullptr, nullptr, base, -1};
@@ -123,6 +134,13 @@ void Arena::free(Segment* segment) {
   segment->next = segment_records_;
   segment_records_ = segment;
   poison(base, size);
+  if (kResting > 0) {
+    if (resting_.total() + size > kResting) end_rest();
+    resting_.insert(base, limit);
+    platform::decommit_pages(base, size);
+    committed_ -= size;
+    return;
+  }
   free_.insert(base, limit);
   make_spare(base, limit);
   if (spare() > spare_limit_) purge_spare();

@@ -47,7 +47,7 @@ class Arena {
   // Its pages stay committed as spare ones, up to the spare limit.
   void free(Segment* segment);
   Segment* segment_of(const void* address) const {
-    const size_t offset = static_cast<size_t>(static_cast<const char*>(address) - base_);
+    const size_t offset = reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(base_);
     return offset < size_ ? pages_[offset / kPage] : nullptr;
   }
 
@@ -64,6 +64,8 @@ class Arena {
 
  private:
   Arena(char* base, size_t size, Segment** pages);
+  char* take(size_t size, bool high);
+  void end_rest();
   char* commit(char* base, char* limit);
   void make_spare(char* base, char* limit);
   void purge_spare();
@@ -75,9 +77,10 @@ class Arena {
   ControlMemory control_;
   FreeRangeNodes nodes_;
   FreeRanges free_;
-  FreeRanges spare_;  // the part of `free_` that is committed
-  char* low_reach_;   // how far segments have ever come from the low end
-  char* high_reach_;  // and from the high end
+  FreeRanges spare_;    // the part of `free_` that is committed
+  FreeRanges resting_;  // in sanitizer builds: freed, and not to be used for a while
+  char* low_reach_;     // how far segments have ever come from the low end
+  char* high_reach_;    // and from the high end
   Segment* segment_records_ = nullptr;
   size_t committed_ = 0;
   size_t commit_limit_ = SIZE_MAX;

@@ -97,14 +97,7 @@ void FreeRanges::unlink(FreeRange* node) {
   nodes_.give_back(node);
 }
 
-// Makes up for what `cut` left undone.
-void FreeRanges::settle() {
-  if (recent_) refresh_upwards(recent_);
-  recent_ = nullptr;
-}
-
 AddressRange FreeRanges::insert(char* base, char* limit) {
-  settle();
   FreeRange* below = nullptr;
   FreeRange* above = nullptr;
   FreeRange* deepest = nullptr;
@@ -151,7 +144,6 @@ AddressRange FreeRanges::insert(char* base, char* limit) {
 }
 
 void FreeRanges::remove(char* base, char* limit) {
-  settle();
   FreeRange* node = root_;
   while (node && !(base >= node->base && base < node->limit)) {
     node = base < node->base ? node->left : node->right;
@@ -164,27 +156,20 @@ void FreeRanges::remove(char* base, char* limit) {
   if (limit != whole.limit) insert(limit, whole.limit);
 }
 
-// Takes bytes off one end of a range. What the nodes above it know of it is put right later, since
-// the next piece often comes from the same range.
+// Takes bytes off one end of a range.
 char* FreeRanges::cut(FreeRange* node, size_t size, bool from_high_end) {
   char* block = from_high_end ? node->limit - size : node->base;
   total_ -= size;
   if (size == node->size()) {
-    recent_ = nullptr;
     unlink(node);
     return block;
   }
   (from_high_end ? node->limit : node->base) = from_high_end ? block : block + size;
-  recent_ = node;
+  refresh_upwards(node);
   return block;
 }
 
 char* FreeRanges::take_lowest(size_t size, bool from_high_end) {
-  // No range below the recent one had room for `recent_size_`, so none has room for more.
-  if (recent_ && size >= recent_size_ && size <= recent_->size()) {
-    return cut(recent_, size, from_high_end);
-  }
-  settle();
   FreeRange* node = root_;
   if (largest_in(node) < size) return nullptr;
   for (;;) {
@@ -196,12 +181,10 @@ char* FreeRanges::take_lowest(size_t size, bool from_high_end) {
       node = node->right;
     }
   }
-  recent_size_ = size;
   return cut(node, size, from_high_end);
 }
 
 char* FreeRanges::take_highest(size_t size) {
-  settle();
   FreeRange* node = root_;
   if (largest_in(node) < size) return nullptr;
   for (;;) {
@@ -213,9 +196,7 @@ char* FreeRanges::take_highest(size_t size) {
       node = node->left;
     }
   }
-  char* block = cut(node, size, true);
-  settle();
-  return block;
+  return cut(node, size, true);
 }
 
 AddressRange FreeRanges::at_or_after(const char* address) const {
@@ -234,7 +215,6 @@ AddressRange FreeRanges::at_or_after(const char* address) const {
 void FreeRanges::clear() {
   if (root_) nodes_.give_back(root_);
   root_ = nullptr;
-  recent_ = nullptr;
   total_ = 0;
   lost_ = 0;
 }

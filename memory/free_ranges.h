@@ -72,13 +72,10 @@ class FreeRanges {
   void rotate_up(FreeRange* node);
   void link(FreeRange* node, FreeRange* parent);
   void unlink(FreeRange* node);
-  void settle();
   char* cut(FreeRange* node, size_t size, bool from_high_end);
 
   FreeRangeNodes& nodes_;
   FreeRange* root_ = nullptr;
-  FreeRange* recent_ = nullptr;  // last cut by take_lowest; its size is not known above it yet
-  size_t recent_size_ = 0;       // no range below it has room for this
   size_t total_ = 0;
   size_t lost_ = 0;  // free bytes that no node describes
 };

@@ -19,10 +19,14 @@ inline void unpoison(const void* base, size_t size) {
 }
 // What lies untouchable behind each pool block.
 constexpr size_t kRedZone = 16;
+// How much freed address space rests before it is used again, so that stale pointers don't meet new
+// contents.
+constexpr size_t kResting = size_t{256} << 20;
 #else
 inline void poison(const void*, size_t) {}
 inline void unpoison(const void*, size_t) {}
 constexpr size_t kRedZone = 0;
+constexpr size_t kResting = 0;
 #endif
 
 }  // namespace rip

@@ -196,6 +196,7 @@ TEST_F(PoolsTest, freedMemoryMustNotBeTouched) {
   volatile char* text = static_cast<char*>(mm_vm_alloc_string(mm_vm_local, 20));
   EXPECT_DEATH(text[20] = 1, "use-after-poison");
   mm_vm_restore(0);
+  ASSERT_TRUE(mm_vm_alloc_string(mm_vm_local, 20));  // elsewhere
   EXPECT_DEATH(text[0] = 1, "use-after-poison");
 }
 #endif
