@@ -9,6 +9,8 @@ extern device_type os_device_type;           // 0: files in folders
 extern device_type null_device_type;         // 1: swallows what is written
 extern device_type boot_device_type;         // 3: the PostScript compiled into the program
 extern device_type monitor_device_type;      // 6: text for the operator
+extern device_type progress_device_type;     // 9: activities and how far they are
 extern device_type single_file_device_type;  // 10: one file of the os device
+extern device_type calendar_device_type;     // 51: date and time
 
 }  // namespace rip

@@ -15,9 +15,16 @@ FilterCodec* make_lzw_encoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_flate_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_flate_encoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_null_encoder(const ps_object* parameters, PsError& error);
+FilterCodec* make_eexec_decoder(const ps_object* parameters, PsError& error);
+FilterCodec* make_eexec_encoder(const ps_object* parameters, PsError& error);
+FilterCodec* make_rc4_codec(const ps_object* parameters, PsError& error);
+FilterCodec* make_stream_decoder(const ps_object* parameters, PsError& error);
 
-// Those with operands of their own.
+// Those with operands or methods of their own.
 extern const file_methods run_length_encode_methods;
 extern const file_methods subfile_methods;
+extern const file_methods eexec_methods;
+extern const file_methods stream_encode_methods;
+extern const file_methods reusable_stream_methods;
 
 }  // namespace rip

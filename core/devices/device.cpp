@@ -6,6 +6,7 @@
 
 #include "core/devices/activation.h"
 #include "core/devices/builtin_devices.h"
+#include "core/devices/device_observers.h"
 #include "core/devices/file_lists.h"
 #include "core/interp/errors.h"
 #include "core/seams/job_control.h"
@@ -22,7 +23,8 @@ constexpr size_t kLongestFileName = 2048;
 
 // The os device comes first in the periodic calls too.
 std::vector<device_type*>& device_types() {
-  static std::vector<device_type*> types = {&os_device_type, &monitor_device_type};
+  static std::vector<device_type*> types = {&os_device_type, &monitor_device_type,
+                                            &progress_device_type, &calendar_device_type};
   return types;
 }
 
@@ -128,6 +130,8 @@ bool device_dismount(std::string_view name) {
   device_entry* before = device_list;
   while (before->next != entry) before = before->next;
   before->next = entry->next;
+  monitor_observers.forget(entry);
+  progress_observers.forget(entry);
   free_entry(entry);
   return true;
 }
@@ -194,6 +198,7 @@ void init_standard_devices() {
 }
 
 void shut_down_devices() {
+  close_all_files();
   activation_stop();
   for (device_entry* entry = device_list; entry; entry = entry->next) {
     if (entry->type && !(entry->flags & kDevicePermanent)) entry->type->dismount_device(entry);

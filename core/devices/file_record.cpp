@@ -5,6 +5,9 @@
 
 #include "core/devices/device.h"
 #include "core/devices/file_lists.h"
+#include "core/devices/filter.h"
+#include "core/devices/rsd_store.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
@@ -158,7 +161,7 @@ namespace {
 void close_files_above_level(file_record*& list, int level) {
   for (file_record** link = &list; *link;) {
     file_record* file = *link;
-    if (file->save_level <= level) {
+    if (static_cast<int>(file->save_level) <= level) {
       link = &file->next;
       continue;
     }
@@ -172,13 +175,25 @@ void close_files_above_level(file_record*& list, int level) {
   }
 }
 
+bool any_busy(const file_record* list, int level) {
+  for (; list; list = list->next) {
+    if (list->save_level > level && (list->flags & kFileBusy)) return true;
+  }
+  return false;
+}
+
 // Global VM goes back only to the two outermost levels.
 bool restore_files(int level) {
+  bool global_too = level <= 2;
+  // A procedure behind a filter must not pull the filter away from under itself.
+  if (any_busy(file_lists[0], level) || (global_too && any_busy(file_lists[1], level))) {
+    return raise_error(PsError::invalidrestore);
+  }
   currentfile_changed();
   close_files_above_level(file_lists[0], level);
-  if (level <= 2) close_files_above_level(file_lists[1], level);
-  pending_error = PsError::none;
-  return true;
+  if (global_too) close_files_above_level(file_lists[1], level);
+  return detach_procedure_buffers(file_lists[0], level) &&
+         detach_procedure_buffers(file_lists[1], level);
 }
 
 // ---------------------------------------------------------------- opening
@@ -275,6 +290,10 @@ file_record* record_for(const std::string& name, bool reusable) {
 
 }  // namespace
 
+void close_all_files() {
+  for (file_record*& list : file_lists) close_files_above_level(list, -1);
+}
+
 bool file_open_named(std::string_view name, int32_t open_flags, uint32_t direction, bool append,
                      bool reusable, ps_object& result) {
   if (name.size() >= 2048) return raise_error(PsError::limitcheck);
@@ -334,6 +353,8 @@ void init_files_and_devices() {
   init_standard_devices();
   file_lists[0] = file_lists[1] = nullptr;
   register_restore_hook(restore_files);
+  set_purge_action(PurgeAction::reusable_streams, rsd_purge_for_memory);
+  rsd_delete_all_files();
 }
 
 }  // namespace rip

@@ -158,9 +158,11 @@ namespace {
 
 bool encode_buffered(file_record* file, bool last) {
   EncodeRun run{file->buffer, buffered_output(file), last};
+  if (!file->codec) return false;
   if (run.count == 0 && !last) return true;
   file_record* target = underlying_file(file);
-  if ((file->flags & kFileBusy) || !target || !target->open()) {
+  bool ready = target ? target->open() : !file->codec->needs_target();
+  if ((file->flags & kFileBusy) || !ready) {
     return set_filter_error(file, PsError::ioerror);
   }
   Busy busy(file);
@@ -188,7 +190,7 @@ bool filter_flushfile(file_record* file) {
   if (file->is_output()) {
     if (!encode_buffered(file, file->flags & kFileClosing)) return false;
     file_record* target = underlying_file(file);
-    return target && target->methods->flush_buffer(target);
+    return !target || target->methods->flush_buffer(target);
   }
   while (file_getc(file) != kFileEnd) file->count = 0;
   return !(file->flags & kFileIoError);

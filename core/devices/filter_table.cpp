@@ -8,6 +8,8 @@ namespace {
 constexpr uint32_t kCompressed = kFileInput | kFileCompressing;
 
 const filter_table_entry kFilters[] = {
+    {"%eexec", kFileInput, &eexec_methods, make_eexec_decoder},
+    {"EExecEncode", kFileOutput, &encode_filter_methods, make_eexec_encoder},
     {"ASCIIHexEncode", kFileOutput, &encode_filter_methods, make_ascii_hex_encoder},
     {"ASCIIHexDecode", kFileInput, &decode_filter_methods, make_ascii_hex_decoder},
     {"ASCII85Encode", kFileOutput, &encode_filter_methods, make_ascii85_encoder},
@@ -18,8 +20,13 @@ const filter_table_entry kFilters[] = {
     {"RunLengthDecode", kCompressed, &decode_filter_methods, make_run_length_decoder},
     {"NullEncode", kFileOutput, &encode_filter_methods, make_null_encoder},
     {"SubFileDecode", kFileInput | kFileFraming, &subfile_methods, nullptr},
+    {"StreamEncode", kFileOutput, &stream_encode_methods, nullptr},
+    {"StreamDecode", kFileInput | kFileFraming, &decode_filter_methods, make_stream_decoder},
+    {"ReusableStreamDecode", kFileInput | kFileReusableStream, &reusable_stream_methods, nullptr},
     {"FlateEncode", kFileOutput, &encode_filter_methods, make_flate_encoder},
     {"FlateDecode", kCompressed, &decode_filter_methods, make_flate_decoder},
+    {"RC4Encode", kFileOutput, &encode_filter_methods, make_rc4_codec},
+    {"RC4Decode", kFileInput, &decode_filter_methods, make_rc4_codec},
 };
 
 }  // namespace

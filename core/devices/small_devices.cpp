@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/devices/builtin_devices.h"
+#include "core/devices/device_observers.h"
 #include "core/devices/device_stubs.h"
 #include "core/interp/boot_files.h"
 #include "core/seams/job_control.h"
@@ -67,6 +68,7 @@ int32_t boot_close(device_entry* /*device*/, int32_t handle) {
 using Monitor = DeviceStubs<struct MonitorDevice>;
 
 int32_t monitor_open(device_entry* /*device*/, const char* /*name*/, int32_t /*flags*/) {
+  monitor_observers.open(0, nullptr, kOpenWrite);
   return Monitor::accept(0);
 }
 int32_t monitor_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
@@ -74,7 +76,12 @@ int32_t monitor_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_
   if (size > 0 && host_services.monitor) {
     host_services.monitor({reinterpret_cast<const char*>(buffer), static_cast<size_t>(size)});
   }
+  monitor_observers.write(0, buffer, size);
   return Monitor::accept(size);
+}
+ParamResult monitor_set_param(device_entry* device, const device_param* param) {
+  Monitor::accept();
+  return param->key() == "Slave" ? monitor_observers.add(device, *param) : ParamResult::ignored;
 }
 int32_t monitor_close(device_entry* /*device*/, int32_t /*handle*/) {
   return Monitor::accept();
@@ -173,6 +180,7 @@ constinit device_type monitor_device_type = [] {
   type.open_file = monitor_open;
   type.write_file = monitor_write;
   type.close_file = monitor_close;
+  type.set_param = monitor_set_param;
   type.abort_file = monitor_close;
   return type;
 }();
