@@ -54,6 +54,11 @@ bool is_text(char letter) {
   return letter == 's' || letter == 't';
 }
 
+// Either kind is one 32-bit word, whatever the conversion makes of it.
+bool is_integer(const FwTextArg& argument) {
+  return argument.kind == FwTextArg::Kind::int32 || argument.kind == FwTextArg::Kind::uint32;
+}
+
 // Leaves of a template what its arguments keep of the alternatives and passages.
 class Selection {
  public:
@@ -85,9 +90,7 @@ class Selection {
     uint32_t selected = 0;
     if (depth > kMostNesting) return false;
     if (keep) {
-      if (used_ == arguments_.size() || arguments_[used_].kind > FwTextArg::Kind::uint32) {
-        return false;
-      }
+      if (used_ == arguments_.size() || !is_integer(arguments_[used_])) return false;
       selected = arguments_[used_++].uint32;
     }
     if (letter == '{') return copy(text, keep && selected != 0, depth) == '}';
@@ -142,7 +145,7 @@ class Output {
   bool resolve(int& number) {
     if (number != Conversion::kFromArgument) return true;
     const FwTextArg* argument = next_argument();
-    if (!argument || argument->kind > FwTextArg::Kind::uint32) return false;
+    if (!argument || !is_integer(*argument)) return false;
     number = std::clamp(argument->int32, -1, kLargestNumber);
     return true;
   }
@@ -168,8 +171,7 @@ class Output {
         put_real(argument->real, conversion);
         return true;
       default:
-        // Either kind of integer is one 32-bit word.
-        if (argument->kind > FwTextArg::Kind::uint32) return false;
+        if (!is_integer(*argument)) return false;
         put_integer(argument->uint32, conversion);
         return true;
     }

@@ -11,7 +11,6 @@
 
 #include "framework/code_page.h"
 #include "framework/control.h"
-#include "framework/real_text.h"
 #include "platform/files.h"
 #include "platform/process.h"
 

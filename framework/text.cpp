@@ -122,14 +122,14 @@ TextCode FwStrGetPrevTextCharacter(std::string_view& text) {
 std::string text_of_character(TextCode code) {
   if (code & kInvalidCode) return {static_cast<char>(code)};
   if (code & kEscapedCode) {
-    std::u16string wide;
-    append_utf16(wide, code - kEscapedCode);
-    std::string text;
-    for (char16_t half : wide) text += escape_of(half);
-    return text;
+    TextCode character = code - kEscapedCode;
+    if (character <= 0xFFFF) return escape_of(character);
+    // It was read from UTF-8 and goes back there.
+    code = 0xF0808080 | (character & 0x1C0000) << 6 | (character & 0x3F000) << 4 |
+           (character & 0xFC0) << 2 | (character & 0x3F);
   }
   std::string text;
-  for (int shift = 16; shift >= 0; shift -= 8) {
+  for (int shift = 24; shift >= 0; shift -= 8) {
     if (code >> shift) text += static_cast<char>(code >> shift);
   }
   return text;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -296,6 +297,24 @@ TEST(ConfigRecords, FilesThatFailSayWhy) {
   size_t entries = 0;
   for (auto& entry : std::filesystem::directory_iterator(folder.path())) entries += entry.exists();
   EXPECT_EQ(entries, 2u);
+}
+
+TEST(ConfigRecords, AFullDiskKeepsTheOldFile) {
+  TestFolder folder;
+  folder.write("file", "/a 1\r\n");
+  FwCfgNode root;
+  FwCfgNodeAdd(root, "a", FwCfgNode(Type::string, std::string(1000, 'x')));
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit small = {100, before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+  fwError error;
+  FwCfgResult result = FwCfgWriteFile(error, folder / "file", root);
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_EQ(result, FwCfgResult::file_failed);
+  EXPECT_TRUE(error.is(fwErrorDeviceFull));
+  EXPECT_EQ(folder.read("file"), "/a 1\r\n");
 }
 
 // A writer that is killed at any moment leaves the old or the new file, whole.

@@ -103,10 +103,19 @@ TEST_F(FrameworkFiles, OpeningSaysWhyNot) {
   FwFileClose(error, first);
 }
 
-TEST_F(FrameworkFiles, FullDisk) {
+TEST_F(FrameworkFiles, DisksThatAreFullReadOnlyOrGone) {
   int32_t file = FwFileOpen(error, "/dev/full", kOpenWrite);
   EXPECT_EQ(FwFileWrite(error, file, "x", 1), 0u);
   EXPECT_EQ(FwErrorPrint(error), "Error: File storage device full");
+  FwFileClose(error, file);
+  EXPECT_EQ(FwFileOpen(error, "/sys/new", kOpenWrite | kOpenCreate), kNoFile);
+  EXPECT_EQ(FwErrorPrint(error), "Error: File\b /sys/new\b Access denied");
+  // This fails as a disk does that was pulled out.
+  FwErrorClear(error);
+  file = FwFileOpen(error, "/proc/self/mem", kOpenRead);
+  char byte;
+  EXPECT_EQ(FwFileRead(error, file, &byte, 1), 0u);
+  EXPECT_EQ(FwErrorPrint(error), "Error: File\b /proc/self/mem\b Hardware error");
   FwFileClose(error, file);
 }
 
@@ -115,6 +124,7 @@ TEST_F(FrameworkFiles, RelativeNamesBelongToTheFolderOfTheStart) {
   folder.write("a", "here");
   ASSERT_EQ(chdir(folder.path().c_str()), 0);
   FcFileInit();
+  EXPECT_EQ(FwAppDir(), BINARY_ROOT "/bin/");
   ASSERT_EQ(chdir("/"), 0);
   int32_t file = FwFileOpen(error, "a", kOpenRead);
   EXPECT_GT(file, 0);

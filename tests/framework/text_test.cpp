@@ -56,6 +56,9 @@ TEST(Text, Utf8) {
   EXPECT_TRUE(FwStrIsValidText(text));
   EXPECT_EQ(FwStrWholeCharacters(text, 9), 6u);
   EXPECT_EQ(FwStrWholeCharacters(text, 2), 1u);
+  std::string again;
+  for (TextCode code : codes(text)) again += text_of_character(code);
+  EXPECT_EQ(again, text);
   std::string_view rest = text;
   EXPECT_EQ(FwStrGetPrevTextCharacter(rest), kEscapedCode + 0x1F600);
   EXPECT_EQ(FwStrGetPrevTextCharacter(rest), 0xE282ACu);
