@@ -6,6 +6,7 @@
 #include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/inverted_transfer.h"
+#include "core/colour/operands.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
@@ -78,43 +79,47 @@ const ps_object* device_value(int system_name) {
 
 // ---------------------------------------------------------------- EndPage and the page procedure
 
-// True when the procedure ran and left one boolean above what was there.
-bool run_end_page_procedure(const ps_object& procedure, PageReason reason, bool& output) {
-  int operands = operand_count(), dictionaries = dictionary_stack.count();
-  bool ran;
-  {
-    During imposed(page_device.imposition, false);
-    DeviceProcedure context(kDlEndPagePaint);
-    ran = push_integer(page_device.page_count) && push_integer(static_cast<int32_t>(reason)) &&
-          execute_object(procedure, true);
-  }
-  if (ran) {
-    if (operand_count() <= operands || dictionary_stack.count() < dictionaries) {
-      ran = raise_error(PsError::undefined);
-    } else if (!operand(0).is(PsType::boolean)) {
-      ran = raise_error(PsError::typecheck);
-    } else {
-      output = operand(0).integer;
-    }
-  }
+void clear_stacks_to(int operands, int dictionaries) {
   while (dictionary_stack.count() > dictionaries) dictstack_pop();
   if (operand_count() > operands) pop_operands(operand_count() - operands);
-  return ran;
 }
 
-// Whether the page is to be output. A procedure that fails costs the page, not the job; only an
-// interrupt ends that.
+// Runs a procedure so that an error in it goes no further; `failed` tells. False when the job is to
+// end all the same.
+bool run_caught(const ps_object& procedure, bool& failed) {
+  if (!push_operand(procedure) || !execute_object(ps_operator(sys::stopped), true)) return false;
+  if (!pop_boolean(failed)) return false;
+  const ps_object* details = systemdict_lookup(sys_name(sys::dollarerror));
+  if (!failed || !details) return true;
+  const ps_object* name = dict_lookup(*details, ps_name(cache_name("errorname")));
+  if (name && is_sys_name(*name, sys::interrupt)) return raise_error(PsError::interrupt);
+  if (name && is_sys_name(*name, sys::timeout)) return raise_error(PsError::timeout);
+  return dict_insert_name(*details, ps_name(cache_name("newerror")), ps_boolean(false));
+}
+
+// Whether the page is to be output. A procedure that fails costs the page, not the job.
 bool run_end_page(PageReason reason, bool& output) {
   output = reason != PageReason::deactivation;
   const ps_object* procedure = device_value(sys::EndPage);
-  if (!procedure || run_end_page_procedure(*procedure, reason, output)) return true;
-  if (pending_error == PsError::unwinding || pending_error == PsError::interrupt ||
-      pending_error == PsError::timeout) {
-    return false;
+  if (!procedure) return true;
+  int operands = operand_count(), dictionaries = dictionary_stack.count();
+  bool failed;
+  {
+    During imposed(page_device.imposition, false);
+    DeviceProcedure context(kDlEndPagePaint);
+    if (!push_integer(page_device.page_count) || !push_integer(static_cast<int32_t>(reason)) ||
+        !run_caught(*procedure, failed)) {
+      return false;
+    }
   }
-  monitor_printf("%%%%[ Warning: Error in EndPage procedure - assuming returned false ]%%%%\n");
-  pending_error = PsError::none;
-  output = false;
+  if (failed || operand_count() <= operands || dictionary_stack.count() < dictionaries ||
+      !operand(0).is(PsType::boolean)) {
+    monitor_printf("%%%%[ Warning: Error in EndPage procedure - assuming returned false ]%%%%\n");
+    output = false;
+  } else {
+    output = operand(0).integer;
+  }
+  clear_stacks_to(operands, dictionaries);
   return true;
 }
 

@@ -63,7 +63,8 @@ bool announce_colorant(const produced_colorant& colorant, int32_t number, int32_
 }
 
 std::string_view plate_name(const Plate& plate) {
-  return plate.colorants.size() == 1 ? plate.colorants[0].name : "Composite";
+  if (plate.colorants.size() != 1) return "Composite";
+  return plate.colorants[0].name;
 }
 
 // Which component of a pixel each process colorant is, or what a single colorant looks like.

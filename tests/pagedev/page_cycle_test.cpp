@@ -1,0 +1,141 @@
+// How pages end, begin and are counted.
+#include "core/interp/vm.h"
+#include "tests/pagedev/fixture.h"
+
+namespace rip {
+namespace {
+
+class PageCycleTest : public PagesTest {
+ protected:
+  PageCycleTest() {
+    // BeginPage and EndPage note what they are told, and leave the answer to `output`.
+    EXPECT_EQ(run(R"(
+        /log () def
+        /say {
+          log length 1 index length add string dup 0 log putinterval
+          dup log length 4 -1 roll putinterval /log exch def
+        } def
+        /output { 2 ne } def
+        /device <<
+          /PageSize [20 20]
+          /BeginPage { (B) say 5 string cvs say }
+          /EndPage { exch (E) say 5 string cvs say dup (/) say 5 string cvs say output }
+        >> def)"),
+              "");
+  }
+  // What has been noted since the last time.
+  std::string noted() {
+    std::string text = run("log /log () def");
+    return text.substr(1, text.size() - 2);
+  }
+  int inked(size_t page) {
+    std::vector<uint8_t> raster = kept_pages[page].raster();
+    return static_cast<int>(raster.size() - size_t(std::count(raster.begin(), raster.end(), 0)));
+  }
+  static constexpr const char* kMark = " 0 0 4 4 rectfill ";
+};
+
+TEST_F(PageCycleTest, showpageEndsCountsAndBegins) {
+  EXPECT_EQ(run("device setpagedevice showpage showpage"), "");
+  EXPECT_EQ(noted(), "B0E0/0B1E1/0B2");
+  // The answer false keeps the marks, but the next page begins all the same.
+  kept_pages.clear();
+  EXPECT_EQ(run(std::string("/output { pop false } def") + kMark + "showpage"), "");
+  EXPECT_EQ(noted(), "E2/0B3");
+  EXPECT_TRUE(kept_pages.empty());
+  EXPECT_EQ(run("/output { pop true } def showpage showpage"), "");
+  ASSERT_EQ(kept_pages.size(), 2u);
+  EXPECT_GT(inked(0), 0);
+  EXPECT_EQ(inked(1), 0);
+}
+
+TEST_F(PageCycleTest, copies) {
+  EXPECT_EQ(run("device setpagedevice userdict /#copies 3 put showpage"), "");
+  EXPECT_EQ(kept_pages.size(), 3u);
+  EXPECT_EQ(run("<< /NumCopies 2 >> setpagedevice showpage"), "");
+  EXPECT_EQ(kept_pages.size(), 5u);
+  EXPECT_EQ(
+      run("<< /NumCopies 0 >> setpagedevice showpage << /NumCopies -1 >> setpagedevice showpage"),
+      "");
+  EXPECT_EQ(kept_pages.size(), 5u);
+}
+
+TEST_F(PageCycleTest, copypageByLanguageLevel) {
+  EXPECT_EQ(run(std::string("device setpagedevice") + kMark + "copypage copypage"), "");
+  EXPECT_EQ(noted(), "B0E0/0B1E1/0B2");
+  EXPECT_GT(inked(0), 0);
+  EXPECT_EQ(inked(1), 0);
+  vm->language_level = 2;
+  kept_pages.clear();
+  EXPECT_EQ(run(std::string(kMark) + "copypage copypage"), "");
+  EXPECT_EQ(noted(), "E2/1B2E2/1B2");
+  EXPECT_GT(inked(0), 0);
+  EXPECT_EQ(inked(1), inked(0));
+}
+
+TEST_F(PageCycleTest, erasepageAndEraseColor) {
+  EXPECT_EQ(run(std::string("device setpagedevice") + kMark + "erasepage showpage"), "");
+  EXPECT_EQ(inked(0), 0);
+  EXPECT_EQ(
+      run("<< /EraseColor { 0.5 setgray } >> setpagedevice 1 setgray 0 0 4 4 rectfill showpage"),
+      "");
+  EXPECT_EQ(kept_pages[1].pixel(10, 5), std::vector{127});
+  EXPECT_EQ(kept_pages[1].pixel(1, 18), std::vector{0});
+}
+
+TEST_F(PageCycleTest, anEndPageThatFailsCostsThePageOnly) {
+  for (const char* bad :
+       {"{ pop pop }", "{ pop }", "{ foo }", "{ pop pop end true }", "{ stop }"}) {
+    EXPECT_EQ(run(std::string("device setpagedevice << /EndPage ") + bad + " >> setpagedevice " +
+                  "1 showpage 2"),
+              "1 2")
+        << bad;
+    EXPECT_TRUE(kept_pages.empty()) << bad;
+  }
+}
+
+TEST_F(PageCycleTest, pageRange) {
+  EXPECT_EQ(
+      run("device setpagedevice << /PageRange [2 [4 5]] >> setpagedevice 5 { showpage } repeat"),
+      "");
+  ASSERT_EQ(kept_pages.size(), 3u);
+  for (const char* bad : {"[1 [3 5] 4]", "[[2 1]]", "[0]", "[[1 2 3]]"}) {
+    std::string answer = run(std::string("<< /PageRange ") + bad + " >> setpagedevice");
+    EXPECT_EQ(answer.substr(0, 10), "rangecheck") << bad;
+  }
+}
+
+// A device lives as long as the graphics state that it was installed in.
+TEST_F(PageCycleTest, grestoreBringsTheOldDeviceBack) {
+  EXPECT_EQ(run("device setpagedevice save gsave 2 2 8 8 rectclip 7 7 moveto"), "-save-");
+  noted();
+  EXPECT_EQ(run("gsave << /PageSize [50 60] /HWResolution [144 144] >> setpagedevice showpage "
+                "grestore currentpagedevice /PageSize get aload pop currentpoint "
+                "0 0 100 100 rectfill showpage"),
+            "20 20 7.0 7.0");
+  ASSERT_EQ(kept_pages.size(), 2u);
+  EXPECT_EQ(kept_pages[0].parameters["ImageWidth"], 100);
+  EXPECT_EQ(kept_pages[1].parameters["ImageWidth"], 20);
+  EXPECT_EQ(inked(1), 81);
+}
+
+TEST_F(PageCycleTest, requestsThatFailChangeNothing) {
+  EXPECT_EQ(run("device setpagedevice save pop"), "");
+  EXPECT_EQ(run("{ << /PageSize [30 30] /HWResolution (x) >> setpagedevice } stopped exch pop "
+                "currentpagedevice /PageSize get aload pop"),
+            "true 20 20");
+  EXPECT_EQ(run("<< /Unheard (of) >> setpagedevice currentpagedevice /Unheard known"), "false");
+  EXPECT_EQ(run("<< /Policies << /PolicyNotFound 0 >> >> setpagedevice "
+                "{ << /Unheard (of) >> setpagedevice } stopped exch pop"),
+            "true");
+  EXPECT_EQ(run("showpage"), "");
+  EXPECT_EQ(kept_pages.back().parameters["ImageWidth"], 20);
+}
+
+TEST_F(PageCycleTest, pagebbox) {
+  EXPECT_NE(run("device setpagedevice pagebbox").find("nocurrentpoint"), std::string::npos);
+  EXPECT_EQ(run("3 4 5 6 rectfill pagebbox"), "3.0 3.0 9.0 10.0");
+}
+
+}  // namespace
+}  // namespace rip
