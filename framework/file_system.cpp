@@ -86,7 +86,9 @@ bool copy_data(fwError& error, const std::string& from, platform::File& target,
     code = platform::write_at(target, position, buffer.data(), got);
     if (!FwErrorSetSystem(error, code, to)) return false;
   }
-  return FwErrorSetSystem(error, target.close(), to);
+  // What was copied may be deleted next.
+  return FwErrorSetSystem(error, platform::sync_file(target), to) &&
+         FwErrorSetSystem(error, target.close(), to);
 }
 
 bool check_copy(fwError& error, const std::string& from, const std::string& to, bool replace,
@@ -122,7 +124,10 @@ bool make_folder(fwError& error, std::string folder, unsigned flags) {
     std::string parent(FwFileParent(folder));
     if (!make_folder(error, parent, flags | kDirMayExist)) return false;
   }
-  return FwErrorSetSystem(error, platform::make_folder(folder), folder);
+  code = platform::make_folder(folder);
+  // Another program may have been faster.
+  if (code == platform::Error::exists && (flags & kDirMayExist)) return true;
+  return FwErrorSetSystem(error, code, folder);
 }
 
 }  // namespace
