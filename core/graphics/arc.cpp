@@ -20,8 +20,6 @@ namespace {
 constexpr double kPi = std::numbers::pi;
 constexpr double kQuarter = kPi / 2;
 constexpr double kNear = 1e-5;
-// How far the control points of a quarter circle lie along its tangents.
-const double kQuarterHandle = (std::sqrt(2.0) - 1.0) * 1.3333333333333333;
 // Further turns paint the same circle again; a path of them would grow without end.
 constexpr double kMostTurns = 1000;
 
@@ -91,7 +89,10 @@ bool path_append_arc(const arc_shape& given, ArcStart start, path_record& path) 
   double sign = arc.clockwise ? -1 : 1;
   // The end lies ahead of the start by less than a turn more than it was given.
   double ahead = sign * (arc.end - arc.start);
-  if (ahead < 0) ahead = std::fmod(ahead, 2 * kPi) + 2 * kPi;
+  if (ahead < 0) {
+    ahead = std::fmod(ahead, 2 * kPi);
+    ahead = ahead < -1e-9 ? ahead + 2 * kPi : 0;  // whole turns back end where they start
+  }
   if (ahead > kMostTurns * 2 * kPi) ahead = std::fmod(ahead, 2 * kPi) + kMostTurns * 2 * kPi;
   double remaining = ahead;
 

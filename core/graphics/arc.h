@@ -5,6 +5,9 @@
 
 namespace rip {
 
+// How far the control points of a quarter of a circle lie along its tangents: 4/3 (sqrt(2) - 1).
+constexpr double kQuarterHandle = 0.5522847498307935;
+
 struct arc_shape {
   ps_point centre;  // user space
   double radius;

@@ -9,7 +9,6 @@
 namespace rip {
 
 uint32_t ctm_changes = kAllChanged;
-bool ctm_linear_change = true;
 
 namespace {
 
@@ -96,10 +95,7 @@ const ps_matrix* resolution_factor_apply(const ps_matrix& matrix, ps_matrix& buf
 const ps_matrix* ctm_inverse() {
   if (ctm_changes == 0) return &inverse;
   const ps_matrix& ctm = current_gstate->ctm;
-  if ((ctm_changes & kLinearChanged) && !same_linear_part(ctm, inverted_ctm)) {
-    ctm_linear_change = true;
-    inverse_valid = false;
-  }
+  if ((ctm_changes & kLinearChanged) && !same_linear_part(ctm, inverted_ctm)) inverse_valid = false;
   if (ctm.tx != inverted_ctm.tx || ctm.ty != inverted_ctm.ty) inverse_valid = false;
   if (!inverse_valid && !matrix_inverse(ctm, inverse)) {
     ctm_changes = kAllChanged;  // asked again, it is tried again

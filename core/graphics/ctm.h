@@ -27,7 +27,5 @@ const ps_matrix* ctm_inverse();
 // Whoever writes the CTM directly says so.
 enum CtmChange : uint32_t { kLinearChanged = 0x0f, kTranslationChanged = 0x30, kAllChanged = 0x3f };
 extern uint32_t ctm_changes;
-// Set when the linear part has really changed since the stroker last looked.
-extern bool ctm_linear_change;
 
 }  // namespace rip

@@ -28,6 +28,10 @@ struct fill_request {
 // Straight to the device in the prepared colour.
 [[nodiscard]] bool fill_into_dl(const fill_request& request);
 
+// Whether filling the path would paint the pixel of a point in device space.
+[[nodiscard]] bool in_point_test(ps_point point, const path_record& path, FillRule rule,
+                                 bool& inside);
+
 struct user_rectangle {
   double x;
   double y;

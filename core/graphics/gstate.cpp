@@ -108,6 +108,7 @@ void free_replaced(gstate_record& old, gstate_record& replacement, PushKind kind
 void discard_down_to(gstate_record& target) {
   while (saved_gstate != &target) {
     gstate_record* record = saved_gstate;
+    current_gstate->id = record->id;  // it takes the place of what was pushed on the target
     saved_gstate = record->next;
     record->next = discarded;
     discarded = record;
@@ -316,6 +317,42 @@ void gstate_forget_dl_references(gstate_record& gstate) {
     save->clip.element = nullptr;
     forget_clip_elements(save->clip.chain);
   }
+}
+
+namespace {
+
+// Records are shared, so each is stamped once it has moved.
+void transform_clips(clip_record* chain, const ps_matrix& matrix) {
+  for (; chain && chain->page_stamp != imposition.page_stamp; chain = chain->next) {
+    path_transform(chain->path, matrix);
+    chain->page_stamp = imposition.page_stamp;
+  }
+}
+
+}  // namespace
+
+bool gstates_retransform(const ps_matrix& old_base, const ps_matrix& new_base,
+                         uint32_t device_serial) {
+  return gstates_forall(
+      [&](gstate_record& gstate) {
+        if (gstate.device.serial != device_serial) return true;
+        ps_matrix from, to;
+        matrix_mult(old_base, gstate.device.matrix, from);
+        matrix_mult(new_base, gstate.device.matrix, to);
+        if (!matrix_inverse(from, from)) return false;
+        matrix_mult(from, to, to);
+        matrix_clean(to);
+        matrix_mult(gstate.ctm, to, gstate.ctm);
+        matrix_clean(gstate.ctm);
+        path_transform(gstate.path, to);
+        transform_clips(gstate.clip.chain, to);
+        for (clipsave_record* save = gstate.clip.clipsaves; save; save = save->clip.clipsaves) {
+          transform_clips(save->clip.chain, to);
+        }
+        gstate_forget_dl_references(gstate);
+        return true;
+      },
+      false);
 }
 
 void gstates_reset_dl_references() {

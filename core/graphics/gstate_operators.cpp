@@ -1,6 +1,7 @@
 // gsave and its kin, and the operators that set and read the parameters of painting.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/colour/operands.h"
 #include "core/graphics/ctm.h"
@@ -23,6 +24,12 @@ bool needs(int count, const ps_stack& stack) {
 
 bool read_number(const ps_stack& stack, double& value) {
   return needs(1, stack) && number_object_to_double(value, *stack_index(0, stack));
+}
+
+// Infinity becomes the largest number, which geometry can still compute with.
+float single(double value) {
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  return static_cast<float>(std::clamp(value, -kLargest, kLargest));
 }
 
 // A style from 0 to 3.
@@ -52,7 +59,7 @@ bool is_protected(const gstate_record* record) {
 bool setlinewidth_core(ps_stack& stack) {
   double width;
   if (!read_number(stack, width)) return false;
-  current_gstate->line.width = static_cast<float>(std::fabs(width));
+  current_gstate->line.width = single(std::fabs(width));
   pop_object(stack);
   return true;
 }
@@ -69,15 +76,17 @@ bool setmiterlimit_core(ps_stack& stack) {
   double limit;
   if (!read_number(stack, limit)) return false;
   if (!(limit >= 1)) return raise_error(PsError::rangecheck);
-  current_gstate->line.miter_limit = static_cast<float>(limit);
+  current_gstate->line.miter_limit = single(limit);
   pop_object(stack);
   return true;
 }
 
 bool setdash_core(ps_stack& stack, bool keep_array) {
   if (!needs(2, stack)) return false;
-  double offset;
-  if (!number_object_to_double(offset, *stack_index(0, stack))) return false;
+  const ps_object& offset = *stack_index(0, stack);
+  if (!offset.is(PsType::integer) && !offset.is(PsType::real)) {
+    return raise_error(PsError::typecheck);
+  }
   const ps_object& array = *stack_index(1, stack);
   if (!array.is_array()) return raise_error(PsError::typecheck);
   if (array.length > kMaxDash) return raise_error(PsError::limitcheck);
@@ -94,7 +103,7 @@ bool setdash_core(ps_stack& stack, bool keep_array) {
   line_params& line = current_gstate->line;
   std::copy(dash, dash + kMaxDash, line.dash);
   line.dash_count = static_cast<uint8_t>(array.length);
-  line.dash_offset = static_cast<float>(offset);
+  line.dash_offset = static_cast<float>(number_value(offset));
   line.dash_array = keep_array ? array : ps_null();
   pop_objects(2, stack);
   return true;

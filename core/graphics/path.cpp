@@ -128,15 +128,15 @@ bool leave_closed_subpath(path_record& path) {
          append_subpath(path.last_segment->point(), seg_implicit_moveto, path);
 }
 
-void remove_last_segment(path_record& path) {
+}  // namespace
+
+void path_remove_last_segment(path_record& path) {
   path_segment* before = path.current_subpath->first;
   while (before->next != path.last_segment) before = before->next;
   before->next = nullptr;
   path_segment_free(path.last_segment);
   path.last_segment = before;
 }
-
-}  // namespace
 
 bool path_start(ps_point point, SegmentType type, path_record& path) {
   return append_subpath(point, type, path);
@@ -188,7 +188,7 @@ bool path_append_curve(const ps_point (&points)[3], path_record& path) {
   if (!leave_closed_subpath(path)) return false;
   path_segment* curve = path_curve_segments_alloc();
   if (!curve) return false;
-  if (path.last_segment->type == seg_implicit_close) remove_last_segment(path);
+  if (path.last_segment->type == seg_implicit_close) path_remove_last_segment(path);
   path.last_segment->next = curve;
   for (const ps_point& point : points) {
     *curve = {point.x, point.y, curve->next, seg_curveto, 0};

@@ -93,5 +93,7 @@ enum class Coordinates { relative, absolute };
 // With seg_closepath or seg_implicit_close; the latter leaves a lone moveto alone, which would
 // otherwise become a point that can be painted.
 [[nodiscard]] bool path_close_subpath(SegmentType type, path_record& path);
+// Not the moveto.
+void path_remove_last_segment(path_record& path);
 
 }  // namespace rip

@@ -205,6 +205,9 @@ void put_back_gstate(saved_slots& saved, int target) {
   gstate_free(*gstate);
   copy->next = gstate->next;  // the list of such objects has gone on
   *gstate = *copy;
+  // While it lay here no walk over the graphics states reached it.
+  gstate_forget_dl_references(*gstate);
+  gstate_text_forget_cache(gstate->text);
 }
 
 }  // namespace

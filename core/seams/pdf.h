@@ -8,12 +8,16 @@ namespace rip {
 struct file_record;
 struct gstate_record;
 struct path_record;
+struct stroke_params;
 
 inline bool pdfout_is_active() {
   return false;
 }
 [[nodiscard]] inline bool pdfout_paint_path(const path_record& /*path*/, uint32_t /*fill_rule*/,
                                             int /*color_type*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_stroke_path(const stroke_params& /*params*/, int /*color_type*/) {
   return true;
 }
 [[nodiscard]] inline bool pdf_capture_set(bool /*on*/) {
