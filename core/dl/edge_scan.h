@@ -4,6 +4,9 @@
 // meet, those of both. The winding of a row is that just below it, so a chain counts from its top
 // down to the row before its last one, and on the last one paints only what it touches. Together
 // that is every pixel that the closed shape touches, and no row depends on where a band begins.
+//
+// Where a line runs exactly half-way between two pixels a shape takes both: any choice would come
+// out differently on a page turned by a right angle. Thin lines take one, to stay thin.
 #pragma once
 
 #include <algorithm>
@@ -23,6 +26,8 @@ struct ScanEdge {
 
   // The segment under way: w pixels across and h rows down, at its row k.
   bool steep;    // h >= w
+  bool halves;   // a line half-way between two pixels touches both
+  bool halfway;  // flat: the last pixel of the row before lies half on this one
   int8_t sign;   // of its way across
   int32_t x;     // where it enters the row
   int32_t end;   // where it ends
@@ -46,6 +51,7 @@ inline void segment_start(ScanEdge& edge, int32_t x, int32_t dx, int32_t dy, int
   edge.rows = dy - k;
   edge.steep = h >= w;
   edge.subtract = 2 * h;
+  edge.halfway = false;
   int64_t steps;
   if (edge.steep) {
     steps = k ? (2 * w * k + h - 1) / (2 * h) : 0;  // w k / h, halves down
@@ -53,7 +59,9 @@ inline void segment_start(ScanEdge& edge, int32_t x, int32_t dx, int32_t dy, int
     edge.error = 2 * w * (k + int64_t{1}) - h - 2 * h * steps;
   } else {
     // The row takes the pixels up to w (2 k + 1) / 2 h and begins after those of the row before.
-    steps = k ? w * (2 * int64_t{k} - 1) / (2 * h) + 1 : 0;
+    int64_t before = w * (2 * int64_t{k} - 1);
+    steps = k ? before / (2 * h) + 1 : 0;
+    edge.halfway = edge.halves && k && before % (2 * h) == 0;
     int64_t reach = w * (2 * int64_t{k} + 1);
     edge.whole = static_cast<int32_t>(reach / (2 * h) - steps);
     edge.error = reach % (2 * h);
@@ -73,6 +81,7 @@ inline void segment_step(ScanEdge& edge) {
   if (edge.steep) {
     edge.exit = edge.x;
     touch(edge, edge.x);
+    if (edge.error == edge.add && edge.halves) touch(edge, edge.x + edge.sign);
     if (edge.error > 0) {
       edge.x += edge.sign;
       edge.error -= edge.subtract;
@@ -81,8 +90,9 @@ inline void segment_step(ScanEdge& edge) {
     return;
   }
   edge.exit = edge.x + edge.sign * edge.whole;
-  touch(edge, edge.x);
+  touch(edge, edge.halfway ? edge.x - edge.sign : edge.x);
   touch(edge, edge.exit);
+  edge.halfway = edge.halves && edge.error == 0;
   edge.x = edge.exit + edge.sign;
   edge.error += edge.add;
   edge.whole = static_cast<int32_t>(edge.error / edge.subtract) - 1;
@@ -105,7 +115,7 @@ inline RunStep next_run(const uint32_t*& run) {
 // The row where a segment ends: it takes the rest of that one, level ones, and the first row of the
 // next that goes down.
 inline void segments_join(ScanEdge& edge) {
-  touch(edge, edge.x);
+  touch(edge, edge.halfway ? edge.x - edge.sign : edge.x);
   touch(edge, edge.end);
   int32_t x = edge.end;
   while (edge.run != edge.end_run) {
@@ -131,8 +141,9 @@ inline void edge_row(ScanEdge& edge) {
 }
 
 // Puts a chain on a row between its top and its bottom.
-inline ScanEdge edge_start(const edge_chain& chain, const uint32_t* runs, int32_t y) {
+inline ScanEdge edge_start(const edge_chain& chain, const uint32_t* runs, int32_t y, bool halves) {
   ScanEdge edge = {};
+  edge.halves = halves;
   edge.bottom = chain.bottom;
   edge.direction = chain.direction;
   edge.run = runs + chain.first_run;
@@ -201,7 +212,7 @@ class RowRuns {
 class EdgeScan {
  public:
   EdgeScan(const edge_list& list, FillFlags rule, const pixel_box& box)
-      : list_(list), even_odd_(rule & kFillEvenOdd), box_(box) {}
+      : list_(list), even_odd_(rule & kFillEvenOdd), halves_(!(rule & kFillThinLine)), box_(box) {}
 
   // Calls emit(y, x1, x2); stops with false when it answers that, or after VMerror.
   template <typename Emit>
@@ -225,7 +236,8 @@ class EdgeScan {
   bool join_chains(int32_t y) {
     for (; next_ < list_.chain_count && list_.chains()[next_].y <= y; ++next_) {
       const edge_chain& chain = list_.chains()[next_];
-      if (chain.bottom >= y && !edges_.push(edge_start(chain, list_.runs(), y))) return false;
+      if (chain.bottom >= y && !edges_.push(edge_start(chain, list_.runs(), y, halves_)))
+        return false;
     }
     return true;
   }
@@ -296,6 +308,7 @@ class EdgeScan {
 
   const edge_list& list_;
   bool even_odd_;
+  bool halves_;
   pixel_box box_;
   uint32_t next_ = 0;  // chain to join
   GrowingArray<ScanEdge, 16> edges_;

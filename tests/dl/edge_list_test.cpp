@@ -46,14 +46,19 @@ int64_t nearest(int64_t a, int64_t b) {
   return -floor_divide(b - 2 * a, 2 * b);
 }
 
-// One pixel for every step along the longer side, seen from the upper end.
-void draw_edge(Picture& picture, Point a, Point b) {
+// One pixel for every step along the longer side, seen from the upper end; two when the line runs
+// half-way between them and isn't thin.
+void draw_edge(Picture& picture, Point a, Point b, bool thin) {
   if (a.y > b.y) std::swap(a, b);
   int64_t w = std::abs(int64_t{b.x} - a.x), h = int64_t{b.y} - a.y;
   int sign = b.x < a.x ? -1 : 1;
   for (int64_t i = 0; i <= std::max(w, h); ++i) {
     int64_t across = w > h ? i : h ? nearest(i * w, h) : 0;
     int64_t down = w > h ? nearest(i * h, w) : i;
+    picture.set(static_cast<int32_t>(a.x + sign * across), static_cast<int32_t>(a.y + down));
+    int64_t longer = std::max(w, h), shorter = std::min(w, h);
+    if (thin || !longer || 2 * i * shorter % (2 * longer) != longer) continue;
+    (w > h ? down : across) += 1;
     picture.set(static_cast<int32_t>(a.x + sign * across), static_cast<int32_t>(a.y + down));
   }
 }
@@ -84,7 +89,7 @@ Picture reference(const std::vector<Polygon>& polygons, FillFlags rule, Picture 
   }
   for (const Polygon& polygon : polygons) {
     for (size_t i = 0; i < polygon.size(); ++i) {
-      draw_edge(picture, polygon[i], polygon[(i + 1) % polygon.size()]);
+      draw_edge(picture, polygon[i], polygon[(i + 1) % polygon.size()], rule & kFillThinLine);
     }
   }
   return picture;
@@ -92,9 +97,7 @@ Picture reference(const std::vector<Polygon>& polygons, FillFlags rule, Picture 
 
 class EdgeListTest : public testing::Test {
  protected:
-  void SetUp() override {
-    ASSERT_TRUE(mm_init({size_t{1} << 30, size_t{1} << 28, 0, true}));
-  }
+  void SetUp() override { ASSERT_TRUE(mm_init({size_t{1} << 30, size_t{1} << 28, 0, true})); }
   void TearDown() override { mm_shutdown(); }
 
   static edge_list* build(const std::vector<Polygon>& polygons, const pixel_box& clip) {
@@ -140,7 +143,8 @@ class EdgeListTest : public testing::Test {
   }
 
   static void compare(const std::vector<Polygon>& polygons, int32_t width, int32_t height) {
-    for (FillFlags rule : {kFillNonzero, kFillEvenOdd}) {
+    for (FillFlags rule :
+         {FillFlags{kFillNonzero}, FillFlags{kFillEvenOdd}, kFillNonzero | kFillThinLine}) {
       Picture wanted = reference(polygons, rule, Picture(width, height));
       for (int32_t band : {height, 7, 1}) {
         ASSERT_EQ(scan(polygons, rule, Picture(width, height), band), wanted) << "rule " << rule;

@@ -72,6 +72,28 @@ TEST_F(FillTest, SharedEdgesLeaveNoPaper) {
   }
 }
 
+TEST_F(FillTest, TurnedPagesTurnTheirPixels) {
+  std::mt19937 random(3);
+  auto number = [&] { return std::to_string(5.1 + random() % 240 + random() % 7 / 8.0) + " "; };
+  for (int i = 0; i < 200; ++i) {
+    std::string shape = number() + number() + "moveto ";
+    for (int segments = 2 + random() % 3; segments > 0; --segments) {
+      bool curve = random() % 2;
+      for (int k = 0; k < (curve ? 6 : 2); ++k) shape += number();
+      shape += curve ? "curveto " : "lineto ";
+    }
+    shape += i % 2 ? "fill" : "eofill";
+    paint(shape);
+    std::vector<bool> upright = page_;
+    paint("256 0 translate 90 rotate " + shape);
+    int different = 0;
+    for (int y = 0; y < kSize; ++y) {
+      for (int x = 0; x < kSize; ++x) different += upright[y * kSize + x] != at(255 - y, x);
+    }
+    ASSERT_EQ(different, 0) << shape;
+  }
+}
+
 TEST_F(FillTest, PointsInside) {
   const std::string ring = "50 50 40 0 360 arc closepath 50 50 20 0 360 arc closepath ";
   EXPECT_EQ(run(ring + "50 50 infill 50 50 ineofill 50 80 ineofill 50 95 infill"),
