@@ -3,6 +3,7 @@
 #include "core/devices/file_lists.h"
 #include "core/devices/filter.h"
 #include "core/interp/operators.h"
+#include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/vm.h"
@@ -10,6 +11,8 @@
 namespace rip {
 
 namespace {
+
+constexpr int kCompressJpegHook = 1;  // where setmischooks keeps it
 
 // A closed filter of the same save level is used again, unless another still reads the last of it;
 // its generation tells the old file objects from the new one.
@@ -68,6 +71,13 @@ bool filter() {
   const ps_object& name = operand(0);
   if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
   std::string_view text = name.is(PsType::name) ? name.name->text() : string_text(name);
+
+  // A job may want to know that it is about to get a compressed image.
+  const ps_object compress_hook = vm->hooks.objects[kCompressJpegHook];
+  if (text == "DCTDecode" && !compress_hook.is(PsType::null)) {
+    if (!push_execution(compress_hook) || !run_interpreter(1)) return false;
+    if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  }
 
   filter_table_entry external;
   const filter_table_entry* entry = &external;

@@ -142,13 +142,26 @@ class JpegDecoder : public FilterCodec {
       bool good = skipped;
       switch (marker) {
         case kSof0:
-        case kSof1: good = read_frame(marker == kSof1, error); break;
-        case kDht: good = read_huffman_tables(); break;
-        case kDqt: good = read_quant_tables(); break;
-        case kDri: good = read_restart_interval(); break;
-        case kApp14: good = read_color_transform(); break;
-        case kSos: good = read_scan(); break;
-        default: break;
+        case kSof1:
+          good = read_frame(marker == kSof1, error);
+          break;
+        case kDht:
+          good = read_huffman_tables();
+          break;
+        case kDqt:
+          good = read_quant_tables();
+          break;
+        case kDri:
+          good = read_restart_interval();
+          break;
+        case kApp14:
+          good = read_color_transform();
+          break;
+        case kSos:
+          good = read_scan();
+          break;
+        default:
+          break;
       }
       if (!good) return error == PsError::none ? PsError::ioerror : error;
       if (marker != kSos) continue;
@@ -234,8 +247,8 @@ class JpegDecoder : public FilterCodec {
       const Component& component = components_[i];
       Plane& plane = planes_[i];
       plane.stride = static_cast<size_t>(mcus_ * component.h * 8);
-      plane.samples = pool_array<uint8_t>(mm_pool_temp,
-                                          plane.stride * static_cast<size_t>(component.v * 8));
+      plane.samples =
+          pool_array<uint8_t>(mm_pool_temp, plane.stride * static_cast<size_t>(component.v * 8));
       plane.line = pool_array<uint8_t>(mm_pool_temp, static_cast<size_t>(columns_));
       if (!plane.samples || !plane.line) return false;
     }
@@ -358,8 +371,9 @@ class JpegDecoder : public FilterCodec {
       if (size == 0 && run < 15) break;  // nothing but zeros follows
       k += run;
       if (size == 0) continue;
+      if (k >= 64) break;  // a run too long ends the block
       int value;
-      if (k >= 64 || !reader_.value(size, value)) return k >= 64;
+      if (!reader_.value(size, value)) return false;
       idct_.add(k, static_cast<uint32_t>(value) * quant[k]);
     }
     idct_.output(samples, stride);

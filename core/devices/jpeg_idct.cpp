@@ -18,8 +18,8 @@ struct Basis {
     for (int k = 0; k < 64; ++k) {
       int v = kZigzag[k] / 8;
       int u = kZigzag[k] % 8;
-      double scale = 65536.0 / 4 * (u ? 1 : std::numbers::sqrt2 / 2) *
-                     (v ? 1 : std::numbers::sqrt2 / 2);
+      double scale =
+          65536.0 / 4 * (u ? 1 : std::numbers::sqrt2 / 2) * (v ? 1 : std::numbers::sqrt2 / 2);
       for (int y = 0; y < 8; ++y) {
         for (int x = 0; x < 8; ++x) {
           double value = scale * std::cos((2 * x + 1) * u * std::numbers::pi / 16) *

@@ -6,8 +6,8 @@
 #include <bit>
 #include <cstring>
 
+#include "framework/fax_codes.h"
 #include "plugins/tiffout/bit_writer.h"
-#include "plugins/tiffout/fax_codes.h"
 #include "plugins/tiffout/strip_coder.h"
 
 namespace rip::plugin::tiffout {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace rip::plugin::tiffout {
+namespace rip {
 
 struct FaxCode {
   consteval FaxCode(const char* digits) {
@@ -68,4 +68,4 @@ constexpr FaxCode kHorizontalMode = "001";
 // By how far the change lies to the right of the one above, from -3 to 3.
 constexpr FaxCode kVerticalMode[7] = {"0000010", "000010", "010", "1", "011", "000011", "0000011"};
 
-}  // namespace rip::plugin::tiffout
+}  // namespace rip
