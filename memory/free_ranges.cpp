@@ -55,6 +55,21 @@ void refresh_upwards(FreeRange* node) {
   }
 }
 
+// The range nearest to one end that has room.
+FreeRange* find_fit(FreeRange* node, size_t size, FreeRange* FreeRange::*near,
+                    FreeRange* FreeRange::*far) {
+  if (largest_in(node) < size) return nullptr;
+  for (;;) {
+    if (largest_in(node->*near) >= size) {
+      node = node->*near;
+    } else if (node->size() >= size) {
+      return node;
+    } else {
+      node = node->*far;
+    }
+  }
+}
+
 }  // namespace
 
 // Puts `node`, which may be null, where `old` hangs.
@@ -170,33 +185,13 @@ char* FreeRanges::cut(FreeRange* node, size_t size, bool from_high_end) {
 }
 
 char* FreeRanges::take_lowest(size_t size, bool from_high_end) {
-  FreeRange* node = root_;
-  if (largest_in(node) < size) return nullptr;
-  for (;;) {
-    if (largest_in(node->left) >= size) {
-      node = node->left;
-    } else if (node->size() >= size) {
-      break;
-    } else {
-      node = node->right;
-    }
-  }
-  return cut(node, size, from_high_end);
+  FreeRange* node = find_fit(root_, size, &FreeRange::left, &FreeRange::right);
+  return node ? cut(node, size, from_high_end) : nullptr;
 }
 
 char* FreeRanges::take_highest(size_t size) {
-  FreeRange* node = root_;
-  if (largest_in(node) < size) return nullptr;
-  for (;;) {
-    if (largest_in(node->right) >= size) {
-      node = node->right;
-    } else if (node->size() >= size) {
-      break;
-    } else {
-      node = node->left;
-    }
-  }
-  return cut(node, size, true);
+  FreeRange* node = find_fit(root_, size, &FreeRange::right, &FreeRange::left);
+  return node ? cut(node, size, true) : nullptr;
 }
 
 AddressRange FreeRanges::at_or_after(const char* address) const {

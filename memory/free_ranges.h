@@ -1,5 +1,5 @@
-// A set of free address ranges. Neighbours grow together as they are added; the lowest, the highest
-// and the largest range that fits are found in logarithmic time.
+// A set of free address ranges. Neighbours grow together as they are added; the lowest and the
+// highest range that fits are found in logarithmic time.
 #pragma once
 
 #include <cstddef>

@@ -187,11 +187,9 @@ bool start_commit_levels(Arena& new_arena, const MemoryConfiguration& configurat
   size_t top = base;
   if (extra > 0) {
     const double step = static_cast<double>(extra) * static_cast<double>(extra) / base;
+    const size_t whole_step = step < 1 ? 1 : step < base ? static_cast<size_t>(step) : base;
     top = base + extra;
-    levels[level_count++] = {
-        base, top,
-        round_up(step < static_cast<double>(base) ? static_cast<size_t>(step) : base, 0x40000),
-        kNoCommitLevels};
+    levels[level_count++] = {base, top, round_up(whole_step, 0x40000), kNoCommitLevels};
   }
   if (configuration.whole_arena && arena->size() > top) {
     levels[level_count++] = {top, arena->size(), round_up(arena->size() / 128, kMegabyte),

@@ -70,7 +70,8 @@ extern mm_pool* mm_pool_dl;     // the page's display list, dropped whole
 extern mm_pool* mm_vm_global;
 extern mm_pool* mm_vm_local;
 
-// `extend` is how much the pool grows by, `average` the usual block, `align` a power of two.
+// `extend` is how much the pool grows by, `average` the usual block, `align` a power of two up to
+// 4096.
 [[nodiscard]] bool mm_pool_create(mm_pool*& pool, PoolType type, size_t extend, size_t average,
                                   size_t align);
 void mm_pool_destroy(mm_pool* pool);
@@ -197,10 +198,26 @@ struct mm_sac {
     uint32_t count;
     uint32_t maximum;
     size_t block_size;
+
+    void* pop(size_t size) {
+      void* block = first;
+      unpoison(block, size < sizeof(void*) ? sizeof(void*) : size);
+      first = *static_cast<void**>(block);
+      --count;
+      return block;
+    }
+    void push(void* block) {
+      *static_cast<void**>(block) = first;
+      first = block;
+      ++count;
+      poison(block, block_size);
+    }
   };
   size_t largest;          // larger blocks come straight from the pool
   const uint8_t* slot_of;  // by size in 8-byte units, rounded up
   Slot* slots;
+
+  Slot& slot_for(size_t size) const { return slots[slot_of[(size + 7) / 8]]; }
 };
 
 void* mm_sac_alloc_slow(mm_pool* pool, size_t size);
@@ -208,26 +225,16 @@ void mm_sac_free_slow(mm_pool* pool, void* block, size_t size);
 void* mm_vm_alloc_slow(mm_pool* vm, VmPoint& point, size_t size);
 
 inline void* mm_sac_alloc(mm_pool* pool, size_t size) {
-  const mm_sac& cache = *pool->cache;
-  if (size > cache.largest || mm_is_low) return mm_sac_alloc_slow(pool, size);
-  mm_sac::Slot& slot = cache.slots[cache.slot_of[(size + 7) / 8]];
-  void* block = slot.first;
-  if (!block) return mm_sac_alloc_slow(pool, size);
-  unpoison(block, size < 8 ? 8 : size);
-  slot.first = *static_cast<void**>(block);
-  --slot.count;
-  return block;
+  if (size > pool->cache->largest || mm_is_low) return mm_sac_alloc_slow(pool, size);
+  mm_sac::Slot& slot = pool->cache->slot_for(size);
+  return slot.first ? slot.pop(size) : mm_sac_alloc_slow(pool, size);
 }
 
 inline void mm_sac_free(mm_pool* pool, void* block, size_t size) {
-  const mm_sac& cache = *pool->cache;
-  if (size > cache.largest || mm_is_low) return mm_sac_free_slow(pool, block, size);
-  mm_sac::Slot& slot = cache.slots[cache.slot_of[(size + 7) / 8]];
+  if (size > pool->cache->largest || mm_is_low) return mm_sac_free_slow(pool, block, size);
+  mm_sac::Slot& slot = pool->cache->slot_for(size);
   if (slot.count >= slot.maximum) return mm_sac_free_slow(pool, block, size);
-  *static_cast<void**>(block) = slot.first;
-  slot.first = block;
-  ++slot.count;
-  poison(block, slot.block_size);
+  slot.push(block);
 }
 
 inline void* mm_vm_alloc(mm_pool* vm, VmPoint& point, size_t size) {

@@ -2,7 +2,6 @@
 // full. Both move a good part of what a class may hold, so that a list that swings between
 // allocation and freeing stays away from its ends.
 #include <algorithm>
-#include <cstring>
 
 #include "memory/block_pool.h"
 #include "memory/footing.h"
@@ -25,49 +24,21 @@ size_t slot_count(const mm_sac& cache) {
   return size_t{cache.slot_of[cache.largest / kUnit]} + 1;
 }
 
-mm_sac::Slot* slot_for(mm_pool* pool, size_t size) {
-  const mm_sac& cache = *pool->cache;
-  if (size > cache.largest) return nullptr;
-  return &cache.slots[cache.slot_of[(size + kUnit - 1) / kUnit]];
-}
-
-void push(mm_sac::Slot& slot, void* block) {
-  *static_cast<void**>(block) = slot.first;
-  slot.first = block;
-  ++slot.count;
-  poison(block, slot.block_size);
-}
-
-void* pop(mm_sac::Slot& slot) {
-  void* block = slot.first;
-  unpoison(block, sizeof(void*));
-  slot.first = *static_cast<void**>(block);
-  --slot.count;
-  return block;
-}
-
 void drain(mm_pool* pool, mm_sac::Slot& slot, size_t count) {
-  while (count-- > 0) pool->blocks->free(pop(slot), slot.block_size);
+  while (count-- > 0) pool->blocks->free(slot.pop(slot.block_size), slot.block_size);
 }
 
 void* allocate_cached(mm_pool* pool, size_t size) {
-  mm_sac::Slot* slot = slot_for(pool, size);
-  if (!slot) return pool->blocks->allocate(size);
-  void* block;
-  if (slot->count > 0) {
-    block = pop(*slot);
-  } else {
-    block = pool->blocks->allocate(slot->block_size);
-    if (!block) return nullptr;
-    while (slot->count < slot->maximum / 3) {
-      void* spare = pool->blocks->allocate(slot->block_size);
-      if (!spare) break;
-      push(*slot, spare);
+  if (size > pool->cache->largest) return pool->blocks->allocate(size);
+  mm_sac::Slot& slot = pool->cache->slot_for(size);
+  if (slot.count == 0) {
+    for (uint32_t i = 0; i <= slot.maximum / 3; ++i) {
+      void* block = pool->blocks->allocate(slot.block_size);
+      if (!block) break;
+      slot.push(block);
     }
-    poison(block, slot->block_size);
   }
-  unpoison(block, std::max(size, sizeof(void*)));
-  return block;
+  return slot.count > 0 ? slot.pop(size) : nullptr;
 }
 
 }  // namespace
@@ -86,16 +57,11 @@ void* mm_sac_alloc_slow(mm_pool* pool, size_t size) {
 }
 
 void mm_sac_free_slow(mm_pool* pool, void* block, size_t size) {
-  mm_sac::Slot* slot = slot_for(pool, size);
-  if (!slot) {
-    pool->blocks->free(block, size);
-  } else if (slot->maximum == 0) {
-    pool->blocks->free(block, slot->block_size);
-  } else {
-    unpoison(block, slot->block_size);
-    if (slot->count >= slot->maximum) drain(pool, *slot, std::max(2 * slot->count / 3, 1u));
-    push(*slot, block);
-  }
+  if (size > pool->cache->largest) return mm_free(pool, block, size);
+  mm_sac::Slot& slot = pool->cache->slot_for(size);
+  if (slot.maximum == 0) return mm_free(pool, block, slot.block_size);
+  if (slot.count >= slot.maximum) drain(pool, slot, std::max(2 * slot.count / 3, 1u));
+  slot.push(block);
   relieve_pressure();
 }
 
