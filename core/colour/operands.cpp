@@ -81,7 +81,7 @@ bool get_float_operands(std::span<float> values) {
   int n = static_cast<int>(values.size());
   if (operand_count() < n) return raise_error(PsError::stackunderflow);
   for (int i = 0; i < n; ++i) {
-    double value;
+    double value = 0;
     if (!number_object_to_double(value, operand(i))) return false;
     // The infinity object is beyond single precision; the conversion would be undefined.
     values[n - 1 - i] = value >= kInfinityValue ? std::numeric_limits<float>::infinity()

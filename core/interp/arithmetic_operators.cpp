@@ -60,7 +60,6 @@ bool round_top(Rounding rounding) {
 namespace op {
 
 bool add() {
-  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   int32_t sum;
@@ -69,11 +68,11 @@ bool add() {
     pop_operands(1);
     return true;
   }
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   return leave_real([](double x, double y) { return x + y; });
 }
 
 bool sub() {
-  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   int32_t difference;
@@ -82,13 +81,13 @@ bool sub() {
     pop_operands(1);
     return true;
   }
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   // Two infinities would cancel out.
   if (a.is(PsType::infinity) && b.is_number()) return pop();
   return leave_real([](double x, double y) { return x - y; });
 }
 
 bool mul() {
-  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   int32_t product;
@@ -97,6 +96,7 @@ bool mul() {
     pop_operands(1);
     return true;
   }
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   return leave_real([](double x, double y) { return x * y; });
 }
 

@@ -116,11 +116,18 @@ void dispatch_error() {
   if (handler) (void)execute_object(*handler, false);
 }
 
+void call_attention() {
+  attention_needed = true;
+  poll_countdown = 0;
+}
+
 void request_interrupt() {
-  interrupt_pending = attention_needed = true;
+  interrupt_pending = true;
+  call_attention();
 }
 void request_timeout() {
-  timeout_pending = attention_needed = true;
+  timeout_pending = true;
+  call_attention();
 }
 void clear_interrupt() {
   interrupt_pending = false;

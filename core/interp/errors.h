@@ -68,5 +68,6 @@ bool poll_interrupt();                 // true when nothing is pending
 
 // Something waits for the loop's next safe point: an interrupt, a timeout, or too little memory.
 extern bool attention_needed;
+void call_attention();
 
 }  // namespace rip

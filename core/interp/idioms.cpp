@@ -202,6 +202,11 @@ void IdiomSignature::add_procedure(const ps_object& procedure) {
   leave(simple);
 }
 
+void idioms_init() {
+  std::fill(std::begin(chains), std::end(chains), nullptr);
+  idiom_count = 0;
+}
+
 bool idioms_defined() {
   return idiom_count > 0;
 }

@@ -35,6 +35,8 @@ class IdiomSignature {
   int elements_left_ = 100000;  // shared parts can make a small array endless
 };
 
+// None are defined.
+void idioms_init();
 // False when no idiom is defined, so that nobody need compute signatures.
 bool idioms_defined();
 // Replaces the procedure on top of the operand stack when it is an idiom.

@@ -26,9 +26,20 @@ bool end_loop(int entries) {
 }
 
 // Pushing a literal procedure is what executing it does.
-bool run_round(const ps_object& procedure) {
-  ps_object copy = procedure;
-  return copy.executable() ? push_execution(copy) : push_operand(copy);
+inline bool run_round(const ps_object& procedure) {
+  if (!procedure.executable()) return push_operand(procedure);
+  stay_in_procedure = false;
+  return push_object(procedure, execution_stack);
+}
+
+// Both of the above for a `for`. Apart, so that the usual round does without a call.
+[[gnu::noinline]] bool push_round(int32_t counter) {
+  ps_object procedure = loop_entry(kForEntries, kForProcedure);
+  return push_integer(counter) && run_round(procedure);
+}
+
+bool has_room(const ps_stack& stack) {
+  return stack.next != stack.end;
 }
 
 bool may_execute(const ps_object& procedure) {
@@ -84,12 +95,16 @@ bool for_() {
 bool xfastfori() {
   ps_object* loop = &loop_entry(kForEntries, 0);
   int64_t next = int64_t{loop[kCounter].integer} + loop[kIncrement].integer;
-  bool wrapped = next != static_cast<int32_t>(next);
-  if (wrapped || is_past(next, loop[kIncrement].integer, loop[kLimit].integer)) {
-    return end_loop(kForEntries);
+  if (is_past(next, loop[kIncrement].integer, loop[kLimit].integer)) return end_loop(kForEntries);
+  int32_t counter = static_cast<int32_t>(next);
+  loop[kCounter].integer = counter;
+  if (!loop[kForProcedure].executable() || !has_room(operand_stack) || !has_room(execution_stack)) {
+    return push_round(counter);
   }
-  loop[kCounter].integer = static_cast<int32_t>(next);
-  return push_integer(static_cast<int32_t>(next)) && run_round(loop[kForProcedure]);
+  *operand_stack.next++ = ps_integer(counter);
+  *execution_stack.next++ = loop[kForProcedure];
+  stay_in_procedure = false;
+  return true;
 }
 
 bool xfori() {

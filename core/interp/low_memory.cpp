@@ -83,7 +83,7 @@ constexpr AllocationStep kAllocationSteps[] = {
 
 LowMemoryAnswer purge_for_allocation(uint32_t& mode, LowMemoryRequest request) {
   if (request == LowMemoryRequest::succeeded) {
-    attention_needed = true;  // the next safe point can do more than an allocation may
+    call_attention();  // the next safe point can do more than an allocation may
     return LowMemoryAnswer::exhausted;
   }
   for (const AllocationStep& step : kAllocationSteps) {

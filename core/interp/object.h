@@ -82,7 +82,7 @@ struct ps_object {
   bool global() const { return flags & kGlobal; }
   int level() const { return flags & kLevelMask; }  // even, 0 to 62
 
-  bool is_array() const { return is(PsType::array) || is(PsType::packed_array); }
+  bool is_array() const { return (tag & 0x1e) == 14; }           // or packed array
   bool is_number() const { return (tag & kTypeMask) - 1u < 3; }  // infinity counts
   bool is_composite() const { return type() >= PsType::save; }
 

@@ -28,14 +28,18 @@ namespace {
 constexpr int kLevelsOfGrace = 10;
 constexpr int kDeepestRun = 100;
 
+constexpr uint8_t kOperatorTag = ps_tag(PsType::operator_, 0, true);
+
 int run_depth;
 
 ps_object& execution_top() {
   return execution_stack.next[-1];
 }
 
-inline void serve_poll() {
-  if (poll_due()) (void)poll();
+// Whoever asks for attention lets the countdown run out as well, so that the loop tests one thing.
+void serve_safe_point() {
+  (void)poll();
+  if (attention_needed) serve_attention();
 }
 
 bool fail() {
@@ -96,17 +100,20 @@ ps_object* search_dictionary_stack(const ps_object& name) {
   return nullptr;
 }
 
-inline bool run_name(const ps_object& name) {
-  const name_record* record = name.name;
-  const dict_body* dict = record->cache_dict;
-  ps_object* value = dict && dict->stack_uses ? record->cache_value : search_dictionary_stack(name);
-  if (value) {
-    if (value->tag == ps_tag(PsType::operator_, 0, true)) return call_operator(*value);
-    return run_value(ps_object(*value));
-  }
+bool run_searched_name(const ps_object& name) {
+  const ps_object* value = search_dictionary_stack(name);
+  if (value) return run_value(ps_object(*value));
   current_object = name;
   raise_error(PsError::undefined);
   return fail();
+}
+
+inline bool run_name(const ps_object& name) {
+  const name_record* record = name.name;
+  const dict_body* dict = record->cache_dict;
+  if (!dict || !dict->stack_uses) return run_searched_name(name);
+  const ps_object* value = record->cache_value;
+  return value->tag == kOperatorTag ? call_operator(*value) : run_value(ps_object(*value));
 }
 
 // An executable element of a procedure. Procedures inside procedures are data.
@@ -127,26 +134,28 @@ bool run_element(const ps_object& element) {
   }
 }
 
-// Runs the procedure on top of the execution stack, which stands there with what is left of it. It
-// is gone before its last element runs, so that recursion there takes no room.
-void run_procedure() {
-  ps_object* procedure = &execution_top();
-  if (procedure->length == 0) return pop_object(execution_stack);
-  for (;;) {
-    const ps_object* element = procedure->array++;
-    bool last = --procedure->length == 0;
-    if (last) pop_object(execution_stack);
-    bool stay;
-    if (!element->executable()) {
-      stay = push_result(*element);
-    } else if (element->is(PsType::name)) {
-      stay = run_name(*element);
-    } else {
-      stay = run_element(*element);
-    }
-    if (last || !stay) return;
-    serve_poll();
+inline bool run_executable(const ps_object& element) {
+  if (element.tag == kOperatorTag) return call_operator(element);
+  return element.is(PsType::name) ? run_name(element) : run_element(element);
+}
+
+// Runs the procedure on top of the execution stack, which stands there with what is left of it
+// whenever someone may look. It is gone before its last element runs, so that recursion there takes
+// no room.
+void run_procedure(ps_object* procedure) {
+  const ps_object* element = procedure->array;
+  int left = procedure->length;
+  for (; left > 1; ++element) {
+    --left;
+    if (!element->executable() && push_operand(*element)) continue;
+    procedure->array = const_cast<ps_object*>(element + 1);
+    procedure->length = static_cast<uint16_t>(left);
+    if (!element->executable()) return dispatch_error();
+    if (!run_executable(*element)) return;
   }
+  pop_object(execution_stack);
+  if (left == 0) return;
+  (void)(element->executable() ? run_executable(*element) : push_result(*element));
 }
 
 // A file that has ended, or was closed, leaves the stack.
@@ -234,57 +243,60 @@ void check_run_depth() {
   dispatch_error();
 }
 
+// What lies on top and is no procedure. False at the marker that ends the run.
+bool run_top() {
+  const ps_object top = execution_top();
+  switch (top.type()) {
+    case PsType::name:
+      pop_object(execution_stack);
+      (void)(top.executable() ? run_name(top) : push_result(top));
+      break;
+    case PsType::operator_:
+      pop_object(execution_stack);
+      (void)call_operator(top);
+      break;
+    case PsType::file:
+      read_from_file();
+      break;
+    case PsType::string:
+      if (top.length) {
+        read_from_string();
+      } else {
+        pop_object(execution_stack);
+      }
+      break;
+    case PsType::mark:
+      finish_stopped();
+      break;
+    case PsType::null:
+      if (is_run_marker(top)) return false;
+      if (top.length != kPathforallMarker) {
+        pop_object(execution_stack);
+      } else if (!pathforall_continue()) {
+        dispatch_error();
+      }
+      break;
+    default:
+      pop_object(execution_stack);
+      break;
+  }
+  return true;
+}
+
 void run_loop() {
   check_run_depth();
   for (;;) {
-    serve_poll();
-    if (attention_needed) serve_attention();
-    const ps_object& top = execution_top();
+    if (poll_due()) serve_safe_point();
+    ps_object& top = execution_top();
+    if (top.is_array()) {
+      run_procedure(&top);
+      continue;
+    }
     current_object = top;
-    switch (top.type()) {
-      case PsType::array:
-      case PsType::packed_array:
-        run_procedure();
-        break;
-      case PsType::continuation:
-        if (!top.op->function()) dispatch_error();
-        break;
-      case PsType::name: {
-        ps_object name = top;
-        pop_object(execution_stack);
-        (void)(name.executable() ? run_name(name) : push_result(name));
-        break;
-      }
-      case PsType::file:
-        read_from_file();
-        break;
-      case PsType::null:
-        if (is_run_marker(top)) return;
-        if (top.length != kPathforallMarker) {
-          pop_object(execution_stack);
-        } else if (!pathforall_continue()) {
-          dispatch_error();
-        }
-        break;
-      case PsType::operator_: {
-        ps_object op = top;
-        pop_object(execution_stack);
-        (void)call_operator(op);
-        break;
-      }
-      case PsType::string:
-        if (top.length) {
-          read_from_string();
-        } else {
-          pop_object(execution_stack);
-        }
-        break;
-      case PsType::mark:
-        finish_stopped();
-        break;
-      default:
-        pop_object(execution_stack);
-        break;
+    if (top.is(PsType::continuation)) {
+      if (!top.op->function()) dispatch_error();
+    } else if (!run_top()) {
+      return;
     }
   }
 }

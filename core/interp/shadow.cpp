@@ -114,11 +114,18 @@ bool run_defined() {
   return procedure ? run_now(*procedure) : raise_error(PsError::unregistered);
 }
 
+// The function under a new name: that of the operator itself, whatever stands in its place now.
+Function function_of(const ps_object& value) {
+  if (!value.is(PsType::operator_)) return run_defined;
+  return value.op->function == run_shadowed ? built_in[value.op - operator_table]
+                                            : value.op->function;
+}
+
 bool define_operator(const ps_object& name, const ps_object& value) {
   if (value.is(PsType::null)) return dict_remove(systemdict, name, false);
   auto* entry = vm_new<operator_entry>(mm_vm_global);
   if (!entry) return raise_error(PsError::VMerror);
-  *entry = {value.is(PsType::operator_) ? value.op->function : run_defined, name.name};
+  *entry = {function_of(value), name.name};
   ps_object defined = ps_simple(ps_tag(PsType::operator_, 0, true));
   defined.op = entry;
   return dict_insert_name(systemdict, name, defined);

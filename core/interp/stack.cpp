@@ -18,8 +18,8 @@ ps_stack temporary_stack;
 namespace {
 
 constexpr int kMostObjects = 1 << 22;
-constexpr size_t kReserved = kMostObjects * sizeof(ps_object);
-constexpr size_t kStep = 128 * 1024;  // memory is taken in these steps
+constexpr size_t kReserved = kMostObjects * sizeof(ps_object);  // the guards are among them
+constexpr size_t kStep = 128 * 1024;                            // memory is taken in these steps
 
 ps_stack* const all_stacks[] = {&operand_stack, &execution_stack, &dictionary_stack,
                                 &temporary_stack};
@@ -34,13 +34,19 @@ int stack_limit(const ps_stack& stack) {
   int32_t limit = &stack == &operand_stack     ? params.MaxOpStack
                   : &stack == &execution_stack ? params.MaxExecStack
                                                : params.MaxDictStack;
-  return std::clamp(limit, ps_stack::kSegment, kMostObjects);
+  return std::clamp(limit, ps_stack::kSegment, kMostObjects - 2 * ps_stack::kSegment);
 }
 
-bool commit_up_to(int number, size_t bytes) {
+void* memory_of(const ps_stack& stack) {
+  return stack.base - ps_stack::kGuards;
+}
+
+bool commit_objects(int number, int count) {
+  size_t bytes = static_cast<size_t>(count + ps_stack::kGuards) * sizeof(ps_object);
   while (committed[number] < bytes) {
-    char* base = reinterpret_cast<char*>(all_stacks[number]->base);
-    if (platform::commit_pages(base + committed[number], kStep) != platform::Error{}) return false;
+    char* memory = static_cast<char*>(memory_of(*all_stacks[number]));
+    if (platform::commit_pages(memory + committed[number], kStep) != platform::Error{})
+      return false;
     committed[number] += kStep;
   }
   return true;
@@ -56,12 +62,12 @@ PsError overflow_error(const ps_stack& stack) {
 
 bool stacks_init() {
   for (int i = 0; i < 4; ++i) {
-    void* base = nullptr;
-    if (platform::reserve_address_space(kReserved, base) != platform::Error{}) return false;
+    void* memory = nullptr;
+    if (platform::reserve_address_space(kReserved, memory) != platform::Error{}) return false;
     ps_stack& stack = *all_stacks[i];
-    stack.base = stack.next = static_cast<ps_object*>(base);
+    stack.base = stack.next = static_cast<ps_object*>(memory) + ps_stack::kGuards;
     committed[i] = 0;
-    if (!commit_up_to(i, kStep)) return false;
+    if (!commit_objects(i, ps_stack::kSegment)) return false;
     stack.end = stack.base + ps_stack::kSegment;
   }
   return true;
@@ -69,7 +75,7 @@ bool stacks_init() {
 
 void stacks_shutdown() {
   for (ps_stack* stack : all_stacks) {
-    if (stack->base) platform::release_address_space(stack->base, kReserved);
+    if (stack->base) platform::release_address_space(memory_of(*stack), kReserved);
     *stack = ps_stack{};
   }
 }
@@ -84,8 +90,8 @@ void stacks_limits_changed() {
 bool push_object_slow(const ps_object& object, ps_stack& stack) {
   ps_object copy = object;  // may lie on this very stack, which an overflow clears
   int count = stack.count();
-  size_t needed = static_cast<size_t>(count + ps_stack::kSegment) * sizeof(ps_object);
-  if (count >= stack_limit(stack) || !commit_up_to(stack_number(stack), needed)) {
+  if (count >= stack_limit(stack) ||
+      !commit_objects(stack_number(stack), count + ps_stack::kSegment)) {
     return raise_error(overflow_error(stack));
   }
   stack.end = stack.next + ps_stack::kSegment;

@@ -11,6 +11,9 @@ namespace rip {
 
 struct ps_stack {
   static constexpr int kSegment = 512;  // the limit is tested, and memory taken, in these steps
+  // Below the bottom lie objects that are of no operand's type, so that an operator may look at its
+  // operands first and count them only when they don't suit it.
+  static constexpr int kGuards = 8;
 
   ps_object* base = nullptr;
   ps_object* next = nullptr;  // where the next push goes
@@ -70,7 +73,9 @@ inline void pop_operands(int n) {
   return push_object(object, operand_stack);
 }
 [[nodiscard]] inline bool push_integer(int32_t value) {
-  return push_operand(ps_integer(value));
+  if (operand_stack.next == operand_stack.end) return push_operand(ps_integer(value));
+  *operand_stack.next++ = ps_integer(value);
+  return true;
 }
 [[nodiscard]] inline bool push_real(double value) {
   return push_operand(ps_real(value));

@@ -242,7 +242,7 @@ bool clearinterrupt() {
 
 bool enableinterrupt() {
   interrupts_enabled = true;
-  if (!poll_interrupt()) attention_needed = true;
+  if (!poll_interrupt()) call_attention();
   return true;
 }
 

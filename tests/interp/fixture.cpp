@@ -1,39 +1,11 @@
 #include "tests/interp/fixture.h"
 
-#include "core/graphics/gstate.h"
-#include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
-#include "core/interp/names.h"
 #include "core/interp/object_text.h"
-#include "core/interp/operators.h"
-#include "core/interp/permanent_dictionaries.h"
-#include "core/interp/run.h"
-#include "core/interp/vm.h"
-#include "memory/mm.h"
+#include "tests/interp/bare_interpreter.h"
 
 namespace rip {
 namespace {
-
-// errordict's handlers stop, so that run() sees the command on the stack and the error's name here.
-void define_error_handlers() {
-  ps_object errors;
-  ASSERT_TRUE(dict_create(64, errors));
-  for (int name = sys::dictfull; name <= sys::tdlterror; ++name) {
-    ASSERT_TRUE(dict_insert_name(errors, name, ps_operator(sys::stop)));
-  }
-  ps_object details, params;
-  ASSERT_TRUE(dict_create(8, details) && dict_create(8, params));
-  ASSERT_TRUE(dict_insert_name(details, sys::ErrorParams, params));
-  ASSERT_TRUE(dict_insert_name(systemdict, sys::errordict, errors));
-  ASSERT_TRUE(dict_insert_name(systemdict, sys::dollarerror, details));
-}
-
-void define_operators() {
-  for (int number = 0; number < kOperatorCount; ++number) {
-    if (!operator_table[number].function) continue;
-    ASSERT_TRUE(dict_insert_name(systemdict, number, ps_operator(number)));
-  }
-}
 
 void append_elements(std::string& text, const ps_object& array) {
   for (int i = 0; i < array.length; ++i) text += (i ? " " : "") + written(array.array[i]);
@@ -42,21 +14,10 @@ void append_elements(std::string& text, const ps_object& array) {
 }  // namespace
 
 InterpreterTest::InterpreterTest() {
-  EXPECT_TRUE(mm_init({size_t{256} << 20, size_t{128} << 20, 0, false}));
-  vm_context_init();
-  EXPECT_TRUE(stacks_init());
-  EXPECT_TRUE(gstate_stack_init());
-  name_table_init();
-  system_names_register();
-  EXPECT_TRUE(permanent_dictionaries_init());
-  define_operators();
-  define_error_handlers();
-  dictstack_pop();  // the systemdict on top
+  EXPECT_TRUE(start_bare_interpreter());
 }
-
 InterpreterTest::~InterpreterTest() {
-  stacks_shutdown();
-  mm_shutdown();
+  stop_bare_interpreter();
 }
 
 std::string written(const ps_object& object) {
@@ -89,15 +50,8 @@ std::string written(const ps_object& object) {
 }
 
 std::string InterpreterTest::run_and_keep(std::string_view program) {
-  ps_object source;
-  EXPECT_TRUE(make_string(program.data(), program.size(), source));
-  source.set_executable(true);
-  EXPECT_TRUE(push_operand(source));
-  EXPECT_TRUE(execute_object(ps_operator(sys::stopped), true));
   std::string text;
-  bool stopped = operand_count() && operand(0).is(PsType::boolean) && operand(0).integer;
-  if (operand_count()) pop_operands(1);
-  if (stopped) {
+  if (!run_text(program)) {
     text = std::string(last_error_name()) + ": ";
     if (operand_count()) {
       text += written(operand(0));

@@ -1,0 +1,66 @@
+// Starts the core's subsystems in their order.
+#include "core/startup.h"
+
+#include <string>
+
+#include "core/devices/device.h"
+#include "core/devices/file_record.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/bootstrap.h"
+#include "core/interp/errors.h"
+#include "core/interp/fatal.h"
+#include "core/interp/idioms.h"
+#include "core/interp/low_memory.h"
+#include "core/interp/names.h"
+#include "core/interp/permanent_dictionaries.h"
+#include "core/interp/run.h"
+#include "core/interp/stack.h"
+#include "core/interp/system_params.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+
+BootSettings boot_settings;
+
+namespace {
+
+constexpr int32_t kAutomaticBandLimit = -16384;
+
+void start_memory() {
+  if (!mm_init(boot_settings.memory)) fatal_stop("Insufficient Physical Memory Provided");
+  low_memory_init();
+  system_params.DynamicBandLimit = kAutomaticBandLimit;
+}
+
+// Every line may rely on those above it.
+bool start_core() {
+  vm_context_init();
+  if (!stacks_init()) return false;
+  name_table_init();
+  idioms_init();
+  system_names_register();
+  if (!gstate_stack_init()) return false;
+  init_files_and_devices();
+  return permanent_dictionaries_init();
+}
+
+}  // namespace
+
+void start_interpreter(const BootSettings& settings, HostServices services) {
+  boot_settings = settings;
+  host_services = std::move(services);
+  start_memory();
+  init_os_device();
+  if (!start_core()) fatal_stop("Failed to start interpreter");
+  cache_limits_init();
+  push_permanent_entries();
+  std::string_view failed;
+  if (!run_boot_files(failed)) {
+    fatal_stop("PostScript error while initializing: " + std::string(last_error_name()) + " in " +
+               std::string(failed));
+  }
+  (void)run_interpreter(execution_stack.count());
+  fatal_stop("Interpreter error out of stopped context");
+}
+
+}  // namespace rip

@@ -1,0 +1,175 @@
+// Runs PostScript files as jobs of a fresh interpreter and shows what they say.
+//
+//   runjob [--raster mono|gray|rgb|cmyk] [--dpi N] [--size W H] [--out DIR] [--digest]
+//          [--band-memory KB] [--dl-band INCHES] FILE...
+//
+// Each file is a job of its own for the server loop, which gets them from a small config device.
+// What the monitor shows goes to standard output. With --no-definition-cache names are looked up
+// the slow way. Exit status: 0 when every job ended without an error, 1 when one did not, 2 when
+// the program itself failed.
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "core/devices/device_stubs.h"
+#include "core/interp/dict.h"
+#include "core/startup.h"
+
+namespace rip {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Options {
+  std::vector<std::string> files;
+  size_t band_memory = 8192;  // KB
+  double dl_band = 0.5;
+  bool digest = false;
+};
+
+Options options;
+fs::path data_folder;
+size_t next_file = 0;
+bool job_failed = false;
+
+[[noreturn]] void finish(int status) {
+  std::fflush(stdout);
+  std::error_code ignored;
+  fs::remove_all(data_folder, ignored);
+  // Not through the destructors: the interpreter is still in the middle of a call.
+  std::_Exit(status);
+}
+
+[[noreturn]] void usage(const char* problem) {
+  std::fprintf(stderr, "runjob: %s\n", problem);
+  std::exit(2);
+}
+
+Options read_options(int count, char** arguments) {
+  Options read;
+  for (int i = 1; i < count; ++i) {
+    std::string_view argument = arguments[i];
+    auto value = [&] {
+      if (++i == count) usage("an option lacks its value");
+      return arguments[i];
+    };
+    if (argument == "--band-memory") {
+      read.band_memory = std::strtoul(value(), nullptr, 10);
+    } else if (argument == "--dl-band") {
+      read.dl_band = std::strtod(value(), nullptr);
+    } else if (argument == "--no-definition-cache") {
+      definition_cache_enabled = false;
+    } else if (argument == "--digest") {
+      read.digest = true;
+    } else if (argument.starts_with("--")) {
+      usage("unknown option");
+    } else {
+      read.files.emplace_back(argument);
+    }
+  }
+  if (read.files.empty()) usage("no file given");
+  return read;
+}
+
+std::string postscript_string(const std::string& text) {
+  std::string result = "(";
+  for (char c : text) {
+    if (std::strchr("()\\", c)) result += '\\';
+    result += c;
+  }
+  return result + ")";
+}
+
+// ---------------------------------------------------------------- the config device
+
+using Config = DeviceStubs<struct ConfigDevice>;
+
+std::string job_text;
+bool job_text_read = false;
+
+// Puts the next file into the data folder and says how it is to be run.
+void prepare_job() {
+  const fs::path source = options.files[next_file++];
+  const fs::path folder = data_folder / "Jobs";
+  std::error_code error;
+  fs::create_directories(folder, error);
+  fs::copy_file(source, folder / source.filename(), fs::copy_options::overwrite_existing, error);
+  if (error) {
+    std::fprintf(stderr, "runjob: %s: %s\n", source.c_str(), error.message().c_str());
+    finish(2);
+  }
+  job_text = "statusdict /jobname " + postscript_string(source.stem()) + " put " +
+             postscript_string("%os%Jobs/" + source.filename().string()) +
+             " (r) file (%monitor%) (w) file true";
+}
+
+int32_t config_open(device_entry*, const char*, int32_t) {
+  job_text_read = false;
+  return Config::accept(1);
+}
+int32_t config_read(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
+  if (job_text_read) return Config::accept(0);
+  job_text_read = true;
+  if (next_file == options.files.size()) finish(job_failed ? 1 : 0);
+  prepare_job();
+  if (static_cast<size_t>(size) < job_text.size()) return Config::refuse();
+  std::memcpy(buffer, job_text.data(), job_text.size());
+  return Config::accept(static_cast<int32_t>(job_text.size()));
+}
+ParamResult config_set_param(device_entry*, const device_param* param) {
+  if (param->key() != "ConfigJobFailed") return ParamResult::ignored;
+  if (param->value_type != ParamType::boolean) return ParamResult::wrong_type;
+  job_failed |= param->value.boolean != 0;
+  return ParamResult::accepted;
+}
+
+constinit device_type config_device_type = [] {
+  constexpr int32_t kConfigDevice = 5;
+  device_type type = Config::type(kConfigDevice, 0);
+  type.open_file = config_open;
+  type.read_file = config_read;
+  type.close_file = [](device_entry*, int32_t) { return Config::accept(); };
+  type.set_param = config_set_param;
+  return type;
+}();
+
+// ----------------------------------------------------------------
+
+fs::path make_data_folder() {
+  std::string name = (fs::temp_directory_path() / "runjob-XXXXXX").string();
+  if (!mkdtemp(name.data())) usage("no place for a data folder");
+  return name;
+}
+
+HostServices host() {
+  HostServices services;
+  services.data_folder = data_folder.string();
+  services.monitor = [](std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+  };
+  services.fatal_exit = [](int, std::string_view text) {
+    std::fprintf(stderr, "runjob: %.*s\n", static_cast<int>(text.size()), text.data());
+    finish(2);
+  };
+  return services;
+}
+
+}  // namespace
+}  // namespace rip
+
+int main(int count, char** arguments) {
+  using namespace rip;
+  options = read_options(count, arguments);
+  data_folder = make_data_folder();
+  register_device_type(&config_device_type);
+  BootSettings settings;
+  settings.memory = {size_t{4} << 30, size_t{1} << 30, size_t{256} << 20, true};
+  settings.band_memory = options.band_memory * 1024;
+  settings.dl_band_inches = options.dl_band;
+  start_interpreter(settings, host());
+}
