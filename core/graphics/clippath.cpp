@@ -86,7 +86,7 @@ bool intersect_records(const std::vector<clip_record*>& records, const ps_box& b
                      record.flags & kClipEvenOdd ? kFillEvenOdd : kFillNonzero,
                      (record.flags & kClipKeepsBox) != 0});
   }
-  ok = ok && intersect_areas(areas, box.y1, box.y2, out);
+  ok = ok && intersect_areas(areas, box.y1, box.y2, system_params.PoorClippath[7], out);
   for (path_record& path : flat) path_free(path.first_subpath);
   return ok;
 }

@@ -6,8 +6,9 @@
 #include <cmath>
 
 #include "core/graphics/path_shape.h"
+#include "core/graphics/region_outline.h"
 #include "core/interp/errors.h"
-#include "memory/mm.h"
+#include "memory/growing_array.h"
 
 namespace rip {
 
@@ -53,7 +54,7 @@ size_t count_segments(std::span<const region_area> areas) {
 
 class Sweep {
  public:
-  Sweep(double y1, double y2, path_record& out) : top_(y1), end_(y2), out_(out) {}
+  Sweep(double y1, double y2) : top_(y1), end_(y2) {}
 
   bool prepare(std::span<const region_area> areas) {
     size_t most = count_segments(areas);
@@ -91,6 +92,8 @@ class Sweep {
     }
     return true;
   }
+
+  std::span<const trapezoid> pieces() const { return {pieces_.data(), pieces_.size()}; }
 
  private:
   void add_edge(ps_point from, ps_point to, uint32_t area) {
@@ -166,18 +169,11 @@ class Sweep {
     left.right = nullptr;
     double top = left.piece_top;
     if (!right || bottom <= top) return true;
-    double x[4] = {left.x_at(top), right->x_at(top), right->x_at(bottom), left.x_at(bottom)};
-    x[1] = std::max(x[0], x[1]);
-    x[2] = std::max(x[2], x[3]);
-    bool point_above = x[1] - x[0] < kSamePlace, point_below = x[2] - x[3] < kSamePlace;
-    if (point_above && point_below) return true;
-    ps_point corners[4];
-    int count = 0;
-    corners[count++] = {x[0], top};
-    if (!point_above) corners[count++] = {x[1], top};
-    corners[count++] = {x[2], bottom};
-    if (!point_below) corners[count++] = {x[3], bottom};
-    return path_append_polygon(out_, corners, count);
+    trapezoid piece{
+        top, bottom, left.x_at(top), right->x_at(top), left.x_at(bottom), right->x_at(bottom)};
+    piece.top_right = std::max(piece.top_left, piece.top_right);
+    piece.bottom_right = std::max(piece.bottom_left, piece.bottom_right);
+    return pieces_.push(piece);
   }
 
   bool retire() {
@@ -194,7 +190,6 @@ class Sweep {
 
   double top_;
   double end_;
-  path_record& out_;
   PoolArray<Edge> edges_;
   PoolArray<Edge*> active_;
   PoolArray<Area> areas_;
@@ -203,13 +198,34 @@ class Sweep {
   size_t active_count_ = 0;
   int missing_ = 0;  // areas that the sweep is not inside of
   uint32_t bands_ = 0;
+  GrowingArray<trapezoid, 16> pieces_;
 };
+
+// A triangle where one of the level sides has no length; nothing where neither has.
+bool append_piece(const trapezoid& t, path_record& out) {
+  bool point_above = t.top_right - t.top_left < kSamePlace;
+  bool point_below = t.bottom_right - t.bottom_left < kSamePlace;
+  if (point_above && point_below) return true;
+  ps_point corners[4];
+  int count = 0;
+  corners[count++] = {t.top_left, t.top};
+  if (!point_above) corners[count++] = {t.top_right, t.top};
+  corners[count++] = {t.bottom_right, t.bottom};
+  if (!point_below) corners[count++] = {t.bottom_left, t.bottom};
+  return path_append_polygon(out, corners, count);
+}
 
 }  // namespace
 
-bool intersect_areas(std::span<const region_area> areas, double y1, double y2, path_record& out) {
-  Sweep sweep(y1, y2, out);
-  return sweep.prepare(areas) && sweep.run();
+bool intersect_areas(std::span<const region_area> areas, double y1, double y2, bool joined,
+                     path_record& out) {
+  Sweep sweep(y1, y2);
+  if (!sweep.prepare(areas) || !sweep.run()) return false;
+  if (joined) return join_trapezoids(sweep.pieces(), out);
+  for (const trapezoid& piece : sweep.pieces()) {
+    if (!append_piece(piece, out)) return false;
+  }
+  return true;
 }
 
 }  // namespace rip

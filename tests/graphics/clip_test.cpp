@@ -91,6 +91,16 @@ TEST_F(ClipTest, ClipPath) {
                           "lineto closepath iclip")),
             "10 10 /m 40 10 /l 40 20 /l 10 20 /l /h 10 20 /m 20 20 /l 20 30 /l 10 30 /l /h 30 20 "
             "/m 40 20 /l 40 30 /l 30 30 /l /h 10 30 /m 40 30 /l 40 40 /l 10 40 /l /h");
+
+  // The same frame and the diamond as the lines around them.
+  system_params.PoorClippath[7] = true;
+  EXPECT_EQ(run(clip_path("10 10 30 30 rectclip 20 20 moveto 30 20 lineto 30 30 lineto 20 30 "
+                          "lineto closepath iclip")),
+            "10 10 /m 40 10 /l 40 40 /l 10 40 /l /h 20 20 /m 20 30 /l 30 30 /l 30 20 /l /h");
+  EXPECT_EQ(run(clip_path("10 10 moveto 50 10 lineto 30 50 lineto clip newpath "
+                          "10 40 moveto 50 40 lineto 30 0 lineto clip")),
+            "25 10 /m 35 10 /l 43 25 /l 35 40 /l 25 40 /l 18 25 /l /h");
+  system_params.PoorClippath[7] = false;
 }
 
 }  // namespace
