@@ -2,6 +2,7 @@
 // interrupts.
 #include <algorithm>
 
+#include "core/devices/device.h"
 #include "core/interp/errors.h"
 #include "core/interp/job_timer.h"
 #include "core/interp/operators.h"
@@ -12,6 +13,8 @@
 #include "core/interp/statusdict.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/pagedev/page_device.h"
+#include "core/render/page_output.h"
 #include "core/seams/pdf.h"
 #include "memory/mm.h"
 
@@ -48,6 +51,12 @@ bool set_boolean() {
   status_settings.*Field = operand(0).integer != 0;
   pop_operands(1);
   return true;
+}
+
+// Old programs multiply the answer by 1024 in 32 bits.
+bool push_kilobytes(uint64_t bytes) {
+  constexpr uint64_t kMost = 2097251;
+  return push_integer(static_cast<int32_t>(std::min((bytes + 1023) / 1024, kMost)));
 }
 
 // Fourteen groups of five.
@@ -158,6 +167,26 @@ bool diskonline() {
 
 bool resetprinter() {
   return push_boolean(true);
+}
+
+bool pagecount() {
+  return push_integer(page_device.pages_rendered);
+}
+
+// Only a job that has printed counts, and the next one's pages start again from 1.
+bool endofjob() {
+  if (page_device.pages_rendered < 1) return true;
+  page_device.pages_rendered = 0;
+  ++status_settings.job_counter;
+  return page_output_set("PageNumber", 0);
+}
+
+// What is free on the disk, and its size.
+bool diskstatus() {
+  device_entry* disk = device_find("os");
+  device_status_record status{};
+  if (!disk || !disk->type || disk->type->status_device(disk, &status) < 0) status = {};
+  return push_kilobytes(status.free_bytes) && push_kilobytes(status.total_bytes);
 }
 
 bool sendpcmd() {

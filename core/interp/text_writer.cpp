@@ -65,11 +65,14 @@ bool write_string(std::string_view bytes, text_writer_state& state) {
     return written;
   };
   std::string text = "(";
-  for (size_t i = 0; i < bytes.size(); ++i) {
-    append_escaped(text, static_cast<uint8_t>(bytes[i]));
-    if (text.size() < full || i + 1 == bytes.size()) continue;
-    if (!write_chunk(text + "\\\n")) return false;
-    text.clear();
+  for (char byte : bytes) {
+    std::string escaped;
+    append_escaped(escaped, static_cast<uint8_t>(byte));
+    if (text.size() + escaped.size() > full) {
+      if (!write_chunk(text + "\\\n")) return false;
+      text.clear();
+    }
+    text += escaped;
   }
   return write_chunk(text + ")");
 }
