@@ -49,6 +49,14 @@ bool setstdio() {
   return true;
 }
 
+bool setstderr() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!check_standard_file(operand(0), kFileInput)) return false;
+  vm->standard_files[2] = operand(0);
+  pop_operands(1);
+  return true;
+}
+
 bool setteestream() {
   ps_object* name;
   if (!string_operand(name)) return false;

@@ -14,7 +14,7 @@
 namespace rip {
 namespace {
 
-constexpr uint64_t kLargestBody = INT32_MAX - 8;
+constexpr uint64_t kLargestBody = uint64_t{1} << 27;
 
 // Adds what the object takes in the body.
 bool add_size(const ps_object& object, int depth, uint64_t& size) {

@@ -1,4 +1,5 @@
 // The settings of serial channels, which this system keeps for programs that expect them.
+#include "core/devices/file_lists.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
@@ -42,9 +43,42 @@ bool set_settings(serial_settings (&channels)[2]) {
   return true;
 }
 
+// A serial channel's two directions: standard input, and output for channel A, the error file for
+// channel B.
+bool push_channel_files(int32_t channel, int operands) {
+  int index = channel_index(channel);
+  if (index < 0) return raise_error(PsError::rangecheck);
+  file_record& input = standard_files[kStdin];
+  file_record& output = standard_files[index ? kStderr : kStdout];
+  input.flags |= kFileOpen;
+  output.flags |= kFileOpen;
+  pop_operands(operands);
+  return push_operand(file_object(&input, true)) && push_operand(file_object(&output, true));
+}
+
 }  // namespace
 
 namespace op {
+
+bool sccfiles() {
+  return integer_operands(1, INT32_MIN, INT32_MAX) && push_channel_files(operand(0).integer, 1);
+}
+
+// The speed and options asked for have no meaning here and are not kept.
+bool openscc() {
+  if (!has_operands(4)) return raise_error(PsError::stackunderflow);
+  const ps_object& options = operand(1);
+  const ps_object& baud = operand(2);
+  const ps_object& channel = operand(3);
+  if (!operand(0).is(PsType::boolean) || !options.is(PsType::integer) ||
+      !baud.is(PsType::integer) || !channel.is(PsType::integer)) {
+    return raise_error(PsError::typecheck);
+  }
+  if (options.integer < 0 || options.integer > 3 || baud.integer < 0 || baud.integer > 100000) {
+    return raise_error(PsError::rangecheck);
+  }
+  return push_channel_files(channel.integer, 4);
+}
 
 bool sccbatch() {
   return push_settings(status_settings.batch);

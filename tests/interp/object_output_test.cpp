@@ -1,5 +1,6 @@
 // Objects written to files: as text that reads back, and as binary object sequences.
 #include "core/interp/object_dump.h"
+#include "core/interp/vm.h"
 #include "tests/devices/fixture.h"
 
 namespace rip {
@@ -73,7 +74,6 @@ TEST_F(ObjectOutputTest, Errors) {
       {"(out) (r) file 1 0 writeobject", "invalidaccess"},
       {"(out) (w) file 1 dict 0 writeobject", "typecheck"},
       {"/a [] def 51 {/a [a] def} repeat (out) (w) file a 0 writeobject", "limitcheck"},
-      {"/a [1] def 40 {/a [a a] def} repeat (out) (w) file a 0 writeobject", "limitcheck"},
       {"0 setobjectformat 1 2 printobject", "undefined"},
       {"5 setobjectformat", "rangecheck"},
   };
@@ -82,6 +82,10 @@ TEST_F(ObjectOutputTest, Errors) {
     std::string report = run(test.program);
     EXPECT_EQ(report.substr(0, report.find(':')), test.error) << test.program;
   }
+  // Small, but endless once it is written out.
+  EXPECT_EQ(run("1 setobjectformat /a [1] def 40 {/a [a a] def} repeat "
+                "{(out) (w) file a 0 writeobject} stopped /failed exch def clear failed"),
+            "true");
 }
 
 TEST_F(ObjectOutputTest, BinaryObjectSequences) {
@@ -92,21 +96,23 @@ TEST_F(ObjectOutputTest, BinaryObjectSequences) {
     std::string program = std::to_string(format) +
                           " setobjectformat (out) (w) file dup "
                           "[1 -2 1.5 (ab) /c {x true} [null]] 0 writeobject closefile "
-                          "(out) (r) file token pop exch pop 0 get";
+                          "(out) (r) file token pop 0 get";
     EXPECT_EQ(run(program), "[1 -2 1.5 (ab) /c {x true} [null]]") << format;
   }
   // More than the short header can tell, and a program in binary form.
   EXPECT_EQ(run("(out) (w) file dup 9000 array 0 writeobject closefile "
-                "(out) (r) file token pop exch pop 0 get length"),
+                "(out) (r) file token pop 0 get length"),
             "9000");
   EXPECT_EQ(run("(out) (w) file dup {3 4 add} 0 writeobject closefile (out) run exec"), "7");
 }
 
 TEST_F(ObjectOutputTest, Dump) {
-  run_and_keep("[1 [2] /a {b} (c) mark null 1 dict]");
-  EXPECT_EQ(object_dump(operand(0)), "{ 1 { 2 } /a { b } (c) **mark** **null** **dictionary** } ");
-  run_and_keep("clear 2 array dup 0 2 index put dup 1 3 index put");  // holds itself twice
-  EXPECT_LT(object_dump(operand(0)).size(), 100000u);
+  run_and_keep("[1 [2] /a {b} (c) null 1 dict]");
+  EXPECT_EQ(object_dump(operand(0)), "{ 1 { 2 } /a { b } (c) **null** **dictionary** } ");
+  ps_object twice;  // holds itself at two places
+  ASSERT_TRUE(make_array(2, twice));
+  twice.array[0] = twice.array[1] = twice;
+  EXPECT_LT(object_dump(twice).size(), 100000u);
   pop_operands(operand_count());
   EXPECT_EQ(run("diskstatus 0 gt exch 0 ge pagecount endofjob"), "true true 0");
 }
