@@ -1,0 +1,32 @@
+// Pages larger than memory, one after the other.
+#include "core/interp/low_memory.h"
+#include "memory/mm.h"
+#include "tests/pagedev/fixture.h"
+
+namespace rip {
+namespace {
+
+TEST_F(PagesTest, memoryComesBackAfterEachPage) {
+  const char* page = "0 setgray 0 1 5000 { 50 mod dup 7 11 rectfill 3 3 moveto 9 9 lineto 20 7 lineto "
+                     "fill } for showpage";
+  EXPECT_EQ(run("<< /PageSize [200 200] >> setpagedevice"), "");
+  EXPECT_EQ(run(page), "");
+  size_t objects = mm_pool_size(mm_pool_dl), rest = mm_pool_size(mm_pool_temp);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(run(page), "");
+  EXPECT_EQ(mm_pool_size(mm_pool_dl), objects);
+  EXPECT_EQ(mm_pool_size(mm_pool_temp), rest);
+}
+
+// The fixture's memory holds a tenth of these objects.
+TEST_F(PagesTest, aPageThatMemoryCannotHoldIsPaintedInParts) {
+  low_memory_init();
+  EXPECT_EQ(run("<< /PageSize [500 500] /HWResolution [50 50] >> setpagedevice 0 setgray "
+                "2300000 { 100 100 50 50 rectfill } repeat showpage"),
+            "");
+  ASSERT_EQ(kept_pages.size(), 1u);
+  EXPECT_GT(kept_pages[0].times_opened, 1);
+  EXPECT_EQ(kept_pages[0].pixel(80, 270), std::vector{255});
+}
+
+}  // namespace
+}  // namespace rip
