@@ -92,8 +92,7 @@ bool page_fill_edges(FillFlags rule, edge_list* edges) {
     dl_fill_shape_free(edges);
     return true;
   }
-  dl_fill* fill =
-      dl_commit_object() ? dl_new_fill(edges, rule & ~(kFillShape | kFillThinLine)) : nullptr;
+  dl_fill* fill = dl_commit_object() ? dl_new_fill(edges, rule) : nullptr;
   if (!fill) {
     dl_fill_shape_free(edges);
     return false;

@@ -16,9 +16,7 @@ namespace rip {
 enum FillRule : FillFlags {
   kFillNonzero = 0x10,
   kFillEvenOdd = 0x20,
-  // Asks for the fill to join an overlap group: 0x80 filled shapes, 0x01 thin lines.
-  kFillShape = 0x80,
-  kFillThinLine = 0x01,
+  kFillThinLine = 0x01,  // one pixel wide, also where it runs half-way between two
 };
 
 // One piece of the path that never turns upwards, from its top to its bottom.

@@ -23,7 +23,7 @@ bool fill_into_dl(const fill_request& request) {
   if (!by_edges && small) return device_ops.fill_rectangle(box);
   edge_list* edges = nullptr;
   return path_to_edge_list(request.path.first_subpath, edges) &&
-         device_ops.fill_edges(request.rule | kFillShape, edges);
+         device_ops.fill_edges(request.rule, edges);
 }
 
 bool fill_path_to_dl(const fill_request& request) {
