@@ -31,6 +31,7 @@ class GrowingArray {
     size_ = size;
     return true;
   }
+  void truncate(size_t size) { size_ = size; }
   void pop() { --size_; }
   void clear() { size_ = 0; }
 

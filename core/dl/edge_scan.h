@@ -168,44 +168,44 @@ struct PixelRun {
   int32_t x2;
 };
 
-// The runs of one row, in order and apart from each other.
+// The runs of one row. They come nearly in order.
 class RowRuns {
  public:
-  void clear() { runs_.clear(); }
+  void clear() {
+    runs_.clear();
+    sorted_ = true;
+  }
   [[nodiscard]] bool add(int32_t x1, int32_t x2) {
-    if (runs_.empty() || x1 > int64_t{runs_.back().x2} + 1) return runs_.push({x1, x2});
-    if (x1 >= runs_.back().x1) {
-      runs_.back().x2 = std::max(runs_.back().x2, x2);
-      return true;
+    if (!runs_.empty() && x1 <= int64_t{runs_.back().x2} + 1) {
+      if (x1 >= runs_.back().x1) {
+        runs_.back().x2 = std::max(runs_.back().x2, x2);
+        return true;
+      }
+      sorted_ = false;
     }
-    return insert(x1, x2);
+    return runs_.push({x1, x2});
+  }
+  // Puts them in order, with gaps between them.
+  void finish() {
+    if (sorted_) return;
+    std::sort(runs_.begin(), runs_.end(),
+              [](const PixelRun& a, const PixelRun& b) { return a.x1 < b.x1; });
+    PixelRun* last = runs_.begin();
+    for (PixelRun* run = last + 1; run != runs_.end(); ++run) {
+      if (run->x1 <= int64_t{last->x2} + 1) {
+        last->x2 = std::max(last->x2, run->x2);
+      } else {
+        *++last = *run;
+      }
+    }
+    runs_.truncate(size_t(last + 1 - runs_.begin()));
   }
   const PixelRun* begin() const { return runs_.begin(); }
   const PixelRun* end() const { return runs_.end(); }
 
  private:
-  // Swallows every run that the new one reaches.
-  bool insert(int32_t x1, int32_t x2) {
-    PixelRun* first = runs_.begin();
-    while (int64_t{first->x2} + 1 < x1) ++first;
-    PixelRun* last = first;
-    for (; last != runs_.end() && last->x1 <= int64_t{x2} + 1; ++last) {
-      x1 = std::min(x1, last->x1);
-      x2 = std::max(x2, last->x2);
-    }
-    if (first == last) {
-      size_t at = size_t(first - runs_.begin());
-      if (!runs_.push({})) return false;
-      std::copy_backward(runs_.begin() + at, runs_.end() - 1, runs_.end());
-      runs_[at] = {x1, x2};
-      return true;
-    }
-    *first = {x1, x2};
-    PixelRun* end = std::copy(last, runs_.end(), first + 1);
-    return runs_.resize(size_t(end - runs_.begin()));
-  }
-
   GrowingArray<PixelRun, 32> runs_;
+  bool sorted_ = true;
 };
 
 // Holds the chains that are on the row under way.
@@ -221,12 +221,12 @@ class EdgeScan {
     int32_t last = std::min(box_.y2, list_.extents.y2);
     for (; y <= last; ++y) {
       if (!join_chains(y)) return false;
-      if (edges_.empty()) {
+      if (order_.empty()) {
         if (next_ == list_.chain_count) break;
         y = list_.chains()[next_].y - 1;
         continue;
       }
-      for (ScanEdge& edge : edges_) edge_row(edge);
+      for (uint32_t place : order_) edge_row(edges_[place]);
       if (!emit_row(y, emit)) return false;
     }
     return true;
@@ -234,23 +234,37 @@ class EdgeScan {
 
  private:
   bool join_chains(int32_t y) {
+    joined_ = 0;
     for (; next_ < list_.chain_count && list_.chains()[next_].y <= y; ++next_) {
       const edge_chain& chain = list_.chains()[next_];
-      if (chain.bottom >= y && !edges_.push(edge_start(chain, list_.runs(), y, halves_)))
-        return false;
+      if (chain.bottom < y) continue;
+      if (!join(edge_start(chain, list_.runs(), y, halves_))) return false;
+      ++joined_;
     }
     return true;
   }
 
+  bool join(const ScanEdge& edge) {
+    if (free_.empty()) {
+      return edges_.push(edge) && order_.push(static_cast<uint32_t>(edges_.size() - 1));
+    }
+    uint32_t place = free_.back();
+    free_.pop();
+    edges_[place] = edge;
+    return order_.push(place);
+  }
+
   template <typename Emit>
   bool emit_row(int32_t y, Emit&& emit) {
-    if (edges_.size() == 2 && edges_[0].bottom > y && edges_[1].bottom > y &&
-        edges_[0].direction != edges_[1].direction) {
-      return emit_clipped(y, std::min(edges_[0].low, edges_[1].low),
-                          std::max(edges_[0].high, edges_[1].high), emit);
+    if (order_.size() == 2) {  // by far the most shapes, on nearly all of their rows
+      const ScanEdge &a = edges_[order_[0]], &b = edges_[order_[1]];
+      if (a.bottom > y && b.bottom > y && a.direction != b.direction) {
+        return emit_clipped(y, std::min(a.low, b.low), std::max(a.high, b.high), emit);
+      }
     }
     row_.clear();
     if (!ended_chains(y) || !winding_runs()) return false;
+    row_.finish();
     for (const PixelRun& run : row_) {
       if (!emit_clipped(y, run.x1, run.x2, emit)) return false;
     }
@@ -260,23 +274,24 @@ class EdgeScan {
   // Chains on their last row paint what they touch and go.
   bool ended_chains(int32_t y) {
     size_t kept = 0;
-    for (size_t i = 0; i < edges_.size(); ++i) {
-      const ScanEdge& edge = edges_[i];
+    for (uint32_t place : order_) {
+      const ScanEdge& edge = edges_[place];
       if (edge.bottom > y) {
-        if (kept != i) edges_[kept] = edge;
-        ++kept;
-      } else if (!row_.add(edge.low, edge.high)) {
+        order_[kept++] = place;
+      } else if (!free_.push(place) || !row_.add(edge.low, edge.high)) {
         return false;
       }
     }
-    return edges_.resize(kept);
+    order_.truncate(kept);
+    return true;
   }
 
   bool winding_runs() {
     sort_edges();
     int winding = 0;
     PixelRun run = {INT32_MAX, INT32_MIN};
-    for (const ScanEdge& edge : edges_) {
+    for (uint32_t place : order_) {
+      const ScanEdge& edge = edges_[place];
       run.x1 = std::min(run.x1, edge.low);
       run.x2 = std::max(run.x2, edge.high);
       winding = even_odd_ ? winding ^ 1 : winding + edge.direction;
@@ -288,14 +303,21 @@ class EdgeScan {
     return !winding || row_.add(run.x1, list_.right_clipped ? box_.x2 : run.x2);
   }
 
-  // They are nearly in order from the row before.
+  // They are nearly in order from the row before, unless many have just joined.
   void sort_edges() {
-    for (size_t i = 1; i < edges_.size(); ++i) {
-      if (edges_[i - 1].exit <= edges_[i].exit) continue;
-      ScanEdge edge = edges_[i];
+    constexpr size_t kMany = 16;
+    if (joined_ > kMany) {
+      std::sort(order_.begin(), order_.end(), [this](uint32_t a, uint32_t b) {
+        return edges_[a].exit != edges_[b].exit ? edges_[a].exit < edges_[b].exit : a < b;
+      });
+      return;
+    }
+    for (size_t i = 1; i < order_.size(); ++i) {
+      uint32_t place = order_[i];
+      int32_t exit = edges_[place].exit;
       size_t k = i;
-      for (; k && edges_[k - 1].exit > edge.exit; --k) edges_[k] = edges_[k - 1];
-      edges_[k] = edge;
+      for (; k && edges_[order_[k - 1]].exit > exit; --k) order_[k] = order_[k - 1];
+      order_[k] = place;
     }
   }
 
@@ -311,7 +333,10 @@ class EdgeScan {
   bool halves_;
   pixel_box box_;
   uint32_t next_ = 0;  // chain to join
+  size_t joined_ = 0;  // on this row
   GrowingArray<ScanEdge, 16> edges_;
+  GrowingArray<uint32_t, 32> order_;  // places in edges_, by where they leave the row before
+  GrowingArray<uint32_t, 32> free_;   // places of chains that have ended
   RowRuns row_;
 };
 

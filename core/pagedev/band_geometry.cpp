@@ -9,6 +9,7 @@
 #include "core/interp/errors.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/page_output.h"
+#include "core/render/page_render.h"
 
 namespace rip {
 
@@ -79,6 +80,7 @@ bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) 
                        : 1;
   if (width && height && !choose_lines(raster, planes, raster.lines)) return false;
   int32_t bands = std::max(raster.band_count(), 1);
+  if (!render_memory_setup(raster, planes)) return false;
   int32_t together = raster.lines ? bands_per_dl_band(raster.lines) : 1;
   if (!dl_page_reset(bands, raster.lines, together, PageReset::new_geometry)) return false;
   page_raster = raster;

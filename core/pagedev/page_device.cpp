@@ -12,6 +12,7 @@
 #include "core/interp/number.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
+#include "core/render/page_render.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -127,6 +128,16 @@ void page_device_init() {
   display_list_init();
   select_device_operations(current_gstate->device_kind);
   set_purge_action(PurgeAction::partial_paint, [](int) { return partial_paint(); });
+}
+
+// Graphics states go with their memory; what they share outside of it has to be let go of.
+void page_device_shutdown() {
+  render_memory_release();
+  gstates_forall([](gstate_record& gstate) {
+    if (gstate.colorants) colorant_set_release(gstate.colorants);
+    gstate.colorants = nullptr;
+    return true;
+  });
 }
 
 bool page_device_apply(bool new_colorants) {

@@ -44,6 +44,7 @@ extern page_device_state page_device;
 
 // At start-up, after the graphics state: no device, no page.
 void page_device_init();
+void page_device_shutdown();
 
 // Reads the page device dictionary of the current graphics state and sets up what it says; with
 // `new_colorants` the colorants as well.

@@ -96,47 +96,57 @@ bool announce_plate(const PagePlates& plates, const Plate& plate) {
          announce_process_colorants(plates, plate);
 }
 
-// ---------------------------------------------------------------- one separation
+// ---------------------------------------------------------------- memory
 
-// Memory for the bands under way. The controller may still be reading the band before the one that
-// is being painted.
-class BandSlots {
- public:
-  ~BandSlots() {
-    for (int i = 0; i < count_; ++i) mm_free(mm_pool_temp, slots_[i], size_);
+// Where bands are painted. The controller may still be reading the one before, so there is a second
+// place for them when memory allows.
+struct RenderMemory {
+  explicit RenderMemory(const BandRaster& raster, int32_t planes)
+      : raster(raster),
+        painter(this->raster),
+        slot_size(raster.plane_bytes() * size_t(planes) + sizeof(uint32_t)) {}
+  ~RenderMemory() {
+    for (int i = 0; i < slot_count; ++i) mm_free(mm_pool_temp, slots[i], slot_size);
   }
-  bool allocate(size_t bytes, int wanted) {
-    size_ = bytes + sizeof(uint32_t);  // and the spare word
-    for (; count_ < wanted; ++count_) {
-      LowMemoryMode spare(count_ ? kNoVMerror | kPurgeActions : mm_low_memory_mode);
-      slots_[count_] = static_cast<uint8_t*>(mm_alloc(mm_pool_temp, size_));
-      if (!slots_[count_]) break;
-    }
-    return count_;
-  }
-  int count() const { return count_; }
-  uint8_t* next() { return slots_[next_ = (next_ + 1) % count_]; }
 
- private:
-  uint8_t* slots_[2];
-  size_t size_ = 0;
-  int count_ = 0;
-  int next_ = 0;
+  bool allocate() { return painter.allocate() && add_slot(); }
+  bool add_slot() {
+    slots[slot_count] = static_cast<uint8_t*>(mm_alloc(mm_pool_temp, slot_size));
+    return slots[slot_count] && ++slot_count;
+  }
+  void add_spare_slot() {
+    LowMemoryMode without_pressure(kNoVMerror | kPurgeActions | kNoWholeArena | kNoCommitLevels |
+                                   kNoLastReserve | kNoReserves);
+    if (slot_count == 1) (void)add_slot();
+  }
+  uint8_t* next_slot() { return slots[next = (next + 1) % slot_count]; }
+
+  BandRaster raster;
+  BandPainter painter;
+  size_t slot_size;  // with a spare word
+  uint8_t* slots[2];
+  int slot_count = 0;
+  int next = 0;
 };
+
+RenderMemory* memory;
+
+// ---------------------------------------------------------------- one separation
 
 class SeparationRender {
  public:
-  SeparationRender(const PagePlates& plates, const Plate& plate)
-      : plates_(plates), plate_(plate), painter_(page_raster) {
+  SeparationRender(const PagePlates& plates, const Plate& plate) : plates_(plates), plate_(plate) {
     make_planes();
   }
 
   bool run() {
     bool dynamic = true;
     if (!page_output_get_boolean("WriteAllOutput", write_all_) ||
-        !page_output_get_boolean("DynamicBands", dynamic) || !painter_.allocate() ||
-        !slots_.allocate(page_raster.plane_bytes() * planes_at_once_, dynamic ? 2 : 1) ||
-        !page_output_set("NumBands", slots_.count()) || !announce_plate(plates_, plate_)) {
+        !page_output_get_boolean("DynamicBands", dynamic)) {
+      return false;
+    }
+    if (dynamic) memory->add_spare_slot();
+    if (!page_output_set("NumBands", memory->slot_count) || !announce_plate(plates_, plate_)) {
       return false;
     }
     bool done = render();
@@ -194,15 +204,16 @@ class SeparationRender {
 
   bool render_band(int32_t band, int32_t position, size_t first_plane) {
     size_t bytes = band_bytes(band);
-    std::span<uint8_t> data(slots_.next(), bytes * planes_at_once_);
+    std::span<uint8_t> data(memory->next_slot(), bytes * planes_at_once_);
     if (rendered_before() && !file_.read_band(position, data)) return false;
     const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
     bool marked = false;
     for (size_t i = 0; i < planes_at_once_; ++i) {
-      if (!painter_.paint(objects, band, planes_[first_plane + i], data.data() + i * bytes)) {
+      if (!memory->painter.paint(objects, band, planes_[first_plane + i],
+                                 data.data() + i * bytes)) {
         return false;
       }
-      marked |= painter_.marked();
+      marked |= memory->painter.marked();
     }
     return !(marked || write_all_) || (poll() && file_.write_band(position, data));
   }
@@ -213,7 +224,7 @@ class SeparationRender {
     int32_t bands = page_raster.band_count();
     auto passes = static_cast<int32_t>(planes_.size() / planes_at_once_);
     for (int32_t position = 0; position < bands * passes; ++position) {
-      std::span<uint8_t> data(slots_.next(), band_bytes(position % bands) * planes_at_once_);
+      std::span<uint8_t> data(memory->next_slot(), band_bytes(position % bands) * planes_at_once_);
       if (!file_.read_band(position, data) || !file_.write_band(position, data) || !poll()) {
         return false;
       }
@@ -226,15 +237,26 @@ class SeparationRender {
   bool write_all_ = true;
   std::vector<ColorantPlane> planes_;
   size_t planes_at_once_ = 1;
-  BandPainter painter_;
-  BandSlots slots_;
   SeparationFile file_;
 };
 
 }  // namespace
 
+bool render_memory_setup(const BandRaster& raster, int32_t planes) {
+  render_memory_release();
+  memory = new RenderMemory(raster, planes);
+  if (memory->allocate()) return true;
+  render_memory_release();
+  return false;
+}
+
+void render_memory_release() {
+  delete memory;
+  memory = nullptr;
+}
+
 bool render_page(const PagePlates& plates, bool partial) {
-  if (!dl_page.bands) return raise_error(PsError::VMerror);
+  if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (!page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||

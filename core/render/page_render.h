@@ -1,9 +1,16 @@
 // Rendering a whole page: every separation, band by band, and its delivery.
 #pragma once
 
+#include "core/render/band_raster.h"
 #include "core/render/plates.h"
 
 namespace rip {
+
+// Takes the memory for rendering bands of this raster, so many planes at a time, in place of what
+// was taken before. It is kept, so that a page can be rendered when there is no memory left for its
+// objects. False after VMerror.
+[[nodiscard]] bool render_memory_setup(const BandRaster& raster, int32_t planes);
+void render_memory_release();
 
 // Renders one copy. With `partial` the page is not complete: more will be painted over what this
 // leaves in the page buffer.

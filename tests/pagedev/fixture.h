@@ -1,12 +1,10 @@
 // The interpreter with a page device whose pages are kept.
 #pragma once
 
-#include "core/graphics/gstate.h"
 #include "core/interp/boot_files.h"
 #include "core/interp/dict.h"
 #include "core/interp/operators.h"
 #include "core/pagedev/page_device.h"
-#include "core/separation/colorant_set.h"
 #include "tests/devices/fixture.h"
 #include "tests/pagedev/kept_pages.h"
 
@@ -25,13 +23,7 @@ class PagesTest : public DevicesTest {
     }
   }
 
-  // Graphics states go with their memory; what they share outside of it has to be let go of.
-  ~PagesTest() override {
-    gstates_forall([](gstate_record& gstate) {
-      if (gstate.colorants) colorant_set_release(gstate.colorants);
-      return true;
-    });
-  }
+  ~PagesTest() override { page_device_shutdown(); }
 
   // The name that errors report is the entry's own.
   static void define_operator(std::string_view name, operator_entry& entry) {

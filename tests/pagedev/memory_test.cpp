@@ -7,8 +7,9 @@ namespace rip {
 namespace {
 
 TEST_F(PagesTest, memoryComesBackAfterEachPage) {
-  const char* page = "0 setgray 0 1 5000 { 50 mod dup 7 11 rectfill 3 3 moveto 9 9 lineto 20 7 lineto "
-                     "fill } for showpage";
+  const char* page =
+      "0 setgray 0 1 5000 { 50 mod dup 7 11 rectfill 3 3 moveto 9 9 lineto 20 7 lineto "
+      "fill } for showpage";
   EXPECT_EQ(run("<< /PageSize [200 200] >> setpagedevice"), "");
   EXPECT_EQ(run(page), "");
   size_t objects = mm_pool_size(mm_pool_dl), rest = mm_pool_size(mm_pool_temp);
@@ -17,15 +18,17 @@ TEST_F(PagesTest, memoryComesBackAfterEachPage) {
   EXPECT_EQ(mm_pool_size(mm_pool_temp), rest);
 }
 
-// The fixture's memory holds a tenth of these objects.
+// The fixture's memory holds about half of these edges.
 TEST_F(PagesTest, aPageThatMemoryCannotHoldIsPaintedInParts) {
   low_memory_init();
-  EXPECT_EQ(run("<< /PageSize [500 500] /HWResolution [50 50] >> setpagedevice 0 setgray "
-                "2300000 { 100 100 50 50 rectfill } repeat showpage"),
+  EXPECT_EQ(run("<< /PageSize [500 500] /HWResolution [72 72] >> setpagedevice 0 setgray "
+                "20 20 moveto 1 1 4000 { dup 1 and dup 30 mul 20 add 3 1 roll 3 mul exch 10 idiv "
+                "add 20 add lineto } for "
+                "1300 { gsave fill grestore } repeat showpage"),
             "");
   ASSERT_EQ(kept_pages.size(), 1u);
   EXPECT_GT(kept_pages[0].times_opened, 1);
-  EXPECT_EQ(kept_pages[0].pixel(80, 270), std::vector{255});
+  EXPECT_EQ(kept_pages[0].pixel(35, 300), std::vector{255});
 }
 
 }  // namespace
