@@ -10,6 +10,8 @@
 
 namespace rip {
 
+struct OutputDevice;
+
 struct HostServices {
   std::string product_name = "RIP";
   std::string data_folder;  // what lies behind an os device with an empty prefix
@@ -24,6 +26,7 @@ struct HostServices {
   std::function<void()> tick;
 
   // Pages on their way out.
+  std::function<const OutputDevice*(std::string_view name)> find_output_device;  // or null
   std::function<int()> next_page_buffer_number;  // 1, 2, ...
   std::function<void(int number, const std::string& path)> page_buffer_complete;
   std::function<void(bool success)> page_output_done;

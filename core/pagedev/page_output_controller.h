@@ -1,0 +1,11 @@
+// The page output controller, mounted as "pagebuffer": takes the bands of each page and makes a
+// finished page buffer of them, queued for output under a number of its own.
+#pragma once
+
+#include "core/devices/device.h"
+
+namespace rip {
+
+extern device_type page_output_device_type;  // 4
+
+}  // namespace rip
