@@ -17,6 +17,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/pagedev/page_device.h"
 
 namespace rip {
 
@@ -41,6 +42,7 @@ bool start_core() {
   system_names_register();
   if (!gstate_stack_init()) return false;
   init_files_and_devices();
+  page_device_init();
   return permanent_dictionaries_init();
 }
 

@@ -18,7 +18,10 @@
 
 #include "core/devices/device_stubs.h"
 #include "core/interp/dict.h"
+#include "core/pagedev/page_buffer_device.h"
+#include "core/pagedev/page_output_controller.h"
 #include "core/startup.h"
+#include "tests/tools/page_setup.h"
 
 namespace rip {
 namespace {
@@ -29,7 +32,7 @@ struct Options {
   std::vector<std::string> files;
   size_t band_memory = 8192;  // KB
   double dl_band = 0.5;
-  bool digest = false;
+  PageOptions pages;
 };
 
 Options options;
@@ -64,8 +67,20 @@ Options read_options(int count, char** arguments) {
       read.dl_band = std::strtod(value(), nullptr);
     } else if (argument == "--no-definition-cache") {
       definition_cache_enabled = false;
+    } else if (argument == "--raster") {
+      read.pages.raster = value();
+      if (!known_raster(read.pages.raster)) usage("a raster is mono, gray, rgb or cmyk");
+    } else if (argument == "--dpi") {
+      read.pages.dpi = std::strtod(value(), nullptr);
+    } else if (argument == "--size") {
+      read.pages.width = std::strtod(value(), nullptr);
+      read.pages.height = std::strtod(value(), nullptr);
+    } else if (argument == "--out") {
+      read.pages.folder = value();
     } else if (argument == "--digest") {
-      read.digest = true;
+      read.pages.format = PictureFormat::digest;
+    } else if (argument == "--png") {
+      read.pages.format = PictureFormat::png;
     } else if (argument.starts_with("--")) {
       usage("unknown option");
     } else {
@@ -103,7 +118,9 @@ void prepare_job() {
     std::fprintf(stderr, "runjob: %s: %s\n", source.c_str(), error.message().c_str());
     finish(2);
   }
-  job_text = "statusdict /jobname " + postscript_string(source.stem()) + " put " +
+  name_pages(source.stem());
+  job_text = (next_file == 1 ? page_setup_text(options.pages) : "") + "statusdict /jobname " +
+             postscript_string(source.stem()) + " put " +
              postscript_string("%os%Jobs/" + source.filename().string()) +
              " (r) file (%monitor%) (w) file true";
 }
@@ -115,7 +132,7 @@ int32_t config_open(device_entry*, const char*, int32_t) {
 int32_t config_read(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
   if (job_text_read) return Config::accept(0);
   job_text_read = true;
-  if (next_file == options.files.size()) finish(job_failed ? 1 : 0);
+  if (next_file == options.files.size()) finish(pages_failed ? 2 : job_failed);
   prepare_job();
   if (static_cast<size_t>(size) < job_text.size()) return Config::refuse();
   std::memcpy(buffer, job_text.data(), job_text.size());
@@ -156,6 +173,7 @@ HostServices host() {
     std::fprintf(stderr, "runjob: %.*s\n", static_cast<int>(text.size()), text.data());
     finish(2);
   };
+  take_pages(options.pages, services);
   return services;
 }
 
@@ -167,6 +185,8 @@ int main(int count, char** arguments) {
   options = read_options(count, arguments);
   data_folder = make_data_folder();
   register_device_type(&config_device_type);
+  register_device_type(&page_output_device_type);
+  register_device_type(&page_buffer_device_type);
   BootSettings settings;
   settings.memory = {size_t{4} << 30, size_t{1} << 30, size_t{256} << 20, true};
   settings.band_memory = options.band_memory * 1024;

@@ -1,0 +1,88 @@
+// What job control does for pages.
+#include "tests/tools/page_setup.h"
+
+#include <cstdio>
+#include <map>
+#include <stdexcept>
+
+#include "core/pagedev/output_device.h"
+#include "tests/tools/page_buffer_reader.h"
+
+namespace rip {
+
+bool pages_failed = false;
+
+namespace {
+
+constexpr const char* kDeviceName = "runjob";
+constexpr const char* kFolder = "PageBuffers/";
+
+const std::map<std::string, std::string> kRasters = {
+    {"mono", "/ProcessColorModel /DeviceGray /ValuesPerComponent 2 /InterleavingStyle 1"},
+    {"gray", "/ProcessColorModel /DeviceGray /ValuesPerComponent 256 /InterleavingStyle 1"},
+    {"rgb", "/ProcessColorModel /DeviceRGB /ValuesPerComponent 256 /InterleavingStyle 2"},
+    {"cmyk", "/ProcessColorModel /DeviceCMYK /ValuesPerComponent 256 /InterleavingStyle 2"},
+};
+
+std::string job_name;
+int jobs = 0, page_buffers = 0;
+
+void show_page(const PageOptions& options, const std::string& path) {
+  try {
+    PageBufferReader page(path);
+    std::string name = job_name + "-" + std::to_string(page.number("PageNumber"));
+    std::string plate = page.text("ColorName").substr(1);
+    if (!plate.empty() && plate != "Gray" && plate != "Composite") name += "-" + plate;
+    for (char& c : name) {
+      if (c == '/') c = '_';
+    }
+    std::string made = write_picture(path, options.folder + "/" + name, options.format);
+    if (options.format == PictureFormat::digest) std::printf("%s %s\n", name.c_str(), made.c_str());
+  } catch (const std::runtime_error& error) {
+    std::fprintf(stderr, "runjob: %s\n", error.what());
+    pages_failed = true;
+  }
+}
+
+}  // namespace
+
+bool known_raster(const std::string& raster) {
+  return kRasters.count(raster);
+}
+
+void name_pages(const std::string& job) {
+  job_name = job;
+  ++jobs;
+}
+
+void take_pages(const PageOptions& options, HostServices& services) {
+  static const OutputDevice device = {"Files", "None", "", {}, {}};
+  services.find_output_device = [](std::string_view name) {
+    return name == kDeviceName ? &device : nullptr;
+  };
+  services.current_job_number = [] { return jobs; };
+  services.next_page_buffer_number = [] { return ++page_buffers; };
+  std::string folder = services.data_folder + "/" + kFolder;
+  services.page_buffer_complete = [options, folder](int, const std::string& name) {
+    show_page(options, folder + name);
+  };
+}
+
+std::string page_setup_text(const PageOptions& options) {
+  char page[200];
+  std::snprintf(page, sizeof page, "/PageSize [%g %g] /HWResolution [%g %g] ", options.width,
+                options.height, options.dpi, options.dpi);
+  return std::string(
+             "(%pagefiles%) devmount pop\n"
+             "(%pagefiles%) << /DeviceType 0 /Enable true /Prefix (") +
+         kFolder +
+         ") >> setdevparams\n"
+         "(%tpPGBRDWRDevice%) devmount pop\n"
+         "(%tpPGBRDWRDevice%) << /DeviceType 30 /Enable true /IODevice (pagefiles) >> "
+         "setdevparams\n"
+         "<< /PageBufferType (" +
+         kDeviceName + ") /RasterRDWR (tpPGBRDWRDevice)\n" + page + kRasters.at(options.raster) +
+         " >> setpagedevice\n";
+}
+
+}  // namespace rip

@@ -1,0 +1,31 @@
+// What job control does for pages: the devices that they go through, an output device for them, and
+// the page that jobs start with.
+#pragma once
+
+#include <string>
+
+#include "core/seams/job_control.h"
+#include "tests/tools/pictures.h"
+
+namespace rip {
+
+struct PageOptions {
+  std::string raster = "gray";  // mono, gray, rgb or cmyk
+  double dpi = 72;
+  double width = 612;  // points
+  double height = 792;
+  std::string folder = ".";  // for the pictures
+  PictureFormat format = PictureFormat::pnm;
+};
+
+bool known_raster(const std::string& raster);
+
+// Makes a picture of every page that is finished, named after the job in progress.
+void take_pages(const PageOptions& options, HostServices& services);
+void name_pages(const std::string& job);
+extern bool pages_failed;  // a page buffer was wrong, or its picture could not be written
+
+// PostScript for the server, before its first job.
+std::string page_setup_text(const PageOptions& options);
+
+}  // namespace rip
