@@ -56,10 +56,11 @@ LowMemoryAnswer call_handler(uint32_t& mode, LowMemoryRequest request) {
   return low_handler ? low_handler(mode, request) : LowMemoryAnswer::exhausted;
 }
 
-// With every purge action barred the handler takes its last step, which reports the failure.
+// With every purge action barred the handler takes its last step, which reports the failure. Should
+// it still find something to purge, it is asked again, for null must not come without its error.
 void* report_failure() {
   uint32_t mode = mm_low_memory_mode | kPurgeActions;
-  call_handler(mode, LowMemoryRequest::failed);
+  while (call_handler(mode, LowMemoryRequest::failed) == LowMemoryAnswer::retry) continue;
   return nullptr;
 }
 

@@ -138,6 +138,18 @@ TEST_F(LowMemoryTest, whatCanNeverFitPurgesNothing) {
   EXPECT_EQ(calls, "E");
 }
 
+TEST_F(LowMemoryTest, aFailureIsAlwaysReported) {
+  start({32 * kMegabyte, 8 * kMegabyte, 0, false});
+  // A handler with actions that no mode bars.
+  static int purges;
+  purges = 2;
+  mm_set_low_handler([](uint32_t& mode, LowMemoryRequest request) {
+    return purges-- > 0 ? LowMemoryAnswer::retry : handler(mode, request);
+  });
+  EXPECT_EQ(mm_alloc(mm_pool_temp, 33 * kMegabyte), nullptr);
+  EXPECT_EQ(calls, "E");
+}
+
 TEST_F(LowMemoryTest, startsAgainAndMakesDoWithLess) {
   EXPECT_FALSE(mm_init({4096, 4096, 0, false}));
   // More address space than there is.
