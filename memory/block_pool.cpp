@@ -27,12 +27,24 @@ size_t BlockPool::footprint(size_t size) const {
 
 void* BlockPool::allocate(size_t size) {
   if (size > arena_.size()) return nullptr;
-  const size_t bytes = footprint(size);
+  return cut(footprint(size), size);
+}
+
+void* BlockPool::allocate_row(size_t size, size_t count) {
+  const size_t stride = footprint(size);
+  char* row = static_cast<char*>(cut(stride * count, 0));
+  if (row) {
+    for (size_t i = 0; i < count; ++i) unpoison(row + i * stride, size);
+  }
+  return row;
+}
+
+void* BlockPool::cut(size_t bytes, size_t used) {
   char* block = free_.take_lowest(bytes, placement_.high_in_range);
   if (!block && add_segment(bytes)) {
     block = free_.take_lowest(bytes, placement_.high_in_range);
   }
-  if (block) unpoison(block, size);
+  if (block) unpoison(block, used);
   return block;
 }
 

@@ -24,6 +24,9 @@ class BlockPool {
   BlockPool& operator=(const BlockPool&) = delete;
 
   void* allocate(size_t size);
+  // `count` blocks, each `footprint` from the next and freed on its own.
+  void* allocate_row(size_t size, size_t count);
+  size_t footprint(size_t size) const;
   // Segments that become wholly free go back to the arena.
   void free(void* block, size_t size);
   // Frees what lies behind the first `used` bytes of a block.
@@ -36,7 +39,7 @@ class BlockPool {
   std::string description() const;
 
  private:
-  size_t footprint(size_t size) const;
+  void* cut(size_t bytes, size_t used);
   bool add_segment(size_t size);
   void give_back(char* base, char* limit);
 

@@ -28,16 +28,23 @@ void drain(mm_pool* pool, mm_sac::Slot& slot, size_t count) {
   while (count-- > 0) pool->blocks->free(slot.pop(slot.block_size), slot.block_size);
 }
 
+// One search for all of them, and blocks that are used one after the other lie side by side.
+void fill(mm_pool* pool, mm_sac::Slot& slot) {
+  size_t count = slot.maximum / 3 + 1;
+  char* row = static_cast<char*>(pool->blocks->allocate_row(slot.block_size, count));
+  if (!row) {
+    count = 1;
+    row = static_cast<char*>(pool->blocks->allocate(slot.block_size));
+  }
+  if (!row) return;
+  const size_t stride = pool->blocks->footprint(slot.block_size);
+  while (count-- > 0) slot.push(row + count * stride);
+}
+
 void* allocate_cached(mm_pool* pool, size_t size) {
   if (size > pool->cache->largest) return pool->blocks->allocate(size);
   mm_sac::Slot& slot = pool->cache->slot_for(size);
-  if (slot.count == 0) {
-    for (uint32_t i = 0; i <= slot.maximum / 3; ++i) {
-      void* block = pool->blocks->allocate(slot.block_size);
-      if (!block) break;
-      slot.push(block);
-    }
-  }
+  if (slot.count == 0) fill(pool, slot);
   return slot.count > 0 ? slot.pop(size) : nullptr;
 }
 

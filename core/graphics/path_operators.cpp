@@ -10,10 +10,26 @@ namespace rip {
 
 namespace {
 
-// Operands go only once the path has taken the point.
-bool add_point(bool (*add)(Coordinates, ps_point, path_record&), Coordinates how) {
+// Maps are made of these two numbers, so they are read without detours.
+bool read_point(ps_point& p) {
+  if (operand_count() >= 2) {
+    const ps_object &x = operand(1), &y = operand(0);
+    if (x.is(PsType::real) && y.is(PsType::real)) {
+      p = {x.real, y.real};
+      return true;
+    }
+  }
   XyOperands xy;
-  if (!get_xy_operands(xy) || !add(how, {xy.x, xy.y}, current_gstate->path)) return false;
+  if (!get_xy_operands(xy)) return false;
+  p = {xy.x, xy.y};
+  return true;
+}
+
+// Operands go only once the path has taken the point.
+template <bool (*add)(Coordinates, ps_point, path_record&)>
+bool add_point(Coordinates how) {
+  ps_point p;
+  if (!read_point(p) || !add(how, p, current_gstate->path)) return false;
   pop_operands(2);
   return true;
 }
@@ -50,16 +66,16 @@ bool currentpoint() {
 }
 
 bool moveto() {
-  return add_point(path_moveto, Coordinates::absolute);
+  return add_point<path_moveto>(Coordinates::absolute);
 }
 bool rmoveto() {
-  return add_point(path_moveto, Coordinates::relative);
+  return add_point<path_moveto>(Coordinates::relative);
 }
 bool lineto() {
-  return add_point(path_lineto, Coordinates::absolute);
+  return add_point<path_lineto>(Coordinates::absolute);
 }
 bool rlineto() {
-  return add_point(path_lineto, Coordinates::relative);
+  return add_point<path_lineto>(Coordinates::relative);
 }
 bool curveto() {
   return add_curve(Coordinates::absolute);
