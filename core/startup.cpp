@@ -27,7 +27,12 @@ namespace {
 
 constexpr int32_t kAutomaticBandLimit = -16384;
 
+void print_on_monitor(std::string_view text) {
+  if (host_services.monitor) host_services.monitor(text);
+}
+
 void start_memory() {
+  mm_set_footing(print_on_monitor, fatal_stop);
   if (!mm_init(boot_settings.memory)) fatal_stop("Insufficient Physical Memory Provided");
   low_memory_init();
   system_params.DynamicBandLimit = kAutomaticBandLimit;

@@ -16,13 +16,14 @@ void print_on_standard_error(std::string_view text) {
 }
 
 void (*print)(std::string_view text) = print_on_standard_error;
-void (*fatal_exit)(int code) = nullptr;
+void (*fatal)(std::string_view report) = nullptr;
 
 }  // namespace
 
-void mm_set_footing(void (*new_print)(std::string_view text), void (*new_fatal_exit)(int code)) {
+void mm_set_footing(void (*new_print)(std::string_view text),
+                    void (*new_fatal)(std::string_view report)) {
   print = new_print ? new_print : print_on_standard_error;
-  fatal_exit = new_fatal_exit;
+  fatal = new_fatal;
 }
 
 void memory_print(std::string_view text) {
@@ -30,10 +31,12 @@ void memory_print(std::string_view text) {
 }
 
 void memory_fault(const char* condition, std::source_location where) {
-  memory_print(std::string("\nQLN ASSERTION FAILURE\n\nId:        ") + where.function_name() +
-               "\nFile:      " + where.file_name() + "\nLine:      " +
-               std::to_string(where.line()) + "\nCondition: " + condition + "\n\n");
-  if (fatal_exit) fatal_exit(1);
+  const std::string report = std::string("\nQLN ASSERTION FAILURE\n\nId:        ") +
+                             where.function_name() + "\nFile:      " + where.file_name() +
+                             "\nLine:      " + std::to_string(where.line()) +
+                             "\nCondition: " + condition + "\n\n";
+  if (fatal) fatal(report);
+  print_on_standard_error(report);
   abort();
 }
 

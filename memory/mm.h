@@ -176,9 +176,9 @@ size_t mm_committed();
 
 // ---------------------------------------------------------------- start and end
 
-// Where reports go and how the program ends when its memory turns out to be damaged. Without them
-// that is standard error and abort.
-void mm_set_footing(void (*print)(std::string_view text), void (*fatal_exit)(int code));
+// Where descriptions go, and who reports damaged memory and ends the program. Without them that is
+// standard error, and abort.
+void mm_set_footing(void (*print)(std::string_view text), void (*fatal)(std::string_view report));
 
 struct MemoryConfiguration {
   size_t arena_size;    // address space; costs nothing until it is used

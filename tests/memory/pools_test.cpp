@@ -175,7 +175,10 @@ TEST_F(PoolsTest, describeThemselvesOnTheMonitor) {
 }
 
 TEST_F(PoolsTest, aBlockFreedTwiceEndsTheProgramWithAReport) {
-  mm_set_footing(nullptr, [](int code) { _exit(code + 40); });
+  mm_set_footing(nullptr, [](std::string_view report) {
+    fwrite(report.data(), 1, report.size(), stderr);
+    _exit(41);
+  });
   void* block = mm_alloc(mm_pool_temp, 100);
   mm_free(mm_pool_temp, block, 100);
   EXPECT_EXIT(mm_free(mm_pool_temp, block, 100), testing::ExitedWithCode(41),
