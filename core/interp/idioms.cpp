@@ -207,6 +207,11 @@ void idioms_init() {
   idiom_count = 0;
 }
 
+void idioms_forget() {
+  std::fill(std::begin(chains), std::end(chains), nullptr);
+  idiom_count = 0;
+}
+
 bool idioms_defined() {
   return idiom_count > 0;
 }

@@ -9,6 +9,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/idioms.h"
 #include "core/interp/system_params.h"
 #include "memory/mm.h"
 
@@ -72,6 +73,7 @@ struct saved_dict {
 vm_context* vm = &live_context;
 
 void vm_context_init() {
+  idioms_forget();
   live_context = vm_context{};
   for (save_record& record : save_records) record = save_record{};
   live_context.object_format = 2;
