@@ -184,7 +184,7 @@ class LzwEncoder : public FilterCodec, private LzwCodes {
       : LzwCodes(params),
         low_bit_first_(params.low_bit_first),
         unit_mask_((1 << params.unit_length) - 1) {
-    keys_.fill(kEmpty);
+    entries_.fill(kEmpty);
   }
   PsError start(const PredictorParams& params) {
     return predictor_.start(params, Predictor::kUntouched);
@@ -201,8 +201,9 @@ class LzwEncoder : public FilterCodec, private LzwCodes {
   }
 
  private:
-  static constexpr int kHashSize = 5003;
-  static constexpr int32_t kEmpty = -1;
+  static constexpr int kHashBits = 13;  // twice as many places as there are codes
+  static constexpr size_t kHashSize = 1 << kHashBits;
+  static constexpr uint32_t kEmpty = ~0u;
 
   void encode_unit(int unit) {
     if (prefix_ < 0) {
@@ -210,22 +211,15 @@ class LzwEncoder : public FilterCodec, private LzwCodes {
       prefix_ = unit;
       return;
     }
-    int32_t key = unit << kWidest | prefix_;
-    int slot = unit << 4 ^ prefix_;
-    int step = slot == 0 ? 1 : kHashSize - slot;
-    while (keys_[slot] != kEmpty && keys_[slot] != key) {
-      slot -= step;
-      if (slot < 0) slot += kHashSize;
-    }
-    if (keys_[slot] == key) {
-      prefix_ = codes_[slot];
+    const uint32_t key = static_cast<uint32_t>(unit << kWidest | prefix_);
+    size_t slot = (key * 0x9E3779B1u) >> (32 - kHashBits);
+    for (; entries_[slot] != kEmpty; slot = (slot + 1) % kHashSize) {
+      if (entries_[slot] >> kWidest != key) continue;
+      prefix_ = static_cast<int>(entries_[slot] % kTableSize);
       return;
     }
     put_code(prefix_);
-    if (count_entry()) {
-      keys_[slot] = key;
-      codes_[slot] = static_cast<uint16_t>(next - 1);
-    }
+    if (count_entry()) entries_[slot] = key << kWidest | static_cast<uint32_t>(next - 1);
     prefix_ = unit;
   }
 
@@ -233,7 +227,7 @@ class LzwEncoder : public FilterCodec, private LzwCodes {
   // and both start afresh.
   bool count_entry() {
     if (next >= kTableSize - 1 && at_threshold()) {
-      keys_.fill(kEmpty);
+      entries_.fill(kEmpty);
       put_code(clear);
       reset();
       return false;
@@ -272,8 +266,7 @@ class LzwEncoder : public FilterCodec, private LzwCodes {
   bool good_ = true;
   uint32_t bits_ = 0;
   int bit_count_ = 0;
-  std::array<int32_t, kHashSize> keys_;
-  std::array<uint16_t, kHashSize> codes_;
+  std::array<uint32_t, kHashSize> entries_;  // a unit, the code before it, and the code of both
   Predictor predictor_;
 };
 

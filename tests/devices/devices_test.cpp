@@ -1,0 +1,215 @@
+// Devices by name: mounting, parameters, lists of files, and the periodic calls.
+#include <atomic>
+
+#include "core/devices/activation.h"
+#include "core/devices/device_stubs.h"
+#include "core/devices/monitor_output.h"
+#include "core/devices/wildcard.h"
+#include "core/interp/dict.h"
+#include "core/interp/errors.h"
+#include "core/interp/names.h"
+#include "core/interp/run.h"
+#include "core/interp/system_params.h"
+#include "tests/devices/fixture.h"
+
+namespace rip {
+namespace {
+
+TEST(DeviceFilenames, AreSplitAtPercentSigns) {
+  const struct {
+    std::string name;
+    DeviceFilename::Kind kind;
+    std::string device, file;
+  } cases[] = {
+      {"", DeviceFilename::empty, "", ""},
+      {"%os%", DeviceFilename::device_only, "os", ""},
+      {"%os", DeviceFilename::device_only, "os", ""},
+      {"%", DeviceFilename::device_only, "", ""},
+      {"%os%a/b", DeviceFilename::device_and_file, "os", "a/b"},
+      {"a/%b", DeviceFilename::file_only, "", "a/%b"},
+      {"%a\\%b%c", DeviceFilename::device_and_file, "a\\%b", "c"},
+      {"%" + std::string(49, 'x') + "%", DeviceFilename::device_only, std::string(49, 'x'), ""},
+      {"%" + std::string(50, 'x') + "%", DeviceFilename::too_long, "", ""},
+      {std::string(2049, 'x'), DeviceFilename::too_long, "", ""},
+      {std::string("a\0b", 3), DeviceFilename::too_long, "", ""},
+  };
+  for (const auto& test : cases) {
+    DeviceFilename parts = parse_device_filename(test.name);
+    EXPECT_EQ(parts.kind, test.kind) << test.name;
+    EXPECT_EQ(parts.device, test.device) << test.name;
+    EXPECT_EQ(parts.file, test.file) << test.name;
+  }
+}
+
+TEST(Wildcards, Match) {
+  const struct {
+    const char* pattern;
+    const char* name;
+    bool matches;
+  } cases[] = {
+      {"*", "", true},
+      {"*", "a/b", true},
+      {"", "", true},
+      {"", "a", false},
+      {"*.ps", "x.ps", true},
+      {"*.ps", "x.ps2", false},
+      {"a\\*", "a*", true},
+      {"a\\*", "ab", false},
+      {"?b*d", "abcd", true},
+      {"a*b*c", "abcb", false},
+      {"a*b*c", "axbbc", true},
+      {"\\", "\\", true},
+      {"*a*a*a*a*a*a*a*a*b", "aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa", false},
+  };
+  for (const auto& test : cases) {
+    EXPECT_EQ(wildcard_match(test.pattern, test.name), test.matches)
+        << test.pattern << " " << test.name;
+  }
+  EXPECT_TRUE(wildcard_match_escaped("a?c", "a\\bc"));
+}
+
+class DeviceOperatorsTest : public DevicesTest {};
+
+TEST_F(DeviceOperatorsTest, MountConfigureAndDismount) {
+  EXPECT_EQ(run("(%d%) devmount (%d%) devmount (%d%) currentdevparams").substr(0, 13),
+            "invalidaccess");
+  EXPECT_EQ(run("(%d%x) devmount").substr(0, 17), "undefinedfilename");
+  EXPECT_EQ(run("(%d%) <<>> setdevparams").substr(0, 13), "invalidaccess");
+  EXPECT_EQ(run("(%d%) <</DeviceType 2>> setdevparams").substr(0, 10), "rangecheck");
+  EXPECT_EQ(run("(%d%) <</DeviceType 0 /Enable false /Mounted true /Prefix (sub)>> setdevparams "
+                "(%d%x) (w) file dup (text) writestring closefile"),
+            "");
+  EXPECT_EQ(folder_.read("sub/x"), "text");
+  EXPECT_EQ(run("(%d%) currentdevparams dup /Type get exch dup /Prefix get exch /DeviceType get"),
+            "/FileSystem (sub) 0");
+  EXPECT_EQ(run("/f (%d%x) (r) file def (%d%) devdismount").substr(0, 13), "invalidaccess");
+  EXPECT_EQ(run("f closefile (%d%) devdismount (%d%) devstatus"), "false");
+  EXPECT_EQ(run("(%os%) devdismount").substr(0, 13), "invalidaccess");
+  EXPECT_EQ(run("(%os%) devstatus 9 1 roll pop pop 1 eq 6 1 roll"),
+            "true true true true true true false");
+}
+
+TEST_F(DeviceOperatorsTest, ParametersOfAnyShapeHaveAnEnd) {
+  run("(%d%) devmount pop (%d%) <</DeviceType 0>> setdevparams /a 1 array def a 0 a put");
+  EXPECT_EQ(run("(%d%) <</X a>> setdevparams").substr(0, 10), "limitcheck");
+  EXPECT_EQ(run("(%d%) <</X <</Y [1 2.5 (x) /y null true]>> >> setdevparams"), "");
+  EXPECT_EQ(run("(%d%) <</Prefix 5>> setdevparams").substr(0, 9), "typecheck");
+}
+
+TEST_F(DeviceOperatorsTest, ListsOfNames) {
+  for (const char* name : {"b.ps", "a.ps", "c.txt"}) folder_.write(name, "");
+  run("(sub/d.ps) (w) file closefile /all {64 string filenameforall} def");
+  EXPECT_EQ(run("(*.ps) {dup length string copy} all"), "(sub/d.ps) (b.ps) (a.ps)");
+  EXPECT_EQ(run("(%o*%SUB/*) {dup length string copy} all"), "(%os%SUB/d.ps)");
+  EXPECT_EQ(run("(%*%) {dup length string copy} all"), "(%boot%) (%os%)");
+  EXPECT_EQ(run("(*.ps) {exit} all 1"), "(sub/d.ps) 1");
+  EXPECT_EQ(run("(*.ps) {} 4 string filenameforall").substr(0, 10), "limitcheck");
+  EXPECT_EQ(run("{dup length string copy} 9 string devforall"), "(%boot%) (%os%)");
+  EXPECT_EQ(run("{dup length string copy} (%o*%) 9 string devforall"), "(%os%)");
+  EXPECT_EQ(run("{{pop stop} 9 string devforall} stopped"), "true");
+}
+
+TEST_F(DeviceOperatorsTest, FilesByName) {
+  folder_.write("a", std::string(1500, 'x'));
+  EXPECT_EQ(run("(A) status 5 1 roll pop pop"), "true 2 1500");
+  EXPECT_EQ(run("(none) status (%os%) status"), "false false");
+  EXPECT_EQ(run("(a) (b) renamefile (a) status (b) status 5 1 roll clear"), "");
+  EXPECT_EQ(run("(b) (%os%sub/c) renamefile"), "");
+  EXPECT_EQ(folder_.read("sub/c").size(), 1500u);
+  folder_.write("d", "d");
+  EXPECT_EQ(run("(d) (sub/c) renamefile").substr(0, 13), "invalidaccess");
+  run("(%e%) devmount pop (%e%) <</DeviceType 0 /Enable true /Prefix (other)>> setdevparams");
+  EXPECT_EQ(run("(d) (%e%moved) renamefile"), "");
+  EXPECT_EQ(folder_.read("other/moved"), "d");
+  EXPECT_EQ(run("(d) deletefile").substr(0, 17), "undefinedfilename");
+  EXPECT_EQ(run("(%e%moved) deletefile (%e%moved) status"), "false");
+  EXPECT_EQ(run("(exit 3) system () system").substr(0, 10), "rangecheck");
+}
+
+TEST_F(DeviceOperatorsTest, InformationAboutFiles) {
+  run("/f (x) (w) file def /s 20 string def");
+  EXPECT_EQ(run("f filekind f s filename f 5 string filename").substr(0, 10), "rangecheck");
+  EXPECT_EQ(run("f filekind f s filename f closefile f 6 string filename"),
+            "/realfile true (%os%x) true (%os%x) false");
+  EXPECT_EQ(run("(%stdin) (r) file dup filekind 3 -1 roll s filename"),
+            "/stdfile true (%stdin) true");
+}
+
+// ---------------------------------------------------------------- what the operator sees
+
+TEST_F(DeviceOperatorsTest, MessagesReachTheMonitorWhole) {
+  std::string shown;
+  host_services.monitor = [&](std::string_view text) { shown += text; };
+  monitor_printf("lost\n");
+  run("(%monitor%) devmount pop (%monitor%) <</DeviceType 6 /Enable true>> setdevparams "
+      "(%stdin) (r) file (%monitor%) (w) file setstdio (%monitor%) (w) file setstderr");
+  monitor_printf("%s!\n", std::string(5000, 'x').c_str());
+  EXPECT_EQ(shown, std::string(5000, 'x') + "!\n");
+  run("(printed) print flush");
+  EXPECT_TRUE(shown.ends_with("printed"));
+}
+
+// ---------------------------------------------------------------- periodic calls
+
+struct Tickled : device_type {
+  int32_t answer = kTickleDone;
+  int calls = 0;
+};
+int32_t count_call(device_type* type, int32_t /*depth*/) {
+  auto* tickled = static_cast<Tickled*>(type);
+  ++tickled->calls;
+  type->tick_countdown = 500;
+  return std::exchange(tickled->answer, static_cast<int32_t>(kTickleDone));
+}
+
+TEST_F(DeviceOperatorsTest, DevicesAreCalledWhenTheyAreDue) {
+  Tickled soon{DeviceStubs<struct Soon>::type(900, 0)},
+      later{DeviceStubs<struct Later>::type(901, 0)};
+  soon.tickle = later.tickle = count_call;
+  later.tick_countdown = 400;
+  device_type* types[] = {&soon, &later};
+  activation_start(types);
+  activation_stop();  // the clock only: the test counts by hand
+  activation_start(types);
+  EXPECT_EQ(DvOftenActivateSafe(), 0);
+  EXPECT_EQ(soon.calls, 1);
+  EXPECT_EQ(later.calls, 0);
+  EXPECT_GT(poll_countdown, 300);
+  EXPECT_LE(poll_countdown, 400);
+
+  soon.tick_countdown = later.tick_countdown = 0;
+  soon.answer = kTickleAgain;
+  later.answer = kTickleTimeout;
+  EXPECT_EQ(DvOftenActivateSafe(), -2);
+  EXPECT_FALSE(check_interrupt());
+  EXPECT_EQ(pending_error, PsError::timeout);
+
+  later.tick_countdown = 0;
+  later.answer = kTickleInterrupt;
+  interrupts_enabled = true;
+  EXPECT_EQ(often_activate(), -1);
+  clear_interrupt();
+  interrupts_enabled = false;
+}
+
+// A device may ask for a procedure, which runs between two objects and never inside native code.
+TEST_F(DeviceOperatorsTest, ServiceProceduresWaitForTheLoop) {
+  run("systemdict /execdict 3 dict put execdict /serviceinterrupt 3 dict dup 7 {} put put "
+      "/served 0 def");
+  ps_object procedure;
+  run_and_keep("{/served served 1 add def}");
+  procedure = operand(0);
+  pop_operands(1);
+  ASSERT_TRUE(dict_insert_name(internaldict, sys::serviceinterrupt, procedure));
+  request_service_interrupt(8);
+  activate_between_objects();
+  EXPECT_EQ(run("served"), "0");
+  request_service_interrupt(7);
+  often_activate();
+  EXPECT_EQ(run("execdict /serviceinterrupt get 7 get xcheck pop served"), "0");
+  activate_between_objects();
+  EXPECT_EQ(run("served execdict /serviceinterrupt get 7 get xcheck"), "1 true");
+}
+
+}  // namespace
+}  // namespace rip

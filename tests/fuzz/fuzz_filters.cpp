@@ -1,0 +1,67 @@
+// Hostile data for every decoder, through the filter operator as a job would read it. The filter is
+// chosen by the environment variable FILTER, a number from the table below.
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/interp/names.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
+#include "core/interp/vm.h"
+#include "tests/devices/fixture.h"
+
+namespace {
+
+using namespace rip;
+
+constexpr const char* kFilters[] = {
+    "/FlateDecode filter",
+    "<</Predictor 15 /Columns 10 /Colors 3 /TsnErrorOnChecksumFailure false>> /FlateDecode filter",
+    "/LZWDecode filter",
+    "<</Predictor 2 /Columns 9 /BitsPerComponent 4 /EarlyChange 0 /LowBitFirst true>> "
+    "/LZWDecode filter",
+    "/DCTDecode filter",
+    "<</K -1 /Columns 100>> /CCITTFaxDecode filter",
+    "<</K 0 /Columns 1728 /EncodedByteAlign true>> /CCITTFaxDecode filter",
+    "<</K 4 /Columns 33 /EndOfBlock false /Rows 1000>> /CCITTFaxDecode filter",
+    "/RunLengthDecode filter",
+    "/ASCII85Decode filter",
+    "/ASCIIHexDecode filter",
+    "(%eexec) cvn filter",
+};
+
+class Session : public DevicesTest {
+ public:
+  Session() {
+    const char* choice = getenv("FILTER");
+    size_t number = choice ? strtoul(choice, nullptr, 10) : 0;
+    if (number >= std::size(kFilters)) abort();
+    // The parameters are made once; what a run leaves in memory is used again by the next.
+    std::string text = kFilters[number];
+    size_t end = text.rfind(">>");
+    std::string dict = end == std::string::npos ? "" : text.substr(0, end + 2);
+    run("/parameters " + (dict.empty() ? "null" : dict) + " def");
+    std::string rest = dict.empty() ? text : "parameters " + text.substr(end + 2);
+    run("/decode {{" + rest + " flushfile} stopped clear} def");
+    if (!make_string(65535, data_)) abort();
+  }
+  void TestBody() override {}
+
+  void decode(const uint8_t* data, size_t size) {
+    std::memcpy(data_.string, data, size);
+    ps_object input = data_;
+    input.length = static_cast<uint16_t>(size);
+    if (!push_operand(input) || !execute_object(ps_name(cache_name("decode"), true), true)) abort();
+  }
+
+ private:
+  ps_object data_;
+};
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static Session& session = *new Session;
+  if (size <= 65535) session.decode(data, size);
+  return 0;
+}
