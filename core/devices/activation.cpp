@@ -150,7 +150,7 @@ void run_service_interrupts() {
 
 void request_service_interrupt(int32_t number) {
   ps_object* entries = service_entries();
-  ps_object* value = entries ? dict_lookup(*entries, ps_integer(number)) : nullptr;
+  ps_object* value = entries ? dict_lookup_checked(*entries, ps_integer(number)) : nullptr;
   if (!value) return;
   value->set_executable(false);
   service_requested = true;

@@ -92,13 +92,14 @@ class CcittEncoder : public FilterCodec {
   }
 
   void put_run(bool black, int32_t length) {
-    for (; length >= 2560; length -= 2560) put(kLongMakeUp[12]);
-    if (length >= 1792) {
-      put(kLongMakeUp[(length - 1792) / 64]);
-    } else if (length >= 64) {
-      put((black ? kBlackMakeUp : kWhiteMakeUp)[length / 64 - 1]);
+    for (int32_t i = 0; i < length / 2560; ++i) put(kLongMakeUp[12]);
+    const int32_t rest = length % 2560;
+    if (rest >= 1792) {
+      put(kLongMakeUp[(rest - 1792) / 64]);
+    } else if (rest >= 64) {
+      put((black ? kBlackMakeUp : kWhiteMakeUp)[rest / 64 - 1]);
     }
-    put((black ? kBlackRuns : kWhiteRuns)[length % 64]);
+    put((black ? kBlackRuns : kWhiteRuns)[rest % 64]);
   }
 
   void encode_runs() {

@@ -94,7 +94,7 @@ class InverseDct {
   void output(uint8_t* samples, size_t stride) const;  // clamped, 128 being the middle
 
  private:
-  alignas(32) std::array<uint32_t, 64> sums_;
+  std::array<uint32_t, 64> sums_;
 };
 
 }  // namespace jpeg

@@ -143,7 +143,7 @@ bool GenericResourceforall() {
 
   const ps_object dict = current_dictionary();
   const ps_object* category = dict_lookup(dict, sys::Category);
-  if (!category) return raise_error(PsError::unregistered);
+  if (!category || !category->is(PsType::name)) return raise_error(PsError::unregistered);
   const ps_object* file_name = dict_lookup(dict, sys::ResourceFileName);
   std::string text(string_text(pattern));
   ResourceList list(text);

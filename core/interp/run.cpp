@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/devices/activation.h"
 #include "core/devices/file_record.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
@@ -38,7 +39,7 @@ ps_object& execution_top() {
 
 // Whoever asks for attention lets the countdown run out as well, so that the loop tests one thing.
 void serve_safe_point() {
-  (void)poll();
+  activate_between_objects();
   if (attention_needed) serve_attention();
 }
 
