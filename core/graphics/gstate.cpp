@@ -195,6 +195,7 @@ bool gstate_push(PushKind kind) {
 void gstate_discard_saved() {
   gstate_record* record = saved_gstate;
   saved_gstate = current_gstate->next = record->next;
+  current_gstate->id = record->id;  // by which the push below it is still known
   gstate_free(*record);
   record_release(record);
 }

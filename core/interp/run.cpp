@@ -63,7 +63,9 @@ bool push_to_run(const ps_object& object) {
 }
 
 bool push_result(const ps_object& object) {
-  return push_operand(object) || fail();
+  if (push_operand(object)) return true;
+  current_object = object;  // what there was no room for
+  return fail();
 }
 
 bool run_file(const ps_object& file, PsError error) {
@@ -101,9 +103,15 @@ ps_object* search_dictionary_stack(const ps_object& name) {
   return nullptr;
 }
 
+bool run_name_value(const ps_object& name, const ps_object& value) {
+  if (value.tag == kOperatorTag) return call_operator(value);
+  current_object = name;
+  return run_value(ps_object(value));
+}
+
 bool run_searched_name(const ps_object& name) {
   const ps_object* value = search_dictionary_stack(name);
-  if (value) return run_value(ps_object(*value));
+  if (value) return run_name_value(name, *value);
   current_object = name;
   raise_error(PsError::undefined);
   return fail();
@@ -113,8 +121,8 @@ inline bool run_name(const ps_object& name) {
   const name_record* record = name.name;
   const dict_body* dict = record->cache_dict;
   if (!dict || !dict->stack_uses) return run_searched_name(name);
-  const ps_object* value = record->cache_value;
-  return value->tag == kOperatorTag ? call_operator(*value) : run_value(ps_object(*value));
+  const ps_object& value = *record->cache_value;
+  return value.tag == kOperatorTag ? call_operator(value) : run_name_value(name, value);
 }
 
 // An executable element of a procedure. Procedures inside procedures are data.
@@ -151,7 +159,10 @@ void run_procedure(ps_object* procedure) {
     if (!element->executable() && push_operand(*element)) continue;
     procedure->array = const_cast<ps_object*>(element + 1);
     procedure->length = static_cast<uint16_t>(left);
-    if (!element->executable()) return dispatch_error();
+    if (!element->executable()) {
+      current_object = *element;
+      return dispatch_error();
+    }
     if (!run_executable(*element)) return;
   }
   pop_object(execution_stack);
