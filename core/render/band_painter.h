@@ -17,6 +17,8 @@ class BandPainter {
   BandPainter& operator=(const BandPainter&) = delete;
   [[nodiscard]] bool allocate();  // false after VMerror
 
+  // Another page: what was kept of the last one means nothing any more.
+  void start_page() { mask_.forget(); }
   // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
   // holds what was painted before. False when the job is to stop.
   [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,

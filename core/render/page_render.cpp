@@ -263,6 +263,7 @@ bool render_page(const PagePlates& plates, bool partial) {
       !page_output_set("NumSeparations", static_cast<int32_t>(plates.plates.size()))) {
     return false;
   }
+  memory->painter.start_page();
   for (const Plate& plate : plates.plates) {
     last_separation = std::max(last_separation, plate.number);
     if (!SeparationRender(plates, plate).run()) return false;

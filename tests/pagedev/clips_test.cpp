@@ -1,0 +1,61 @@
+// A mark under several clips covers what each of them lets through by itself.
+#include "tests/pagedev/fixture.h"
+
+namespace rip {
+namespace {
+
+class ClipsTest : public PagesTest {
+ protected:
+  // The page painted all over under these clips.
+  std::vector<uint8_t> painted(const std::string& clips) {
+    EXPECT_EQ(run("gsave " + clips + " 0 setgray -10 -10 400 400 rectfill grestore showpage"), "")
+        << clips;
+    return kept_pages.back().raster();
+  }
+};
+
+TEST_F(ClipsTest, clipsIntersect) {
+  ASSERT_EQ(run("<< /PageSize [150 150] >> setpagedevice"), "");
+  // What lies left of a shape counts for it, and what lies beyond the page may be left out.
+  const std::string clips[] = {
+      " 75 75 60 0 360 arc clip newpath ",
+      " -50 20 moveto 100 0 lineto 200 90 lineto 40 160 lineto closepath clip newpath ",
+      " 20 20 moveto 130 20 lineto 30 120 lineto 75 0 lineto 120 120 lineto closepath eoclip "
+      "newpath ",
+      " 30.3 12.7 80 100 rectclip ",
+      " 70 70 30 0 360 arc iclip newpath ",
+      " [ 0 0 40 150 90 30 50 100 ] rectclip ",
+  };
+  std::vector<uint8_t> alone[std::size(clips)];
+  for (size_t i = 0; i < std::size(clips); ++i) alone[i] = painted(clips[i]);
+  for (size_t a = 0; a < std::size(clips); ++a) {
+    for (size_t b = 0; b < std::size(clips); ++b) {
+      size_t c = (a + 2 * b + 1) % std::size(clips);
+      std::vector<uint8_t> wanted(alone[a].size());
+      for (size_t i = 0; i < wanted.size(); ++i)
+        wanted[i] = alone[a][i] & alone[b][i] & alone[c][i];
+      ASSERT_EQ(painted(clips[a] + clips[b] + clips[c]), wanted)
+          << clips[a] << clips[b] << clips[c];
+    }
+  }
+}
+
+// Marks under different clips of one nest use what they have in common.
+TEST_F(ClipsTest, nestedClipsComeAndGo) {
+  ASSERT_EQ(run("<< /PageSize [150 150] >> setpagedevice 0 setgray "
+                "/disc { 75 75 3 -1 roll 0 360 arc clip newpath } def "
+                "70 disc gsave 40 disc 0 75 200 75 rectfill grestore "
+                "gsave 50 disc 0 0 200 50 rectfill gsave 30 disc 0 40 200 20 rectfill grestore "
+                "0 0 50 200 rectfill grestore 100 0 50 200 rectfill showpage"),
+            "");
+  const KeptPage& page = kept_pages.back();
+  auto ink = [&](int32_t x, int32_t y) { return page.pixel(x, 150 - y)[0] == 255; };
+  EXPECT_TRUE(ink(75, 110) && !ink(75, 120));  // 40
+  EXPECT_TRUE(ink(75, 30) && !ink(75, 20));    // 50
+  EXPECT_TRUE(ink(75, 55) && !ink(75, 65));    // 30
+  EXPECT_TRUE(ink(30, 75) && !ink(20, 75));    // 50 again
+  EXPECT_TRUE(ink(140, 75) && !ink(148, 75));  // 70
+}
+
+}  // namespace
+}  // namespace rip
