@@ -10,7 +10,9 @@ namespace {
 
 constexpr int32_t kInternalDictKey = 1183615869;  // published, so that fonts can get at it
 
-bool run_internal(int system_name) {
+// The procedures can count on their operands, so that an error names the operator.
+bool run_internal(int system_name, int operands) {
+  if (!has_operands(operands)) return raise_error(PsError::stackunderflow);
   const ps_object* procedure = dict_lookup(internaldict, system_name);
   return procedure ? execute_object(*procedure, false) : raise_error(PsError::undefined);
 }
@@ -28,28 +30,28 @@ bool internaldict() {
 }
 
 bool findresource() {
-  return run_internal(sys::findresource);
+  return run_internal(sys::findresource, 2);
 }
 bool defineresource() {
-  return run_internal(sys::defineresource);
+  return run_internal(sys::defineresource, 3);
 }
 bool undefineresource() {
-  return run_internal(sys::undefineresource);
+  return run_internal(sys::undefineresource, 2);
 }
 bool resourcestatus() {
-  return run_internal(sys::resourcestatus);
+  return run_internal(sys::resourcestatus, 2);
 }
 bool resourceforall() {
-  return run_internal(sys::resourceforall);
+  return run_internal(sys::resourceforall, 4);
 }
 bool definefont() {
-  return run_internal(sys::definefont);
+  return run_internal(sys::definefont, 2);
 }
 bool findcolorrendering() {
-  return run_internal(sys::findcolorrendering);
+  return run_internal(sys::findcolorrendering, 1);
 }
 bool findcolorrenderingintent() {
-  return run_internal(sys::findcolorrenderingintent);
+  return run_internal(sys::findcolorrenderingintent, 1);
 }
 
 }  // namespace op
