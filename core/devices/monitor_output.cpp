@@ -2,10 +2,10 @@
 #include "core/devices/monitor_output.h"
 
 #include <cstdarg>
-#include <cstdio>
 #include <string>
 
 #include "core/devices/file_lists.h"
+#include "core/interp/format.h"
 
 namespace rip {
 
@@ -17,14 +17,8 @@ void monitor_write_string(std::string_view text) {
 void monitor_printf(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  va_list again;
-  va_copy(again, arguments);
-  int length = std::vsnprintf(nullptr, 0, format, arguments);
+  std::string text = format_vtext(format, arguments);
   va_end(arguments);
-  std::string text(static_cast<size_t>(std::max(length, 0)) + 1, '\0');
-  std::vsnprintf(text.data(), text.size(), format, again);
-  va_end(again);
-  text.pop_back();
   monitor_write_string(text);
 }
 
