@@ -1,94 +1,130 @@
-// Building colour chains and running colours through them.
+// Heads and their chains, and colours on their way through them.
 #include "core/colour/color_chain.h"
 
 #include <algorithm>
+#include <cmath>
+#include <new>
 
+#include "core/colour/chain_construction.h"
+#include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
-#include "core/colour/device_link.h"
+#include "core/colour/special_spaces.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
+#include "core/interp/system_params.h"
+#include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
 namespace {
 
-PoolPtr<color_chain_head> new_head(SpaceKind kind, int ncomps) {
-  auto head = pool_new<color_chain_head>(mm_pool_color);
-  if (!head) return head;
-  head->kind = kind;
-  head->ncomps = ncomps;
-  head->values = pool_array<float>(mm_pool_color, static_cast<size_t>(ncomps));
-  head->staging = pool_array<float>(mm_pool_color, static_cast<size_t>(ncomps));
-  if (!head->values || !head->staging) head.reset();
-  return head;
+// Chains that were used last, whoever still refers to them. Jobs switch between a few colour spaces
+// all the time.
+constexpr size_t kRecentChains = 16;
+color_chain* recent_chains[kRecentChains];
+
+uint32_t setup_serial;  // of what is true for all graphics states
+
+void chain_release(color_chain*& slot) {
+  color_chain* chain = slot;
+  slot = nullptr;
+  if (chain && --chain->references == 0) PoolDelete<color_chain>{mm_pool_color}(chain);
 }
 
-// The space in which the page's process colorants take their values.
-SpaceKind process_space(ProcessModel model) {
-  switch (model) {
-    case ProcessModel::gray:
-      return SpaceKind::device_gray;
-    case ProcessModel::rgb:
-      return SpaceKind::device_rgb;
-    case ProcessModel::cmyk:
-      return SpaceKind::device_cmyk;
-    case ProcessModel::cmy:
-      return SpaceKind::cmy;
-    case ProcessModel::rgbk:
-      return SpaceKind::rgbk;
-    default:
-      return SpaceKind::none;
-  }
+void share_chain(color_chain*& slot, color_chain* chain) {
+  ++chain->references;
+  chain_release(slot);
+  slot = chain;
 }
 
-// Every link is appended to the last one's `next`; on failure what was built goes.
-bool construct(gstate_record& gstate, color_chain_head& head) {
-  if (!gstate.colorants) return raise_error(PsError::undefined);
-  const colorant_set& set = *gstate.colorants;
-  SpaceKind target = process_space(set.model);
-  color_link* first = nullptr;
-  color_link** tail = &first;
-  if (head.kind != target) {
-    *tail = device_conversion_create(head.kind, target);
-    if (!*tail) return pending_error != PsError::none ? false : raise_error(PsError::undefined);
-    tail = &(*tail)->next;
-  }
-  *tail = device_link_create(target, set.process);
-  if (!*tail) {
-    color_chain_release(first);
-    return false;
-  }
-  head.chain = first;
+// Keeps a chain while colours run through it: what links run may set another colour.
+class ChainInUse {
+ public:
+  explicit ChainInUse(color_chain* chain) : chain_(chain) { ++chain_->references; }
+  ~ChainInUse() { chain_release(chain_); }
+  ChainInUse(const ChainInUse&) = delete;
+  ChainInUse& operator=(const ChainInUse&) = delete;
+
+ private:
+  color_chain* chain_;
+};
+
+chain_key key_for(const gstate_record& gstate, int color_type) {
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  return {head.kind,
+          color_type == kImageColor,
+          head.fingerprint,
+          gstate.colour.settings->serial,
+          page_colorants(gstate).serial,
+          setup_serial};
+}
+
+color_chain* find_recent(const chain_key& key) {
+  if (!system_params.ReuseColorChains) return nullptr;
+  auto found = std::find_if(std::begin(recent_chains), std::end(recent_chains),
+                            [&](color_chain* chain) { return chain && chain->key == key; });
+  if (found == std::end(recent_chains)) return nullptr;
+  std::rotate(recent_chains, found, found + 1);
+  return recent_chains[0];
+}
+
+void remember(color_chain* chain) {
+  std::rotate(recent_chains, std::end(recent_chains) - 1, std::end(recent_chains));
+  share_chain(recent_chains[0], chain);
+}
+
+bool build_chain(gstate_record& gstate, int color_type, const chain_key& key) {
+  auto chain = pool_new<color_chain>(mm_pool_color);
+  if (!chain) return false;
+  chain->key = key;
+  if (!color_chain_construct(gstate, *gstate.colour.heads[color_type], *chain)) return false;
+  color_chain_head*& slot = gstate.colour.heads[color_type];
+  if (!color_chain_head_make_unique(slot)) return false;
+  chain_release(slot->chain);
+  slot->chain = chain.release();
+  remember(slot->chain);
   return true;
 }
 
-// Whoever changed how colours are converted left a mark; it holds for every graphics state.
-bool refresh_after_setup() {
-  if (!color_setup_changed) return true;
-  color_setup_changed = false;
-  return gstates_forall([](gstate_record& gstate) {
-    for (int type = 0; type < kColorTypes; ++type) {
-      if (gstate.colour.heads[type] && !color_chain_invalidate(gstate, type)) return false;
-    }
-    return true;
-  });
+// After a restore chains may refer to what is no more, and the parameters are others.
+bool forget_after_restore(int /*level*/) {
+  ++setup_serial;
+  for (color_chain*& chain : recent_chains) chain_release(chain);
+  return true;
+}
+
+color_chain_head* new_head(SpaceKind kind, int ncomps) {
+  size_t size = sizeof(color_chain_head) + static_cast<size_t>(ncomps) * sizeof(float);
+  void* block = mm_sac_alloc(mm_pool_color, size);
+  if (!block) return nullptr;
+  auto* head = new (block) color_chain_head;
+  head->kind = kind;
+  head->ncomps = static_cast<uint16_t>(ncomps);
+  std::fill_n(head->values(), ncomps, 0.0f);
+  return head;
 }
 
 }  // namespace
 
+void color_chains_init() {
+  static bool registered = false;
+  if (!registered) register_restore_hook(forget_after_restore);
+  registered = true;
+  std::fill(std::begin(recent_chains), std::end(recent_chains), nullptr);
+}
+
+// ---------------------------------------------------------------- heads
+
 bool color_chain_head_make_unique(color_chain_head*& slot) {
   if (slot->references == 1) return true;
-  auto copy = new_head(slot->kind, slot->ncomps);
+  color_chain_head* copy = new_head(slot->kind, slot->ncomps);
   if (!copy) return false;
-  copy->chain = slot->chain;
+  std::copy_n(slot->values(), slot->ncomps, copy->values());
+  *copy = *slot;
+  copy->references = 1;
   if (copy->chain) ++copy->chain->references;
-  copy->is_device_black = slot->is_device_black;
-  copy->unpainted_mask = slot->unpainted_mask;
-  copy->space = slot->space;
-  copy->pattern = slot->pattern;
-  std::copy_n(slot->values.get(), slot->ncomps, copy->values.get());
   --slot->references;
-  slot = copy.release();
+  slot = copy;
   return true;
 }
 
@@ -96,78 +132,198 @@ void color_chain_head_release(color_chain_head*& slot) {
   color_chain_head* head = slot;
   slot = nullptr;
   if (!head || --head->references > 0) return;
-  color_chain_release(head->chain);
-  PoolDelete<color_chain_head>{mm_pool_color, 1}(head);
-}
-
-bool color_chain_invalidate(gstate_record& gstate, int color_type) {
-  color_chain_head*& slot = gstate.colour.heads[color_type];
-  if (!color_chain_head_make_unique(slot)) return false;
-  color_chain_release(slot->chain);
-  return true;
+  chain_release(head->chain);
+  mm_sac_free(mm_pool_color, head, sizeof(color_chain_head) + head->ncomps * sizeof(float));
 }
 
 bool color_chain_validate(gstate_record& gstate, int color_type) {
-  if (!refresh_after_setup()) return false;
+  if (color_setup_changed) {
+    color_setup_changed = false;
+    ++setup_serial;
+  }
   color_chain_head*& slot = gstate.colour.heads[color_type];
   if (!slot) return raise_error(PsError::undefined);
-  if (slot->chain) return true;
-  return color_chain_head_make_unique(slot) && construct(gstate, *slot);
-}
-
-bool set_device_color_space(gstate_record& gstate, int color_type, SpaceKind kind) {
-  int ncomps = kind == SpaceKind::device_cmyk ? 4 : kind == SpaceKind::device_rgb ? 3 : 1;
-  color_chain_head*& slot = gstate.colour.heads[color_type];
-  auto head = new_head(kind, ncomps);
-  if (!head) return false;
-  if (kind == SpaceKind::device_cmyk) head->values[3] = 1;
-  head->is_device_black = true;
-  color_chain_head_release(slot);
-  slot = head.release();
+  chain_key key = key_for(gstate, color_type);
+  if (slot->chain && slot->chain->key == key) return true;
+  color_chain* recent = find_recent(key);
+  if (!recent) return build_chain(gstate, color_type, key);
+  if (!color_chain_head_make_unique(slot)) return false;
+  share_chain(slot->chain, recent);
   return true;
 }
 
-bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
-  if (!color_chain_validate(gstate, color_type)) return false;
-  color_chain_head& head = *gstate.colour.heads[color_type];
-  color_link* first = head.chain;
-  ++first->references;  // links may run PostScript, which may change this colour
-  std::copy_n(head.values.get(), head.ncomps, first->inputs.get());
-  first->color_flags = head.unpainted_mask;
-  bool done = true;
-  for (color_link* link = first; done && link; link = link->next) {
-    done = link->invoke(link->next ? link->next->inputs.get() : nullptr);
-    if (link->next) link->next->color_flags = link->color_flags;
+// ---------------------------------------------------------------- setting spaces and colours
+
+namespace {
+
+void set_initial_color(color_chain_head& head) {
+  float* values = head.values();
+  switch (head.kind) {
+    case SpaceKind::device_cmyk:
+    case SpaceKind::transparent_cmyk:
+      values[3] = 1;
+      break;
+    case SpaceKind::separation:
+    case SpaceKind::device_n:
+      std::fill_n(values, head.ncomps, 1.0f);
+      break;
+    default:
+      break;
   }
-  color_chain_release(first);
-  return done;
 }
 
-bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float* inputs,
-                              uint32_t* outputs, int count) {
+}  // namespace
+
+bool set_device_color_space(gstate_record& gstate, int color_type, SpaceKind kind) {
+  int ncomps = kind == SpaceKind::device_cmyk ? 4 : kind == SpaceKind::device_rgb ? 3 : 1;
+  color_chain_head* head = new_head(kind, ncomps);
+  if (!head) return false;
+  set_initial_color(*head);
+  color_chain_head_release(gstate.colour.heads[color_type]);
+  gstate.colour.heads[color_type] = head;
+  return true;
+}
+
+bool set_color_space(gstate_record& gstate, int color_type, const ps_object& space) {
+  SpaceKind kind;
+  int ncomps;
+  if (!color_space_lookup(space, kind, ncomps)) return false;
+  color_chain_head* head = new_head(kind, ncomps);
+  if (!head) return false;
+  set_initial_color(*head);
+  head->space = space;
+  if (!space_is_device(kind)) head->fingerprint = contents_fingerprint(space);
+  // What the chain runs while it is built may set colours, too.
+  color_chain_head* before = gstate.colour.heads[color_type];
+  gstate.colour.heads[color_type] = head;
+  if (space_is_device(kind) || color_chain_validate(gstate, color_type)) {
+    color_chain_head_release(before);
+    return true;
+  }
+  color_chain_head_release(gstate.colour.heads[color_type]);
+  gstate.colour.heads[color_type] = before;
+  return false;
+}
+
+bool color_component_range(gstate_record& gstate, int color_type, int /*component*/,
+                           Interval& range) {
+  range = {0, 1};
+  if (gstate.colour.heads[color_type]->kind != SpaceKind::indexed) return true;
   if (!color_chain_validate(gstate, color_type)) return false;
-  color_link* first = gstate.colour.heads[color_type]->chain;
-  color_link* last = first;
-  while (last->next) last = last->next;
-  color_block block = {count, inputs, outputs, {}};
-  ++first->references;
-  bool done = true;
-  PoolArray<float> converted;
-  if (first != last) {
-    converted = pool_array<float>(mm_pool_temp, static_cast<size_t>(count * last->ninputs));
-    done = converted != nullptr;
-    block.inputs = converted.get();
+  range.high = indexed_last(*gstate.colour.heads[color_type]->chain->first);
+  return true;
+}
+
+bool set_color_values(gstate_record& gstate, int color_type, const float* values) {
+  Interval range;
+  if (!color_component_range(gstate, color_type, 0, range)) return false;
+  color_chain_head*& slot = gstate.colour.heads[color_type];
+  if (!color_chain_head_make_unique(slot)) return false;
+  for (int i = 0; i < slot->ncomps; ++i) {
+    double value = clip(values[i], range);
+    slot->values()[i] =
+        static_cast<float>(slot->kind == SpaceKind::indexed ? std::trunc(value) : value);
   }
-  for (int i = 0; done && first != last && i < count; ++i) {
-    std::copy_n(inputs + i * first->ninputs, first->ninputs, first->inputs.get());
-    for (color_link* link = first; done && link != last; link = link->next) {
-      done = link->invoke(link->next == last ? converted.get() + i * last->ninputs
-                                             : link->next->inputs.get());
+  slot->unpainted_mask = 0;
+  return true;
+}
+
+// ---------------------------------------------------------------- converting colours
+
+namespace {
+
+// Through the links alone. `in` may be one of the two buffers.
+bool run_links(color_link* link, const float*& in, float (&buffers)[2][kMostComponents],
+               color_marks& marks) {
+  for (int turn = 0; link; link = link->next.get(), turn ^= 1) {
+    if (!link->convert(in, buffers[turn], marks)) return false;
+    in = buffers[turn];
+  }
+  return true;
+}
+
+}  // namespace
+
+bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
+  if (!color_chain_validate(gstate, color_type)) return false;
+  const gstate_colour& colour = gstate.colour;
+  const color_chain_head& head = *colour.heads[color_type];
+  color_chain& chain = *head.chain;
+  converted_colors::Key key;
+  key.marks = {colour.overprint[color_type == kStrokeColor], head.unpainted_mask};
+  key.overprint_mode = colour.overprint_mode;
+  bool keep = head.ncomps <= converted_colors::kMostValues;
+  if (keep) {
+    std::copy_n(head.values(), head.ncomps, key.values);
+    if (chain.converted.find(key)) return true;
+  }
+  ChainInUse in_use(&chain);
+  float values[kMostComponents], buffers[2][kMostComponents];
+  std::copy_n(head.values(), head.ncomps, values);
+  const float* in = values;
+  color_marks marks = key.marks;
+  if (!run_links(chain.first.get(), in, buffers, marks) ||
+      !chain.end->make_color(in, marks, key.overprint_mode)) {
+    return false;
+  }
+  if (keep) chain.converted.keep(key);
+  return true;
+}
+
+bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float* values,
+                              uint16_t* levels, int count) {
+  if (!color_chain_validate(gstate, color_type)) return false;
+  color_chain& chain = *gstate.colour.heads[color_type]->chain;
+  if (!chain.first) return chain.end->convert_block(values, levels, count);
+  ChainInUse in_use(&chain);
+  // As many colours at a time as the buffers hold.
+  float buffers[2][4 * kColorBlock];
+  int widest = 1;
+  for (color_link* link = chain.first.get(); link; link = link->next.get()) {
+    widest = std::max(widest, link->outputs);
+  }
+  int most = static_cast<int>(std::size(buffers[0])) / widest;
+  while (count > 0) {
+    int now = std::min(count, most);
+    const float* in = values;
+    int turn = 0;
+    for (color_link* link = chain.first.get(); link; link = link->next.get(), turn ^= 1) {
+      if (!link->convert_block(in, buffers[turn], now)) return false;
+      in = buffers[turn];
     }
+    if (!chain.end->convert_block(in, levels, now)) return false;
+    values += now * chain.first->inputs;
+    levels += static_cast<size_t>(now) * chain.end->colorants().size();
+    count -= now;
   }
-  done = done && last->invoke_block(block);
-  color_chain_release(first);
-  return done;
+  return true;
+}
+
+bool color_chain_output_colorants(gstate_record& gstate, int color_type,
+                                  std::span<const int32_t>& colorants) {
+  if (!color_chain_validate(gstate, color_type)) return false;
+  colorants = gstate.colour.heads[color_type]->chain->end->colorants();
+  return true;
+}
+
+bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKind to,
+                                 float* values) {
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  int ncomps = to == SpaceKind::device_cmyk ? 4 : to == SpaceKind::device_rgb ? 3 : 1;
+  std::fill_n(values, ncomps, 0.0f);
+  if (to == SpaceKind::device_cmyk) values[3] = 1;
+  if (head.kind == SpaceKind::pattern) return true;
+  float current[kMostComponents], buffers[2][kMostComponents];
+  std::copy_n(head.values(), head.ncomps, current);
+  const float* in = current;
+  color_marks marks;
+  color_link_ptr first;
+  if (!color_links_construct(gstate, head, to, first) ||
+      !run_links(first.get(), in, buffers, marks)) {
+    return false;
+  }
+  std::copy_n(in, ncomps, values);
+  return true;
 }
 
 }  // namespace rip

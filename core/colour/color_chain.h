@@ -1,48 +1,101 @@
 // Colour chains: what takes the current colour of a graphics state to the colorants of its page.
 //
 // A head holds a colour space and the current colour in it. Graphics states share heads and copy
-// one before they change it. The chain behind a head is built when it is first needed.
+// one before they change it. The chain behind a head is built when it is first needed, and anew
+// when something has changed that it was built from.
 #pragma once
 
-#include "core/colour/color_link.h"
+#include <span>
+
+#include "core/colour/converted_colors.h"
+#include "core/colour/device_link.h"
 
 namespace rip {
 
 struct gstate_record;
 
 enum ColorType : int {
-  kFillColor = 0,
-  kStrokeColor = 1,  // of PDF; PostScript sets both together
+  kFillColor = 0,    // the current colour of PostScript
+  kStrokeColor = 1,  // of PDF
   kImageColor = 2,
   kShadingColor = 3,  // and vignettes
   kBaseColor = 4,     // the base space of an indexed one of the former
   kColorTypes = 5,
 };
 
+// Everything that decides how a chain looks. Equal keys mean equal chains.
+struct chain_key {
+  SpaceKind kind = SpaceKind::none;
+  bool image = false;      // gray images put nothing but black on paper
+  uint64_t space = 0;      // fingerprint of the colour space; 0 for device spaces
+  uint32_t settings = 0;   // serials: of the graphics state's settings, ...
+  uint32_t colorants = 0;  // ... the page's colorants, ...
+  uint32_t setup = 0;      // ... and what is true for all graphics states
+
+  bool operator==(const chain_key&) const = default;
+};
+
+struct color_chain {
+  uint32_t references = 1;
+  chain_key key;
+  color_link_ptr first;  // null when the colour comes in the page's own colorants
+  std::unique_ptr<device_link> end;
+  converted_colors converted;
+};
+
 struct color_chain_head {
   uint32_t references = 1;
   SpaceKind kind = SpaceKind::none;
-  color_link* chain = nullptr;  // null: stale
-  bool is_device_black = false;
-  uint8_t unpainted_mask = 0;
+  uint8_t unpainted_mask = 0;  // components that leave alone what lies below
+  uint16_t ncomps = 0;
+  uint64_t fingerprint = 0;
   ps_object space = ps_null();    // null for device spaces that were set by name
   ps_object pattern = ps_null();  // the dictionary of the current pattern
-  int ncomps = 0;
-  PoolArray<float> values;   // the current colour
-  PoolArray<float> staging;  // where a new one is put together
+  color_chain* chain = nullptr;   // the one that it had last
+
+  // The current colour lies behind the record.
+  float* values() { return reinterpret_cast<float*>(this + 1); }
+  const float* values() const { return reinterpret_cast<const float*>(this + 1); }
 };
+
+// At start-up: there are no chains, whatever an earlier run has left.
+void color_chains_init();
+
+// ---- converting colours
 
 // Converts the current colour of the colour type and leaves it in current_dl_color.
 [[nodiscard]] bool color_chain_invoke_single(gstate_record& gstate, int color_type);
-// Up to 256 colours; `outputs` takes a level for each output colorant of each colour.
+
+// Up to 256 colours, one behind the other; `levels` takes a tint level for each of the chain's
+// output colorants, colour after colour.
+constexpr int kColorBlock = 256;
 [[nodiscard]] bool color_chain_invoke_block(gstate_record& gstate, int color_type,
-                                            const float* inputs, uint32_t* outputs, int count);
+                                            const float* values, uint16_t* levels, int count);
+// In ascending order. They stay as long as the chain does: until the graphics state changes or
+// PostScript runs. Empty after an error.
+[[nodiscard]] bool color_chain_output_colorants(gstate_record& gstate, int color_type,
+                                                std::span<const int32_t>& colorants);
 
+// The current colour as DeviceGray, DeviceRGB or DeviceCMYK has it; black when there is no telling.
+[[nodiscard]] bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKind to,
+                                               float* values);
+
+// ---- setting colours
+
+// Builds the chain if there is none that fits, which shows whether the colour space is sound.
 [[nodiscard]] bool color_chain_validate(gstate_record& gstate, int color_type);
-[[nodiscard]] bool color_chain_invalidate(gstate_record& gstate, int color_type);
 
-// Sets a device space with its initial colour.
+// Sets a space with its initial colour. Of a space given as an object everything is tried at once,
+// and the old one stays when it fails.
 [[nodiscard]] bool set_device_color_space(gstate_record& gstate, int color_type, SpaceKind kind);
+[[nodiscard]] bool set_color_space(gstate_record& gstate, int color_type, const ps_object& space);
+
+// As many values as the space has components, in their ranges.
+[[nodiscard]] bool set_color_values(gstate_record& gstate, int color_type, const float* values);
+// The range of a component; the base space of an indexed one counts when images are decoded.
+[[nodiscard]] bool color_component_range(gstate_record& gstate, int color_type, int component,
+                                         Interval& range);
+
 // The head becomes this graphics state's own.
 [[nodiscard]] bool color_chain_head_make_unique(color_chain_head*& slot);
 void color_chain_head_release(color_chain_head*& slot);

@@ -1,6 +1,11 @@
 // Reading colour space objects.
 #include "core/colour/color_space.h"
 
+#include <cstring>
+
+#include "core/devices/file_record.h"
+#include "core/interp/dict.h"
+#include "core/interp/elements.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 
@@ -46,31 +51,101 @@ const Family* find_family(const ps_object& name) {
   return nullptr;
 }
 
+// By the rules for the object itself, whatever the spaces in it are like.
+const Family* family_of(const ps_object& space) {
+  bool bare = space.is(PsType::name);
+  if (!bare && !space.is_array()) return raise_error(PsError::typecheck), nullptr;
+  if (!bare && space.length == 0) return raise_error(PsError::rangecheck), nullptr;
+  const ps_object& name = bare ? space : space.array[0];
+  if (!name.is(PsType::name)) return raise_error(PsError::typecheck), nullptr;
+  const Family* family = find_family(name);
+  if (family &&
+      (bare ? !family->bare : space.length < family->least || space.length > family->most)) {
+    return raise_error(PsError::rangecheck), nullptr;
+  }
+  return family;
+}
+
+// Spaces whose number of components is their own.
+bool count_components(const Family& family, const ps_object& space, int& components) {
+  components = family.components;
+  if (family.kind == SpaceKind::device_n) {
+    if (!space.array[1].is_array()) return raise_error(PsError::typecheck);
+    components = space.array[1].length;
+    if (components == 0) return raise_error(PsError::rangecheck);
+  } else if (family.kind == SpaceKind::icc_based) {
+    if (!space.array[1].is(PsType::file)) return raise_error(PsError::typecheck);
+    ps_object dict = file_stream_dict(space.array[1]);
+    const ps_object* count = dict.is(PsType::dict) ? dict_lookup(dict, sys::N) : nullptr;
+    if (!count || !count->is(PsType::integer) || count->integer < 1) {
+      return raise_error(PsError::rangecheck);
+    }
+    components = count->integer;
+  }
+  return components <= kMostComponents || raise_error(PsError::limitcheck);
+}
+
+class Fingerprint {
+ public:
+  void add(const ps_object& object, int depth) {
+    constexpr int kDeepest = 10;  // an array may hold itself
+    add_word(uint64_t{object.tag} << 16 | object.length);
+    if (object.is(PsType::string)) {
+      add_bytes(object.string, object.length);
+    } else if (object.is_array() && depth < kDeepest && left_ > 0) {
+      for (int i = 0; i < object.length && left_ > 0; ++i, --left_) add(object.array[i], depth + 1);
+    } else {
+      add_word(object.bits);
+    }
+  }
+  uint64_t value() const { return value_; }
+
+ private:
+  void add_word(uint64_t word) {
+    value_ = (value_ ^ word) * 0x9e3779b97f4a7c15u;
+    value_ ^= value_ >> 32;
+  }
+  void add_bytes(const uint8_t* bytes, size_t count) {
+    for (; count >= 8; bytes += 8, count -= 8) {
+      uint64_t word;
+      std::memcpy(&word, bytes, 8);
+      add_word(word);
+    }
+    for (; count > 0; --count) add_word(*bytes++);
+  }
+
+  uint64_t value_ = 1;
+  int left_ = 100000;  // elements, however often arrays hold each other
+};
+
 }  // namespace
 
 bool color_space_lookup(const ps_object& space, SpaceKind& kind, int& components) {
-  bool bare = space.is(PsType::name);
-  if (!bare && !space.is_array()) return raise_error(PsError::typecheck);
-  if (!bare && space.length == 0) return raise_error(PsError::rangecheck);
-  if (!bare && !space.array[0].is(PsType::name)) return raise_error(PsError::typecheck);
-  const Family* family = find_family(bare ? space : space.array[0]);
+  const Family* family = family_of(space);
   if (!family) return false;
-  if (bare ? !family->bare : space.length < family->least || space.length > family->most) {
-    return raise_error(PsError::rangecheck);
-  }
   kind = family->kind;
-  components = family->components;
-  if (kind == SpaceKind::pattern && !bare && space.length == 2) {
-    SpaceKind underlying;
-    if (!color_space_lookup(space.array[1], underlying, components)) return false;
-    return underlying != SpaceKind::pattern || raise_error(PsError::typecheck);
+  if (kind != SpaceKind::pattern || !space.is_array() || space.length == 1) {
+    return count_components(*family, space, components);
   }
-  if (kind == SpaceKind::device_n) {
-    if (!space.array[1].is_array()) return raise_error(PsError::typecheck);
-    if (space.array[1].length == 0) return raise_error(PsError::rangecheck);
-    components = space.array[1].length;
+  const Family* underlying = family_of(space.array[1]);
+  if (!underlying) return false;
+  if (underlying->kind == SpaceKind::pattern) return raise_error(PsError::typecheck);
+  return count_components(*underlying, space.array[1], components);
+}
+
+uint64_t contents_fingerprint(const ps_object& object) {
+  Fingerprint fingerprint;
+  fingerprint.add(object, 0);
+  return fingerprint.value();
+}
+
+bool color_space_object(SpaceKind kind, ps_object& space) {
+  for (const Family& family : kFamilies) {
+    if (family.kind != kind) continue;
+    ps_object name = sys_name(family.name);
+    return array_of(&name, 1, ps_tag(PsType::array, kUnlimited), space);
   }
-  return true;
+  return raise_error(PsError::unregistered);
 }
 
 }  // namespace rip

@@ -1,6 +1,7 @@
 // The families of colour spaces, and the points between the links of a colour chain.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "core/interp/object.h"
@@ -30,17 +31,13 @@ enum class SpaceKind : uint8_t {
   transparent_cmyk = 19,
 
   // Met only inside a chain.
-  capture = 20,  // one tint on its way to the plate of a pre-separated job
-  cmy = 100,     // process models of the page
+  cmy = 100,  // process models of the page
   rgbk = 101,
-  black = 102,      // the black colorant alone
-  process_n = 103,  // the page's own process colorants
-  cie_xyz = 104,    // waits for the colour rendering dictionary
-  intercepted_cmyk = 105,
-  intercepted_rgb = 106,
-  intercepted_gray = 107,
-  direct = 108,  // no conversion at all
+  black = 102,  // the black colorant alone
 };
+
+// Colours with more components are refused, so that one fits on the stack.
+constexpr int kMostComponents = 256;
 
 // Components in which 1 is light rather than ink.
 inline bool space_is_additive(SpaceKind kind) {
@@ -48,7 +45,25 @@ inline bool space_is_additive(SpaceKind kind) {
          kind == SpaceKind::transparent_gray || kind == SpaceKind::rgbk;
 }
 
+inline bool space_is_device(SpaceKind kind) {
+  return kind == SpaceKind::device_gray || kind == SpaceKind::device_rgb ||
+         kind == SpaceKind::device_cmyk;
+}
+
+// What computing made of a component, back between 0 and 1.
+inline float unit_value(float value) {
+  // So that what is no number becomes 0.
+  return value > 0 ? std::min(value, 1.0f) : 0;
+}
+
 // The family and its number of components; raises an error when the object is no colour space.
 [[nodiscard]] bool color_space_lookup(const ps_object& space, SpaceKind& kind, int& components);
+
+// The space as currentcolorspace shows it when only its family was set.
+[[nodiscard]] bool color_space_object(SpaceKind kind, ps_object& space);
+
+// Equal for objects with equal contents, so that a space or procedure that is set again is known
+// again, and a changed one isn't taken for the old one.
+uint64_t contents_fingerprint(const ps_object& object);
 
 }  // namespace rip

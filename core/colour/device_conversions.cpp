@@ -2,21 +2,13 @@
 #include <algorithm>
 
 #include "core/colour/color_link.h"
+#include "core/interp/errors.h"
 
 namespace rip {
 namespace {
 
-using Convert = void (*)(const float* in, float* out);
-
 void rgb_to_gray(const float* in, float* out) {
   out[0] = static_cast<float>(0.3 * in[0] + 0.59 * in[1] + 0.11 * in[2]);
-}
-void rgb_to_cmyk(const float* in, float* out) {
-  float c = 1 - in[0], m = 1 - in[1], y = 1 - in[2], k = std::min({c, m, y});
-  out[0] = c - k;
-  out[1] = m - k;
-  out[2] = y - k;
-  out[3] = k;
 }
 void rgb_to_rgbk(const float* in, float* out) {
   std::copy_n(in, 3, out);
@@ -52,48 +44,98 @@ void gray_to_cmy(const float* in, float* out) {
   std::fill_n(out, 3, 1 - in[0]);
 }
 
-struct Row {
-  SpaceKind from, to;
-  int8_t inputs;
-  bool forgets_unpainted;  // unpainted components don't survive the change of space
-  Convert convert;
-};
-
-constexpr Row kRows[] = {
-    {SpaceKind::device_rgb, SpaceKind::device_gray, 3, false, rgb_to_gray},
-    {SpaceKind::device_rgb, SpaceKind::device_cmyk, 3, false, rgb_to_cmyk},
-    {SpaceKind::device_rgb, SpaceKind::rgbk, 3, false, rgb_to_rgbk},
-    {SpaceKind::device_rgb, SpaceKind::cmy, 3, false, rgb_to_cmy},
-    {SpaceKind::device_cmyk, SpaceKind::device_gray, 4, true, cmyk_to_gray},
-    {SpaceKind::device_cmyk, SpaceKind::device_rgb, 4, true, cmyk_to_rgb},
-    {SpaceKind::device_cmyk, SpaceKind::rgbk, 4, true, cmyk_to_rgbk},
-    {SpaceKind::device_cmyk, SpaceKind::cmy, 4, true, cmyk_to_cmy},
-    {SpaceKind::device_gray, SpaceKind::device_rgb, 1, false, gray_to_rgb},
-    {SpaceKind::device_gray, SpaceKind::device_cmyk, 1, false, gray_to_cmyk},
-    {SpaceKind::device_gray, SpaceKind::black, 1, false, gray_to_black},
-    {SpaceKind::device_gray, SpaceKind::cmy, 1, false, gray_to_cmy},
-};
-
+// The formula is a template argument, so that it lies inside the loop over a block.
+template <SpaceKind From, int Inputs, SpaceKind To, int Outputs, auto Formula>
 class DeviceConversion : public color_link {
  public:
-  explicit DeviceConversion(const Row& row) : color_link(row.from, row.to, row.inputs), row_(row) {}
+  DeviceConversion() : color_link(From, Inputs, To, Outputs) {}
 
-  bool invoke(float* out) override {
-    row_.convert(inputs.get(), out);
-    if (row_.forgets_unpainted) color_flags &= static_cast<uint8_t>(~kUnpainted);
+  bool convert(const float* in, float* out, color_marks& marks) override {
+    Formula(in, out);
+    // The components that were left out are others now.
+    if (From == SpaceKind::device_cmyk) marks.unpainted = 0;
+    return true;
+  }
+
+  bool convert_block(const float* in, float* out, int count) override {
+    for (int i = 0; i < count; ++i) Formula(in + i * Inputs, out + i * Outputs);
+    return true;
+  }
+};
+
+// A component of exactly -1 is not painted at all.
+class TransparentConversion : public color_link {
+ public:
+  TransparentConversion(SpaceKind from, SpaceKind to, int components, float no_ink)
+      : color_link(from, components, to, components), no_ink_(no_ink) {}
+
+  bool convert(const float* in, float* out, color_marks& marks) override {
+    marks.unpainted = 0;
+    for (int i = 0; i < inputs; ++i) {
+      if (in[i] == -1) marks.unpainted |= static_cast<uint8_t>(1 << i);
+      out[i] = in[i] == -1 ? no_ink_ : std::clamp(in[i], 0.0f, 1.0f);
+    }
     return true;
   }
 
  private:
-  const Row& row_;
+  float no_ink_;
+};
+
+using Create = color_link* (*)();
+struct Conversion {
+  SpaceKind from, to;
+  Create create;
+};
+
+template <SpaceKind From, int Inputs, SpaceKind To, int Outputs, auto Formula>
+constexpr Conversion conversion() {
+  return {
+      From, To, [] {
+        return static_cast<color_link*>(new DeviceConversion<From, Inputs, To, Outputs, Formula>);
+      }};
+}
+
+using K = SpaceKind;
+constexpr Conversion kConversions[] = {
+    conversion<K::device_rgb, 3, K::device_gray, 1, rgb_to_gray>(),
+    conversion<K::device_rgb, 3, K::rgbk, 4, rgb_to_rgbk>(),
+    conversion<K::device_rgb, 3, K::cmy, 3, rgb_to_cmy>(),
+    conversion<K::device_cmyk, 4, K::device_gray, 1, cmyk_to_gray>(),
+    conversion<K::device_cmyk, 4, K::device_rgb, 3, cmyk_to_rgb>(),
+    conversion<K::device_cmyk, 4, K::rgbk, 4, cmyk_to_rgbk>(),
+    conversion<K::device_cmyk, 4, K::cmy, 3, cmyk_to_cmy>(),
+    conversion<K::device_gray, 1, K::device_rgb, 3, gray_to_rgb>(),
+    conversion<K::device_gray, 1, K::device_cmyk, 4, gray_to_cmyk>(),
+    conversion<K::device_gray, 1, K::black, 1, gray_to_black>(),
+    conversion<K::device_gray, 1, K::cmy, 3, gray_to_cmy>(),
+    {K::transparent_cmyk, K::device_cmyk,
+     [] {
+       return static_cast<color_link*>(
+           new TransparentConversion(K::transparent_cmyk, K::device_cmyk, 4, 0));
+     }},
+    {K::transparent_gray, K::device_gray,
+     [] {
+       return static_cast<color_link*>(
+           new TransparentConversion(K::transparent_gray, K::device_gray, 1, 1));
+     }},
 };
 
 }  // namespace
 
-color_link* device_conversion_create(SpaceKind from, SpaceKind to) {
-  for (const Row& row : kRows) {
-    if (row.from == from && row.to == to) return color_link_ready(new DeviceConversion(row));
+bool color_link::convert_block(const float* in, float* out, int count) {
+  for (int i = 0; i < count; ++i, in += inputs, out += outputs) {
+    color_marks marks;
+    if (!convert(in, out, marks)) return false;
   }
+  return true;
+}
+
+color_link_ptr device_conversion_create(SpaceKind from, SpaceKind to) {
+  for (const Conversion& conversion : kConversions) {
+    if (conversion.from == from && conversion.to == to) return color_link_ptr(conversion.create());
+  }
+  raise_error(PsError::undefined);
   return nullptr;
 }
 

@@ -1,29 +1,82 @@
 // The colour part of a graphics state.
 #include "core/colour/gstate_color.h"
 
+#include <algorithm>
+
 #include "core/colour/color_chain.h"
+#include "core/colour/color_settings.h"
 #include "core/graphics/gstate.h"
+#include "core/separation/colorant_set.h"
 
 namespace rip {
+namespace {
+
+uint32_t last_serial;
+
+void settings_release(color_settings*& slot) {
+  color_settings* settings = slot;
+  slot = nullptr;
+  if (!settings || --settings->references > 0) return;
+  PoolDelete<color_settings>{mm_pool_color}(settings);
+}
+
+bool is_reachable_globally(const ps_object& object) {
+  return !object.is_composite() || object.global();
+}
+
+}  // namespace
+
+bool gstate_colour_init(gstate_record& gstate) {
+  colorant_sets_init();
+  color_chains_init();
+  auto settings = pool_new<color_settings>(mm_pool_color);
+  if (!settings) return false;
+  settings->serial = ++last_serial;
+  gstate.colour.settings = settings.release();
+  return gstate_colour_init_devicegray(gstate);
+}
+
+color_settings* color_settings_for_change(gstate_record& gstate) {
+  color_settings*& slot = gstate.colour.settings;
+  if (slot->references > 1) {
+    auto copy = pool_new<color_settings>(mm_pool_color, *slot);
+    if (!copy) return nullptr;
+    copy->references = 1;
+    --slot->references;
+    slot = copy.release();
+  }
+  slot->serial = ++last_serial;
+  return slot;
+}
 
 void gstate_colour_copy(gstate_colour& to, const gstate_colour& from) {
   to = from;
   for (color_chain_head* head : to.heads) {
     if (head) ++head->references;
   }
+  if (to.settings) ++to.settings->references;
 }
 
-void gstate_colour_release(gstate_colour& part, gstate_colour* /*keep*/) {
+void gstate_colour_release(gstate_colour& part) {
   for (color_chain_head*& head : part.heads) color_chain_head_release(head);
+  settings_release(part.settings);
 }
 
 bool gstate_colour_refs_global(const gstate_colour& part) {
   for (const color_chain_head* head : part.heads) {
     if (!head) continue;
-    if (head->space.is_composite() && !head->space.global()) return false;
-    if (head->pattern.is_composite() && !head->pattern.global()) return false;
+    if (!is_reachable_globally(head->space) || !is_reachable_globally(head->pattern)) return false;
   }
-  return true;
+  const color_settings& settings = *part.settings;
+  auto global_screen = [](const screen_operands& screen) {
+    return is_reachable_globally(screen.spot_function);
+  };
+  return is_reachable_globally(settings.black_generation) &&
+         is_reachable_globally(settings.undercolor_removal) &&
+         is_reachable_globally(settings.halftone) &&
+         std::all_of(std::begin(settings.transfer), std::end(settings.transfer),
+                     is_reachable_globally) &&
+         std::all_of(std::begin(settings.screens), std::end(settings.screens), global_screen);
 }
 
 bool gstate_colour_is_pattern(const gstate_colour& part, int color_type) {

@@ -4,16 +4,25 @@
 namespace rip {
 
 struct color_chain_head;
+struct color_settings;
 struct gstate_record;
 
 struct gstate_colour {
-  color_chain_head* heads[5] = {};  // by ColorType
+  color_chain_head* heads[5] = {};     // by ColorType; null without a colour
+  color_settings* settings = nullptr;  // null only before start-up has come to it
+  bool overprint[2] = {};              // fill and all others, stroke
+  // Process inks that a colour lacks overprint too. What setoverprintmode was given is kept beside
+  // what is in force.
+  bool overprint_mode = true;
+  bool requested_overprint_mode = true;
 };
+
+// At start-up: gray colours and the default settings. False when there is no memory.
+[[nodiscard]] bool gstate_colour_init(gstate_record& gstate);
 
 // Adds references to what the part shares.
 void gstate_colour_copy(gstate_colour& to, const gstate_colour& from);
-// Lets go of it. With `keep`, chains that `keep` has no counterpart of are handed over to it.
-void gstate_colour_release(gstate_colour& part, gstate_colour* keep);
+void gstate_colour_release(gstate_colour& part);
 // True when no composite object of the part lies in local VM.
 bool gstate_colour_refs_global(const gstate_colour& part);
 

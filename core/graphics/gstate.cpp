@@ -97,14 +97,6 @@ void inherit(gstate_record& to, const gstate_record& from, const device_transiti
   }
 }
 
-// Frees what the old state holds, but for colour chains that the new one can use.
-void free_replaced(gstate_record& old, gstate_record& replacement, PushKind kind) {
-  bool reuse = kind != PushKind::save && system_params.ReuseColorChains;
-  gstate_colour_release(old.colour, reuse ? &replacement.colour : nullptr);
-  old.colour = {};
-  gstate_free(old);
-}
-
 void discard_down_to(gstate_record& target) {
   while (saved_gstate != &target) {
     gstate_record* record = saved_gstate;
@@ -166,7 +158,7 @@ bool gstate_stack_init() {
   if (!current_gstate) return false;
   current_gstate->id = gstate_next_id();
   current_gstate->kind = PushKind::current;
-  return true;
+  return gstate_colour_init(*current_gstate);
 }
 
 uint32_t gstate_next_id() {
@@ -200,8 +192,7 @@ void gstate_discard_saved() {
   record_release(record);
 }
 
-bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
-                    const device_transition* given) {
+bool gstate_restore(gstate_record& target, RestoreHow how, const device_transition* given) {
   bool stacked = target.kind != PushKind::object;
   uint32_t id = target.id;
   if (target.hooks.serial != current_gstate->hooks.serial) {
@@ -223,7 +214,7 @@ bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
   if (how == RestoreHow::pop) {
     discard_down_to(target);
     inherit(target, *old, transition);
-    free_replaced(*old, target, kind);
+    gstate_free(*old);
     record_release(old);
     current_gstate = &target;
     saved_gstate = target.next;
@@ -234,7 +225,7 @@ bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
     if (!copy_state(copy, target, true)) return false;
     if (how == RestoreHow::unwind) discard_down_to(target);
     inherit(copy, *old, transition);
-    free_replaced(*old, copy, kind);
+    gstate_free(*old);
     static_cast<gstate_identity&>(copy) = *old;
     *old = copy;
   }
@@ -256,9 +247,9 @@ gstate_record* gstate_find_pushed(uint32_t id) {
   return nullptr;
 }
 
-bool gstate_restore_to_id(uint32_t id, PushKind kind, const device_transition* transition) {
+bool gstate_restore_to_id(uint32_t id, const device_transition* transition) {
   gstate_record* target = gstate_find_pushed(id);
-  return target && gstate_restore(*target, kind, RestoreHow::pop, transition);
+  return target && gstate_restore(*target, RestoreHow::pop, transition);
 }
 
 // ---------------------------------------------------------------- contents
@@ -277,7 +268,7 @@ void gstate_free(gstate_record& gstate) {
   clip_chain_release(gstate.clip.chain);
   clipsave_chain_release(gstate.clip.clipsaves);
   gstate.clip = {};
-  gstate_colour_release(gstate.colour, nullptr);
+  gstate_colour_release(gstate.colour);
   gstate.colour = {};
   if (gstate.colorants) colorant_set_release(gstate.colorants);
   gstate.colorants = nullptr;

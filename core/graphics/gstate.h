@@ -130,13 +130,12 @@ enum class RestoreHow {
 // paints on another device, and begins that one's. With `transition` the caller has done the first
 // and will do the second. After a failure either nothing has changed, or the state is current and
 // paints on the null device because its own could not be brought back.
-[[nodiscard]] bool gstate_restore(gstate_record& target, PushKind kind, RestoreHow how,
+[[nodiscard]] bool gstate_restore(gstate_record& target, RestoreHow how,
                                   const device_transition* transition = nullptr);
 // Undoes a push and all that were made after it. `id` is the current state's right after the push;
 // the state that the push left below becomes current. invalidrestore when a form, pattern or
 // character in progress lies between, undefinedresult when there is no such state.
-[[nodiscard]] bool gstate_restore_to_id(uint32_t id, PushKind kind,
-                                        const device_transition* transition = nullptr);
+[[nodiscard]] bool gstate_restore_to_id(uint32_t id, const device_transition* transition = nullptr);
 // The state that would become current; null after one of these errors.
 [[nodiscard]] gstate_record* gstate_find_pushed(uint32_t id);
 

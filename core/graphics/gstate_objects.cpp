@@ -115,7 +115,7 @@ bool setgstate() {
   if (!readable(object)) return raise_error(PsError::invalidaccess);
   // Popped first: the page procedures that a change of device runs find their own operands.
   pop_operands(1);
-  if (gstate_restore(*object.gstate, PushKind::gsave, RestoreHow::copy)) return true;
+  if (gstate_restore(*object.gstate, RestoreHow::copy)) return true;
   PsError error = pending_error;
   if (!push_operand(object)) pending_error = error;
   return false;

@@ -247,11 +247,11 @@ bool gsave() {
 
 bool grestore() {
   gstate_record* saved = saved_gstate;
-  if (is_save_boundary(saved)) return gstate_restore(*saved, PushKind::gsave, RestoreHow::copy);
+  if (is_save_boundary(saved)) return gstate_restore(*saved, RestoreHow::copy);
   if (saved->kind != PushKind::gsave) return raise_error(PsError::unregistered);
   // The gsave that a form, pattern or character began with isn't the job's to pop.
   bool keep = saved->next && is_protected(saved->next);
-  return gstate_restore(*saved, PushKind::gsave, keep ? RestoreHow::copy : RestoreHow::pop);
+  return gstate_restore(*saved, keep ? RestoreHow::copy : RestoreHow::pop);
 }
 
 bool grestoreall() {
@@ -263,7 +263,7 @@ bool grestoreall() {
   if (target->kind != PushKind::gsave && !is_save_boundary(target)) {
     return raise_error(PsError::unregistered);
   }
-  return gstate_restore(*target, PushKind::gsave, RestoreHow::unwind);
+  return gstate_restore(*target, RestoreHow::unwind);
 }
 
 }  // namespace op

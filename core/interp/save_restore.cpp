@@ -100,7 +100,7 @@ bool restore_save(int level) {
   uint32_t gstate_id = static_cast<uint32_t>(record.context.gstate_id);
   device_transition transition;
   return end_vignette_run(0) && check_stacks(level) && end_page(record, level, transition) &&
-         restore_vm(level) && gstate_restore_to_id(gstate_id, PushKind::save, &transition) &&
+         restore_vm(level) && gstate_restore_to_id(gstate_id, &transition) &&
          begin_page_after_device_change(transition);
 }
 

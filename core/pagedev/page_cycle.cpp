@@ -228,7 +228,7 @@ bool copypage_core() {
 bool copypage_imposed() {
   if (!gstate_push(PushKind::copypage)) return false;
   gstate_record* before = saved_gstate;
-  return showpage_core() && gstate_restore(*before, PushKind::copypage, RestoreHow::pop);
+  return showpage_core() && gstate_restore(*before, RestoreHow::pop);
 }
 
 // ---------------------------------------------------------------- devices that go
@@ -305,7 +305,7 @@ bool erase_color_setup() {
   if (!gstate_push(PushKind::gsave)) return false;
   gstate_record* before = saved_gstate;
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
-  return gstate_restore(*before, PushKind::gsave, RestoreHow::pop) && done;
+  return gstate_restore(*before, RestoreHow::pop) && done;
 }
 
 namespace {
@@ -319,7 +319,7 @@ bool erase_fill_page() {
   gstate_record& gstate = *current_gstate;
   bool done = init_clip() && erase_color_setup() && clip_state_prepare() &&
               (dl_nothing_to_paint || device_ops.fill_rectangle(gstate.clip.box));
-  return gstate_restore(*before, PushKind::gsave, RestoreHow::pop) && done && dl_mark_bands();
+  return gstate_restore(*before, RestoreHow::pop) && done && dl_mark_bands();
 }
 
 }  // namespace

@@ -78,7 +78,7 @@ void undo_request(gstate_record* before) {
   PsError error = pending_error;
   // Whatever was installed since, the old device is installed again.
   current_gstate->device.serial = before->device.serial + 1;
-  if (!gstate_restore(*before, PushKind::setpagedevice, RestoreHow::pop)) {
+  if (!gstate_restore(*before, RestoreHow::pop)) {
     set_device_kind(DeviceKind::null_device);
   }
   pending_error = error;

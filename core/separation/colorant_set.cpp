@@ -2,8 +2,10 @@
 #include "core/separation/colorant_set.h"
 
 #include <algorithm>
+#include <list>
 #include <string_view>
 
+#include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
@@ -12,6 +14,8 @@
 namespace rip {
 
 namespace {
+
+std::list<colorant_set> sets;  // a few: those of pages in progress
 
 enum PrivateKey {
   kColorants,
@@ -37,13 +41,14 @@ constexpr DictKey kPrivateTemplate[] = {
     {sys::ColorantPresence, {PsType::dict}, kRequired},
 };
 
-enum DeviceKey { kModel, kPrivate, kDetails, kInterleaving, kValues, kDeviceKeys };
+enum DeviceKey { kModel, kPrivate, kDetails, kInterleaving, kValues, kSeparations, kDeviceKeys };
 constexpr DictKey kDeviceTemplate[] = {
     {sys::ProcessColorModel, {PsType::name, PsType::string}},
     {sys::Private, {PsType::dict}, kRequired},
     {sys::SeparationDetails, {PsType::dict}, kRequired},
     {sys::InterleavingStyle, {PsType::integer}, kRequired},
     {sys::ValuesPerComponent, {PsType::integer}, kRequired},
+    {sys::Separations, {PsType::boolean}},
 };
 
 constexpr DictKey kDetailsTemplate[] = {
@@ -76,7 +81,7 @@ bool read_model(const ps_object* object, ProcessModel& model) {
 }
 
 // Enters every name of a dictionary under the number that it stands for.
-bool enter_names(colorant_set& set, const ps_object& dict) {
+bool enter_names(colorant_set& set, const ps_object& dict, bool reserved) {
   constexpr int32_t kLargestNumber = 1023;
   return dict_each(dict, [&](const ps_object& key, const ps_object& value) {
     if (!key.is(PsType::name) || !value.is(PsType::integer)) {
@@ -86,16 +91,22 @@ bool enter_names(colorant_set& set, const ps_object& dict) {
       return raise_error(PsError::rangecheck);
     }
     auto number = size_t(value.integer);
-    if (set.names.size() <= number) set.names.resize(number + 1);
-    set.names[number] = key.name->text();
+    if (set.known.size() <= number) set.known.resize(number + 1);
+    set.known[number] = {std::string(key.name->text()), reserved};
     return true;
   });
+}
+
+int32_t find_colorant(const colorant_set& set, std::string_view name) {
+  auto found = std::find_if(set.known.begin(), set.known.end(),
+                            [&](const known_colorant& known) { return known.name == name; });
+  return found == set.known.end() ? kNoColorant : static_cast<int32_t>(found - set.known.begin());
 }
 
 bool numbers_of(const colorant_set& set, const ps_object& names, std::vector<int32_t>& numbers) {
   for (int i = 0; i < names.length; ++i) {
     if (!names.array[i].is(PsType::name)) return raise_error(PsError::typecheck);
-    int32_t index = colorant_set_lookup_index(set, names.array[i].name->text());
+    int32_t index = find_colorant(set, names.array[i].name->text());
     if (index < 0) return raise_error(PsError::rangecheck);
     numbers.push_back(index);
   }
@@ -157,13 +168,15 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   set.interleaving = static_cast<Interleaving>(interleaving);
   set.style = static_cast<SeparationStyle>(style);
   set.values_per_component = values;
+  set.separations = device[kSeparations] && device[kSeparations]->integer;
   std::vector<int32_t> order;
-  if (!enter_names(set, *own[kColorants]) || !enter_names(set, *own[kReserved]) ||
+  if (!enter_names(set, *own[kColorants], false) || !enter_names(set, *own[kReserved], true) ||
       !numbers_of(set, *own[kProcess], set.process) || !numbers_of(set, *own[kOrder], order)) {
     return false;
   }
   for (int32_t index : order) {
-    produced_colorant colorant = {set.names[size_t(index)], index, {-1, -1, -1}, {0, 0, 0, 1}, 1};
+    produced_colorant colorant = {
+        set.known[size_t(index)].name, index, {-1, -1, -1}, {0, 0, 0, 1}, 1};
     standard_look(colorant);
     if (!read_look(*own[kSrgb], colorant)) return false;
     set.produced.push_back(colorant);
@@ -173,10 +186,16 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
 
 }  // namespace
 
+void colorant_sets_init() {
+  sets.clear();
+}
+
 colorant_set* colorant_set_create(const ps_object& page_device) {
-  auto* set = new colorant_set;
-  if (fill_set(*set, page_device)) return set;
-  delete set;
+  static uint32_t last_serial;
+  colorant_set& set = sets.emplace_front();
+  set.serial = ++last_serial;
+  if (fill_set(set, page_device)) return &set;
+  colorant_set_release(&set);
   return nullptr;
 }
 
@@ -185,26 +204,31 @@ void colorant_set_addref(colorant_set* set) {
 }
 
 void colorant_set_release(colorant_set* set) {
-  if (--set->references == 0) delete set;
-}
-
-int32_t colorant_set_lookup_index(const colorant_set& set, std::string_view name) {
-  if (name == "All") return kColorantAll;
-  if (name == "Default") return kColorantNone;
-  auto found = std::find(set.names.begin(), set.names.end(), name);
-  return found == set.names.end() ? kNoColorant : static_cast<int32_t>(found - set.names.begin());
-}
-
-int32_t colorant_set_index_add(colorant_set& set, std::string_view name) {
-  constexpr size_t kMostColorants = 4096;
-  int32_t index = colorant_set_lookup_index(set, name);
-  if (index != kNoColorant) return index;
-  if (set.names.size() == kMostColorants) {
-    raise_error(PsError::limitcheck);
-    return kNoColorant;
+  if (--set->references == 0) {
+    sets.remove_if([set](const colorant_set& one) { return &one == set; });
   }
-  set.names.emplace_back(name);
-  return static_cast<int32_t>(set.names.size() - 1);
+}
+
+const colorant_set& page_colorants(const gstate_record& gstate) {
+  static const colorant_set gray = {.process = {0}, .produced = {}, .known = {{"Gray"}}};
+  return gstate.colorants ? *gstate.colorants : gray;
+}
+
+int32_t page_colorant(const colorant_set& set, std::string_view name) {
+  if (name == "All") return kColorantAll;
+  if (name == "None") return kColorantNone;
+  int32_t index = find_colorant(set, name);
+  if (index < 0 || set.known[size_t(index)].reserved) return kNoColorant;
+  // A separation that wasn't ordered is left out. A composite page has no place for it, and its
+  // colours are made of other inks.
+  auto is_it = [&](const produced_colorant& colorant) { return colorant.index == index; };
+  bool produced = std::any_of(set.produced.begin(), set.produced.end(), is_it);
+  return set.separations || produced ? index : kNoColorant;
+}
+
+std::string_view colorant_name(const colorant_set& set, int32_t colorant) {
+  if (colorant < 0 || size_t(colorant) >= set.known.size()) return {};
+  return set.known[size_t(colorant)].name;
 }
 
 }  // namespace rip

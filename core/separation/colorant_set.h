@@ -14,6 +14,8 @@
 
 namespace rip {
 
+struct gstate_record;
+
 enum class ProcessModel : uint8_t { gray, rgb, cmyk, cmy, rgbk, lab, device_n };
 
 // InterleavingStyle of the page device.
@@ -40,29 +42,42 @@ struct produced_colorant {
   float neutral_density;
 };
 
+// Texts, since a restore may take the names away.
+struct known_colorant {
+  std::string name;       // empty: no colorant has this number
+  bool reserved = false;  // a colour has named it, but the page knows nothing of it
+};
+
 struct colorant_set {
   uint32_t references = 1;
+  uint32_t serial = 0;  // no other set ever had it
   ProcessModel model = ProcessModel::gray;
   std::vector<int32_t> process;  // the process colorants in the model's order
+  bool separations = false;      // pages come apart into their colorants
   Interleaving interleaving = Interleaving::none;
   SeparationStyle style = SeparationStyle::monochrome;
   int32_t values_per_component = 256;       // ValuesPerComponent: 2, 256 or 1024
   std::vector<produced_colorant> produced;  // in the order of the plates
-  // By colorant number, empty where there is none. Texts, since a restore may take the names away.
-  std::vector<std::string> names;
+  std::vector<known_colorant> known;        // by colorant number
 
   bool contone() const { return values_per_component != 2; }
 };
+
+// At start-up: the graphics states that referred to sets are gone.
+void colorant_sets_init();
 
 // From the page device dictionary. Null after raising an error.
 [[nodiscard]] colorant_set* colorant_set_create(const ps_object& page_device);
 void colorant_set_addref(colorant_set* set);
 void colorant_set_release(colorant_set* set);
 
-// The colorant's number; kColorantNone for /Default, kColorantAll for /All, kNoColorant for a name
-// that the set does not know.
-int32_t colorant_set_lookup_index(const colorant_set& set, std::string_view name);
-// The same, giving a new number to a new name; kNoColorant after limitcheck.
-int32_t colorant_set_index_add(colorant_set& set, std::string_view name);
+// The set of the state's page; that of a gray one before there has been any.
+const colorant_set& page_colorants(const gstate_record& gstate);
+
+// The colorant that a colour space names: kColorantAll, kColorantNone for /None, and kNoColorant
+// for what the page doesn't print.
+int32_t page_colorant(const colorant_set& set, std::string_view name);
+// Empty for what isn't a single colorant.
+std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 
 }  // namespace rip

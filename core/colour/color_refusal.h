@@ -1,0 +1,12 @@
+// Whether a program may set colours now.
+#pragma once
+
+namespace rip {
+
+struct gstate_record;
+
+// Not in the cell of an uncoloured pattern, nor in a character that is kept as a stencil: there it
+// raises `undefined`.
+[[nodiscard]] bool color_may_be_set(const gstate_record& gstate);
+
+}  // namespace rip

@@ -1,0 +1,44 @@
+// What a graphics state says about the conversion of colours. Graphics states share the record; it
+// is copied before a change, and the copy gets a serial of its own.
+#pragma once
+
+#include "core/interp/object.h"
+
+namespace rip {
+
+// An empty procedure: the function that does nothing.
+inline ps_object ps_no_function() {
+  ps_object procedure = ps_simple(ps_tag(PsType::array, kUnlimited, true));
+  procedure.flags = ps_object::kGlobal;
+  return procedure;
+}
+
+// As setscreen takes it.
+struct screen_operands {
+  ps_object frequency = ps_integer(60);
+  ps_object angle = ps_integer(45);
+  ps_object spot_function = ps_no_function();
+};
+
+struct color_settings {
+  uint32_t references = 1;
+  uint32_t serial = 0;  // colour chains are built for one
+
+  // Procedures, function dictionaries or streams; empty procedures to begin with.
+  ps_object black_generation = ps_no_function();
+  ps_object undercolor_removal = ps_no_function();
+  enum { kRed, kGreen, kBlue, kGray, kTransfers };
+  ps_object transfer[kTransfers] = {ps_no_function(), ps_no_function(), ps_no_function(),
+                                    ps_no_function()};
+
+  // No raster is screened yet; jobs get back what they set.
+  screen_operands screens[kTransfers];  // by the same four inks
+  ps_object halftone = ps_null();       // the dictionary of sethalftone, when that came last
+};
+
+struct gstate_record;
+
+// The record of this graphics state alone, with a new serial. Null after VMerror.
+[[nodiscard]] color_settings* color_settings_for_change(gstate_record& gstate);
+
+}  // namespace rip

@@ -1,0 +1,47 @@
+// Keeping converted colours.
+#include "core/colour/converted_colors.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "core/dl/display_list.h"
+
+namespace rip {
+
+size_t converted_colors::place_of(const Key& key) {
+  uint32_t hash = 0;
+  for (float value : key.values) hash = hash * 0x9e3779b1u + std::bit_cast<uint32_t>(value);
+  hash *= 0x9e3779b1u;
+  return hash >> 26;
+}
+static_assert(1 << (32 - 26) == 64);
+
+bool converted_colors::find(const Key& key) {
+  if (!entries_ || page_ != dl_page.generation) return false;
+  const Entry& entry = entries_[place_of(key)];
+  if (!entry.color.entry || !(entry.key == key)) return false;
+  dl_color_cursor_copy(current_dl_color, entry.color);
+  return true;
+}
+
+void converted_colors::keep(const Key& key) {
+  if (!entries_) {
+    LowMemoryMode quiet(kNoVMerror);
+    entries_ = pool_array<Entry>(mm_pool_color, kEntries);
+    if (!entries_) return;
+  } else if (page_ != dl_page.generation) {
+    // The colours have gone with their page.
+    std::fill_n(entries_.get(), kEntries, Entry{});
+  }
+  page_ = dl_page.generation;
+  Entry& entry = entries_[place_of(key)];
+  entry.key = key;
+  dl_color_cursor_copy(entry.color, current_dl_color);
+}
+
+converted_colors::~converted_colors() {
+  if (!entries_ || page_ != dl_page.generation) return;
+  for (size_t i = 0; i < kEntries; ++i) dl_color_release(entries_[i].color);
+}
+
+}  // namespace rip

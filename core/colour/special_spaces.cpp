@@ -1,0 +1,224 @@
+// Links from the spaces that are made of others.
+#include "core/colour/special_spaces.h"
+
+#include "core/devices/file_record.h"
+#include "core/interp/access.h"
+#include "core/interp/bind.h"
+#include "core/interp/errors.h"
+#include "core/interp/number.h"
+#include "core/interp/stack.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+namespace {
+
+// Runs a procedure that has its operands on the stack and takes its results.
+bool take_results(const ps_object& procedure, int count, float* out) {
+  if (!execute_object(procedure, true)) return false;
+  if (operand_count() < count) return raise_error(PsError::stackunderflow);
+  for (int i = 0; i < count; ++i) {
+    const ps_object& result = operand(count - 1 - i);
+    if (!result.is_number()) return raise_error(PsError::typecheck);
+    out[i] = static_cast<float>(number_value(result));
+  }
+  pop_operands(count);
+  return true;
+}
+
+bool is_input_file(const ps_object& object) {
+  return (file_is_live(object) && object.file->is_input()) || raise_error(PsError::ioerror);
+}
+
+bool is_procedure(const ps_object& object) {
+  if (!object.is_array() || !object.executable()) return raise_error(PsError::typecheck);
+  return object.access() >= kExecuteOnly || superexec_active || raise_error(PsError::invalidaccess);
+}
+
+// Transparent spaces say -1 for what isn't painted.
+void limit_to_space(SpaceKind kind, float* values, int count) {
+  bool transparent = kind == SpaceKind::transparent_gray || kind == SpaceKind::transparent_cmyk;
+  for (int i = 0; i < count; ++i) {
+    if (!(transparent && values[i] == -1)) values[i] = unit_value(values[i]);
+  }
+}
+
+// ---------------------------------------------------------------- Indexed
+
+class IndexedLink : public color_link {
+ public:
+  IndexedLink(SpaceKind base, int components, int last)
+      : color_link(SpaceKind::indexed, 1, base, components), last_(last) {}
+
+  int last() const { return last_; }
+
+  bool read(const ps_object& lookup) {
+    size_t entries = static_cast<size_t>(last_) + 1;
+    size_t size = entries * static_cast<size_t>(outputs);
+    colors_ = pool_array<float>(mm_pool_color, size);
+    if (!colors_) return false;
+    if (lookup.is(PsType::string)) {
+      if (lookup.length != size) return raise_error(PsError::rangecheck);
+      return fill([bytes = lookup.string](size_t i) { return int{bytes[i]}; });
+    }
+    if (lookup.is(PsType::file)) {
+      if (!is_input_file(lookup)) return false;
+      return fill([file = lookup.file](size_t) { return file_getc(file); });
+    }
+    // Colours that a procedure computes are asked for when they are used.
+    procedure_ = lookup;
+    known_ = pool_array<bool>(mm_pool_color, entries);
+    return known_ && is_procedure(lookup);
+  }
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    auto index = static_cast<int>(clip(in[0], {0, double(last_)}));
+    float* color = colors_.get() + index * outputs;
+    if (known_ && !known_[index]) {
+      float computed[kMostComponents];
+      if (!push_integer(index) || !take_results(procedure_, outputs, computed)) return false;
+      limit_to_space(to, computed, outputs);
+      std::copy_n(computed, outputs, color);
+      known_[index] = true;
+    }
+    std::copy_n(color, outputs, out);
+    return true;
+  }
+
+ private:
+  template <typename ByteAt>
+  bool fill(ByteAt byte_at) {
+    size_t size = (static_cast<size_t>(last_) + 1) * static_cast<size_t>(outputs);
+    for (size_t i = 0; i < size; ++i) {
+      int byte = byte_at(i);
+      if (byte < 0) return raise_error(PsError::ioerror);
+      colors_[i] = static_cast<float>(byte) / 255;
+    }
+    return true;
+  }
+
+  int last_;
+  PoolArray<float> colors_;
+  ps_object procedure_ = ps_null();
+  PoolArray<bool> known_;  // with a procedure: the colours that have been computed
+};
+
+// ---------------------------------------------------------------- Separation and DeviceN
+
+class TintTransform : public color_link {
+ public:
+  TintTransform(SpaceKind from, int inputs, SpaceKind to, int outputs)
+      : color_link(from, inputs, to, outputs) {}
+
+  bool read(const ps_object& transform) {
+    transform_ = transform;
+    if (transform.is(PsType::dict) || transform.is(PsType::file)) {
+      function_ = function_read(transform);
+      if (!function_) return false;
+      return (function_->inputs == inputs && function_->outputs == outputs) ||
+             raise_error(PsError::rangecheck);
+    }
+    if (!is_procedure(transform)) return false;
+    return !vm->user.AutomaticBinding || bind_procedure(transform_);
+  }
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    float tints[kMostComponents], result[kMostComponents];
+    for (int i = 0; i < inputs; ++i) tints[i] = unit_value(in[i]);
+    if (function_) {
+      if (!function_evaluate(*function_, tints, result)) return false;
+    } else if (transform_.length == 0 && inputs != outputs) {
+      // A procedure that leaves the tints where they are says nothing about the colour.
+      std::fill_n(result, outputs, to == SpaceKind::device_cmyk ? 0.5f : 0.0f);
+      if (to == SpaceKind::device_cmyk) result[3] = 0;
+    } else {
+      for (int i = 0; i < inputs; ++i) {
+        if (!push_real(tints[i])) return false;
+      }
+      if (!take_results(transform_, outputs, result)) return false;
+    }
+    limit_to_space(to, result, outputs);
+    std::copy_n(result, outputs, out);
+    return true;
+  }
+
+ private:
+  ps_object transform_ = ps_null();
+  function_ptr function_;
+};
+
+// ---------------------------------------------------------------- all colorants at once
+
+class SpreadLink : public color_link {
+ public:
+  explicit SpreadLink(int outputs)
+      : color_link(SpaceKind::separation, 1, SpaceKind::device_n, outputs) {}
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    std::fill_n(out, outputs, in[0]);
+    return true;
+  }
+};
+
+class BlackOrAllInks : public color_link {
+ public:
+  explicit BlackOrAllInks(bool black)
+      : color_link(SpaceKind::separation, 1, SpaceKind::device_cmyk, 4), black_(black) {}
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    std::fill_n(out, 3, black_ ? 0.0f : in[0]);
+    out[3] = in[0];
+    return true;
+  }
+
+ private:
+  bool black_;
+};
+
+}  // namespace
+
+color_link_ptr indexed_link_create(const ps_object& space, ps_object& base) {
+  constexpr int kMostIndex = 4095;
+  base = space.array[1];
+  SpaceKind kind;
+  int components;
+  if (!color_space_lookup(base, kind, components)) return nullptr;
+  const ps_object& last = space.array[2];
+  if (!last.is_number()) return raise_error(PsError::typecheck), nullptr;
+  double index = number_value(last);
+  if (kind == SpaceKind::pattern || kind == SpaceKind::indexed || !(index >= 0) ||
+      index >= kMostIndex + 1) {
+    return raise_error(PsError::rangecheck), nullptr;
+  }
+  std::unique_ptr<IndexedLink> link(new IndexedLink(kind, components, static_cast<int>(index)));
+  if (!link || !link->read(space.array[3])) return nullptr;
+  return link;
+}
+
+int indexed_last(const color_link& link) {
+  return static_cast<const IndexedLink&>(link).last();
+}
+
+color_link_ptr tint_transform_create(const ps_object& space, ps_object& alternative) {
+  SpaceKind from, to;
+  int inputs, outputs;
+  alternative = space.array[2];
+  if (!color_space_lookup(space, from, inputs) || !color_space_lookup(alternative, to, outputs)) {
+    return nullptr;
+  }
+  if (to == SpaceKind::pattern || to == SpaceKind::indexed) {
+    return raise_error(PsError::rangecheck), nullptr;
+  }
+  std::unique_ptr<TintTransform> link(new TintTransform(from, inputs, to, outputs));
+  if (!link || !link->read(space.array[3])) return nullptr;
+  return link;
+}
+
+color_link_ptr all_colorants_create(int outputs) {
+  return color_link_ptr(new SpreadLink(outputs));
+}
+
+color_link_ptr all_inks_create(bool black_alone) {
+  return color_link_ptr(new BlackOrAllInks(black_alone));
+}
+
+}  // namespace rip

@@ -1,0 +1,145 @@
+// Every colour space on every kind of page.
+#include "tests/colour/ink.h"
+
+namespace rip {
+namespace {
+
+using Ink = std::vector<int>;
+
+struct Patch {
+  const char* program;
+  Ink gray, rgb, cmyk;
+};
+
+TEST_F(InkTest, deviceSpacesOnEveryPage) {
+  const Patch patches[] = {
+      {"0.2 setgray", {204}, {51, 51, 51}, {0, 0, 0, 204}},
+      {"1 0 0 setrgbcolor", {178}, {255, 0, 0}, {0, 255, 255, 0}},
+      {"0.2 0.4 0.6 setrgbcolor", {163}, {51, 102, 153}, {102, 51, 0, 102}},
+      {"0.5 1 1 sethsbcolor", {76}, {0, 255, 255}, {255, 0, 0, 0}},
+      {"0.4 0 0.2 0.2 setcmykcolor", {87}, {102, 204, 153}, {102, 0, 51, 51}},
+      {"1 1 1 1 setcmykcolor", {255}, {0, 0, 0}, {255, 255, 255, 255}},
+      {"[/DeviceRGB] setcolorspace 0 0 1 setcolor", {227}, {0, 0, 255}, {255, 255, 0, 0}},
+      {"7 setgray", {0}, {255, 255, 255}, {0, 0, 0, 0}},
+  };
+  for (const Patch& patch : patches) {
+    EXPECT_EQ(ink("Gray", patch.program), patch.gray) << patch.program;
+    EXPECT_EQ(ink("RGB", patch.program), patch.rgb) << patch.program;
+    EXPECT_EQ(ink("CMYK", patch.program), patch.cmyk) << patch.program;
+  }
+}
+
+TEST_F(InkTest, spacesMadeOfOthers) {
+  const Patch patches[] = {
+      {"[/Indexed /DeviceRGB 1 <0000ff 00ff00>] setcolorspace 1.9 setcolor",
+       {105},
+       {0, 255, 0},
+       {255, 0, 255, 0}},
+      {"[/Indexed /DeviceGray 2 { 2 div }] setcolorspace 1 setcolor",
+       {127},
+       {128, 128, 128},
+       {0, 0, 0, 127}},
+      // An ink that the page has is painted as it is, others through what they are made of.
+      {"[/Separation /Cyan /DeviceGray { pop 0 }] setcolorspace 0.4 setcolor",
+       {255},
+       {0, 0, 0},
+       {102, 0, 0, 0}},
+      {"[/Separation (Gold) /DeviceCMYK { 0 exch dup 0.4 mul exch 0 }] setcolorspace 1 setcolor",
+       {88},
+       {255, 153, 0},
+       {0, 102, 255, 0}},
+      {"[/DeviceN [/Magenta /Black] /DeviceRGB { pop pop 1 1 0 }] setcolorspace 0.2 0.6 setcolor",
+       {28},
+       {255, 255, 0},
+       {0, 51, 0, 153}},
+      {"[/Separation /All /DeviceGray {}] setcolorspace 0.6 setcolor",
+       {153},
+       {102, 102, 102},
+       {153, 153, 153, 153}},
+      {"0 setgray 0 0 1 8 rectfill [/Separation /None /DeviceGray {}] setcolorspace 1 setcolor",
+       {0},
+       {255, 255, 255},
+       {0, 0, 0, 0}},
+      {"[/Separation /Spot /DeviceRGB << /FunctionType 2 /Domain [0 1] /C0 [1 1 1] /C1 [0 0.2 1] "
+       "/N 1 >>] setcolorspace 1 setcolor",
+       {197},
+       {0, 51, 255},
+       {255, 204, 0, 0}},
+  };
+  for (const Patch& patch : patches) {
+    EXPECT_EQ(ink("Gray", patch.program), patch.gray) << patch.program;
+    EXPECT_EQ(ink("RGB", patch.program), patch.rgb) << patch.program;
+    EXPECT_EQ(ink("CMYK", patch.program), patch.cmyk) << patch.program;
+  }
+}
+
+TEST_F(InkTest, blackGenerationAndRemoval) {
+  const std::pair<const char*, Ink> cases[] = {
+      {"{} setblackgeneration {} setundercolorremoval 0.2 0.4 0.6 setrgbcolor", {102, 51, 0, 102}},
+      {"{pop 0} setblackgeneration {pop 0} setundercolorremoval 0.2 0.4 0.6 setrgbcolor",
+       {204, 153, 102, 0}},
+      {"{0.5 mul} setblackgeneration 0.2 0.4 0.6 setrgbcolor", {102, 51, 0, 51}},
+      // Less than nothing is taken away: ink is added.
+      {"{pop -0.2} setundercolorremoval 0.2 0.4 0.6 setrgbcolor", {255, 204, 153, 102}},
+      {"<< /FunctionType 2 /Domain [0 1] /N 2 >> setblackgeneration 0.4 setgray 0.4 0.4 0.4 "
+       "setrgbcolor",
+       {0, 0, 0, 92}},
+      // Gray does not go this way.
+      {"{pop 0} setblackgeneration 0.4 setgray", {0, 0, 0, 153}},
+      {"<< /IgnoreSetBlackGeneration true >> setuserparams {pop 0} setblackgeneration 0 0 0 "
+       "setrgbcolor",
+       {0, 0, 0, 255}},
+  };
+  for (const auto& [program, wanted] : cases) EXPECT_EQ(ink("CMYK", program), wanted) << program;
+}
+
+TEST_F(InkTest, transferFunctions) {
+  const std::pair<const char*, Ink> cases[] = {
+      {"{dup mul} settransfer 0.4 0 0 0.2 setcmykcolor", {163, 0, 0, 92}},
+      {"{dup mul} {} {pop 0.2} {} setcolortransfer 0.4 0.4 0 0.2 setcmykcolor",
+       {163, 102, 204, 51}},
+      {"{1 exch sub} settransfer 1 1 0 0 setcmykcolor", {0, 0, 255, 255}},
+      // Gray puts nothing but black on paper.
+      {"{1 exch sub} settransfer 0.2 setgray", {0, 0, 0, 51}},
+      {"<< /FunctionType 0 /Domain [0 1] /Range [0 1] /Size [2] /BitsPerSample 8 /DataSource "
+       "<ff00> "
+       ">> settransfer 0 0 0 1 setcmykcolor",
+       {255, 255, 255, 0}},
+      {"/negative true def {negative {1 exch sub} if} settransfer /negative false def 0 0 0 0 "
+       "setcmykcolor",
+       {255, 255, 255, 255}},
+      {"{1 exch sub} settransfer {} settransfer 0 0 0 1 setcmykcolor", {0, 0, 0, 255}},
+      {"0 0 0 1 setcmykcolor", {0, 0, 0, 255}},  // a restore has undone all that
+      {"gsave {1 exch sub} settransfer grestore 0 0 0 1 setcmykcolor", {0, 0, 0, 255}},
+      {"<< /TransferFunction [0 0 0.5 0.2 1 1] >> setuserparams 0 0 0 0.8 setcmykcolor",
+       {0, 0, 0, 235}},
+      {"<< /NegativeJob true >> setuserparams 0.2 0 0 1 setcmykcolor", {204, 255, 255, 0}},
+  };
+  for (const auto& [program, wanted] : cases) EXPECT_EQ(ink("CMYK", program), wanted) << program;
+}
+
+TEST_F(InkTest, whatOverprints) {
+  const std::string below = "0.2 0.4 0.6 0 setcmykcolor 0 0 8 8 rectfill true setoverprint ";
+  const std::pair<const char*, Ink> cases[] = {
+      {"0 0 0 1 setcmykcolor", {51, 102, 153, 255}},
+      {"1 0 0 0 setcmykcolor", {255, 102, 153, 0}},
+      {"1 0 0 0 setcmykcolor false setoverprint", {255, 0, 0, 0}},
+      {"0 0 0 0 setcmykcolor", {0, 0, 0, 0}},  // white covers
+      {"0 setgray", {0, 0, 0, 255}},           // as gray does
+      {"false setoverprintmode 1 0 0 0 setcmykcolor", {255, 0, 0, 0}},
+      {"[/Separation /Magenta /DeviceGray {}] setcolorspace 1 setcolor", {51, 255, 153, 0}},
+      {"<< /OverprintWhite true >> setuserparams 0 0 0 0 setcmykcolor", {51, 102, 153, 0}},
+      {"<< /OverprintBlack true >> setuserparams false setoverprint 0 0 0 1 "
+       "setcmykcolor",
+       {51, 102, 153, 255}},
+      {"<< /OverprintProcess false >> setuserparams false setoverprintmode "
+       "-1 0 0 1 setcmykcolor",
+       {51, 0, 0, 255}},
+  };
+  for (const auto& [program, wanted] : cases) {
+    EXPECT_EQ(ink("CMYK", below + program), wanted) << program;
+  }
+}
+
+}  // namespace
+}  // namespace rip
