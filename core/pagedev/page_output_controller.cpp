@@ -29,8 +29,8 @@ int32_t next_param = 0;
 
 template <typename... Arguments>
 void report(const char* text, const Arguments&... arguments) {
-  if (host_services.monitor) {
-    host_services.monitor(FwFormat(FormatMode::plain, text, arguments...));
+  if (host_services.report) {
+    host_services.report(FwFormat(FormatMode::plain, text, arguments...));
   }
 }
 

@@ -18,6 +18,8 @@ struct HostServices {
 
   // Text for the operator, as it comes; several calls may make one line.
   std::function<void(std::string_view text)> monitor;
+  // What the program itself is doing, for the same window.
+  std::function<void(std::string_view text)> report;
   std::function<void(std::string_view text)> alert;
   std::function<bool(std::string_view question)> ask_yes_no;  // yes
   // Ends the program after a failure that leaves nothing to go on with; does not return.

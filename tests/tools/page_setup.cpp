@@ -37,7 +37,9 @@ void show_page(const PageOptions& options, const std::string& path) {
       if (c == '/') c = '_';
     }
     std::string made = write_picture(path, options.folder + "/" + name, options.format);
-    if (options.format == PictureFormat::digest) std::printf("%s %s\n", name.c_str(), made.c_str());
+    if (options.format == PictureFormat::digest) std::printf("%s ", name.c_str());
+    // Files in these formats are looked for by programs, PNG files by people.
+    if (options.format != PictureFormat::pnm) std::printf("%s\n", made.c_str());
   } catch (const std::runtime_error& error) {
     std::fprintf(stderr, "runjob: %s\n", error.what());
     pages_failed = true;

@@ -1,12 +1,12 @@
 // Runs PostScript files as jobs of a fresh interpreter and shows what they say.
 //
 //   runjob [--raster mono|gray|rgb|cmyk] [--dpi N] [--size W H] [--out DIR] [--digest]
-//          [--band-memory KB] [--dl-band INCHES] FILE...
+//          [--png] [--band-memory KB] [--dl-band INCHES] FILE...
 //
 // Each file is a job of its own for the server loop, which gets them from a small config device.
-// What the monitor shows goes to standard output. With --no-definition-cache names are looked up
-// the slow way. Exit status: 0 when every job ended without an error, 1 when one did not, 2 when
-// the program itself failed.
+// What the monitor shows goes to standard output, and with --png the names of the pictures. With
+// --no-definition-cache names are looked up the slow way. Exit status: 0 when every job ended
+// without an error, 1 when one did not, 2 when the program itself failed.
 #include <unistd.h>
 
 #include <cstdio>
