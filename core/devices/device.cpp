@@ -173,6 +173,8 @@ bool raise_device_error(DeviceError error) {
       return raise_error(PsError::undefinedfilename);
     case DeviceError::interrupt:
       return raise_error(PsError::interrupt);
+    case DeviceError::VMerror:
+      return raise_error(PsError::VMerror);
     case DeviceError::timeout:
       return raise_error(PsError::timeout);
     default:

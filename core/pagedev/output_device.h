@@ -1,4 +1,4 @@
-// An output device as the operator has set it up: what pages are rendered for.
+// Output devices: what pages are rendered for, and how they take pages that don't go to disk first.
 #pragma once
 
 #include <cstdint>
@@ -9,12 +9,42 @@
 
 namespace rip {
 
+struct PageDescription;
+
+// A device as the operator has set it up.
 struct OutputDevice {
   std::string type;
   std::string plugin;
   std::string address;
-  std::span<const ConfigKey> keys;   // of the plug-in's configuration record
-  std::span<const uint32_t> values;  // the record itself
+  std::span<const ConfigKey> keys = {};   // of the plug-in's configuration record
+  std::span<const uint32_t> values = {};  // the record itself
+  bool is_preview = false;                // a window
+  bool paints_to_disk = false;            // it can't wait for bands that are still rendered
+};
+
+// What a device answers in place of a number of bands.
+enum OutputResult : int {
+  kOutputFailed = -1,
+  kOutputInterrupted = -2,
+  kOutputDeviceError = -3,  // the device has a message, and the band is still to be taken
+  kOutputPaintToDisk = -4,  // the page is to be complete before it comes
+  kOutputSendAgain = -5,
+  kOutputJobError = -6,
+};
+
+// A device at work on one page. All but `close` answer how many bands are pending.
+class DirectOutput {
+ public:
+  virtual ~DirectOutput() = default;
+
+  // `again`: the device has asked for the page once more.
+  virtual int open(const PageDescription& page, bool again) = 0;
+  // The data stays in place while it is pending.
+  virtual int band(const uint8_t* data, int lines) = 0;
+  virtual int poll() = 0;
+  virtual int close(bool failed) = 0;
+  // What is wrong, and the device's number for it.
+  virtual std::string message(int& status) = 0;
 };
 
 }  // namespace rip

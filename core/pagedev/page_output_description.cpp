@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <string>
 
-#include "core/pagedev/output_device.h"
 #include "core/seams/job_control.h"
 #include "framework/integers.h"
 
@@ -115,17 +114,15 @@ void set_colorants(const OutputSettings& settings, PageDescription& page) {
 
 }  // namespace
 
-bool describe_page(const OutputSettings& settings, PageDescription& page) {
-  const OutputDevice* device = host_services.find_output_device
-                                   ? host_services.find_output_device(settings.page_buffer_type)
-                                   : nullptr;
-  if (!device) return false;
+bool describe_page(const OutputSettings& settings, const OutputDevice* device,
+                   PageDescription& page) {
   set_page_text(page.device_name, settings.page_buffer_type);
-  set_page_text(page.device_type, device->type);
-  set_page_text(page.plugin, device->plugin);
-  set_page_text(page.device_address, device->address);
-  page.set_device_parameters(device->values);
-
+  if (device) {
+    set_page_text(page.device_type, device->type);
+    set_page_text(page.plugin, device->plugin);
+    set_page_text(page.device_address, device->address);
+    page.set_device_parameters(device->values);
+  }
   PageHeader& header = page.header;
   header.page_header_version = PageHeader::kVersion;
   set_raster(settings, header);
@@ -140,6 +137,7 @@ bool describe_page(const OutputSettings& settings, PageDescription& page) {
   header.job_number = host_services.current_job_number ? host_services.current_job_number() : 0;
   header.postscript_job_number = settings.job_number;
   header.page_number = settings.page_number;
+  header.locked = host_services.holds_new_pages && host_services.holds_new_pages();
   header.paint_no = 1;
   set_job_name(settings, header);
   return set_bands(header);

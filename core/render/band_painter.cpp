@@ -71,7 +71,7 @@ void BandPainter::erase(const dl_object& object) {
   context_.fill = erased_.fill;
   fill_raster(context_, raster_.channels);
   for (int i = 0; i < raster_.channels; ++i) {
-    marked_ |= erased_.fill.bytes[i] != (raster_.light ? kPaperLevel : 0);
+    marked_ |= erased_.fill.bytes[i] != 0;
   }
 }
 

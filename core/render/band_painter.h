@@ -23,7 +23,7 @@ class BandPainter {
   // holds what was painted before. False when the job is to stop.
   [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
                            uint8_t* data);
-  // Whether the plane painted last holds anything but paper.
+  // Whether the plane painted last holds anything but zeros.
   bool marked() const { return marked_; }
 
  private:

@@ -10,7 +10,17 @@
 
 namespace rip {
 
+class DirectOutput;
 struct OutputDevice;
+struct PageDescription;
+
+// Where finished pages go.
+enum class PageBuffering {
+  parallel = 0,  // to disk, where they queue for output
+  multiple = 1,
+  if_required = 3,  // to the device at once, and to disk when it can't keep up
+  single = 4,       // to disk, and from there to the device before the next page
+};
 
 struct HostServices {
   std::string product_name = "RIP";
@@ -29,9 +39,19 @@ struct HostServices {
 
   // Pages on their way out.
   std::function<const OutputDevice*(std::string_view name)> find_output_device;  // or null
-  std::function<int()> next_page_buffer_number;  // 1, 2, ...
-  std::function<void(int number, const std::string& path)> page_buffer_complete;
+  std::function<PageBuffering()> page_buffering;                                 // multiple
+  std::function<bool()> holds_new_pages;                                         // no
+  std::function<int()> next_page_buffer_number;                                  // 1, 2, ...
+  // A page has joined the queue as the file of that name on the device for page buffers.
+  std::function<void(int number, const std::string& name, const PageDescription& page,
+                     bool reverse_order)>
+      page_buffer_complete;
+  // Shows a page buffer in a window, until that is closed.
+  std::function<void(const std::string& name)> preview_page;
+  std::function<DirectOutput*()> direct_output;  // none: every page goes to disk
   std::function<void(bool success)> page_output_done;
+  // After a page that went straight to its device: whether it is to be printed once more.
+  std::function<bool()> prints_page_again;
   std::function<int()> current_job_number;  // 0: no job
   std::function<void()> flag_job_error;
 };

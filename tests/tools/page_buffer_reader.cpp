@@ -266,9 +266,11 @@ void PageBufferReader::load(Band& band, int64_t number) {
 const uint8_t* PageBufferReader::line(int y, int channel) {
   int64_t plane = style_ == 4 ? channel : 0;
   int64_t line = y % band_height_;
-  if (style_ == 3) line = line * channels_ + channel;
   Band& band = bands_[static_cast<size_t>(plane)];
   load(band, plane * bands_in_plane_ + y / band_height_);
+  // With style 3 a band has the lines of one channel behind those of another.
+  if (style_ == 3)
+    line += channel * (static_cast<int64_t>(band.lines.size()) / line_bytes_ / channels_);
   return &band.lines[static_cast<size_t>(line * line_bytes_)];
 }
 

@@ -65,9 +65,9 @@ void take_pages(const PageOptions& options, HostServices& services) {
   services.current_job_number = [] { return jobs; };
   services.next_page_buffer_number = [] { return ++page_buffers; };
   std::string folder = services.data_folder + "/" + kFolder;
-  services.page_buffer_complete = [options, folder](int, const std::string& name) {
-    show_page(options, folder + name);
-  };
+  services.page_buffer_complete = [options, folder](int, const std::string& name,
+                                                    const PageDescription&,
+                                                    bool) { show_page(options, folder + name); };
 }
 
 std::string page_setup_text(const PageOptions& options) {
