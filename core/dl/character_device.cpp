@@ -8,6 +8,7 @@
 #include "core/dl/edge_scan.h"
 #include "core/interp/errors.h"
 #include "core/render/paint_one_bit.h"
+#include "core/render/run_form.h"
 
 namespace rip {
 
@@ -79,7 +80,7 @@ bool CharacterDevice::fill_rectangle(const pixel_box& box) {
 }
 
 bool CharacterDevice::add_form(const bitmap_form& form, int32_t x, int32_t y) {
-  if (!dl_nothing_to_paint) form_dispatch(context_, form, x, y);
+  if (!dl_nothing_to_paint) draw_form(context_, form, x, y);
   return true;
 }
 

@@ -9,6 +9,7 @@
 #include "core/interp/run.h"
 #include "core/render/paint_levels.h"
 #include "core/render/paint_one_bit.h"
+#include "core/render/run_form.h"
 
 namespace rip {
 
@@ -218,7 +219,7 @@ bool BandPainter::paint_forms(const dl_forms& forms) {
   for (int32_t i = forms.count; i-- > 0;) {
     const dl_form_entry& entry = forms.entries[i];
     if (entry.y > context_.clip.y2) continue;
-    form_dispatch(context_, *entry.form, entry.x, entry.y);
+    draw_form(context_, *entry.form, entry.x, entry.y);
   }
   return true;
 }

@@ -15,13 +15,19 @@ size_t block_size(size_t data) {
 
 bitmap_form* form_alloc(mm_pool* pool, int32_t width, int32_t height) {
   int32_t stride = row_bytes(width, 1);
-  size_t size = size_t(stride) * size_t(height);
+  bitmap_form* form = form_alloc_coded(pool, width, height, size_t(stride) * size_t(height));
+  if (!form) return nullptr;
+  form->kind = FormKind::bitmap;
+  form->bytes_per_row = stride;
+  std::memset(form->data, 0, form->size + sizeof(uint32_t));
+  return form;
+}
+
+bitmap_form* form_alloc_coded(mm_pool* pool, int32_t width, int32_t height, size_t size) {
   void* block = mm_alloc(pool, block_size(size));
   if (!block) return nullptr;
   auto* form = static_cast<bitmap_form*>(block);
-  auto* data = reinterpret_cast<uint8_t*>(form + 1);
-  *form = {FormKind::bitmap, width, height, stride, 0, size, data};
-  std::memset(data, 0, size + sizeof(uint32_t));
+  *form = {FormKind::runs, width, height, 0, 0, size, reinterpret_cast<uint8_t*>(form + 1)};
   return form;
 }
 

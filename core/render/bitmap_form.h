@@ -11,11 +11,10 @@
 
 namespace rip {
 
-enum class FormKind : int32_t {
-  bitmap = 2,   // a character or another stencil; set bits are inside
-  raster = 5,   // a band or a clip mask
-  runs = 10,    // run-length coded
-  convex = 18,  // one run of pixels in each row
+enum class FormKind : uint8_t {
+  bitmap,  // a character or another stencil; set bits are inside
+  raster,  // a band
+  runs,    // a stencil as runs of pixels, coded by run_form.h
 };
 
 struct bitmap_form {
@@ -35,8 +34,11 @@ constexpr int32_t row_bytes(int32_t width, int bits_per_pixel) {
   return static_cast<int32_t>((int64_t{width} * bits_per_pixel + 31) / 32 * 4);
 }
 
-// A cleared bitmap of kind `bitmap`, header and data in one block; null after VMerror.
+// Header and data in one block; null after VMerror. The first is a cleared bitmap, the second takes
+// coded data.
 [[nodiscard]] bitmap_form* form_alloc(mm_pool* pool, int32_t width, int32_t height);
+[[nodiscard]] bitmap_form* form_alloc_coded(mm_pool* pool, int32_t width, int32_t height,
+                                            size_t size);
 void form_free(mm_pool* pool, bitmap_form* form);
 
 }  // namespace rip

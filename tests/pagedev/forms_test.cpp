@@ -6,6 +6,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/render/run_form.h"
 #include "tests/pagedev/fixture.h"
 
 namespace rip {
@@ -26,9 +27,20 @@ class FormsTest : public PagesTest {
       }
       forms_.push_back(form);
     }
+    // A large one that is worth coding.
+    bitmap_form* ring = form_alloc(mm_pool_temp, 150, 150);
+    for (int32_t y = 0; y < 150; ++y) {
+      for (int32_t x = 0; x < 150; ++x) {
+        int32_t distance = (x - 75) * (x - 75) + (y - 75) * (y - 75);
+        if (distance < 5000 && distance > 2000) set(*ring, x, y);
+      }
+    }
+    forms_.push_back(ring);
+    coded_ring_ = form_compress(mm_pool_temp, *ring);
   }
   ~FormsTest() override {
     for (bitmap_form* form : forms_) form_free(mm_pool_temp, form);
+    form_free(mm_pool_temp, coded_ring_);
   }
 
   static uint32_t* word(const bitmap_form& form, int32_t x, int32_t y) {
@@ -42,6 +54,7 @@ class FormsTest : public PagesTest {
   }
 
   std::vector<bitmap_form*> forms_;
+  bitmap_form* coded_ring_;
 };
 
 // Where a disc lets them through, on rasters of both depths, painted as one string.
@@ -67,7 +80,9 @@ TEST_F(FormsTest, stencilsUnderAShapedClip) {
     ASSERT_TRUE(device_ops.prepare_paint(0));
     ASSERT_TRUE(dl_commit_object(static_cast<int>(places.size())));
     for (const Place& place : places) {
-      ASSERT_TRUE(device_ops.add_form(forms_[size_t(place.form)], place.x, place.y));
+      bool ring = size_t(place.form) == forms_.size() - 1;
+      const bitmap_form* form = ring ? coded_ring_ : forms_[size_t(place.form)];
+      ASSERT_TRUE(device_ops.add_form(form, place.x, place.y));
     }
     ASSERT_EQ(run("showpage"), "");
     bool one_bit = std::string(depth) == "2";
@@ -88,6 +103,12 @@ TEST_F(FormsTest, stencilsUnderAShapedClip) {
       }
     }
   }
+}
+
+TEST_F(FormsTest, codedStencilsAreSmall) {
+  ASSERT_TRUE(coded_ring_);
+  EXPECT_LT(coded_ring_->size, forms_.back()->size / 3);
+  EXPECT_FALSE(form_compress(mm_pool_temp, *forms_[0]));  // noise
 }
 
 TEST_F(FormsTest, aStringInOneBandIsOneObject) {
