@@ -12,9 +12,8 @@ size_t converted_colors::place_of(const Key& key) {
   uint32_t hash = 0;
   for (float value : key.values) hash = hash * 0x9e3779b1u + std::bit_cast<uint32_t>(value);
   hash *= 0x9e3779b1u;
-  return hash >> 26;
+  return hash >> 24;
 }
-static_assert(1 << (32 - 26) == 64);
 
 bool converted_colors::find(const Key& key) {
   if (!entries_ || page_ != dl_page.generation) return false;

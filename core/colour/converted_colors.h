@@ -34,7 +34,7 @@ class converted_colors {
     Key key;
     dl_color_cursor color;
   };
-  static constexpr size_t kEntries = 64;
+  static constexpr size_t kEntries = 256;
 
   static size_t place_of(const Key& key);
 

@@ -175,8 +175,7 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
     return false;
   }
   for (int32_t index : order) {
-    produced_colorant colorant = {
-        set.known[size_t(index)].name, index, {-1, -1, -1}, {0, 0, 0, 1}, 1};
+    produced_colorant colorant = {set.known[size_t(index)].name, index};
     standard_look(colorant);
     if (!read_look(*own[kSrgb], colorant)) return false;
     set.produced.push_back(colorant);

@@ -37,9 +37,10 @@ enum class SeparationStyle : int32_t {
 struct produced_colorant {
   std::string name;
   int32_t index;
-  float srgb[3];  // what it looks like; the first is negative when that is not known
-  float cmyk[4];
-  float neutral_density;
+  // What it looks like, as far as anybody says so.
+  float srgb[3] = {-1, -1, -1};
+  float cmyk[4] = {0, 0, 0, 1};
+  float neutral_density = 1;
 };
 
 // Texts, since a restore may take the names away.
