@@ -40,7 +40,7 @@ bool drop_read_ahead(file_record* file) {
 }
 
 int devfile_fill(file_record* file) {
-  if (!file->is_input() || (file->flags & kFileEof)) return kFileEnd;
+  if (!file->is_input() || !file->open() || (file->flags & kFileEof)) return kFileEnd;
   if (file->is_output() && !write_out(file)) {
     file->flags |= kFileIoError;
     return kFileEnd;
@@ -61,7 +61,7 @@ int devfile_fill(file_record* file) {
 }
 
 bool devfile_flush(int byte, file_record* file) {
-  if (!file->is_output()) return false;
+  if (!file->is_output() || !file->open()) return false;
   if ((file->flags & kFileReadData) && !drop_read_ahead(file)) return false;
   *file->pointer++ = static_cast<uint8_t>(byte);
   bool line_end = byte == '\n' && (file->flags & kFileLineFlush);

@@ -37,7 +37,8 @@ enum FileFlag : uint32_t {
   kFileCompressing = 0x40000,
   kFileClosing = 0x100000,  // the next encode call is the last
   kFileOwnsUnderlying = 0x200000,
-  kFileBusy = 0x400000,  // its codec is running
+  kFileBusy = 0x400000,     // its codec is running
+  kFilePrivate = 0x800000,  // a string or procedure that one filter has underneath
 };
 
 // Functions that answer bool give true for success. After a failure the caller returns what

@@ -257,8 +257,10 @@ bool filter_set_position(file_record* file, int64_t position) {
   if (below->is_filter() && !below->methods->set_position(below, 0)) return false;
   uint32_t owns = file->flags & kFileOwnsUnderlying;
   file->flags &= ~kFileOwnsUnderlying;
+  ++below->users;  // it goes on without the filter for a moment
   static_cast<void>(filter_close(file));
   filter_attach(file, below);
+  --below->users;
   file->flags = (file->flags & ~(kFileEof | kFileIoError)) | kFileOpen | owns;
   file->error_code = PsError::none;
   const ps_object parameters = file->stream_dict;

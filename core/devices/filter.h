@@ -93,6 +93,8 @@ bool filter_set_position(file_record* file, int64_t position);
 // A record for the filter, open and without a source; a closed one again where there is one. Null
 // with VMerror pending.
 [[nodiscard]] file_record* filter_record_alloc(const filter_table_entry& entry);
+[[nodiscard]] file_record* filter_record_make(std::string_view name, uint32_t flags,
+                                              const file_methods& methods);
 // Links it into the list that restore walks; the filter exists from here on.
 void filter_record_publish(file_record* file);
 

@@ -40,8 +40,9 @@ bool start_filter(file_record* file, int& consumed) {
 
 }  // namespace
 
-file_record* filter_record_alloc(const filter_table_entry& entry) {
-  file_record* file = take_closed_record(entry.flags & kFileInput);
+file_record* filter_record_make(std::string_view name, uint32_t flags,
+                                const file_methods& methods) {
+  file_record* file = take_closed_record(flags & kFileInput);
   uint16_t generation = 1;
   if (file) {
     generation = static_cast<uint16_t>(file->generation + 1);
@@ -50,14 +51,18 @@ file_record* filter_record_alloc(const filter_table_entry& entry) {
     file = file_record_new();
     if (!file) return nullptr;
   }
-  file->name = entry.name.data();
-  file->name_length = static_cast<uint16_t>(entry.name.size());
-  file->flags = entry.flags | kFileFilter | kFileOpen;
-  file->methods = entry.methods;
+  file->name = name.data();
+  file->name_length = static_cast<uint16_t>(name.size());
+  file->flags = flags | kFileFilter | kFileOpen;
+  file->methods = &methods;
   file->generation = generation;
   file->line_number = 1;
   file->stream_dict = ps_null();
   return file;
+}
+
+file_record* filter_record_alloc(const filter_table_entry& entry) {
+  return filter_record_make(entry.name, entry.flags, *entry.methods);
 }
 
 void filter_record_publish(file_record* file) {

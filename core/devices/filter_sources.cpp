@@ -178,14 +178,9 @@ const file_methods procedure_methods = {
 
 file_record* private_record(file_record* filter, std::string_view name,
                             const file_methods& methods) {
-  file_record* file = file_record_new();
-  if (!file) return nullptr;
-  file->name = name.data();
-  file->name_length = static_cast<uint16_t>(name.size());
-  file->methods = &methods;
-  file->flags = kFileFilter | kFileOpen | (filter->flags & (kFileInput | kFileOutput));
-  file->state = -1;
-  file_record_link(file);
+  uint32_t direction = filter->flags & (kFileInput | kFileOutput);
+  file_record* file = filter_record_make(name, kFilePrivate | direction, methods);
+  if (file) filter_record_publish(file);
   return file;
 }
 
@@ -243,7 +238,8 @@ void filter_attach(file_record* file, file_record* underlying) {
 }
 
 void filter_detach(file_record* file) {
-  if (file_record* below = underlying_file(file)) --below->users;
+  file_record* below = underlying_file(file);
+  if (below && --below->users == 0 && (below->flags & kFilePrivate)) close_record(below);
   file->underlying = nullptr;
 }
 

@@ -7,7 +7,15 @@ namespace {
 
 constexpr uint32_t kCompressed = kFileInput | kFileCompressing;
 
+// Names that stand for what a filter reads from, and are no filters.
+FilterCodec* make_no_codec(const ps_object* /*parameters*/, PsError& error) {
+  error = PsError::ioerror;
+  return nullptr;
+}
+
 const filter_table_entry kFilters[] = {
+    {"%string", kFileInput, &decode_filter_methods, make_no_codec},
+    {"%procedure", kFileInput, &decode_filter_methods, make_no_codec},
     {"%eexec", kFileInput, &eexec_methods, make_eexec_decoder},
     {"EExecEncode", kFileOutput, &encode_filter_methods, make_eexec_encoder},
     {"ASCIIHexEncode", kFileOutput, &encode_filter_methods, make_ascii_hex_encoder},

@@ -97,6 +97,8 @@ bool RsdStore::spill(Chunk& chunk) {
   if (!device) return false;
   device_type* type = device->type;
   if (spill_number_ == 0) {
+    // Devices are mounted at any time, so what an earlier run left is looked for here too.
+    if (last_spill_number == 0) rsd_delete_all_files();
     int number = last_spill_number + 1;
     constexpr int32_t kFlags = kOpenBoth | kOpenCreate | kOpenTruncate;
     spill_handle_ = type->open_file(device, spill_name(number).c_str(), kFlags);

@@ -135,6 +135,14 @@ TEST_F(DeviceOperatorsTest, InformationAboutFiles) {
             "/stdfile true (%stdin) true");
 }
 
+TEST_F(DeviceOperatorsTest, OneFileAsADevice) {
+  folder_.write("data.ps", "1 2 add");
+  run("(%data.ps%) devmount pop (%data.ps%) <</DeviceType 10 /Enable true>> setdevparams");
+  EXPECT_EQ(run("(%data.ps%) run (%data.ps%) devdismount").substr(0, 7), "ioerror");
+  run("(%none%) devmount pop (%none%) <</DeviceType 10 /Enable true>> setdevparams");
+  EXPECT_EQ(run("(%none%) (r) file").substr(0, 17), "undefinedfilename");
+}
+
 // ---------------------------------------------------------------- what the operator sees
 
 TEST_F(DeviceOperatorsTest, MessagesReachTheMonitorWhole) {

@@ -85,6 +85,20 @@ TEST_F(FilesTest, RestoreClosesWhatWasOpenedSince) {
   EXPECT_EQ(run("2000 {save (x) (r) file read pop pop restore} repeat"), "");
 }
 
+// What is typed at the standard input, a line or a statement at a time.
+TEST_F(FilesTest, LineEditors) {
+  folder_.write("typed", "abc\bd\rx\x15new\n{ 1 2 % (\n<41\n42> (a\\)\n)}\nlast\n");
+  run("/out (echoed) (w) file def (typed) (r) file out setstdio  true echo "
+      " /line {(%lineedit) (r) file dup 99 string readstring pop exch 9 string readstring pop pop} "
+      "def");
+  EXPECT_EQ(run("line line"), "(abd\r) (new\n)");
+  EXPECT_EQ(run("false echo (%statementedit) (r) file dup 99 string readstring pop exch status"),
+            "({ 1 2 % (\n<41\n42> (a\\)\n)}\n) false");
+  EXPECT_EQ(run("line (%lineedit) (r) file 9 string readstring"), "(last\n) () false");
+  run("out closefile");
+  EXPECT_EQ(folder_.read("echoed"), "abc\bd\rx\bnew\n");
+}
+
 // A full disk is an error at once, and the file is closed by it.
 TEST_F(FilesTest, FullDisk) {
   ASSERT_EQ(symlink("/dev/full", (folder_ / "full").c_str()), 0);

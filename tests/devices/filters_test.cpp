@@ -1,4 +1,7 @@
 // Filters: chains in both directions, their ends, and their operands.
+#include "core/devices/device_stubs.h"
+#include "core/devices/external_filter.h"
+#include "memory/mm.h"
 #include "tests/devices/fixture.h"
 
 namespace rip {
@@ -83,6 +86,38 @@ TEST_F(FiltersTest, KnownData) {
   for (const auto& test : cases) EXPECT_EQ(run(test.program), test.result) << test.program;
 }
 
+// Data in the middle of a job: once its last byte is read, the job goes on behind the end mark.
+TEST_F(FiltersTest, TheJobGoesOnBehindTheData) {
+  std::string data;
+  for (int i = 0; data.size() < 64 * 300; ++i) data += std::to_string(i * 37 % 1001);
+  data.resize(64 * 300);
+  folder_.write("data", data);
+  const struct {
+    const char* encode;
+    const char* decode;
+  } filters[] = {
+      {"/ASCIIHexEncode", "/ASCIIHexDecode"},
+      {"/ASCII85Encode", "/ASCII85Decode"},
+      {"0 /RunLengthEncode", "/RunLengthDecode"},
+      {"/LZWEncode", "/LZWDecode"},
+      {"/FlateEncode", "/FlateDecode"},
+      {"<</K -1 /Columns 512>> /CCITTFaxEncode", "<</K -1 /Columns 512>> /CCITTFaxDecode"},
+      {"<</K 0 /Columns 512>> /CCITTFaxEncode", "<</K 0 /Columns 512>> /CCITTFaxDecode"},
+      {"<</Columns 64 /Rows 300 /Colors 1>> /DCTEncode", "/DCTDecode"},
+  };
+  for (const auto& filter : filters) {
+    std::string job = std::string("/go {currentfile ") + filter.decode +
+                      " filter 19200 string readstring /more exch def length /read exch def} def\n";
+    folder_.write("job", job + "go\n");
+    EXPECT_EQ(run(std::string("(job) (a) file dup ") + filter.encode +
+                  " filter dup (data) (r) file 19200 string readstring pop writestring closefile "
+                  "dup (\\n/after 1 def) writestring closefile"),
+              "")
+        << filter.encode;
+    EXPECT_EQ(run("/after 0 def (job) run read more after"), "19200 true 1") << filter.decode;
+  }
+}
+
 TEST_F(FiltersTest, StringsAndProceduresAsEnds) {
   EXPECT_EQ(run("/s 5 string def s /NullEncode filter dup (hello) writestring closefile s"),
             "(hello)");
@@ -94,6 +129,28 @@ TEST_F(FiltersTest, StringsAndProceduresAsEnds) {
   EXPECT_EQ(run("/out 9 string def /n 0 def {exch out n 2 index putinterval length n add /n exch "
                 "def pop 3 string} /ASCIIHexEncode filter dup (AB) writestring closefile out"),
             std::string("(4142>\0\0\0\0)", 11));
+}
+
+TEST_F(FiltersTest, SourcesAndTargetsThatAreGone) {
+  folder_.write("x", "414243");
+  EXPECT_EQ(run("/f (x) (r) file def /g f /ASCIIHexDecode filter def f closefile g read"), "false");
+  EXPECT_EQ(run("/f (y) (w) file def /g f /ASCIIHexEncode filter def f closefile g (a) writestring "
+                "g closefile")
+                .substr(0, 7),
+            "ioerror");
+  EXPECT_EQ(run("/g (x) (r) file <</CloseSource true>> /ASCIIHexDecode filter def g closefile "
+                "g closefile g status"),
+            "false");
+}
+
+// What a filter needed in memory serves the next one, however it ended.
+TEST_F(FiltersTest, ManyFiltersTakeNoMoreMemoryThanOne) {
+  run("/one {(41) /ASCIIHexDecode filter read pop pop {(xx) /FlateDecode filter read} stopped clear"
+      " 5 string /NullEncode filter closefile} def 10 {one} repeat");
+  size_t before = mm_pool_size(mm_vm_local) - mm_pool_free_size(mm_vm_local);
+  run("3000 {one} repeat");
+  size_t after = mm_pool_size(mm_vm_local) - mm_pool_free_size(mm_vm_local);
+  EXPECT_LT(after, before + 200'000);  // the strings of 5 bytes
 }
 
 // Stops, errors and mischief inside a source procedure end the reading operator, not the program.
@@ -119,6 +176,65 @@ TEST_F(FiltersTest, EndsAndUngetc) {
             "65 true 66 true 67 true");
 }
 
+// ---------------------------------------------------------------- filters of device types
+
+// Shifts every byte by what the parameter `By` says, up to a full stop.
+using Shift = DeviceStubs<struct ShiftDevice>;
+int shift_by = 0;
+
+int32_t shift_read(device_entry* device, int32_t /*handle*/, uint8_t* buffer, int32_t size) {
+  auto* channel = static_cast<filter_channel*>(device);
+  int32_t count;
+  const uint8_t* bytes = channel_read_buffer(channel, &count);
+  int32_t done = 0;
+  while (done < std::min(size, count) && bytes[done] != '.') {
+    buffer[done] = static_cast<uint8_t>(bytes[done] + shift_by);
+    ++done;
+  }
+  if (bytes && channel_unread(channel, count - done) < 0) return -1;
+  return done;
+}
+
+int32_t shift_write(device_entry* device, int32_t /*handle*/, const uint8_t* buffer, int32_t size) {
+  std::string shifted(reinterpret_cast<const char*>(buffer), static_cast<size_t>(size));
+  for (char& byte : shifted) byte = static_cast<char>(byte - shift_by);
+  return channel_write(static_cast<filter_channel*>(device),
+                       reinterpret_cast<const uint8_t*>(shifted.data()), size);
+}
+
+ParamResult shift_set(device_entry* /*device*/, const device_param* param) {
+  if (param->key() != "By") return ParamResult::ignored;
+  if (param->value_type != ParamType::integer) return ParamResult::wrong_type;
+  shift_by = param->value.integer;
+  return ParamResult::accepted;
+}
+
+device_type shift_type = [] {
+  device_type type = Shift::type(950, 0);
+  type.open_file = [](device_entry*, const char*, int32_t) { return Shift::accept(4); };
+  type.read_file = shift_read;
+  type.write_file = shift_write;
+  type.close_file = type.abort_file = [](device_entry*, int32_t) { return Shift::accept(); };
+  type.set_param = shift_set;
+  type.dismount_device = [](device_entry*) { return Shift::accept(); };
+  return type;
+}();
+
+TEST_F(FiltersTest, DeviceTypesMayBeFilters) {
+  register_device_type(&shift_type);
+  EXPECT_EQ(run("/Shift <</FilterType (d) /FilterNumber 950>> externalfilter clear "
+                "/ShiftEncode <</FilterType (e) /FilterNumber 950>> externalfilter clear "
+                "(ABC.rest) <</By 1>> /Shift filter 9 string readstring"),
+            "(BCD) false");
+  EXPECT_EQ(
+      run("/s 3 string def s <</By 1>> /ShiftEncode filter dup (BCD) writestring closefile s"),
+      "(ABC)");
+  EXPECT_EQ(run("(A) <</By (x)>> /Shift filter").substr(0, 9), "typecheck");
+  EXPECT_EQ(run("/Shift -2 externalfilter /Shift -1 externalfilter -3 externalfilter"),
+            "/Shift true /ShiftEncode");
+  EXPECT_EQ(run("/ShiftEncode -1 externalfilter (A) /Shift filter").substr(0, 9), "undefined");
+}
+
 TEST_F(FiltersTest, Operands) {
   const struct {
     const char* program;
@@ -128,7 +244,7 @@ TEST_F(FiltersTest, Operands) {
       {"(a) /NoFilter filter", "undefined"},
       {"(a) 3 filter", "typecheck"},
       {"3 /ASCIIHexDecode filter", "typecheck"},
-      {"(a) (%string) cvn filter", "undefined"},
+      {"(a) (%string) cvn filter", "ioerror"},
       {"(x) (w) file /ASCIIHexDecode filter", "ioerror"},
       {"(a) readonly /ASCIIHexEncode filter", "invalidaccess"},
       {"(a) <</CloseSource 1>> /ASCIIHexDecode filter", "typecheck"},
