@@ -7,6 +7,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/idioms.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/permanent_dictionaries.h"
@@ -29,6 +30,7 @@ inline bool define_plain_error_handlers() {
 
 inline bool start_bare_interpreter() {
   if (!mm_init({size_t{256} << 20, size_t{128} << 20, 0, false})) return false;
+  low_memory_init();
   vm_context_init();
   if (!stacks_init() || !gstate_stack_init()) return false;
   name_table_init();

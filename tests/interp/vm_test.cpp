@@ -1,4 +1,5 @@
 // save and restore, the language levels, and what a restore must not free.
+#include "core/interp/errors.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {
@@ -43,6 +44,13 @@ TEST_F(VmTest, RestoreRefuses) {
       {"1 restore", "typecheck: --restore-- | 1"},
   };
   for (const auto& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
+}
+
+TEST_F(VmTest, MemoryRunsOutAndComesBack) {
+  EXPECT_EQ(run("save {{65535 string pop} loop} stopped {pop pop} if restore 65535 string length"),
+            "65535");
+  EXPECT_EQ(last_error_name(), "VMerror");
+  EXPECT_EQ(run("save {{1000 array pop} loop} stopped {pop pop} if restore 1 dict length"), "0");
 }
 
 TEST_F(VmTest, ThirtyTwoSaves) {
