@@ -8,6 +8,7 @@
 #include "core/graphics/path_flatten.h"
 #include "core/graphics/path_shape.h"
 #include "core/interp/operators.h"
+#include "core/interp/system_stats.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
@@ -20,7 +21,11 @@ bool fill_into_dl(const fill_request& request) {
   bool small = false;
   bool by_edges = (request.options & kFillNoRectangle) || request.path.has_curves ||
                   recombine_is_active() || !path_device_rectangle(request.path, &box, &small);
-  if (!by_edges && small) return device_ops.fill_rectangle(box);
+  if (!by_edges && small) {
+    stats_count_rectfill(box);
+    return device_ops.fill_rectangle(box);
+  }
+  stats_count_fill(request.path);
   edge_list* edges = nullptr;
   return path_to_edge_list(request.path.first_subpath, edges) &&
          device_ops.fill_edges(request.rule, edges);

@@ -6,6 +6,7 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/path_shape.h"
 #include "core/interp/system_stats.h"
+#include "core/interp/vm.h"
 
 namespace rip {
 namespace {
@@ -13,6 +14,7 @@ namespace {
 enum class Target { nothing, page, character, pattern };
 
 Target current_target() {
+  if (!vm->user.RecordStats) return Target::nothing;
   switch (current_gstate->device_kind) {
     case DeviceKind::page:
       return Target::page;
@@ -71,7 +73,24 @@ void stats_count_fill(path_record& path) {
   }
 }
 
+void stats_count_stroke() {
+  switch (current_target()) {
+    case Target::page:
+      ++system_stats.Strokes;
+      break;
+    case Target::character:
+      ++system_stats.CharStrokes;
+      break;
+    case Target::pattern:
+      ++system_stats.PatternStrokes;
+      break;
+    case Target::nothing:
+      break;
+  }
+}
+
 void stats_count_clip(const pixel_box& box, uint32_t nesting) {
+  if (!vm->user.RecordStats) return;
   system_stats.ClipNestMax = std::max(system_stats.ClipNestMax, nesting);
   system_stats.ClipNestTotal += nesting;
   Target target = current_target();

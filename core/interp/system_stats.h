@@ -72,9 +72,11 @@ struct system_stats_record {
 
 extern system_stats_record system_stats;
 
-// Each goes by the device that is painted on: the page, a character being cached or a pattern cell.
+// They count only while RecordStats is true, and by the device that is painted on: the page, a
+// character being cached or a pattern cell.
 void stats_count_rectfill(const pixel_box& box);
 void stats_count_fill(path_record& path);
+void stats_count_stroke();
 void stats_count_clip(const pixel_box& box, uint32_t nesting);
 
 }  // namespace rip
