@@ -5,6 +5,7 @@
 
 #include "core/devices/device.h"
 #include "core/devices/file_record.h"
+#include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
@@ -14,6 +15,7 @@
 #include "core/interp/random.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/seams/job_control.h"
 
 namespace rip {
 namespace {
@@ -66,6 +68,21 @@ bool clear_execution_stack() {
   return true;
 }
 
+// A program asks for the end of the whole program by leaving this name here.
+bool end_is_asked_for() {
+  const ps_object* dict = dict_lookup(systemdict, sys::dollarprinterdict);
+  if (!dict || !dict->is(PsType::dict)) return false;
+  const ps_object* entry = dict_lookup(*dict, sys::superstop);
+  return entry && is_sys_name(*entry, sys::superstop);
+}
+
+// A page that can't be ended is given up rather than kept from ending the job.
+bool restore_start() {
+  if (vm->save_level == 0 || restore_save(0)) return true;
+  current_gstate->device_kind = DeviceKind::null_device;
+  return vm->save_level == 0 || restore_save(0);
+}
+
 }  // namespace
 
 std::span<const char* const> boot_file_order() {
@@ -94,9 +111,8 @@ bool op::quit() {
   currentfile_changed();
   pop_operands(operand_count());
   (void)op::cleardictstack();
-  if (vm->save_level > 0 && !restore_save(0)) {
-    fatal_stop("Fatal Error: The Start Up Routine (11)");
-  }
+  if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
+  if (!restore_start()) fatal_stop("Fatal Error: The Start Up Routine (11)");
   random_seed_reset();
   pending_error = PsError::none;
   push_permanent_entries();

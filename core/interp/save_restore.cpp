@@ -9,6 +9,8 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
+#include "core/seams/pdf.h"
+#include "core/seams/separation_detection.h"
 #include "core/seams/vignette.h"
 #include "memory/mm.h"
 
@@ -86,6 +88,8 @@ bool end_page(const save_record& record, int level, device_transition& transitio
 
 bool restore_vm(int level) {
   if (!check_stacks(level) || !run_restore_hooks(level)) return false;
+  pdf_restore_hook(level);
+  if (level <= kJobLevel) separation_detection_reset();
   forget_names_since(level);
   for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);
   take_back_context(save_records[level / 2].context);
