@@ -21,7 +21,7 @@ constexpr double kPi = std::numbers::pi;
 constexpr double kQuarter = kPi / 2;
 constexpr double kNear = 1e-5;
 // Further turns paint the same circle again; a path of them would grow without end.
-constexpr double kMostTurns = 1000;
+constexpr double kMostTurns = 16;
 
 class ArcPath {
  public:

@@ -69,6 +69,7 @@ class Flattener {
   }
 
   bool append(ps_point point, SegmentType type) {
+    if (++segments_ % 65536 == 0 && !check_interrupt()) return false;
     path_segment* segment = path_segment_alloc();
     if (!segment) return raise_error(PsError::VMerror);
     *segment = {point.x, point.y, nullptr, type, mark_};
@@ -90,6 +91,7 @@ class Flattener {
 
   path_record& out_;
   uint8_t mark_ = 0;
+  uint32_t segments_ = 0;
 };
 
 }  // namespace

@@ -16,6 +16,10 @@ extern float squared_tolerance;
 // 65536 pieces suffice for every curve that an integer raster can tell from a finer one; without an
 // end, curves at huge coordinates would halve until rounding stops them, if ever.
 constexpr int kMaxHalvings = 16;
+// Curves that leave every raster behind are drawn with 256: there is nothing to see of them but
+// where they come from and where they go.
+constexpr int kFarHalvings = 8;
+constexpr double kFarAway = 1 << 30;
 
 namespace flatten_detail {
 
@@ -34,6 +38,16 @@ inline bool far_from_chord(ps_point p, ps_point from, ps_point to) {
   return px * px + py * py > squared_tolerance;
 }
 
+template <size_t kCount>
+int first_halving(const ps_point (&points)[kCount]) {
+  for (ps_point p : points) {
+    if (!(std::fabs(p.x) < kFarAway && std::fabs(p.y) < kFarAway)) {
+      return kMaxHalvings - kFarHalvings;
+    }
+  }
+  return 0;
+}
+
 inline ps_point middle(ps_point p, ps_point q) {
   return {(p.x + q.x) * 0.5, (p.y + q.y) * 0.5};
 }
@@ -48,6 +62,7 @@ inline bool cubic_needs_split(const ps_point (&p)[4]) {
 template <typename Sink>
 [[nodiscard]] bool flatten_cubic(const ps_point (&p)[4], Sink&& sink, int halvings = 0) {
   using flatten_detail::middle;
+  if (halvings == 0) halvings = flatten_detail::first_halving(p);
   if (halvings == kMaxHalvings || !cubic_needs_split(p)) return sink(p[3]);
   ps_point p01 = middle(p[0], p[1]), p12 = middle(p[1], p[2]), p23 = middle(p[2], p[3]);
   ps_point left = middle(p01, p12), right = middle(p12, p23), half = middle(left, right);
@@ -60,6 +75,7 @@ template <typename Sink>
 [[nodiscard]] bool flatten_conic(const ps_point (&p)[3], double weight, Sink&& sink,
                                  int halvings = 0) {
   using flatten_detail::middle;
+  if (halvings == 0) halvings = flatten_detail::first_halving(p);
   if (halvings == kMaxHalvings || !flatten_detail::far_from_chord(p[1], p[0], p[2])) {
     return sink(p[2]);
   }
