@@ -132,9 +132,8 @@ class FaxBits {
 
 class CcittDecoder : public FilterCodec {
  public:
-  explicit CcittDecoder(const CcittParams& params) : params_(params) {
-    row_.finish(params_.columns);
-  }
+  explicit CcittDecoder(const CcittParams& params) : params_(params) {}
+  bool allocate() { return row_.allocate(params_.columns) && above_.allocate(params_.columns); }
 
   int32_t buffer_size() const override { return params_.row_bytes(); }
 
@@ -187,10 +186,10 @@ class CcittDecoder : public FilterCodec {
   void put_run(bool black, int32_t length) {
     length = std::min(length, params_.columns - position_);
     if (length <= 0) return;
-    if (black != black_run_in_progress()) row_.changes.push_back(position_);
+    if (black != black_run_in_progress()) row_.add(position_);
     position_ += length;
   }
-  bool black_run_in_progress() const { return row_.changes.size() % 2 != 0; }
+  bool black_run_in_progress() const { return row_.count() % 2 != 0; }
 
   // Make-up codes and the one that ends the run; -1 for what is none.
   int32_t read_run(bool black) {
@@ -220,7 +219,7 @@ class CcittDecoder : public FilterCodec {
   // Relative to the changes of the row above, of which every other one is to the colour that the
   // row in progress does not have.
   bool decode_changes() {
-    const int32_t* above = above_.changes.data();
+    const int32_t* above = above_.changes();
     size_t next = 0;
     int32_t last = -1;  // a change above at the very edge counts for the first one of the row
     for (; position_ < params_.columns; last = position_) {
@@ -273,7 +272,7 @@ class CcittDecoder : public FilterCodec {
 
   void paint(uint8_t* row) const {
     std::memset(row, params_.black_is_1 ? 0 : 0xff, static_cast<size_t>(params_.row_bytes()));
-    const std::vector<int32_t>& changes = row_.changes;
+    const int32_t* changes = row_.changes();
     for (size_t i = 0; changes[i] < params_.columns; i += 2) {
       invert(row, changes[i], std::min(changes[i + 1], params_.columns));
     }
@@ -307,8 +306,10 @@ FilterCodec* make_ccitt_decoder(const ps_object* dict, PsError& error) {
   CcittParams params;
   if (!read_ccitt_params(dict, params, error)) return nullptr;
   auto* codec = new (std::nothrow) CcittDecoder(params);
-  if (!codec) error = PsError::VMerror;
-  return codec;
+  if (codec && codec->allocate()) return codec;
+  delete codec;
+  error = PsError::VMerror;
+  return nullptr;
 }
 
 }  // namespace rip

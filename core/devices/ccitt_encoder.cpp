@@ -13,9 +13,8 @@ namespace {
 
 class CcittEncoder : public FilterCodec {
  public:
-  explicit CcittEncoder(const CcittParams& params) : params_(params) {
-    above_.finish(params_.columns);
-  }
+  explicit CcittEncoder(const CcittParams& params) : params_(params) {}
+  bool allocate() { return row_.allocate(params_.columns) && above_.allocate(params_.columns); }
 
   int32_t buffer_size() const override { return params_.row_bytes(); }
 
@@ -82,12 +81,11 @@ class CcittEncoder : public FilterCodec {
       last = byte & 1;
       while (edges != 0) {
         int bit = 8 - std::bit_width(edges);
-        row_.changes.push_back(8 * at + bit);
+        // The last byte may hold more than the row.
+        if (8 * at + bit < params_.columns) row_.add(8 * at + bit);
         edges ^= 0x80u >> bit;
       }
     }
-    // The last byte may hold more than the row.
-    while (!row_.changes.empty() && row_.changes.back() >= params_.columns) row_.changes.pop_back();
     row_.finish(params_.columns);
   }
 
@@ -105,7 +103,7 @@ class CcittEncoder : public FilterCodec {
   void encode_runs() {
     int32_t from = 0;
     bool black = false;
-    for (const int32_t* change = row_.changes.data(); from < params_.columns; ++change) {
+    for (const int32_t* change = row_.changes(); from < params_.columns; ++change) {
       put_run(black, *change - from);
       from = *change;
       black = !black;
@@ -114,8 +112,8 @@ class CcittEncoder : public FilterCodec {
 
   void encode_changes() {
     const int32_t columns = params_.columns;
-    const int32_t* change = row_.changes.data();
-    const int32_t* above = above_.changes.data();  // the next one to the same colour
+    const int32_t* change = row_.changes();
+    const int32_t* above = above_.changes();  // the next one to the same colour
     int32_t at = -1;
     bool black = false;
     while (at < columns) {
@@ -128,7 +126,7 @@ class CcittEncoder : public FilterCodec {
         put(kVerticalMode[distance + 3]);
         at = *change++;
         black = !black;
-        above += above == above_.changes.data() ? 1 : -1;
+        above += above == above_.changes() ? 1 : -1;
       } else {
         put(kHorizontalMode);
         put_run(black, change[0] - std::max(at, 0));
@@ -154,8 +152,10 @@ FilterCodec* make_ccitt_encoder(const ps_object* dict, PsError& error) {
   CcittParams params;
   if (!read_ccitt_params(dict, params, error)) return nullptr;
   auto* codec = new (std::nothrow) CcittEncoder(params);
-  if (!codec) error = PsError::VMerror;
-  return codec;
+  if (codec && codec->allocate()) return codec;
+  delete codec;
+  error = PsError::VMerror;
+  return nullptr;
 }
 
 }  // namespace rip

@@ -1,10 +1,11 @@
 // The parameters that both CCITTFax filters share.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
-#include <vector>
 
 #include "core/interp/errors.h"
+#include "memory/mm.h"
 
 namespace rip {
 
@@ -25,13 +26,28 @@ struct CcittParams {
 
 // A row as the positions where its colour changes, the first one from white to black. Behind the
 // last one the end of the row stands often enough to look ahead without asking.
-struct CcittRow {
-  static constexpr int kLookAhead = 4;
+class CcittRow {
+ public:
+  [[nodiscard]] bool allocate(int32_t columns) {
+    LowMemoryMode quiet(mm_low_memory_mode | kNoVMerror);
+    changes_ = pool_array<int32_t>(mm_pool_temp, static_cast<size_t>(columns) + kLookAhead);
+    if (changes_) finish(columns);
+    return changes_ != nullptr;
+  }
 
-  std::vector<int32_t> changes;
+  // No more often than the row has columns, each time further to the right.
+  void add(int32_t position) { changes_[count_++] = position; }
+  void start() { count_ = 0; }
+  void finish(int32_t columns) { std::fill_n(changes_.get() + count_, kLookAhead, columns); }
 
-  void start() { changes.clear(); }
-  void finish(int32_t columns) { changes.insert(changes.end(), kLookAhead, columns); }
+  size_t count() const { return count_; }
+  const int32_t* changes() const { return changes_.get(); }
+
+ private:
+  static constexpr size_t kLookAhead = 4;
+
+  PoolArray<int32_t> changes_;
+  size_t count_ = 0;
 };
 
 }  // namespace rip

@@ -9,6 +9,7 @@
 #include "core/devices/codecs.h"
 #include "core/devices/device.h"
 #include "core/devices/file_operands.h"
+#include "core/devices/rsd_store.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/operators.h"
 #include "core/seams/pdf.h"
@@ -117,13 +118,11 @@ class StreamEncoder : public FilterCodec {
   bool needs_target() const override { return false; }
 
   PsError encode(file_record* target, EncodeRun& run) override {
-    std::string_view bytes(reinterpret_cast<char*>(run.bytes), static_cast<size_t>(run.count));
-    count(bytes);
-    if (!target) {
-      collected_ += bytes;
-      return PsError::none;
-    }
-    bool written = file_write(target, bytes);
+    std::span<const uint8_t> bytes(run.bytes, static_cast<size_t>(run.count));
+    adler = static_cast<uint32_t>(adler32(adler, run.bytes, static_cast<uInt>(run.count)));
+    length += run.count;
+    if (!target) return collected_.append(bytes);
+    bool written = file_write(target, text_of(bytes));
     if (run.last) {
       written = written && (ends_with_line_end || file_write(target, "\n")) &&
                 file_write(target, kEndMark) &&
@@ -136,8 +135,11 @@ class StreamEncoder : public FilterCodec {
   int64_t total_length() const { return length + !ends_with_line_end; }
 
   bool write_collected(file_record* target) {
-    bool written = file_write(target, "\nstream\n") && file_write(target, collected_);
-    collected_ = {};
+    bool written = file_write(target, "\nstream\n");
+    std::span<uint8_t> bytes;
+    for (int64_t at = 0; written && at < collected_.length(); at += std::ssize(bytes)) {
+      written = collected_.read(at, bytes) && file_write(target, text_of(bytes));
+    }
     return written;
   }
 
@@ -148,13 +150,11 @@ class StreamEncoder : public FilterCodec {
   bool indirect_length = false;
 
  private:
-  void count(std::string_view bytes) {
-    adler = static_cast<uint32_t>(adler32(adler, reinterpret_cast<const Bytef*>(bytes.data()),
-                                          static_cast<uInt>(bytes.size())));
-    length += static_cast<int64_t>(bytes.size());
+  static std::string_view text_of(std::span<const uint8_t> bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
   }
 
-  std::string collected_;
+  RsdStore collected_{16384};
 };
 
 bool stream_encode_init(file_record* file, const ps_object* parameters, int* consumed) {

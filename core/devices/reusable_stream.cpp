@@ -2,9 +2,6 @@
 // and positioned any number of times.
 #include "core/devices/reusable_stream.h"
 
-#include <cstring>
-#include <memory>
-
 #include "core/devices/codecs.h"
 #include "core/devices/rsd_store.h"
 #include "core/interp/access.h"
@@ -128,17 +125,13 @@ bool push_filters(const ps_object* filters, const ps_object* parameters) {
 }
 
 PsError read_all(file_record* source, RsdStore& store) {
-  for (;;) {
-    std::span<uint8_t> room = store.room();
-    if (room.empty()) return PsError::VMerror;
-    uint8_t* bytes;
-    int32_t count;
-    if (!file_get_bytes(source, static_cast<int32_t>(room.size()), bytes, count)) {
-      return source_ended(source, PsError::none);
-    }
-    std::memcpy(room.data(), bytes, static_cast<size_t>(count));
-    store.added(count);
+  uint8_t* bytes;
+  int32_t count;
+  while (file_get_bytes(source, INT32_MAX, bytes, count)) {
+    PsError error = store.append({bytes, static_cast<size_t>(count)});
+    if (error != PsError::none) return error;
   }
+  return source_ended(source, PsError::none);
 }
 
 // Leaves the source, with its filters, on top of the operand stack when it succeeds.

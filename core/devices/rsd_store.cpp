@@ -160,9 +160,17 @@ std::span<uint8_t> RsdStore::room() {
   return {last.data + last.length, static_cast<size_t>(chunk_size_ - last.length)};
 }
 
-void RsdStore::added(int32_t count) {
-  chunks_.back().length += count;
-  length_ += count;
+PsError RsdStore::append(std::span<const uint8_t> bytes) {
+  while (!bytes.empty()) {
+    std::span<uint8_t> space = room();
+    if (space.empty()) return PsError::VMerror;
+    size_t size = std::min(space.size(), bytes.size());
+    std::copy_n(bytes.begin(), size, space.begin());
+    chunks_.back().length += static_cast<int32_t>(size);
+    length_ += static_cast<int64_t>(size);
+    bytes = bytes.subspan(size);
+  }
+  return PsError::none;
 }
 
 bool RsdStore::read(int64_t position, std::span<uint8_t>& bytes) {

@@ -17,10 +17,8 @@ class RsdStore {
   RsdStore(const RsdStore&) = delete;
   RsdStore& operator=(const RsdStore&) = delete;
 
-  // Room at the end for the next bytes, to be filled and counted by `added`. Empty when there is no
-  // memory and no disk either.
-  std::span<uint8_t> room();
-  void added(int32_t count);
+  // VMerror when there is neither memory nor a disk for it.
+  [[nodiscard]] PsError append(std::span<const uint8_t> bytes);
 
   int64_t length() const { return length_; }
 
@@ -39,6 +37,7 @@ class RsdStore {
   };
 
   int64_t offset_of(const Chunk& chunk) const { return (&chunk - chunks_.data()) * slot_size_; }
+  std::span<uint8_t> room();  // behind the last byte; empty when there is no memory
   uint8_t* allocate();
   bool spill(Chunk& chunk);
   bool load(Chunk& chunk);

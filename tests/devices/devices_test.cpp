@@ -157,6 +157,27 @@ TEST_F(DeviceOperatorsTest, MessagesReachTheMonitorWhole) {
   EXPECT_TRUE(shown.ends_with("printed"));
 }
 
+TEST_F(DeviceOperatorsTest, ProgressOfJobsWithinJobs) {
+  run("(%progress%) devmount pop (%progress%) <</DeviceType 9 /Enable true>> setdevparams "
+      "/open {(%progress%) exch concatstrings (w) file} def "
+      "/concatstrings {exch dup length 2 index length add string dup dup 4 2 roll copy length "
+      "4 -1 roll putinterval} def");
+  EXPECT_EQ(
+      run("/a (%os%a) open def /b (%os%b) open def /c (%os%c) open def (%os%d) open").substr(0, 10),
+      "limitcheck");
+  EXPECT_EQ(run("a closefile").substr(0, 7), "ioerror");  // only the innermost is at work
+  EXPECT_EQ(run("c closefile b closefile (%os%procsets/x) open").substr(0, 17),
+            "undefinedfilename");
+  EXPECT_EQ(run("(Nothing) open").substr(0, 17), "undefinedfilename");
+
+  // A device that listens goes without notice.
+  run("(%log%) devmount pop (%log%) <</DeviceType 0 /Enable true /Prefix (log)>> setdevparams "
+      "(%progress%) <</Slave (log)>> setdevparams (Output) open dup (half) writestring flushfile");
+  EXPECT_EQ(folder_.read("log/Output"), "half");
+  EXPECT_EQ(run("(%log%) devdismount (Throughput) open dup (x) writestring closefile"), "");
+  EXPECT_EQ(run("(%progress%) <</Slave (progress)>> setdevparams").substr(0, 10), "rangecheck");
+}
+
 // ---------------------------------------------------------------- periodic calls
 
 struct Tickled : device_type {

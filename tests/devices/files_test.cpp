@@ -85,6 +85,15 @@ TEST_F(FilesTest, RestoreClosesWhatWasOpenedSince) {
   EXPECT_EQ(run("2000 {save (x) (r) file read pop pop restore} repeat"), "");
 }
 
+// With '&' a closed record serves the next file, and the old object with it.
+TEST_F(FilesTest, ReusedRecords) {
+  folder_.write("x", "abc");
+  EXPECT_EQ(run("/f (x) (r&) file def (x) (r) file closefile f closefile f status "
+                "/g (x) (r&) file def f status f g eq f read save restore f read"),
+            "false true true 97 true 98 true");
+  EXPECT_EQ(run("save 3 {(x) (r&) file closefile} repeat restore"), "");
+}
+
 // What is typed at the standard input, a line or a statement at a time.
 TEST_F(FilesTest, LineEditors) {
   folder_.write("typed", "abc\bd\rx\x15new\n{ 1 2 % (\n<41\n42> (a\\)\n)}\nlast\n");

@@ -79,6 +79,15 @@ TEST_F(FiltersTest, KnownData) {
       {"(a%%EOFb%%EOFc) 1 (%%EOF) /SubFileDecode filter 20 string readstring", "(a%%EOF) false"},
       {"(a%%EOFb%%EOFc) 2 (%%EOF) /SubFileDecode filter 20 string readstring",
        "(a%%EOFb%%EOF) false"},
+      // A black row of 8 pixels and the end of the block.
+      {"<26A280040040> <</K -1 /Columns 8 /BlackIs1 true>> /CCITTFaxDecode filter 9 string "
+       "readstring",
+       "(\xff) false"},
+      {"<98 00> <</Columns 8 /EndOfBlock false /Rows 2>> /CCITTFaxDecode filter 9 string "
+       "readstring",
+       "(\xff) false"},
+      {"<001001001> <</Columns 8>> /CCITTFaxDecode filter read", "ioerror: --read-- | -77-"},
+      {"<FFD8FFD9> /DCTDecode filter read", "ioerror: --read-- | -77-"},
       {"(aababac) <</EODCount 0 /EODString (abac)>> /SubFileDecode filter 20 string readstring",
        "(aab) false"},
       {"(abcdef) 4 () /SubFileDecode filter 20 string readstring", "(abcd) false"},

@@ -30,6 +30,17 @@ TEST_F(StreamsTest, ReusableStreamsAreReadAgainAndAgain) {
   EXPECT_EQ(run("f resetfile f " + all + " 1 add setfileposition").substr(0, 7), "ioerror");
 }
 
+// The last chunk may be full to its end.
+TEST_F(StreamsTest, ReusableStreamsOfAnySize) {
+  for (int size : {0, 1, 16383, 16384, 32768, 32769}) {
+    folder_.write("data", std::string(static_cast<size_t>(size), 'x'));
+    EXPECT_EQ(
+        run("(data) (r) file /ReusableStreamDecode filter dup bytesavailable exch dup flushfile "
+            "dup fileposition exch read"),
+        std::to_string(size) + " " + std::to_string(size) + " false");
+  }
+}
+
 // Chunks that have no room in memory come back from the disk.
 TEST_F(StreamsTest, ReusableStreamsMakeRoom) {
   folder_.write("data", numbers(20'000));
