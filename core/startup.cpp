@@ -14,6 +14,7 @@
 #include "core/interp/names.h"
 #include "core/interp/permanent_dictionaries.h"
 #include "core/interp/run.h"
+#include "core/interp/shadow.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
@@ -44,6 +45,7 @@ bool start_core() {
   if (!stacks_init()) return false;
   name_table_init();
   idioms_init();
+  shadows_init();
   system_names_register();
   if (!gstate_stack_init()) return false;
   init_files_and_devices();

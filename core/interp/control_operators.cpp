@@ -32,7 +32,8 @@ bool replace_by_procedure(int operands, const ps_object& chosen) {
   return true;
 }
 
-// Without a stopped context or a loop left there is nothing to return to.
+// Without a stopped context or a loop left there is nothing to return to. The marker of the
+// outermost run, the server's, stays at the bottom.
 bool restart_server() {
   return op::quit();
 }
@@ -50,7 +51,7 @@ void end_superstopped() {
 bool stop_at(bool superstop) {
   stay_in_procedure = false;
   pending_error = PsError::unwinding;
-  while (execution_stack.count() > 0) {
+  while (execution_stack.count() > 1) {
     ps_object top = execution_top();
     if (top.is(PsType::mark) && (top.length || !superstop)) {
       if (top.length) end_superstopped();
@@ -127,7 +128,7 @@ bool ifelse() {
 
 bool exit() {
   stay_in_procedure = false;
-  while (execution_stack.count() > 0) {
+  while (execution_stack.count() > 1) {
     const ps_object top = execution_top();
     if (top.is(PsType::continuation)) {
       if (top.length != kSuperexec) {

@@ -133,6 +133,12 @@ bool define_operator(const ps_object& name, const ps_object& value) {
 
 }  // namespace
 
+void shadows_init() {
+  for (int i = 0; built_in[sys::abs] && i < kOperatorCount; ++i) {
+    operator_table[i].function = built_in[i];
+  }
+}
+
 void shadow_substitute(name_record* name, ps_object& value) {
   const ps_object* dict = dict_lookup(internaldict, sys::shadowproc);
   const ps_object* substitute =

@@ -5,6 +5,9 @@
 
 namespace rip {
 
+// None are in place.
+void shadows_init();
+
 // Called before a shadowed name is defined: exchanges the value for its substitute, if it has one.
 void shadow_substitute(name_record* name, ps_object& value);
 

@@ -12,6 +12,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/permanent_dictionaries.h"
 #include "core/interp/run.h"
+#include "core/interp/shadow.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -35,6 +36,7 @@ inline bool start_bare_interpreter() {
   if (!stacks_init() || !gstate_stack_init()) return false;
   name_table_init();
   idioms_init();
+  shadows_init();
   system_names_register();
   if (!permanent_dictionaries_init()) return false;
   for (int number = 0; number < kOperatorCount; ++number) {
