@@ -132,6 +132,26 @@ TEST_F(PageCycleTest, requestsThatFailChangeNothing) {
   EXPECT_EQ(kept_pages.back().parameters["ImageWidth"], 20);
 }
 
+// BeginPage places three pages side by side; the job can't tell.
+TEST_F(PageCycleTest, imposedPages) {
+  EXPECT_EQ(run("<< /PageSize [160 40] /Imposition true "
+                "/BeginPage { 3 mod 50 mul 5 translate 0 0 40 30 rectclip } "
+                "/EndPage { 2 ne exch 3 mod 2 eq and } >> setpagedevice "
+                "3 { 0 0 9 9 rectfill 35 20 30 30 rectfill showpage } repeat "
+                "matrix currentmatrix aload pop"),
+            "1.0 0.0 0.0 -1.0 0.0 40.0");
+  ASSERT_EQ(kept_pages.size(), 1u);
+  std::vector<uint8_t> raster = kept_pages[0].raster();
+  for (int32_t y = 0; y < 40; ++y) {
+    for (int32_t x = 0; x < 160; ++x) {
+      int32_t own_x = x % 50, own_y = 35 - y;  // of the page that the pixel lies on
+      bool inside = x < 150 && ((own_x <= 9 && own_y >= 0 && own_y <= 9) ||
+                                (own_x >= 35 && own_x <= 40 && own_y >= 20 && own_y <= 30));
+      ASSERT_EQ(raster[size_t(y * 160 + x)] == 255, inside) << x << " " << y;
+    }
+  }
+}
+
 TEST_F(PageCycleTest, pagebbox) {
   EXPECT_NE(run("device setpagedevice pagebbox").find("nocurrentpoint"), std::string::npos);
   EXPECT_EQ(run("3 4 5 6 rectfill pagebbox"), "3.0 3.0 9.0 10.0");
