@@ -9,6 +9,7 @@
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
 #include "core/pagedev/page_cycle.h"
+#include "core/pagedev/page_device.h"
 
 namespace rip {
 
@@ -23,10 +24,8 @@ constexpr pixel_box kEmptyBox = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 // Whatever points into the page's pool lets go of it.
 void drop_page_memory() {
   dl_color_table_init();
-  for (dl_color_cursor* cursor : {&current_dl_color, &second_dl_color}) {
-    cursor->entry = nullptr;
-    dl_color_get_black(*cursor);
-  }
+  current_dl_color.entry = nullptr;
+  dl_color_get_black(current_dl_color);
   dl_reset_intern_tables();
   gstates_reset_dl_references();
   mm_pool_reset(mm_pool_dl);
@@ -110,8 +109,11 @@ bool dl_mark_bands() {
   return true;
 }
 
+// On an imposed page the marks of the pages before are no marks of this one.
 bool dl_bands_unchanged() {
-  return !dl_page_has_objects();
+  if (!page_device.imposition) return !dl_page_has_objects();
+  return std::all_of(dl_page.bands, dl_page.bands + dl_page.band_count,
+                     [](const dl_band& band) { return band.tail == band.mark; });
 }
 
 AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {

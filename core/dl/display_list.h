@@ -19,29 +19,18 @@ struct dl_clip_element;
 struct edge_list;
 
 enum class DlKind : uint8_t {
-  null = 0,   // paints nothing
-  erase = 1,  // the page's background; the first of every band
-  forms = 2,  // characters and other stencils
-  rect = 3,
-  fill = 4,  // the edges of a path
-  image_mask = 5,
-  image = 6,
-  vignette = 7,
-  shade_piece = 8,
-  shade_group = 9,
-  shfill = 10,
+  erase,  // the page's background; the first of every band
+  forms,  // characters and other stencils
+  rect,
+  fill,  // the edges of a path
 };
-constexpr int kDlKinds = 11;
 
 enum DlObjectFlag : uint8_t {
-  kDlUntagged = 0x01,    // no hook tag was in force
-  kDlSeparation = 0x02,  // takes part in joining the plates of a pre-separated job
   kDlErasePaint = 0x04,  // painted by erasepage
   kDlKnockout = kColorKnockout,
   kDlBeginPagePaint = 0x10,
   kDlEndPagePaint = 0x20,
   kDlNoMark = kColorNoMark,
-  kDlColorMark = 0x80,
 };
 // Objects with one of these do not count as marks of the job.
 constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;
@@ -105,7 +94,6 @@ enum class PageReset {
   partial_render,  // the marks so far are in the page buffer and are read back from there
   new_page,        // calls EraseColor
   new_geometry,
-  refused_render,
 };
 [[nodiscard]] bool dl_page_reset(int32_t render_bands, int32_t lines_per_band,
                                  int32_t bands_per_dl_band, PageReset mode);
@@ -116,7 +104,7 @@ bool dl_page_is_marked();
 bool dl_page_has_objects();
 // Remembers the end of every band list.
 [[nodiscard]] bool dl_mark_bands();
-// True when nothing has been added since the page was reset.
+// True when nothing has been added since the page began.
 bool dl_bands_unchanged();
 
 }  // namespace rip

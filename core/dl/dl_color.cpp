@@ -10,8 +10,6 @@
 namespace rip {
 
 dl_color_cursor current_dl_color;
-dl_color_cursor second_dl_color;
-uint8_t dl_color_paint_flags;
 
 namespace {
 

@@ -66,12 +66,8 @@ struct dl_color_cursor {
   ColorKind kind() const { return entry->kind; }
 };
 
-// Where the last link of a colour chain leaves the colour to paint in. The second one is that of
-// objects that take part in joining the plates of pre-separated jobs.
+// Where the last link of a colour chain leaves the colour to paint in.
 extern dl_color_cursor current_dl_color;
-extern dl_color_cursor second_dl_color;
-// What painting in the current colour adds to an object's flags: kDlSeparation, kDlColorMark.
-extern uint8_t dl_color_paint_flags;
 
 // ---- references. A slot is a place that holds a reference to a colour, or null.
 

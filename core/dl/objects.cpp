@@ -2,7 +2,6 @@
 #include "core/dl/objects.h"
 
 #include "core/dl/clip_states.h"
-#include "core/graphics/gstate.h"
 
 namespace rip {
 
@@ -17,8 +16,7 @@ Object* new_object(DlKind kind, size_t size = sizeof(Object)) {
   header = {};
   header.kind = kind;
   header.state = current_dl_state;
-  header.flags = static_cast<uint8_t>(dl_context_flags | dl_color_paint_flags);
-  if (!dl_hooks_active()) header.flags |= kDlUntagged;
+  header.flags = dl_context_flags;
   dl_object_set_color(header, current_dl_color);
   return object;
 }

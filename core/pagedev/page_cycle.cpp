@@ -59,7 +59,7 @@ class During {
 class DeviceProcedure {
  public:
   explicit DeviceProcedure(DlObjectFlag flag)
-      : flags_(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlUntagged | flag)) {
+      : flags_(dl_context_flags, static_cast<uint8_t>(dl_context_flags | flag)) {
     sepdetect_suspend();
   }
   ~DeviceProcedure() { sepdetect_resume(); }
