@@ -5,6 +5,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/imposition.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
@@ -125,6 +126,7 @@ bool set_up_colorants() {
 void page_device_init() {
   page_device = {};
   page_range = {};
+  imposition = {};
   display_list_init();
   select_device_operations(current_gstate->device_kind);
   set_purge_action(PurgeAction::partial_paint, [](int) { return partial_paint(); });

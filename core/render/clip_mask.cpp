@@ -8,13 +8,6 @@
 #include "core/render/bit_rows.h"
 
 namespace rip {
-namespace {
-
-pixel_box common_box(const pixel_box& a, const pixel_box& b) {
-  return {std::max(a.x1, b.x1), std::max(a.y1, b.y1), std::min(a.x2, b.x2), std::min(a.y2, b.y2)};
-}
-
-}  // namespace
 
 bool ClipMask::allocate(int32_t width, int32_t lines) {
   release();
@@ -44,20 +37,21 @@ bool ClipMask::prepare(const dl_clip_element* shapes, const pixel_box& band) {
   const dl_clip_element* held = shapes;
   while (held && held != shapes_) held = held->parent;
   shapes_ = nullptr;  // until all of them are drawn
+  // Nothing is painted outside the newest clip's box.
+  const pixel_box& box = shapes->box;
+  pixel_box window = {std::max(box.x1, band.x1), std::max(box.y1, band.y1),
+                      std::min(box.x2, band.x2), std::min(box.y2, band.y2)};
+  if (window.x1 > window.x2 || window.y1 > window.y2) return true;
   bool fresh = !held;
-  // Rows and columns outside the newest clip's box are never asked for.
-  const pixel_box box = shapes ? common_box(shapes->box, band) : band;
   for (const dl_clip_element* element = shapes; element != held; element = element->parent) {
-    if (!add_shape(*element, box, fresh)) return false;
+    if (!add_shape(*element, window, fresh)) return false;
     fresh = false;
   }
   shapes_ = shapes;
   return true;
 }
 
-bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& box, bool fresh) {
-  const pixel_box window = common_box(element.box, box);
-  if (window.x1 > window.x2) return true;
+bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh) {
   size_t first_word = size_t(window.x1) >> 5;
   size_t word_bytes = ((size_t(window.x2) >> 5) - first_word + 1) * sizeof(uint32_t);
   int32_t y = window.y1;

@@ -43,7 +43,7 @@ class ClipMask {
   };
 
   void release();
-  bool add_shape(const dl_clip_element& element, const pixel_box& box, bool fresh);
+  bool add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh);
   void commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh);
 
   bitmap_form bits_ = {};
