@@ -60,6 +60,7 @@ void bench_scanner() {
 int main() {
   using namespace rip;
   if (!start_bare_interpreter()) return 1;
+  run_or_die("save pop save pop");  // where jobs run
   bench_loops();
   bench_dictionaries();
   bench_objects();

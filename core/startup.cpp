@@ -5,6 +5,7 @@
 
 #include "core/devices/device.h"
 #include "core/devices/file_record.h"
+#include "core/devices/monitor_output.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/bootstrap.h"
 #include "core/interp/errors.h"
@@ -12,6 +13,7 @@
 #include "core/interp/idioms.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
+#include "core/interp/object_dump.h"
 #include "core/interp/permanent_dictionaries.h"
 #include "core/interp/run.h"
 #include "core/interp/shadow.h"
@@ -19,6 +21,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
+#include "core/seams/images.h"
 
 namespace rip {
 
@@ -69,7 +72,16 @@ void start_interpreter(const BootSettings& settings, HostServices services) {
                std::string(failed));
   }
   (void)run_interpreter(execution_stack.count());
+  monitor_write_string(execution_stack_dump());
   fatal_stop("Interpreter error out of stopped context");
+}
+
+void stop_interpreter() {
+  image_store_files_close();
+  page_device_shutdown();
+  shut_down_devices();
+  stacks_shutdown();
+  mm_shutdown();
 }
 
 }  // namespace rip

@@ -11,4 +11,8 @@ namespace rip {
 // program ends through its `fatal_exit`, or from within one of its devices.
 [[noreturn]] void start_interpreter(const BootSettings& settings, HostServices services);
 
+// For the program's end: closes files and lets go of all memory. Nothing of the core may be used
+// afterwards, though the call that the program ends from lies deep inside it.
+void stop_interpreter();
+
 }  // namespace rip

@@ -41,6 +41,7 @@ size_t next_file = 0;
 bool job_failed = false;
 
 [[noreturn]] void finish(int status) {
+  if (status != 2) stop_interpreter();  // after a failure nothing can be relied on
   std::fflush(stdout);
   std::error_code ignored;
   fs::remove_all(data_folder, ignored);
