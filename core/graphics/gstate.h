@@ -46,7 +46,7 @@ constexpr int kMaxDash = 16;
 // What stroke reads.
 struct line_params {
   float width = 1;
-  float flatness = 1;
+  float flatness = 0.2f;  // the finest: circles stay round on coarse pages as well
   float miter_limit = 10;
   uint8_t cap = 0;
   uint8_t join = 0;
