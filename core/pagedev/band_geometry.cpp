@@ -46,7 +46,7 @@ bool choose_lines(const BandRaster& raster, int32_t planes, int32_t& lines) {
   double mask_row = row_bytes(raster.width, 1);
   double row = double(raster.bytes_per_row) * planes;
   double available = double(boot_settings.band_memory) - 2 * mask_row;
-  int32_t factor = std::max(page_device.resampling_factor, 1);
+  int32_t factor = page_device.resampling_factor;
   for (int shares = 1;; ++shares) {
     double fit = std::floor(available / (5 * mask_row + kept * row + shares * row));
     if (fit < factor) return raise_error(PsError::VMerror);

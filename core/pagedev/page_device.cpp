@@ -1,6 +1,8 @@
 // Reading the page device dictionary.
 #include "core/pagedev/page_device.h"
 
+#include <algorithm>
+
 #include "core/colour/color_setup.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
@@ -158,10 +160,9 @@ bool page_device_apply(bool new_colorants) {
   page_device.job_number = is_given(value[kJobNumber]) ? value[kJobNumber]->integer : -1;
   page_device.mirror_print = is_true(value[kMirrorPrint]);
   page_device.insert_sheet = is_true(value[kInsertSheet]);
-  if (is_given(value[kResamplingFactor])) {
-    if (value[kResamplingFactor]->integer < 0) return raise_error(PsError::configurationerror);
-    page_device.resampling_factor = value[kResamplingFactor]->integer;
-  }
+  int32_t factor = is_given(value[kResamplingFactor]) ? value[kResamplingFactor]->integer : 1;
+  if (factor < 0) return raise_error(PsError::configurationerror);
+  page_device.resampling_factor = std::max(factor, 1);
   set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants());

@@ -209,6 +209,7 @@ void PageBufferReader::check_numbers() {
   style_ = number("InterleavingStyle");
   line_bytes_ = number("BytesInLine");
   band_height_ = number("BandHeight");
+  if (width_ == 0 && height_ == 0) return;  // an inserted sheet has no raster
   if (width_ < 1 || height_ < 1 || band_height_ < 1 || channels_ < 1 || channels_ > 1024 ||
       (depth_ != 1 && depth_ != 8)) {
     fail("no raster has such numbers");
