@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "memory/poison.h"
-
 namespace rip {
 namespace {
 
@@ -46,8 +44,8 @@ TEST_F(ArenaTest, commitsNothingBeyondTheLimit) {
   EXPECT_EQ(arena->allocate(62 * kPage, false, this), nullptr);
 }
 
+#if !defined(__SANITIZE_ADDRESS__)  // where freed pages are not kept
 TEST_F(ArenaTest, sparePagesMakeRoomWhereverTheyLie) {
-  if (kResting > 0) GTEST_SKIP() << "freed pages are not kept in this build";
   arena->set_spare_limit(8 * kPage);
   ASSERT_TRUE(arena->set_commit_limit(own + 8 * kPage));
   Segment* segment = arena->allocate(6 * kPage, false, this);
@@ -69,6 +67,7 @@ TEST_F(ArenaTest, sparePagesMakeRoomWhereverTheyLie) {
   EXPECT_EQ(used(), 6 * kPage);
   EXPECT_EQ(arena->spare(), 0u);
 }
+#endif
 
 }  // namespace
 }  // namespace rip
