@@ -8,6 +8,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/errors.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 
@@ -64,11 +65,11 @@ void display_list_init() {
 
 bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_per_dl_band,
                    PageReset mode) {
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (dl_page.bands && !dl_commit_object()) return false;
   dl_page.has_marks =
       mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
   ++dl_page.generation;
-  dl_page.construction_count = 0;
   if (mode != PageReset::partial_render) dl_page.marked = kEmptyBox;
 
   drop_page_memory();

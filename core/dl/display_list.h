@@ -70,14 +70,23 @@ struct display_list_page {
   int32_t render_band_lines;
   int32_t bands_per_dl_band;
 
-  uint32_t generation;         // counts the resets
-  int32_t construction_count;  // above 0 while something is being built that a reset would break
-  pixel_box marked;            // around all that was painted; empty with x1 above x2
-  bool has_marks;  // the job has marked the page, even if that part has been rendered already
+  uint32_t generation;  // counts the resets
+  int32_t users;        // who walks or builds it across polls; above 0 it can't be reset
+  pixel_box marked;     // around all that was painted; empty with x1 above x2
+  bool has_marks;       // the job has marked the page, even if that part has been rendered already
 };
 
 // The page being painted. All of it lies in mm_pool_dl.
 extern display_list_page dl_page;
+
+// Keeps the page from being reset or rendered by what a poll may run.
+class DisplayListUse {
+ public:
+  DisplayListUse() { ++dl_page.users; }
+  ~DisplayListUse() { --dl_page.users; }
+  DisplayListUse(const DisplayListUse&) = delete;
+  DisplayListUse& operator=(const DisplayListUse&) = delete;
+};
 
 // At start-up: no page yet, but colours can be made.
 void display_list_init();

@@ -8,7 +8,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/path_flatten.h"
-#include "core/interp/run.h"
+#include "core/interp/errors.h"
 
 namespace rip {
 
@@ -219,7 +219,7 @@ bool path_to_edge_list(const subpath_record* path, const pixel_box& clip, edge_l
   EdgeBuilder builder(clip);
   PathFeeder feeder(builder);
   for (; path; path = path->next) {
-    if (poll_due() && !poll()) return false;
+    if (!check_interrupt()) return false;
     if (!feeder.feed(*path)) return false;
   }
   return builder.edge_list_close(list);

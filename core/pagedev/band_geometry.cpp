@@ -74,6 +74,7 @@ bool announce(const BandRaster& raster) {
 }  // namespace
 
 bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) {
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   BandRaster raster = raster_format(width, height, plates);
   int32_t planes = plates.interleaving == Interleaving::band
                        ? static_cast<int32_t>(plates.colorants_at_once())

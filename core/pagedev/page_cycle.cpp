@@ -327,7 +327,7 @@ bool erase_fill_page() {
 bool erasepage_core(bool imposition, bool ended) {
   if (!end_vignette_run(0)) return false;
   if (!on_page()) return true;
-  if (dl_page.construction_count > 0) return raise_error(PsError::undefinedresult);
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!pdfout_end_page(2)) return false;
   if (ended && !sepdetect_reset_page()) return false;
   if (!detect_inverted_transfer()) return false;

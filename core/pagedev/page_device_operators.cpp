@@ -43,9 +43,10 @@ void set_dict_access(uint8_t access) {
 bool copy_device_dictionary() {
   VmMode local(false);
   ps_object& device = current_gstate->page_device;
-  int spare = 8;
+  int entries = 0;
+  dict_each(device, [&](const ps_object&, ps_object&) { return ++entries > 0; });
   ps_object copy;
-  if (!dict_create(device.length + spare, copy) || !dict_copy(device, copy)) return false;
+  if (!dict_create(entries, copy) || !dict_copy(device, copy)) return false;
   device = copy;
   return true;
 }

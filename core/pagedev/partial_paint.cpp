@@ -18,7 +18,7 @@ bool possible() {
   DeviceKind kind = current_gstate->device_kind;
   return (kind == DeviceKind::page || kind == DeviceKind::page_selection) &&
          current_gstate->colorants && !in_page_procedure() && !in_setpagedevice() &&
-         !in_erasepage() && dl_page.construction_count == 0 && dl_page_has_objects();
+         !in_erasepage() && dl_page.users == 0 && dl_page_has_objects();
 }
 
 bool paint() {

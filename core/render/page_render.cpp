@@ -257,6 +257,8 @@ void render_memory_release() {
 
 bool render_page(const PagePlates& plates, bool partial) {
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
+  DisplayListUse use;
   if (!page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||
