@@ -9,6 +9,8 @@
 #include "core/graphics/path_shape.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_stats.h"
+#include "core/interp/vm.h"
+#include "core/interp/system_stats.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"

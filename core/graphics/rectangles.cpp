@@ -13,6 +13,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_stats.h"
+#include "core/interp/vm.h"
+#include "core/interp/system_stats.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
@@ -77,6 +79,7 @@ class RectanglePainter {
     if (dl_nothing_to_paint) return true;
     if (!(options_ & kFillNoVignette) && !end_vignette_run(0)) return false;
     stats_count_rectfill(box);
+    if (vm->user.RecordStats) stats_count_rectfill(box);
     if (!device_ops.fill_rectangle(box)) return false;
     return !(covers && trapping_is_active()) || dl_mark_bands();
   }

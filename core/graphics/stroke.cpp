@@ -12,7 +12,9 @@
 #include "core/graphics/rect_operands.h"
 #include "core/graphics/stroke_pen.h"
 #include "core/interp/operators.h"
+#include "core/interp/system_stats.h"
 #include "core/interp/system_params.h"
+#include "core/interp/vm.h"
 #include "core/interp/system_stats.h"
 #include "core/seams/pdf.h"
 #include "core/seams/vignette.h"
@@ -39,6 +41,7 @@ bool stroke_outline(const stroke_params& params, path_record* out) {
   }
   DashCursor cursor(params.line);
   DashCursor* dash = params.line.dash_count > 0 && dashes_show(pen, cursor) ? &cursor : nullptr;
+  if (!out && vm->user.RecordStats) stats_count_stroke();
   if (pen.half_width == 0) return stroke_thin_lines(pen, path, dash, out);
   if (dash || system_params.PoorStrokepath) return stroke_pieces(pen, path, dash, out);
   return stroke_polygon(pen, path, out);
