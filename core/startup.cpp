@@ -6,6 +6,8 @@
 #include "core/devices/device.h"
 #include "core/devices/file_record.h"
 #include "core/devices/monitor_output.h"
+#include "core/fonts/encodings.h"
+#include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/bootstrap.h"
 #include "core/interp/errors.h"
@@ -53,7 +55,8 @@ bool start_core() {
   if (!gstate_stack_init()) return false;
   init_files_and_devices();
   page_device_init();
-  return permanent_dictionaries_init();
+  fonts_init();
+  return permanent_dictionaries_init() && encodings_init();
 }
 
 }  // namespace

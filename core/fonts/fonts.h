@@ -1,0 +1,36 @@
+// What the interpreter knows of fonts: the checks that make a dictionary a font, scaled copies, and
+// the current font of the graphics state.
+#pragma once
+
+#include "core/graphics/matrix.h"
+#include "core/interp/dict.h"
+
+namespace rip {
+
+// A dictionary that definefont has accepted. The mark lies with the access, so that a restore takes
+// it back.
+inline bool is_font(const ps_object& dict) {
+  return dict.dict->header.length != 0;
+}
+inline void mark_as_font(const ps_object& dict) {
+  dict.dict->header.length = 1;
+  dict.dict->header.set_access(kReadOnly);
+}
+
+[[nodiscard]] bool setfont_core(const ps_object& font);
+// The font with another matrix behind its own; equal ones are made once.
+[[nodiscard]] bool makefont_core(const ps_object& font, const ps_matrix& matrix, ps_object& result);
+
+// Reads the current font, and its matrices for the CTM in force, unless they are there.
+[[nodiscard]] bool font_setup();
+// The matrices alone.
+[[nodiscard]] bool font_matrix_setup();
+
+// What a font must have besides a readable dictionary.
+[[nodiscard]] bool font_base_validate(const ps_object& font);
+
+// Start-up: restore hooks. `quit` forgets every scaled font.
+void fonts_init();
+void makefont_cache_clear();
+
+}  // namespace rip

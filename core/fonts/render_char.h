@@ -1,0 +1,26 @@
+// One character of the current font: painted, measured or added to the current path.
+#pragma once
+
+#include "core/graphics/matrix.h"
+#include "core/interp/object.h"
+
+namespace rip {
+
+struct char_spec {
+  int32_t code = -1;                  // -1 when the glyph is chosen by name
+  name_record* glyph_name = nullptr;  // null: by the code, through the font's Encoding
+};
+
+enum class CharMode : uint8_t {
+  paint = 0,
+  metrics = 1,  // only the advance is wanted
+  path = 2,
+};
+
+// At the current point. False after raising an error.
+[[nodiscard]] bool render_char(const char_spec& spec, CharMode mode);
+
+// How far the character last drawn moves the current point, in device space.
+extern ps_point char_device_advance;
+
+}  // namespace rip

@@ -1,0 +1,321 @@
+// The operators that show text: one walk over the string, and what each of them does differently.
+#include <cmath>
+
+#include "core/colour/operands.h"
+#include "core/dl/device_operations.h"
+#include "core/fonts/fonts.h"
+#include "core/fonts/render_char.h"
+#include "core/graphics/ctm.h"
+#include "core/graphics/gstate.h"
+#include "core/graphics/number_string.h"
+#include "core/interp/access.h"
+#include "core/interp/errors.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
+#include "core/interp/stack.h"
+#include "core/seams/trapping.h"
+#include "core/seams/vignette.h"
+
+namespace rip {
+namespace {
+
+// Where the operands lie, counted from the top; -1 for those that an operator doesn't have.
+struct Variant {
+  int count = 1;
+  int string = 0;
+  int extra_width = -1;  // cx, cy and the character that gets them
+  int every_width = -1;  // ax, ay
+  int procedure = -1;
+  int boolean = -1;
+  int numbers = -1;
+  bool x_numbers = false;
+  bool y_numbers = false;
+  bool between = false;  // the procedure runs between characters, not after each
+  CharMode mode = CharMode::paint;
+
+  size_t numbers_each() const { return size_t{x_numbers} + size_t{y_numbers}; }
+};
+
+// A text trapping zone, open while it lives.
+class TextZone {
+ public:
+  explicit TextZone(bool wanted) : open_(wanted) {
+    if (open_) trap_text_zone_begin(1);
+  }
+  ~TextZone() {
+    if (open_) trap_text_zone_end();
+  }
+  TextZone(const TextZone&) = delete;
+  TextZone& operator=(const TextZone&) = delete;
+
+ private:
+  bool open_;
+};
+
+ps_point user_to_device(ps_point shift) {
+  return transform_vector(shift, current_gstate->ctm);
+}
+
+// Distances of next to nothing are what rounding left of 0.
+bool device_to_user(ps_point device, ps_point& user) {
+  const ps_matrix* inverse = ctm_inverse();
+  if (!inverse) return raise_error(PsError::undefinedresult);
+  user = transform_vector(device, *inverse);
+  if (std::fabs(user.x) < 1e-5) user.x = 0;
+  if (std::fabs(user.y) < 1e-5) user.y = 0;
+  return true;
+}
+
+bool move_current_point(ps_point shift) {
+  path_record& path = current_gstate->path;
+  if (!path.last_segment) return true;
+  ps_point at = path.last_segment->point();
+  return path_moveto_more({at.x + shift.x, at.y + shift.y}, seg_moveto, path);
+}
+
+class Show {
+ public:
+  explicit Show(const Variant& variant) : variant_(variant) {}
+  bool run();
+
+ private:
+  bool read_operands();
+  bool read_shift(int index, ps_point& shift) {
+    double xy[2];
+    if (!get_number_operands(xy, index - 1)) return false;
+    shift = user_to_device({xy[0], xy[1]});
+    return true;
+  }
+  bool read_numbers();
+  bool number_at(size_t index, double& value);
+  bool next_shift(ps_point& shift);
+  bool walk();
+  bool call_between(int32_t code, bool& stopped);
+  bool call_after(int32_t code, ps_point advance, bool& stopped);
+
+  const Variant& variant_;
+  ps_object string_ = ps_null();
+  ps_object procedure_ = ps_null();
+  ps_object array_ = ps_null();  // the numbers, unless they were packed in a string
+  number_list numbers_;
+  size_t number_count_ = 0;
+  size_t next_number_ = 0;
+  ps_point extra_ = {};
+  int32_t extra_code_ = -1;
+  ps_point every_ = {};
+  int32_t previous_code_ = -1;
+  ps_point total_ = {};
+};
+
+bool Show::read_numbers() {
+  const ps_object& numbers = operand(variant_.numbers);
+  if (!numbers.is_array() && !numbers.is(PsType::string)) return raise_error(PsError::typecheck);
+  if (!readable(numbers)) return raise_error(PsError::invalidaccess);
+  if (numbers.is(PsType::string)) {
+    if (!read_number_string(numbers, 1, numbers_)) return false;
+    number_count_ = numbers_.count;
+  } else {
+    array_ = numbers;
+    number_count_ = numbers.length;
+  }
+  return true;
+}
+
+bool Show::read_operands() {
+  if (operand_count() < variant_.count) return raise_error(PsError::stackunderflow);
+  if (variant_.extra_width >= 0) {
+    const ps_object& code = operand(variant_.extra_width - 2);
+    if (!read_shift(variant_.extra_width, extra_)) return false;
+    if (!code.is(PsType::integer)) return raise_error(PsError::typecheck);
+    if (code.integer < 0 || code.integer > 255) return raise_error(PsError::rangecheck);
+    extra_code_ = code.integer;
+  }
+  if (variant_.every_width >= 0 && !read_shift(variant_.every_width, every_)) return false;
+  int string = variant_.string;
+  if (variant_.procedure >= 0) {
+    int procedure = variant_.procedure;
+    // Programs also give cshow its operands the other way round.
+    if (!variant_.between && !operand(procedure).is_array()) std::swap(procedure, string);
+    procedure_ = operand(procedure);
+    if (!procedure_.is_array()) return raise_error(PsError::typecheck);
+    if (procedure_.access() == kNoAccess && !superexec_active) {
+      return raise_error(PsError::invalidaccess);
+    }
+  }
+  string_ = operand(string);
+  if (!string_.is(PsType::string)) return raise_error(PsError::typecheck);
+  if (!readable(string_)) return raise_error(PsError::invalidaccess);
+  if (variant_.boolean >= 0 && !operand(variant_.boolean).is(PsType::boolean)) {
+    return raise_error(PsError::typecheck);
+  }
+  if (variant_.numbers >= 0 && !read_numbers()) return false;
+  if (variant_.mode != CharMode::metrics && !current_gstate->path.last_segment) {
+    return raise_error(PsError::nocurrentpoint);
+  }
+  return string_.length * variant_.numbers_each() <= number_count_ ||
+         raise_error(PsError::rangecheck);
+}
+
+bool Show::number_at(size_t index, double& value) {
+  if (!array_.is_array()) return value = numbers_.values[index], true;
+  return number_object_to_double(value, array_.array[index]);
+}
+
+bool Show::next_shift(ps_point& shift) {
+  ps_point user = {};
+  if (variant_.x_numbers && !number_at(next_number_++, user.x)) return false;
+  if (variant_.y_numbers && !number_at(next_number_++, user.y)) return false;
+  shift = user_to_device(user);
+  return true;
+}
+
+// What stops the procedure ends the text as well, and is none of the operator's errors.
+bool Show::call_between(int32_t code, bool& stopped) {
+  if (previous_code_ >= 0) {
+    bool exited = false;
+    if (!push_integer(previous_code_) || !push_integer(code) || !push_execution(procedure_)) {
+      return false;
+    }
+    if (!run_interpreter(1, &exited)) return stopped = true, exited;
+    if (!current_gstate->path.last_segment) return raise_error(PsError::nocurrentpoint);
+  }
+  previous_code_ = code;
+  return true;
+}
+
+bool Show::call_after(int32_t code, ps_point advance, bool& stopped) {
+  ps_point user;
+  bool exited = false;
+  if (!device_to_user(advance, user) || !push_integer(code) || !push_real(user.x) ||
+      !push_real(user.y) || !push_execution(procedure_)) {
+    return false;
+  }
+  if (!run_interpreter(1, &exited)) return stopped = true, exited;
+  return true;
+}
+
+bool Show::walk() {
+  for (int i = 0; i < string_.length; ++i) {
+    if (poll_due() && !poll()) return false;
+    int32_t code = string_.string[i];
+    bool stopped = false;
+    if (variant_.between && (!call_between(code, stopped) || stopped)) return stopped;
+    char_spec spec;
+    spec.code = code;
+    if (!render_char(spec, variant_.mode)) return false;
+    ps_point advance = char_device_advance;
+    if (variant_.numbers >= 0) {
+      if (!next_shift(advance)) return false;
+    } else {
+      if (code == extra_code_) advance = {advance.x + extra_.x, advance.y + extra_.y};
+      advance = {advance.x + every_.x, advance.y + every_.y};
+    }
+    if (variant_.mode == CharMode::metrics) {
+      total_ = {total_.x + advance.x, total_.y + advance.y};
+    } else if (!move_current_point(advance)) {
+      return false;
+    }
+    if (variant_.procedure >= 0 && !variant_.between &&
+        (!call_after(code, advance, stopped) || stopped)) {
+      return stopped;
+    }
+  }
+  return true;
+}
+
+bool Show::run() {
+  if (variant_.mode != CharMode::path && !end_vignette_run(0)) return false;
+  if (!read_operands()) return false;
+  // The operands stay where nothing that runs meanwhile finds them.
+  int kept = 0;
+  for (int i = variant_.count - 1; i >= 0; --i, ++kept) {
+    if (!push_object(operand(i), temporary_stack)) return pop_objects(kept, temporary_stack), false;
+  }
+  pop_operands(variant_.count);
+  bool paints = variant_.mode == CharMode::paint;
+  bool done;
+  {
+    TextZone zone(paints);
+    done = (!paints || string_.length == 0 || device_ops.prepare_paint(0)) && walk();
+  }
+  if (done && variant_.mode == CharMode::metrics && variant_.procedure < 0) {
+    ps_point user = {};
+    done = (string_.length == 0 || device_to_user(total_, user)) && push_real(user.x) &&
+           push_real(user.y);
+  }
+  for (int i = variant_.count - 1; !done && i >= 0; --i) {
+    PsError error = pending_error;
+    if (!push_operand(*stack_index(i, temporary_stack))) break;
+    pending_error = error;
+  }
+  pop_objects(variant_.count, temporary_stack);
+  return done;
+}
+
+bool show_with(const Variant& variant) {
+  return Show(variant).run();
+}
+
+}  // namespace
+
+namespace op {
+
+bool show() {
+  return show_with({});
+}
+bool ashow() {
+  return show_with({.count = 3, .every_width = 2});
+}
+bool widthshow() {
+  return show_with({.count = 4, .extra_width = 3});
+}
+bool awidthshow() {
+  return show_with({.count = 6, .extra_width = 5, .every_width = 2});
+}
+bool xshow() {
+  return show_with({.count = 2, .string = 1, .numbers = 0, .x_numbers = true});
+}
+bool yshow() {
+  return show_with({.count = 2, .string = 1, .numbers = 0, .y_numbers = true});
+}
+bool xyshow() {
+  return show_with({.count = 2, .string = 1, .numbers = 0, .x_numbers = true, .y_numbers = true});
+}
+bool stringwidth() {
+  return show_with({.mode = CharMode::metrics});
+}
+bool cshow() {
+  return show_with({.count = 2, .procedure = 1, .mode = CharMode::metrics});
+}
+bool kshow() {
+  return show_with({.count = 2, .procedure = 1, .between = true});
+}
+bool charpath() {
+  return show_with({.count = 2, .string = 1, .boolean = 0, .mode = CharMode::path});
+}
+
+bool glyphshow() {
+  if (!end_vignette_run(0)) return false;
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  char_spec spec;
+  const ps_object& glyph = operand(0);
+  if (glyph.is(PsType::string)) {
+    spec.glyph_name = cache_name({reinterpret_cast<const char*>(glyph.string), glyph.length});
+    if (!spec.glyph_name) return false;
+  } else if (glyph.is(PsType::name)) {
+    spec.glyph_name = glyph.name;
+  } else {
+    return raise_error(PsError::typecheck);
+  }
+  if (!current_gstate->path.last_segment) return raise_error(PsError::nocurrentpoint);
+  TextZone zone(true);
+  if (!device_ops.prepare_paint(0) || !render_char(spec, CharMode::paint) ||
+      !move_current_point(char_device_advance)) {
+    return false;
+  }
+  pop_operands(1);
+  return true;
+}
+
+}  // namespace op
+}  // namespace rip
