@@ -5,7 +5,6 @@
 #include "core/interp/language_level.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
-#include "core/seams/job_control.h"
 
 namespace rip {
 namespace {
@@ -37,28 +36,17 @@ bool make_dictionaries() {
 }  // namespace
 
 bool permanent_dictionaries_init() {
-  const std::string& name = host_services.product_name;
-  ps_object buffer, product;
-  if (!make_dictionaries() || !make_string(kStringBuffer, buffer) ||
-      !make_string(name.data(), name.size(), product)) {
-    return false;
-  }
-  product.set_access(kReadOnly);
+  ps_object buffer;
+  if (!make_dictionaries() || !make_string(kStringBuffer, buffer)) return false;
   const struct {
     int name;
     ps_object value;
   } entries[] = {
-      {sys::systemdict, systemdict},
-      {sys::userdict, userdict},
-      {sys::globaldict, globaldict},
-      {sys::shareddict, globaldict},
-      {sys::languagelevel, ps_integer(3)},
-      {sys::m_op, ps_operator(sys::m_op)},
-      {sys::def, ps_operator(sys::def)},
-      {sys::false_, ps_boolean(false)},
-      {sys::true_, ps_boolean(true)},
-      {sys::equalsstring, buffer},
-      {sys::product, product},
+      {sys::systemdict, systemdict},       {sys::userdict, userdict},
+      {sys::globaldict, globaldict},       {sys::shareddict, globaldict},
+      {sys::languagelevel, ps_integer(3)}, {sys::m_op, ps_operator(sys::m_op)},
+      {sys::def, ps_operator(sys::def)},   {sys::false_, ps_boolean(false)},
+      {sys::true_, ps_boolean(true)},      {sys::equalsstring, buffer},
   };
   for (const auto& entry : entries) {
     if (!dict_insert_name(systemdict, entry.name, entry.value)) return false;
