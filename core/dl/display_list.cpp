@@ -11,6 +11,7 @@
 #include "core/interp/errors.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
+#include "core/render/page_render.h"
 
 namespace rip {
 
@@ -70,7 +71,10 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   dl_page.has_marks =
       mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
   ++dl_page.generation;
-  if (mode != PageReset::partial_render) dl_page.marked = kEmptyBox;
+  if (mode != PageReset::partial_render) {
+    dl_page.marked = kEmptyBox;
+    discard_partial_pages();
+  }
 
   drop_page_memory();
   dl_page.render_band_count = render_bands;

@@ -213,12 +213,12 @@ bool SeparationFile::close() {
       kClosing);
 }
 
-void page_output_delete_separations(int32_t last) {
+void page_output_delete_separations(int32_t count) {
   device_entry* entry = device_find("pagebuffer");
   if (!entry || !entry->type) return;
-  for (int32_t separation = 0; separation <= last; ++separation) {
+  for (int32_t separation = 1; separation <= count; ++separation) {
     device_param param = named("Separation", ParamType::integer);
-    param.value.integer = separation + 1;
+    param.value.integer = separation;
     entry->type->set_param(entry, &param);
     entry->type->delete_file(entry, "");
   }

@@ -54,7 +54,7 @@ class SeparationFile {
   OutputRequest request_ = OutputRequest::none;
 };
 
-// Throws away the page buffers of separations 0 to `last`.
-void page_output_delete_separations(int32_t last);
+// Throws away the unfinished page buffers of the first `count` separations.
+void page_output_delete_separations(int32_t count);
 
 }  // namespace rip

@@ -14,8 +14,6 @@
 
 namespace rip {
 
-int32_t last_separation = -1;
-
 namespace {
 
 // ---------------------------------------------------------------- what the controller is told
@@ -130,6 +128,8 @@ struct RenderMemory {
 };
 
 RenderMemory* memory;
+
+int32_t partial_separations;  // with a page buffer that waits for more
 
 // ---------------------------------------------------------------- one separation
 
@@ -267,10 +267,16 @@ bool render_page(const PagePlates& plates, bool partial) {
   }
   memory->painter.start_page();
   for (const Plate& plate : plates.plates) {
-    last_separation = std::max(last_separation, plate.number);
+    if (partial) partial_separations = std::max(partial_separations, plate.number + 1);
     if (!SeparationRender(plates, plate).run()) return false;
   }
+  if (!partial) partial_separations = 0;
   return true;
+}
+
+void discard_partial_pages() {
+  if (partial_separations) page_output_delete_separations(partial_separations);
+  partial_separations = 0;
 }
 
 }  // namespace rip

@@ -16,7 +16,7 @@ void render_memory_release();
 // leaves in the page buffer.
 [[nodiscard]] bool render_page(const PagePlates& plates, bool partial);
 
-// The highest separation rendered since the page buffers were last thrown away, -1 for none.
-extern int32_t last_separation;
+// Throws away what such renders have left, when the page is erased instead of completed.
+void discard_partial_pages();
 
 }  // namespace rip

@@ -72,6 +72,16 @@ TEST_F(BandsTest, partsGiveTheSameRasterAsAWhole) {
   EXPECT_EQ(raster_of(20000, 0.1, job("count 0 eq { paintpart } if")), whole);
 }
 
+// What was rendered of an erased page is no part of the next one.
+TEST_F(BandsTest, erasedPartsAreGone) {
+  EXPECT_EQ(run("<< /PageSize [50 50] >> setpagedevice 0 setgray 0 0 20 20 rectfill paintpart "
+                "erasepage 30 30 10 10 rectfill showpage"),
+            "");
+  EXPECT_EQ(kept_pages.back().pixel(5, 45), std::vector{0});
+  EXPECT_EQ(kept_pages.back().pixel(35, 15), std::vector{255});
+  EXPECT_EQ(deleted_separations, 1);
+}
+
 TEST_F(BandsTest, memoryForNoLineIsAnError) {
   boot_settings.band_memory = 1000;
   EXPECT_NE(run("<< /PageSize [3000 400] >> setpagedevice").find("VMerror"), std::string::npos);

@@ -7,6 +7,7 @@
 namespace rip {
 
 std::vector<KeptPage> kept_pages;
+int deleted_separations;
 std::vector<DeviceError> refused_writes;
 
 namespace {
@@ -77,6 +78,7 @@ device_type type;
 
 void mount_kept_pages() {
   kept_pages.clear();
+  deleted_separations = 0;
   refused_writes.clear();
   current = {};
   open = false;
@@ -90,7 +92,7 @@ void mount_kept_pages() {
   type.close_file = close_file;
   type.abort_file = close_file;
   type.seek_file = seek_file;
-  type.delete_file = [](device_entry*, const char*) { return 0; };
+  type.delete_file = [](device_entry*, const char*) { return ++deleted_separations, 0; };
   type.set_param = set_param;
   type.start_param = [](device_entry*) { return 0; };
   type.get_param = [](device_entry*, device_param*) { return ParamResult::ignored; };

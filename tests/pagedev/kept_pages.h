@@ -23,6 +23,7 @@ struct KeptPage {
 };
 
 extern std::vector<KeptPage> kept_pages;
+extern int deleted_separations;
 // Answers for the next calls of write_file, before it succeeds again.
 extern std::vector<DeviceError> refused_writes;
 
