@@ -98,6 +98,9 @@ enum DeviceOpenFlag : int32_t {
   kOpenSpecial = 0x100,  // asked for with '@'; its meaning is the device's own
 };
 
+// What every device may be asked through ioctl; a device that has none does without.
+constexpr int32_t kControlSync = 1;  // returns when what was written to the file is on the disk
+
 enum class Whence : int32_t { start = 0, current = 1, end = 2 };
 enum class Bytes : int32_t { available = 0, total = 1 };
 

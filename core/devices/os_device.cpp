@@ -192,6 +192,12 @@ int32_t os_bytes(device_entry* device, int32_t handle, int64_t* count, Bytes whi
   return 1;
 }
 
+int32_t os_ioctl(device_entry* device, int32_t handle, int32_t code, void* /*argument*/) {
+  OpenFile* open = file_of(device, handle);
+  if (!open) return -1;
+  return code == kControlSync ? outcome(device, platform::sync_file(open->file)) : 0;
+}
+
 // ---------------------------------------------------------------- names
 
 int32_t os_status(device_entry* device, const char* name, file_status_record* status) {
@@ -364,7 +370,7 @@ constinit device_type os_device_type = {
     .status_device = os_status_device,
     .dismount_device = os_dismount,
     .buffer_size = [](device_entry*) { return -1; },
-    .ioctl = nullptr,
+    .ioctl = os_ioctl,
     .spare = [](device_entry*) { return -1; },
 };
 

@@ -21,7 +21,7 @@ uint32_t word_at(std::span<const uint8_t> data, size_t index) {
 
 std::vector<uint8_t> BandTable::write() const {
   std::vector<uint8_t> data;
-  data.reserve(size_on_disk(bands.size(), false));
+  data.reserve(bands.size() * kBytesOnDisk);
   for (const StoredBand& band : bands) put_word(data, band.bytes | band.compressed);
   for (const StoredBand& band : bands) {
     put_word(data, static_cast<uint32_t>(band.position));
@@ -30,19 +30,15 @@ std::vector<uint8_t> BandTable::write() const {
   return data;
 }
 
-void BandTable::read(std::span<const uint8_t> data, bool narrow) {
-  size_t count = data.size() / (narrow ? 8 : 12);
+void BandTable::read(std::span<const uint8_t> data) {
+  size_t count = data.size() / kBytesOnDisk;
   bands.assign(count, {});
   for (size_t i = 0; i < count; ++i) {
     uint32_t size = word_at(data, i);
     bands[i].bytes = size & ~1u;
     bands[i].compressed = size & 1;
-    if (narrow) {
-      bands[i].position = static_cast<int32_t>(word_at(data, count + i));
-    } else {
-      uint64_t high = word_at(data, count + 2 * i + 1);
-      bands[i].position = static_cast<int64_t>(high << 32 | word_at(data, count + 2 * i));
-    }
+    uint64_t low = word_at(data, count + 2 * i), high = word_at(data, count + 2 * i + 1);
+    bands[i].position = static_cast<int64_t>(high << 32 | low);
   }
 }
 

@@ -18,11 +18,10 @@ struct StoredBand {
 struct BandTable {
   std::vector<StoredBand> bands;
 
-  // On the disk: the sizes, whose lowest bit tells what is compressed, then the positions. Those of
-  // the oldest files have 32 bits.
-  static size_t size_on_disk(size_t bands, bool narrow) { return bands * (narrow ? 8 : 12); }
+  // On the disk: the sizes, whose lowest bit tells what is compressed, then the positions.
+  static constexpr size_t kBytesOnDisk = 12;  // for each band
   std::vector<uint8_t> write() const;
-  void read(std::span<const uint8_t> data, bool narrow);
+  void read(std::span<const uint8_t> data);
 
   int64_t stored_bytes() const;
   // The bands that have bytes, from the front of the file to its end.

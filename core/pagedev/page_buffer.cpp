@@ -11,15 +11,21 @@ namespace rip {
 
 // ---------------------------------------------------------------- the file below
 
+// Why the last call failed; a device that can't say is no less broken.
+DeviceError DeviceFile::failure() const {
+  DeviceError error = device_->type->last_error(device_);
+  return error == DeviceError::none ? DeviceError::ioerror : error;
+}
+
 DeviceError DeviceFile::open(device_entry* device, const std::string& name, int32_t flags) {
   device_ = device;
   handle_ = device->type->open_file(device, name.c_str(), flags);
-  return handle_ < 0 ? device->type->last_error(device) : DeviceError::none;
+  return handle_ < 0 ? failure() : DeviceError::none;
 }
 
 DeviceError DeviceFile::seek(int64_t position) {
   bool done = device_->type->seek_file(device_, handle_, &position, Whence::start) > 0;
-  return done ? DeviceError::none : device_->type->last_error(device_);
+  return done ? DeviceError::none : failure();
 }
 
 DeviceError DeviceFile::read(int64_t position, std::span<uint8_t> data) {
@@ -27,7 +33,7 @@ DeviceError DeviceFile::read(int64_t position, std::span<uint8_t> data) {
   while (error == DeviceError::none && !data.empty()) {
     auto size = static_cast<int32_t>(std::min<size_t>(data.size(), INT32_MAX));
     int32_t got = device_->type->read_file(device_, handle_, data.data(), size);
-    if (got < 0) return device_->type->last_error(device_);
+    if (got < 0) return failure();
     if (got == 0) return DeviceError::ioerror;
     data = data.subspan(static_cast<size_t>(got));
   }
@@ -39,7 +45,7 @@ DeviceError DeviceFile::write(int64_t position, std::span<const uint8_t> data) {
   while (error == DeviceError::none && !data.empty()) {
     auto size = static_cast<int32_t>(std::min<size_t>(data.size(), INT32_MAX));
     int32_t put = device_->type->write_file(device_, handle_, data.data(), size);
-    if (put < 0) return device_->type->last_error(device_);
+    if (put < 0) return failure();
     if (put == 0) return DeviceError::ioerror;
     data = data.subspan(static_cast<size_t>(put));
   }
@@ -48,14 +54,20 @@ DeviceError DeviceFile::write(int64_t position, std::span<const uint8_t> data) {
 
 DeviceError DeviceFile::size(int64_t& bytes) {
   bool done = device_->type->bytes_file(device_, handle_, &bytes, Bytes::total) > 0;
-  return done ? DeviceError::none : device_->type->last_error(device_);
+  return done ? DeviceError::none : failure();
+}
+
+DeviceError DeviceFile::sync() {
+  bool done =
+      !device_->type->ioctl || device_->type->ioctl(device_, handle_, kControlSync, nullptr) >= 0;
+  return done ? DeviceError::none : failure();
 }
 
 DeviceError DeviceFile::close() {
   if (handle_ < 0) return DeviceError::none;
   bool done = device_->type->close_file(device_, handle_) >= 0;
   handle_ = -1;
-  return done ? DeviceError::none : device_->type->last_error(device_);
+  return done ? DeviceError::none : failure();
 }
 
 // ---------------------------------------------------------------- opening and closing
@@ -63,7 +75,6 @@ DeviceError DeviceFile::close() {
 namespace {
 
 constexpr size_t kLongestHeader = 4 << 20;
-constexpr int32_t kFirstWideVersion = 11;  // positions of bands have 64 bits from there on
 
 }  // namespace
 
@@ -107,6 +118,8 @@ DeviceError PageBuffer::close() {
   if (header_changed_) error = write_header();
   if (error == DeviceError::none && table_changed_)
     error = file_.write(header_area_, table_.write());
+  // The page may be queued from now on, and must be there after a power cut as well.
+  if (error == DeviceError::none && writes()) error = file_.sync();
   DeviceError closed = file_.close();
   return error == DeviceError::none ? closed : error;
 }
@@ -168,9 +181,7 @@ DeviceError PageBuffer::grow_header(int64_t area) {
 // ---------------------------------------------------------------- the band table
 
 int64_t PageBuffer::bands_start() const {
-  bool narrow = version_ < kFirstWideVersion;
-  auto bands = static_cast<size_t>(std::max(page_.header.max_band, 0));
-  return header_area_ + static_cast<int64_t>(BandTable::size_on_disk(bands, narrow));
+  return header_area_ + int64_t{page_.header.max_band} * int64_t{BandTable::kBytesOnDisk};
 }
 
 DeviceError PageBuffer::load_table() {
@@ -183,7 +194,7 @@ DeviceError PageBuffer::load_table() {
   std::vector<uint8_t> data(static_cast<size_t>(bands_start() - header_area_));
   error = file_.read(header_area_, data);
   if (error != DeviceError::none) return error;
-  table_.read(data, version_ < kFirstWideVersion);
+  table_.read(data);
   if (!table_is_sound(file_size)) return DeviceError::ioerror;
   end_ = file_size;
   table_loaded_ = true;

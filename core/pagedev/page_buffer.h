@@ -29,9 +29,12 @@ class DeviceFile {
   [[nodiscard]] DeviceError read(int64_t position, std::span<uint8_t> data);
   [[nodiscard]] DeviceError write(int64_t position, std::span<const uint8_t> data);
   [[nodiscard]] DeviceError size(int64_t& bytes);
+  // On the disk itself, if the device has one.
+  [[nodiscard]] DeviceError sync();
   [[nodiscard]] DeviceError close();
 
  private:
+  DeviceError failure() const;
   DeviceError seek(int64_t position);
 
   device_entry* device_ = nullptr;

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <type_traits>
 
+#include "core/pagedev/old_page_header.h"
 #include "core/pagedev/output_device.h"
 #include "core/seams/job_control.h"
 #include "framework/config_records.h"
@@ -109,6 +110,10 @@ constexpr ConfigKey kPageKeys[] = {
 };
 static_assert(std::size(kPageKeys) == 70);
 
+// The oldest files that are still about have the first keys only.
+constexpr size_t kOldKeys = 59;
+static_assert(kPageKeys[kOldKeys - 1].optional);  // CollateCopies
+
 constexpr ConfigKey kScreenKeys[] = {
     KEY(PageRleScreen, text, "/Name", name),
     KEY(PageRleScreen, integer, "/RleIndex", index),
@@ -187,6 +192,10 @@ constexpr FwCfgSubRecord kPageLists[] = {
 
 constexpr FwCfgRecordDescriptor kPage = {"PGB", kPageKeys, kPageLists};
 
+constexpr int32_t kOldVersion = 11, kFirstRecentVersion = 15;
+constexpr FwCfgRecordDescriptor kOldPage = {"PGB", std::span(kPageKeys).first(kOldKeys),
+                                            std::span(kPageLists).first(2)};
+
 // ---------------------------------------------------------------- the area
 
 constexpr size_t kSmallestArea = 4096, kRoomToGrow = 1024;
@@ -210,9 +219,18 @@ bool parse_page_header(std::string_view text, PageDescription& page, int32_t& ve
   FwCfgNode root;
   FwCfgError cause;
   if (FwCfgParse(text, root, cause) != FwCfgResult::ok) return false;
-  FwCfgResult result = FwCfgReadRecord(root, kPage, static_cast<PageForDevice*>(&page));
+  auto read = [&](const FwCfgRecordDescriptor& record) {
+    return FwCfgReadRecord(root, record, static_cast<PageForDevice*>(&page)) == FwCfgResult::ok;
+  };
+  bool whole = read(kPage);
   version = page.header.page_header_version;
-  return result == FwCfgResult::ok && version == PageHeader::kVersion;
+  if (version == kOldVersion) {
+    page = {};
+    return read(kOldPage) && complete_old_page(page, device_of(page));
+  }
+  // Versions between lack some of the keys, behind those that a reader needs.
+  return whole ? version == PageHeader::kVersion
+               : version >= kFirstRecentVersion && version < PageHeader::kVersion;
 }
 
 }  // namespace rip

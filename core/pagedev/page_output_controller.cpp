@@ -496,6 +496,13 @@ void derive_settings() {
   settings.band_memory = settings.min_band_compress_ratio;
 }
 
+int32_t controller_init(device_entry* /*device*/) {
+  page.reset();
+  settings = {};
+  retry_asked = force_painting = is_retry = false;
+  return Output::accept();
+}
+
 int32_t controller_start_param(device_entry* /*device*/) {
   next_param = 0;
   int32_t count = 0;
@@ -517,6 +524,7 @@ ParamResult controller_get_param(device_entry* /*device*/, device_param* param) 
 
 constinit device_type page_output_device_type = [] {
   device_type type = Output::type(4, kDeviceWriteable);
+  type.init_device = controller_init;
   type.open_file = page_open;
   type.read_file = page_read;
   type.write_file = page_write;

@@ -1,4 +1,4 @@
-// The interpreter with a page device whose pages are kept.
+// The interpreter with a page device, and one whose pages are kept.
 #pragma once
 
 #include "core/interp/boot_files.h"
@@ -10,10 +10,12 @@
 
 namespace rip {
 
-class PagesTest : public DevicesTest {
+class PageDeviceTest : public DevicesTest {
  protected:
-  PagesTest() {
-    mount_kept_pages();
+  ~PageDeviceTest() override { page_device_shutdown(); }
+
+  // Once "pagebuffer" is mounted.
+  void start_page_device() {
     page_device_init();
     for (const char* name : {"internal.ps", "statusdict.ps", "pagedev.ps"}) {
       for (const BootFile& file : boot_files()) {
@@ -22,8 +24,14 @@ class PagesTest : public DevicesTest {
       }
     }
   }
+};
 
-  ~PagesTest() override { page_device_shutdown(); }
+class PagesTest : public PageDeviceTest {
+ protected:
+  PagesTest() {
+    mount_kept_pages();
+    start_page_device();
+  }
 
   // The name that errors report is the entry's own.
   static void define_operator(std::string_view name, operator_entry& entry) {

@@ -1,0 +1,271 @@
+// Pages on their whole way: from showpage to a finished page buffer, or to an output device.
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "core/pagedev/output_device.h"
+#include "core/pagedev/page_buffer_device.h"
+#include "core/pagedev/page_output_controller.h"
+#include "tests/pagedev/fixture.h"
+#include "tests/tools/page_buffer_reader.h"
+
+namespace rip {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+// A device that keeps what it gets, and answers what it is told to.
+class KeptOutput : public DirectOutput {
+ public:
+  int open(const PageDescription& page, bool again) override {
+    lines.clear();
+    line_bytes = page.header.bytes_in_line;
+    was_asked_again = again;
+    return next_answer(0);
+  }
+  int band(const uint8_t* data, int count) override {
+    int answer = next_answer(2);  // busy at first
+    if (answer >= 0 || answer == kOutputDeviceError) {
+      lines.insert(lines.end(), data, data + count * line_bytes);
+    }
+    return answer;
+  }
+  int poll() override { return next_answer(0); }
+  int close(bool failed) override {
+    (failed ? pages_dropped : pages_done)++;
+    return 0;
+  }
+  std::string message(int& status) override {
+    status = 0x123;
+    return "out of film";
+  }
+
+  Bytes lines;
+  int64_t line_bytes = 0;
+  bool was_asked_again = false;
+  int pages_done = 0, pages_dropped = 0;
+  std::vector<int> answers;  // to the next calls; 1 stands for the usual one
+
+ private:
+  int next_answer(int usual) {
+    if (answers.empty()) return usual;
+    int answer = answers.front();
+    answers.erase(answers.begin());
+    return answer == 1 ? usual : answer;
+  }
+};
+
+class PageOutput : public PageDeviceTest {
+ protected:
+  PageOutput() {
+    static const OutputDevice kDevice = {"Setter", "Maker", "10.0.0.1"};
+    host_services.find_output_device = [](std::string_view name) {
+      return name == "Plates" ? &kDevice : nullptr;
+    };
+    host_services.next_page_buffer_number = [this] { return ++number; };
+    host_services.page_buffer_complete = [this](int, const std::string& name,
+                                                const PageDescription& page, bool) {
+      finished.push_back(name);
+      names.emplace_back(page.header.job_name);
+    };
+    host_services.page_buffering = [this] { return buffering; };
+    host_services.report = [this](std::string_view text) { reports += text; };
+    mount("pagebuffer", page_output_device_type);
+    mount("pages", page_buffer_device_type);
+    start_page_device();
+    EXPECT_EQ(run("(%pages%) << /IODevice (os) >> setdevparams "
+                  "<< /PageSize [64 48] /PageBufferType (Plates) /RasterRDWR (pages) >> "
+                  "setpagedevice"),
+              "");
+  }
+  static void mount(const char* name, device_type& type) {
+    device_entry* device = device_entry_create(name);
+    ASSERT_TRUE(device && device_entry_set_type(device, &type));
+    ASSERT_EQ(type.init_device(device), 0);
+    device->flags |= kDeviceMounted;
+  }
+  void print_directly(PageBuffering how) {
+    buffering = how;
+    host_services.direct_output = [this] { return &output; };
+  }
+
+  std::vector<std::string> files() {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder_.path())) {
+      names.push_back(entry.path().filename());
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+  }
+  std::string path(const std::string& name) { return folder_.path() + "/" + name; }
+  Bytes line(const std::string& name, int y) {
+    Bytes samples;
+    PageBufferReader(path(name)).read_samples(y, samples);
+    return samples;
+  }
+
+  // The left half of the page; 255 is ink.
+  static constexpr const char* kHalf = "0 setgray 0 0 31 48 rectfill showpage";
+  static Bytes half_line() {
+    Bytes line(64);
+    std::fill_n(line.begin(), 32, 255);
+    return line;
+  }
+
+  int number = 0;
+  PageBuffering buffering = PageBuffering::multiple;
+  std::vector<std::string> finished, names;
+  std::string reports;
+  KeptOutput output;
+};
+
+using Names = std::vector<std::string>;
+
+TEST_F(PageOutput, FinishedPagesQueueUnderTheirNumbers) {
+  std::ofstream(path("00000002.PGB")) << "another page";
+  EXPECT_EQ(run(std::string("statusdict /jobname (Cover) put 2 {") + kHalf + "} repeat"), "");
+  EXPECT_EQ(finished, Names({"00000001.PGB", "00000003.PGB"}));
+  EXPECT_EQ(names, Names({"1. Cover", "2. Cover"}));
+  EXPECT_EQ(files(), Names({"00000001.PGB", "00000002.PGB", "00000003.PGB"}));
+  for (int y : {0, 20, 47}) EXPECT_EQ(line("00000003.PGB", y), half_line());
+  EXPECT_EQ(reports.substr(0, 24), "Painting page to disk...");
+  EXPECT_NE(reports.find("Page buffer size: Raw - 3Kb, Compressed - 0Kb, Ratio - "),
+            std::string::npos);
+}
+
+TEST_F(PageOutput, PlatesAreToldApart) {
+  EXPECT_EQ(run("<< /ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice "
+                "(%pagebuffer%) << /JobName (App; document: Title) >> setdevparams "
+                "1 0 0 0 setcmykcolor 0 0 64 48 rectfill showpage"),
+            "");
+  ASSERT_EQ(finished.size(), 4u);
+  EXPECT_EQ(names[0].substr(0, 3), "1. ");
+  EXPECT_EQ(names[0].substr(names[0].size() - 4), " (C)");
+  EXPECT_EQ(names[3].substr(names[3].size() - 4), " (K)");
+  EXPECT_EQ(line(finished[0], 5), Bytes(64, 255));
+  EXPECT_EQ(line(finished[3], 5), Bytes(64, 0));
+}
+
+// Colorants one behind the other in every band, or in bands of their own.
+TEST_F(PageOutput, EveryArrangementOfChannels) {
+  for (int style : {2, 3, 4}) {
+    finished.clear();
+    EXPECT_EQ(run("<< /ProcessColorModel /DeviceCMYK /InterleavingStyle " + std::to_string(style) +
+                  " >> setpagedevice 1 0 0 0.6 setcmykcolor 0 10 64 38 rectfill showpage"),
+              "");
+    ASSERT_EQ(finished.size(), 1u) << style;
+    Bytes top = line(finished[0], 0), bottom = line(finished[0], 47);
+    top.resize(8);
+    EXPECT_EQ(top, Bytes({255, 0, 0, 153, 255, 0, 0, 153})) << style;
+    EXPECT_EQ(bottom, Bytes(64 * 4, 0)) << style;
+  }
+}
+
+TEST_F(PageOutput, PagesThatFailAreNotFinished) {
+  // A folder has the page's name.
+  std::filesystem::create_directories(path("00000001.PGB/full"));
+  EXPECT_EQ(run(kHalf).substr(0, 7), "ioerror");
+  EXPECT_EQ(finished, Names());
+  // The disk is full: the band never arrives.
+  device_type broken = *device_find("os")->type;
+  broken.write_file = [](device_entry*, int32_t, const uint8_t*, int32_t) { return -1; };
+  device_entry* device = device_entry_create("broken");
+  device->type = &broken;
+  device->private_data = device_find("os")->private_data;
+  device->flags |= kDeviceMounted;
+  EXPECT_EQ(run("(%pages%) << /IODevice (broken) >> setdevparams"), "");
+  EXPECT_EQ(run(kHalf).substr(0, 7), "ioerror");
+  EXPECT_EQ(finished, Names());
+  device->type = nullptr;
+  device->private_data = nullptr;
+  EXPECT_EQ(run("(%pages%) << /IODevice (os) >> setdevparams"), "");
+  // And the next page prints.
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(finished.size(), 1u);
+  // Pages for a device that nobody has set up.
+  EXPECT_EQ(run(std::string("(%pagebuffer%) << /PageBufferType (Gone) >> setdevparams ") + kHalf)
+                .substr(0, 10),
+            "limitcheck");
+}
+
+TEST_F(PageOutput, RedirectedPagesAreNamedAfterTheJob) {
+  EXPECT_EQ(run("(%pagebuffer%) << /OutputRedirect true >> setdevparams"), "");
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(run(std::string("statusdict /jobname (../A: B) put ") + kHalf), "");
+    page_device.pages_rendered = 0;
+  }
+  EXPECT_EQ(run(std::string("(%pagebuffer%) << /RedirectFileNamedWithJobname false >> "
+                            "setdevparams ") +
+                kHalf),
+            "");
+  EXPECT_EQ(finished, Names());
+  EXPECT_EQ(files(), Names({".._A: B-1+1.PGB", ".._A: B-1.PGB", "00000000-0001-01.PGB"}));
+}
+
+TEST_F(PageOutput, PagesLeaveSmallerThanTheyArePainted) {
+  EXPECT_EQ(run("<< /ResamplingFactor 5 >> setpagedevice 0 setgray 0 0 31 48 rectfill showpage"),
+            "");
+  ASSERT_EQ(finished.size(), 1u);
+  // 32 pixels of ink in columns of 5, the last one 4 wide.
+  Bytes expected = {255, 255, 255, 255, 255, 255, 102, 0, 0, 0, 0, 0, 0};
+  for (int y : {0, 9}) EXPECT_EQ(line(finished[0], y), expected);
+}
+
+TEST_F(PageOutput, StraightToTheDevice) {
+  print_directly(PageBuffering::if_required);
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_done, 1);
+  ASSERT_EQ(output.lines.size(), 64u * 48);
+  EXPECT_EQ(Bytes(output.lines.end() - 64, output.lines.end()), half_line());
+  EXPECT_EQ(files(), Names());
+
+  // The device has something to say, twice, and the operator's procedure hears of it.
+  output.answers = {1, kOutputDeviceError, kOutputDeviceError};
+  EXPECT_EQ(run("systemdict /statusdict statusdict put /heard 8 dict def statusdict /printerupset "
+                "{ (%pagebuffer%) currentdevparams "
+                "dup /PrinterMessage get exch /PrinterStatus get 2 array astore heard 3 1 roll put "
+                "} put"),
+            "");
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(run("heard 0 get heard 1 get heard length"),
+            "[(out of film) 2146996608] [(out of film) 2146996608] 2");
+  EXPECT_EQ(run("statusdict /printerupset undef"), "");
+  EXPECT_EQ(output.lines.size(), 64u * 48);
+  EXPECT_EQ(output.pages_done, 2);
+}
+
+TEST_F(PageOutput, DevicesThatCannotKeepUpGetThePageFromDisk) {
+  print_directly(PageBuffering::if_required);
+  output.answers = {1, kOutputPaintToDisk};
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_dropped, 1);
+  EXPECT_EQ(output.pages_done, 1);
+  EXPECT_EQ(output.lines.size(), 64u * 48);
+  EXPECT_EQ(Bytes(output.lines.begin(), output.lines.begin() + 64), half_line());
+  EXPECT_EQ(files(), Names());
+
+  // Always so, and the device wants the page a second time.
+  print_directly(PageBuffering::single);
+  output.answers = {1, 1, 1, 1, kOutputSendAgain};
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_done, 2);
+  EXPECT_EQ(files(), Names());
+
+  output.answers = {1, kOutputJobError};
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_done, 2);
+}
+
+// The controller is the renderer's; what a job does with it must not matter to others.
+TEST_F(PageOutput, JobsCannotWriteToTheController) {
+  for (const char* name : {"(%pagebuffer%)", "(%pagebuffer%A)", "(%pages%)", "(%pages%A.PGB)"}) {
+    for (const char* access : {"(r)", "(w)", "(r+)"}) {
+      EXPECT_NE(run(std::string(name) + access + "file dup (abcd) writestring closefile"), "");
+    }
+  }
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(finished.size(), 1u);
+}
+
+}  // namespace
+}  // namespace rip
