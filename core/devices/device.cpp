@@ -9,7 +9,7 @@
 #include "core/devices/device_observers.h"
 #include "core/devices/file_lists.h"
 #include "core/interp/errors.h"
-#include "core/seams/job_control.h"
+#include "core/interp/fatal.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -42,14 +42,9 @@ void free_entry(device_entry* entry) {
   mm_free(mm_pool_temp, entry, sizeof(device_entry));
 }
 
-[[noreturn]] void fail_start(const char* message) {
-  if (host_services.fatal_exit) host_services.fatal_exit(1, message);
-  std::abort();
-}
-
 void mount_at_start(std::string_view name, device_type& type, uint32_t flags) {
   device_entry* entry = device_entry_create(name);
-  if (!entry || !device_entry_set_type(entry, &type)) fail_start("Failed to initialize devices");
+  if (!entry || !device_entry_set_type(entry, &type)) fatal_stop("Failed to initialize devices");
   entry->flags = flags;
 }
 
@@ -189,7 +184,7 @@ bool device_error_to_ps(device_entry* entry) {
 void init_os_device() {
   device_list = nullptr;
   mount_at_start("os", os_device_type, os_device_type.flags | kDeviceMounted);
-  if (os_device_type.init_device(device_list) < 0) fail_start("Cannot initialise os device");
+  if (os_device_type.init_device(device_list) < 0) fatal_stop("Cannot initialise os device");
   activation_start(device_types());
 }
 

@@ -9,6 +9,7 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
+#include "core/interp/passwords.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
@@ -30,12 +31,9 @@ bool device_name_operand(int n, PsError otherwise, std::string& name) {
 }
 
 bool password_matches(const ps_object& dict) {
-  const std::string& wanted = system_params.SystemParamsPassword;
-  if (wanted.empty()) return true;
+  if (system_params.SystemParamsPassword.empty()) return true;
   const ps_object* given = dict_lookup(dict, sys::Password);
-  if (!given) return false;
-  if (given->is(PsType::integer)) return std::to_string(given->integer) == wanted;
-  return given->is(PsType::string) && string_text(*given) == wanted;
+  return given && system_password_check(*given);
 }
 
 void set_flag(device_entry* device, uint32_t flag, bool on) {

@@ -113,7 +113,7 @@ bool call_procedure(file_record* file, const OperandGuard& operands, ps_object& 
 }
 
 int procedure_source_fill(file_record* file) {
-  if (!file->open()) return kFileEnd;
+  if (!file->open() || (file->flags & kFileIoError)) return kFileEnd;
   ps_object string;
   if (!call_procedure(file, OperandGuard(), string)) {
     file->flags |= kFileIoError;

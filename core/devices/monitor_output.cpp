@@ -17,9 +17,8 @@ void monitor_write_string(std::string_view text) {
 void monitor_printf(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  std::string text = format_vtext(format, arguments);
+  monitor_write_string(format_vtext(format, arguments));
   va_end(arguments);
-  monitor_write_string(text);
 }
 
 }  // namespace rip

@@ -171,6 +171,16 @@ TEST_F(FiltersTest, ProceduresThatMisbehave) {
   EXPECT_EQ(run("/f {f read (41)} /ASCIIHexDecode filter def {f read} stopped clear 9"), "9");
 }
 
+// A string that a procedure left goes with the restore; what was not read of it can't be had.
+TEST_F(FiltersTest, RestoreTakesWhatAProcedureLeft) {
+  run("/s 5000 string def /f {5000 string} 10000 () /SubFileDecode filter def");
+  EXPECT_EQ(run("save f read pop pop restore f 4095 string readstring exch length"), "true 4095");
+  EXPECT_EQ(run("f s readstring").substr(0, 7), "ioerror");
+  EXPECT_EQ(run("/out 9 string def /g {pop out copy pop 4 string} /NullEncode filter def "
+                "save g (abc) writestring g flushfile restore out 0 3 getinterval"),
+            "(abc)");
+}
+
 TEST_F(FiltersTest, EndsAndUngetc) {
   EXPECT_EQ(run("/f (414243>) /ASCIIHexDecode filter def f read f read f read f status "
                 "f ungetc f read f read"),

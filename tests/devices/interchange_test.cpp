@@ -275,5 +275,36 @@ TEST_F(InterchangeTest, JpegFilesOfOurs) {
   }
 }
 
+// What other readers have no use for comes back through our own.
+TEST_F(InterchangeTest, JpegColours) {
+  const struct {
+    int colors;
+    const char* options;
+  } cases[] = {{2, ""},
+               {4, ""},
+               {4, "/ColorTransform 2"},
+               {4, "/ColorTransform 1 /HSamples [2 1 1 2] /VSamples [2 1 1 2]"},
+               {3, "/HSamples [3 1 2]"}};
+  for (const auto& test : cases) {
+    std::string samples = picture(101, 67, test.colors);
+    folder_.write("in", samples);
+    std::string params = "<</Columns 101 /Rows 67 /QFactor 0.2 /Colors " +
+                         std::to_string(test.colors) + " " + test.options + ">> ";
+    EXPECT_EQ(encode("in", params + "/DCTEncode filter", "jpg"), "") << test.options;
+    EXPECT_EQ(filter("jpg", "/DCTDecode filter", "out"), "") << test.options;
+    EXPECT_LT(difference(samples, folder_.read("out")).mean, 6) << test.colors << test.options;
+  }
+  EXPECT_EQ(run("9 string <</Columns 8 /Rows 8 /Colors 3 /HSamples [4 4 4]>> /DCTEncode filter")
+                .substr(0, 7),
+            "ioerror");
+  EXPECT_EQ(run("9 string <</Columns 8 /Rows 80000 /Colors 3>> /DCTEncode filter").substr(0, 10),
+            "rangecheck");
+  EXPECT_EQ(
+      run("99 string <</Columns 8 /Rows 8 /Colors 1>> /DCTEncode filter dup (half) writestring "
+          "closefile")
+          .substr(0, 7),
+      "ioerror");
+}
+
 }  // namespace
 }  // namespace rip
