@@ -78,8 +78,8 @@ class RgbToCmyk : public color_link {
     // Removal may take away less than nothing.
     black_.limits = {0, 1};
     removal_.limits = {-1, 1};
-    return black_.function.set(settings.black_generation) &&
-           removal_.function.set(settings.undercolor_removal, -1);
+    return black_.function.set(settings.black_generation.function) &&
+           removal_.function.set(settings.undercolor_removal.function, -1);
   }
 
   bool convert(const float* in, float* out, color_marks&) override {
@@ -95,8 +95,8 @@ class RgbToCmyk : public color_link {
   SampledTones black_, removal_;
 };
 
-bool is_default(const ps_object& function) {
-  return function.is_array() && function.length == 0;
+bool is_default(const tone_setting& setting) {
+  return setting.function.is_array() && setting.function.length == 0;
 }
 
 }  // namespace

@@ -157,6 +157,7 @@ bool Builder::paint_all() {
 
 bool Builder::to_page(bool image) {
   bool whole = true;  // the page has every colorant that the space names
+  ps_object alternative;
   while (true) {
     switch (kind_) {
       case SpaceKind::pattern:
@@ -167,6 +168,8 @@ bool Builder::to_page(bool image) {
       case SpaceKind::separation:
       case SpaceKind::device_n:
         if (!find_colorants(whole)) return false;
+        // A space that is wrong is wrong on every page.
+        if (whole && !tint_transform_create(space_, alternative)) return false;
         if (!whole) {
           if (!leave_special_space()) return false;
         } else if (colorants_[0] == kColorantAll) {

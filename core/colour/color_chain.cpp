@@ -193,7 +193,6 @@ bool set_color_space(gstate_record& gstate, int color_type, const ps_object& spa
   set_initial_color(*head);
   head->space = space;
   if (!space_is_device(kind)) head->fingerprint = contents_fingerprint(space);
-  // What the chain runs while it is built may set colours, too.
   color_chain_head* before = gstate.colour.heads[color_type];
   gstate.colour.heads[color_type] = head;
   if (space_is_device(kind) || color_chain_validate(gstate, color_type)) {
@@ -232,15 +231,22 @@ bool set_color_values(gstate_record& gstate, int color_type, const float* values
 
 namespace {
 
-// Through the links alone. `in` may be one of the two buffers.
-bool run_links(color_link* link, const float*& in, float (&buffers)[2][kMostComponents],
-               color_marks& marks) {
-  for (int turn = 0; link; link = link->next.get(), turn ^= 1) {
-    if (!link->convert(in, buffers[turn], marks)) return false;
-    in = buffers[turn];
+struct ColorInTransit {
+  color_marks marks;
+  const float* values = buffers[0];
+  float buffers[3][kMostComponents];
+
+  ColorInTransit(const color_chain_head& head, color_marks marks) : marks(marks) {
+    std::copy_n(head.values(), head.ncomps, buffers[0]);
   }
-  return true;
-}
+  bool pass(color_link* link) {
+    for (int turn = 1; link; link = link->next.get(), turn = 3 - turn) {
+      if (!link->convert(values, buffers[turn], marks)) return false;
+      values = buffers[turn];
+    }
+    return true;
+  }
+};
 
 }  // namespace
 
@@ -258,12 +264,9 @@ bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
     if (chain.converted.find(key)) return true;
   }
   ChainInUse in_use(&chain);
-  float values[kMostComponents], buffers[2][kMostComponents];
-  std::copy_n(head.values(), head.ncomps, values);
-  const float* in = values;
-  color_marks marks = key.marks;
-  if (!run_links(chain.first.get(), in, buffers, marks) ||
-      !chain.end->make_color(in, marks, key.overprint_mode)) {
+  ColorInTransit color(head, key.marks);
+  if (!color.pass(chain.first.get()) ||
+      !chain.end->make_color(color.values, color.marks, key.overprint_mode)) {
     return false;
   }
   if (keep) chain.converted.keep(key);
@@ -313,16 +316,10 @@ bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKin
   std::fill_n(values, ncomps, 0.0f);
   if (to == SpaceKind::device_cmyk) values[3] = 1;
   if (head.kind == SpaceKind::pattern) return true;
-  float current[kMostComponents], buffers[2][kMostComponents];
-  std::copy_n(head.values(), head.ncomps, current);
-  const float* in = current;
-  color_marks marks;
+  ColorInTransit color(head, {});
   color_link_ptr first;
-  if (!color_links_construct(gstate, head, to, first) ||
-      !run_links(first.get(), in, buffers, marks)) {
-    return false;
-  }
-  std::copy_n(in, ncomps, values);
+  if (!color_links_construct(gstate, head, to, first) || !color.pass(first.get())) return false;
+  std::copy_n(color.values, ncomps, values);
   return true;
 }
 

@@ -72,7 +72,7 @@ constexpr int kColorBlock = 256;
 [[nodiscard]] bool color_chain_invoke_block(gstate_record& gstate, int color_type,
                                             const float* values, uint16_t* levels, int count);
 // In ascending order. They stay as long as the chain does: until the graphics state changes or
-// PostScript runs. Empty after an error.
+// PostScript runs.
 [[nodiscard]] bool color_chain_output_colorants(gstate_record& gstate, int color_type,
                                                 std::span<const int32_t>& colorants);
 

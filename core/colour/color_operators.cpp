@@ -29,6 +29,11 @@ color_chain_head& fill_head() {
   return *current_gstate->colour.heads[kFillColor];
 }
 
+ps_object current_space() {
+  const color_chain_head& head = fill_head();
+  return head.space.is_array() ? head.space : color_space_object(head.kind);
+}
+
 // ---------------------------------------------------------------- device colours
 
 bool set_device_color(SpaceKind kind, const float* values, uint8_t unpainted = 0) {
@@ -126,8 +131,7 @@ bool is_uncolored(const ps_object& pattern) {
 
 // The current space becomes the one in which uncoloured patterns are painted.
 bool enter_pattern_space() {
-  ps_object parts[2] = {sys_name(sys::Pattern), fill_head().space}, space;
-  if (!parts[1].is_array() && !color_space_object(fill_head().kind, parts[1])) return false;
+  ps_object parts[2] = {sys_name(sys::Pattern), current_space()}, space;
   return array_of(parts, 2, ps_tag(PsType::array, kUnlimited), space) &&
          set_color_space(*current_gstate, kFillColor, space);
 }
@@ -228,9 +232,7 @@ bool setcolorspace() {
 }
 
 bool currentcolorspace() {
-  ps_object space = fill_head().space;
-  if (!space.is_array() && !color_space_object(fill_head().kind, space)) return false;
-  return push_operand(space);
+  return push_operand(current_space());
 }
 
 }  // namespace op

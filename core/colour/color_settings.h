@@ -13,6 +13,13 @@ inline ps_object ps_no_function() {
   return procedure;
 }
 
+// A procedure, function dictionary or stream that the job has set; to begin with an empty
+// procedure.
+struct tone_setting {
+  ps_object function = ps_no_function();
+  uint64_t fingerprint = 0;  // of a procedure, when it was set
+};
+
 // As setscreen takes it.
 struct screen_operands {
   ps_object frequency = ps_integer(60);
@@ -24,12 +31,10 @@ struct color_settings {
   uint32_t references = 1;
   uint32_t serial = 0;  // colour chains are built for one
 
-  // Procedures, function dictionaries or streams; empty procedures to begin with.
-  ps_object black_generation = ps_no_function();
-  ps_object undercolor_removal = ps_no_function();
+  tone_setting black_generation;
+  tone_setting undercolor_removal;
   enum { kRed, kGreen, kBlue, kGray, kTransfers };
-  ps_object transfer[kTransfers] = {ps_no_function(), ps_no_function(), ps_no_function(),
-                                    ps_no_function()};
+  tone_setting transfer[kTransfers];
 
   // No raster is screened yet; jobs get back what they set.
   screen_operands screens[kTransfers];  // by the same four inks

@@ -5,9 +5,9 @@
 
 #include "core/devices/file_record.h"
 #include "core/interp/dict.h"
-#include "core/interp/elements.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
+#include "core/interp/stack.h"
 
 namespace rip {
 namespace {
@@ -96,11 +96,21 @@ class Fingerprint {
       for (int i = 0; i < object.length && left_ > 0; ++i, --left_) add(object.array[i], depth + 1);
     } else {
       add_word(object.bits);
+      if (object.is(PsType::name) && object.executable()) add_meaning(object);
     }
   }
   uint64_t value() const { return value_; }
 
  private:
+  void add_meaning(const ps_object& name) {
+    const ps_object* value = nullptr;
+    for (int i = 0; i < dictionary_stack.count() && !value; ++i) {
+      value = dict_lookup(*stack_index(i, dictionary_stack), name);
+    }
+    if (!value) return;
+    add_word(uint64_t{value->tag} << 16 | value->length);
+    add_word(value->bits);
+  }
   void add_word(uint64_t word) {
     value_ = (value_ ^ word) * 0x9e3779b97f4a7c15u;
     value_ ^= value_ >> 32;
@@ -139,13 +149,18 @@ uint64_t contents_fingerprint(const ps_object& object) {
   return fingerprint.value();
 }
 
-bool color_space_object(SpaceKind kind, ps_object& space) {
-  for (const Family& family : kFamilies) {
-    if (family.kind != kind) continue;
-    ps_object name = sys_name(family.name);
-    return array_of(&name, 1, ps_tag(PsType::array, kUnlimited), space);
-  }
-  return raise_error(PsError::unregistered);
+ps_object color_space_object(SpaceKind kind) {
+  // Read-only, and never in anybody's VM.
+  static ps_object names[std::size(kFamilies)];
+  const Family* family = kFamilies;
+  while (family->kind != kind) ++family;
+  ps_object& name = names[family - kFamilies];
+  name = sys_name(family->name);
+  ps_object space = ps_simple(ps_tag(PsType::array, kReadOnly));
+  space.flags = ps_object::kGlobal;
+  space.length = 1;
+  space.array = &name;
+  return space;
 }
 
 }  // namespace rip

@@ -60,10 +60,11 @@ inline float unit_value(float value) {
 [[nodiscard]] bool color_space_lookup(const ps_object& space, SpaceKind& kind, int& components);
 
 // The space as currentcolorspace shows it when only its family was set.
-[[nodiscard]] bool color_space_object(SpaceKind kind, ps_object& space);
+ps_object color_space_object(SpaceKind kind);
 
 // Equal for objects with equal contents, so that a space or procedure that is set again is known
-// again, and a changed one isn't taken for the old one.
+// again, and a changed one isn't taken for the old one. Names that would be executed count for what
+// they mean at the moment.
 uint64_t contents_fingerprint(const ps_object& object);
 
 }  // namespace rip

@@ -9,7 +9,7 @@ namespace rip {
 
 class converted_colors {
  public:
-  static constexpr int kMostValues = 4;  // colours with more components aren't kept
+  static constexpr int kMostValues = 8;  // colours with more components aren't kept
 
   struct Key {
     float values[kMostValues] = {};

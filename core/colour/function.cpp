@@ -62,6 +62,15 @@ bool read_limits(const ps_object& array, PoolArray<Interval>& limits, int& count
 
 }  // namespace
 
+bool function_operand_check(const ps_object& object) {
+  if (object.is(PsType::dict)) return true;
+  if (object.is(PsType::file)) {
+    return (file_is_live(object) && object.file->is_input()) || raise_error(PsError::ioerror);
+  }
+  if (!object.is_array() || !object.executable()) return raise_error(PsError::typecheck);
+  return object.access() >= kExecuteOnly || superexec_active || raise_error(PsError::invalidaccess);
+}
+
 function_ptr function_read(const ps_object& object, int depth) {
   FunctionSource source;
   const ps_object* value[kCommonKeys];

@@ -68,6 +68,10 @@ class ps_function {
 
 using function_ptr = std::unique_ptr<ps_function>;
 
+// What may stand where a function is wanted: a procedure, or a dictionary or stream that
+// function_read is to make sense of.
+[[nodiscard]] bool function_operand_check(const ps_object& object);
+
 // Null after raising an error. Functions may be made of others, `depth` levels of them.
 [[nodiscard]] function_ptr function_read(const ps_object& object, int depth = 32);
 // The same for colours.

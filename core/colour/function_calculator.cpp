@@ -1,9 +1,9 @@
 // Functions that are a procedure, kept as text in a stream.
 #include "core/colour/function_types.h"
+#include "core/colour/operands.h"
 #include "core/devices/file_record.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
-#include "core/interp/number.h"
 #include "core/interp/run.h"
 #include "core/interp/scanner.h"
 #include "core/interp/stack.h"
@@ -20,11 +20,7 @@ class Calculator : public ps_function {
     }
     if (!execute_object(procedure_, true)) return false;
     if (operand_count() - before != outputs) return raise_error(PsError::rangecheck);
-    for (int i = 0; i < outputs; ++i) {
-      const ps_object& result = operand(outputs - 1 - i);
-      if (!result.is_number()) return raise_error(PsError::typecheck);
-      out[i] = number_value(result);
-    }
+    if (!get_number_operands({out, static_cast<size_t>(outputs)})) return false;
     pop_operands(outputs);
     clip_outputs(out);
     return true;

@@ -6,6 +6,7 @@
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -68,20 +69,28 @@ bool gstate_colour_refs_global(const gstate_colour& part) {
     if (!is_reachable_globally(head->space) || !is_reachable_globally(head->pattern)) return false;
   }
   const color_settings& settings = *part.settings;
+  auto global_tones = [](const tone_setting& tones) {
+    return is_reachable_globally(tones.function);
+  };
   auto global_screen = [](const screen_operands& screen) {
     return is_reachable_globally(screen.spot_function);
   };
-  return is_reachable_globally(settings.black_generation) &&
-         is_reachable_globally(settings.undercolor_removal) &&
+  return global_tones(settings.black_generation) && global_tones(settings.undercolor_removal) &&
          is_reachable_globally(settings.halftone) &&
-         std::all_of(std::begin(settings.transfer), std::end(settings.transfer),
-                     is_reachable_globally) &&
+         std::all_of(std::begin(settings.transfer), std::end(settings.transfer), global_tones) &&
          std::all_of(std::begin(settings.screens), std::end(settings.screens), global_screen);
 }
 
 bool gstate_colour_is_pattern(const gstate_colour& part, int color_type) {
   const color_chain_head* head = part.heads[color_type];
   return head && head->kind == SpaceKind::pattern;
+}
+
+void overprint_mode_changed(bool mode) {
+  gstates_forall([mode](gstate_record& gstate) {
+    if (gstate.save_level == vm->save_level) gstate.colour.overprint_mode = mode;
+    return true;
+  });
 }
 
 bool gstate_colour_init_devicegray(gstate_record& gstate) {

@@ -29,6 +29,10 @@ bool gstate_colour_refs_global(const gstate_colour& part);
 // True when the colour type paints with a pattern.
 bool gstate_colour_is_pattern(const gstate_colour& part, int color_type);
 
+// The job's parameters have another overprint mode: it holds for all graphics states since the last
+// save.
+void overprint_mode_changed(bool mode);
+
 // Fill and stroke colours become the initial gray.
 [[nodiscard]] bool gstate_colour_init_devicegray(gstate_record& gstate);
 

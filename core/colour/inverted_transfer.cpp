@@ -1,8 +1,6 @@
 // Finding out whether the transfer functions turn light into ink.
 #include "core/colour/inverted_transfer.h"
 
-#include <span>
-
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/tone_function.h"
@@ -12,16 +10,15 @@
 namespace rip {
 
 bool detect_inverted_transfer() {
-  const gstate_record& gstate = *current_gstate;
-  std::span<const ps_object> functions = gstate.colour.settings->transfer;
-  if (page_colorants(gstate).model == ProcessModel::gray) {
-    functions = functions.subspan(color_settings::kGray);
-  }
+  // A copy, since the functions may set others.
+  const color_settings settings = *current_gstate->colour.settings;
+  bool gray = page_colorants(*current_gstate).model == ProcessModel::gray;
   bool inverted = true;
-  for (const ps_object& object : functions) {
+  for (int i = gray ? color_settings::kGray : 0; i < color_settings::kTransfers; ++i) {
     tone_function function;
     double dark, light;
-    if (!function.set(object) || !function.evaluate(0, dark) || !function.evaluate(1, light)) {
+    if (!function.set(settings.transfer[i].function) || !function.evaluate(0, dark) ||
+        !function.evaluate(1, light)) {
       return false;
     }
     inverted = inverted && dark >= 1 && light <= 0;

@@ -1,11 +1,12 @@
 // Links from the spaces that are made of others.
 #include "core/colour/special_spaces.h"
 
+#include "core/colour/operands.h"
 #include "core/devices/file_record.h"
-#include "core/interp/access.h"
 #include "core/interp/bind.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
+#include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 
@@ -14,24 +15,11 @@ namespace {
 
 // Runs a procedure that has its operands on the stack and takes its results.
 bool take_results(const ps_object& procedure, int count, float* out) {
-  if (!execute_object(procedure, true)) return false;
-  if (operand_count() < count) return raise_error(PsError::stackunderflow);
-  for (int i = 0; i < count; ++i) {
-    const ps_object& result = operand(count - 1 - i);
-    if (!result.is_number()) return raise_error(PsError::typecheck);
-    out[i] = static_cast<float>(number_value(result));
+  if (!execute_object(procedure, true) || !get_float_operands({out, static_cast<size_t>(count)})) {
+    return false;
   }
   pop_operands(count);
   return true;
-}
-
-bool is_input_file(const ps_object& object) {
-  return (file_is_live(object) && object.file->is_input()) || raise_error(PsError::ioerror);
-}
-
-bool is_procedure(const ps_object& object) {
-  if (!object.is_array() || !object.executable()) return raise_error(PsError::typecheck);
-  return object.access() >= kExecuteOnly || superexec_active || raise_error(PsError::invalidaccess);
 }
 
 // Transparent spaces say -1 for what isn't painted.
@@ -60,14 +48,15 @@ class IndexedLink : public color_link {
       if (lookup.length != size) return raise_error(PsError::rangecheck);
       return fill([bytes = lookup.string](size_t i) { return int{bytes[i]}; });
     }
+    if (lookup.is(PsType::dict)) return raise_error(PsError::typecheck);
+    if (!function_operand_check(lookup)) return false;
     if (lookup.is(PsType::file)) {
-      if (!is_input_file(lookup)) return false;
       return fill([file = lookup.file](size_t) { return file_getc(file); });
     }
     // Colours that a procedure computes are asked for when they are used.
     procedure_ = lookup;
     known_ = pool_array<bool>(mm_pool_color, entries);
-    return known_ && is_procedure(lookup);
+    return known_ != nullptr;
   }
 
   bool convert(const float* in, float* out, color_marks&) override {
@@ -111,14 +100,12 @@ class TintTransform : public color_link {
 
   bool read(const ps_object& transform) {
     transform_ = transform;
-    if (transform.is(PsType::dict) || transform.is(PsType::file)) {
-      function_ = function_read(transform);
-      if (!function_) return false;
-      return (function_->inputs == inputs && function_->outputs == outputs) ||
-             raise_error(PsError::rangecheck);
-    }
-    if (!is_procedure(transform)) return false;
-    return !vm->user.AutomaticBinding || bind_procedure(transform_);
+    if (!function_operand_check(transform)) return false;
+    if (transform.is_array()) return true;
+    function_ = function_read(transform);
+    if (!function_) return false;
+    return (function_->inputs == inputs && function_->outputs == outputs) ||
+           raise_error(PsError::rangecheck);
   }
 
   bool convert(const float* in, float* out, color_marks&) override {
@@ -130,11 +117,8 @@ class TintTransform : public color_link {
       // A procedure that leaves the tints where they are says nothing about the colour.
       std::fill_n(result, outputs, to == SpaceKind::device_cmyk ? 0.5f : 0.0f);
       if (to == SpaceKind::device_cmyk) result[3] = 0;
-    } else {
-      for (int i = 0; i < inputs; ++i) {
-        if (!push_real(tints[i])) return false;
-      }
-      if (!take_results(transform_, outputs, result)) return false;
+    } else if (!run_procedure(tints, result)) {
+      return false;
     }
     limit_to_space(to, result, outputs);
     std::copy_n(result, outputs, out);
@@ -142,7 +126,18 @@ class TintTransform : public color_link {
   }
 
  private:
+  bool run_procedure(const float* tints, float* result) {
+    // Not before it is used, since recognising idioms may run PostScript.
+    if (!bound_ && vm->user.AutomaticBinding && !bind_procedure(transform_)) return false;
+    bound_ = true;
+    for (int i = 0; i < inputs; ++i) {
+      if (!push_real(tints[i])) return false;
+    }
+    return take_results(transform_, outputs, result);
+  }
+
   ps_object transform_ = ps_null();
+  bool bound_ = false;
   function_ptr function_;
 };
 

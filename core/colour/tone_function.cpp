@@ -2,22 +2,11 @@
 #include "core/colour/tone_function.h"
 
 #include "core/colour/calibration_curve.h"
-#include "core/devices/file_record.h"
-#include "core/interp/access.h"
-#include "core/interp/errors.h"
-#include "core/interp/number.h"
+#include "core/colour/operands.h"
+#include "core/interp/run.h"
 #include "core/interp/stack.h"
 
 namespace rip {
-
-bool tone_function_check(const ps_object& object) {
-  if (object.is(PsType::dict)) return true;
-  if (object.is(PsType::file)) {
-    return (file_is_live(object) && object.file->is_input()) || raise_error(PsError::ioerror);
-  }
-  if (!object.is_array() || !object.executable()) return raise_error(PsError::typecheck);
-  return object.access() >= kExecuteOnly || superexec_active || raise_error(PsError::invalidaccess);
-}
 
 bool tone_function::set(const ps_object& object, double lowest) {
   bool empty = object.is(PsType::null) || (object.is_array() && object.length == 0);
@@ -33,10 +22,7 @@ bool tone_function::evaluate(double x, double& y) const {
   if (!given()) return true;
   if (function_) return function_->evaluate(&x, &y, Side::upper);
   if (!object_.executable()) return calibration_curve_evaluate(object_, x, y);
-  if (!push_real(x) || !execute_object(object_, true)) return false;
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  if (!operand(0).is_number()) return raise_error(PsError::typecheck);
-  y = number_value(operand(0));
+  if (!push_real(x) || !execute_object(object_, true) || !get_top_number(y)) return false;
   pop_operands(1);
   return true;
 }

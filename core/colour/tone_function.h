@@ -21,8 +21,4 @@ class tone_function {
   function_ptr function_;
 };
 
-// Procedures, function dictionaries and streams pass; whether a function does what its place needs
-// is seen when it is read.
-[[nodiscard]] bool tone_function_check(const ps_object& object);
-
 }  // namespace rip

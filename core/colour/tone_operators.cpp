@@ -15,21 +15,25 @@
 namespace rip {
 namespace {
 
-// Functions that are set again, or built again, leave the colour chains as they are.
-bool same_function(const ps_object& a, const ps_object& b) {
-  return a.is_array() && b.is_array() && contents_fingerprint(a) == contents_fingerprint(b);
+tone_setting setting_of(const ps_object& function) {
+  return {function, function.is_array() ? contents_fingerprint(function) : 0};
 }
 
-bool set_black_function(ps_object color_settings::*function) {
+// Procedures that are set again leave the colour chains as they are.
+bool same(const tone_setting& a, const tone_setting& b) {
+  return a.fingerprint != 0 && a.fingerprint == b.fingerprint;
+}
+
+bool set_black_function(tone_setting color_settings::*place) {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  const ps_object& object = operand(0);
-  if (!tone_function_check(object)) return false;
-  bool same = same_function(object, current_gstate->colour.settings->*function);
-  if (!same && !vm->user.IgnoreSetBlackGeneration) {
+  if (!function_operand_check(operand(0))) return false;
+  tone_setting wanted = setting_of(operand(0));
+  if (!same(wanted, current_gstate->colour.settings->*place) &&
+      !vm->user.IgnoreSetBlackGeneration) {
     color_settings* settings = color_settings_for_change(*current_gstate);
     if (!settings) return false;
-    settings->*function = object;
+    settings->*place = wanted;
   }
   pop_operands(1);
   return true;
@@ -48,28 +52,32 @@ bool settle_negative(const ps_object& procedure) {
   return true;
 }
 
+constexpr int kTransfers = color_settings::kTransfers;
+
+bool install_transfer(const ps_object (&functions)[kTransfers]) {
+  tone_setting wanted[kTransfers];
+  for (int i = 0; i < kTransfers; ++i) {
+    if (!settle_negative(functions[i])) return false;
+    wanted[i] = setting_of(functions[i]);
+  }
+  if (std::equal(wanted, wanted + kTransfers, current_gstate->colour.settings->transfer, same)) {
+    return true;
+  }
+  color_settings* settings = color_settings_for_change(*current_gstate);
+  if (settings) std::copy_n(wanted, kTransfers, settings->transfer);
+  return settings != nullptr;
+}
+
 // One function for all inks, or four.
 bool set_transfer(int count) {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < count) return raise_error(PsError::stackunderflow);
-  for (int i = 0; i < count; ++i) {
-    if (!tone_function_check(operand(i))) return false;
+  ps_object functions[kTransfers];
+  for (int i = 0; i < kTransfers; ++i) {
+    functions[i] = operand(count == 1 ? 0 : kTransfers - 1 - i);
+    if (!function_operand_check(functions[i])) return false;
   }
-  if (!vm->user.IgnoreSetTransfer) {
-    bool same = true;
-    for (int i = 0; i < count; ++i) {
-      if (!settle_negative(operand(i))) return false;
-    }
-    auto wanted = [&](int i) -> const ps_object& { return operand(count == 1 ? 0 : 3 - i); };
-    for (int i = 0; i < color_settings::kTransfers; ++i) {
-      same = same && same_function(wanted(i), current_gstate->colour.settings->transfer[i]);
-    }
-    color_settings* settings = same ? nullptr : color_settings_for_change(*current_gstate);
-    if (!same && !settings) return false;
-    for (int i = 0; settings && i < color_settings::kTransfers; ++i) {
-      settings->transfer[i] = wanted(i);
-    }
-  }
+  if (!vm->user.IgnoreSetTransfer && !install_transfer(functions)) return false;
   pop_operands(count);
   return true;
 }
@@ -85,10 +93,10 @@ bool setundercolorremoval() {
   return set_black_function(&color_settings::undercolor_removal);
 }
 bool currentblackgeneration() {
-  return push_operand(current_gstate->colour.settings->black_generation);
+  return push_operand(current_gstate->colour.settings->black_generation.function);
 }
 bool currentundercolorremoval() {
-  return push_operand(current_gstate->colour.settings->undercolor_removal);
+  return push_operand(current_gstate->colour.settings->undercolor_removal.function);
 }
 
 bool settransfer() {
@@ -98,12 +106,12 @@ bool setcolortransfer() {
   return set_transfer(color_settings::kTransfers);
 }
 bool currenttransfer() {
-  return push_operand(current_gstate->colour.settings->transfer[color_settings::kGray]);
+  return push_operand(current_gstate->colour.settings->transfer[color_settings::kGray].function);
 }
 bool currentcolortransfer() {
   int pushed = 0;
-  for (const ps_object& function : current_gstate->colour.settings->transfer) {
-    if (!push_operand(function)) return pop_operands(pushed), false;
+  for (const tone_setting& setting : current_gstate->colour.settings->transfer) {
+    if (!push_operand(setting.function)) return pop_operands(pushed), false;
     ++pushed;
   }
   return true;

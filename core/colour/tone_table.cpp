@@ -25,7 +25,7 @@ const ps_object& transfer_for_colorant(const gstate_record& gstate, int32_t colo
   for (const auto& ink : kInks) {
     if (ink.name == name) transfer = ink.transfer;
   }
-  return gstate.colour.settings->transfer[transfer];
+  return gstate.colour.settings->transfer[transfer].function;
 }
 
 bool tone_table::set(const gstate_record& gstate, SpaceKind kind, int32_t colorant,

@@ -4,6 +4,7 @@
 
 #include "core/colour/calibration_curve.h"
 #include "core/colour/color_setup.h"
+#include "core/colour/gstate_color.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/job_timer.h"
@@ -124,7 +125,9 @@ bool set_recombine_trap_width(const ps_object& value) {
 }
 
 bool set_overprint_process(const ps_object& value) {
-  vm->user.OverprintProcess = value.integer != 0;
+  bool wanted = value.integer != 0;
+  if (wanted != vm->user.OverprintProcess) overprint_mode_changed(wanted);
+  vm->user.OverprintProcess = wanted;
   return true;
 }
 

@@ -132,7 +132,7 @@ TEST_F(InkTest, whatOverprints) {
       {"<< /OverprintBlack true >> setuserparams false setoverprint 0 0 0 1 "
        "setcmykcolor",
        {51, 102, 153, 255}},
-      {"<< /OverprintProcess false >> setuserparams false setoverprintmode "
+      {"<< /OverprintProcess false >> setuserparams "
        "-1 0 0 1 setcmykcolor",
        {51, 0, 0, 255}},
   };

@@ -87,6 +87,15 @@ TEST_F(ColorOperators, chainsDontOutliveWhatTheyAreBuiltFrom) {
                 "settransfer 0 0 1 1 rectfill restore save [/Separation /A /DeviceGray "
                 "{pop 0.6}] setcolorspace 0 0 1 1 rectfill restore 0.4 setgray"),
             (std::vector{153}));
+  // Procedures that look the same and mean something else.
+  EXPECT_EQ(ink("Gray",
+                "/k 0.5 def {k mul} settransfer 0 0 1 1 rectfill /k 0.2 def {k mul} "
+                "settransfer 1 setgray"),
+            (std::vector{204}));
+  EXPECT_EQ(ink("Gray",
+                "/k 1 def [/Separation /A /DeviceGray {pop k}] setcolorspace 0 0 1 1 "
+                "rectfill /k 0.2 def [/Separation /A /DeviceGray {pop k}] setcolorspace"),
+            (std::vector{204}));
   // A tint transform that sets another colour.
   EXPECT_EQ(ink("Gray",
                 "[/Separation /A /DeviceGray {pop 0.8 setgray 0 0 1 1 rectfill 0.2}] "
