@@ -142,6 +142,10 @@ bool mod() {
 bool neg() {
   if (!has_operands(1)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(0);
+  if (a.tag == ps_tag(PsType::integer) && a.integer != kLowest) {
+    a.integer = -a.integer;
+    return true;
+  }
   if (!a.is_number()) return raise_error(PsError::typecheck);
   if (a.is(PsType::integer)) {
     a = a.integer == kLowest ? ps_real(2147483648.0) : ps_integer(-a.integer);

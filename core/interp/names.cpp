@@ -2,7 +2,6 @@
 #include "core/interp/names.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/interp/errors.h"
 #include "core/interp/vm.h"
@@ -25,9 +24,7 @@ unsigned bucket_of(std::string_view text) {
 
 name_record* find_in_chain(std::string_view text, unsigned bucket) {
   for (name_record* name = buckets[bucket]; name; name = name->next) {
-    if (name->length == text.size() && !std::memcmp(name->characters, text.data(), text.size())) {
-      return name;
-    }
+    if (name->text() == text) return name;
   }
   return nullptr;
 }

@@ -100,21 +100,17 @@ bool combine_bits(Function function) {
   if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
-  if (a.type() != b.type()) return raise_error(PsError::typecheck);
-  if (a.is(PsType::integer)) {
-    a = ps_integer(function(a.integer, b.integer));
-  } else if (a.is(PsType::boolean)) {
-    a = ps_boolean(function(a.integer, b.integer));
-  } else {
-    return raise_error(PsError::typecheck);
-  }
+  bool combines = a.is(PsType::integer) || a.is(PsType::boolean);
+  if (a.type() != b.type() || !combines) return raise_error(PsError::typecheck);
+  a.integer = function(a.integer, b.integer);  // booleans are 0 and 1
+  a.set_executable(false);
   pop_operands(1);
   return true;
 }
 
 int32_t shift_bits(int32_t value, int32_t shift) {
-  if (shift >= 32) return 0;
-  if (shift >= 0) return static_cast<int32_t>(static_cast<uint32_t>(value) << shift);
+  if (shift >= 0)
+    return shift < 32 ? static_cast<int32_t>(static_cast<uint32_t>(value) << shift) : 0;
   return value >> (shift > -32 ? -shift : 31);  // the sign fills in, all the way if need be
 }
 
@@ -191,7 +187,8 @@ bool bitshift() {
   if (!value.is(PsType::integer) || !shift.is(PsType::integer)) {
     return raise_error(PsError::typecheck);
   }
-  value = ps_integer(shift_bits(value.integer, shift.integer));
+  value.integer = shift_bits(value.integer, shift.integer);
+  value.set_executable(false);
   pop_operands(1);
   return true;
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/interp/errors.h"
+#include "core/interp/number.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 
@@ -45,6 +46,21 @@ bool index() {
 }
 
 bool roll() {
+  // Every other roll of a program is of three objects by one place.
+  if (has_operands(5) && plain_integers(operand(1), operand(0)) && operand(1).integer == 3) {
+    ps_object* first = &operand(4);
+    ps_object a = first[0], b = first[1], c = first[2];
+    if (operand(0).integer == 1) {
+      first[0] = c, first[1] = a, first[2] = b;
+      pop_operands(2);
+      return true;
+    }
+    if (operand(0).integer == -1) {
+      first[0] = b, first[1] = c, first[2] = a;
+      pop_operands(2);
+      return true;
+    }
+  }
   int n = operand_count();
   if (n < 2) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::integer) || !operand(1).is(PsType::integer)) {
@@ -55,6 +71,7 @@ bool roll() {
   if (count < 0 || count > n - 2) return raise_error(PsError::rangecheck);
   pop_operands(2);
   if (count < 2) return true;
+  if (amount < 0) amount += count;
   if (amount < 0 || amount >= count) {
     amount %= count;
     if (amount < 0) amount += count;
