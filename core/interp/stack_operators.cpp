@@ -7,6 +7,7 @@
 #include "core/interp/stack.h"
 
 namespace rip {
+
 int operands_above_mark() {
   for (int n = 0; n < operand_count(); ++n) {
     if (operand(n).is(PsType::mark)) return n;
