@@ -1,5 +1,8 @@
 // Matrices, the graphics state and its stack, as programs see them.
+#include "core/graphics/ctm.h"
+#include "core/graphics/imposition.h"
 #include "core/interp/system_params.h"
+#include "core/pagedev/page_device.h"
 #include "memory/mm.h"
 #include "tests/graphics/fixture.h"
 
@@ -128,6 +131,30 @@ TEST_F(GstateTest, DepthIsLimitedByMemoryAndMaxGsaves) {
   EXPECT_EQ(run("gsave gsave"), "");
   EXPECT_EQ(run("gsave"), "limitcheck: --gsave--");
   system_params.MaxGsaves = 0;
+}
+
+// A page placed on a sheet: half as large, to the right. Jobs see nothing of it.
+TEST_F(GstateTest, ImposedPages) {
+  gstate_record& gstate = *current_gstate;
+  gstate.device_kind = DeviceKind::page;
+  gstate.device.width = gstate.device.height = 200;
+  ASSERT_TRUE(set_default_matrix(make_matrix(1, 0, 0, -1, 0, 200), true) && init_clip());
+  run("gsave 20 20 60 60 rectclip");
+  page_device.imposition = true;
+  imposition.page_base = make_matrix(0.5, 0, 0, 0.5, 100, 0);
+  EXPECT_EQ(run("initmatrix matrix currentmatrix"), "[1.0 0.0 0.0 -1.0 0.0 200.0]");
+  EXPECT_EQ(run("[2 0 0 -2 5 200] setmatrix matrix currentmatrix 10 10 transform"),
+            "[2.0 0.0 0.0 -2.0 5.0 200.0] 25.0 180.0");
+  EXPECT_EQ(current_gstate->ctm, make_matrix(1, 0, 0, -1, 102.5, 200));
+  // States saved before follow the page, and their clips are worked out again.
+  ++imposition.page_stamp;
+  ASSERT_TRUE(gstates_retransform({}, imposition.page_base, gstate.device.serial));
+  run("grestore");
+  EXPECT_EQ(current_gstate->ctm, make_matrix(0.5, 0, 0, -0.5, 100, 200));
+  run("20 20 60 60 rectclip");
+  EXPECT_EQ(current_gstate->clip.box, (pixel_box{110, 160, 140, 190}));
+  page_device.imposition = false;
+  imposition = {};
 }
 
 TEST_F(GstateTest, NothingIsLeftBehind) {

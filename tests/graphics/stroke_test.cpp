@@ -1,6 +1,7 @@
 // Strokes: widths, joins, caps, dashes, and the two strokers against each other.
 #include <random>
 
+#include "core/graphics/charpath.h"
 #include "core/graphics/path_flatten.h"
 #include "core/graphics/path_shape.h"
 #include "core/graphics/stroke_pen.h"
@@ -176,6 +177,26 @@ TEST_F(StrokeTest, OutlinesFillToTheStroke) {
     EXPECT_LT(different, painted() / 50) << style;
   }
   EXPECT_EQ(run("newpath strokepath {currentpoint} stopped exch pop"), "true");
+}
+
+TEST_F(StrokeTest, CharpathCollectsWhatWouldBePainted) {
+  OwnedPath target;
+  for (bool strokes : {false, true}) {
+    charpath_collector collector{&target, strokes, nullptr};
+    charpath_collecting = &collector;
+    paint(
+        "4 setlinewidth 10 10 moveto 20 10 lineto 20 20 lineto fill 50 50 moveto 90 50 lineto "
+        "stroke 100 100 10 10 rectfill");
+    charpath_collecting = nullptr;
+    EXPECT_EQ(painted(), 0);
+    EXPECT_EQ(path_count_drawn_subpaths(target), 3);
+    // The stroke comes as the line itself or as the shape around it.
+    const subpath_record* line = target.first_subpath->next;
+    EXPECT_EQ(line->first->next->next->type == seg_lineto, strokes);
+    EXPECT_EQ(path_bbox(target, kBboxAll).x2, 110);
+    path_free(target.first_subpath);
+    path_init(target);
+  }
 }
 
 TEST_F(StrokeTest, RectanglesWithAPenOfTheirOwn) {
