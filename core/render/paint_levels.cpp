@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <cwchar>
 
 #include "core/render/clip_mask.h"
 
@@ -10,24 +11,34 @@ namespace rip {
 
 namespace {
 
-// Equal bytes are a memset for every pixel size.
+// Equal bytes are a memset for every pixel size. Long spans are copied from their own beginning,
+// which stays in the nearest cache.
 void fill_three(uint8_t* to, int32_t count, const uint8_t* bytes) {
+  constexpr size_t kCopied = 3072;
+  size_t size = size_t(count) * 3;
   if (bytes[0] == bytes[1] && bytes[1] == bytes[2]) {
-    std::memset(to, bytes[0], size_t(count) * 3);
+    std::memset(to, bytes[0], size);
     return;
   }
-  // Four pixels are twelve bytes, whole words.
-  uint8_t four[12];
-  for (int i = 0; i < 12; ++i) four[i] = bytes[i % 3];
-  for (; count >= 4; count -= 4, to += 12) std::memcpy(to, four, 12);
-  for (int i = 0; i < count * 3; ++i) to[i] = four[i];
+  size_t done = std::min<size_t>(size, 48);
+  for (size_t i = 0; i < done; i += 3) {
+    to[i] = bytes[0];
+    to[i + 1] = bytes[1];
+    to[i + 2] = bytes[2];
+  }
+  while (done < size) {
+    size_t more = std::min({done, size - done, kCopied});
+    std::memcpy(to + done, to, more);
+    done += more;
+  }
 }
 
+// The C library's wide characters are pixels too, and it fills them as fast as the machine can.
 void fill_four(uint8_t* to, int32_t count, const uint8_t* bytes) {
-  uint32_t pixel;
+  static_assert(sizeof(wchar_t) == 4);
+  wchar_t pixel;
   std::memcpy(&pixel, bytes, 4);
-  auto* pixels = reinterpret_cast<uint32_t*>(to);  // rows and pixels are aligned to words
-  std::fill(pixels, pixels + count, pixel);
+  std::wmemset(reinterpret_cast<wchar_t*>(to), pixel, size_t(count));
 }
 
 template <int kChannels>
