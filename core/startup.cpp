@@ -6,6 +6,7 @@
 #include "core/devices/device.h"
 #include "core/devices/file_record.h"
 #include "core/devices/monitor_output.h"
+#include "core/fonts/character_cache.h"
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
@@ -68,6 +69,7 @@ void start_interpreter(const BootSettings& settings, HostServices services) {
   init_os_device();
   if (!start_core()) fatal_stop("Failed to start interpreter");
   cache_limits_init();
+  character_cache_limits_init();
   push_permanent_entries();
   std::string_view failed;
   if (!run_boot_files(failed)) {

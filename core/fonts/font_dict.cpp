@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/colour/operands.h"
+#include "core/fonts/character_cache.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
@@ -44,6 +45,7 @@ bool definefont_core(const ps_object& key, const ps_object& font) {
   }
   if (!enter_in_directory(sys::FontDirectory, key, font)) return false;
   if (vm->global && !enter_in_directory(sys::GlobalFontDirectory, key, font)) return false;
+  if (!font_info_record(font, key)) return false;
   mark_as_font(font);
   return true;
 }
@@ -108,12 +110,10 @@ bool make_scaled(const ps_object& font, const ps_matrix& matrix, ps_object& resu
 }  // namespace
 
 void fonts_init() {
-  register_restore_hook(forget_newer);
-}
-
-void makefont_cache_clear() {
   scaled_count = 0;
   font_counter = 0;
+  register_restore_hook(forget_newer);
+  character_cache_init();
 }
 
 bool makefont_core(const ps_object& font, const ps_matrix& matrix, ps_object& result) {

@@ -29,8 +29,10 @@ inline void mark_as_font(const ps_object& dict) {
 // What a font must have besides a readable dictionary.
 [[nodiscard]] bool font_base_validate(const ps_object& font);
 
-// Start-up: restore hooks. `quit` forgets every scaled font.
+// Notes under which name a font was defined, and which earlier font it is a copy of.
+[[nodiscard]] bool font_info_record(const ps_object& font, const ps_object& key);
+
+// At start-up.
 void fonts_init();
-void makefont_cache_clear();
 
 }  // namespace rip

@@ -1,4 +1,4 @@
-// One character of the current font: painted, measured or added to the current path.
+// One character of the current font: painted, measured or added to the path that charpath collects.
 #pragma once
 
 #include "core/graphics/matrix.h"
@@ -17,10 +17,19 @@ enum class CharMode : uint8_t {
   path = 2,
 };
 
-// At the current point. False after raising an error.
-[[nodiscard]] bool render_char(const char_spec& spec, CharMode mode);
+// At the given point in device space. False after raising an error.
+[[nodiscard]] bool render_char(const char_spec& spec, CharMode mode, ps_point position);
 
 // How far the character last drawn moves the current point, in device space.
 extern ps_point char_device_advance;
+
+// Characters of one string are painted with the device prepared once. Whatever else may have
+// painted or changed the graphics state meanwhile makes that stale.
+struct text_preparation {
+  bool ready = false;
+  int32_t characters = 1;  // still to come, this one included
+};
+extern text_preparation text_device;
+[[nodiscard]] bool prepare_text_device();
 
 }  // namespace rip

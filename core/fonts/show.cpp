@@ -5,11 +5,13 @@
 #include "core/dl/device_operations.h"
 #include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
+#include "core/graphics/charpath.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/number_string.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
@@ -66,11 +68,51 @@ bool device_to_user(ps_point device, ps_point& user) {
   return true;
 }
 
-bool move_current_point(ps_point shift) {
-  path_record& path = current_gstate->path;
-  if (!path.last_segment) return true;
-  ps_point at = path.last_segment->point();
-  return path_moveto_more({at.x + shift.x, at.y + shift.y}, seg_moveto, path);
+ps_point operator+(ps_point a, ps_point b) {
+  return {a.x + b.x, a.y + b.y};
+}
+
+// The device stays prepared from one character to the next; shows nest.
+class TextDevice {
+ public:
+  TextDevice() : outer_(text_device) { text_device = {}; }
+  ~TextDevice() { text_device = {false, outer_.characters}; }
+  TextDevice(const TextDevice&) = delete;
+  TextDevice& operator=(const TextDevice&) = delete;
+
+ private:
+  text_preparation outer_;
+};
+
+// Characters that wait for their object to be closed are closed in here.
+bool commit_text() {
+  text_device.ready = false;
+  return current_gstate->device_kind == DeviceKind::character_cache || dl_commit_object();
+}
+
+// Collects the outlines of a charpath in the current path.
+class CollectOutlines {
+ public:
+  explicit CollectOutlines(bool strokes)
+      : collector_{&current_gstate->path, strokes, charpath_collecting} {
+    charpath_collecting = &collector_;
+  }
+  ~CollectOutlines() { charpath_collecting = collector_.outer; }
+  CollectOutlines(const CollectOutlines&) = delete;
+  CollectOutlines& operator=(const CollectOutlines&) = delete;
+
+ private:
+  charpath_collector collector_;
+};
+
+// What a poll serves may run programs, which are none of the text's business.
+bool serve_poll() {
+  charpath_collector* collecting = charpath_collecting;
+  charpath_collecting = nullptr;
+  bool done = commit_text() && poll() && check_interrupt();
+  if (done && attention_needed) serve_attention();
+  charpath_collecting = collecting;
+  return done;
 }
 
 class Show {
@@ -89,13 +131,17 @@ class Show {
   bool read_numbers();
   bool number_at(size_t index, double& value);
   bool next_shift(ps_point& shift);
+  bool find_advance(int32_t code, ps_point& advance);
   bool walk();
-  bool call_between(int32_t code, bool& stopped);
-  bool call_after(int32_t code, ps_point advance, bool& stopped);
+  bool show_all();
+  bool call(bool& ended);
+  bool call_between(int32_t code, bool& ended);
+  bool call_after(int32_t code, ps_point advance, bool& ended);
 
   const Variant& variant_;
   ps_object string_ = ps_null();
   ps_object procedure_ = ps_null();
+  bool strokes_ = false;         // charpath: outlines of strokes, not their lines
   ps_object array_ = ps_null();  // the numbers, unless they were packed in a string
   number_list numbers_;
   size_t number_count_ = 0;
@@ -105,6 +151,7 @@ class Show {
   ps_point every_ = {};
   int32_t previous_code_ = -1;
   ps_point total_ = {};
+  bool unwinding_ = false;  // a procedure of the job has stopped: its stack is left alone
 };
 
 bool Show::read_numbers() {
@@ -122,6 +169,10 @@ bool Show::read_numbers() {
 }
 
 bool Show::read_operands() {
+  if (variant_.between && current_gstate->text.font_type == 0 &&
+      current_gstate->text.font.is(PsType::dict)) {
+    return raise_error(PsError::invalidfont);  // codes of composite fonts come in several bytes
+  }
   if (operand_count() < variant_.count) return raise_error(PsError::stackunderflow);
   if (variant_.extra_width >= 0) {
     const ps_object& code = operand(variant_.extra_width - 2);
@@ -145,8 +196,10 @@ bool Show::read_operands() {
   string_ = operand(string);
   if (!string_.is(PsType::string)) return raise_error(PsError::typecheck);
   if (!readable(string_)) return raise_error(PsError::invalidaccess);
-  if (variant_.boolean >= 0 && !operand(variant_.boolean).is(PsType::boolean)) {
-    return raise_error(PsError::typecheck);
+  if (variant_.boolean >= 0) {
+    const ps_object& strokes = operand(variant_.boolean);
+    if (!strokes.is(PsType::boolean)) return raise_error(PsError::typecheck);
+    strokes_ = strokes.integer;
   }
   if (variant_.numbers >= 0 && !read_numbers()) return false;
   if (variant_.mode != CharMode::metrics && !current_gstate->path.last_segment) {
@@ -169,58 +222,76 @@ bool Show::next_shift(ps_point& shift) {
   return true;
 }
 
-// What stops the procedure ends the text as well, and is none of the operator's errors.
-bool Show::call_between(int32_t code, bool& stopped) {
+// An `exit` in the procedure ends the text. Everything else that ends it goes on unwinding.
+bool Show::call(bool& ended) {
+  if (!push_execution(procedure_)) return false;
+  if (run_interpreter(1, &ended)) return true;
+  unwinding_ = !ended;
+  return ended;
+}
+
+bool Show::call_between(int32_t code, bool& ended) {
   if (previous_code_ >= 0) {
-    bool exited = false;
-    if (!push_integer(previous_code_) || !push_integer(code) || !push_execution(procedure_)) {
+    if (!commit_text() || !push_integer(previous_code_) || !push_integer(code) || !call(ended)) {
       return false;
     }
-    if (!run_interpreter(1, &exited)) return stopped = true, exited;
+    if (ended) return true;
     if (!current_gstate->path.last_segment) return raise_error(PsError::nocurrentpoint);
   }
   previous_code_ = code;
   return true;
 }
 
-bool Show::call_after(int32_t code, ps_point advance, bool& stopped) {
+bool Show::call_after(int32_t code, ps_point advance, bool& ended) {
   ps_point user;
-  bool exited = false;
-  if (!device_to_user(advance, user) || !push_integer(code) || !push_real(user.x) ||
-      !push_real(user.y) || !push_execution(procedure_)) {
-    return false;
-  }
-  if (!run_interpreter(1, &exited)) return stopped = true, exited;
+  return device_to_user(advance, user) && push_integer(code) && push_real(user.x) &&
+         push_real(user.y) && call(ended);
+}
+
+bool Show::find_advance(int32_t code, ps_point& advance) {
+  if (variant_.numbers >= 0) return next_shift(advance);
+  advance = char_device_advance + every_;
+  if (code == extra_code_) advance = advance + extra_;
   return true;
 }
 
 bool Show::walk() {
+  bool measures = variant_.mode == CharMode::metrics, ended = false;
   for (int i = 0; i < string_.length; ++i) {
-    if (poll_due() && !poll()) return false;
-    int32_t code = string_.string[i];
-    bool stopped = false;
-    if (variant_.between && (!call_between(code, stopped) || stopped)) return stopped;
+    if (poll_due() && !serve_poll()) return false;
     char_spec spec;
-    spec.code = code;
-    if (!render_char(spec, variant_.mode)) return false;
-    ps_point advance = char_device_advance;
-    if (variant_.numbers >= 0) {
-      if (!next_shift(advance)) return false;
-    } else {
-      if (code == extra_code_) advance = {advance.x + extra_.x, advance.y + extra_.y};
-      advance = {advance.x + every_.x, advance.y + every_.y};
-    }
-    if (variant_.mode == CharMode::metrics) {
-      total_ = {total_.x + advance.x, total_.y + advance.y};
-    } else if (!move_current_point(advance)) {
+    spec.code = string_.string[i];
+    if (variant_.between && (!call_between(spec.code, ended) || ended)) return ended;
+    text_device.characters = variant_.between ? 1 : string_.length - i;
+    path_record& path = current_gstate->path;
+    ps_point at = measures ? ps_point{} : path.last_segment->point();
+    ps_point advance;
+    if (!render_char(spec, variant_.mode, at) || !find_advance(spec.code, advance)) return false;
+    if (measures) {
+      total_ = total_ + advance;
+    } else if (!path_moveto_more(at + advance, seg_moveto, path)) {
       return false;
     }
     if (variant_.procedure >= 0 && !variant_.between &&
-        (!call_after(code, advance, stopped) || stopped)) {
-      return stopped;
+        (!call_after(spec.code, advance, ended) || ended)) {
+      return ended;
     }
   }
   return true;
+}
+
+bool Show::show_all() {
+  if (string_.length == 0) return true;
+  if (variant_.mode == CharMode::metrics) return walk();
+  path_record& path = current_gstate->path;
+  if (variant_.mode == CharMode::path) {
+    CollectOutlines collect(strokes_);
+    return path_moveto_more(path.last_segment->point(), seg_moveto, path) && walk();
+  }
+  TextZone zone(true);
+  TextDevice device;
+  text_device.characters = string_.length;
+  return prepare_text_device() && walk() && commit_text();
 }
 
 bool Show::run() {
@@ -232,18 +303,13 @@ bool Show::run() {
     if (!push_object(operand(i), temporary_stack)) return pop_objects(kept, temporary_stack), false;
   }
   pop_operands(variant_.count);
-  bool paints = variant_.mode == CharMode::paint;
-  bool done;
-  {
-    TextZone zone(paints);
-    done = (!paints || string_.length == 0 || device_ops.prepare_paint(0)) && walk();
-  }
+  bool done = show_all();
   if (done && variant_.mode == CharMode::metrics && variant_.procedure < 0) {
     ps_point user = {};
     done = (string_.length == 0 || device_to_user(total_, user)) && push_real(user.x) &&
            push_real(user.y);
   }
-  for (int i = variant_.count - 1; !done && i >= 0; --i) {
+  for (int i = variant_.count - 1; !done && !unwinding_ && i >= 0; --i) {
     PsError error = pending_error;
     if (!push_operand(*stack_index(i, temporary_stack))) break;
     pending_error = error;
@@ -308,13 +374,18 @@ bool glyphshow() {
     return raise_error(PsError::typecheck);
   }
   if (!current_gstate->path.last_segment) return raise_error(PsError::nocurrentpoint);
-  TextZone zone(true);
-  if (!device_ops.prepare_paint(0) || !render_char(spec, CharMode::paint) ||
-      !move_current_point(char_device_advance)) {
-    return false;
-  }
+  const ps_object kept = glyph;
   pop_operands(1);
-  return true;
+  path_record& path = current_gstate->path;
+  ps_point at = path.last_segment->point();
+  TextZone zone(true);
+  TextDevice device;
+  if (prepare_text_device() && render_char(spec, CharMode::paint, at) && commit_text()) {
+    return path_moveto_more(at + char_device_advance, seg_moveto, path);
+  }
+  PsError error = pending_error;
+  if (push_operand(kept)) pending_error = error;
+  return false;
 }
 
 }  // namespace op

@@ -85,7 +85,11 @@ class Interpreter {
 
   // ------------------------------------------------------------ drawing
 
-  Point placed(Point point) const { return point + origin_; }
+  Point placed(Point point) const {
+    if (!hints_) return point + origin_;
+    hints_->map_point(point.x, point.y);
+    return point;
+  }
   bool move_to(Point point);
   bool line_to(Point point);
   bool curve_to(Point a, Point b, Point c);
@@ -158,10 +162,10 @@ bool Interpreter::command(int code, Reader& reader, int depth) {
   bool done = true;
   switch (code) {
     case 1:  // hstem
-      if (hints_) hints_->add_hstem(add(arg(0), origin_.y), arg(1));
+      if (hints_) hints_->add_hstem(arg(0), arg(1));
       break;
     case 3:  // vstem
-      if (hints_) hints_->add_vstem(add(arg(0), origin_.x), arg(1));
+      if (hints_) hints_->add_vstem(arg(0), arg(1));
       break;
     case 4:  // vmoveto
       done = move_to(at_ + Point{0, arg(0)});
@@ -190,6 +194,7 @@ bool Interpreter::command(int code, Reader& reader, int depth) {
       break;
     case 14:  // endchar
       ended_ = true;
+      if (hints_) hints_->clear();
       break;
     case 15:  // moveto, lineto and curveto take absolute coordinates
       done = move_to(args(0));
@@ -226,12 +231,10 @@ bool Interpreter::escape(int code, int depth) {
       if (hints_) hints_->toggle_dot_section();
       break;
     case 1:  // vstem3
-      for (int i = 0; hints_ && i < 6; i += 2)
-        hints_->add_vstem(add(arg(i), origin_.x), arg(i + 1));
+      if (hints_) hints_->add_vstem3({arg(0), arg(1), arg(2), arg(3), arg(4), arg(5)});
       break;
     case 2:  // hstem3
-      for (int i = 0; hints_ && i < 6; i += 2)
-        hints_->add_hstem(add(arg(i), origin_.y), arg(i + 1));
+      if (hints_) hints_->add_hstem3({arg(0), arg(1), arg(2), arg(3), arg(4), arg(5)});
       break;
     case 6:
       done = accented(depth);
@@ -277,30 +280,31 @@ bool Interpreter::move_to(Point point) {
     return true;
   }
   Point p = placed(point);
-  if (hints_) hints_->map_point(p.x, p.y);
   return outline_.moveto(p.x, p.y);
 }
 
 bool Interpreter::line_to(Point point) {
   at_ = point;
   Point p = placed(point);
-  if (hints_) hints_->map_point(p.x, p.y);
   return outline_.lineto(p.x, p.y);
 }
 
 bool Interpreter::curve_to(Point a, Point b, Point c) {
   at_ = c;
-  Point points[3] = {placed(a), placed(b), placed(c)};
-  int32_t x[3] = {points[0].x, points[1].x, points[2].x};
-  int32_t y[3] = {points[0].y, points[1].y, points[2].y};
-  if (hints_) hints_->map_curve(x, y);
+  int32_t x[3] = {a.x, b.x, c.x};
+  int32_t y[3] = {a.y, b.y, c.y};
+  if (hints_) {
+    hints_->map_curve(x, y);
+  } else {
+    for (int i = 0; i < 3; ++i) x[i] = add(x[i], origin_.x), y[i] = add(y[i], origin_.y);
+  }
   return outline_.curveto(x, y);
 }
 
 bool Interpreter::conic_by(Point a, Point b, int32_t weight) {
   Point control = at_ + a;
   at_ = control + b;
-  Point p = placed(control), q = placed(at_);
+  Point p = control + origin_, q = at_ + origin_;
   outline_.has_marks = true;
   return outline_.append(seg_conic, p.x, p.y) && outline_.append(seg_conic, q.x, q.y) &&
          outline_.append(seg_conic_weight, weight, 0);
@@ -336,6 +340,7 @@ bool Interpreter::bearing(Point side, Point width) {
   }
   origin_ = origin_ + side;
   at_ = {};
+  if (hints_) hints_->set_origin(origin_.x, origin_.y);
   return true;
 }
 
@@ -413,14 +418,14 @@ bool Interpreter::end_flex(int count) {
   const Point* p = flex_;
   int32_t height = results_[count - 1];
   Point end = p[6];
-  if (hints_ && hints_->flex_is_flat(placed(p[0]).x, placed(p[0]).y, placed(p[3]).x, placed(p[3]).y,
-                                     placed(end).x, placed(end).y, height)) {
+  if (hints_ && hints_->flex_is_flat(p[0].x, p[0].y, p[3].x, p[3].y, end.x, end.y, height)) {
     if (!line_to(end)) return false;
   } else if (!curve_to(p[1], p[2], p[3]) || !curve_to(p[4], p[5], p[6])) {
     return false;
   }
   // Two pops and setcurrentpoint follow.
-  Point after = placed(end);
+  at_ = end;
+  Point after = end + origin_;
   results_[1] = after.x;
   results_[0] = after.y;
   result_count_ = 2;
@@ -437,11 +442,17 @@ bool Interpreter::run_other(int32_t number, int count) {
   const ps_object* procedures = private_value(sys::OtherSubrs);
   if (!procedures || !procedures->is_array()) return true;  // the arguments are what is popped
   if (number < 0 || number >= procedures->length) return false;
+  const ps_object procedure = procedures->array[number];
   if (!op::gsave()) return false;
+  int dictionaries = dictionary_stack.count();
   bool done = push_operand(systemdict) && op::begin() && push_operand(font_.glyph_font) &&
-              op::begin() && push_execution(procedures->array[number]) && run_interpreter(1) &&
-              op::end() && op::end();
-  return op::grestore() && done;
+              op::begin() && push_execution(procedure) && run_interpreter(1);
+  PsError error = pending_error;
+  while (dictionary_stack.count() > dictionaries && op::end()) {
+  }
+  if (!op::grestore()) return false;
+  pending_error = error;
+  return done;
 }
 
 bool Interpreter::pop_result() {

@@ -7,6 +7,7 @@
 #include "core/graphics/path_shape.h"
 #include "core/interp/system_stats.h"
 #include "core/interp/vm.h"
+#include "core/render/bitmap_form.h"
 
 namespace rip {
 namespace {
@@ -83,6 +84,23 @@ void stats_count_stroke() {
       break;
     case Target::pattern:
       ++system_stats.PatternStrokes;
+      break;
+    case Target::nothing:
+      break;
+  }
+}
+
+void stats_count_character(const bitmap_form& form) {
+  switch (current_target()) {
+    case Target::page:
+      ++system_stats.Chars;
+      add_area(system_stats.CharArea, form.width, form.height);
+      break;
+    case Target::character:
+      ++system_stats.CharChars;
+      break;
+    case Target::pattern:
+      ++system_stats.PatternChars;
       break;
     case Target::nothing:
       break;

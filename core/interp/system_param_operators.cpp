@@ -3,6 +3,7 @@
 
 #include "core/colour/calibration_curve.h"
 #include "core/colour/color_setup.h"
+#include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/date_text.h"
@@ -13,7 +14,6 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
-#include "core/seams/font_cache.h"
 #include "core/seams/halftone.h"
 #include "core/seams/images.h"
 #include "core/seams/job_control.h"
@@ -281,6 +281,11 @@ bool get_source_date(ps_object& value) {
   return text_object({text, static_cast<size_t>(length)}, value);
 }
 
+bool get_font_cache_bytes(ps_object& value) {
+  value = ps_integer(character_cache_status().bytes);
+  return true;
+}
+
 template <auto constant>
 bool get_constant(ps_object& value) {
   if constexpr (std::is_same_v<decltype(constant), bool>) {
@@ -465,7 +470,7 @@ constexpr Parameter kSystemParameters[] = {
     read_only(sys::SeparationMethod, get_separation_method),
     read_only(sys::Picture, get_constant<false>),
     // Nothing is kept in these yet.
-    read_only(sys::CurFontCache, get_constant<0>),
+    read_only(sys::CurFontCache, get_font_cache_bytes),
     read_only(sys::CurUPathCache, get_constant<0>),
     read_only(sys::CurOutlineCache, get_constant<0>),
     read_only(sys::CurFormCache, get_constant<0>),

@@ -6,6 +6,7 @@
 
 namespace rip {
 
+struct bitmap_form;
 struct path_record;
 struct pixel_box;
 
@@ -77,6 +78,7 @@ extern system_stats_record system_stats;
 void stats_count_rectfill(const pixel_box& box);
 void stats_count_fill(path_record& path);
 void stats_count_stroke();
+void stats_count_character(const bitmap_form& form);
 void stats_count_clip(const pixel_box& box, uint32_t nesting);
 
 }  // namespace rip

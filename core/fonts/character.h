@@ -1,0 +1,47 @@
+// The character being drawn. Characters nest: the procedure of one may show others.
+#pragma once
+
+#include <optional>
+
+#include "core/dl/character_device.h"
+#include "core/fonts/character_cache.h"
+#include "core/fonts/render_char.h"
+#include "core/graphics/gstate.h"
+
+namespace rip {
+
+struct Character {
+  Character(CharMode mode, int32_t code, ps_point position);
+  ~Character();
+  Character(const Character&) = delete;
+  Character& operator=(const Character&) = delete;
+
+  CharMode mode;
+  int32_t code;       // -1 when it was chosen by name
+  ps_point position;  // in device space
+  ps_object key = ps_null();
+  ps_point advance = {};
+
+  // While its procedure runs.
+  bool wants_metrics = false;          // until it has given them, once
+  gstate_record* owner = nullptr;      // the state that it is drawn in
+  cache_glyph_entry* entry = nullptr;  // what it is being built into
+  std::optional<CharacterDevice> device;
+
+  Character* outer;
+};
+// The innermost one; null outside of text.
+extern Character* current_character;
+
+// Runs a glyph procedure: BuildGlyph, BuildChar, or one that stands in place of a charstring. What
+// it caches becomes the character's entry.
+[[nodiscard]] bool run_type3_glyph(Character& character, name_record* name);
+[[nodiscard]] bool run_charstring_procedure(Character& character, const ps_object& procedure);
+
+// Turns a charstring into the character's entry, or paints, measures or collects it.
+[[nodiscard]] bool draw_charstring(Character& character, const ps_object& program);
+
+// The finest curves of glyphs on the current device.
+float glyph_flatness();
+
+}  // namespace rip

@@ -1,0 +1,15 @@
+// Filling small glyphs: a pixel belongs to the glyph when its centre does, so that text is no
+// bolder than it was drawn, and what is thinner than a pixel is one pixel thin rather than gone.
+#pragma once
+
+#include "core/graphics/path.h"
+#include "core/render/bitmap_form.h"
+
+namespace rip {
+
+// Into a cleared form whose top left pixel is (x, y) of the path. Curves are flattened with the
+// tolerance in force. False after VMerror.
+[[nodiscard]] bool glyph_fill(const path_record& path, int32_t x, int32_t y,
+                              const bitmap_form& form);
+
+}  // namespace rip

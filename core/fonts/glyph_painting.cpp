@@ -1,0 +1,192 @@
+// From a charstring to pixels: the outline becomes a stencil in the cache, a fill on the page, or a
+// part of the path that charpath collects.
+#include <algorithm>
+#include <cmath>
+
+#include "core/dl/display_list.h"
+#include "core/dl/edge_scan.h"
+#include "core/fonts/character.h"
+#include "core/fonts/glyph_fill.h"
+#include "core/fonts/glyph_hints.h"
+#include "core/fonts/glyph_metrics.h"
+#include "core/fonts/type1_charstring.h"
+#include "core/graphics/charpath.h"
+#include "core/graphics/path_flatten.h"
+#include "core/graphics/path_shape.h"
+#include "core/graphics/stroke.h"
+#include "core/interp/errors.h"
+#include "core/interp/system_params.h"
+#include "core/pagedev/page_device.h"
+#include "core/render/bit_rows.h"
+
+namespace rip {
+
+float glyph_flatness() {
+  double resolution = page_device.resolution_x + page_device.resolution_y;
+  return static_cast<float>(std::clamp(resolution * 0.0005, 0.5, 1.0));
+}
+
+namespace {
+
+constexpr float kFineFlatness = 0.2f;
+
+// Replaces a path by what a pen of the font's stroke width leaves of it.
+bool stroke_outline(const gstate_text& text, path_record& path) {
+  if (!path.first_subpath) return true;
+  stroke_params params = stroke_params_init(path, &path, false);
+  params.matrix = text.font_to_device;
+  params.matrix.tx = params.matrix.ty = 0;
+  params.use_own_matrix = true;
+  params.stroke_adjust = params.own_stroke_adjust = false;
+  params.line = {};
+  params.line.width = text.stroke_width;
+  params.line.flatness = glyph_flatness();
+  return stroke_core(params, 0, kStrokeNoVignette);
+}
+
+// The pixels that the path touches; their number is 0 without a path.
+struct PixelExtent {
+  int32_t x = 0;
+  int32_t y = 0;
+  int64_t width = 0;
+  int64_t height = 0;
+};
+PixelExtent pixels_of(const path_record& path) {
+  if (!path.first_subpath) return {};
+  ps_box box = path_extent(path, kBboxAll);
+  int32_t x = device_pixel(box.x1), y = device_pixel(box.y1);
+  return {x, y, int64_t{device_pixel(box.x2)} - x + 1, int64_t{device_pixel(box.y2)} - y + 1};
+}
+
+// What a character of the font takes up: its FontBBox, or else its size.
+ps_box size_box(const gstate_text& text) {
+  const ps_box& box = text.font_bbox;
+  if (box.x1 != box.x2 || box.y1 != box.y2) return box;
+  ps_matrix to_glyph;
+  if (!matrix_inverse(text.glyph_to_user, to_glyph)) return box;
+  matrix_mult(text.scale_to_user, to_glyph, to_glyph);
+  to_glyph.tx = to_glyph.ty = 0;
+  return bbox_transform({0, 0, 1, 1}, to_glyph);
+}
+
+// Small text is filled by the centres of its pixels.
+bool fills_by_centres(const gstate_text& text) {
+  constexpr uint8_t kAlways = 50;
+  double limit = system_params.AccurateRenderThreshold;
+  if (text.paint_mode != 0 || limit == 0) return false;
+  if (limit == kAlways) return true;
+  ps_box box = bbox_transform(size_box(text), text.font_to_device);
+  return box.x2 - box.x1 <= 10 * limit && box.y2 - box.y1 <= 10 * limit;
+}
+
+bool fill_stencil(const bitmap_form& form, const path_record& path, const PixelExtent& at) {
+  pixel_box box = {at.x, at.y, at.x + form.width - 1, at.y + form.height - 1};
+  edge_list* edges;
+  if (!path_to_edge_list(path.first_subpath, box, edges)) return false;
+  if (!edges) return true;
+  EdgeScan scan(*edges, kFillNonzero, box);
+  bool done = scan.run([&](int32_t y, int32_t x1, int32_t x2) {
+    auto* row = reinterpret_cast<uint32_t*>(form.row(y - at.y));
+    change_bits<SetBits>(row, x1 - at.x, x2 - at.x);
+    return true;
+  });
+  dl_fill_shape_free(edges);
+  return done;
+}
+
+// At whole pixels, so that a character looks the same with and without the cache.
+bool fill_page(path_record& path, ps_point at) {
+  text_device.ready = false;
+  if (!prepare_text_device()) return false;
+  text_device.ready = false;
+  if (dl_nothing_to_paint || !path.first_subpath) return true;
+  path_translate(path, device_pixel(at.x), device_pixel(at.y));
+  edge_list* edges = nullptr;
+  return path_to_edge_list(path.first_subpath, edges) && device_ops.fill_edges(kFillNonzero, edges);
+}
+
+bool paint(Character& character, path_record& path, ps_point offset) {
+  gstate_text& text = current_gstate->text;
+  bool by_centres = fills_by_centres(text);
+  set_flatness_tolerance(by_centres ? kFineFlatness : glyph_flatness());
+  PixelExtent extent = pixels_of(path);
+  if (text.caching_allowed && cache_accepts(extent.width, extent.height)) {
+    cache_glyph_entry* entry = cache_add(text, character.key, static_cast<int32_t>(extent.width),
+                                         static_cast<int32_t>(extent.height));
+    if (entry) {
+      entry->advance = character.advance;
+      entry->origin = {offset.x + extent.x, offset.y + extent.y};
+      if (entry->form && !(by_centres ? glyph_fill(path, extent.x, extent.y, *entry->form)
+                                      : fill_stencil(*entry->form, path, extent))) {
+        cache_remove(text, entry);
+        return false;
+      }
+      cache_finish(*entry);
+      character.entry = entry;
+      return true;
+    }
+  }
+  return fill_page(path, {character.position.x + offset.x, character.position.y + offset.y});
+}
+
+bool collect(path_record& path, ps_point at) {
+  path_translate(path, at.x, at.y);
+  if (charpath_collecting) return charpath_append_path(path, false);
+  path_append(current_gstate->path, path);
+  return true;
+}
+
+// The font's size on the page decides: large characters need no help to look even.
+bool wants_hints(const gstate_text& text) {
+  constexpr uint8_t kAlways = 255;
+  double limit = system_params.HintedFonts;
+  if (limit == 0 || limit == kAlways) return limit != 0;
+  const ps_matrix& m = text.font_to_device;
+  ps_box box = size_box(text);
+  double area = (box.x2 - box.x1) * (box.y2 - box.y1) * (m.b * m.c - m.a * m.d);
+  return std::fabs(area) < 100 * limit * limit;
+}
+
+}  // namespace
+
+bool draw_charstring(Character& character, const ps_object& program) {
+  if (!program.is(PsType::string)) return raise_error(PsError::invalidfont);
+  const gstate_text text = current_gstate->text;
+  metrics_override given;
+  if (!read_metrics_override(text, character.key, given)) return false;
+  bool vertical = text.wmode == 1 && given.metrics.has_vertical;
+  if (character.mode == CharMode::metrics && text.cdevproc.is(PsType::null) &&
+      (given.metrics.has_width || vertical)) {
+    character.advance = transform_vector(given.metrics.advance(text.wmode), text.font_to_device);
+    return true;
+  }
+  GlyphOutline outline;
+  std::optional<GlyphHints> hints;
+  if (character.mode != CharMode::metrics && wants_hints(text)) hints.emplace(text);
+  if (!type1_charstring_run({program.string, program.length}, text, hints ? &*hints : nullptr,
+                            outline)) {
+    return pending_error == PsError::unwinding ? false : raise_error(PsError::invalidfont);
+  }
+  glyph_metrics metrics;
+  ps_point width = {double(outline.width_x), double(outline.width_y)};
+  if (!complete_metrics(text, character.key, given, width, outline.box(), metrics)) return false;
+  character.advance = transform_vector(metrics.advance(text.wmode), text.font_to_device);
+  if (character.mode == CharMode::metrics) return true;
+
+  ps_point offset = transform_point(metrics.offset(text.wmode), text.font_to_device);
+  OwnedPath path;
+  if (outline.has_marks) {
+    ps_matrix linear = text.font_to_device;
+    linear.tx = linear.ty = 0;
+    if (!outline.to_path(path, linear, {0, 0})) return false;
+  }
+  bool collects = character.mode == CharMode::path;
+  bool strokes = text.paint_mode != 0;
+  if (collects)
+    strokes = text.paint_mode == 1 && charpath_collecting && charpath_collecting->strokes;
+  if (strokes && !stroke_outline(text, path)) return false;
+  if (!collects) return paint(character, path, offset);
+  return collect(path, {character.position.x + offset.x, character.position.y + offset.y});
+}
+
+}  // namespace rip
