@@ -94,6 +94,19 @@ TEST_F(RunTest, OperatorsByNumber) {
   });
 }
 
+TEST_F(RunTest, Templates) {
+  check({
+      {"(abc) (abc) matchtemplate (abc) (ab) matchtemplate (ab) (abc) matchtemplate",
+       "true false false"},
+      {"/abxc (a*c) matchtemplate (x) (?) matchtemplate () (*) matchtemplate () (**) matchtemplate",
+       "true true true false"},
+      {"(a*b) (a\\\\*b) matchtemplate (axb) (a\\\\*b) matchtemplate (ab) (a*x*) matchtemplate",
+       "true false false"},
+      {"(abcabd) (*ab?*d) matchtemplate (one two) (one*two*) matchtemplate 5 (*) matchtemplate",
+       "true true true"},
+  });
+}
+
 // A program that ignores the error at MaxInterpreterLevel is stopped a little later.
 TEST_F(RunTest, NestedRunsHaveABottom) {
   run("errordict /limitcheck {pop} put");
