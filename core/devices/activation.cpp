@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/devices/device.h"
+#include "core/devices/file_progress.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
@@ -69,9 +70,9 @@ void act_on(int32_t result, Outcome& outcome) {
       return;
     case kTickleProgress: {
       bool halftones = halftone_caching_progress_tick();
-      bool progress = progress_update();
+      progress_update();
       bool recombination = recombine_progress_tick();
-      if (!halftones || !progress || !recombination) outcome.interrupt = true;
+      if (!halftones || !recombination) outcome.interrupt = true;
       return;
     }
     default:

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "core/devices/file_lists.h"
+#include "core/devices/file_progress.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -107,6 +108,7 @@ void devfile_dispose(file_record* file) {
 }
 
 bool devfile_close(file_record* file) {
+  progress_note_file_close(file);
   file->flags &= ~kFileOpen;
   devfile_dispose(file);
   return type_of(file).close_file(file->device, file->handle) >= 0;

@@ -12,7 +12,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
-#include "core/seams/progress.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -139,7 +138,7 @@ bool release(file_record* file, bool abort) {
   static_cast<void>(channel->type->dismount_device(channel));
   external_filter_release(channel);
   file->device = nullptr;
-  return progress_note_file_close(file) && closed;
+  return closed;
 }
 
 bool generic_close(file_record* file) {

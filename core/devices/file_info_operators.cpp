@@ -4,9 +4,9 @@
 #include "core/devices/device.h"
 #include "core/devices/file_lists.h"
 #include "core/devices/file_operands.h"
+#include "core/devices/file_progress.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_params.h"
-#include "core/seams/progress.h"
 
 namespace rip {
 

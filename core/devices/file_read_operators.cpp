@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "core/devices/file_operands.h"
+#include "core/devices/file_progress.h"
 #include "core/devices/hex.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_params.h"
-#include "core/seams/progress.h"
 
 namespace rip {
 

@@ -1,4 +1,5 @@
 // Reading one token: white space and comments, names, numbers, strings, procedures.
+#include "core/devices/file_progress.h"
 #include "core/interp/scanner.h"
 
 #include "core/devices/file_record.h"
@@ -10,7 +11,6 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_tokens.h"
-#include "core/seams/progress.h"
 
 namespace rip {
 namespace {

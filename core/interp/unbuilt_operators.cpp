@@ -12,7 +12,6 @@ namespace rip::op {
 
 // clang-format off
 UNBUILT(addglyph)
-UNBUILT(addtoseparationcolornames)
 UNBUILT(addtoseparationorder)
 UNBUILT(at_overprintprocess)
 UNBUILT(at_setcmykoverprint)
@@ -60,7 +59,6 @@ UNBUILT(pdfopen)
 UNBUILT(QLNRun)
 UNBUILT(recombinestatus)
 UNBUILT(removeall)
-UNBUILT(removefromseparationcolornames)
 UNBUILT(removeglyphs)
 UNBUILT(reversebyte)
 UNBUILT(ROZedadDCSExport)

@@ -9,6 +9,10 @@
 //   FF     the end, and A3 after it where the length would be odd
 #include <bit>
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 #include "core/pagedev/band_coders.h"
 
 namespace rip {
@@ -23,17 +27,26 @@ constexpr size_t kLongestCode = 1 + kLongestLiteral + (kLongestLiteral + 7) / 8;
 static_assert(std::endian::native == std::endian::little,
               "masks of bytes and counts are taken from words");
 
-// Bit k tells whether byte k of the eight is zero.
-uint64_t zero_bytes(uint64_t word) {
-  constexpr uint64_t kLow = 0x7F7F7F7F7F7F7F7F;
-  uint64_t high_bits = ~(((word & kLow) + kLow) | word | kLow);
-  return (high_bits >> 7) * 0x0102040810204080 >> 56;
+// Bit k tells whether byte k of the 64 has the value.
+uint64_t bytes_equal(const uint8_t* bytes, uint8_t value) {
+  uint64_t mask = 0;
+#ifdef __SSE2__
+  const __m128i wanted = _mm_set1_epi8(static_cast<char>(value));
+  for (int i = 0; i < 4; ++i) {
+    __m128i data = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes) + i);
+    mask |= uint64_t(uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi8(data, wanted)))) << 16 * i;
+  }
+#else
+  for (int i = 0; i < 64; ++i) mask |= uint64_t{bytes[i] == value} << i;
+#endif
+  return mask;
 }
 
 // The next 64 bytes of a band.
 struct Window {
   uint8_t bytes[64];
   uint64_t zeros;       // bit k: byte k is 0
+  uint64_t full;        // bit k: byte k is 255
   uint64_t run_starts;  // bit k: byte k and the two after it are all 0 or all 255
 
   Window(const DifferencedBand& band, size_t at) {
@@ -43,14 +56,8 @@ struct Window {
     } else {
       for (size_t i = 0; i < sizeof bytes; ++i) bytes[i] = i < count ? band[at + i] : 0;
     }
-    zeros = 0;
-    uint64_t full = 0;
-    for (size_t i = 0; i < 8; ++i) {
-      uint64_t word;
-      std::memcpy(&word, bytes + 8 * i, 8);
-      zeros |= zero_bytes(word) << 8 * i;
-      full |= zero_bytes(~word) << 8 * i;
-    }
+    zeros = bytes_equal(bytes, 0);
+    full = bytes_equal(bytes, 0xFF);
     if (count < sizeof bytes) zeros &= (uint64_t{1} << count) - 1;
     run_starts = (zeros & zeros >> 1 & zeros >> 2) | (full & full >> 1 & full >> 2);
   }
@@ -59,12 +66,16 @@ struct Window {
 // Where the run that goes on at `at` ends.
 size_t run_end(const DifferencedBand& band, size_t at, size_t limit, uint8_t value) {
   constexpr size_t kStep = 64;
-  uint8_t bytes[kStep];
+  const uint64_t run = value ? ~uint64_t{0} : 0;
+  uint64_t words[kStep / 8];
   for (; at + kStep <= limit; at += kStep) {
-    band.copy<kStep>(at, bytes);
-    uint8_t others = 0;
-    for (uint8_t byte : bytes) others |= byte ^ value;
-    if (others) break;
+    band.copy<kStep>(at, reinterpret_cast<uint8_t*>(words));
+    uint64_t others = 0;
+    for (uint64_t word : words) others |= word ^ run;
+    if (!others) continue;
+    const uint64_t* word = words;
+    while (*word == run) ++word;
+    return at + size_t(word - words) * 8 + size_t(std::countr_zero(*word ^ run)) / 8;
   }
   while (at < limit && band[at] == value) ++at;
   return at;
@@ -87,7 +98,7 @@ class Encoder {
       at += literal;
       if (first_run > longest) continue;
       if (!room_for(kLongestCode)) return std::nullopt;
-      at = put_run(at, window.bytes[literal]);
+      at = put_run(at, window, literal);
     }
     return put_end(at);
   }
@@ -106,18 +117,27 @@ class Encoder {
       return;
     }
     put(static_cast<uint8_t>(0x97 + count));
+    uint8_t* to = &out_[length_];
     for (size_t group = 0; group < count; group += 8) {
-      size_t bytes = std::min<size_t>(8, count - group);
-      auto present = static_cast<uint8_t>(~zeros >> group & ((1u << bytes) - 1));
-      put(present);
-      for (uint32_t left = present; left; left &= left - 1) {
-        put(window.bytes[group + size_t(std::countr_zero(left))]);
+      size_t end = std::min(group + 8, count);
+      *to++ = static_cast<uint8_t>(~zeros >> group & ((1u << (end - group)) - 1));
+      // Every byte is put; the next one takes the place of a zero. Nothing to guess wrong.
+      for (size_t i = group; i < end; ++i) {
+        *to = window.bytes[i];
+        to += window.bytes[i] != 0;
       }
     }
+    length_ = static_cast<size_t>(to - out_.data());
   }
 
-  size_t put_run(size_t start, uint8_t value) {
-    size_t end = run_end(band_, start + 3, std::min(band_.size(), start + kLongestRun), value);
+  // `offset` is where the run starts in the window. Most end there, too.
+  size_t put_run(size_t start, const Window& window, size_t offset) {
+    uint8_t value = window.bytes[offset];
+    auto seen = size_t(std::countr_one((value ? window.full : window.zeros) >> offset));
+    size_t end = start + seen;
+    if (offset + seen == sizeof window.bytes) {
+      end = run_end(band_, end, std::min(band_.size(), start + kLongestRun), value);
+    }
     size_t run = end - start, left = band_.size() - end;
     if (run > kLongestShortRun || left < 4) {
       put(static_cast<uint8_t>((value ? 0xFD : 0xFB) + (run > 0xFF)));
@@ -203,10 +223,15 @@ class Decoder {
     for (size_t i = 0; i < count; i += 8) {
       if (in_.empty()) return false;
       uint32_t present = take();
-      if (in_.size() < size_t(std::popcount(present))) return false;
-      for (size_t k = i; k < std::min(i + 8, count); ++k, present >>= 1) {
-        out_[k] = present & 1 ? take() : 0;
+      // Behind them there is at least the end, so that one more can be looked at.
+      if (in_.size() <= size_t(std::popcount(present))) return false;
+      const uint8_t* from = in_.data();
+      uint8_t* to = &out_[i];
+      for (size_t left = std::min<size_t>(8, count - i); left > 0; --left, present >>= 1) {
+        *to++ = static_cast<uint8_t>(*from & -(present & 1));
+        from += present & 1;
       }
+      in_ = in_.subspan(static_cast<size_t>(from - in_.data()));
     }
     out_ = out_.subspan(count);
     return true;

@@ -16,13 +16,20 @@ void alert(const std::string& text) {
   if (host_services.alert) host_services.alert(text);
 }
 
-// Long lines are XORed with those above them in vector code.
+// In pieces of fixed size, which the compiler makes vector code of.
+void add_line(uint8_t* line, const uint8_t* above, size_t count) {
+  constexpr size_t kPiece = 64;
+  for (; count >= kPiece; count -= kPiece, line += kPiece, above += kPiece) {
+    uint8_t sum[kPiece];
+    for (size_t i = 0; i < kPiece; ++i) sum[i] = line[i] ^ above[i];
+    std::copy_n(sum, kPiece, line);
+  }
+  for (size_t i = 0; i < count; ++i) line[i] ^= above[i];
+}
+
 void restore_lines(std::span<uint8_t> band, size_t row_bytes) {
   for (size_t line = row_bytes; line < band.size(); line += row_bytes) {
-    const uint8_t* __restrict above = band.data() + line - row_bytes;
-    uint8_t* __restrict data = band.data() + line;
-    size_t count = std::min(row_bytes, band.size() - line);
-    for (size_t i = 0; i < count; ++i) data[i] ^= above[i];
+    add_line(&band[line], &band[line - row_bytes], std::min(row_bytes, band.size() - line));
   }
 }
 

@@ -80,9 +80,10 @@ bool read_model(const ps_object* object, ProcessModel& model) {
   return raise_error(PsError::rangecheck);
 }
 
+constexpr int32_t kLargestNumber = 1023;
+
 // Enters every name of a dictionary under the number that it stands for.
 bool enter_names(colorant_set& set, const ps_object& dict, bool reserved) {
-  constexpr int32_t kLargestNumber = 1023;
   return dict_each(dict, [&](const ps_object& key, const ps_object& value) {
     if (!key.is(PsType::name) || !value.is(PsType::integer)) {
       return raise_error(PsError::typecheck);
@@ -223,6 +224,31 @@ int32_t page_colorant(const colorant_set& set, std::string_view name) {
   auto is_it = [&](const produced_colorant& colorant) { return colorant.index == index; };
   bool produced = std::any_of(set.produced.begin(), set.produced.end(), is_it);
   return set.separations || produced ? index : kNoColorant;
+}
+
+bool colorant_add(colorant_set& set, std::string_view name) {
+  int32_t index = find_colorant(set, name);
+  if (index >= 0) {
+    set.known[size_t(index)].reserved = false;
+    return true;
+  }
+  if (set.known.size() > size_t(kLargestNumber)) return false;
+  set.known.push_back({std::string(name)});
+  return true;
+}
+
+bool colorant_remove(colorant_set& set, std::string_view name) {
+  int32_t removed = name == "All" ? kColorantAll : find_colorant(set, name);
+  if (removed == kNoColorant) return false;
+  for (size_t i = 0; i < set.known.size(); ++i) {
+    if (removed == kColorantAll || size_t(removed) == i) set.known[i].reserved = true;
+  }
+  // Plates of their own can be left out; what shares a raster keeps its place there.
+  if (set.interleaving != Interleaving::none) return true;
+  std::erase_if(set.produced, [&](const produced_colorant& colorant) {
+    return set.known[size_t(colorant.index)].reserved;
+  });
+  return true;
 }
 
 std::string_view colorant_name(const colorant_set& set, int32_t colorant) {

@@ -78,6 +78,11 @@ const colorant_set& page_colorants(const gstate_record& gstate);
 // The colorant that a colour space names: kColorantAll, kColorantNone for /None, and kNoColorant
 // for what the page doesn't print.
 int32_t page_colorant(const colorant_set& set, std::string_view name);
+// Makes the colorant known to the page; false when there are too many. Or takes it away: colours
+// that name it are then made of other inks. /All takes away every one, and names that the page
+// doesn't know give false.
+[[nodiscard]] bool colorant_add(colorant_set& set, std::string_view name);
+[[nodiscard]] bool colorant_remove(colorant_set& set, std::string_view name);
 // Empty for what isn't a single colorant.
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 

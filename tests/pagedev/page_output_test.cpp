@@ -146,6 +146,32 @@ TEST_F(PageOutput, PlatesAreToldApart) {
   EXPECT_EQ(line(finished[3], 5), Bytes(64, 0));
 }
 
+TEST_F(PageOutput, ColorantsCanBeTakenAwayAndGivenBack) {
+  const char* page =
+      "[/Separation /Gold /DeviceCMYK { 0 exch dup 0 }] setcolorspace 1 setcolor "
+      "0 0 64 48 rectfill showpage";
+  EXPECT_EQ(run("<< /ProcessColorModel /DeviceCMYK /Separations true "
+                "/SeparationColorNames [/Gold] >> setpagedevice"),
+            "");
+  EXPECT_EQ(run(page), "");
+  ASSERT_EQ(finished.size(), 5u);
+  EXPECT_EQ(names[4], "1. Untitled (Gold)");
+  EXPECT_EQ(line(finished[1], 5), Bytes(64, 0));
+  EXPECT_EQ(line(finished[4], 5), Bytes(64, 255));
+  EXPECT_EQ(run(std::string("(Gold) removefromseparationcolornames ") + page), "");
+  ASSERT_EQ(finished.size(), 9u);
+  EXPECT_EQ(line(finished[6], 5), Bytes(64, 255));  // as magenta and yellow
+  // It is a colorant again, without a plate.
+  EXPECT_EQ(run(std::string("/Gold addtoseparationcolornames ") + page), "");
+  ASSERT_EQ(finished.size(), 13u);
+  EXPECT_EQ(line(finished[10], 5), Bytes(64, 0));
+  for (const char* wrong : {"/None", "/Silver"}) {
+    EXPECT_EQ(run(std::string(wrong) + " removefromseparationcolornames").substr(0, 10),
+              "rangecheck");
+  }
+  EXPECT_EQ(run("1 addtoseparationcolornames").substr(0, 9), "typecheck");
+}
+
 // Colorants one behind the other in every band, or in bands of their own.
 TEST_F(PageOutput, EveryArrangementOfChannels) {
   for (int style : {2, 3, 4}) {
