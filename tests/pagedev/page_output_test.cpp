@@ -6,6 +6,7 @@
 #include "core/pagedev/output_device.h"
 #include "core/pagedev/page_buffer_device.h"
 #include "core/pagedev/page_output_controller.h"
+#include "core/pagedev/partial_paint.h"
 #include "tests/pagedev/fixture.h"
 #include "tests/tools/page_buffer_reader.h"
 
@@ -235,6 +236,33 @@ TEST_F(PageOutput, PagesLeaveSmallerThanTheyArePainted) {
   // 32 pixels of ink in columns of 5, the last one 4 wide.
   Bytes expected = {255, 255, 255, 255, 255, 255, 102, 0, 0, 0, 0, 0, 0};
   for (int y : {0, 9}) EXPECT_EQ(line(finished[0], y), expected);
+}
+
+// The first marks are on the disk when the others come.
+TEST_F(PageOutput, PagesPaintedInParts) {
+  auto paint = [&](const char* before) {
+    EXPECT_EQ(run(std::string(before) + " 0 setgray 0 0 15 48 rectfill"), "");
+    EXPECT_TRUE(partial_paint());
+    EXPECT_EQ(run("16 0 15 48 rectfill"), "");
+    EXPECT_TRUE(partial_paint());
+    EXPECT_EQ(run("showpage"), "");
+  };
+  paint("");
+  ASSERT_EQ(finished.size(), 1u);
+  EXPECT_EQ(line(finished[0], 30), half_line());
+  EXPECT_EQ(PageBufferReader(path(finished[0])).number("PaintNo"), 3);
+
+  paint("<< /ResamplingFactor 2 >> setpagedevice");
+  ASSERT_EQ(finished.size(), 2u);
+  Bytes half(32);
+  std::fill_n(half.begin(), 16, 255);
+  EXPECT_EQ(line(finished[1], 15), half);
+
+  print_directly(PageBuffering::if_required);
+  paint("<< /ResamplingFactor 1 >> setpagedevice");
+  ASSERT_EQ(output.lines.size(), 64u * 48);
+  EXPECT_EQ(Bytes(output.lines.end() - 64, output.lines.end()), half_line());
+  EXPECT_EQ(files(), Names({"00000001.PGB", "00000002.PGB"}));
 }
 
 TEST_F(PageOutput, StraightToTheDevice) {

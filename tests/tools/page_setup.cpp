@@ -71,20 +71,16 @@ void take_pages(const PageOptions& options, HostServices& services) {
 }
 
 std::string page_setup_text(const PageOptions& options) {
+  int factor = options.smooth && options.raster != "mono" ? 4 : 1;
   char page[200];
-  std::snprintf(page, sizeof page, "/PageSize [%g %g] /HWResolution [%g %g] ", options.width,
-                options.height, options.dpi, options.dpi);
-  return std::string(
-             "(%pagefiles%) devmount pop\n"
-             "(%pagefiles%) << /DeviceType 0 /Enable true /Prefix (") +
-         kFolder +
-         ") >> setdevparams\n"
-         "(%tpPGBRDWRDevice%) devmount pop\n"
-         "(%tpPGBRDWRDevice%) << /DeviceType 30 /Enable true /IODevice (pagefiles) >> "
-         "setdevparams\n"
-         "<< /PageBufferType (" +
-         kDeviceName + ") /RasterRDWR (tpPGBRDWRDevice)\n" + page + kRasters.at(options.raster) +
-         " >> setpagedevice\n";
+  std::snprintf(page, sizeof page, "/PageSize [%g %g] /HWResolution [%g %g] /ResamplingFactor %d",
+                options.width, options.height, options.dpi * factor, options.dpi * factor, factor);
+  std::string files = "(%pagefiles%)", buffers = "(%tpPGBRDWRDevice%)";
+  return files + " devmount pop " + files + " << /DeviceType 0 /Enable true /Prefix (" + kFolder +
+         ") >> setdevparams " + buffers + " devmount pop " + buffers +
+         " << /DeviceType 30 /Enable true /IODevice (pagefiles) >> setdevparams "
+         "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" +
+         kDeviceName + ") " + page + " " + kRasters.at(options.raster) + " >> setpagedevice\n";
 }
 
 }  // namespace rip

@@ -12,6 +12,7 @@ namespace rip {
 struct PageOptions {
   std::string raster = "gray";  // mono, gray, rgb or cmyk
   double dpi = 72;
+  bool smooth = false;  // painted larger and reduced, so that edges have shades
   double width = 612;  // points
   double height = 792;
   std::string folder = ".";  // for the pictures

@@ -1,7 +1,7 @@
 // Runs PostScript files as jobs of a fresh interpreter and shows what they say.
 //
 //   runjob [--raster mono|gray|rgb|cmyk] [--dpi N] [--size W H] [--out DIR] [--digest]
-//          [--png] [--band-memory KB] [--dl-band INCHES] FILE...
+//          [--png] [--smooth] [--band-memory KB] [--dl-band INCHES] FILE...
 //
 // Each file is a job of its own for the server loop, which gets them from a small config device.
 // What the monitor shows goes to standard output, and with --png the names of the pictures. With
@@ -80,6 +80,8 @@ Options read_options(int count, char** arguments) {
       read.pages.folder = value();
     } else if (argument == "--digest") {
       read.pages.format = PictureFormat::digest;
+    } else if (argument == "--smooth") {
+      read.pages.smooth = true;
     } else if (argument == "--png") {
       read.pages.format = PictureFormat::png;
     } else if (argument.starts_with("--")) {
