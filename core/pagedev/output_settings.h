@@ -116,6 +116,7 @@ struct OutputSettings {
 
   std::vector<PageColorant> colorants;
   std::vector<std::string> paper_types;
+  std::vector<uint32_t> device_values;  // the output device's record, as the job has changed it
 
   uint64_t given[2] = {};  // a bit for each parameter that was set
 };

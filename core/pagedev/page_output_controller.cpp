@@ -12,6 +12,7 @@
 #include "core/interp/run.h"
 #include "core/pagedev/band_compression.h"
 #include "core/pagedev/band_reduction.h"
+#include "core/pagedev/device_settings.h"
 #include "core/pagedev/finished_page.h"
 #include "core/pagedev/output_device.h"
 #include "core/pagedev/output_settings.h"
@@ -118,7 +119,7 @@ int32_t device_failure(int result) {
 // Until no more than `most` bands are pending. The renderer paints the next one meanwhile.
 int32_t wait_for_device(int pending, int most) {
   while (pending > most) {
-    if (!poll()) return Output::refuse(DeviceError::interrupt);
+    if (!poll() || !page) return Output::refuse(DeviceError::interrupt);
     pending = page->device->poll();
   }
   return pending < 0 ? device_failure(pending) : Output::accept();
@@ -236,7 +237,9 @@ int32_t open_to_device(bool again) {
 bool can_open(int32_t flags) {
   bool described =
       flags != kNewPage || settings.num_colorants <= int32_t(settings.colorants.size());
-  return (flags == kNewPage || flags == kOpenBoth) && !page && described && !settings.run_length &&
+  // Nobody paints these yet.
+  bool unknown = settings.run_length || settings.multi_level_bits_per_sample != 0;
+  return (flags == kNewPage || flags == kOpenBoth) && !page && described && !unknown &&
          output_settings_suffice(settings) && device_for_pages(settings.raster_rdwr) &&
          (!settings.output_redirect || device_for_pages(settings.raster_redirect_rdwr));
 }
@@ -253,7 +256,8 @@ bool set_reduction() {
 
 int32_t page_open(device_entry* /*device*/, const char* /*name*/, int32_t flags) {
   if (!can_open(flags)) return Output::refuse();
-  settings.colorants.resize(size_t(std::max(settings.num_colorants, 0)));
+  settings.colorants.resize(
+      std::min(settings.colorants.size(), size_t(std::max(settings.num_colorants, 0))));
   if (settings.compress_bands >= 0) set_compress_mode(settings.compress_bands);
   bool again = flags == kOpenBoth, was_retry = is_retry;
   is_retry = std::exchange(retry_asked, false);
@@ -477,11 +481,19 @@ ParamResult controller_set_param(device_entry* /*device*/, const device_param* p
     return ParamResult::configuration_error;
   }
   ParamResult result = set_output_setting(settings, *param);
+  const OutputDevice* device = output_device();
+  if (result == ParamResult::ignored && device) {
+    return set_device_setting(device->keys, settings.device_values, *param);
+  }
   if (result != ParamResult::accepted) return result;
   if (name == "RasterRDWR") settings.raster_redirect_rdwr = settings.raster_rdwr;
   // Each page says anew what is special about it.
   if (name == "BandWidth") settings.collate_copies = settings.reverse_page_order = false;
-  if (name == "PageBufferType") settings.run_length = settings.plugin_decompression = false;
+  if (name == "PageBufferType") {
+    settings.run_length = settings.plugin_decompression = false;
+    settings.device_values.clear();
+    if (device) settings.device_values.assign(device->values.begin(), device->values.end());
+  }
   return result;
 }
 

@@ -121,7 +121,7 @@ bool describe_page(const OutputSettings& settings, const OutputDevice* device,
     set_page_text(page.device_type, device->type);
     set_page_text(page.plugin, device->plugin);
     set_page_text(page.device_address, device->address);
-    page.set_device_parameters(device->values);
+    page.set_device_parameters(settings.device_values);
   }
   PageHeader& header = page.header;
   header.page_header_version = PageHeader::kVersion;

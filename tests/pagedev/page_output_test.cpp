@@ -59,7 +59,10 @@ class KeptOutput : public DirectOutput {
 class PageOutput : public PageDeviceTest {
  protected:
   PageOutput() {
-    static const OutputDevice kDevice = {"Setter", "Maker", "10.0.0.1"};
+    static const ConfigKey kKeys[] = {{ConfigKind::integer, "/Tray", 4, 0, 1, 9},
+                                      {ConfigKind::text, "/Stock", 8, 8}};
+    static const uint32_t kValues[] = {7, 2, 0, 0};
+    static const OutputDevice kDevice = {"Setter", "Maker", "10.0.0.1", kKeys, kValues};
     host_services.find_output_device = [](std::string_view name) {
       return name == "Plates" ? &kDevice : nullptr;
     };
@@ -68,6 +71,8 @@ class PageOutput : public PageDeviceTest {
                                                 const PageDescription& page, bool) {
       finished.push_back(name);
       names.emplace_back(page.header.job_name);
+      const uint32_t* values = page.header.device_config;
+      device_values.assign(values, values + page.header.device_parameters->size / 4);
     };
     host_services.page_buffering = [this] { return buffering; };
     host_services.report = [this](std::string_view text) { reports += text; };
@@ -116,6 +121,7 @@ class PageOutput : public PageDeviceTest {
   int number = 0;
   PageBuffering buffering = PageBuffering::multiple;
   std::vector<std::string> finished, names;
+  std::vector<uint32_t> device_values;  // of the last page
   std::string reports;
   KeptOutput output;
 };
@@ -171,6 +177,19 @@ TEST_F(PageOutput, ColorantsCanBeTakenAwayAndGivenBack) {
               "rangecheck");
   }
   EXPECT_EQ(run("1 addtoseparationcolornames").substr(0, 9), "typecheck");
+}
+
+TEST_F(PageOutput, JobsMayChangeTheDeviceForTheirPages) {
+  EXPECT_EQ(run("(%pagebuffer%) << /Tray 5 /Stock (Art) /Colour 3 >> setdevparams"), "");
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(device_values, std::vector<uint32_t>({7, 5, 0x747241, 0}));
+  EXPECT_EQ(run("(%pagebuffer%) << /Tray 10 >> setdevparams").substr(0, 10), "rangecheck");
+  EXPECT_EQ(run("(%pagebuffer%) << /Stock (Too long) >> setdevparams").substr(0, 10), "rangecheck");
+  EXPECT_EQ(run("(%pagebuffer%) << /Tray (5) >> setdevparams").substr(0, 9), "typecheck");
+  // Another device, or the same one anew, has its own settings.
+  EXPECT_EQ(run("(%pagebuffer%) << /PageBufferType (Plates) >> setdevparams"), "");
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(device_values, std::vector<uint32_t>({7, 2, 0, 0}));
 }
 
 // Colorants one behind the other in every band, or in bands of their own.
