@@ -18,16 +18,16 @@ struct InflateEntry {
 static_assert(sizeof(InflateEntry) == 4);
 
 // Codes longer than `root` bits go on in a second table. Bits come lowest first.
-template <int root, int symbols>
+template <int root, int symbols, int longest = 15>
 struct InflateTable {
   static constexpr int kRoot = root;
-  static constexpr int kLongest = 15;
+  static constexpr int kLongest = longest;
   std::array<InflateEntry, (1 << root) + symbols*(1 << (kLongest - root))> entries;
 };
 
 using LengthTable = InflateTable<10, 288>;
 using DistanceTable = InflateTable<8, 32>;
-using CodeLengthTable = InflateTable<7, 19>;
+using CodeLengthTable = InflateTable<7, 19, 7>;  // small: filters below may stand on the same stack
 
 // False when the lengths ask for more codes than there are.
 [[nodiscard]] bool build_length_table(std::span<const uint8_t> lengths, LengthTable& table);

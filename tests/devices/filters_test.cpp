@@ -169,6 +169,8 @@ TEST_F(FiltersTest, ProceduresThatMisbehave) {
   EXPECT_EQ(run("{5} /ASCIIHexDecode filter read").substr(0, 9), "typecheck");
   EXPECT_EQ(run("/f {f closefile (41)} /ASCIIHexDecode filter def f read").substr(0, 7), "ioerror");
   EXPECT_EQ(run("/f {f read (41)} /ASCIIHexDecode filter def {f read} stopped clear 9"), "9");
+  EXPECT_EQ(run("/deep {{deep} 90 {/FlateDecode filter} repeat read} def {deep} stopped clear 9"),
+            "9");
 }
 
 // A string that a procedure left goes with the restore; what was not read of it can't be had.
