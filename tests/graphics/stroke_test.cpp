@@ -120,7 +120,15 @@ TEST_F(StrokeTest, Dashes) {
   EXPECT_EQ(row(10), "0-30");
   EXPECT_EQ(row(50), "0-30");
   EXPECT_TRUE(!at(40, 15) && at(40, 25));
-  // Dashes out of sight cost nothing.
+  // Dashes out of sight cost nothing, and those in sight lie where they would.
+  const std::string pen = "[7 3 5] 0 setdash 4 setlinewidth 1 setlinecap ";
+  paint(pen + "0 100 moveto 300 100 lineto 10 20 moveto 300 110 lineto stroke");
+  std::vector<bool> near = page_;
+  paint(pen +
+        "-30000 100 moveto 300 100 lineto 10 20 moveto 300 110 lineto 9000 9000 lineto stroke");
+  int different = 0;
+  for (int p = 0; p < kSize * kSize; ++p) different += near[p] != page_[p];
+  EXPECT_LE(different, 30);  // the round start at the page's edge
   paint("[1 1] 0 setdash 4 setlinewidth -1e15 100 moveto 1e15 100 lineto stroke");
   EXPECT_GT(painted(), 500);
 }
