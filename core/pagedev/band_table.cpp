@@ -19,15 +19,12 @@ uint32_t word_at(std::span<const uint8_t> data, size_t index) {
 
 }  // namespace
 
-std::vector<uint8_t> BandTable::write() const {
-  std::vector<uint8_t> data;
-  data.reserve(bands.size() * kBytesOnDisk);
+void BandTable::append_to(std::vector<uint8_t>& data) const {
   for (const StoredBand& band : bands) put_word(data, band.bytes | band.compressed);
   for (const StoredBand& band : bands) {
     put_word(data, static_cast<uint32_t>(band.position));
     put_word(data, static_cast<uint32_t>(band.position >> 32));
   }
-  return data;
 }
 
 void BandTable::read(std::span<const uint8_t> data) {

@@ -20,7 +20,7 @@ struct BandTable {
 
   // On the disk: the sizes, whose lowest bit tells what is compressed, then the positions.
   static constexpr size_t kBytesOnDisk = 12;  // for each band
-  std::vector<uint8_t> write() const;
+  void append_to(std::vector<uint8_t>& data) const;
   void read(std::span<const uint8_t> data);
 
   int64_t stored_bytes() const;

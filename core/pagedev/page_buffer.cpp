@@ -113,11 +113,10 @@ DeviceError PageBuffer::read_header() {
 }
 
 DeviceError PageBuffer::close() {
-  DeviceError error = DeviceError::none;
-  // The table last: until then a new file has no bands.
-  if (header_changed_) error = write_header();
-  if (error == DeviceError::none && table_changed_)
-    error = file_.write(header_area_, table_.write());
+  DeviceError error = failure_;
+  // In a file that is in use already, what the table will point to must be there before it.
+  if (error == DeviceError::none && table_changed_ && !creates()) error = file_.sync();
+  if (error == DeviceError::none && (header_changed_ || table_changed_)) error = write_front();
   // The page may be queued from now on, and must be there after a power cut as well.
   if (error == DeviceError::none && writes()) error = file_.sync();
   DeviceError closed = file_.close();
@@ -149,11 +148,11 @@ DeviceError PageBuffer::create_header() {
   table_.bands.assign(static_cast<size_t>(page_.header.max_band), {});
   header_area_ = static_cast<int64_t>(page_header_area(format_page_header(page_)));
   end_ = bands_start();
-  DeviceError error = write_header();
-  return error == DeviceError::none ? file_.write(header_area_, table_.write()) : error;
+  return write_front();
 }
 
-DeviceError PageBuffer::write_header() {
+// Header and table in one go, so that a program that is killed leaves the old ones or the new.
+DeviceError PageBuffer::write_front() {
   std::string text = format_page_header(page_);
   if (text.size() + kPageHeaderEnd.size() > static_cast<size_t>(header_area_)) {
     DeviceError error = grow_header(static_cast<int64_t>(page_header_area(text)));
@@ -161,21 +160,22 @@ DeviceError PageBuffer::write_header() {
   }
   text.resize(static_cast<size_t>(header_area_) - kPageHeaderEnd.size(), ' ');
   text += kPageHeaderEnd;
-  return file_.write(0, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  std::vector<uint8_t> front(text.begin(), text.end());
+  if (table_loaded_) table_.append_to(front);
+  return file_.write(0, front);
 }
 
 DeviceError PageBuffer::grow_header(int64_t area) {
   DeviceError error = load_table();
   if (error != DeviceError::none) return error;
   header_area_ = area;
-  table_changed_ = true;
   end_ = std::max(end_, bands_start());
   for (StoredBand* band : table_.in_order()) {
     if (band->position >= bands_start()) break;
-    error = move_band(*band, free_place(*band, band->bytes));
+    error = move_band(*band, table_.find_space(bands_start(), end_, band->bytes));
     if (error != DeviceError::none) return error;
   }
-  return DeviceError::none;
+  return file_.sync();
 }
 
 // ---------------------------------------------------------------- the band table
@@ -197,7 +197,7 @@ DeviceError PageBuffer::load_table() {
   table_.read(data);
   if (!table_is_sound(file_size)) return DeviceError::ioerror;
   end_ = file_size;
-  table_loaded_ = true;
+  table_loaded_ = has_gaps_ = true;
   return DeviceError::none;
 }
 
@@ -212,15 +212,6 @@ bool PageBuffer::table_is_sound(int64_t file_size) const {
     }
   }
   return true;
-}
-
-// Where `bytes` fit if the band's own place may be used again.
-int64_t PageBuffer::free_place(StoredBand& band, uint32_t bytes) {
-  uint32_t own = std::exchange(band.bytes, 0);
-  bool gaps = end_ - bands_start() - table_.stored_bytes() >= bytes;
-  int64_t position = gaps ? table_.find_space(bands_start(), end_, bytes) : end_;
-  band.bytes = own;
-  return position;
 }
 
 DeviceError PageBuffer::move_band(StoredBand& band, int64_t position) {
@@ -305,19 +296,23 @@ DeviceError PageBuffer::write_band(int64_t band, std::span<const uint8_t> data) 
   bool compressed = !coded.empty();
   if (!compressed) coded = data;
 
-  StoredBand& stored = table_.bands[static_cast<size_t>(band)];
-  auto bytes = static_cast<uint32_t>(coded.size());
-  int64_t position = free_place(stored, bytes);
+  return store(table_.bands[static_cast<size_t>(band)], coded, compressed);
+}
+
+DeviceError PageBuffer::store(StoredBand& band, std::span<const uint8_t> data, bool compressed) {
+  has_gaps_ |= band.bytes > 0;
+  band.bytes = 0;
+  auto bytes = static_cast<uint32_t>(data.size());
+  int64_t position = has_gaps_ ? table_.find_space(bands_start(), end_, bytes) : end_;
   if (position + bytes > largest_size()) {
-    stored.bytes = 0;
-    error = compact();
-    if (error != DeviceError::none) return error;
+    failure_ = compact();
     position = end_;
   }
-  table_changed_ = true;
-  stored = {position, bytes, compressed};
+  if (failure_ == DeviceError::none) failure_ = file_.write(position, data);
+  band = {position, bytes, compressed};
   end_ = std::max(end_, position + bytes);
-  return file_.write(position, coded);
+  table_changed_ = true;
+  return failure_;
 }
 
 // Into the scratch memory; nothing when the band is better stored as it is.

@@ -76,11 +76,11 @@ class PageBuffer {
   int64_t bands_start() const;
   DeviceError read_header();
   DeviceError create_header();
-  DeviceError write_header();
+  DeviceError write_front();
   DeviceError grow_header(int64_t area);
   DeviceError load_table();
   bool table_is_sound(int64_t file_size) const;
-  int64_t free_place(StoredBand& band, uint32_t bytes);
+  DeviceError store(StoredBand& band, std::span<const uint8_t> data, bool compressed);
   DeviceError move_band(StoredBand& band, int64_t position);
   DeviceError compact();
   std::span<const uint8_t> compress(std::span<const uint8_t> band);
@@ -98,7 +98,9 @@ class PageBuffer {
   BandTable table_;
   bool table_loaded_ = false;
   bool table_changed_ = false;
-  int64_t end_ = 0;  // of the data
+  bool has_gaps_ = false;                    // perhaps, between the bands
+  int64_t end_ = 0;                          // of the data
+  DeviceError failure_ = DeviceError::none;  // to write a band; the file is not finished then
   double ratio_ = -1;
   std::vector<uint8_t> scratch_;  // a compressed band
 };

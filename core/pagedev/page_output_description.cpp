@@ -38,6 +38,13 @@ void set_job_name(const OutputSettings& settings, PageHeader& page) {
   set_page_text(page.job_name, name);
 }
 
+// The number by which older programs know an arrangement of channels.
+int32_t color_type(const PageHeader& page) {
+  if (page.num_channels == 1) return page.raster_depth == 1 ? 1 : 2;
+  if (page.num_channels != 3 && page.num_channels != 4) return 0;
+  return 2 * page.interleaving_style - 1 + (page.num_channels == 4);
+}
+
 void set_raster(const OutputSettings& settings, PageHeader& page) {
   page.image_width = page.raster_width = settings.image_width;
   page.image_height = page.raster_height = settings.image_height;
@@ -49,7 +56,7 @@ void set_raster(const OutputSettings& settings, PageHeader& page) {
   page.raster_depth = settings.raster_depth;
   page.raster_format = settings.raster_format;
   std::fill_n(page.color_bits, 4, settings.raster_depth);
-  page.color_type = settings.color_type;
+  page.color_type = settings.color_type ? settings.color_type : color_type(page);
   page.num_separations = settings.num_separations;
   set_page_text(page.colorant_family, settings.colorant_family);
   if (settings.band_height < 1) return;

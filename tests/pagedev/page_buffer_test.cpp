@@ -3,6 +3,7 @@
 #include <random>
 #include <stdexcept>
 
+#include "core/devices/builtin_devices.h"
 #include "core/pagedev/band_compression.h"
 #include "core/pagedev/output_device.h"
 #include "core/pagedev/page_buffer_device.h"
@@ -241,6 +242,33 @@ TEST_F(PageBuffers, FilesAndBandsThatAreNotThere) {
   EXPECT_EQ(contents("A.PGB"), "");
   EXPECT_EQ(close(file), -1);  // the handle has had its day
   EXPECT_EQ(type().last_error(device), DeviceError::ioerror);
+}
+
+// The disk is full in the middle of a page, and whoever writes it goes on all the same.
+TEST_F(PageBuffers, APageWithABandMissingIsNotFinished) {
+  static int writes_left;
+  static device_type full = *device_find("os")->type;
+  full.write_file = [](device_entry* disk, int32_t file, const uint8_t* data, int32_t size) {
+    return writes_left-- > 0 ? os_device_type.write_file(disk, file, data, size) : -1;
+  };
+  device_entry* disk = device_entry_create("full");
+  disk->type = &full;
+  disk->private_data = device_find("os")->private_data;
+  set("IODevice", "full");
+  writes_left = 3;
+  int32_t file = create("A.PGB", description());
+  EXPECT_EQ(write(file, 0, band(1000, 50)), 1000);
+  EXPECT_EQ(write(file, 1, band(1000, 50)), 1000);
+  EXPECT_EQ(write(file, 2, band(1000, 50)), -1);
+  writes_left = 100;
+  EXPECT_EQ(write(file, 3, band(1000, 50)), -1);
+  EXPECT_EQ(close(file), -1);
+  file = open("A.PGB", kOpenRead);
+  Bytes data(1000);
+  EXPECT_EQ(read(file, 0, data), 0);  // as if nothing had been written
+  close(file);
+  disk->type = nullptr;
+  disk->private_data = nullptr;
 }
 
 // Whatever is wrong with a file: an error, and no band that looks right.
