@@ -10,6 +10,11 @@ namespace rip {
 
 const file_record* progress_latest_file;
 
+device_entry* progress_device() {
+  device_entry* device = device_find("progress");
+  return device && device->type && device->mounted() ? device : nullptr;
+}
+
 namespace {
 
 constexpr int kDeepest = 3;
@@ -20,11 +25,6 @@ struct TrackedFile {
 };
 TrackedFile tracked[kDeepest];  // the outermost first
 int depth = 0;
-
-device_entry* progress_device() {
-  device_entry* device = device_find("progress");
-  return device && device->type && device->mounted() ? device : nullptr;
-}
 
 void close_activity(TrackedFile& top) {
   device_entry* device = top.handle >= 0 ? progress_device() : nullptr;

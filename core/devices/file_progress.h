@@ -4,7 +4,11 @@
 
 namespace rip {
 
+struct device_entry;
 struct file_record;
+
+// Where the operator sees progress, or null.
+device_entry* progress_device();
 
 extern const file_record* progress_latest_file;
 [[nodiscard]] bool progress_note_other_file(file_record* file);

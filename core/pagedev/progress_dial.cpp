@@ -4,17 +4,9 @@
 #include <utility>
 
 #include "core/devices/device.h"
+#include "core/devices/file_progress.h"
 
 namespace rip {
-
-namespace {
-
-device_entry* progress_device() {
-  device_entry* device = device_find("progress");
-  return device && device->type && device->mounted() ? device : nullptr;
-}
-
-}  // namespace
 
 void ProgressDial::open(const char* activity, int64_t total) {
   close();

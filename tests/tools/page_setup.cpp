@@ -2,10 +2,12 @@
 #include "tests/tools/page_setup.h"
 
 #include <cstdio>
+#include <filesystem>
 #include <map>
 #include <stdexcept>
 
 #include "core/pagedev/output_device.h"
+#include "core/pagedev/page_description.h"
 #include "tests/tools/page_buffer_reader.h"
 
 namespace rip {
@@ -66,8 +68,14 @@ void take_pages(const PageOptions& options, HostServices& services) {
   services.next_page_buffer_number = [] { return ++page_buffers; };
   std::string folder = services.data_folder + "/" + kFolder;
   services.page_buffer_complete = [options, folder](int, const std::string& name,
-                                                    const PageDescription&,
-                                                    bool) { show_page(options, folder + name); };
+                                                    const PageDescription& page, bool) {
+    bool sheet = page.header.image_height == 0;  // inserted between pages
+    if (!sheet) show_page(options, folder + name);
+  };
+  std::error_code exists;
+  if (options.format != PictureFormat::digest) {
+    std::filesystem::create_directories(options.folder, exists);
+  }
 }
 
 std::string page_setup_text(const PageOptions& options) {
