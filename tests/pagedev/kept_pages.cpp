@@ -45,7 +45,7 @@ int32_t write_file(device_entry*, int32_t, const uint8_t* buffer, int32_t size) 
   if (!refused_writes.empty()) {
     last_error = refused_writes.front();
     refused_writes.erase(refused_writes.begin());
-    return -1;
+    if (last_error != DeviceError::none) return -1;
   }
   kept_pages.back().bands[position].assign(buffer, buffer + size);
   return size;

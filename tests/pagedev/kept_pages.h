@@ -24,7 +24,7 @@ struct KeptPage {
 
 extern std::vector<KeptPage> kept_pages;
 extern int deleted_separations;
-// Answers for the next calls of write_file, before it succeeds again.
+// What becomes of the next calls of write_file; after them all succeed.
 extern std::vector<DeviceError> refused_writes;
 
 void mount_kept_pages();
