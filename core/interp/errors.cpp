@@ -103,12 +103,9 @@ void dispatch_error() {
   if (pending_error == PsError::interrupt) {
     attention_needed = false;
   } else {
-    PsError raised = pending_error;
-    name_record* name = error_name;
+    // A full stack has been emptied by the first try, and is now the error.
     ps_object command = execution_entry(current_object);
-    if (!push_operand(command)) (void)push_operand(command);  // the first try has made room
-    pending_error = raised;
-    error_name = name;
+    if (!push_operand(command)) (void)push_operand(command);
   }
   ps_object* handlers = dict_lookup(systemdict, sys::errordict);
   if (!handlers || !handlers->is(PsType::dict)) return;
