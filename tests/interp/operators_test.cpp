@@ -1,4 +1,5 @@
 // The operators of the language: what they leave, and what they leave alone when they fail.
+#include "core/interp/random.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {
@@ -113,6 +114,23 @@ TEST_F(OperatorsTest, Functions) {
       {"1 srand 10000 {rand pop} repeat rrand", "1043618065"},
       {"1.5 srand", "typecheck: --srand-- | 1.5"},
   });
+}
+
+TEST(Random, SequencesFillTheUnitSquareEvenly) {
+  double x = 0, y = 0;
+  sobol_next(-1, x, y);
+  int in_cell[8][8] = {{1}};  // the first point is the one given
+  for (int n = 0; n < 63; ++n) {
+    sobol_next(n, x, y);
+    ASSERT_TRUE(x >= 0 && x < 1 && y >= 0 && y < 1);
+    ++in_cell[static_cast<int>(x * 8)][static_cast<int>(y * 8)];
+  }
+  for (int i = 0; i < 8; ++i) {
+    for (int j = 0; j < 8; ++j) EXPECT_EQ(in_cell[i][j], 1) << i << ' ' << j;
+  }
+  double sum = 0;
+  for (int n = 0; n < 1000; ++n) sum += uniform_random();
+  EXPECT_NEAR(sum / 1000, 0.5, 0.05);
 }
 
 TEST_F(OperatorsTest, Comparison) {
