@@ -14,6 +14,7 @@ namespace {
 
 constexpr size_t kLargestClass = 0x10000;
 constexpr size_t kUnit = 8;
+constexpr uint32_t kLongestRow = 1024;
 
 // The cache, its slots and its table lie in one block of the temporary pool.
 size_t cache_bytes(size_t classes, size_t largest) {
@@ -30,7 +31,7 @@ void drain(mm_pool* pool, mm_sac::Slot& slot, size_t count) {
 
 // One search for all of them, and blocks that are used one after the other lie side by side.
 void fill(mm_pool* pool, mm_sac::Slot& slot) {
-  size_t count = slot.maximum / 3 + 1;
+  size_t count = std::min(slot.maximum / 3, kLongestRow) + 1;
   char* row = static_cast<char*>(pool->blocks->allocate_row(slot.block_size, count));
   if (!row) {
     count = 1;

@@ -150,8 +150,11 @@ bool gstate_stack_init() {
   ctm_changes = kAllChanged;
   gstate_objects_init();
   if (mm_sac_absent(mm_pool_temp)) {
-    const mm_sac_class classes[] = {
-        {sizeof(subpath_record), 512}, {sizeof(path_segment), 1024}, {sizeof(clip_record), 128}};
+    // A large drawing is copied, filled and stroked in the memory of the last one: fresh pages cost
+    // more than what is done in them.
+    const mm_sac_class classes[] = {{sizeof(subpath_record), 1 << 15},
+                                    {sizeof(path_segment), 1 << 18},
+                                    {sizeof(clip_record), 128}};
     if (!mm_sac_create(mm_pool_temp, classes)) return false;
   }
   current_gstate = record_alloc();

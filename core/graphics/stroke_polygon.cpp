@@ -6,10 +6,11 @@
 #include <algorithm>
 
 #include "core/graphics/arc.h"
-#include "core/graphics/path_shape.h"
-#include "core/graphics/stroke_shapes.h"
+#include "core/graphics/path_flatten.h"
+#include "core/graphics/stroke_pen.h"
 #include "core/interp/errors.h"
 #include "core/seams/recombination.h"
+#include "memory/growing_array.h"
 
 namespace rip {
 
@@ -22,19 +23,20 @@ ps_point minus(ps_point p, ps_point v) {
   return {p.x - v.x, p.y - v.y};
 }
 
-// Points along one side of the line. The side that the outline comes back on grows at its front.
-class OutlineSide {
+// One side of the line as part of a path. The side that the outline comes back on grows at its
+// front.
+class PathSide {
  public:
-  explicit OutlineSide(bool backwards) : backwards_(backwards) {}
-  ~OutlineSide() {
+  explicit PathSide(bool backwards) : backwards_(backwards) {}
+  ~PathSide() {
     while (first_) {
       path_segment* next = first_->next;
       path_segment_free(first_);
       first_ = next;
     }
   }
-  OutlineSide(const OutlineSide&) = delete;
-  OutlineSide& operator=(const OutlineSide&) = delete;
+  PathSide(const PathSide&) = delete;
+  PathSide& operator=(const PathSide&) = delete;
 
   bool line(ps_point p) { return add(p, seg_lineto); }
 
@@ -91,7 +93,53 @@ class OutlineSide {
   bool curves_ = false;
 };
 
-// The outline of one subpath.
+// One side of the line as pixels, to be painted at once. The side that the outline comes back on is
+// read from its end.
+class PixelSide {
+ public:
+  explicit PixelSide(bool backwards) : backwards_(backwards) {}
+
+  void clear() { points_.clear(); }
+  bool line(ps_point p) {
+    last_ = p;
+    pixel at{device_pixel(p.x), device_pixel(p.y)};
+    if (!points_.empty() && points_.back().x == at.x && points_.back().y == at.y) return true;
+    return points_.push(at);
+  }
+  bool curve(ps_point control1, ps_point control2, ps_point end) {
+    return flatten_cubic({last_, control1, control2, end}, [this](ps_point p) { return line(p); });
+  }
+
+  // Goes on with the edges, or starts a contour of its own.
+  bool add_to(EdgeBuilder& edges, bool new_contour) const {
+    for (size_t i = 0; i < points_.size(); ++i) {
+      const pixel& p = points_[backwards_ ? points_.size() - 1 - i : i];
+      if (new_contour && i == 0) {
+        edges.edge_moveto(p.x, p.y);
+      } else if (!edges.fill_edge_lineto(p.x, p.y)) {
+        return false;
+      }
+    }
+    return true;
+  }
+  bool close(EdgeBuilder& edges) const {
+    const pixel& p = points_[backwards_ ? points_.size() - 1 : 0];
+    return edges.fill_edge_lineto(p.x, p.y);
+  }
+
+ private:
+  struct pixel {
+    int32_t x;
+    int32_t y;
+  };
+  GrowingArray<pixel, 64> points_;
+  ps_point last_{};
+  bool backwards_;
+};
+
+// The outline of one subpath: a cap, the right side, another cap, and back on the left side. Closed
+// lines have two contours and no caps.
+template <typename Side>
 class Outline {
  public:
   explicit Outline(const StrokePen& pen) : pen_(pen) {}
@@ -99,8 +147,8 @@ class Outline {
   bool join(ps_point at, const StrokeSegment& incoming, const StrokeSegment& outgoing,
             bool smooth) {
     StrokeCorner corner(pen_, incoming.offset, outgoing.offset);
-    OutlineSide& outer = corner.incoming_first ? right_ : left_;
-    OutlineSide& inner = corner.incoming_first ? left_ : right_;
+    Side& outer = corner.incoming_first ? right_ : left_;
+    Side& inner = corner.incoming_first ? left_ : right_;
     ps_point from = corner.incoming_first ? corner.wa : corner.wb;
     ps_point to = corner.incoming_first ? corner.wb : corner.wa;
     return inner_corner(inner, at, corner, from, to, incoming.length, outgoing.length) &&
@@ -112,18 +160,13 @@ class Outline {
   bool end_cap(ps_point at, ps_point n, uint8_t style) { return cap(right_, at, n, style); }
   bool start_cap(ps_point at, ps_point n, uint8_t style) { return cap(start_, at, n, style); }
 
-  bool finish_open(path_record& path) {
-    return start_.append_to(path, true) && right_.append_to(path, false) &&
-           left_.append_to(path, false) && path_close_subpath(seg_closepath, path);
-  }
-  bool finish_closed(path_record& path) {
-    return right_.append_to(path, true) && path_close_subpath(seg_closepath, path) &&
-           left_.append_to(path, true) && path_close_subpath(seg_closepath, path);
-  }
+  Side& start() { return start_; }
+  Side& right() { return right_; }
+  Side& left() { return left_; }
 
  private:
-  bool outer_corner(OutlineSide& side, ps_point at, const StrokeCorner& corner, ps_point from,
-                    ps_point to, bool smooth) {
+  bool outer_corner(Side& side, ps_point at, const StrokeCorner& corner, ps_point from, ps_point to,
+                    bool smooth) {
     if (smooth || pen_.join == kRoundJoin)
       return side.line(plus(at, from)) && arc(side, at, corner);
     if (pen_.join == kMiterJoin && pen_.miter_limit * corner.sine >= 1 && !corner.doubles_back()) {
@@ -133,7 +176,7 @@ class Outline {
   }
 
   // The arcs run from wb to wa, which may be against the line.
-  bool arc(OutlineSide& side, ps_point at, const StrokeCorner& corner) {
+  bool arc(Side& side, ps_point at, const StrokeCorner& corner) {
     ps_point p[7];
     p[0] = corner.wb;
     ps_point arcs[6];
@@ -148,8 +191,8 @@ class Outline {
 
   // Both edges meet in one point unless a segment ends before it. `from` and `to` are the outer
   // offsets.
-  bool inner_corner(OutlineSide& side, ps_point at, const StrokeCorner& corner, ps_point from,
-                    ps_point to, double incoming_length, double outgoing_length) {
+  bool inner_corner(Side& side, ps_point at, const StrokeCorner& corner, ps_point from, ps_point to,
+                    double incoming_length, double outgoing_length) {
     if (!corner.doubles_back()) {
       double r = pen_.half_width, far = r / corner.sine;
       double reach = 4 * (far * far - r * r);
@@ -159,7 +202,7 @@ class Outline {
     return side.line(minus(at, from)) && side.line(at) && side.line(minus(at, to));
   }
 
-  bool cap(OutlineSide& side, ps_point at, ps_point n, uint8_t style) {
+  bool cap(Side& side, ps_point at, ps_point n, uint8_t style) {
     ps_point t = style == kButtCap ? ps_point{} : pen_.tangent(n);
     if (style != kButtCap && style != kRoundCap) at = plus(at, t);
     if (!side.line(minus(at, n))) return false;
@@ -167,16 +210,16 @@ class Outline {
     return quarter(side, at, {-n.x, -n.y}, t) && quarter(side, at, t, n);
   }
 
-  static bool quarter(OutlineSide& side, ps_point at, ps_point from, ps_point to) {
+  static bool quarter(Side& side, ps_point at, ps_point from, ps_point to) {
     constexpr double k = kQuarterHandle;
     return side.curve({at.x + from.x + k * to.x, at.y + from.y + k * to.y},
                       {at.x + to.x + k * from.x, at.y + to.y + k * from.y}, plus(at, to));
   }
 
   const StrokePen& pen_;
-  OutlineSide start_{false};
-  OutlineSide right_{false};  // where the offsets point away from ...
-  OutlineSide left_{true};    // ... and to
+  Side start_{false};
+  Side right_{false};  // where the offsets point away from ...
+  Side left_{true};    // ... and to
 };
 
 // A level or upright line without caps is a rectangle of pixels.
@@ -195,12 +238,13 @@ bool axis_rectangle(const StrokeSegment& line, pixel_box& box) {
   return int64_t{box.x2} - box.x1 < 65535 && int64_t{box.y2} - box.y1 < 65535;
 }
 
-// Adds the outline of a subpath to `out`, or answers a rectangle in `box` when that is all there is
-// to it and rectangles are wanted.
-bool outline_subpath(const StrokePen& pen, const subpath_record& subpath, path_record& out,
-                     pixel_box* box, bool& is_box) {
+enum class Result { failed, nothing, open, closed, rectangle };
+
+// Walks along a subpath. With `box` a level or upright line may come back as a rectangle.
+template <typename Side>
+Result outline_subpath(const StrokePen& pen, const subpath_record& subpath, Outline<Side>& outline,
+                       pixel_box* box) {
   SegmentWalk walk(pen, subpath);
-  Outline outline(pen);
   StrokeSegment first, last, segment;
   int drawn = 0;
   uint8_t cap = pen.cap;
@@ -214,42 +258,85 @@ bool outline_subpath(const StrokePen& pen, const subpath_record& subpath, path_r
       first = segment;
     } else if (!outline.join(segment.start, last, segment,
                              smooth_join(segment.mark, last.mark, false))) {
-      return false;
+      return Result::failed;
     }
     last = segment;
     ++drawn;
   }
   if (drawn == 0) {
-    if (cap != kRoundCap || walk.lone_moveto()) return true;
-    ps_point n = transform_vector({pen.half_width, 0}, pen.draw);
-    return outline.start_cap(walk.start(), {-n.x, -n.y}, cap) &&
-           outline.end_cap(walk.start(), n, cap) && outline.finish_open(out);
+    if (cap != kRoundCap || walk.lone_moveto()) return Result::nothing;
+    first.offset = last.offset = transform_vector({pen.half_width, 0}, pen.draw);
+    last.end = walk.start();
+  } else if (walk.closed() && drawn > 1) {
+    return outline.join(walk.start(), last, first, false) ? Result::closed : Result::failed;
+  } else if (box && drawn == 1 && cap == kButtCap && axis_rectangle(first, *box)) {
+    return Result::rectangle;
   }
-  if (walk.closed() && drawn > 1) {
-    return outline.join(walk.start(), last, first, false) && outline.finish_closed(out);
+  bool ok = outline.start_cap(walk.start(), {-first.offset.x, -first.offset.y}, cap) &&
+            outline.end_cap(last.end, last.offset, cap);
+  return ok ? Result::open : Result::failed;
+}
+
+bool append_outlines(const StrokePen& pen, const subpath_record* path, path_record& out) {
+  for (; path; path = path->next) {
+    if (!check_interrupt()) return false;
+    Outline<PathSide> outline(pen);
+    switch (outline_subpath(pen, *path, outline, nullptr)) {
+      case Result::failed:
+        return false;
+      case Result::closed:
+        if (!outline.right().append_to(out, true) || !path_close_subpath(seg_closepath, out) ||
+            !outline.left().append_to(out, true) || !path_close_subpath(seg_closepath, out)) {
+          return false;
+        }
+        break;
+      case Result::open:
+        if (!outline.start().append_to(out, true) || !outline.right().append_to(out, false) ||
+            !outline.left().append_to(out, false) || !path_close_subpath(seg_closepath, out)) {
+          return false;
+        }
+        break;
+      default:
+        break;
+    }
   }
-  if (box && drawn == 1 && cap == kButtCap && axis_rectangle(first, *box)) {
-    is_box = true;
-    return true;
+  return true;
+}
+
+bool paint_outline(Outline<PixelSide>& outline, bool closed) {
+  EdgeBuilder edges(current_gstate->clip.box);
+  bool ok = closed ? outline.right().add_to(edges, true) && outline.right().close(edges) &&
+                         outline.left().add_to(edges, true) && outline.left().close(edges)
+                   : outline.start().add_to(edges, true) && outline.right().add_to(edges, false) &&
+                         outline.left().add_to(edges, false) && outline.start().close(edges);
+  edge_list* list = nullptr;
+  return ok && edges.edge_list_close(list) && device_ops.fill_edges(kFillNonzero, list);
+}
+
+bool paint_outlines(const StrokePen& pen, const subpath_record* path) {
+  Outline<PixelSide> outline(pen);  // its memory serves for all of them
+  bool rectangles = !recombine_is_active();
+  for (; path; path = path->next) {
+    if (!check_interrupt()) return false;
+    outline.start().clear();
+    outline.right().clear();
+    outline.left().clear();
+    pixel_box box;
+    Result result = outline_subpath(pen, *path, outline, rectangles ? &box : nullptr);
+    if (result == Result::failed) return false;
+    if (result == Result::nothing) continue;
+    if (result == Result::rectangle ? !device_ops.fill_rectangle(box)
+                                    : !paint_outline(outline, result == Result::closed)) {
+      return false;
+    }
   }
-  return outline.start_cap(walk.start(), {-first.offset.x, -first.offset.y}, cap) &&
-         outline.end_cap(last.end, last.offset, cap) && outline.finish_open(out);
+  return true;
 }
 
 }  // namespace
 
 bool stroke_polygon(const StrokePen& pen, const subpath_record* path, path_record* out) {
-  bool rectangles = !out && !recombine_is_active();
-  PieceSink sink(out);
-  for (; path; path = path->next) {
-    if (!check_interrupt()) return false;
-    OwnedPath outline;
-    pixel_box box;
-    bool is_box = false;
-    if (!outline_subpath(pen, *path, outline, rectangles ? &box : nullptr, is_box)) return false;
-    if (is_box ? !device_ops.fill_rectangle(box) : !sink.shape(outline, kFillNonzero)) return false;
-  }
-  return true;
+  return out ? append_outlines(pen, path, *out) : paint_outlines(pen, path);
 }
 
 }  // namespace rip
