@@ -166,6 +166,7 @@ bool page_device_reinstall(gstate_record& gstate) {
   device_state& device = gstate.device;
   if (gstate.page_device.is(PsType::null)) return true;
   if (!page_device_apply(false)) return false;
+  set_current_page_skipped(!page_range.selected());
   page_device.page_count = 0;
   if (!band_params_setup(device.width, device.height, plates_of(*gstate.colorants))) return false;
   // The page output controller learns again who the page is.

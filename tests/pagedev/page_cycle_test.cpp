@@ -99,6 +99,11 @@ TEST_F(PageCycleTest, pageRange) {
       run("device setpagedevice << /PageRange [2 [4 5]] >> setpagedevice 5 { showpage } repeat"),
       "");
   ASSERT_EQ(kept_pages.size(), 3u);
+  // The range goes with its device.
+  EXPECT_EQ(run("<< /PageRange null >> setpagedevice "
+                "gsave << /PageRange [2] >> setpagedevice showpage showpage grestore showpage"),
+            "");
+  EXPECT_EQ(kept_pages.size(), 5u);
   for (const char* bad : {"[1 [3 5] 4]", "[[2 1]]", "[0]", "[[1 2 3]]"}) {
     std::string answer = run(std::string("<< /PageRange ") + bad + " >> setpagedevice");
     EXPECT_EQ(answer.substr(0, 10), "rangecheck") << bad;
