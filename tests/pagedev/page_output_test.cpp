@@ -179,6 +179,29 @@ TEST_F(PageOutput, ColorantsCanBeTakenAwayAndGivenBack) {
   EXPECT_EQ(run("1 addtoseparationcolornames").substr(0, 9), "typecheck");
 }
 
+TEST_F(PageOutput, PagesForNobodyAndForTheScreen) {
+  std::vector<bool> done;
+  host_services.page_output_done = [&](bool output) { done.push_back(output); };
+  EXPECT_EQ(run(std::string("<< /PageBufferType (None) >> setpagedevice ") + kHalf), "");
+  EXPECT_EQ(files(), Names());
+
+  static const OutputDevice kScreen = {
+      .type = "Window", .plugin = "", .address = "", .is_preview = true};
+  host_services.find_output_device = [](std::string_view name) {
+    return name == "Preview" ? &kScreen : nullptr;
+  };
+  Names shown;
+  host_services.preview_page = [&](const std::string& name) { shown.push_back(name); };
+  host_services.alert = [&](std::string_view text) { shown.emplace_back(text); };
+  EXPECT_EQ(run(std::string("<< /PageBufferType (Preview) >> setpagedevice ") + kHalf), "");
+  EXPECT_EQ(line("FFFFFFFF.RIP", 3), half_line());
+  host_services.preview_page = {};  // a program without windows
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(shown, Names({"FFFFFFFF.RIP", "Blank page not previewed"}));
+  EXPECT_EQ(finished, Names());
+  EXPECT_EQ(done, std::vector<bool>({false, false, false}));
+}
+
 TEST_F(PageOutput, JobsMayChangeTheDeviceForTheirPages) {
   EXPECT_EQ(run("(%pagebuffer%) << /Tray 5 /Stock (Art) /Colour 3 >> setdevparams"), "");
   EXPECT_EQ(run(kHalf), "");
