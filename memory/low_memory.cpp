@@ -29,7 +29,9 @@ struct Reserve {
 };
 
 constexpr size_t kMegabyte = 0x100000;
-constexpr size_t kSpareLimit = 0x40000;
+// Committing a page costs more than most work that is done in it, so what one stroke or fill frees
+// is kept for the next.
+constexpr size_t kSpareLimit = kMegabyte;
 
 Arena* arena = nullptr;
 LowMemoryHandler low_handler = nullptr;
