@@ -268,10 +268,7 @@ ParamResult set_output_setting(OutputSettings& settings, const device_param& par
   if (!setting || !(setting->access & kSet)) return ParamResult::ignored;
   ParamResult result = std::visit(
       [&](auto field) { return store(settings.*field, param, setting->range); }, setting->field);
-  if (result == ParamResult::accepted) {
-    auto number = static_cast<size_t>(setting - kSettings);
-    settings.given[number / 64] |= uint64_t{1} << number % 64;
-  }
+  if (result == ParamResult::accepted) settings.given.set(size_t(setting - kSettings));
   return result;
 }
 
@@ -294,8 +291,7 @@ bool output_settings_suffice(const OutputSettings& settings) {
                                             "ImageHeight", "PrintPage",  "PageBufferType",
                                             "NumColorants"};
   return std::all_of(std::begin(kRequired), std::end(kRequired), [&](std::string_view name) {
-    auto number = static_cast<size_t>(setting_named(name) - kSettings);
-    return settings.given[number / 64] >> number % 64 & 1;
+    return settings.given[size_t(setting_named(name) - kSettings)];
   });
 }
 

@@ -1,6 +1,7 @@
 // What the page output controller is told about the pages that come, parameter by parameter.
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -118,7 +119,7 @@ struct OutputSettings {
   std::vector<std::string> paper_types;
   std::vector<uint32_t> device_values;  // the output device's record, as the job has changed it
 
-  uint64_t given[2] = {};  // a bit for each parameter that was set
+  std::bitset<128> given;  // the parameters that were set, by their places in the table
 };
 
 // Neither looks after what a value means to the controller.
