@@ -15,7 +15,7 @@
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
-#include "core/graphics/path_shape.h"
+#include "core/halftone/tint_levels.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -295,6 +295,25 @@ bool in_page_procedure() {
 
 // ---------------------------------------------------------------- erasing
 
+namespace {
+
+// Bare paper is the constant colour that bands are recognised as blank by.
+void recognise_paper(dl_color_cursor& color) {
+  ColorWalk walk;
+  int32_t colorant;
+  uint16_t level;
+  ColorStep step;
+  while ((step = dl_color_next_colorant(color, walk, colorant, level)) != ColorStep::end) {
+    if (step == ColorStep::extreme || step == ColorStep::none ||
+        classify_tint_level(0, colorant, level) != TintClass::paper) {
+      return;
+    }
+  }
+  dl_color_get_black(color);
+}
+
+}  // namespace
+
 bool erase_color_setup() {
   if (!on_page()) return true;
   const ps_object* procedure = device_value(sys::EraseColor);
@@ -305,6 +324,7 @@ bool erase_color_setup() {
   if (!gstate_push(PushKind::gsave)) return false;
   gstate_record* before = saved_gstate;
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
+  if (done) recognise_paper(current_dl_color);
   return gstate_restore(*before, RestoreHow::pop) && done;
 }
 
