@@ -7,6 +7,8 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/path_flatten.h"
+#include "core/interp/system_stats.h"
+#include "core/interp/vm.h"
 
 namespace rip {
 
@@ -101,6 +103,11 @@ bool build_element(clip_record& record, clip_record* page_chain) {
     element.shape = shape;
   }
   record.element = intern_element(element, shape);
+  if (vm->user.RecordStats) {
+    uint32_t nesting = 0;
+    for (const clip_record* one = &record; one; one = one->next) ++nesting;
+    stats_count_clip(record.box, nesting);
+  }
   return record.element;
 }
 
@@ -130,6 +137,7 @@ bool clip_state_prepare() {
   const dl_clip_element* element = gstate.clip.element;
   dl_clip_box = element->box;
   if (current_dl_state && current_dl_state->clip == element) return true;
+  stats_count_state(current_dl_state != nullptr);
   return (current_dl_state = intern_state(element, 0));
 }
 

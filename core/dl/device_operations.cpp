@@ -9,6 +9,7 @@
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/system_stats.h"
 
 namespace rip {
 
@@ -26,7 +27,11 @@ bool intersect(const pixel_box& a, const pixel_box& b, pixel_box& both) {
 // Offers a new object to the device and frees it unless it was kept.
 bool add_new_object(dl_object* object, const pixel_box& bounds) {
   AddResult result = device_ops.add_object(object, bounds);
-  if (result != AddResult::kept) dl_object_free(object);
+  if (result == AddResult::kept) {
+    stats_count_object();
+  } else {
+    dl_object_free(object);
+  }
   return result != AddResult::no_memory;
 }
 

@@ -78,7 +78,6 @@ class RectanglePainter {
     if (!prepare()) return false;
     if (dl_nothing_to_paint) return true;
     if (!(options_ & kFillNoVignette) && !end_vignette_run(0)) return false;
-    stats_count_rectfill(box);
     if (vm->user.RecordStats) stats_count_rectfill(box);
     if (!device_ops.fill_rectangle(box)) return false;
     return !(covers && trapping_is_active()) || dl_mark_bands();

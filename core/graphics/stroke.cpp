@@ -117,7 +117,6 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
       if (answer == HookAnswer::taken) return true;
     }
   }
-  if (!dl_nothing_to_paint) stats_count_stroke();
   bool ok = dl_nothing_to_paint || stroke_outline(params, nullptr);
   return capture ? vignette_capture_end(path, kFillEvenOdd, color_type, ok) : ok;
 }

@@ -107,6 +107,18 @@ void stats_count_character(const bitmap_form& form) {
   }
 }
 
+void stats_count_object() {
+  Target target = current_target();
+  if (target == Target::page) ++system_stats.DLObjects;
+  if (target == Target::pattern) ++system_stats.PatternObjects;
+}
+
+void stats_count_state(bool clip_changed) {
+  if (!vm->user.RecordStats) return;
+  ++system_stats.StateChanges;
+  if (clip_changed) ++system_stats.ClipChanges;
+}
+
 void stats_count_clip(const pixel_box& box, uint32_t nesting) {
   if (!vm->user.RecordStats) return;
   system_stats.ClipNestMax = std::max(system_stats.ClipNestMax, nesting);

@@ -80,5 +80,7 @@ void stats_count_fill(path_record& path);
 void stats_count_stroke();
 void stats_count_character(const bitmap_form& form);
 void stats_count_clip(const pixel_box& box, uint32_t nesting);
+void stats_count_object();                  // on the display list
+void stats_count_state(bool clip_changed);  // what the objects from now on have in common
 
 }  // namespace rip
