@@ -165,12 +165,15 @@ bool validatefont() {
 
 bool undefinefont() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  const ps_object* directory = systemdict_lookup(sys_name(sys::FontDirectory));
-  if (!directory) return raise_error(PsError::unregistered);
   const ps_object* undefine = dict_lookup(rip::internaldict, sys::undefineresource);
   if (!undefine) return raise_error(PsError::unregistered);
-  return dict_remove(*directory, operand(0), false) && push_operand(sys_name(sys::Font)) &&
-         execute_object(*undefine, false);
+  for (int name : {sys::FontDirectory, sys::GlobalFontDirectory}) {
+    if (name == sys::GlobalFontDirectory && !vm->global) continue;
+    const ps_object* directory = systemdict_lookup(sys_name(name));
+    if (!directory) return raise_error(PsError::unregistered);
+    if (!dict_remove(*directory, operand(0), false)) return false;
+  }
+  return push_operand(sys_name(sys::Font)) && execute_object(*undefine, false);
 }
 
 namespace {

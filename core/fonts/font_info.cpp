@@ -51,13 +51,14 @@ bool same_font(const ps_object& known, const ps_object& font) {
   });
 }
 
-// While the font's own file is being run, it comes from the data folder and not from the job.
+// While the font's own file is being run, if only through its eexec filter, it comes from the data
+// folder and not from the job.
 bool loading_font_file() {
   const ps_object* file = userdict_lookup(sys_name(sys::FontFile));
   if (!file || !file->is(PsType::file)) return false;
   for (int i = 0; i < execution_stack.count(); ++i) {
     const ps_object& entry = *stack_index(i, execution_stack);
-    if (entry.is(PsType::file)) return same_object(entry, *file);
+    if (entry.is(PsType::file) && same_object(entry, *file)) return true;
   }
   return false;
 }

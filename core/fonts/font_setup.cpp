@@ -121,6 +121,28 @@ bool font_base_validate(const ps_object& font) {
   return object_to_matrix(*values[2], matrix);
 }
 
+namespace {
+
+// Equal sizes get equal matrices, by which the cache finds them. Looking for the simplest fractions
+// takes long, and texts go back and forth between a few fonts.
+void snap_font_matrix(ps_matrix& matrix) {
+  constexpr int kLargestDenominator = 100000;
+  struct Snapped {
+    ps_matrix from, to;
+  };
+  static Snapped recent[16];
+  static size_t next = 0;
+  for (const Snapped& known : recent) {
+    if (known.from == matrix) return void(matrix = known.to);
+  }
+  Snapped& snapped = recent[next++ % std::size(recent)];
+  snapped.from = matrix;
+  matrix_snap_rational(matrix, kLargestDenominator);
+  snapped.to = matrix;
+}
+
+}  // namespace
+
 bool font_matrix_setup() {
   gstate_text& text = current_gstate->text;
   const ps_object* own = dict_lookup(text.font, sys::FontMatrix);
@@ -135,11 +157,7 @@ bool font_matrix_setup() {
   ps_matrix ctm = current_gstate->ctm;
   ctm.tx = ctm.ty = 0;
   matrix_mult(text.glyph_to_user, ctm, text.font_to_device);
-  // Equal sizes get equal matrices, by which the cache finds them.
-  constexpr int kLargestDenominator = 100000;
-  if (text.font_class == FontClass::type1) {
-    matrix_snap_rational(text.font_to_device, kLargestDenominator);
-  }
+  if (text.font_class == FontClass::type1) snap_font_matrix(text.font_to_device);
   return true;
 }
 
