@@ -253,6 +253,22 @@ bool open_on_device(device_entry* found, const char* name, int32_t flags, device
   return handle >= 0 || device_error_to_ps(device);
 }
 
+bool open_device_file(const DeviceFilename& parts, int32_t flags, bool append,
+                      device_entry*& device, int32_t& handle) {
+  const bool named = parts.kind != DeviceFilename::device_only;
+  const char* file = named ? parts.file.c_str() : nullptr;
+  bool opened = parts.kind == DeviceFilename::file_only
+                    ? open_somewhere(parts.file, flags, device, handle)
+                    : open_on_device(device_find(parts.device), file, flags, device, handle);
+  int64_t end = 0;
+  if (!opened || !append || !named || device->type->seek_file(device, handle, &end, Whence::end)) {
+    return opened;
+  }
+  DeviceError error = device->type->last_error(device);
+  device->type->close_file(device, handle);
+  return raise_device_error(error);
+}
+
 file_record* find_reusable() {
   for (file_record* file = file_lists[vm->global]; file; file = file->next) {
     if ((file->flags & kFileReusable) && !file->open() && file->save_level == vm->save_level) {
@@ -297,37 +313,15 @@ void close_all_files() {
 bool file_open_named(std::string_view name, int32_t open_flags, uint32_t direction, bool append,
                      bool reusable, ps_object& result) {
   if (name.size() >= 2048) return raise_error(PsError::limitcheck);
-  DeviceFilename parts = parse_device_filename(name);
+  const DeviceFilename parts = parse_device_filename(name);
+  if (parts.kind == DeviceFilename::too_long) return raise_error(PsError::rangecheck);
+  if (parts.kind == DeviceFilename::empty) return raise_error(PsError::undefinedfilename);
+  if (parts.kind == DeviceFilename::device_only && !device_find(parts.device)) {
+    return open_standard_file(parts.device, direction, result);
+  }
   device_entry* device = nullptr;
   int32_t handle = -1;
-  switch (parts.kind) {
-    case DeviceFilename::too_long:
-      return raise_error(PsError::rangecheck);
-    case DeviceFilename::empty:
-      return raise_error(PsError::undefinedfilename);
-    case DeviceFilename::file_only:
-      if (!open_somewhere(parts.file, open_flags, device, handle)) return false;
-      break;
-    case DeviceFilename::device_and_file:
-      if (!open_on_device(device_find(parts.device), parts.file.c_str(), open_flags, device,
-                          handle)) {
-        return false;
-      }
-      break;
-    case DeviceFilename::device_only: {
-      device_entry* found = device_find(parts.device);
-      if (!found) return open_standard_file(parts.device, direction, result);
-      if (!open_on_device(found, nullptr, open_flags, device, handle)) return false;
-      append = false;
-      break;
-    }
-  }
-  int64_t end = 0;
-  if (append && !device->type->seek_file(device, handle, &end, Whence::end)) {
-    DeviceError error = device->type->last_error(device);
-    device->type->close_file(device, handle);
-    return raise_device_error(error);
-  }
+  if (!open_device_file(parts, open_flags, append, device, handle)) return false;
   file_record* file = record_for(parts.file, reusable);
   if (!file) {
     device->type->close_file(device, handle);
