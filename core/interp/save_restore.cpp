@@ -87,7 +87,8 @@ bool end_page(const save_record& record, int level, device_transition& transitio
 }
 
 bool restore_vm(int level) {
-  if (!check_stacks(level) || !run_restore_hooks(level)) return false;
+  // A file that is closed may run a procedure of the job's, and that may leave things behind.
+  if (!run_restore_hooks(level) || !check_stacks(level)) return false;
   pdf_restore_hook(level);
   if (level <= kJobLevel) separation_detection_reset();
   forget_names_since(level);
