@@ -36,7 +36,6 @@ bool stroke_outline(const gstate_text& text, path_record& path) {
   stroke_params params = stroke_params_init(path, &path, false);
   params.matrix = text.font_to_device;
   params.matrix.tx = params.matrix.ty = 0;
-  params.use_own_matrix = true;
   params.stroke_adjust = params.own_stroke_adjust = false;
   params.line = {};
   params.line.width = text.stroke_width;

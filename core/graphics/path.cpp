@@ -103,7 +103,7 @@ bool append_subpath(ps_point point, SegmentType type, path_record& path) {
     return raise_error(PsError::VMerror);
   }
   *segment = {point.x, point.y, nullptr, type, 0};
-  *subpath = {segment, nullptr, 0};
+  *subpath = {segment, nullptr};
   (path.current_subpath ? path.current_subpath->next : path.first_subpath) = subpath;
   path.current_subpath = subpath;
   path.last_segment = segment;

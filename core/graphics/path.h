@@ -32,7 +32,6 @@ struct path_segment {
 struct subpath_record {
   path_segment* first;
   subpath_record* next;
-  uint8_t tag;  // of the clip path's rebuilding: the operand that it came from
 };
 
 constexpr uint8_t kDeclaredBox = 8;  // by setbbox

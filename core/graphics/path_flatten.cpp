@@ -79,7 +79,7 @@ class Flattener {
         path_segment_free(segment);
         return raise_error(PsError::VMerror);
       }
-      *subpath = {segment, nullptr, 0};
+      *subpath = {segment, nullptr};
       (out_.current_subpath ? out_.current_subpath->next : out_.first_subpath) = subpath;
       out_.current_subpath = subpath;
     } else {
@@ -101,7 +101,6 @@ bool flatten_path(const path_record& source, path_record& flat) {
   Flattener flattener(out);
   for (const subpath_record* s = source.first_subpath; s; s = s->next) {
     if (!flattener.subpath(*s)) return false;
-    out.current_subpath->tag = s->tag;
   }
   flat.first_subpath = out.first_subpath;
   flat.current_subpath = out.current_subpath;

@@ -120,7 +120,7 @@ bool path_copy(path_record& to, const path_record& from) {
       path_init(to);
       return raise_error(PsError::VMerror);
     }
-    *copy = {nullptr, nullptr, subpath->tag};
+    *copy = {nullptr, nullptr};
     (out.current_subpath ? out.current_subpath->next : out.first_subpath) = copy;
     out.current_subpath = copy;
     link = &copy->first;

@@ -14,7 +14,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/system_stats.h"
 #include "core/interp/vm.h"
-#include "core/interp/system_stats.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"

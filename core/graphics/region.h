@@ -13,8 +13,8 @@ struct region_area {
   FillRule rule;
   bool outside = false;  // what the path leaves out instead
 };
-// Appends what lies between the lines y1 and y2: a trapezoid for every piece, or the polygons around
-// them. One area at least must be bounded.
+// Appends what lies between the lines y1 and y2: a trapezoid for every piece, or the polygons
+// around them. One area at least must be bounded.
 [[nodiscard]] bool intersect_areas(std::span<const region_area> areas, double y1, double y2,
                                    bool joined, path_record& out);
 

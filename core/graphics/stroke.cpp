@@ -12,10 +12,9 @@
 #include "core/graphics/rect_operands.h"
 #include "core/graphics/stroke_pen.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_stats.h"
 #include "core/interp/system_params.h"
-#include "core/interp/vm.h"
 #include "core/interp/system_stats.h"
+#include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/seams/vignette.h"
 
@@ -125,10 +124,7 @@ bool stroke_rectangles(std::span<const user_rectangle> rectangles, const ps_matr
   OwnedPath path;
   if (!rectangles_to_path(rectangles, path)) return false;
   stroke_params params = stroke_params_init(path, nullptr, false);
-  if (matrix) {
-    matrix_mult(*matrix, params.matrix, params.matrix);
-    params.use_own_matrix = true;
-  }
+  if (matrix) matrix_mult(*matrix, params.matrix, params.matrix);
   return stroke_core(params, 0, 0);
 }
 

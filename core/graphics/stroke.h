@@ -13,7 +13,6 @@ struct stroke_params {
   line_params line;
   bool own_stroke_adjust = false;  // the graphics state's
   bool stroke_adjust = false;      // that, or the system parameter's
-  bool use_own_matrix = false;     // `matrix` is not the CTM
   bool keep_path = true;           // false: consumers may take the path's segments over
 };
 // With the current state's parameters.

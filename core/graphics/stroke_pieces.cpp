@@ -91,7 +91,7 @@ class PieceStroker {
 
   bool disc(ps_point centre) {
     OwnedPath shape;
-    return make_disc(pen_, centre, shape) && sink_.shape(shape, kFillEvenOdd);
+    return make_disc(pen_, centre, shape) && sink_.shape(shape);
   }
 
   bool cap(ps_point at, ps_point n) {
@@ -100,7 +100,7 @@ class PieceStroker {
     ps_point t = pen_.tangent(n);
     if (pen_.cap == kRoundCap) {
       OwnedPath shape;
-      return make_half_disc(at, n, t, shape) && sink_.shape(shape, kFillEvenOdd);
+      return make_half_disc(at, n, t, shape) && sink_.shape(shape);
     }
     ps_point far = plus(at, t);
     return sink_.polygon({plus(at, n), plus(far, n), minus(far, n), minus(at, n)}, true);
@@ -132,7 +132,7 @@ class PieceStroker {
       }
     }
     if (!path_close_subpath(seg_closepath, wedge)) return false;
-    return system_params.PoorStrokepath ? fan(wedge) : sink_.shape(wedge, kFillEvenOdd);
+    return system_params.PoorStrokepath ? fan(wedge) : sink_.shape(wedge);
   }
 
   // A wedge without curves: a triangle for each piece of its arc.

@@ -57,7 +57,7 @@ class PathSide {
     if (new_subpath) {
       subpath_record* subpath = subpath_alloc();
       if (!subpath) return raise_error(PsError::VMerror);
-      *subpath = {first, nullptr, 0};
+      *subpath = {first, nullptr};
       first->type = seg_moveto;
       (path.current_subpath ? path.current_subpath->next : path.first_subpath) = subpath;
       path.current_subpath = subpath;

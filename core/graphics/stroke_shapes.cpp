@@ -30,13 +30,14 @@ bool PieceSink::polygon(std::initializer_list<ps_point> corners, bool skip_repea
   return device_ops.fill_polygon(x, y, count, skip_repeats);
 }
 
-bool PieceSink::shape(path_record& shape, FillRule rule) {
+bool PieceSink::shape(path_record& shape) {
   if (out_) {
     path_append(*out_, shape);
     return true;
   }
   edge_list* edges = nullptr;
-  return path_to_edge_list(shape.first_subpath, edges) && device_ops.fill_edges(rule, edges);
+  return path_to_edge_list(shape.first_subpath, edges) &&
+         device_ops.fill_edges(kFillEvenOdd, edges);
 }
 
 bool append_quarter(path_record& path, ps_point centre, ps_point from, ps_point to) {

@@ -12,13 +12,12 @@ class PieceSink {
  public:
   explicit PieceSink(path_record* out) : out_(out) {}
 
-  bool painting() const { return !out_; }
   // What lies out of reach of the clip need not be painted; false when all of it counts.
   bool visible_box(ps_point offset, ps_box& box) const;
   // A closed polygon of up to five corners.
   [[nodiscard]] bool polygon(std::initializer_list<ps_point> corners, bool skip_repeats);
   // Closed subpaths with curves; they are taken over.
-  [[nodiscard]] bool shape(path_record& shape, FillRule rule);
+  [[nodiscard]] bool shape(path_record& shape);
 
  private:
   path_record* out_;
