@@ -207,8 +207,9 @@ class SeparationRender {
     std::span<uint8_t> data(memory->next_slot(), bytes * planes_at_once_);
     if (rendered_before() && !file_.read_band(position, data)) return false;
     const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
+    // A band that is missing from the file reads as zeros, which is paper in rasters of ink only.
     bool blank = !objects->next && objects->object->color->kind == ColorKind::black;
-    if (blank && !write_all_) return true;
+    if (blank && !page_raster.light && !write_all_) return true;
     bool marked = false;
     for (size_t i = 0; i < planes_at_once_; ++i) {
       if (!memory->painter.paint(objects, band, planes_[first_plane + i],
