@@ -28,8 +28,8 @@ bool read_ccitt_params(const ps_object* dict, CcittParams& params, PsError& erro
   for (int i = 0; i < 4; ++i) {
     if (values[3 + i]) *booleans[i] = values[3 + i]->integer != 0;
   }
-  // Beyond this a row would not fit into any image, and positions not into an int.
-  constexpr int32_t kMostColumns = 1 << 28;
+  // More than the widest plate has at any resolution; each costs eight bytes while it is decoded.
+  constexpr int32_t kMostColumns = 1 << 24;
   if (params.columns < 1 || params.columns > kMostColumns || params.rows < 0) {
     error = PsError::rangecheck;
     return false;

@@ -113,8 +113,10 @@ int filter_decode_fill(file_record* file) {
   if (file->state == kFailed) return mark_failed(file);
   if (file->state == kLastByte || file->state == kLastByteFailed) return deliver_held_byte(file);
   file_record* source = underlying_file(file);
-  if (!source) {
-    set_filter_error(file, PsError::ioerror);
+  // A few bytes may decode to more than anybody wants to wait for.
+  bool interrupted = poll_due() && !poll();
+  if (!source || interrupted) {
+    set_filter_error(file, interrupted ? pending_error : PsError::ioerror);
     return mark_failed(file);
   }
   Busy busy(file);

@@ -8,7 +8,6 @@
 #include "core/devices/codecs.h"
 #include "core/devices/jpeg.h"
 #include "core/interp/dictmatch.h"
-#include "core/interp/run.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -105,7 +104,6 @@ class JpegDecoder : public FilterCodec {
 
   PsError decode(file_record* source, DecodeRun& run) override {
     reader_.start(source);
-    if (poll_due() && !poll()) return pending_error;
     PsError error = PsError::none;
     if (!in_scan_) error = read_header(source);
     if (error != PsError::none) return error;
