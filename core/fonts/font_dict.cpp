@@ -23,10 +23,10 @@ int32_t font_counter = 0;
 bool enter_in_directory(int directory, const ps_object& key, const ps_object& font) {
   const ps_object* found = systemdict_lookup(sys_name(directory));
   if (!found || !found->is(PsType::dict)) return raise_error(PsError::unregistered);
-  uint8_t access = found->dict->header.access();
-  found->dict->header.set_access(kUnlimited);
+  // Not by opening the directory: a restore would bring that back.
+  ++superexec_active;
   bool done = dict_insert(*found, key, font);
-  found->dict->header.set_access(access);
+  --superexec_active;
   return done;
 }
 

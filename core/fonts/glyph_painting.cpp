@@ -93,7 +93,18 @@ bool fill_stencil(const bitmap_form& form, const path_record& path, const PixelE
   return done;
 }
 
-// At whole pixels, so that a character looks the same with and without the cache.
+// Small characters that may not be cached get a stencil as well, for this page alone, so that they
+// look like the others.
+bool place_once(const path_record& path, const PixelExtent& extent, ps_point at) {
+  text_device.ready = false;
+  if (!prepare_text_device()) return false;
+  if (dl_nothing_to_paint || extent.width == 0) return true;
+  bitmap_form* form = form_alloc(mm_pool_dl, static_cast<int32_t>(extent.width),
+                                 static_cast<int32_t>(extent.height));
+  return form && glyph_fill(path, extent.x, extent.y, *form) &&
+         device_ops.add_form(form, device_pixel(at.x + extent.x), device_pixel(at.y + extent.y));
+}
+
 bool fill_page(path_record& path, ps_point at) {
   text_device.ready = false;
   if (!prepare_text_device()) return false;
@@ -125,7 +136,12 @@ bool paint(Character& character, path_record& path, ps_point offset) {
       return true;
     }
   }
-  return fill_page(path, {character.position.x + offset.x, character.position.y + offset.y});
+  ps_point at = {character.position.x + offset.x, character.position.y + offset.y};
+  constexpr int64_t kLargestOnce = int64_t{1} << 22;  // pixels
+  if (by_centres && extent.width * extent.height <= kLargestOnce) {
+    return place_once(path, extent, at);
+  }
+  return fill_page(path, at);
 }
 
 bool collect(path_record& path, ps_point at) {
