@@ -215,6 +215,7 @@ bool copypage_core() {
   int32_t copies = page_copy_count();
   bool output;
   if (!run_end_page(clears ? PageReason::showpage : PageReason::copypage, output)) return false;
+  During stays(page_device.page_stays, !clears);
   if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
   if (clears && output) {
     if (!erasepage_core(false, true)) return false;

@@ -35,6 +35,7 @@ struct page_device_state {
   bool insert_sheet = false;      // pages without a raster
   int32_t resampling_factor = 1;  // band heights are multiples of it
   bool keep_page = false;         // the request in progress does not end the page
+  bool page_stays = false;        // copypage: what is output now will be painted on
   int32_t page_count = 0;         // shown on this device; given to BeginPage and EndPage
   int32_t pages_rendered = 0;     // of the job; the page output controller's PageNumber
   enum { all, black, cmyk } convert_all_separation = all;  // what /All paints

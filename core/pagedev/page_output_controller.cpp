@@ -194,7 +194,7 @@ bool open_earlier(PageFile& file, const std::string& name, int32_t flags, int32_
 
 // True with the page open; else `error` says what went wrong.
 bool open_to_disk(bool again, DeviceError& error) {
-  bool redirect = settings.output_redirect;
+  bool redirect = settings.output_redirect && settings.print_page;
   device_entry* device =
       device_for_pages(redirect ? settings.raster_redirect_rdwr : settings.raster_rdwr);
   std::string name = paint_file_name();
@@ -410,13 +410,22 @@ int32_t close_to_disk() {
   return finish_painted(*finished);
 }
 
+void drop_page() {
+  page->device->close(true);
+  page.reset();
+}
+
 int32_t close_to_device() {
   if (page->failed) {
-    page->device->close(true);
-    page.reset();
+    drop_page();
     return Output::accept();
   }
-  if (wait_for_device(page->device->poll(), 0) < 0) return -1;
+  page->device_waits = false;
+  if (wait_for_device(page->device->poll(), 0) < 0) {
+    // The renderer closes again only when the device has reported an error.
+    if (page && !page->device_waits) drop_page();
+    return -1;
+  }
   int32_t result = Output::accept();
   if (int closed = page->device->close(false); closed < 0) result = device_failure(closed);
   if (page->device_waits) return result;

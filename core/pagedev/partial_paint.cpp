@@ -24,7 +24,7 @@ bool possible() {
 bool paint() {
   return dl_commit_object() &&
          run_event_hooks(current_gstate->page_device, EventKind::StartPartialRender) &&
-         render_page(plates_of(*current_gstate->colorants), true) &&
+         render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
                        dl_page.bands_per_dl_band, PageReset::partial_render);
 }

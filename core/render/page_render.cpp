@@ -2,6 +2,7 @@
 #include "core/render/page_render.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "core/dl/display_list.h"
 #include "core/interp/errors.h"
@@ -131,11 +132,34 @@ RenderMemory* memory;
 
 int32_t partial_separations;  // with a page buffer that waits for more
 
+// The earlier parts of a page, which the page buffer takes along when it goes out.
+class KeptBands {
+ public:
+  ~KeptBands() {
+    if (file_) std::fclose(file_);
+  }
+  bool write(int32_t position, std::span<const uint8_t> data) {
+    if (!file_) file_ = std::tmpfile();
+    return seek(position) && std::fwrite(data.data(), data.size(), 1, file_) == 1;
+  }
+  bool read(int32_t position, std::span<uint8_t> data) {
+    return seek(position) && std::fread(data.data(), data.size(), 1, file_) == 1;
+  }
+  bool any() const { return file_; }
+
+ private:
+  bool seek(int32_t position) {
+    return file_ && fseeko(file_, off_t(position) * off_t(memory->slot_size), SEEK_SET) == 0;
+  }
+  std::FILE* file_ = nullptr;
+};
+
 // ---------------------------------------------------------------- one separation
 
 class SeparationRender {
  public:
-  SeparationRender(const PagePlates& plates, const Plate& plate) : plates_(plates), plate_(plate) {
+  SeparationRender(const PagePlates& plates, const Plate& plate, PageRender purpose)
+      : plates_(plates), plate_(plate), purpose_(purpose) {
     make_planes();
   }
 
@@ -164,7 +188,7 @@ class SeparationRender {
           return false;
       }
     }
-    return true;
+    return !kept_.any() || give_back();
   }
 
  private:
@@ -202,10 +226,18 @@ class SeparationRender {
     return size_t(page_raster.bytes_per_row) * size_t(lines);
   }
 
+  int32_t band_positions() const {
+    return page_raster.band_count() * static_cast<int32_t>(planes_.size() / planes_at_once_);
+  }
+  std::span<uint8_t> next_band(int32_t position) const {
+    int32_t band = position % page_raster.band_count();
+    return {memory->next_slot(), band_bytes(band) * planes_at_once_};
+  }
+
   bool render_band(int32_t band, int32_t position, size_t first_plane) {
     size_t bytes = band_bytes(band);
-    std::span<uint8_t> data(memory->next_slot(), bytes * planes_at_once_);
-    if (rendered_before() && !file_.read_band(position, data)) return false;
+    std::span<uint8_t> data = next_band(position);
+    if (rendered_before() && !read_earlier(position, data)) return false;
     const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
     // A band that is missing from the file reads as zeros, which is paper in rasters of ink only.
     bool blank = !objects->next && objects->object->color->kind == ColorKind::black;
@@ -221,13 +253,28 @@ class SeparationRender {
     return !(marked || write_all_) || (poll() && file_.write_band(position, data));
   }
 
+  bool read_earlier(int32_t position, std::span<uint8_t> data) {
+    return file_.read_band(position, data) &&
+           (purpose_ != PageRender::copy || kept_.write(position, data) ||
+            raise_error(PsError::ioerror));
+  }
+
+  // Makes the page buffer anew that the next render paints over.
+  bool give_back() {
+    if (!page_output_set_boolean("PrintPage", false) || !file_.open(false)) return false;
+    for (int32_t position = 0; position < band_positions(); ++position) {
+      std::span<uint8_t> data = next_band(position);
+      if (!kept_.read(position, data)) return raise_error(PsError::ioerror);
+      if (!file_.write_band(position, data) || !poll()) return false;
+    }
+    return file_.close() && page_output_set_boolean("PrintPage", true);
+  }
+
   // For a controller that has kept the painted bands and now wants them in order.
   bool copy_bands() {
     if (!file_.open(true)) return false;
-    int32_t bands = page_raster.band_count();
-    auto passes = static_cast<int32_t>(planes_.size() / planes_at_once_);
-    for (int32_t position = 0; position < bands * passes; ++position) {
-      std::span<uint8_t> data(memory->next_slot(), band_bytes(position % bands) * planes_at_once_);
+    for (int32_t position = 0; position < band_positions(); ++position) {
+      std::span<uint8_t> data = next_band(position);
       if (!file_.read_band(position, data) || !file_.write_band(position, data) || !poll()) {
         return false;
       }
@@ -237,10 +284,12 @@ class SeparationRender {
 
   const PagePlates& plates_;
   const Plate& plate_;
+  PageRender purpose_;
   bool write_all_ = true;
   std::vector<ColorantPlane> planes_;
   size_t planes_at_once_ = 1;
   SeparationFile file_;
+  KeptBands kept_;
 };
 
 }  // namespace
@@ -258,7 +307,8 @@ void render_memory_release() {
   memory = nullptr;
 }
 
-bool render_page(const PagePlates& plates, bool partial) {
+bool render_page(const PagePlates& plates, PageRender purpose) {
+  bool partial = purpose == PageRender::part;
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
@@ -271,9 +321,9 @@ bool render_page(const PagePlates& plates, bool partial) {
   memory->painter.start_page();
   for (const Plate& plate : plates.plates) {
     if (partial) partial_separations = std::max(partial_separations, plate.number + 1);
-    if (!SeparationRender(plates, plate).run()) return false;
+    if (!SeparationRender(plates, plate, purpose).run()) return false;
   }
-  if (!partial) partial_separations = 0;
+  if (purpose == PageRender::last) partial_separations = 0;
   return true;
 }
 

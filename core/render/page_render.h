@@ -12,9 +12,12 @@ namespace rip {
 [[nodiscard]] bool render_memory_setup(const BandRaster& raster, int32_t planes);
 void render_memory_release();
 
-// Renders one copy. With `partial` the page is not complete: more will be painted over what this
-// leaves in the page buffer.
-[[nodiscard]] bool render_page(const PagePlates& plates, bool partial);
+enum class PageRender {
+  part,  // more will be painted over what this leaves in the page buffer
+  copy,  // goes out, but the same page will be rendered again
+  last,
+};
+[[nodiscard]] bool render_page(const PagePlates& plates, PageRender purpose);
 
 // Throws away what such renders have left, when the page is erased instead of completed.
 void discard_partial_pages();

@@ -42,10 +42,11 @@ bool announce_trim() {
          page_output_set("TrimStart", start) && page_output_set("TrimEnd", end);
 }
 
-bool render_copy(const PagePlates& plates) {
+bool render_copy(const PagePlates& plates, bool last) {
   int32_t job = page_device.job_number >= 1 ? page_device.job_number : running_job();
   return page_output_set("PageNumber", next_page_number()) && announce_trim() &&
-         page_output_set("JobNumber", job) && render_page(plates, false);
+         page_output_set("JobNumber", job) &&
+         render_page(plates, last ? PageRender::last : PageRender::copy);
 }
 
 }  // namespace
@@ -60,7 +61,7 @@ bool op::renderbands() {
   if (!dl_commit_object()) return false;
   PagePlates plates = plates_of(*current_gstate->colorants);
   while (count-- > 0) {
-    if (!render_copy(plates)) return false;
+    if (!render_copy(plates, count == 0 && !page_device.page_stays)) return false;
   }
   return true;
 }

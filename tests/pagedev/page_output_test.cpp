@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "core/boot_settings.h"
+#include "core/interp/vm.h"
 #include "core/pagedev/output_device.h"
 #include "core/pagedev/page_buffer_device.h"
 #include "core/pagedev/page_output_controller.h"
@@ -84,6 +86,8 @@ class PageOutput : public PageDeviceTest {
                   "setpagedevice"),
               "");
   }
+  ~PageOutput() override { boot_settings = {}; }
+
   static void mount(const char* name, device_type& type) {
     device_entry* device = device_entry_create(name);
     ASSERT_TRUE(device && device_entry_set_type(device, &type));
@@ -307,6 +311,44 @@ TEST_F(PageOutput, PagesPaintedInParts) {
   EXPECT_EQ(files(), Names({"00000001.PGB", "00000002.PGB"}));
 }
 
+// A page that goes out more than once takes the parts on the disk along each time.
+TEST_F(PageOutput, CopiesOfPagesPaintedInParts) {
+  auto paint = [&](const char* end) {
+    EXPECT_EQ(run("0 setgray 0 0 15 48 rectfill"), "");
+    EXPECT_TRUE(partial_paint());
+    EXPECT_EQ(run(std::string("16 0 15 48 rectfill ") + end), "");
+  };
+  vm->language_level = 2;
+  paint("copypage 32 0 31 48 rectfill showpage showpage");
+  ASSERT_EQ(finished.size(), 3u);
+  EXPECT_EQ(line(finished[0], 30), half_line());
+  EXPECT_EQ(line(finished[1], 30), Bytes(64, 255));
+  EXPECT_EQ(line(finished[2], 30), Bytes(64, 0));
+
+  for (PageBuffering how : {PageBuffering::if_required, PageBuffering::single}) {
+    print_directly(how);
+    output.pages_done = 0;
+    paint("/#copies 3 def showpage");
+    EXPECT_EQ(output.pages_done, 3);
+    EXPECT_EQ(Bytes(output.lines.end() - 64, output.lines.end()), half_line());
+  }
+  EXPECT_EQ(files(), finished);
+}
+
+TEST_F(PageOutput, RedirectedPagesPaintedInParts) {
+  boot_settings.band_memory = 2000;  // several bands, of which the last part touches one
+  EXPECT_EQ(run("(%pagebuffer%) << /OutputRedirect true >> setdevparams "
+                "<< /PageSize [64 47] >> setpagedevice 0 setgray 0 0 15 48 rectfill"),
+            "");
+  EXPECT_TRUE(partial_paint());
+  EXPECT_EQ(run("16 0 15 48 rectfill"), "");
+  EXPECT_TRUE(partial_paint());
+  EXPECT_EQ(run("32 0 32 1 rectfill showpage"), "");
+  ASSERT_EQ(files().size(), 1u);
+  EXPECT_EQ(line(files()[0], 0), half_line());
+  EXPECT_EQ(line(files()[0], 46), Bytes(64, 255));
+}
+
 TEST_F(PageOutput, StraightToTheDevice) {
   print_directly(PageBuffering::if_required);
   EXPECT_EQ(run(kHalf), "");
@@ -350,6 +392,14 @@ TEST_F(PageOutput, DevicesThatCannotKeepUpGetThePageFromDisk) {
   output.answers = {1, kOutputJobError};
   EXPECT_EQ(run(kHalf), "");
   EXPECT_EQ(output.pages_done, 2);
+
+  // Only when all of it is there does the device say no.
+  print_directly(PageBuffering::if_required);
+  output.answers = {1, 1, 1, kOutputJobError};
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_done, 2);
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_done, 3);
 }
 
 // The controller is the renderer's; what a job does with it must not matter to others.
