@@ -84,11 +84,12 @@ std::string page_setup_text(const PageOptions& options) {
   std::snprintf(page, sizeof page, "/PageSize [%g %g] /HWResolution [%g %g] /ResamplingFactor %d",
                 options.width, options.height, options.dpi * factor, options.dpi * factor, factor);
   std::string files = "(%pagefiles%)", buffers = "(%tpPGBRDWRDevice%)";
-  return files + " devmount pop " + files + " << /DeviceType 0 /Enable true /Prefix (" + kFolder +
-         ") >> setdevparams " + buffers + " devmount pop " + buffers +
+  return "currentpagedevice length 0 eq { " + files + " devmount pop " + files +
+         " << /DeviceType 0 /Enable true /Prefix (" + kFolder + ") >> setdevparams " + buffers +
+         " devmount pop " + buffers +
          " << /DeviceType 30 /Enable true /IODevice (pagefiles) >> setdevparams "
          "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" +
-         kDeviceName + ") " + page + " " + kRasters.at(options.raster) + " >> setpagedevice\n";
+         kDeviceName + ") " + page + " " + kRasters.at(options.raster) + " >> setpagedevice } if\n";
 }
 
 }  // namespace rip

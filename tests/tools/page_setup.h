@@ -26,7 +26,7 @@ void take_pages(const PageOptions& options, HostServices& services);
 void name_pages(const std::string& job);
 extern bool pages_failed;  // a page buffer was wrong, or its picture could not be written
 
-// PostScript for the server, before its first job.
+// PostScript for the server before each job: the page is gone when quit has started it anew.
 std::string page_setup_text(const PageOptions& options);
 
 }  // namespace rip

@@ -122,7 +122,7 @@ void prepare_job() {
     finish(2);
   }
   name_pages(source.stem());
-  job_text = (next_file == 1 ? page_setup_text(options.pages) : "") + "statusdict /jobname " +
+  job_text = page_setup_text(options.pages) + "statusdict /jobname " +
              postscript_string(source.stem()) + " put " +
              postscript_string("%os%Jobs/" + source.filename().string()) +
              " (r) file (%monitor%) (w) file true";
