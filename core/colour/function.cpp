@@ -2,6 +2,7 @@
 #include "core/colour/function.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "core/colour/function_types.h"
 #include "core/devices/file_record.h"
@@ -39,11 +40,11 @@ function_ptr create(int32_t type) {
 
 bool find_source(const ps_object& object, int depth, FunctionSource& source) {
   if (depth == 0) return raise_error(PsError::undefinedresult);
-  source = {object, nullptr, depth - 1};
+  source = {object, ps_null(), depth - 1};
   if (object.is(PsType::file)) {
     if (!file_is_live(object) || !object.file->is_input()) return raise_error(PsError::ioerror);
     source.dict = file_stream_dict(object);
-    source.stream = object.file;
+    source.stream = object;
   }
   if (!source.dict.is(PsType::dict)) return raise_error(PsError::typecheck);
   return readable(source.dict) || raise_error(PsError::invalidaccess);
@@ -94,8 +95,10 @@ bool function_evaluate(ps_function& function, const float* in, float* out) {
   double from[kMostFunctionValues], to[kMostFunctionValues];
   std::copy_n(in, function.inputs, from);
   if (!function.evaluate(from, to, Side::upper)) return false;
-  std::transform(to, to + function.outputs, out,
-                 [](double value) { return static_cast<float>(value); });
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  std::transform(to, to + function.outputs, out, [](double value) {
+    return static_cast<float>(clip(value, {-kLargest, kLargest}));
+  });
   return true;
 }
 
@@ -128,15 +131,10 @@ bool read_intervals(const ps_object& array, PoolArray<Interval>& intervals) {
   return true;
 }
 
-bool rewind_source(const FunctionSource& source, const ps_object& data_source, file_record*& file) {
-  file = source.stream;
-  if (!file) {
-    if (!file_is_live(data_source) || !data_source.file->is_input()) {
-      return raise_error(PsError::ioerror);
-    }
-    file = data_source.file;
-  }
-  return (file->methods->reset(file) && file->methods->set_position(file, 0)) ||
+bool rewind_source(const ps_object& source, file_record*& file) {
+  file = source.file;
+  return (file_is_live(source) && file->is_input() && file->methods->reset(file) &&
+          file->methods->set_position(file, 0)) ||
          raise_error(PsError::ioerror);
 }
 

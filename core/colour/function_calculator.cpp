@@ -31,11 +31,12 @@ class Calculator : public ps_function {
  private:
   bool read(const FunctionSource& source) override {
     static constexpr DictKey kKeys[] = {{sys::DataSource, {PsType::file}, kRequired}};
-    const ps_object* value[1] = {};
+    const ps_object* value[1] = {&source.stream};
     if (outputs == 0) return raise_error(PsError::typecheck);
-    if (!source.stream && !dictmatch(source.dict, kKeys, value)) return false;
+    if (source.stream.is(PsType::null) && !dictmatch(source.dict, kKeys, value)) return false;
+    const ps_object text = *value[0];
     file_record* file;
-    if (!rewind_source(source, value[0] ? *value[0] : ps_null(), file)) return false;
+    if (!rewind_source(text, file)) return false;
     // One procedure and nothing else: the data has no business running anything.
     Scanned scanned = scan_token(file, false);
     if (scanned == Scanned::failed) return false;
@@ -43,7 +44,7 @@ class Calculator : public ps_function {
     procedure_ = operand(0);
     pop_operands(1);
     if (!procedure_.is_array() || !procedure_.executable()) return raise_error(PsError::typecheck);
-    return rewind_source(source, value[0] ? *value[0] : ps_null(), file);
+    return rewind_source(text, file);
   }
 
   ps_object procedure_ = ps_null();

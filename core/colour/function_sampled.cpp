@@ -24,7 +24,7 @@ class Sampled : public ps_function {
   bool read_sizes(const ps_object& size);
   bool read_encode(const ps_object* encode);
   bool read_decode(const ps_object* decode);
-  bool read_samples(const FunctionSource& source, const ps_object* data);
+  bool read_samples(const ps_object& data);
   template <typename NextByte>
   bool unpack(NextByte next_byte);
 
@@ -121,7 +121,8 @@ bool Sampled::read(const FunctionSource& source) {
   if (!dictmatch(source.dict, kKeys, value)) return false;
   if (outputs == 0) return raise_error(PsError::typecheck);
   if (inputs > kMostInputs) return raise_error(PsError::limitcheck);
-  if (!source.stream && !value[kData]) return raise_error(PsError::undefined);
+  const ps_object* data = source.stream.is(PsType::null) ? value[kData] : &source.stream;
+  if (!data) return raise_error(PsError::undefined);
   bits_ = value[kBits]->integer;
   bool width_fits = bits_ == 1 || bits_ == 2 || bits_ == 4 || bits_ == 8 || bits_ == 12 ||
                     bits_ == 16 || bits_ == 24 || bits_ == 32;
@@ -129,7 +130,7 @@ bool Sampled::read(const FunctionSource& source) {
   int32_t order = value[kOrder] ? value[kOrder]->integer : 1;
   if (!width_fits || (order != 1 && order != 3)) return raise_error(PsError::rangecheck);
   return read_sizes(*value[kSize]) && read_encode(value[kEncode]) && read_decode(value[kDecode]) &&
-         read_samples(source, value[kData]);
+         read_samples(*data);
 }
 
 bool Sampled::read_sizes(const ps_object& size) {
@@ -166,18 +167,17 @@ bool Sampled::read_decode(const ps_object* decode) {
   return decode_ != nullptr;
 }
 
-bool Sampled::read_samples(const FunctionSource& source, const ps_object* data) {
-  if (!source.stream && data->is(PsType::string)) {
+bool Sampled::read_samples(const ps_object& data) {
+  if (data.is(PsType::string)) {
     // Asked before the memory is: the size is the job's claim, the string is there.
-    if (data->length < (sample_count_ * static_cast<size_t>(bits_) + 7) / 8) {
+    if (data.length < (sample_count_ * static_cast<size_t>(bits_) + 7) / 8) {
       return raise_error(PsError::rangecheck);
     }
-    const uint8_t* byte = data->string;
+    const uint8_t* byte = data.string;
     return unpack([&byte] { return int{*byte++}; });
   }
   file_record* file;
-  return rewind_source(source, data ? *data : ps_null(), file) &&
-         unpack([file] { return file_getc(file); });
+  return rewind_source(data, file) && unpack([file] { return file_getc(file); });
 }
 
 // The samples are one run of bits, the highest bit of each byte first.

@@ -12,8 +12,8 @@ struct file_record;
 // stream holds.
 struct FunctionSource {
   ps_object dict;
-  file_record* stream;  // null for a dictionary
-  int depth;            // levels of functions that may lie within this one
+  ps_object stream;  // null for a dictionary
+  int depth;         // levels of functions that may lie within this one
 };
 
 inline constexpr std::initializer_list<AllowedType> kArrayValue = {
@@ -28,9 +28,8 @@ inline constexpr std::initializer_list<AllowedType> kArrayValue = {
 [[nodiscard]] bool read_numbers(const ps_object& array, PoolArray<double>& numbers);
 [[nodiscard]] bool read_intervals(const ps_object& array, PoolArray<Interval>& intervals);
 
-// The file that a function reads its data from, at its beginning.
-[[nodiscard]] bool rewind_source(const FunctionSource& source, const ps_object& data_source,
-                                 file_record*& file);
+// A file that data is read from, brought to its beginning.
+[[nodiscard]] bool rewind_source(const ps_object& source, file_record*& file);
 
 inline double interpolate(double value, Interval from, Interval to) {
   return (value - from.low) / (from.high - from.low) * (to.high - to.low) + to.low;

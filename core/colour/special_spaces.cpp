@@ -1,6 +1,7 @@
 // Links from the spaces that are made of others.
 #include "core/colour/special_spaces.h"
 
+#include "core/colour/function_types.h"
 #include "core/colour/operands.h"
 #include "core/devices/file_record.h"
 #include "core/interp/bind.h"
@@ -51,7 +52,8 @@ class IndexedLink : public color_link {
     if (lookup.is(PsType::dict)) return raise_error(PsError::typecheck);
     if (!function_operand_check(lookup)) return false;
     if (lookup.is(PsType::file)) {
-      return fill([file = lookup.file](size_t) { return file_getc(file); });
+      file_record* file;
+      return rewind_source(lookup, file) && fill([file](size_t) { return file_getc(file); });
     }
     // Colours that a procedure computes are asked for when they are used.
     procedure_ = lookup;
@@ -143,30 +145,19 @@ class TintTransform : public color_link {
 
 // ---------------------------------------------------------------- all colorants at once
 
-class SpreadLink : public color_link {
+class AllTint : public color_link {
  public:
-  explicit SpreadLink(int outputs)
-      : color_link(SpaceKind::separation, 1, SpaceKind::device_n, outputs) {}
+  AllTint(SpaceKind to, int outputs, int unused)
+      : color_link(SpaceKind::separation, 1, to, outputs), unused_(unused) {}
 
   bool convert(const float* in, float* out, color_marks&) override {
-    std::fill_n(out, outputs, in[0]);
-    return true;
-  }
-};
-
-class BlackOrAllInks : public color_link {
- public:
-  explicit BlackOrAllInks(bool black)
-      : color_link(SpaceKind::separation, 1, SpaceKind::device_cmyk, 4), black_(black) {}
-
-  bool convert(const float* in, float* out, color_marks&) override {
-    std::fill_n(out, 3, black_ ? 0.0f : in[0]);
-    out[3] = in[0];
+    std::fill_n(out, unused_, 0.0f);
+    std::fill(out + unused_, out + outputs, in[0]);
     return true;
   }
 
  private:
-  bool black_;
+  int unused_;  // outputs at the beginning that get no ink
 };
 
 }  // namespace
@@ -209,11 +200,11 @@ color_link_ptr tint_transform_create(const ps_object& space, ps_object& alternat
 }
 
 color_link_ptr all_colorants_create(int outputs) {
-  return color_link_ptr(new SpreadLink(outputs));
+  return color_link_ptr(new AllTint(SpaceKind::device_n, outputs, 0));
 }
 
 color_link_ptr all_inks_create(bool black_alone) {
-  return color_link_ptr(new BlackOrAllInks(black_alone));
+  return color_link_ptr(new AllTint(SpaceKind::device_cmyk, 4, black_alone ? 3 : 0));
 }
 
 }  // namespace rip

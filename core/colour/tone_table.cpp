@@ -1,8 +1,6 @@
 // Filling tone tables.
 #include "core/colour/tone_table.h"
 
-#include <cmath>
-
 #include "core/colour/color_settings.h"
 #include "core/colour/inverted_transfer.h"
 #include "core/graphics/gstate.h"
@@ -13,6 +11,10 @@
 
 namespace rip {
 
+namespace {
+
+// Those of complementary inks are the same, and everything that isn't a process ink has that of
+// gray.
 const ps_object& transfer_for_colorant(const gstate_record& gstate, int32_t colorant) {
   using S = color_settings;
   static constexpr struct {
@@ -28,18 +30,18 @@ const ps_object& transfer_for_colorant(const gstate_record& gstate, int32_t colo
   return gstate.colour.settings->transfer[transfer].function;
 }
 
+}  // namespace
+
 bool tone_table::set(const gstate_record& gstate, SpaceKind kind, int32_t colorant,
                      bool from_gray) {
   colorant_ = colorant;
   additive_ = space_is_additive(kind);
   // Output that is to come out positive undoes functions that turn it around.
   negative_ = (system_params.ForcePositive && transfer_is_inverted) != vm->user.NegativeJob;
-  // Gray puts nothing but black on paper, and the other inks stay away whatever their functions
-  // say.
-  bool black = colorant_name(page_colorants(gstate), colorant) == "Black";
-  if (kind == SpaceKind::device_cmyk && from_gray && !black)
-    return output_.set(vm->user.TransferFunction);
-  return transfer_.set(transfer_for_colorant(gstate, colorant)) &&
+  // Gray puts nothing but black on paper, whatever the functions of the other inks say.
+  bool stays_away = kind == SpaceKind::device_cmyk && from_gray &&
+                    colorant_name(page_colorants(gstate), colorant) != "Black";
+  return (stays_away || transfer_.set(transfer_for_colorant(gstate, colorant))) &&
          output_.set(vm->user.TransferFunction);
 }
 

@@ -43,8 +43,4 @@ class tone_table {
   int32_t levels_[kSteps + 2] = {};  // the last one twice, so that every step has a next one
 };
 
-// The transfer function of the graphics state for a colorant: those of the complementary inks are
-// the same, and everything that isn't a process ink has that of gray.
-const ps_object& transfer_for_colorant(const gstate_record& gstate, int32_t colorant);
-
 }  // namespace rip

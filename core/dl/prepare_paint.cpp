@@ -28,7 +28,9 @@ bool page_prepare_paint(int color_type) {
   if (!start_painting()) return false;
   dl_nothing_to_paint = false;
   if (!clip_state_prepare()) return false;
-  return dl_nothing_to_paint || color_chain_invoke_single(*current_gstate, color_type);
+  if (dl_nothing_to_paint) return true;
+  // Converting a colour may run PostScript, and that may begin another page.
+  return color_chain_invoke_single(*current_gstate, color_type) && clip_state_prepare();
 }
 
 }  // namespace rip

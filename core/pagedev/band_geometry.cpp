@@ -24,7 +24,8 @@ BandRaster raster_format(int32_t width, int32_t height, const PagePlates& plates
   raster.one_bit = plates.one_bit;
   raster.channels = 1;
   if (plates.interleaving == Interleaving::pixel && !plates.one_bit) {
-    raster.channels = plates.colorants_at_once() == 3 ? 3 : 4;
+    size_t colorants = plates.colorants_at_once();
+    raster.channels = colorants == 1 || colorants == 3 ? static_cast<int8_t>(colorants) : 4;
     raster.light = raster.channels == 3;
   }
   if (plates.interleaving == Interleaving::band) raster.light = plates.rgb;

@@ -323,10 +323,10 @@ bool erase_color_setup() {
   }
   if (!procedure) return raise_error(PsError::unregistered);
   if (!gstate_push(PushKind::gsave)) return false;
-  gstate_record* before = saved_gstate;
+  uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
   if (done) recognise_paper(current_dl_color);
-  return gstate_restore(*before, RestoreHow::pop) && done;
+  return gstate_restore_to_id(pushed) && done;
 }
 
 namespace {
@@ -334,13 +334,13 @@ namespace {
 // Covers what lies on the page, so that it can still be told apart from what comes after.
 bool erase_fill_page() {
   if (!gstate_push(PushKind::gsave)) return false;
-  gstate_record* before = saved_gstate;
+  uint32_t pushed = current_gstate->id;
   During painting(erase_fill, true);
   During flags(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlErasePaint));
   gstate_record& gstate = *current_gstate;
   bool done = init_clip() && erase_color_setup() && clip_state_prepare() &&
               (dl_nothing_to_paint || device_ops.fill_rectangle(gstate.clip.box));
-  return gstate_restore(*before, RestoreHow::pop) && done && dl_mark_bands();
+  return gstate_restore_to_id(pushed) && done && dl_mark_bands();
 }
 
 }  // namespace

@@ -101,6 +101,11 @@ TEST_F(ColorOperators, chainsDontOutliveWhatTheyAreBuiltFrom) {
                 "[/Separation /A /DeviceGray {pop 0.8 setgray 0 0 1 1 rectfill 0.2}] "
                 "setcolorspace 1 setcolor"),
             (std::vector{204}));
+  // ... one that begins the page anew, and a transfer function that drops the graphics state.
+  EXPECT_EQ(
+      ink("Gray", "[/Separation /A /DeviceGray {erasepage pop 0.2}] setcolorspace 1 setcolor"),
+      (std::vector{204}));
+  EXPECT_NE(run("save {grestore} settransfer erasepage"), "");
 }
 
 }  // namespace
