@@ -30,8 +30,8 @@ struct cache_font_identity {
 struct cache_font_entry {
   int32_t fid;
   cache_font_identity identity;
-  bool private_metrics;  // its glyphs suit no other font
-  int32_t save_level;    // kUnbound: the font is gone, and one of the same UniqueID may follow it
+  bool private_metrics;   // its glyphs suit no other font
+  const dict_body* font;  // null: it is gone, and one of the same UniqueID may follow it
   cache_matrix_entry* matrices;
   cache_font_entry* next;
 };
@@ -39,8 +39,6 @@ struct cache_font_entry {
 bool cache_over_limit = false;
 
 namespace {
-
-constexpr int32_t kUnbound = -1;
 
 cache_font_entry* fonts = nullptr;
 
@@ -85,9 +83,21 @@ bool has_private_metrics(const gstate_text& text) {
          !(text.cdevproc.is(PsType::null) || is_standard_cdevproc(text.cdevproc));
 }
 
+// The font that was defined: scaled copies may come and go, and share its identity.
+const dict_body* defined_font(const ps_object& font) {
+  constexpr int kLongestChain = 64;
+  ps_object first = font;
+  for (int i = 0; i < kLongestChain; ++i) {
+    const ps_object* original = dict_lookup(first, sys::OrigFont);
+    if (!original || !original->is(PsType::dict)) break;
+    first = *original;
+  }
+  return first.dict;
+}
+
 cache_font_entry* find_font(const gstate_text& text) {
   for (cache_font_entry* font = fonts; font; font = font->next) {
-    if (font->fid == text.fid && font->save_level != kUnbound) return font;
+    if (font->fid == text.fid && font->font) return font;
   }
   return nullptr;
 }
@@ -97,9 +107,9 @@ cache_font_entry* rebind_font(const gstate_text& text) {
   if (text.unique_id < 0 || has_private_metrics(text)) return nullptr;
   cache_font_identity identity = identity_of(text);
   for (cache_font_entry* font = fonts; font; font = font->next) {
-    if (font->save_level == kUnbound && !font->private_metrics && font->identity == identity) {
+    if (!font->font && !font->private_metrics && font->identity == identity) {
       font->fid = text.fid;
-      font->save_level = vm->save_level;
+      font->font = defined_font(text.font);
       return font;
     }
   }
@@ -109,7 +119,8 @@ cache_font_entry* rebind_font(const gstate_text& text) {
 cache_font_entry* new_font(const gstate_text& text) {
   auto* font = new_entry<cache_font_entry>();
   if (!font) return nullptr;
-  *font = {text.fid, identity_of(text), has_private_metrics(text), vm->save_level, nullptr, fonts};
+  *font = {text.fid, identity_of(text), has_private_metrics(text), defined_font(text.font), nullptr,
+           fonts};
   return fonts = font;
 }
 
@@ -218,8 +229,8 @@ bool can_be_bound_again(const cache_font_entry& font) {
 bool restore_cache(int level) {
   bool lost = false;
   for (cache_font_entry* font = fonts; font; font = font->next) {
-    if (font->save_level > level) font->save_level = kUnbound;
-    lost = lost || (font->save_level == kUnbound && !can_be_bound_again(*font));
+    if (font->font && mm_vm_is_newer(level / 2, font->font)) font->font = nullptr;
+    lost = lost || (!font->font && !can_be_bound_again(*font));
     for (cache_matrix_entry* matrix = font->matrices; matrix; matrix = matrix->next) {
       for (cache_glyph_entry* glyph : matrix->buckets) {
         for (; glyph; glyph = glyph->next) {
@@ -232,7 +243,7 @@ bool restore_cache(int level) {
   }
   if (lost && CharacterCacheLock::count == 0) {
     sweep([](const cache_font_entry& font, const cache_glyph_entry& glyph) {
-      return font.save_level == kUnbound && !can_be_bound_again(font) && !on_current_page(glyph);
+      return !font.font && !can_be_bound_again(font) && !on_current_page(glyph);
     });
   }
   return true;
