@@ -83,6 +83,10 @@ TEST_F(FiltersTest, KnownData) {
       {"<26A280040040> <</K -1 /Columns 8 /BlackIs1 true>> /CCITTFaxDecode filter 9 string "
        "readstring",
        "(\xff) false"},
+      // Pixels as they are: 00101100.
+      {"<03CB0080040040> <</K -1 /Columns 8 /BlackIs1 true>> /CCITTFaxDecode filter 9 string "
+       "readstring",
+       "(,) false"},
       {"<98 00> <</Columns 8 /EndOfBlock false /Rows 2>> /CCITTFaxDecode filter 9 string "
        "readstring",
        "(\xff) false"},
