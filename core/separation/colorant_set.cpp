@@ -169,7 +169,9 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   set.interleaving = static_cast<Interleaving>(interleaving);
   set.style = static_cast<SeparationStyle>(style);
   set.values_per_component = values;
-  set.separations = device[kSeparations] && device[kSeparations]->integer;
+  // Where the colorants of a pixel stay together there is no plate for another.
+  set.separations = set.interleaving == Interleaving::none && device[kSeparations] &&
+                    device[kSeparations]->integer;
   std::vector<int32_t> order;
   if (!enter_names(set, *own[kColorants], false) || !enter_names(set, *own[kReserved], true) ||
       !numbers_of(set, *own[kProcess], set.process) || !numbers_of(set, *own[kOrder], order)) {

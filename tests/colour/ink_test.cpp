@@ -71,6 +71,12 @@ TEST_F(InkTest, spacesMadeOfOthers) {
     EXPECT_EQ(ink("RGB", patch.program), patch.rgb) << patch.program;
     EXPECT_EQ(ink("CMYK", patch.program), patch.cmyk) << patch.program;
   }
+  // Asking for separations where there are no plates costs none of the inks.
+  std::string gold =
+      "<< /Separations true /SeparationColorNames [/Gold] >> setpagedevice "
+      "[/Separation /Gold /DeviceCMYK { 0 exch dup 0.4 mul exch 0 }] setcolorspace 1 setcolor";
+  EXPECT_EQ(ink("CMYK", gold), std::vector({0, 102, 255, 0}));
+  EXPECT_EQ(ink("RGB", gold), std::vector({255, 153, 0}));
 }
 
 TEST_F(InkTest, blackGenerationAndRemoval) {
