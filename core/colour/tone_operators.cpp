@@ -24,10 +24,16 @@ bool same(const tone_setting& a, const tone_setting& b) {
   return a.fingerprint != 0 && a.fingerprint == b.fingerprint;
 }
 
-bool set_black_function(tone_setting color_settings::*place) {
+// A function object that doesn't fit is refused here rather than by everything that is painted
+// later.
+bool check_operand(const ps_object& object, double lowest = 0) {
+  return function_operand_check(object) && tone_function().set(object, lowest);
+}
+
+bool set_black_function(tone_setting color_settings::*place, double lowest) {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  if (!function_operand_check(operand(0))) return false;
+  if (!check_operand(operand(0), lowest)) return false;
   tone_setting wanted = setting_of(operand(0));
   if (!same(wanted, current_gstate->colour.settings->*place) &&
       !vm->user.IgnoreSetBlackGeneration) {
@@ -75,7 +81,7 @@ bool set_transfer(int count) {
   ps_object functions[kTransfers];
   for (int i = 0; i < kTransfers; ++i) {
     functions[i] = operand(count == 1 ? 0 : kTransfers - 1 - i);
-    if (!function_operand_check(functions[i])) return false;
+    if (!check_operand(functions[i])) return false;
   }
   if (!vm->user.IgnoreSetTransfer && !install_transfer(functions)) return false;
   pop_operands(count);
@@ -87,10 +93,10 @@ bool set_transfer(int count) {
 namespace op {
 
 bool setblackgeneration() {
-  return set_black_function(&color_settings::black_generation);
+  return set_black_function(&color_settings::black_generation, 0);
 }
 bool setundercolorremoval() {
-  return set_black_function(&color_settings::undercolor_removal);
+  return set_black_function(&color_settings::undercolor_removal, -1);
 }
 bool currentblackgeneration() {
   return push_operand(current_gstate->colour.settings->black_generation.function);

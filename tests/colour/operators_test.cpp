@@ -62,6 +62,8 @@ TEST_F(ColorOperators, errorsLeaveEverythingAsItWas) {
       {"[/Separation 1 /DeviceGray {}] setcolorspace",
        "typecheck: --setcolorspace-- | [/Separation 1 /DeviceGray {}]"},
       {"1 settransfer", "typecheck: --settransfer-- | 1"},
+      {"<< /FunctionType 2 /Domain [0 2] /N 1 >> settransfer",
+       "rangecheck: --settransfer-- | -dict-"},
       {"[1 2] setblackgeneration", "typecheck: --setblackgeneration-- | [1 2]"},
       {"0 45 {} setscreen", "rangecheck: --setscreen-- | 0 45 {}"},
       {"/Pattern setcolorspace << /PaintType 1 >> setcolor", "typecheck: --setcolor-- | -dict-"},
