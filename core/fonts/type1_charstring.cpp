@@ -18,6 +18,8 @@ namespace rip {
 namespace {
 
 constexpr int kDeepest = 50;  // programs nested deeper are passed over
+// Subroutines that call each other twice would take for ever long before that.
+constexpr int kLongest = 1 << 20;  // numbers and commands
 constexpr int kOperands = 24;
 constexpr size_t kFlexPoints = 7;  // the reference point, then two curves
 
@@ -125,6 +127,7 @@ class Interpreter {
   size_t flex_count_ = 0;
   bool in_flex_ = false;
   bool ended_ = false;
+  int steps_ = 0;
   bool took_operand_ = false;  // a number came from a PostScript procedure
 };
 
@@ -133,6 +136,7 @@ bool Interpreter::run(std::span<const uint8_t> program, int depth) {
   if (font_.lenIV >= 0 && program.size() < static_cast<size_t>(font_.lenIV)) return false;
   Reader reader(program, font_.lenIV);
   while (!reader.at_end()) {
+    if (++steps_ > kLongest) return false;
     int v = reader.byte();
     int32_t number;
     if (v < 32) {

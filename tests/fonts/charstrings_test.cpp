@@ -95,7 +95,10 @@ class CharstringsTest : public InterpreterTest {
 };
 
 TEST_F(CharstringsTest, programs) {
-  set_subroutines({{0, 100, kRlineto, kReturn}, {1, kCallsubr, kReturn}, {5, kReturn}});
+  set_subroutines({{0, 100, kRlineto, kReturn},
+                   {1, kCallsubr, kReturn},
+                   {5, kReturn},
+                   {3, kCallsubr, 3, kCallsubr}});
   struct {
     Program program;
     const char* outline;
@@ -108,7 +111,8 @@ TEST_F(CharstringsTest, programs) {
       {{0, INT32_MIN, -1, kDiv, kHsbw}, "2147483647:"},
       {{0, 1, 0, kDiv, kHsbw}, "broken"},
       {{1, kDiv}, "broken"},
-      {{3, kCallsubr}, "broken"},
+      {{3, kCallsubr}, "broken"},  // it calls itself twice
+      {{4, kCallsubr}, "broken"},
       {{-1, kCallsubr}, "broken"},
       {{kCallsubr}, "broken"},
       {{1, -1, 3, kCallother}, "broken"},
