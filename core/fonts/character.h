@@ -41,7 +41,4 @@ extern Character* current_character;
 // Turns a charstring into the character's entry, or paints, measures or collects it.
 [[nodiscard]] bool draw_charstring(Character& character, const ps_object& program);
 
-// The finest curves of glyphs on the current device.
-float glyph_flatness();
-
 }  // namespace rip

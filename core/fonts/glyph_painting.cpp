@@ -21,14 +21,14 @@
 
 namespace rip {
 
+namespace {
+
+constexpr float kFineFlatness = 0.2f;
+
 float glyph_flatness() {
   double resolution = page_device.resolution_x + page_device.resolution_y;
   return static_cast<float>(std::clamp(resolution * 0.0005, 0.5, 1.0));
 }
-
-namespace {
-
-constexpr float kFineFlatness = 0.2f;
 
 // Replaces a path by what a pen of the font's stroke width leaves of it.
 bool stroke_outline(const gstate_text& text, path_record& path) {
