@@ -50,16 +50,31 @@ bool exists(const std::string& path) {
   return lstat(path.c_str(), &status) == 0;
 }
 
-// The first name in the folder, by its bytes, that differs from `step` in case only.
+template <typename Each>
+Error read_folder(const std::string& path, Each&& each) {
+  DIR* folder = opendir(path.c_str());
+  if (!folder) return last_error();
+  errno = 0;
+  while (const dirent* entry = readdir(folder)) {
+    std::string_view name = entry->d_name;
+    if (name != "." && name != "..") each(name);
+  }
+  Error error = last_error();
+  closedir(folder);
+  return error;
+}
+
+// The first name in the folder, by its bytes, that differs from `step` in case only. Folders may be
+// large and are asked for every new file, so the names aren't kept.
 bool find_without_case(const std::string& folder, const std::string& step, std::string& found) {
-  bool any = false;
-  Error error = list_folder(folder, [&](std::string_view name) {
-    if (any || name.size() != step.size()) return;
-    if (strncasecmp(name.data(), step.data(), step.size()) != 0) return;
-    found = name;
-    any = true;
+  std::string first;
+  Error error = read_folder(folder, [&](std::string_view name) {
+    if (name.size() != step.size() || (!first.empty() && name > first)) return;
+    if (strncasecmp(name.data(), step.data(), step.size()) == 0) first = name;
   });
-  return error == Error::none && any;
+  if (error != Error::none || first.empty()) return false;
+  found = first;
+  return true;
 }
 
 }  // namespace
@@ -215,16 +230,8 @@ Error rename_path(const std::string& from, const std::string& to) {
 }
 
 Error list_folder(const std::string& path, const std::function<void(std::string_view)>& each) {
-  DIR* folder = opendir(path.c_str());
-  if (!folder) return last_error();
   std::vector<std::string> names;
-  errno = 0;
-  while (const dirent* entry = readdir(folder)) {
-    std::string_view name = entry->d_name;
-    if (name != "." && name != "..") names.emplace_back(name);
-  }
-  Error error = last_error();
-  closedir(folder);
+  Error error = read_folder(path, [&](std::string_view name) { names.emplace_back(name); });
   if (error != Error::none) return error;
   std::sort(names.begin(), names.end());
   for (const std::string& name : names) each(name);
