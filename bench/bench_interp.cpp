@@ -34,6 +34,8 @@ void bench_dictionaries() {
   bench_program("name defined in two dictionaries", 1000000,
                 "5 dict begin /mine 2 def 1000000 {mine pop} bind repeat end");
   bench_program("get from a dictionary", 1000000, "1000000 {userdict /mine get pop} bind repeat");
+  run_or_die("/numbers 5000 dict def 0 1 4999 {numbers exch dup put} for");
+  bench_program("get of one integer key among 5000", 5000, "0 1 4999 {numbers exch get pop} for");
   bench_program("put of 1000 new integer keys", 1000,
                 "1000 dict 0 1 999 {1 index exch dup put} bind for pop");
 }

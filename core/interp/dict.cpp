@@ -70,6 +70,12 @@ dict_slot* find_slot(dict_body*& body, const ps_object& key) {
     }
     return slot;
   }
+  // Dictionaries that stand for arrays are filled in order, and then each key lies on the slot of
+  // its own number, far from where its probe starts.
+  if (key.is(PsType::integer) && body->capacity) {
+    dict_slot& guess = body->slots()[static_cast<uint32_t>(key.integer) % body->capacity];
+    if (same_key(guess.key, key)) return &guess;
+  }
   uint32_t hash = key_hash(key);
   for (dict_body* part = body; part; part = extension_of(part)) {
     if (dict_slot* slot = find_in_body(part, key, hash)) {

@@ -85,10 +85,18 @@ void undo_request(gstate_record* before) {
   pending_error = error;
 }
 
+// The job's EndPage procedure may have restored the state away, and its record may be in use again.
+bool is_stacked(const gstate_record* wanted, uint32_t id) {
+  const gstate_record* record = saved_gstate;
+  while (record && record != wanted) record = record->next;
+  return record && record->id == id;
+}
+
 bool run_guarded_request(const ps_object& request) {
   bool guarded = vm->save_level > 0;
   if (guarded && !gstate_push(PushKind::setpagedevice)) return false;
   gstate_record* before = saved_gstate;
+  uint32_t id = before ? before->id : 0;
   ++requests;
   bool done = setpagedevice_core(request);
   --requests;
@@ -96,7 +104,7 @@ bool run_guarded_request(const ps_object& request) {
   if (!guarded) return done;
   if (done && saved_gstate == before) {
     gstate_discard_saved();
-  } else if (!done) {
+  } else if (!done && is_stacked(before, id)) {
     undo_request(before);
   }
   return done;
@@ -194,7 +202,11 @@ bool setpagedevice() {
     return true;
   }
   if (overruled(request)) return op::initgraphics() && op::erasepage();
-  return run_guarded_request(request);
+  // While it lies here, no restore in the job's procedures takes it away.
+  if (!push_object(request, temporary_stack)) return false;
+  bool done = run_guarded_request(request);
+  pop_object(temporary_stack);
+  return done;
 }
 
 bool currentpagedevice() {
