@@ -20,7 +20,7 @@ bool op::m_op() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::integer)) return raise_error(PsError::typecheck);
   int32_t number = operand(0).integer;
-  if (number < 0 || number >= kOperatorCount || !operator_table[number].function) {
+  if (number < 0 || number >= kOperatorCount || !operator_is_built(number)) {
     return raise_error(PsError::rangecheck);
   }
   operand(0) = ps_operator(number);

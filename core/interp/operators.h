@@ -23,6 +23,7 @@ struct operator_entry {
 
 constexpr int kOperatorCount = 665;
 extern operator_entry operator_table[kOperatorCount];
+bool operator_is_built(int number);
 
 inline ps_object ps_operator(int number) {
   ps_object object = ps_simple(ps_tag(PsType::operator_, 0, true));

@@ -1,98 +1,29 @@
-// Every operator that nobody has built yet, as an honest error. Whoever builds one deletes its
-// line.
+// Operators that nobody has built yet. They end in an honest error, and their names stay undefined:
+// programs ask whether an operator is known and do without those that aren't.
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 
-namespace rip::op {
+namespace rip {
+namespace op {
 
 #define UNBUILT(name)                       \
   bool name() {                             \
     return raise_error(PsError::undefined); \
   }
+#include "core/interp/unbuilt_operators.def"
+#undef UNBUILT
 
-// clang-format off
-UNBUILT(addglyph)
-UNBUILT(addtoseparationorder)
-UNBUILT(at_overprintprocess)
-UNBUILT(at_setcmykoverprint)
-UNBUILT(at_setinkoverprint)
-UNBUILT(at_setoverprint)
-UNBUILT(CCRun)
-UNBUILT(colorimage)
-UNBUILT(composefont)
-UNBUILT(currentcalibration)
-UNBUILT(currentcolorrendering)
-UNBUILT(currentcolorrenderingintent)
-UNBUILT(currentdlhooks)
-UNBUILT(currentgstatetag)
-UNBUILT(currentgstatetagdict)
-UNBUILT(currentinterceptcolorspace)
-UNBUILT(currentpdfcontext)
-UNBUILT(currentrelativeneutrals)
-UNBUILT(currentreproductioncriteria)
-UNBUILT(currentseparationcolornames)
-UNBUILT(currentseparationorder)
-UNBUILT(currenttiffparams)
-UNBUILT(currenttrapintent)
-UNBUILT(currenttrapparams)
-UNBUILT(dlclearcaches)
-UNBUILT(eCCRun)
-UNBUILT(epsexec)
-UNBUILT(findspotfunctionname)
-UNBUILT(findspotfunctionnumber)
-UNBUILT(getPDFcontext)
-UNBUILT(getPDFinfo)
-UNBUILT(getPDFobject)
-UNBUILT(getPDFstreamdict)
-UNBUILT(getPDFtrailer)
-UNBUILT(image)
-UNBUILT(imagemask)
-UNBUILT(inueofill)
-UNBUILT(inufill)
-UNBUILT(inustroke)
-UNBUILT(makepattern)
-UNBUILT(pdfclose)
-UNBUILT(pdfexec)
-UNBUILT(pdfexecid)
-UNBUILT(pdfmark)
-UNBUILT(pdfopen)
-UNBUILT(QLNRun)
-UNBUILT(recombinestatus)
-UNBUILT(removeall)
-UNBUILT(removeglyphs)
-UNBUILT(reversebyte)
-UNBUILT(ROZedadDCSExport)
-UNBUILT(screenforall)
-UNBUILT(setbackgroundseparation)
-UNBUILT(setcalibration)
-UNBUILT(setcolorantmapping)
-UNBUILT(setcolorrendering)
-UNBUILT(setcolorrenderingintent)
-UNBUILT(setdlhooks)
-UNBUILT(setgstatetag)
-UNBUILT(setgstatetagdict)
-UNBUILT(setinterceptcolorspace)
-UNBUILT(setrelativeneutrals)
-UNBUILT(setreproductioncriteria)
-UNBUILT(settiffparams)
-UNBUILT(settrapintent)
-UNBUILT(settrapparams)
-UNBUILT(settrapzone)
-UNBUILT(setucacheparams)
+}  // namespace op
 
-UNBUILT(shfill)
-UNBUILT(tiffbyteflip)
-UNBUILT(tiffexec)
-UNBUILT(tiffimageread)
-UNBUILT(uappend)
-UNBUILT(ucache)
-UNBUILT(ucachestatus)
-UNBUILT(ueofill)
-UNBUILT(ufill)
-UNBUILT(upath)
-UNBUILT(ustroke)
-UNBUILT(ustrokepath)
-UNBUILT(validateCIDfont)
+bool operator_is_built(int number) {
+  switch (number) {
+#define UNBUILT(name) case sys::name:
+#include "core/interp/unbuilt_operators.def"
+#undef UNBUILT
+    return false;
+    default:
+      return operator_table[number].function;
+  }
+}
 
-
-}  // namespace rip::op
+}  // namespace rip
