@@ -62,6 +62,8 @@ bool DashCursor::shows(double shortest) const {
 namespace {
 
 constexpr double kNear = 1e-5;
+// Of one line. The outline of an endless one would be endless too.
+constexpr uint32_t kMostPieces = 1 << 20;
 
 // Narrows the part of a line that lies between two bounds of one axis.
 void narrow(double start, double step, double low, double high, double& from, double& to) {
@@ -110,6 +112,7 @@ bool DashedLine::next() {
   if (pieces_ > 0) finish_piece();
   if (!(done_ < length_)) return false;
   if (++pieces_ % 4096 == 0 && !check_interrupt()) return ok_ = false;
+  if (pieces_ == kMostPieces) return ok_ = raise_error(PsError::limitcheck);
   dash_.settle();
   // Whole patterns that nobody sees are passed over, or a line to the end of the world wouldn't
   // end.
@@ -121,6 +124,8 @@ bool DashedLine::next() {
   }
   double remaining = dash_.remaining();
   element_ends_ = remaining != kEndlessDash && remaining + kNear < length_ - done_;
+  // So far out that a whole pattern adds nothing to the length, the line ends in one piece.
+  if (done_ + dash_.period() == done_) element_ends_ = false;
   piece_end_ = element_ends_ ? done_ + remaining : length_;
   from_ = to_;
   to_ = element_ends_ ? at(piece_end_) : end_;
