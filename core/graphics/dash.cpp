@@ -62,7 +62,7 @@ bool DashCursor::shows(double shortest) const {
 namespace {
 
 constexpr double kNear = 1e-5;
-// Of one line. The outline of an endless one would be endless too.
+// Of one line, or of a whole outline: that of an endless line would be endless too.
 constexpr uint32_t kMostPieces = 1 << 20;
 
 // Narrows the part of a line that lies between two bounds of one axis.
@@ -81,7 +81,7 @@ void narrow(double start, double step, double low, double high, double& from, do
 
 DashedLine::DashedLine(DashCursor& dash, const ps_matrix& inverse, ps_point from, ps_point to,
                        const ps_box* visible)
-    : dash_(dash), start_(from), end_(to), to_(from) {
+    : dash_(dash), start_(from), end_(to), to_(from), outline_(!visible) {
   ps_point d{to.x - from.x, to.y - from.y};
   ps_point u = transform_vector(d, inverse);
   length_ = std::hypot(u.x, u.y);
@@ -112,7 +112,9 @@ bool DashedLine::next() {
   if (pieces_ > 0) finish_piece();
   if (!(done_ < length_)) return false;
   if (++pieces_ % 4096 == 0 && !check_interrupt()) return ok_ = false;
-  if (pieces_ == kMostPieces) return ok_ = raise_error(PsError::limitcheck);
+  if (pieces_ == kMostPieces || (outline_ && dash_.count_piece() == kMostPieces)) {
+    return ok_ = raise_error(PsError::limitcheck);
+  }
   dash_.settle();
   // Whole patterns that nobody sees are passed over, or a line to the end of the world wouldn't
   // end.

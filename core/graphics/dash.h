@@ -35,6 +35,8 @@ class DashCursor {
   }
   // The length after which dashes and gaps repeat.
   double period() const { return period_; }
+  // How many pieces of the stroke have been made, this one included.
+  uint32_t count_piece() { return ++pieces_; }
 
  private:
   void next();
@@ -48,6 +50,7 @@ class DashCursor {
   bool on_ = true;
   bool used_up_ = false;
   double remaining_ = 0;
+  uint32_t pieces_ = 0;
 };
 
 // Cuts a line into dashes and gaps.
@@ -84,6 +87,7 @@ class DashedLine {
   bool element_ends_ = false;
   bool ok_ = true;
   uint32_t pieces_ = 0;
+  bool outline_;  // all of it counts, wherever it lies
 };
 
 }  // namespace rip
