@@ -127,7 +127,7 @@ bool settle(const device_transition& transition, const gstate_hooks& old_hooks) 
   if (ok && transition.must_deactivate) {
     uint32_t serial = gstate.device.serial;
     ok = page_device_reinstall(gstate);
-    gstate.device.serial = serial;
+    gstate.device.serial = ok ? serial : 0;  // whoever comes back to the device installs it anew
     if (!ok) {
       gstate.device_kind = DeviceKind::null_device;
       select_device_operations(gstate.device_kind);
