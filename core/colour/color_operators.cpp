@@ -109,18 +109,16 @@ bool set_pattern_color() {
   if (!pattern_operand(paint_type)) return false;
   int components = paint_type == 2 ? fill_head().ncomps : 0;
   if (paint_type == 2 && components == 0) return raise_error(PsError::rangecheck);
+  ps_object pattern = operand(0);
+  pop_operands(1);
   float values[kMostComponents] = {};
-  for (int i = 0; i < components; ++i) {
-    if (operand_count() < components + 1) return raise_error(PsError::stackunderflow);
-    double value;
-    if (!number_object_to_double(value, operand(components - i))) {
-      return raise_error(PsError::rangecheck);
-    }
-    values[i] = static_cast<float>(value);
+  if (!get_float_operands({values, static_cast<size_t>(components)}) ||
+      !set_color_values(*current_gstate, kFillColor, values)) {
+    if (pending_error == PsError::typecheck) raise_error(PsError::rangecheck);
+    return push_operand(pattern) && false;
   }
-  if (!set_color_values(*current_gstate, kFillColor, values)) return false;
-  fill_head().pattern = operand(0);
-  pop_operands(components + 1);
+  fill_head().pattern = pattern;
+  pop_operands(components);
   return true;
 }
 

@@ -36,6 +36,9 @@ TEST_F(ColorOperators, colorsAndWhatTheyConvertTo) {
       {"<< /HalftoneType 5 /Default null >> sethalftone currentscreen setscreen currenthalftone "
        "/HalftoneType get",
        "5"},
+      {"/pat << /PatternType 1 /PaintType 2 /Implementation null >> readonly def "
+       "0 0 0 setrgbcolor 1 0.5 0 pat setpattern currentcolor currentcolorspace 1 get",
+       "1.0 0.5 0.0 -dict- [/DeviceRGB]"},
       {"true setoverprintmode currentoverprint currentoverprintmode", "false true"},
   };
   for (auto [program, wanted] : cases) {
@@ -67,6 +70,10 @@ TEST_F(ColorOperators, errorsLeaveEverythingAsItWas) {
       {"[1 2] setblackgeneration", "typecheck: --setblackgeneration-- | [1 2]"},
       {"0 45 {} setscreen", "rangecheck: --setscreen-- | 0 45 {}"},
       {"/Pattern setcolorspace << /PaintType 1 >> setcolor", "typecheck: --setcolor-- | -dict-"},
+      {"[/Pattern /DeviceGray] setcolorspace /a << /PatternType 1 /PaintType 2 /Implementation "
+       "null >> "
+       "readonly setcolor",
+       "rangecheck: --setcolor-- | /a -dict-"},
       {"1 setoverprint", "typecheck: --setoverprint-- | 1"},
   };
   for (auto [program, wanted] : cases) {
