@@ -31,7 +31,6 @@ class device_link {
   // A level for each of `colorants`, colour after colour.
   [[nodiscard]] bool convert_block(const float* values, uint16_t* levels, int count);
 
-  int inputs() const { return inputs_; }
   // In ascending order, each once.
   std::span<const int32_t> colorants() const { return {colorants_.get(), size_t(outputs_)}; }
 

@@ -1,16 +1,17 @@
 // Black generation, undercolour removal and transfer functions of the graphics state.
 #include <algorithm>
 
-#include "core/colour/color_chain.h"
 #include "core/colour/color_refusal.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/color_space.h"
 #include "core/colour/tone_function.h"
 #include "core/graphics/gstate.h"
-#include "core/interp/access.h"
+#include "core/interp/dict.h"
 #include "core/interp/elements.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/interp/vm.h"
 
 namespace rip {
 namespace {
