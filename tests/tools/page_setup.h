@@ -12,8 +12,9 @@ namespace rip {
 struct PageOptions {
   std::string raster = "gray";  // mono, gray, rgb or cmyk
   double dpi = 72;
-  bool smooth = false;  // painted larger and reduced, so that edges have shades
-  double width = 612;  // points
+  bool smooth = false;         // painted larger and reduced, so that edges have shades
+  bool auto_showpage = false;  // what a job has painted without showpage is a page, too
+  double width = 612;          // points
   double height = 792;
   std::string folder = ".";  // for the pictures
   PictureFormat format = PictureFormat::pnm;

@@ -1,7 +1,7 @@
 // Runs PostScript files as jobs of a fresh interpreter and shows what they say.
 //
 //   runjob [--raster mono|gray|rgb|cmyk] [--dpi N] [--size W H] [--out DIR] [--digest]
-//          [--png] [--smooth] [--band-memory KB] [--dl-band INCHES] FILE...
+//          [--png] [--smooth] [--auto-showpage] [--band-memory KB] [--dl-band INCHES] FILE...
 //
 // Each file is a job of its own for the server loop, which gets them from a small config device.
 // What the monitor shows goes to standard output, and with --png the names of the pictures. With
@@ -82,6 +82,8 @@ Options read_options(int count, char** arguments) {
       read.pages.format = PictureFormat::digest;
     } else if (argument == "--smooth") {
       read.pages.smooth = true;
+    } else if (argument == "--auto-showpage") {
+      read.pages.auto_showpage = true;
     } else if (argument == "--png") {
       read.pages.format = PictureFormat::png;
     } else if (argument.starts_with("--")) {
@@ -91,6 +93,9 @@ Options read_options(int count, char** arguments) {
     }
   }
   if (read.files.empty()) usage("no file given");
+  if (!(read.pages.dpi > 0 && read.pages.width > 0 && read.pages.height > 0)) {
+    usage("--dpi and --size need numbers above 0");
+  }
   return read;
 }
 
