@@ -42,15 +42,26 @@ uint32_t key_hash(const ps_object& key) {
   return static_cast<uint32_t>(key.bits) >> 2;
 }
 
+constexpr uint32_t kSmallExtension = 32;
+
+// Where the search for a key starts. Large extensions have no order to keep, and numbers in a row
+// would all crowd into a quarter of them.
+uint32_t first_place(const dict_body* part, bool extension, const ps_object& key, uint32_t hash) {
+  if (extension && part->capacity > kSmallExtension && key.is(PsType::integer)) {
+    hash = (static_cast<uint32_t>(key.integer) * 0x9e3779b1u) >> 8;
+  }
+  return hash % part->capacity;
+}
+
 dict_body* extension_of(const dict_body* body) {
   return body->link.is(PsType::dict) ? body->link.dict : nullptr;
 }
 
-dict_slot* find_in_body(dict_body* body, const ps_object& key, uint32_t hash) {
+dict_slot* find_in_body(dict_body* body, bool extension, const ps_object& key, uint32_t hash) {
   uint32_t capacity = body->capacity;
   if (capacity == 0) return nullptr;
   dict_slot* slots = body->slots();
-  uint32_t index = hash % capacity;
+  uint32_t index = first_place(body, extension, key, hash);
   for (uint32_t steps = body->reach + 1; steps; --steps) {
     dict_slot& slot = slots[index];
     if (same_key(slot.key, key)) return &slot;
@@ -78,7 +89,7 @@ dict_slot* find_slot(dict_body*& body, const ps_object& key) {
   }
   uint32_t hash = key_hash(key);
   for (dict_body* part = body; part; part = extension_of(part)) {
-    if (dict_slot* slot = find_in_body(part, key, hash)) {
+    if (dict_slot* slot = find_in_body(part, part != body, key, hash)) {
       body = part;
       return slot;
     }
@@ -130,12 +141,12 @@ dict_body* new_body(uint32_t capacity, bool global) {
 // Extensions are small at first and later grow with what is there, so that a dictionary that grows
 // without end does not become a long chain.
 uint32_t extension_capacity(dict_body* dict) {
-  constexpr uint32_t kSmall = 32, kManySmall = 8 * kSmall;
+  constexpr uint32_t kManySmall = 8 * kSmallExtension;
   uint32_t extended = 0;
   for (dict_body* part = extension_of(dict); part; part = extension_of(part)) {
     extended += part->capacity;
   }
-  return extended < kManySmall ? kSmall : std::min(extended / 2, 0x10000u);
+  return extended < kManySmall ? kSmallExtension : std::min(extended / 2, 0x10000u);
 }
 
 dict_body* extend(dict_body* dict, dict_body* last) {
@@ -154,8 +165,14 @@ dict_body* extend(dict_body* dict, dict_body* last) {
   return extension;
 }
 
-dict_slot* free_slot(dict_body* body, const ps_object& key) {
-  uint32_t index = key_hash(key) % body->capacity;
+// Large extensions keep some room, or looking for what is not there would take ever longer.
+bool is_full(const dict_body* body, bool extension) {
+  bool roomy = extension && body->capacity > kSmallExtension;
+  return body->used >= body->capacity - (roomy ? body->capacity / 4 : 0);
+}
+
+dict_slot* free_slot(dict_body* body, bool extension, const ps_object& key) {
+  uint32_t index = first_place(body, extension, key, key_hash(key));
   uint32_t distance = 0;
   while (is_used(body->slots()[index])) {
     if (++index == body->capacity) index = 0;
@@ -167,13 +184,13 @@ dict_slot* free_slot(dict_body* body, const ps_object& key) {
 
 bool insert_new(dict_body* dict, const ps_object& key, const ps_object& value) {
   dict_body* body = dict;
-  while (body->used == body->capacity) {
+  while (is_full(body, body != dict)) {
     dict_body* next = extension_of(body);
     if (!next && !(next = extend(dict, body))) return false;
     body = next;
   }
   if (!prepare_write(body)) return false;
-  dict_slot* slot = free_slot(body, key);
+  dict_slot* slot = free_slot(body, body != dict, key);
   ++body->used;
   slot->key = key;
   slot->value = value;

@@ -28,6 +28,7 @@ TEST_P(DictionaryTest, Growing) {
       {"0 dict dup /a 1 put dup /a get exch maxlength", "1 32"},
       {"1 dict 0 1 9999 {1 index exch dup put} for 0 exch {pop add} forall", "49995000"},
       {"1 dict 0 1 9999 {1 index exch 2 copy 0 put undef} for length", "0"},
+      {"1 dict 0 1 299999 {1 index exch dup put} for dup length exch 299999 get", "300000 299999"},
       {"5 dict 0 1 4 {1 index exch dup put} for [exch {pop} forall]", "[4 3 2 1 0]"},
   });
 }
