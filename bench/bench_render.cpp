@@ -54,6 +54,20 @@ void small_rectangles(int count) {
   }
 }
 
+// A blend made by hand: each step covers most of the one before.
+void blend(int steps, bool slanted) {
+  for (int i = 0; i < steps; ++i) {
+    set_gray(i % 250);
+    int32_t x = i * (kWidth / 2) / steps, y = i * (kHeight / 2) / steps;
+    int32_t right = kWidth - 1 - x, bottom = kHeight - 1 - y;
+    const int32_t across[] = {x, kWidth / 2, right, kWidth / 2, x};
+    const int32_t down[] = {kHeight / 2, y, kHeight / 2, bottom, kHeight / 2};
+    bool added = slanted ? dl_fill_polygon(across, down, 4, false)
+                         : device_ops.fill_rectangle({x, y, right, bottom});
+    if (!added) fail("blend");
+  }
+}
+
 void render(const BandRaster& raster, const ColorantPlane& plane, std::vector<uint8_t>& data) {
   BandPainter painter(raster);
   if (!painter.allocate()) fail("no memory");
@@ -109,6 +123,18 @@ int main() {
   small_rectangles(100000);
   bench("A4 with 100000 rectangles, gray", 1, [&] { render(levels, gray, data); });
   bench("A4 with 100000 rectangles, CMYK pixels", 1, [&] { render(cmyk, pixel, data); });
+
+  for (bool slanted : {false, true}) {
+    empty_page();
+    blend(2000, slanted);
+    bench(slanted ? "A4 blend, 2000 diamonds, gray" : "A4 blend, 2000 rectangles, gray", 1,
+          [&] { render(levels, gray, data); });
+    bench(
+        slanted ? "A4 blend, 2000 diamonds, CMYK pixels" : "A4 blend, 2000 rectangles, CMYK pixels",
+        1, [&] { render(cmyk, pixel, data); });
+    bench(slanted ? "A4 blend, 2000 diamonds, one bit" : "A4 blend, 2000 rectangles, one bit", 1,
+          [&] { render(bits, gray, data); });
+  }
 
   empty_page();
   set_gray(0);

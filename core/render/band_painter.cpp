@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/boot_settings.h"
 #include "core/dl/edge_scan.h"
 #include "core/halftone/tint_levels.h"
 #include "core/interp/run.h"
@@ -25,7 +26,9 @@ size_t scratch_size(const BandRaster& raster) {
 
 bool BandPainter::allocate() {
   context_.scratch_row = static_cast<uint32_t*>(mm_alloc(mm_pool_temp, scratch_size(raster_)));
-  return context_.scratch_row && mask_.allocate(raster_.width, raster_.lines);
+  if (!context_.scratch_row || !mask_.allocate(raster_.width, raster_.lines)) return false;
+  // One bit a pixel is written as fast as it is held back.
+  return raster_.one_bit || !boot_settings.omit_hidden_fills || hidden_.allocate(raster_.lines);
 }
 
 BandPainter::~BandPainter() {
@@ -47,13 +50,17 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
              data};
   context_.target = &target_;
   context_.mask = &mask_;
+  context_.hidden = &hidden_;
+  hidden_.start_band();
+  overlapped_ = false;
   plane_ = plane;
   erase(*objects->object);
 
   for (const dl_node* node = objects->next; node; node = node->next) {
     if (poll_due() && !poll()) return false;
-    if (!paint_object(*node->object)) return false;
+    if (!paint_object(*node)) return false;
   }
+  hidden_.flush(context_);
   marked_ |= !blank_;
   return true;
 }
@@ -160,7 +167,41 @@ bool BandPainter::shows(const Paint& paint) const {
   return false;
 }
 
-void BandPainter::install(const Paint& paint, bool masked) {
+namespace {
+
+// Around what a fill paints; null for other objects.
+const pixel_box* fill_box(const dl_object& object) {
+  if (object.kind == DlKind::rect) return &static_cast<const dl_rect&>(object).box;
+  if (object.kind == DlKind::fill) return &static_cast<const dl_fill&>(object).edges->extents;
+  return nullptr;
+}
+
+// Whether the next object is a fill that covers enough of this one to make holding it back pay.
+bool overlapped(const dl_node& node, const pixel_box& clip) {
+  constexpr int64_t kLong = 128;  // pixels that take longer to write than to hold back
+  const pixel_box* own = fill_box(*node.object);
+  if (!own || int64_t{own->x2} - own->x1 < kLong || !node.next) return false;
+  const dl_object& next = *node.next->object;
+  const pixel_box* over = fill_box(next);
+  if (!over || next.state != node.object->state) return false;
+  int64_t top = std::max(own->y1, clip.y1), bottom = std::min(own->y2, clip.y2);
+  int64_t width =
+      int64_t{std::min({own->x2, over->x2, clip.x2})} - std::max({own->x1, over->x1, clip.x1});
+  int64_t height = std::min<int64_t>(bottom, over->y2) - std::max<int64_t>(top, over->y1);
+  return width >= kLong && 2 * height >= bottom - top;
+}
+
+}  // namespace
+
+// Fills that cover each other are held back, from the first that is covered to the one on top.
+bool BandPainter::holds(const dl_node& node, const Paint& paint) {
+  if (!hidden_.allocated()) return false;
+  bool covers = overlapped_;
+  overlapped_ = overlapped(node, context_.clip);
+  return (covers || overlapped_) && fill_box(*node.object) && !paint.fill.combined;
+}
+
+void BandPainter::install(const Paint& paint, bool masked, bool held) {
   context_.active = 0;
   if (raster_.one_bit) {
     layer_install(context_, kPaintLayer, one_bit_paint(paint.ink, masked));
@@ -168,12 +209,14 @@ void BandPainter::install(const Paint& paint, bool masked) {
     return;
   }
   context_.fill = paint.fill;
-  layer_install(context_, kPaintLayer, level_paint(context_, raster_.channels, masked));
+  layer_install(context_, kPaintLayer, level_paint(context_, raster_.channels, masked && !held));
+  if (held) layer_install(context_, kHiddenLayer, hidden_fill_layer(masked));
 }
 
 // ---------------------------------------------------------------- geometry
 
-bool BandPainter::paint_object(const dl_object& object) {
+bool BandPainter::paint_object(const dl_node& node) {
+  const dl_object& object = *node.object;
   Paint paint = {};
   if (!resolve(object, paint) || !shows(paint)) return true;
   const dl_clip_element& clip = *object.state->clip;
@@ -182,7 +225,9 @@ bool BandPainter::paint_object(const dl_object& object) {
   if (context_.clip.x1 > context_.clip.x2 || context_.clip.y1 > context_.clip.y2) return true;
   const dl_clip_element* shapes = clip.shapes();
   if (shapes && !mask_.prepare(shapes, band_)) return false;
-  install(paint, shapes);
+  bool held = holds(node, paint);
+  if (!held) hidden_.flush(context_);
+  install(paint, shapes, held);
   blank_ = false;
   switch (object.kind) {
     case DlKind::rect:

@@ -5,6 +5,7 @@
 #include "core/dl/objects.h"
 #include "core/render/band_raster.h"
 #include "core/render/clip_mask.h"
+#include "core/render/hidden_fills.h"
 #include "core/render/render_context.h"
 
 namespace rip {
@@ -35,12 +36,13 @@ class BandPainter {
   };
 
   void erase(const dl_object& object);
-  bool paint_object(const dl_object& object);
+  bool paint_object(const dl_node& node);
   bool resolve(const dl_object& object, Paint& paint) const;
   bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
   bool resolve_levels(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
   bool shows(const Paint& paint) const;
-  void install(const Paint& paint, bool masked);
+  bool holds(const dl_node& node, const Paint& paint);
+  void install(const Paint& paint, bool masked, bool held);
 
   bool paint_rect(const dl_rect& rect);
   bool paint_fill(const dl_fill& fill);
@@ -49,6 +51,7 @@ class BandPainter {
   const BandRaster& raster_;
   RenderContext context_ = {};
   ClipMask mask_;
+  HiddenFills hidden_;
   bitmap_form target_ = {};
   pixel_box band_ = {};
   ColorantPlane plane_;
@@ -56,6 +59,7 @@ class BandPainter {
   Paint erased_ = {};
   bool blank_ = false;  // nothing has changed since the band was erased
   bool marked_ = false;
+  bool overlapped_ = false;  // the object before the present one is largely covered by it
 };
 
 }  // namespace rip

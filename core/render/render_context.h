@@ -15,6 +15,7 @@ namespace rip {
 
 struct RenderContext;
 class ClipMask;
+class HiddenFills;
 
 // x0..x1 of row y, ends included; target_row stands on that row.
 using SpanOperation = void (*)(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
@@ -52,6 +53,7 @@ struct FillValue {
 struct RenderContext {
   const bitmap_form* target;  // the raster being drawn
   const ClipMask* mask;       // what the masked operations draw through
+  HiddenFills* hidden;        // where the hidden layer holds its spans
   pixel_box clip;             // painters draw nothing outside
   int32_t x_origin;           // added to every x to find its place in a row
   uint8_t* target_row;
