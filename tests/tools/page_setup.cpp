@@ -89,8 +89,8 @@ std::string page_setup_text(const PageOptions& options) {
          " devmount pop " + buffers +
          " << /DeviceType 30 /Enable true /IODevice (pagefiles) >> setdevparams "
          "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" +
-         kDeviceName + ") " + page + " " + kRasters.at(options.raster) +
-         " >> setpagedevice } if\n" +
+         kDeviceName + ") " + page + " " + kRasters.at(options.raster) + " >> setpagedevice " +
+         (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") + "} if\n" +
          (options.auto_showpage ? "<< /AutoShowpage true >> setsystemparams\n" : "");
 }
 

@@ -12,7 +12,8 @@ namespace rip {
 struct PageOptions {
   std::string raster = "gray";  // mono, gray, rgb or cmyk
   double dpi = 72;
-  bool smooth = false;         // painted larger and reduced, so that edges have shades
+  // Painted larger and reduced, so that edges have shades, at a resolution that jobs can't change.
+  bool smooth = false;
   bool auto_showpage = false;  // what a job has painted without showpage is a page, too
   double width = 612;          // points
   double height = 792;
