@@ -1,0 +1,13 @@
+// Whether a page puts anything on the plate of a colorant: what leaving out blank plates asks.
+#pragma once
+
+#include <cstdint>
+
+namespace rip {
+
+// True when an object paints the colorant otherwise than the page's background has it. Objects with
+// one of the `ignored` flags (DlObjectFlag) don't count. What has been rendered in parts can't be
+// looked through any more, and counts as a mark.
+bool dl_colorant_marked(int32_t colorant, uint8_t ignored = 0);
+
+}  // namespace rip
