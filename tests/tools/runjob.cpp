@@ -7,6 +7,7 @@
 // What the monitor shows goes to standard output, and with --png the names of the pictures. With
 // --no-definition-cache names are looked up the slow way. Exit status: 0 when every job ended
 // without an error, 1 when one did not, 2 when the program itself failed.
+#include <signal.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -14,6 +15,7 @@
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "core/devices/device_stubs.h"
@@ -172,6 +174,21 @@ fs::path make_data_folder() {
   return name;
 }
 
+// Whoever stops a job that does not end should not have to clean up behind it.
+void clean_up_when_killed() {
+  static sigset_t ends;
+  sigemptyset(&ends);
+  for (int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&ends, signal);
+  pthread_sigmask(SIG_BLOCK, &ends, nullptr);
+  std::thread([] {
+    int signal = 0;
+    sigwait(&ends, &signal);
+    std::error_code ignored;
+    fs::remove_all(data_folder, ignored);
+    std::_Exit(128 + signal);
+  }).detach();
+}
+
 HostServices host() {
   HostServices services;
   services.data_folder = data_folder.string();
@@ -193,6 +210,7 @@ int main(int count, char** arguments) {
   using namespace rip;
   options = read_options(count, arguments);
   data_folder = make_data_folder();
+  clean_up_when_killed();
   register_device_type(&config_device_type);
   register_device_type(&page_output_device_type);
   register_device_type(&page_buffer_device_type);
