@@ -108,8 +108,10 @@ TEST_F(FrameworkFiles, DisksThatAreFullReadOnlyOrGone) {
   EXPECT_EQ(FwFileWrite(error, file, "x", 1), 0u);
   EXPECT_EQ(FwErrorPrint(error), "Error: File storage device full");
   FwFileClose(error, file);
-  EXPECT_EQ(FwFileOpen(error, "/sys/new", kOpenWrite | kOpenCreate), kNoFile);
-  EXPECT_EQ(FwErrorPrint(error), "Error: File\b /sys/new\b Access denied");
+  if (std::filesystem::exists("/sys/kernel")) {  // mounted; nobody may create files there
+    EXPECT_EQ(FwFileOpen(error, "/sys/new", kOpenWrite | kOpenCreate), kNoFile);
+    EXPECT_EQ(FwErrorPrint(error), "Error: File\b /sys/new\b Access denied");
+  }
   // This fails as a disk does that was pulled out.
   FwErrorClear(error);
   file = FwFileOpen(error, "/proc/self/mem", kOpenRead);
