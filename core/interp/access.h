@@ -18,6 +18,13 @@ inline bool writable(const ps_object& object) {
   return effective_access(object) == kUnlimited || superexec_active;
 }
 
+inline bool may_run(const ps_object& object) {
+  return object.executable() && (object.access() >= kExecuteOnly || superexec_active);
+}
+// What a job may name to be run in place of something of the system's: a procedure, a string, an
+// operator or a name; null for nothing. Raises the error otherwise.
+[[nodiscard]] bool check_runnable(const ps_object& value);
+
 // A global container would outlive what lies in local VM. Before the first save nothing goes.
 inline bool may_hold(bool global_container, const ps_object& value) {
   return !global_container || !value.is_composite() || value.global() || vm->save_level == 0;

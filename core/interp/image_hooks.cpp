@@ -22,27 +22,9 @@ int find(const sys::Number (&keys)[N], const ps_object& key) {
   return found == keys + N ? -1 : static_cast<int>(found - keys);
 }
 
-bool check_procedure(const ps_object& value) {
-  switch (value.type()) {
-    case PsType::null:
-      return true;
-    case PsType::operator_:
-    case PsType::name:
-      return value.executable() || raise_error(PsError::invalidaccess);
-    case PsType::string:
-    case PsType::array:
-    case PsType::packed_array: {
-      bool runs = value.executable() && (value.access() >= kExecuteOnly || superexec_active);
-      return runs || raise_error(PsError::invalidaccess);
-    }
-    default:
-      return raise_error(PsError::typecheck);
-  }
-}
-
 bool check_entry(const ps_object& key, const ps_object& value) {
   if (!key.is(PsType::name)) return raise_error(PsError::undefinedresult);
-  if (find(kProcedures, key) >= 0) return check_procedure(value);
+  if (find(kProcedures, key) >= 0) return check_runnable(value);
   if (find(kThresholds, key) < 0) return raise_error(PsError::undefined);
   if (!value.is(PsType::integer) && !value.is(PsType::real)) {
     return raise_error(PsError::typecheck);

@@ -41,23 +41,8 @@ bool is_table_operator(const ps_object& name) {
 }
 
 bool check_substitute(const ps_object& value) {
-  switch (value.type()) {
-    case PsType::null:
-      return true;
-    case PsType::operator_:
-    case PsType::name:
-      return value.executable() || raise_error(PsError::invalidaccess);
-    case PsType::string:
-    case PsType::file:
-    case PsType::array:
-    case PsType::packed_array: {
-      bool runs = value.executable() && (value.access() >= kExecuteOnly || superexec_active);
-      if (value.is(PsType::file)) runs = runs && value.file->is_input();
-      return runs || raise_error(PsError::invalidaccess);
-    }
-    default:
-      return raise_error(PsError::typecheck);
-  }
+  if (!value.is(PsType::file)) return check_runnable(value);
+  return (may_run(value) && value.file->is_input()) || raise_error(PsError::invalidaccess);
 }
 
 // Every entry is checked before the first takes effect. `refused` tells keys that are taken.

@@ -23,7 +23,6 @@ enum class HookAnswer {
 inline bool dl_hooks_active() {
   return false;
 }
-inline void dl_hooks_end() {}
 // After another graphics state has become current: its hooks may refuse the change of the clip.
 [[nodiscard]] inline bool dl_hooks_follow_gstate(const gstate_hooks& /*before*/) {
   return true;

@@ -8,9 +8,6 @@ namespace rip {
 
 struct gstate_record;
 
-[[nodiscard]] inline bool halftone_tables_init() {
-  return true;
-}
 [[nodiscard]] inline bool reinstall_current_halftone(gstate_record* /*gstate*/) {
   return true;
 }
@@ -18,9 +15,6 @@ struct gstate_record;
 [[nodiscard]] inline bool halftone_follow_gstate(gstate_record* /*gstate*/) {
   return true;
 }
-inline bool halftone_forms_purge() {
-  return false;
-}  // true when memory was freed
 [[nodiscard]] inline bool halftone_caching_progress_tick() {
   return true;
 }

@@ -5,17 +5,7 @@
 
 namespace rip {
 
-inline bool image_store_purge() {
-  return false;
-}  // true when memory was freed
-inline bool image_expander_purge(int /*level*/) {
-  return false;
-}
-inline bool image_tables_purge() {
-  return false;
-}
 inline void image_store_files_close() {}
-inline void image_store_page_release() {}
 [[nodiscard]] inline bool image_compression_params_set(const ps_object& /*dict*/) {
   return true;
 }

@@ -20,13 +20,7 @@ inline bool pdfout_is_active() {
 [[nodiscard]] inline bool pdfout_stroke_path(const stroke_params& /*params*/, int /*color_type*/) {
   return true;
 }
-[[nodiscard]] inline bool pdf_capture_set(bool /*on*/) {
-  return true;
-}
 inline void pdf_restore_hook(int /*level*/) {}
-inline bool pdf_store_purge() {
-  return false;
-}
 inline bool pdfout_purge() {
   return false;
 }

@@ -19,22 +19,7 @@ inline const char* sepdetect_method_name() {
   return "";
 }
 inline void separation_detection_reset() {}
-[[nodiscard]] inline bool sepdetect_note_paint(int /*flag*/) {
-  return true;
-}
-[[nodiscard]] inline bool sepdetect_note_gray_paint() {
-  return true;
-}
-[[nodiscard]] inline bool sepdetect_note_setcolor() {
-  return true;
-}
-[[nodiscard]] inline bool sepdetect_note_screen(double /*frequency*/, double /*angle*/) {
-  return true;
-}
 inline void sepdetect_suspend() {}
 inline void sepdetect_resume() {}
-inline bool separation_detection_special() {
-  return false;
-}
 
 }  // namespace rip

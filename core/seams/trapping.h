@@ -8,8 +8,5 @@ inline bool trapping_is_active() {
 }
 inline void trap_text_zone_begin(int /*kind*/) {}
 inline void trap_text_zone_end() {}
-inline bool trapzone_list_free() {
-  return true;
-}
 
 }  // namespace rip
