@@ -1,6 +1,7 @@
 // The records that framework and core share with plug-ins: configuration keys, file information,
-// arguments of message templates and the description of a page. Their layout is part of the plug-in
-// interface; change nothing here without raising its version in host/plugins/plugin.h.
+// arguments of message templates, the description of a page and the tables of trapping. Their
+// layout is part of the plug-in interface; change nothing here without raising its version in
+// host/plugins/plugin.h.
 #pragma once
 
 #include <cstddef>
@@ -229,5 +230,202 @@ struct PageHeader {
 static_assert(offsetof(PageHeader, image_width) == 100 && offsetof(PageHeader, job_name) == 144 &&
               offsetof(PageHeader, color_name) == 444 &&
               offsetof(PageHeader, device_config) == 512);
+
+// ---- Trapping ----
+//
+// The program describes a zone's objects through `trap_function_table`, in device pixels and in
+// painting order; `trap_generate` answers through `trap_callback_table`. Both sides rely on this:
+// - What follows `trapcb_select_object` is painted directly above that object, below all later
+//   ones, and within the clips that were sent before it.
+// - A fill replaces the selected object: that is a real choke. One that is choked away sends an
+//   empty fill.
+// - `trapcb_trap_begin` and `trapcb_newpath` begin a new path. The colour is the last one of
+//   `trapcb_set_trap_color`. Strokes have butt ends and round joins, and a width above 0.
+
+// The program's names for its objects, colours and glyphs, and the plug-in's for its primitives.
+// 0 is none; the other side only hands them back.
+using TrapObject = uintptr_t;
+using TrapColour = uintptr_t;
+using TrapGlyph = uintptr_t;
+using TrapPrimitive = uintptr_t;
+
+enum class TrapImageRule : int32_t { spread, choke, center, normal, none };
+
+// The first argument of `trapcb_error`.
+enum TrapFailure : int32_t {
+  kTrapNoMemory = 1,
+  kTrapInterrupt = 2,
+  kTrapTimeout = 3,
+  kTrapInternal = 4,  // with the plug-in's error number
+};
+
+// The parameters of a zone, as a new one has them. Widths are in points, booleans 0 or 1.
+struct trap_param_record {
+  float image_trap_width = 0.216f;
+  float small_text_trap_width = 0.144f;
+  float small_text_threshold = 12;
+  TrapImageRule text_to_image_rule = TrapImageRule::spread;
+  TrapImageRule object_to_image_rule = TrapImageRule::spread;
+  int32_t auto_choke_super_black = 1;
+  float trap_width_ratio_limit = 0.25f;
+  int32_t special_case_spread_into_image = 1;
+  int32_t poor_trap_rule = 0;
+  float white_density_limit = 0.005f;
+  int32_t enabled = 0;
+  float step_limit = 0.1f;
+  float trap_width = 0.25f;
+  float trap_color_scaling = 1;
+  float black_density_limit = 1.6f;
+  float black_color_limit = 1;
+  float black_width = 1;  // in points, unlike the key of its name
+  float sliding_trap_limit = 0.7f;
+  int32_t image_to_object_trapping = 1;
+  int32_t image_internal_trapping = 0;
+  TrapImageRule image_trap_placement = TrapImageRule::center;
+  int32_t image_resolution = 600;
+  int32_t rtf_test = 0;     // makes no traps, and sends every object back as a fill
+  int32_t debug_marks = 0;  // 0 none, 1 stroke, 2 fill
+  float private_params[8] = {};
+};
+static_assert(sizeof(trap_param_record) == 128 && offsetof(trap_param_record, trap_width) == 48 &&
+              offsetof(trap_param_record, rtf_test) == 88);
+
+// The colour of traps. A float for each separation follows it in memory.
+struct SpreadColor {
+  static constexpr float kAbsent = -1;
+
+  int32_t overprint;  // 1: absent separations stay as they are; 0: they become paper
+
+  float* values() { return reinterpret_cast<float*>(this + 1); }
+  const float* values() const { return reinterpret_cast<const float*>(this + 1); }
+};
+static_assert(sizeof(SpreadColor) == sizeof(float));
+
+// An image's origin, the end of its first row, the opposite corner, the start of its last row.
+struct TrapImageCorners {
+  int32_t x0, y0, x1, y1, x2, y2, x3, y3;
+};
+
+// Each call answers 1, or 0 after one report through `trapcb_error`; the zone is then lost, and the
+// next begins with `trap_reset`. A rule is 0 for nonzero and 1 for even-odd. The `width` of a fill
+// is, in points, that of the stroke which it came from, or 0.
+struct trap_function_table {
+  int32_t (*trap_reset)();
+  int32_t (*trap_set_resolution)(double x_dpi, double y_dpi);
+  int32_t (*trap_set_params)(const trap_param_record* params);
+  int32_t (*trap_newpath)();
+  int32_t (*trap_moveto)(double x, double y);
+  int32_t (*trap_lineto)(double x, double y);
+  int32_t (*trap_curveto)(double x1, double y1, double x2, double y2, double x3, double y3);
+  int32_t (*trap_closepath)();
+  int32_t (*trap_clip)(int32_t rule);
+  int32_t (*trap_rectclip)(double x, double y, double width, double height);
+  int32_t (*trap_end_clip)();
+  int32_t (*trap_begin_area)(int32_t x0, int32_t y0, int32_t x1, int32_t y1);
+  // Within a zone, one index stands for one outline.
+  int32_t (*trap_show_glyph)(int32_t index, TrapGlyph glyph, double x, double y);
+  int32_t (*trap_rectfill)(double stroke_width, double x, double y, double width, double height);
+  int32_t (*trap_fill)(double stroke_width, int32_t rule);
+  int32_t (*trap_image)(const TrapImageCorners* corners);
+  int32_t (*trap_stroke)(double line_width);
+  int32_t (*trap_vignette)();
+  int32_t (*trap_set_object)(TrapObject object);
+  int32_t (*trap_prepare)();
+  int32_t (*trap_generate)();
+};
+static_assert(sizeof(trap_function_table) == 21 * sizeof(void*));
+
+// An int32_t answer is above 0 for success, where nothing else is said. Coordinates are device
+// pixels; tints run from 0, no ink, to 1.
+struct trap_callback_table {
+  void* (*trapcb_alloc)(size_t size);  // aligned to 8 bytes; null when there is no memory
+  void* (*trapcb_alloc_at)(size_t size, const char* file, int32_t line);
+  void* (*trapcb_realloc)(void* block, size_t size);
+  void* (*trapcb_realloc_at)(void* block, size_t size, const char* file, int32_t line);
+  void (*trapcb_free)(void* block);
+  void (*trapcb_error)(int32_t kind, int32_t number);
+  int32_t (*trapcb_poll)();  // 0, -1 for an interrupt or -2 for a timeout
+
+  int32_t (*trapcb_select_object)(void* context, TrapObject object);
+  int32_t (*trapcb_trap_begin)(void* context, int32_t will_fill);
+  int32_t (*trapcb_moveto)(void* context, double x, double y);
+  int32_t (*trapcb_lineto)(void* context, double x, double y);
+  int32_t (*trapcb_curveto)(void* context, double x1, double y1, double x2, double y2, double x3,
+                            double y3);
+  int32_t (*trapcb_closepath)(void* context);
+  int32_t (*trapcb_stroke)(void* context, float width);
+  int32_t (*trapcb_fill)(void* context);
+  int32_t (*trapcb_eofill)(void* context);
+  int32_t (*trapcb_newpath)(void* context);
+  int32_t (*trapcb_clip)(void* context);
+  int32_t (*trapcb_eoclip)(void* context);
+  int32_t (*trapcb_clipsave)(void* context);
+  int32_t (*trapcb_cliprestore)(void* context);
+
+  // x0, y0, x1, y1 about the glyph's origin.
+  int32_t (*trapcb_glyph_bbox)(TrapGlyph glyph, double* box);
+  // Sends the outline, with its origin at (dx, dy), through `trap_moveto` to `trap_closepath`. It
+  // is filled by the nonzero rule.
+  int32_t (*trapcb_glyph_outline)(TrapGlyph glyph, double dx, double dy);
+  int32_t (*trapcb_glyph_value)(TrapGlyph glyph, float* text_size);  // in points
+  void (*spare[2])();
+
+  int32_t (*trapcb_object_index)(void* context, TrapObject object);  // rises with painting order
+  int32_t (*trapcb_debug_mark)(void* context, int32_t kind);
+  int32_t (*trapcb_object_set_prim)(void* context, TrapObject object, TrapPrimitive primitive);
+  // The primitive of the first object behind `after` (0: from the start) that has one and whose box
+  // meets x0, y0, x1, y1; or 0.
+  int32_t (*trapcb_find_object)(void* context, const double* box, TrapObject after,
+                                TrapPrimitive* found);
+  // The box holds the whole outline that was sent, as far as its clips leave it.
+  int32_t (*trapcb_object_bbox)(void* context, TrapObject object, double* x0, double* y0,
+                                double* x1, double* y1);
+
+  int32_t (*trapcb_separation_count)(void* context, int32_t* count);
+  int32_t (*trapcb_tint_density)(void* context, int32_t separation, float tint, float* density);
+  int32_t (*trapcb_density_tint)(void* context, int32_t separation, float density, float* tint);
+  int32_t (*trapcb_tint_is_black)(void* context, int32_t separation, float tint, int32_t* flag);
+  int32_t (*trapcb_separation_step_limit)(void* context, int32_t separation, float* limit);
+  int32_t (*trapcb_separation_color_scaling)(void* context, int32_t separation, float* scaling);
+  int32_t (*trapcb_object_at_point)(void* context, TrapObject object, TrapObject last, double x,
+                                    double y, TrapPrimitive* found);
+
+  // Images and vignettes have the colour 0: density 666, no separation, and not white, black,
+  // opaque, transparent or overprinting.
+  int32_t (*trapcb_object_color)(void* context, TrapObject object, TrapColour* colour);
+  int32_t (*trapcb_color_is_black)(void* context, TrapColour colour, int32_t* flag);
+  int32_t (*trapcb_color_is_white)(void* context, TrapColour colour, int32_t* flag);
+  int32_t (*trapcb_color_density)(void* context, TrapColour colour, float* density);
+  int32_t (*trapcb_colors_equal)(void* context, TrapColour a, TrapColour b, int32_t* flag);
+  int32_t (*trapcb_color_lacks_opaque)(void* context, TrapColour colour, int32_t* flag);
+  int32_t (*trapcb_color_has_nontransparent)(void* context, TrapColour colour, int32_t* flag);
+  // Against its name: 1 when the colour overprints and lacks a separation.
+  int32_t (*trapcb_color_knocks_out)(void* context, TrapColour colour, int32_t* flag);
+  int32_t (*trapcb_color_has_opaque)(void* context, TrapColour colour, int32_t* flag);
+  int32_t (*trapcb_color_only_transparent)(void* context, TrapColour colour, int32_t* flag);
+  // `black` is the black separation, or -1.
+  int32_t (*trapcb_color_is_super_black)(void* context, TrapColour colour, int32_t* flag,
+                                         int32_t* black);
+  int32_t (*trapcb_color_value)(void* context, TrapColour colour, int32_t separation, float* tint,
+                                int32_t* present);
+  int32_t (*trapcb_set_trap_color)(void* context, const SpreadColor* colour);
+};
+static_assert(sizeof(trap_callback_table) == 51 * sizeof(void*) &&
+              offsetof(trap_callback_table, trapcb_object_index) == 26 * sizeof(void*) &&
+              offsetof(trap_callback_table, trapcb_object_color) == 38 * sizeof(void*));
+
+// The block of the selector that binds a trapping plug-in, before each zone.
+struct trapping_binding {
+  static constexpr int64_t kVersion = 19;
+
+  int64_t spare0[7] = {};
+  const int32_t* countdown = nullptr;  // the plug-in polls when it is 0 or less
+  int64_t version = 0;                 // out
+  int64_t spare9[2] = {};
+  const trap_function_table* functions = nullptr;  // out
+  const trap_callback_table* callbacks = nullptr;
+  void* context = nullptr;
+};
+static_assert(sizeof(trapping_binding) == 14 * 8 && offsetof(trapping_binding, functions) == 88);
 
 }  // namespace rip

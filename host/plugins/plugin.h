@@ -99,6 +99,8 @@ enum class Selector : int16_t {
   colorant_names = 52,
   device_texts = 75,
   device_flag = 76,
+
+  trap_bind = 404,  // trapping_binding
 };
 
 // ---- Records that are fixed to the byte ----
