@@ -29,6 +29,11 @@ bool is_array(ConfigKind kind) {
   return kind == ConfigKind::integers || kind == ConfigKind::booleans || kind == ConfigKind::reals;
 }
 
+// Plug-ins have rows that only their dialogs use.
+bool is_stored(const ConfigKey& key) {
+  return key.key[0] != 0 && key.key[1] != 0;
+}
+
 FwCfgResult read_word(const FwCfgNode& node, ConfigKind kind, char* field) {
   // An integer does not stand for a real here: it would hide a mistake in a hand-written file.
   if (node.type != type_of(kind)) return FwCfgResult::wrong_type;
@@ -163,6 +168,7 @@ FwCfgResult read_list(const FwCfgNode& parent, const FwCfgSubRecord& sub, void* 
   FwCfgResult result;
   const FwCfgNode* array = find_container(parent, sub.record->name, Type::array, result);
   if (!array) return result;
+  sub.list->clear(list);
   void* element = nullptr;
   for (const FwCfgNode& member : array->members) {
     if (member.type == Type::comment) continue;
@@ -199,6 +205,7 @@ FwCfgResult FwCfgReadKeys(const FwCfgNode& container, std::span<const ConfigKey>
   if (container.count() == 0) return FwCfgResult::no_member;
   Values values(container);
   for (const ConfigKey& key : keys) {
+    if (!is_stored(key)) continue;
     const FwCfgNode* node = values.find(key);
     if (!node && key.optional) continue;
     FwCfgResult result = node ? read_value(*node, key, record) : values.missing();
@@ -209,6 +216,7 @@ FwCfgResult FwCfgReadKeys(const FwCfgNode& container, std::span<const ConfigKey>
 
 void FwCfgWriteKeys(FwCfgNode& container, std::span<const ConfigKey> keys, const void* record) {
   for (const ConfigKey& key : keys) {
+    if (!is_stored(key)) continue;
     FwCfgNode value = write_value(key, record);
     if (container.type == Type::dictionary) {
       FwCfgNodeAdd(container, key.key + 1, std::move(value));
@@ -222,6 +230,7 @@ FwCfgResult FwCfgUpdateKeys(FwCfgNode& container, std::span<const ConfigKey> key
                             const void* record) {
   Values values(container);
   for (const ConfigKey& key : keys) {
+    if (!is_stored(key)) continue;
     FwCfgNode* node = values.find(key);
     if (node) {
       update_value(*node, write_value(key, record));

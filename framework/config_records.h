@@ -11,11 +11,12 @@
 
 namespace rip {
 
-// How a record keeps others of one kind: goes from one to the next, and adds one at the end. Null
-// stands for the place before the first, and comes after the last.
+// How a record keeps others of one kind: goes from one to the next, adds one at the end, and begins
+// anew. Null stands for the place before the first, and comes after the last.
 struct FwCfgList {
   const void* (*next)(const void* list, const void* element);
   void* (*add)(void* list, void* last);
+  void (*clear)(void* list);
 };
 template <typename Element>
 inline constexpr FwCfgList kCfgVector = {
@@ -24,12 +25,12 @@ inline constexpr FwCfgList kCfgVector = {
       const Element* next = element ? static_cast<const Element*>(element) + 1 : vector.data();
       return next == vector.data() + vector.size() ? nullptr : next;
     },
-    [](void* list, void* last) -> void* {
-      auto& vector = *static_cast<std::vector<Element>*>(list);
-      if (!last) vector.clear();
-      return &vector.emplace_back();
-    }};
-// For elements that begin with a pointer to the next, which plug-ins read. Their owner frees them.
+    [](void* list, void*) -> void* {
+      return &static_cast<std::vector<Element>*>(list)->emplace_back();
+    },
+    [](void* list) { static_cast<std::vector<Element>*>(list)->clear(); }};
+// For elements that begin with a pointer to the next, which plug-ins read. Their owner frees them,
+// also before it reads into a record that has some.
 template <typename Element>
 inline constexpr FwCfgList kCfgChain = {
     [](const void* list, const void* element) -> const void* {
@@ -39,7 +40,8 @@ inline constexpr FwCfgList kCfgChain = {
     [](void* list, void* last) -> void* {
       Element*& place = last ? static_cast<Element*>(last)->next : *static_cast<Element**>(list);
       return place = new Element();
-    }};
+    },
+    [](void* list) { *static_cast<Element**>(list) = nullptr; }};
 
 struct FwCfgRecordDescriptor;
 

@@ -125,8 +125,10 @@ bool make_folder(fwError& error, std::string folder, unsigned flags) {
     if (!make_folder(error, parent, flags | kDirMayExist)) return false;
   }
   code = platform::make_folder(folder);
-  // Another program may have been faster.
-  if (code == platform::Error::exists && (flags & kDirMayExist)) return true;
+  // Another program may have been faster; or it is a file, which a folder's name does not find.
+  bool is_there = code == platform::Error::exists &&
+                  platform::stat_path(folder, info) == platform::Error::none && info.is_folder;
+  if (is_there && (flags & kDirMayExist)) return true;
   return FwErrorSetSystem(error, code, folder);
 }
 

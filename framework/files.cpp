@@ -96,6 +96,8 @@ platform::Error open_as_asked(const std::string& name, unsigned flags, OpenFile&
   if (flags & kOpenExclusive) {
     auto code = platform::lock_file(file.file);
     if (code != platform::Error::none) return code;
+  } else if (platform::lock_file(file.file, platform::Lock::shared) == platform::Error::busy) {
+    return platform::Error::busy;  // other failures mean a volume without locks, which will do
   }
   // Only now: the content of a file that another holds stays.
   bool truncate = (flags & kOpenTruncate) && file.writable;

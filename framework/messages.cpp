@@ -52,9 +52,26 @@ std::string without_markers(std::string_view text) {
   return plain;
 }
 
-std::string template_key(std::string_view text) {
+std::string message_key(std::string_view text) {
   std::string key;
-  for (int i = 0; i < kKeyCharacters && !text.empty(); ++i) {
+  for (int count = 0; count < kKeyCharacters && !text.empty();) {
+    auto character = FwStrGetTextCharacter(text);
+    if (character == kTextMarker) continue;
+    key += text_of_character(character);
+    ++count;
+  }
+  return key;
+}
+
+// That of the messages which the template makes; none where they don't all begin alike.
+std::optional<std::string> template_key(std::string_view text) {
+  std::string key;
+  for (int count = 0; count < kKeyCharacters && !text.empty(); ++count) {
+    if (text.starts_with("%%")) {
+      text.remove_prefix(1);
+    } else if (text.starts_with('%')) {
+      return std::nullopt;
+    }
     key += text_of_character(FwStrGetTextCharacter(text));
   }
   return key;
@@ -233,7 +250,7 @@ std::list<MessageFile>::iterator find_file(const std::string& path) {
 }
 
 bool translate_by_template(std::string_view text, std::string& out) {
-  auto chain = templates.find(template_key(text));
+  auto chain = templates.find(message_key(text));
   if (chain == templates.end()) return false;
   return std::any_of(chain->second.begin(), chain->second.end(), [&](const Entry& entry) {
     return FwStrTranslateByTemplate(text, entry.us, entry.local, out);
@@ -260,11 +277,11 @@ bool FwMessageFileLoad(fwError& error, const std::string& path) {
   }
   for (Entry& entry : patterns) {
     entry.file = &files.front();
-    std::string key = template_key(entry.us);
-    if (key.find('%') != std::string::npos) {
+    std::optional<std::string> key = template_key(entry.us);
+    if (!key) {
       warn("ERROR: %% in first %d characters of template '%s'\n", kKeyCharacters, entry.us);
     }
-    insert(templates[key], entry);
+    insert(templates[key.value_or(message_key(entry.us))], entry);
   }
   return true;
 }

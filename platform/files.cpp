@@ -160,8 +160,9 @@ Error sync_file(const File& file) {
   return answer(uninterrupted([&] { return fsync(file.descriptor()); }));
 }
 
-Error lock_file(const File& file) {
-  return answer(uninterrupted([&] { return flock(file.descriptor(), LOCK_EX | LOCK_NB); }));
+Error lock_file(const File& file, Lock kind) {
+  const int operation = (kind == Lock::shared ? LOCK_SH : LOCK_EX) | LOCK_NB;
+  return answer(uninterrupted([&] { return flock(file.descriptor(), operation); }));
 }
 
 void advise_sequential(const File& file) {

@@ -51,8 +51,9 @@ Error file_size(const File& file, int64_t& size);
 Error set_file_size(const File& file, int64_t size);
 // Puts what was written on the disk itself.
 Error sync_file(const File& file);
-// An advisory lock on the whole file, gone when it is closed; `busy` when another holds it.
-Error lock_file(const File& file);
+// An advisory lock on the whole file, gone when it is closed; `busy` when another is in its way.
+enum class Lock { exclusive, shared };
+Error lock_file(const File& file, Lock kind = Lock::exclusive);
 // Hints for the system's read-ahead; nothing depends on them.
 void advise_sequential(const File& file);
 void advise_needed(const File& file, int64_t position, int64_t size);

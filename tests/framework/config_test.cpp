@@ -214,6 +214,30 @@ TEST(ConfigRecords, ComeBackFromTheirFile) {
   delete read.windows;
 }
 
+TEST(ConfigRecords, AnEmptyListReplacesAFullOne) {
+  FwCfgNode root;
+  const Settings none = {};
+  FwCfgWriteRecord(root, kSettings, &none);
+  Window window = {nullptr, "one", 1};
+  Settings read = {kExample, {kExample, kExample}, &window, 7};
+  EXPECT_EQ(FwCfgReadRecord(root, kSettings, &read), FwCfgResult::ok);
+  EXPECT_TRUE(read.pages.empty());
+  EXPECT_EQ(read.windows, nullptr);
+}
+
+TEST(ConfigRecords, KeysWithoutANameAreNotStored) {
+  constexpr ConfigKey keys[] = {{ConfigKind::text, "", offsetof(Page, paper), 8},
+                                {ConfigKind::integer, "/Copies", offsetof(Page, copies)}};
+  const FwCfgRecordDescriptor descriptor = {"Page", keys};
+  FwCfgNode root;
+  FwCfgWriteRecord(root, descriptor, &kExample);
+  EXPECT_EQ(FwCfgUpdateRecord(root, descriptor, &kExample), FwCfgResult::ok);
+  EXPECT_EQ(FwCfgFormat(root, false), "/Page \r\n<<\r\n/Copies 3\r\n>>\r\n\r\n");
+  Page page = {};
+  EXPECT_EQ(FwCfgReadRecord(root, descriptor, &page), FwCfgResult::ok);
+  EXPECT_EQ(page.copies, 3);
+}
+
 TEST(ConfigRecords, TheTextIsExact) {
   FwCfgNode root;
   constexpr ConfigKey keys[] = {{ConfigKind::real, "/MediaWidth", offsetof(Page, width)},

@@ -99,7 +99,18 @@ TEST_F(FrameworkFiles, OpeningSaysWhyNot) {
   EXPECT_EQ(FwFileWrite(error, first, "1", 1), 1u);
   EXPECT_EQ(FwFileOpen(error, folder / "lock", flags), kNoFile);
   EXPECT_TRUE(error.is(fwErrorInUse));
+  FwErrorClear(error);
+  EXPECT_EQ(FwFileOpen(error, folder / "lock", kOpenWrite | kOpenTruncate), kNoFile);
+  EXPECT_TRUE(error.is(fwErrorInUse));
   EXPECT_EQ(folder.read("lock"), "1");
+  FwFileClose(error, first);
+
+  // Plain opens bear each other, but none that wants the file for itself.
+  FwErrorClear(error);
+  first = FwFileOpen(error, folder / "lock", kOpenRead);
+  FwFileClose(error, FwFileOpen(error, folder / "lock", kOpenWrite));
+  EXPECT_FALSE(error);
+  EXPECT_EQ(FwFileOpen(error, folder / "lock", flags), kNoFile);
   FwFileClose(error, first);
 }
 
@@ -240,6 +251,9 @@ TEST_F(FrameworkFiles, Folders) {
   EXPECT_FALSE(FwDirCreate(error, folder / "a/b/"));
   EXPECT_TRUE(error.is(fwErrorAlreadyExists));
   folder.write("a/file", "");
+  FwErrorClear(error);
+  EXPECT_FALSE(FwDirCreate(error, folder / "a/file/", kDirMayExist));
+  EXPECT_TRUE(error.is(fwErrorAlreadyExists));
   EXPECT_FALSE(FwDirCreate(error, folder / "a/file/d/", kDirParents | kDirMayExist));
   EXPECT_EQ(FwDirOpen(error, folder / "a"), nullptr);
   EXPECT_TRUE(error.is(fwErrorStringIllegalValue));

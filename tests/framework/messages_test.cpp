@@ -69,6 +69,14 @@ TEST_F(Messages, FixedStringsAndTemplates) {
   EXPECT_EQ(translated(marked), "x y (My File) nicht aufrufbar");
 }
 
+TEST_F(Messages, PercentSignsAndMarkersAtTheStart) {
+  ASSERT_TRUE(load("DEU", header() + "[Message Templates]\n%%%%[ Error: %s ]%%%%\nDE:\n"
+                                     "%%%%[ Fehler: %s ]%%%%\nUS:\nend\n"));
+  EXPECT_EQ(warnings, "");
+  EXPECT_EQ(translated("%%[ Error: undefined ]%%\n"), "%%[ Fehler: undefined ]%%\n");
+  EXPECT_EQ(translated("\b%%[ Error: undefined\b ]%%"), "%%[ Fehler: undefined ]%%");
+}
+
 TEST_F(Messages, TemplatesAreReadBackwards) {
   struct {
     const char *text, *us, *local, *result;
