@@ -16,7 +16,7 @@
 #endif
 
 #include "bench/bench.h"
-#include "core/devices/filter.h"
+#include "core/devices/filters/filter.h"
 #include "memory/mm.h"
 
 namespace {

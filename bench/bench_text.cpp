@@ -5,14 +5,14 @@
 
 #include "bench/bench.h"
 #include "core/devices/device.h"
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/fonts/character_cache.h"
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
-#include "core/interp/boot_files.h"
+#include "core/system/boot_files.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/page_device.h"
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "tests/interp/bare_interpreter.h"
 #include "tests/pagedev/kept_pages.h"
 

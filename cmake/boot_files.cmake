@@ -1,5 +1,5 @@
 # The PostScript in resources/boot becomes part of the program: one array for each file, listed by
-# name in boot_files.cpp, behind core/interp/boot_files.h.
+# name in boot_files.cpp, behind core/system/boot_files.h.
 file(GLOB boot_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/boot/*.ps)
 set(boot_cpp ${CMAKE_BINARY_DIR}/generated/boot_files.cpp)
 add_custom_command(

@@ -11,7 +11,7 @@ foreach(source ${SOURCES})
   math(EXPR index "${index} + 1")
 endforeach()
 file(WRITE ${OUTPUT}
-"#include \"core/interp/boot_files.h\"
+"#include \"core/system/boot_files.h\"
 
 namespace rip {
 namespace {

@@ -1,5 +1,5 @@
 // The program around the core, as it has described itself.
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 
 namespace rip {
 

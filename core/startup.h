@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/boot_settings.h"
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 
 namespace rip {
 

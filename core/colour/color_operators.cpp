@@ -4,8 +4,8 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_refusal.h"
-#include "core/colour/operands.h"
-#include "core/graphics/charpath.h"
+#include "core/interp/operands.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"

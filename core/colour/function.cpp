@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "core/colour/function_types.h"
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"

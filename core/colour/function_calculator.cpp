@@ -1,11 +1,11 @@
 // Functions that are a procedure, kept as text in a stream.
 #include "core/colour/function_types.h"
-#include "core/colour/operands.h"
-#include "core/devices/file_record.h"
+#include "core/interp/operands.h"
+#include "core/devices/files/file_record.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
-#include "core/interp/scanner.h"
+#include "core/interp/syntax/scanner.h"
 #include "core/interp/stack.h"
 
 namespace rip {

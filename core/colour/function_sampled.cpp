@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "core/colour/function_types.h"
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"

@@ -1,5 +1,5 @@
 // Whether colours leave the inks alone that they lack.
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"

@@ -2,9 +2,9 @@
 #include "core/colour/special_spaces.h"
 
 #include "core/colour/function_types.h"
-#include "core/colour/operands.h"
-#include "core/devices/file_record.h"
-#include "core/interp/bind.h"
+#include "core/interp/operands.h"
+#include "core/devices/files/file_record.h"
+#include "core/interp/operators/bind.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/run.h"

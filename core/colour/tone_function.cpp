@@ -2,7 +2,7 @@
 #include "core/colour/tone_function.h"
 
 #include "core/colour/calibration_curve.h"
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 

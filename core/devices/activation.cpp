@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/devices/device.h"
-#include "core/devices/file_progress.h"
+#include "core/devices/files/file_progress.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"

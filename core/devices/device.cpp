@@ -7,7 +7,7 @@
 #include "core/devices/activation.h"
 #include "core/devices/builtin_devices.h"
 #include "core/devices/device_observers.h"
-#include "core/devices/file_lists.h"
+#include "core/devices/files/file_lists.h"
 #include "core/interp/errors.h"
 #include "core/interp/fatal.h"
 #include "memory/mm.h"

@@ -4,7 +4,7 @@
 #include <cstdarg>
 #include <string>
 
-#include "core/devices/file_lists.h"
+#include "core/devices/files/file_lists.h"
 #include "core/interp/format.h"
 
 namespace rip {

@@ -10,7 +10,7 @@
 
 #include "core/devices/builtin_devices.h"
 #include "core/devices/wildcard.h"
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "platform/files.h"
 
 namespace rip {

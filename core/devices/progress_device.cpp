@@ -10,7 +10,7 @@
 #include "core/devices/device_observers.h"
 #include "core/devices/device_stubs.h"
 #include "core/devices/progress_interval.h"
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "core/seams/progress.h"
 
 namespace rip {

@@ -1,7 +1,7 @@
 // The resources of a category: those defined in its directories, and those that lie in files.
 #include <algorithm>
 
-#include "core/devices/file_names.h"
+#include "core/devices/files/file_names.h"
 #include "core/devices/name_enumeration.h"
 #include "core/devices/wildcard.h"
 #include "core/interp/access.h"

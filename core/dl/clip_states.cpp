@@ -6,8 +6,8 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
-#include "core/graphics/path_flatten.h"
-#include "core/interp/system_stats.h"
+#include "core/graphics/paths/path_flatten.h"
+#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
 
 namespace rip {

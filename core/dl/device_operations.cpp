@@ -4,12 +4,12 @@
 
 #include <algorithm>
 
-#include "core/dl/character_device.h"
+#include "core/fonts/character_device.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
 #include "core/graphics/gstate.h"
-#include "core/interp/system_stats.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

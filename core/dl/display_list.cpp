@@ -11,7 +11,7 @@
 #include "core/interp/errors.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
-#include "core/render/page_render.h"
+#include "core/pagedev/output/page_render.h"
 
 namespace rip {
 

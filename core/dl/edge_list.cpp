@@ -7,7 +7,7 @@
 
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
-#include "core/graphics/path_flatten.h"
+#include "core/graphics/paths/path_flatten.h"
 #include "core/interp/errors.h"
 
 namespace rip {

@@ -4,7 +4,7 @@
 
 #include "core/dl/display_list.h"
 #include "core/dl/edge_list.h"
-#include "core/render/bitmap_form.h"
+#include "core/dl/bitmap_form.h"
 
 namespace rip {
 

@@ -1,7 +1,7 @@
 // Guessing how a run of similar shapes goes on.
 #pragma once
 
-#include "core/graphics/matrix.h"
+#include "core/geometry/matrix.h"
 
 namespace rip {
 

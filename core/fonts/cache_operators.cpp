@@ -1,5 +1,5 @@
 // Asking the character cache what it holds, and limiting it.
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/fonts/character_cache.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"

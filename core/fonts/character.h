@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "core/dl/character_device.h"
+#include "core/fonts/character_device.h"
 #include "core/fonts/character_cache.h"
 #include "core/fonts/render_char.h"
 #include "core/graphics/gstate.h"

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "core/fonts/gstate_text.h"
-#include "core/render/bitmap_form.h"
+#include "core/dl/bitmap_form.h"
 
 namespace rip {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/fonts/character_cache.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"

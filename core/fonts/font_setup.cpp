@@ -1,5 +1,5 @@
 // Reading the current font into the graphics state.
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"

@@ -2,7 +2,7 @@
 // the current font of the graphics state.
 #pragma once
 
-#include "core/graphics/matrix.h"
+#include "core/geometry/matrix.h"
 #include "core/interp/dict.h"
 
 namespace rip {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/graphics/path_flatten.h"
+#include "core/graphics/paths/path_flatten.h"
 #include "core/render/bit_rows.h"
 #include "memory/growing_array.h"
 

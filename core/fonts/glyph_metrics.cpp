@@ -1,7 +1,7 @@
 // Reading a font's overrides of glyph metrics, and running its CDevProc.
 #include "core/fonts/glyph_metrics.h"
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"

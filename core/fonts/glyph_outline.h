@@ -1,7 +1,7 @@
 // The outline of one glyph as its program draws it: points in glyph space, the advance, the box.
 #pragma once
 
-#include "core/graphics/path.h"
+#include "core/graphics/paths/path.h"
 #include "memory/growing_array.h"
 
 namespace rip {

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/dl/device_operations.h"
 #include "core/fonts/character.h"
 #include "core/fonts/fonts.h"
-#include "core/graphics/charpath.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/ctm.h"
-#include "core/graphics/path_shape.h"
+#include "core/graphics/paths/path_shape.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"

@@ -2,7 +2,7 @@
 // it for the CTM in force.
 #pragma once
 
-#include "core/graphics/matrix.h"
+#include "core/geometry/matrix.h"
 #include "core/interp/object.h"
 
 namespace rip {

@@ -7,7 +7,7 @@
 #include "core/fonts/fonts.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/system_stats.h"
+#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
 
 namespace rip {

@@ -1,7 +1,7 @@
 // One character of the current font: painted, measured or added to the path that charpath collects.
 #pragma once
 
-#include "core/graphics/matrix.h"
+#include "core/geometry/matrix.h"
 #include "core/interp/object.h"
 
 namespace rip {

@@ -1,14 +1,14 @@
 // The operators that show text: one walk over the string, and what each of them does differently.
 #include <cmath>
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/dl/device_operations.h"
 #include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
-#include "core/graphics/charpath.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
-#include "core/graphics/number_string.h"
+#include "core/graphics/paths/number_string.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"

@@ -9,7 +9,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
-#include "core/graphics/path_shape.h"
+#include "core/graphics/paths/path_shape.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/vignette.h"

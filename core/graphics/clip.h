@@ -1,7 +1,7 @@
 // The clip of a graphics state: a chain of clip records, newest first, and the box they leave.
 #pragma once
 
-#include "core/graphics/path.h"
+#include "core/graphics/paths/path.h"
 
 namespace rip {
 

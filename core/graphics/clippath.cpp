@@ -4,9 +4,9 @@
 
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
-#include "core/graphics/path_flatten.h"
-#include "core/graphics/path_shape.h"
-#include "core/graphics/region.h"
+#include "core/graphics/paths/path_flatten.h"
+#include "core/graphics/paths/path_shape.h"
+#include "core/graphics/paths/region.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_params.h"

@@ -1,7 +1,7 @@
 // The current transformation matrix: how it is set, what a job sees of it, and its cached inverse.
 #pragma once
 
-#include "core/graphics/matrix.h"
+#include "core/geometry/matrix.h"
 
 namespace rip {
 

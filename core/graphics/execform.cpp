@@ -1,6 +1,6 @@
 // execform: graphics that a program describes once and paints in many places.
-#include "core/colour/operands.h"
-#include "core/devices/file_record.h"
+#include "core/interp/operands.h"
+#include "core/devices/files/file_record.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "core/dl/edge_list.h"
-#include "core/graphics/path.h"
+#include "core/graphics/paths/path.h"
 
 namespace rip {
 

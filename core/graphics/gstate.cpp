@@ -8,7 +8,7 @@
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate_objects.h"
 #include "core/graphics/imposition.h"
-#include "core/graphics/path_shape.h"
+#include "core/graphics/paths/path_shape.h"
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"

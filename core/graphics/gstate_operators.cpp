@@ -3,10 +3,10 @@
 #include <cmath>
 #include <limits>
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate_parameters.h"
-#include "core/graphics/path_shape.h"
+#include "core/graphics/paths/path_shape.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"

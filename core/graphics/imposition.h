@@ -2,7 +2,7 @@
 // `imposition` is on.
 #pragma once
 
-#include "core/graphics/matrix.h"
+#include "core/geometry/matrix.h"
 
 namespace rip {
 

@@ -3,7 +3,7 @@
 #include <limits>
 #include <numbers>
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"

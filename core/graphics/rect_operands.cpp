@@ -2,7 +2,7 @@
 // which decides pixels.
 #include "core/graphics/rect_operands.h"
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"

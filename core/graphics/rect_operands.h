@@ -5,7 +5,7 @@
 #include <span>
 
 #include "core/graphics/fill.h"
-#include "core/graphics/number_string.h"
+#include "core/graphics/paths/number_string.h"
 
 namespace rip {
 

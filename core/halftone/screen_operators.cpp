@@ -3,7 +3,7 @@
 
 #include "core/colour/color_refusal.h"
 #include "core/colour/color_settings.h"
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"

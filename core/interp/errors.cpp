@@ -8,7 +8,7 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 
 namespace rip {
 

@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 
 namespace rip {
 

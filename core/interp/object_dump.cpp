@@ -2,7 +2,7 @@
 #include "core/interp/object_dump.h"
 
 #include "core/devices/device.h"
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"

@@ -4,14 +4,14 @@
 #include <algorithm>
 
 #include "core/devices/activation.h"
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
-#include "core/interp/scanner.h"
+#include "core/interp/syntax/scanner.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 

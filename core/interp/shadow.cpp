@@ -1,7 +1,7 @@
 // `shadowop` and `defineop`: procedures in the place of operators.
 #include "core/interp/shadow.h"
 
-#include "core/devices/file_record.h"
+#include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"

@@ -9,7 +9,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
-#include "core/interp/idioms.h"
+#include "core/interp/operators/idioms.h"
 #include "core/interp/system_params.h"
 #include "memory/mm.h"
 

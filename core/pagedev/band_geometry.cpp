@@ -8,8 +8,8 @@
 #include "core/dl/display_list.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/page_device.h"
-#include "core/render/page_output.h"
-#include "core/render/page_render.h"
+#include "core/pagedev/output/page_output.h"
+#include "core/pagedev/output/page_render.h"
 
 namespace rip {
 

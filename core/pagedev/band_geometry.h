@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/render/band_raster.h"
-#include "core/render/plates.h"
+#include "core/pagedev/output/plates.h"
 
 namespace rip {
 

@@ -6,7 +6,7 @@
 #include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/inverted_transfer.h"
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"

@@ -15,7 +15,7 @@
 #include "core/interp/number.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
-#include "core/render/page_render.h"
+#include "core/pagedev/output/page_render.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

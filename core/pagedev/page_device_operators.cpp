@@ -1,7 +1,7 @@
 // The operators that choose a device and describe it.
 #include <cmath>
 
-#include "core/colour/operands.h"
+#include "core/interp/operands.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/ctm.h"

@@ -7,7 +7,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
 #include "core/pagedev/page_device.h"
-#include "core/render/page_render.h"
+#include "core/pagedev/output/page_render.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "core/dl/dl_color.h"
-#include "core/render/bitmap_form.h"
+#include "core/dl/bitmap_form.h"
 
 namespace rip {
 

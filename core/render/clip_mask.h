@@ -6,7 +6,7 @@
 
 #include "core/dl/clip_states.h"
 #include "core/render/bit_runs.h"
-#include "core/render/bitmap_form.h"
+#include "core/dl/bitmap_form.h"
 
 namespace rip {
 

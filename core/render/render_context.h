@@ -9,7 +9,7 @@
 #include <cstdint>
 
 #include "core/graphics/clip.h"
-#include "core/render/bitmap_form.h"
+#include "core/dl/bitmap_form.h"
 
 namespace rip {
 

@@ -1,7 +1,7 @@
 // Sends one page to an output device.
 #include "host/plugins/device_output.h"
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "platform/clock.h"
 
 namespace rip {

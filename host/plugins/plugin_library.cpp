@@ -1,7 +1,7 @@
 // A plug-in's file.
 #include "host/plugins/plugin_library.h"
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "platform/process.h"
 
 namespace rip {

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "platform/files.h"
 
 namespace rip {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <type_traits>
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "framework/errors.h"
 #include "framework/file_system.h"
 #include "framework/files.h"

@@ -1,7 +1,7 @@
 // A plug-in of any kind but output devices.
 #include "host/plugins/typed_plugin.h"
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "platform/clock.h"
 
 namespace rip {

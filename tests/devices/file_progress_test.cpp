@@ -1,5 +1,5 @@
 // What the operator learns about the files that a job reads.
-#include "core/devices/file_progress.h"
+#include "core/devices/files/file_progress.h"
 
 #include <string>
 #include <vector>

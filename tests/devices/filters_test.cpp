@@ -1,6 +1,6 @@
 // Filters: chains in both directions, their ends, and their operands.
 #include "core/devices/device_stubs.h"
-#include "core/devices/external_filter.h"
+#include "core/devices/filters/external_filter.h"
 #include "memory/mm.h"
 #include "tests/devices/fixture.h"
 

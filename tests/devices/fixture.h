@@ -2,8 +2,8 @@
 #pragma once
 
 #include "core/devices/device.h"
-#include "core/devices/file_record.h"
-#include "core/seams/job_control.h"
+#include "core/devices/files/file_record.h"
+#include "core/host_services.h"
 #include "tests/interp/fixture.h"
 #include "tests/platform/test_folder.h"
 

@@ -1,8 +1,8 @@
 // Reusable streams, streams of PDF files, encrypted sections, and copies of what is read.
-#include "core/devices/md5.h"
-#include "core/devices/pdf_stream.h"
-#include "core/devices/rc4.h"
-#include "core/devices/rsd_store.h"
+#include "core/devices/filters/md5.h"
+#include "core/devices/filters/pdf_stream.h"
+#include "core/devices/filters/rc4.h"
+#include "core/devices/filters/rsd_store.h"
 #include "core/interp/string_text.h"
 #include "tests/devices/fixture.h"
 

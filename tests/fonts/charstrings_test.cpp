@@ -2,8 +2,8 @@
 #include <random>
 
 #include "core/fonts/encodings.h"
-#include "core/fonts/glyph_hints.h"
-#include "core/fonts/type1_charstring.h"
+#include "core/fonts/type1/glyph_hints.h"
+#include "core/fonts/type1/type1_charstring.h"
 #include "core/interp/dict.h"
 #include "core/interp/names.h"
 #include "core/interp/vm.h"

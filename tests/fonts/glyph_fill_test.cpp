@@ -1,7 +1,7 @@
 // Which pixels small glyphs get.
 #include "core/fonts/glyph_fill.h"
 
-#include "core/graphics/path_shape.h"
+#include "core/graphics/paths/path_shape.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {

@@ -1,6 +1,6 @@
 // Building paths and taking them apart.
-#include "core/graphics/path_flatten.h"
-#include "core/graphics/path_shape.h"
+#include "core/graphics/paths/path_flatten.h"
+#include "core/graphics/paths/path_shape.h"
 #include "core/interp/system_params.h"
 #include "tests/graphics/fixture.h"
 

@@ -1,10 +1,10 @@
 // Strokes: widths, joins, caps, dashes, and the two strokers against each other.
 #include <random>
 
-#include "core/graphics/charpath.h"
-#include "core/graphics/path_flatten.h"
-#include "core/graphics/path_shape.h"
-#include "core/graphics/stroke_pen.h"
+#include "core/graphics/paths/charpath.h"
+#include "core/graphics/paths/path_flatten.h"
+#include "core/graphics/paths/path_shape.h"
+#include "core/graphics/strokes/stroke_pen.h"
 #include "core/interp/system_params.h"
 #include "tests/graphics/fixture.h"
 

@@ -6,7 +6,7 @@
 
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
-#include "core/interp/idioms.h"
+#include "core/interp/operators/idioms.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"

@@ -1,7 +1,7 @@
 #include "tests/interp/fixture.h"
 
 #include "core/interp/errors.h"
-#include "core/interp/object_text.h"
+#include "core/interp/syntax/object_text.h"
 #include "tests/interp/bare_interpreter.h"
 
 namespace rip {

@@ -1,5 +1,5 @@
 // The operators of the language: what they leave, and what they leave alone when they fail.
-#include "core/interp/random.h"
+#include "core/interp/operators/random.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {

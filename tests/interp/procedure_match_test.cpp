@@ -1,4 +1,4 @@
-#include "core/interp/procedure_match.h"
+#include "core/interp/operators/procedure_match.h"
 
 #include "core/interp/dict.h"
 #include "tests/interp/fixture.h"

@@ -1,5 +1,5 @@
 // What the coders of bands make of them, and what they say to data that is no band.
-#include "core/pagedev/band_compression.h"
+#include "core/pagedev/buffers/band_compression.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 
 namespace rip {
 namespace {

@@ -1,7 +1,7 @@
 // The interpreter with a page device, and one whose pages are kept.
 #pragma once
 
-#include "core/interp/boot_files.h"
+#include "core/system/boot_files.h"
 #include "core/interp/dict.h"
 #include "core/interp/operators.h"
 #include "core/pagedev/page_device.h"

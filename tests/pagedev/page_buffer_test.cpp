@@ -4,9 +4,9 @@
 #include <stdexcept>
 
 #include "core/devices/builtin_devices.h"
-#include "core/pagedev/band_compression.h"
-#include "core/pagedev/output_device.h"
-#include "core/pagedev/page_buffer_device.h"
+#include "core/pagedev/buffers/band_compression.h"
+#include "core/pagedev/output/output_device.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
 #include "tests/devices/fixture.h"
 #include "tests/tools/page_buffer_reader.h"
 

@@ -5,9 +5,9 @@
 
 #include "core/boot_settings.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/output_device.h"
-#include "core/pagedev/page_buffer_device.h"
-#include "core/pagedev/page_output_controller.h"
+#include "core/pagedev/output/output_device.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/partial_paint.h"
 #include "tests/pagedev/fixture.h"
 #include "tests/tools/page_buffer_reader.h"

@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <sstream>
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "host/plugins/device_output.h"
 #include "host/plugins/device_plugin.h"
 #include "platform/clock.h"

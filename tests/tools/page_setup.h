@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "core/seams/job_control.h"
+#include "core/host_services.h"
 #include "tests/tools/pictures.h"
 
 namespace rip {

@@ -20,8 +20,8 @@
 
 #include "core/devices/device_stubs.h"
 #include "core/interp/dict.h"
-#include "core/pagedev/page_buffer_device.h"
-#include "core/pagedev/page_output_controller.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/output/page_output_controller.h"
 #include "core/startup.h"
 #include "tests/tools/page_setup.h"
 

@@ -1,0 +1,275 @@
+// What a filter may read from or write to besides a file: a string, or a procedure that hands over
+// one string after the other. Both are private file records of the filter that they belong to.
+#include <algorithm>
+#include <cstring>
+
+#include "core/devices/files/file_lists.h"
+#include "core/devices/filters/filter.h"
+#include "core/interp/access.h"
+#include "core/interp/stack.h"
+#include "core/interp/string_text.h"
+#include "memory/mm.h"
+
+namespace rip {
+
+namespace {
+
+void close_record(file_record* file) {
+  file->flags = (file->flags | kFileEof) & ~kFileOpen;
+  file->count = file->room = 0;
+}
+
+bool close_private(file_record* file) {
+  close_record(file);
+  return true;
+}
+bool no_need(file_record* /*file*/) {
+  return true;
+}
+bool position_zero(file_record* /*file*/, int64_t* position) {
+  *position = 0;
+  return true;
+}
+
+bool private_last_error(file_record* file) {
+  PsError error = file->error_code == PsError::none ? PsError::ioerror : file->error_code;
+  close_record(file);
+  return raise_error(error);
+}
+
+// ---------------------------------------------------------------- strings
+
+int string_source_fill(file_record* file) {
+  close_record(file);
+  return kFileEnd;
+}
+
+// A string takes as many bytes as it is long; the next one is too many.
+bool string_target_flush(int /*byte*/, file_record* file) {
+  close_record(file);
+  return false;
+}
+
+// Back to the first byte: a string can be read any number of times.
+bool string_set_position(file_record* file, int64_t position) {
+  if (position != 0 || !file->is_input()) return false;
+  file->pointer = file->buffer;
+  file->count = file->last_fill = file->buffer_size;
+  file->flags = (file->flags & ~kFileEof) | kFileOpen;
+  return true;
+}
+
+const file_methods string_methods = {
+    .fill = string_source_fill,
+    .flush = string_target_flush,
+    .init = no_init,
+    .close = close_private,
+    .dispose = no_dispose,
+    .bytes_available = position_zero,
+    .reset = no_need,
+    .position = position_zero,
+    .set_position = string_set_position,
+    .flush_buffer = no_need,
+    .last_error = private_last_error,
+};
+
+// ---------------------------------------------------------------- procedures
+
+// The operands of the operator that reads or writes lie on the stack while a procedure runs. It
+// must not find others there afterwards.
+class OperandGuard {
+ public:
+  OperandGuard() : count_(operand_count()), kept_(std::min(count_, kMost)) {
+    std::copy_n(operand_stack.next - kept_, kept_, objects_);
+  }
+  int count() const { return count_; }
+  bool intact() const {
+    const ps_object* now = operand_stack.base + count_ - kept_;
+    return operand_count() >= count_ &&
+           std::memcmp(now, objects_, sizeof(ps_object) * static_cast<size_t>(kept_)) == 0;
+  }
+
+ private:
+  static constexpr int kMost = 16;
+  int count_;
+  int kept_;
+  ps_object objects_[kMost];
+};
+
+// Runs the procedure, which must leave a string that may be read. On failure the record keeps the
+// error, which may be that the run is unwinding.
+bool call_procedure(file_record* file, const OperandGuard& operands, ps_object& string) {
+  pending_error = PsError::none;
+  if (!push_execution(file->stream_dict) || !run_interpreter(1)) {
+    return set_filter_error(file, pending_error);
+  }
+  if (!operands.intact() || operand_count() == operands.count()) {
+    return set_filter_error(file, PsError::stackunderflow);
+  }
+  string = operand(0);
+  pop_operands(operand_count() - operands.count());
+  if (!string.is(PsType::string)) return set_filter_error(file, PsError::typecheck);
+  return readable(string) || set_filter_error(file, PsError::invalidaccess);
+}
+
+int procedure_source_fill(file_record* file) {
+  if (!file->open() || (file->flags & kFileIoError)) return kFileEnd;
+  ps_object string;
+  if (!call_procedure(file, OperandGuard(), string)) {
+    file->flags |= kFileIoError;
+    return kFileEnd;
+  }
+  if (string.length == 0) {
+    close_record(file);
+    return kFileEnd;
+  }
+  file->buffer = file->pointer = string.string;
+  file->buffer_size = file->last_fill = string.length;
+  file->count = string.length - 1;
+  return *file->pointer++;
+}
+
+// Hands the buffered bytes over; what the procedure leaves is the next buffer.
+bool hand_over(file_record* file, bool more, ps_object& string) {
+  OperandGuard operands;
+  ps_object bytes = ps_simple(ps_tag(PsType::string, kUnlimited));
+  bytes.flags = vm_flags(false);
+  bytes.length = static_cast<uint16_t>(buffered_output(file));
+  bytes.string = bytes.length ? file->buffer : nullptr;
+  file->buffer = file->pointer = nullptr;
+  file->room = 0;
+  if (!push_operand(bytes) || !push_boolean(more)) return set_filter_error(file, pending_error);
+  return call_procedure(file, operands, string);
+}
+
+bool procedure_target_flush(int byte, file_record* file) {
+  ps_object string;
+  if (!file->open() || !hand_over(file, true, string)) return false;
+  if (string.length == 0 || !writable(string)) return set_filter_error(file, PsError::typecheck);
+  file->buffer = file->pointer = string.string;
+  file->buffer_size = string.length;
+  file->room = string.length - 1;
+  *file->pointer++ = static_cast<uint8_t>(byte);
+  return true;
+}
+
+bool procedure_close(file_record* file) {
+  ps_object ignored;
+  bool ended = !file->is_output() || !file->open() || hand_over(file, false, ignored);
+  close_record(file);
+  return ended;
+}
+
+const file_methods procedure_methods = {
+    .fill = procedure_source_fill,
+    .flush = procedure_target_flush,
+    .init = no_init,
+    .close = procedure_close,
+    .dispose = no_dispose,
+    .bytes_available = position_zero,
+    .reset = no_need,
+    .position = position_zero,
+    .set_position = no_set_position,
+    .flush_buffer = no_need,
+    .last_error = private_last_error,
+};
+
+// ---------------------------------------------------------------- attaching
+
+file_record* private_record(file_record* filter, std::string_view name,
+                            const file_methods& methods) {
+  uint32_t direction = filter->flags & (kFileInput | kFileOutput);
+  file_record* file = filter_record_make(name, kFilePrivate | direction, methods);
+  if (file) filter_record_publish(file);
+  return file;
+}
+
+bool attach_string(file_record* filter, const ps_object& string) {
+  bool allowed = filter->is_output() ? writable(string) : readable(string);
+  if (!allowed) return raise_error(PsError::invalidaccess);
+  file_record* file = private_record(filter, "%string", string_methods);
+  if (!file) return false;
+  std::string_view text = string_text(string);
+  file->buffer = file->pointer = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
+  file->buffer_size = static_cast<int32_t>(text.size());
+  if (filter->is_output()) {
+    file->room = file->buffer_size;
+  } else {
+    file->count = file->last_fill = file->buffer_size;
+  }
+  filter_attach(filter, file);
+  filter->flags |= kFileOwnsUnderlying;
+  return true;
+}
+
+bool attach_procedure(file_record* filter, const ps_object& procedure) {
+  if (!procedure.executable()) return raise_error(PsError::typecheck);
+  if (procedure.access() < kExecuteOnly && !superexec_active) {
+    return raise_error(PsError::invalidaccess);
+  }
+  file_record* file = private_record(filter, "%procedure", procedure_methods);
+  if (!file) return false;
+  file->stream_dict = procedure;
+  filter_attach(filter, file);
+  filter->flags |= kFileOwnsUnderlying;
+  return true;
+}
+
+bool attach_file(file_record* filter, const ps_object& object) {
+  file_record* file = object.file;
+  bool allowed = filter->is_output() ? writable(object) : readable(object);
+  if (!allowed) return raise_error(PsError::invalidaccess);
+  bool direction = filter->is_output() ? file->is_output() : file->is_input();
+  if (!direction || !file_is_live(object)) return raise_error(PsError::ioerror);
+  int length = 0;
+  for (const file_record* below = file; below; below = underlying_file(below)) {
+    if (++length >= kLongestChain) return raise_error(PsError::limitcheck);
+  }
+  filter_attach(filter, file);
+  return true;
+}
+
+}  // namespace
+
+void filter_attach(file_record* file, file_record* underlying) {
+  file->underlying = underlying;
+  file->underlying_generation = underlying->generation;
+  ++underlying->users;
+}
+
+void filter_detach(file_record* file) {
+  file_record* below = underlying_file(file);
+  if (below && --below->users == 0 && (below->flags & kFilePrivate)) close_record(below);
+  file->underlying = nullptr;
+}
+
+bool filter_set_source(file_record* file, const ps_object& source) {
+  if (!may_hold(vm->global, source)) return raise_error(PsError::invalidaccess);
+  switch (source.type()) {
+    case PsType::string:
+    case PsType::long_string:
+      return attach_string(file, source);
+    case PsType::array:
+    case PsType::packed_array:
+      return attach_procedure(file, source);
+    case PsType::file:
+      return attach_file(file, source);
+    default:
+      return raise_error(PsError::typecheck);
+  }
+}
+
+bool detach_procedure_buffers(file_record* list, int level) {
+  for (file_record* file = list; file; file = file->next) {
+    if (file->methods != &procedure_methods || !file->open() || !file->buffer) continue;
+    if (!mm_vm_is_newer(level / 2, file->buffer)) continue;
+    ps_object string;
+    if (file->is_output() && !hand_over(file, true, string)) return false;
+    if (file->count > 0) file->flags |= kFileIoError;
+    file->buffer = file->pointer = nullptr;
+    file->buffer_size = file->count = file->room = file->last_fill = 0;
+  }
+  return true;
+}
+
+}  // namespace rip

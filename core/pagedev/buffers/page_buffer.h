@@ -1,0 +1,108 @@
+// A page-buffer file: the header with the page's description, the table of its bands, and the
+// bands, compressed where that makes them smaller.
+//
+// The file lies on another device. Until it is closed, the table of a new file says that nothing is
+// there; so what was left behind by a crash is no page.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "core/devices/device.h"
+#include "core/pagedev/buffers/band_table.h"
+#include "core/pagedev/buffers/page_description.h"
+
+namespace rip {
+
+// An open file of the device below, read and written at positions.
+class DeviceFile {
+ public:
+  DeviceFile() = default;
+  ~DeviceFile() { static_cast<void>(close()); }
+  DeviceFile(const DeviceFile&) = delete;
+  DeviceFile& operator=(const DeviceFile&) = delete;
+
+  [[nodiscard]] DeviceError open(device_entry* device, const std::string& name, int32_t flags);
+  // A file that ends too early is an ioerror.
+  [[nodiscard]] DeviceError read(int64_t position, std::span<uint8_t> data);
+  [[nodiscard]] DeviceError write(int64_t position, std::span<const uint8_t> data);
+  [[nodiscard]] DeviceError size(int64_t& bytes);
+  // On the disk itself, if the device has one.
+  [[nodiscard]] DeviceError sync();
+  [[nodiscard]] DeviceError close();
+
+ private:
+  DeviceError failure() const;
+  DeviceError seek(int64_t position);
+
+  device_entry* device_ = nullptr;
+  int32_t handle_ = -1;
+};
+
+class PageBuffer {
+ public:
+  // A new file gets its header with the first description.
+  [[nodiscard]] DeviceError open(device_entry* device, const std::string& name, int32_t flags);
+  [[nodiscard]] DeviceError close();
+  // Drops what was changed; a file that was made by `open` is deleted.
+  DeviceError abort();
+
+  const std::string& name() const { return name_; }
+  int32_t flags() const { return flags_; }
+  int32_t version() const { return version_; }  // of the file; the description is always current
+  const PageDescription& page() const { return page_; }
+  [[nodiscard]] DeviceError set_page(const PageDescription& page);
+
+  // The share of its size that a band may have when it is compressed; else it is stored as it is.
+  void set_compression_ratio(double ratio) { ratio_ = ratio; }
+
+  struct BandShape {
+    int32_t lines;  // of all channels in the band
+    size_t bytes;
+  };
+  // False for a band that the page does not have.
+  bool band_shape(int64_t band, BandShape& shape) const;
+
+  // `got` is 0 for a band that was never written, which reads as zeros.
+  [[nodiscard]] DeviceError read_band(int64_t band, std::span<uint8_t> data, size_t& got);
+  [[nodiscard]] DeviceError write_band(int64_t band, std::span<const uint8_t> data);
+  [[nodiscard]] DeviceError stored_bytes(int64_t& bytes);
+
+ private:
+  bool creates() const { return flags_ & (kOpenCreate | kOpenTruncate); }
+  bool writes() const { return flags_ & (kOpenWrite | kOpenBoth); }
+  int64_t bands_start() const;
+  DeviceError read_header();
+  DeviceError create_header();
+  DeviceError write_front();
+  DeviceError grow_header(int64_t area);
+  DeviceError load_table();
+  bool table_is_sound(int64_t file_size) const;
+  DeviceError store(StoredBand& band, std::span<const uint8_t> data, bool compressed);
+  DeviceError move_band(StoredBand& band, int64_t position);
+  DeviceError compact();
+  std::span<const uint8_t> compress(std::span<const uint8_t> band);
+  int64_t largest_size() const;
+
+  device_entry* device_ = nullptr;
+  std::string name_;
+  int32_t flags_ = 0;
+  DeviceFile file_;
+  PageDescription page_;
+  int32_t version_ = PageHeader::kVersion;
+  bool described_ = false;  // the header is there
+  bool header_changed_ = false;
+  int64_t header_area_ = 0;  // the band table begins behind it
+  BandTable table_;
+  bool table_loaded_ = false;
+  bool table_changed_ = false;
+  bool has_gaps_ = false;                    // perhaps, between the bands
+  int64_t end_ = 0;                          // of the data
+  DeviceError failure_ = DeviceError::none;  // to write a band; the file is not finished then
+  double ratio_ = -1;
+  std::vector<uint8_t> scratch_;  // a compressed band
+};
+
+}  // namespace rip

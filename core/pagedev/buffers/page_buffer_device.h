@@ -1,0 +1,24 @@
+// The device through which page buffers are read and written: each is a file whose unit is a band.
+// A seek selects a band, a read gives its raster, a write stores it.
+#pragma once
+
+#include "core/devices/device.h"
+#include "core/pagedev/buffers/page_description.h"
+
+namespace rip {
+
+// Its parameter IODevice names the device that has the files.
+extern device_type page_buffer_device_type;  // 30
+
+// What its ioctl understands, and the type of the argument. Other codes do nothing.
+enum PageBufferControl : int32_t {
+  pgb_ioctl_get_description = 128,    // const PageDescription**: stays the page buffer's own
+  pgb_ioctl_set_description = 129,    // const PageDescription*; the first makes a new file's header
+  pgb_ioctl_set_compression = 131,    // const double*: the share of its size that a band may keep
+  pgb_ioctl_stored_size = 132,        // double*: bytes of all bands
+  pgb_ioctl_header_version = 133,     // int32_t*: of the file
+  pgb_ioctl_format_version = 134,     // int32_t*: of the description
+  pgb_ioctl_format_subversion = 135,  // int32_t*
+};
+
+}  // namespace rip

@@ -1,0 +1,563 @@
+// The page output controller.
+#include "core/pagedev/output/page_output_controller.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/devices/device_stubs.h"
+#include "core/interp/errors.h"
+#include "core/interp/run.h"
+#include "core/pagedev/buffers/band_compression.h"
+#include "core/pagedev/buffers/band_reduction.h"
+#include "core/pagedev/device_settings.h"
+#include "core/pagedev/output/finished_page.h"
+#include "core/pagedev/output/output_device.h"
+#include "core/pagedev/output/output_settings.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/page_device.h"
+#include "core/pagedev/output/page_file.h"
+#include "core/pagedev/output/page_output_description.h"
+#include "core/pagedev/output/progress_dial.h"
+#include "core/host_services.h"
+#include "framework/format.h"
+
+namespace rip {
+
+namespace {
+
+using Output = DeviceStubs<struct PageOutputDevice>;
+
+constexpr int32_t kHandle = 1;  // there is one page at a time
+constexpr int32_t kNewPage = kOpenWrite | kOpenCreate | kOpenTruncate;
+
+OutputSettings settings;
+int32_t next_param = 0;
+
+int32_t refuse(PageOutputError error) {
+  return Output::refuse(static_cast<DeviceError>(error));
+}
+
+// ---------------------------------------------------------------- the page in progress
+
+enum class Way {
+  nowhere,  // nobody wants the page
+  to_disk,
+  to_device,
+};
+
+struct Page {
+  Way way = Way::to_disk;
+  bool preview = false;
+  PageDescription description;  // as it leaves
+  PageHeader painted;           // as it comes: larger when it is reduced on its way
+  int32_t reduction = 1;
+  std::vector<uint8_t> reduced;
+
+  PageFile file;     // that the page is painted to
+  PageFile earlier;  // that it was painted to before, when that is another one
+  DirectOutput* device = nullptr;
+  bool device_waits = false;  // for the band that it has, since it reported an error
+  bool failed = false;        // the device doesn't want the rest
+  ProgressDial dial;
+  int32_t band = 0;  // the next to be written or read
+  int32_t bands_written = 0;
+
+  PageFile& source() { return earlier.is_open() ? earlier : file; }
+};
+std::unique_ptr<Page> page;
+
+// Between the closing of a page and its next opening.
+bool retry_asked = false;     // the page is to come again, band by band from what was painted
+bool force_painting = false;  // the device can't take pages while they are rendered
+// Whether the page in progress comes for that reason.
+bool is_retry = false;
+
+// ---------------------------------------------------------------- what the device says
+
+// Notes a request to the renderer, which PostScript can look up as well.
+int32_t ask(PageOutputError error, const char* message, int32_t status = 0x7FF80080) {
+  settings.printer_status = status;
+  settings.printer_message = message;
+  return refuse(error);
+}
+
+// The page goes once more the way that it came.
+int32_t ask_for_page_again(const char* message) {
+  retry_asked = is_retry;
+  return ask(is_retry ? kOutputBandStore : kOutputRestartSeparation, message);
+}
+
+// The answer to a negative result of the device.
+int32_t device_failure(int result) {
+  page->failed = result != kOutputDeviceError;
+  switch (result) {
+    case kOutputInterrupted:
+      return Output::refuse(DeviceError::interrupt);
+    case kOutputDeviceError: {
+      int status = 0;
+      std::string message = page->device->message(status);
+      page->device_waits = true;
+      return ask(kOutputRetryCall, message.c_str(), ((status & 0xFFF) | 0xFFF000) * 128);
+    }
+    case kOutputPaintToDisk:
+      if (is_retry) return refuse(kOutputPageFinished);
+      force_painting = true;
+      return ask(kOutputRestartSeparation, "forcing paint to disk");
+    case kOutputSendAgain:
+      return ask_for_page_again("re-sending page");
+    case kOutputJobError:
+      if (host_services.flag_job_error) host_services.flag_job_error();
+      return refuse(kOutputPageFinished);
+    default:
+      return Output::refuse();
+  }
+}
+
+// Until no more than `most` bands are pending. The renderer paints the next one meanwhile.
+int32_t wait_for_device(int pending, int most) {
+  while (pending > most) {
+    if (!poll() || !page) return Output::refuse(DeviceError::interrupt);
+    pending = page->device->poll();
+  }
+  return pending < 0 ? device_failure(pending) : Output::accept();
+}
+
+// ---------------------------------------------------------------- opening
+
+device_entry* device_for_pages(const std::string& name) {
+  device_entry* device = device_find(name);
+  return device && device->type ? device : nullptr;
+}
+
+std::string paint_file_name() {
+  uint32_t number = settings.page_buffer_type == "Preview"
+                        ? UINT32_MAX
+                        : static_cast<uint32_t>(settings.separation) & 0xFFF;
+  return FwFormat(FormatMode::plain, "%08X.RIP", number);
+}
+
+PageBuffering page_buffering() {
+  return host_services.page_buffering ? host_services.page_buffering() : PageBuffering::multiple;
+}
+
+bool queues_pages() {
+  PageBuffering buffering = page_buffering();
+  return !settings.override_throughput &&
+         (buffering == PageBuffering::parallel || buffering == PageBuffering::multiple);
+}
+
+const OutputDevice* output_device() {
+  return host_services.find_output_device
+             ? host_services.find_output_device(settings.page_buffer_type)
+             : nullptr;
+}
+
+// `was_retry` tells of the opening before this one.
+Way choose_way(bool again, bool was_retry) {
+  const OutputDevice* device = output_device();
+  if (!device) return Way::nowhere;
+  bool forced = std::exchange(force_painting, false) || device->paints_to_disk ||
+                page_buffering() == PageBuffering::single;
+  bool to_disk = !settings.print_page || device->is_preview || settings.output_redirect ||
+                 queues_pages() || (again && !is_retry && !was_retry) || (forced && !is_retry) ||
+                 !host_services.direct_output;
+  return to_disk ? Way::to_disk : Way::to_device;
+}
+
+void report_page() {
+  const char* part = settings.print_page ? "" : " partial";
+  const std::string& name = settings.color_name;
+  bool painting = page->way == Way::to_disk;
+  page->dial.open(painting ? "Paint To Disk" : "Output", page->description.header.max_band);
+  if (!host_services.report) return;
+  bool whole = name.empty() || name == "Gray" || name == "Composite";
+  std::string what =
+      whole ? std::string(part) + " page" : std::string(part) + " separation \"" + name + "\"";
+  host_services.report(painting ? "Painting" + what + " to disk...\n"
+                                : "Outputting" + what + "...\n");
+}
+
+// What was painted before, for another pass or for the device. The description says more than the
+// settings: how often the page has been painted.
+bool open_earlier(PageFile& file, const std::string& name, int32_t flags, int32_t& passes) {
+  PageDescription described;
+  if (!file.open(device_for_pages(settings.raster_rdwr), name, flags) ||
+      !file.read_description(described)) {
+    return false;
+  }
+  passes = described.header.paint_no;
+  return true;
+}
+
+// True with the page open; else `error` says what went wrong.
+bool open_to_disk(bool again, DeviceError& error) {
+  bool redirect = settings.output_redirect && settings.print_page;
+  device_entry* device =
+      device_for_pages(redirect ? settings.raster_redirect_rdwr : settings.raster_rdwr);
+  std::string name = paint_file_name();
+  int32_t passes = 0;
+  // A page that leaves in another place or size needs a file of its own beside the earlier one.
+  bool beside = again && (redirect || page->reduction > 1);
+  PageFile& earlier = beside ? page->earlier : page->file;
+  if (again && !open_earlier(earlier, name, beside ? kOpenRead : kOpenBoth, passes)) {
+    error = earlier.error();
+    return false;
+  }
+  if (beside) name += ".NEW";
+  page->description.header.paint_no = passes + 1;
+  if ((page->file.is_open() || page->file.open(device, name, kNewPage)) &&
+      page->file.describe(page->description, settings.min_band_compress_ratio)) {
+    return true;
+  }
+  error = page->file.error();
+  return false;
+}
+
+int32_t open_to_device(bool again) {
+  int32_t passes;
+  if (again && !open_earlier(page->earlier, paint_file_name(), kOpenRead, passes)) {
+    return Output::refuse(page->earlier.error());
+  }
+  page->device = host_services.direct_output();
+  if (!page->device) return Output::refuse();
+  PageDescription shown = page->description;
+  PageHeader& header = shown.header;
+  if (settings.trim_page) {
+    int64_t lines = std::max<int64_t>(int64_t{settings.trim_end} - settings.trim_start + 1, 0);
+    header.image_height = static_cast<int32_t>((lines + page->reduction - 1) / page->reduction);
+  }
+  int result = page->device->open(shown, is_retry);
+  return result < 0 ? device_failure(result) : Output::accept();
+}
+
+// Pages that can't be made as they are asked for are refused before anything is done.
+bool can_open(int32_t flags) {
+  bool described =
+      flags != kNewPage || settings.num_colorants <= int32_t(settings.colorants.size());
+  // Nobody paints these yet.
+  bool unknown = settings.run_length || settings.multi_level_bits_per_sample != 0;
+  return (flags == kNewPage || flags == kOpenBoth) && !page && described && !unknown &&
+         output_settings_suffice(settings) && device_for_pages(settings.raster_rdwr) &&
+         (!settings.output_redirect || device_for_pages(settings.raster_redirect_rdwr));
+}
+
+// The finished page may leave smaller than it is painted.
+bool set_reduction() {
+  page->painted = page->description.header;
+  if (!settings.print_page || settings.resampling_factor <= 1) return true;
+  if (settings.raster_depth != 8) return false;
+  page->reduction = settings.resampling_factor;
+  reduce_page(page->description.header, page->reduction);
+  return true;
+}
+
+int32_t page_open(device_entry* /*device*/, const char* /*name*/, int32_t flags) {
+  if (!can_open(flags)) return Output::refuse();
+  settings.colorants.resize(
+      std::min(settings.colorants.size(), size_t(std::max(settings.num_colorants, 0))));
+  if (settings.compress_bands >= 0) set_compress_mode(settings.compress_bands);
+  bool again = flags == kOpenBoth, was_retry = is_retry;
+  is_retry = std::exchange(retry_asked, false);
+  auto opened = std::make_unique<Page>();
+  opened->way = choose_way(again, was_retry);
+  const OutputDevice* device = output_device();
+  opened->preview = device && device->is_preview;
+  if ((!device && settings.page_buffer_type != "None") ||
+      !describe_page(settings, device, opened->description)) {
+    return Output::refuse(DeviceError::limitcheck);
+  }
+  page = std::move(opened);
+  DeviceError error = DeviceError::ioerror;
+  int32_t result = Output::accept();
+  if (!set_reduction() || (page->way == Way::to_disk && !open_to_disk(again, error))) {
+    result = Output::refuse(error);
+  } else if (page->way == Way::to_device) {
+    result = open_to_device(again);
+  }
+  if (result < 0) {
+    page.reset();
+    return result;
+  }
+  report_page();
+  settings.current_band = settings.bands_copied = 0;
+  settings.rip_can_compress = 0;
+  return Output::accept(kHandle);
+}
+
+// ---------------------------------------------------------------- bands
+
+int32_t page_seek(device_entry* /*device*/, int32_t /*handle*/, int64_t* position, Whence whence) {
+  if (!page) return Output::refuse() + 1;
+  int64_t bands = page->painted.max_band;
+  int64_t base = whence == Whence::start ? 0 : whence == Whence::current ? page->band : bands;
+  int64_t band;
+  if (__builtin_add_overflow(base, *position, &band) || band < 0 || band >= bands) {
+    return Output::refuse() + 1;
+  }
+  *position = page->band = static_cast<int32_t>(band);
+  return Output::accept(1);
+}
+
+int32_t band_to_device(std::span<const uint8_t> data) {
+  int pending;
+  if (std::exchange(page->device_waits, false)) {
+    pending = page->device->poll();
+  } else {
+    const PageHeader& header = page->description.header;
+    int64_t line_bytes = header.bytes_in_line;
+    if (header.interleaving_style == 3) line_bytes *= header.num_channels;
+    pending = page->device->band(data.data(), static_cast<int>(int64_t(data.size()) / line_bytes));
+  }
+  // What was reduced here is gone with the next band.
+  return wait_for_device(pending, page->reduction > 1 ? 0 : 1);
+}
+
+int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
+                   int32_t size) {
+  if (!page || size < 0) return Output::refuse();
+  std::span<const uint8_t> data(buffer, size_t(size));
+  if (page->reduction > 1) {
+    reduce_band(page->painted, page->reduction, data, page->reduced);
+    data = page->reduced;
+  }
+  if (page->way == Way::to_disk && !page->file.write(page->band, data)) {
+    return Output::refuse(page->file.error());
+  }
+  if (page->way == Way::to_device && band_to_device(data) < 0) return -1;
+  settings.current_band = page->band++;
+  settings.bands_copied = ++page->bands_written;
+  page->dial.show(page->band);
+  return Output::accept(size);
+}
+
+int32_t page_read(device_entry* /*device*/, int32_t /*handle*/, uint8_t* buffer, int32_t size) {
+  if (!page || size < 0) return Output::refuse();
+  if (page->way == Way::nowhere) {
+    std::fill_n(buffer, size, uint8_t{0});
+  } else if (!page->source().is_open() ||
+             !page->source().read(page->band, {buffer, size_t(size)})) {
+    return Output::refuse(page->source().is_open() ? page->source().error() : DeviceError::ioerror);
+  }
+  ++page->band;
+  return Output::accept(size);
+}
+
+// ---------------------------------------------------------------- the end of a page
+
+std::string size_text(double bytes) {
+  constexpr double kMostKilobytes = 10240;
+  double kilobytes = bytes / 1024;
+  return kilobytes > kMostKilobytes ? FwFormat(FormatMode::plain, "%.1fMb", kilobytes / 1024)
+                                    : FwFormat(FormatMode::plain, "%.0fKb", kilobytes);
+}
+
+void report_size(double stored) {
+  const PageHeader& header = page->description.header;
+  if (stored <= 0 || !settings.print_page || header.compressed < 0 || !host_services.report) return;
+  double raw = double(header.image_height) * header.bytes_in_line *
+               (header.interleaving_style >= 3 ? header.num_channels : 1);
+  host_services.report(FwFormat(
+      FormatMode::plain, "Page buffer size: Raw - %s, Compressed - %s, Ratio - %.2f:1\n",
+      std::string_view(size_text(raw)), std::string_view(size_text(stored)), raw / stored));
+}
+
+void page_done(bool output) {
+  if (host_services.page_output_done) host_services.page_output_done(output);
+}
+
+// A program without windows has painted the page all the same.
+void preview(const Page& finished) {
+  if (finished.bands_written > 0 && host_services.preview_page) {
+    host_services.preview_page(finished.file.name());
+  } else if (host_services.alert) {
+    host_services.alert("Blank page not previewed");
+  }
+}
+
+int32_t finish_painted(const Page& finished) {
+  device_entry* device = finished.file.device();
+  const std::string& name = finished.file.name();
+  if (!settings.print_page) return Output::accept();
+  if (finished.preview) {
+    preview(finished);
+    page_done(false);
+  } else if (settings.output_redirect) {
+    if (!redirect_page(device, name, finished.description.header,
+                       settings.redirect_file_named_with_jobname, settings.separation)) {
+      return Output::refuse();
+    }
+    page_done(false);
+  } else if (queues_pages() || !host_services.direct_output) {
+    if (!queue_page(device, name, finished.description, settings.reverse_page_order)) {
+      return Output::refuse();
+    }
+    page_done(true);
+  } else {
+    retry_asked = true;
+    return ask(kOutputBandStore, "re-output for single mode", 0x7FF80000);
+  }
+  return Output::accept();
+}
+
+int32_t close_to_disk() {
+  report_size(page->file.stored_size());
+  std::unique_ptr<Page> finished = std::move(page);
+  if (!finished->file.close()) return Output::refuse(finished->file.error());
+  finished->earlier.remove();
+  return finish_painted(*finished);
+}
+
+void drop_page() {
+  page->device->close(true);
+  page.reset();
+}
+
+int32_t close_to_device() {
+  if (page->failed) {
+    drop_page();
+    return Output::accept();
+  }
+  page->device_waits = false;
+  if (wait_for_device(page->device->poll(), 0) < 0) {
+    // The renderer closes again only when the device has reported an error.
+    if (page && !page->device_waits) drop_page();
+    return -1;
+  }
+  int32_t result = Output::accept();
+  if (int closed = page->device->close(false); closed < 0) result = device_failure(closed);
+  if (page->device_waits) return result;
+  if (result == 0) {
+    page_done(true);
+    if (host_services.prints_page_again && host_services.prints_page_again()) {
+      result = ask_for_page_again("re-print for hold and re-print");
+    }
+  }
+  std::unique_ptr<Page> finished = std::move(page);
+  // The page may be wanted once more.
+  if (!retry_asked) finished->earlier.remove();
+  return result;
+}
+
+int32_t page_close(device_entry* /*device*/, int32_t /*handle*/) {
+  if (!page) return Output::refuse();
+  settings.rip_can_compress = -1;
+  if (page->way == Way::to_device) return close_to_device();
+  if (page->way == Way::to_disk) return close_to_disk();
+  page.reset();
+  if (settings.print_page) page_done(false);
+  return Output::accept();
+}
+
+int32_t page_abort(device_entry* /*device*/, int32_t /*handle*/) {
+  if (page && page->way == Way::to_device) page->device->close(true);
+  page.reset();
+  retry_asked = is_retry = false;
+  settings.printer_status = OutputSettings().printer_status;
+  settings.rip_can_compress = -1;
+  return Output::accept();
+}
+
+int32_t delete_painted(device_entry* /*device*/, const char* /*name*/) {
+  device_entry* device = device_for_pages(settings.raster_rdwr);
+  if (!device || device->type->delete_file(device, paint_file_name().c_str()) < 0) {
+    return Output::refuse();
+  }
+  return Output::accept();
+}
+
+// ---------------------------------------------------------------- parameters
+
+// The device must be there, and one for page buffers must know where it has its files.
+bool can_paint_on(const device_param& param) {
+  device_entry* device = device_for_pages(std::string(param.text()));
+  if (!device || device->type->device_number != page_buffer_device_type.device_number) {
+    return device;
+  }
+  constexpr std::string_view kName = "IODevice";
+  device_param files = {};
+  files.name = kName.data();
+  files.name_length = static_cast<int32_t>(kName.size());
+  return device->type->get_param(device, &files) == ParamResult::accepted && files.length > 0;
+}
+
+ParamResult controller_set_param(device_entry* /*device*/, const device_param* param) {
+  std::string_view name = param->key();
+  bool paints = name == "RasterRDWR" || name == "RasterRedirectRDWR";
+  if (paints && param->value_type == ParamType::string && !can_paint_on(*param)) {
+    return ParamResult::configuration_error;
+  }
+  ParamResult result = set_output_setting(settings, *param);
+  const OutputDevice* device = output_device();
+  if (result == ParamResult::ignored && device) {
+    return set_device_setting(device->keys, settings.device_values, *param);
+  }
+  if (result != ParamResult::accepted) return result;
+  if (name == "RasterRDWR") settings.raster_redirect_rdwr = settings.raster_rdwr;
+  // Each page says anew what is special about it.
+  if (name == "BandWidth") settings.collate_copies = settings.reverse_page_order = false;
+  if (name == "PageBufferType") {
+    settings.run_length = settings.plugin_decompression = false;
+    settings.device_values.clear();
+    if (device) settings.device_values.assign(device->values.begin(), device->values.end());
+  }
+  return result;
+}
+
+// What the renderer may leave to the controller.
+void derive_settings() {
+  bool queued = queues_pages();
+  bool converted = settings.resampling_factor > 1;
+  settings.multiple_copies = queued;
+  settings.write_all_output =
+      settings.page_buffer_type == "Preview" || (settings.print_page && (!queued || converted));
+  settings.dynamic_bands = !queued && settings.print_page;
+  settings.band_memory = settings.min_band_compress_ratio;
+}
+
+int32_t controller_init(device_entry* /*device*/) {
+  page.reset();
+  settings = {};
+  retry_asked = force_painting = is_retry = false;
+  return Output::accept();
+}
+
+int32_t controller_start_param(device_entry* /*device*/) {
+  next_param = 0;
+  int32_t count = 0;
+  while (!output_setting_name(count).empty()) ++count;
+  return Output::accept(count);
+}
+
+ParamResult controller_get_param(device_entry* /*device*/, device_param* param) {
+  derive_settings();
+  if (!param->name) {
+    std::string_view name = output_setting_name(next_param++);
+    param->name = name.data();
+    param->name_length = static_cast<int32_t>(name.size());
+  }
+  return get_output_setting(settings, *param);
+}
+
+}  // namespace
+
+constinit device_type page_output_device_type = [] {
+  device_type type = Output::type(4, kDeviceWriteable);
+  type.init_device = controller_init;
+  type.open_file = page_open;
+  type.read_file = page_read;
+  type.write_file = page_write;
+  type.close_file = page_close;
+  type.abort_file = page_abort;
+  type.seek_file = page_seek;
+  type.delete_file = delete_painted;
+  type.set_param = controller_set_param;
+  type.start_param = controller_start_param;
+  type.get_param = controller_get_param;
+  type.dismount_device = [](device_entry*) { return Output::accept(); };
+  return type;
+}();
+
+}  // namespace rip

@@ -1,0 +1,69 @@
+// The operator with which a page procedure sends the page on its way.
+#include <algorithm>
+
+#include "core/dl/device_operations.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/errors.h"
+#include "core/interp/operators.h"
+#include "core/interp/stack.h"
+#include "core/pagedev/band_geometry.h"
+#include "core/pagedev/page_device.h"
+#include "core/pagedev/output/page_output.h"
+#include "core/pagedev/output/page_render.h"
+#include "core/host_services.h"
+#include "core/separation/colorant_set.h"
+
+namespace rip {
+
+namespace {
+
+int32_t running_job() {
+  return host_services.current_job_number ? host_services.current_job_number() : 0;
+}
+
+// Page numbers start from 1 with every job.
+int32_t next_page_number() {
+  static int32_t job = -1;
+  if (job != running_job()) page_device.pages_rendered = 0;
+  job = running_job();
+  return ++page_device.pages_rendered;
+}
+
+// The lines from the first band with marks to the last one, for devices that trim their pages.
+bool announce_trim() {
+  const pixel_box& marked = dl_page.marked;
+  int32_t lines = std::max(page_raster.lines, 1), start = 0, end = page_raster.height - 1;
+  if (marked.y1 <= marked.y2) {
+    start = std::max(marked.y1, 0) / lines * lines;
+    end = std::min(end, (marked.y2 / lines + 1) * lines - 1);
+  }
+  return page_output_set_boolean("TrimPage", page_device.trim_page) &&
+         page_output_set("TrimStart", start) && page_output_set("TrimEnd", end);
+}
+
+bool render_copy(const PagePlates& plates, bool last) {
+  int32_t job = page_device.job_number >= 1 ? page_device.job_number : running_job();
+  return page_output_set("PageNumber", next_page_number()) && announce_trim() &&
+         page_output_set("JobNumber", job) &&
+         render_page(plates, last ? PageRender::last : PageRender::copy);
+}
+
+}  // namespace
+
+// count: renders and delivers the page so many times.
+bool op::renderbands() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!operand(0).is(PsType::integer)) return raise_error(PsError::typecheck);
+  int32_t count = operand(0).integer;
+  pop_operands(1);
+  if (count <= 0) return true;
+  if (!dl_commit_object()) return false;
+  PagePlates plates = plates_of(*current_gstate->colorants);
+  while (count-- > 0) {
+    if (!render_copy(plates, count == 0 && !page_device.page_stays)) return false;
+  }
+  return true;
+}
+
+}  // namespace rip

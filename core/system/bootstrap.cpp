@@ -1,0 +1,122 @@
+// Running the boot files, and quit, which begins again behind them.
+#include "core/system/bootstrap.h"
+
+#include <string>
+
+#include "core/devices/device.h"
+#include "core/devices/files/file_record.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/dictionary_stack.h"
+#include "core/interp/errors.h"
+#include "core/interp/execution_stack.h"
+#include "core/interp/fatal.h"
+#include "core/interp/names.h"
+#include "core/interp/operators.h"
+#include "core/interp/operators/random.h"
+#include "core/interp/run.h"
+#include "core/interp/save_restore.h"
+#include "core/host_services.h"
+
+namespace rip {
+namespace {
+
+// Each subsystem has one of its own. The first binds the operators, the last closes systemdict.
+constexpr const char* kOrder[] = {
+    "operators.ps", "internal.ps", "printing.ps",  "errors.ps", "statusdict.ps",
+    "devices.ps",   "pagedev.ps",  "resources.ps", "fonts.ps",  "server.ps", "finish.ps",
+};
+
+constexpr std::string_view kFirstJob = "{ a4 save pop { start } stopped { handleerror } if } exec";
+constexpr std::string_view kRestart =
+    "{ a4 save pop serverdict begin /firstjobdone (0) def end "
+    "$error /initializing false put start } exec";
+constexpr std::string_view kSwitchBootDeviceOff =
+    "(%boot%) 2 dict dup begin /Password 0 def /Enable false def end setdevparams";
+
+// The text is read where it lies, which is in the program itself.
+bool push_program(std::string_view text) {
+  ps_object program = ps_simple(ps_tag(PsType::string, kReadOnly, true));
+  program.length = static_cast<uint16_t>(text.size());
+  program.string = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
+  return push_execution(program);
+}
+
+bool run_program(std::string_view text) {
+  return push_program(text) && run_interpreter(1);
+}
+
+bool run_boot_file(const char* name) {
+  ps_object file;
+  std::string path = std::string("%boot%") + name;
+  if (!file_open_named(path, kOpenRead, kFileInput, false, false, file)) return false;
+  file.set_executable(true);
+  return push_execution(file) && run_interpreter(1);
+}
+
+// Takes everything off the execution stack but the marker of the outermost run. False when a run
+// from native code must end first: it will find `quit` again on its way out.
+bool clear_execution_stack() {
+  while (execution_stack.count() > 1) {
+    ps_object& top = *stack_index(0, execution_stack);
+    if (top.is(PsType::null) && top.length == kRunMarker) {
+      top.integer = sys::quit;
+      return false;
+    }
+    if (top.is(PsType::null) && top.length == kPathforallMarker) pathforall_release(top);
+    pop_object(execution_stack);
+  }
+  return true;
+}
+
+// A program asks for the end of the whole program by leaving this name here.
+bool end_is_asked_for() {
+  const ps_object* dict = dict_lookup(systemdict, sys::dollarprinterdict);
+  if (!dict || !dict->is(PsType::dict)) return false;
+  const ps_object* entry = dict_lookup(*dict, sys::superstop);
+  return entry && is_sys_name(*entry, sys::superstop);
+}
+
+// A page that can't be ended is given up rather than kept from ending the job.
+bool restore_start() {
+  if (vm->save_level == 0 || restore_save(0)) return true;
+  current_gstate->device_kind = DeviceKind::null_device;
+  return vm->save_level == 0 || restore_save(0);
+}
+
+}  // namespace
+
+std::span<const char* const> boot_file_order() {
+  return kOrder;
+}
+
+void push_permanent_entries() {
+  (void)push_execution(ps_operator(sys::quit));
+  (void)push_execution(ps_mark());
+}
+
+bool run_boot_files(std::string_view& failed) {
+  if (!push_program(kFirstJob)) return false;
+  for (const char* name : kOrder) {
+    failed = name;
+    if (!run_boot_file(name)) return false;
+  }
+  return run_program(kSwitchBootDeviceOff);
+}
+
+// Begins again behind the boot files, with everything that jobs have left behind gone.
+bool op::quit() {
+  stay_in_procedure = false;
+  if (!clear_execution_stack()) return true;
+  superexec_active = 0;
+  currentfile_changed();
+  pop_operands(operand_count());
+  (void)op::cleardictstack();
+  if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
+  if (!restore_start()) fatal_stop("Fatal Error: The Start Up Routine (11)");
+  random_seed_reset();
+  pending_error = PsError::none;
+  push_permanent_entries();
+  return push_program(kRestart);
+}
+
+}  // namespace rip

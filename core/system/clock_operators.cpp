@@ -1,0 +1,52 @@
+// The clocks, the date, and what else a program may ask about its machine.
+#include "core/system/date_text.h"
+#include "core/interp/errors.h"
+#include "core/interp/operators.h"
+#include "core/interp/stack.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+namespace {
+
+// Both count from the first question, and wrap after 24 days.
+bool push_milliseconds(int64_t microseconds, int64_t start) {
+  return push_integer(static_cast<int32_t>((microseconds - start) / 1000));
+}
+
+bool push_text(const std::string& text) {
+  ps_object string;
+  return make_string(text.data(), text.size(), string) && push_operand(string);
+}
+
+platform::LocalTime now() {
+  return platform::local_time(platform::seconds_since_1970());
+}
+
+}  // namespace
+
+namespace op {
+
+bool realtime() {
+  static const int64_t start = platform::monotonic_microseconds();
+  return push_milliseconds(platform::monotonic_microseconds(), start);
+}
+
+bool usertime() {
+  static const int64_t start = platform::process_microseconds();
+  return push_milliseconds(platform::process_microseconds(), start);
+}
+
+bool daytime() {
+  return push_text(date_text(now()));
+}
+
+bool localedaytime() {
+  return push_text(long_date_text(now()));
+}
+
+bool serialnumber() {
+  return push_integer(0);
+}
+
+}  // namespace op
+}  // namespace rip

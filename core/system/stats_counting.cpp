@@ -1,0 +1,136 @@
+// Counting what is painted, by the kind of device that it goes to.
+#include <algorithm>
+
+#include "core/dl/device_operations.h"
+#include "core/graphics/clip.h"
+#include "core/graphics/gstate.h"
+#include "core/graphics/paths/path_shape.h"
+#include "core/system/system_stats.h"
+#include "core/interp/vm.h"
+#include "core/dl/bitmap_form.h"
+
+namespace rip {
+namespace {
+
+enum class Target { nothing, page, character, pattern };
+
+Target current_target() {
+  if (!vm->user.RecordStats) return Target::nothing;
+  switch (current_gstate->device_kind) {
+    case DeviceKind::page:
+      return Target::page;
+    case DeviceKind::page_selection:
+      return current_page_skipped() ? Target::nothing : Target::page;
+    case DeviceKind::character_cache:
+      return Target::character;
+    case DeviceKind::pattern_cell:
+    case DeviceKind::pattern_variant:
+      return Target::pattern;
+    default:
+      return Target::nothing;
+  }
+}
+
+void add_area(double& total, double width, double height) {
+  total = std::min(total + width * height, 1.7976931348e+308);
+}
+
+}  // namespace
+
+void stats_count_rectfill(const pixel_box& box) {
+  switch (current_target()) {
+    case Target::page:
+      ++system_stats.RectFills;
+      add_area(system_stats.RectFillArea, static_cast<double>(box.x2) - box.x1,
+               static_cast<double>(box.y2) - box.y1);
+      break;
+    case Target::character:
+      ++system_stats.CharRectFills;
+      break;
+    case Target::pattern:
+      ++system_stats.PatternRectFills;
+      break;
+    case Target::nothing:
+      break;
+  }
+}
+
+void stats_count_fill(path_record& path) {
+  switch (current_target()) {
+    case Target::page: {
+      const ps_box& box = path_bbox(path, kBboxLanguage);
+      ++system_stats.Fills;
+      add_area(system_stats.FillArea, box.x2 - box.x1, box.y2 - box.y1);
+      break;
+    }
+    case Target::character:
+      ++system_stats.CharFills;
+      break;
+    case Target::pattern:
+      ++system_stats.PatternFills;
+      break;
+    case Target::nothing:
+      break;
+  }
+}
+
+void stats_count_stroke() {
+  switch (current_target()) {
+    case Target::page:
+      ++system_stats.Strokes;
+      break;
+    case Target::character:
+      ++system_stats.CharStrokes;
+      break;
+    case Target::pattern:
+      ++system_stats.PatternStrokes;
+      break;
+    case Target::nothing:
+      break;
+  }
+}
+
+void stats_count_character(const bitmap_form& form) {
+  switch (current_target()) {
+    case Target::page:
+      ++system_stats.Chars;
+      add_area(system_stats.CharArea, form.width, form.height);
+      break;
+    case Target::character:
+      ++system_stats.CharChars;
+      break;
+    case Target::pattern:
+      ++system_stats.PatternChars;
+      break;
+    case Target::nothing:
+      break;
+  }
+}
+
+void stats_count_object() {
+  Target target = current_target();
+  if (target == Target::page) ++system_stats.DLObjects;
+  if (target == Target::pattern) ++system_stats.PatternObjects;
+}
+
+void stats_count_state(bool clip_changed) {
+  if (!vm->user.RecordStats) return;
+  ++system_stats.StateChanges;
+  if (clip_changed) ++system_stats.ClipChanges;
+}
+
+void stats_count_clip(const pixel_box& box, uint32_t nesting) {
+  if (!vm->user.RecordStats) return;
+  system_stats.ClipNestMax = std::max(system_stats.ClipNestMax, nesting);
+  system_stats.ClipNestTotal += nesting;
+  Target target = current_target();
+  if (target == Target::page) {
+    ++system_stats.Clips;
+    add_area(system_stats.ClipArea, static_cast<double>(box.x2) - box.x1,
+             static_cast<double>(box.y2) - box.y1);
+  } else if (target == Target::pattern) {
+    ++system_stats.PatternClips;
+  }
+}
+
+}  // namespace rip
