@@ -1,5 +1,5 @@
-// Hostile data for every decoder, through the filter operator as a job would read it. The filter is
-// chosen by the environment variable FILTER, a number from the table below.
+// Hostile data for every decoder, through the filter operator as a job would read it. The first byte
+// chooses from the table below.
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -33,25 +33,25 @@ constexpr const char* kFilters[] = {
 class Session : public DevicesTest {
  public:
   Session() {
-    const char* choice = getenv("FILTER");
-    size_t number = choice ? strtoul(choice, nullptr, 10) : 0;
-    if (number >= std::size(kFilters)) abort();
     // The parameters are made once; what a run leaves in memory is used again by the next.
-    std::string text = kFilters[number];
-    size_t end = text.rfind(">>");
-    std::string dict = end == std::string::npos ? "" : text.substr(0, end + 2);
-    run("/parameters " + (dict.empty() ? "null" : dict) + " def");
-    std::string rest = dict.empty() ? text : "parameters " + text.substr(end + 2);
-    run("/decode {{" + rest + " flushfile} stopped clear} def");
+    for (size_t i = 0; i < std::size(kFilters); ++i) {
+      std::string text = kFilters[i], number = std::to_string(i);
+      if (size_t end = text.rfind(">>"); end != std::string::npos) {
+        run("/parameters" + number + " " + text.substr(0, end + 2) + " def");
+        text.replace(0, end + 2, "parameters" + number);
+      }
+      run("/decode" + number + " {{" + text + " flushfile} stopped clear} def");
+    }
     if (!make_string(65535, data_)) abort();
   }
   void TestBody() override {}
 
-  void decode(const uint8_t* data, size_t size) {
+  void decode(size_t filter, const uint8_t* data, size_t size) {
     std::memcpy(data_.string, data, size);
     ps_object input = data_;
     input.length = static_cast<uint16_t>(size);
-    if (!push_operand(input) || !execute_object(ps_name(cache_name("decode"), true), true)) abort();
+    ps_object decoder = ps_name(cache_name("decode" + std::to_string(filter)), true);
+    if (!push_operand(input) || !execute_object(decoder, true)) abort();
   }
 
  private:
@@ -62,6 +62,6 @@ class Session : public DevicesTest {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static Session& session = *new Session;
-  if (size <= 65535) session.decode(data, size);
+  if (size && size <= 65535) session.decode(data[0] % std::size(kFilters), data + 1, size - 1);
   return 0;
 }

@@ -1,5 +1,2 @@
 target_link_libraries(test_plugins PRIVATE tiffout_parts)
-
-rip_plugin_module(sample_plugin ${CMAKE_CURRENT_LIST_DIR}/sample_plugin.cc)
-target_link_libraries(sample_plugin PRIVATE plugin_support)
-add_dependencies(test_plugins tiffout sample_plugin)
+add_dependencies(test_plugins tiffout)

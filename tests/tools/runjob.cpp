@@ -170,7 +170,7 @@ constinit device_type config_device_type = [] {
 fs::path make_data_folder() {
   std::string name = (fs::temp_directory_path() / "runjob-XXXXXX").string();
   if (!mkdtemp(name.data())) usage("no place for a data folder");
-  fs::create_directory_symlink(FONT_FOLDER, fs::path(name) / "fonts");
+  fs::create_directory_symlink(DATA_FOLDER "/fonts", fs::path(name) / "fonts");
   return name;
 }
 
