@@ -7,9 +7,9 @@
 
 #include "bench/bench.h"
 #include "core/devices/builtin_devices.h"
+#include "core/host_services.h"
 #include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/page_buffer.h"
-#include "core/host_services.h"
 
 namespace rip {
 namespace {

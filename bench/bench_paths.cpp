@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "bench/bench.h"
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_list.h"
 #include "core/graphics/strokes/stroke.h"

@@ -7,7 +7,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
-#include "core/dl/edge_list.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/run.h"
 #include "core/render/band_painter.h"
@@ -69,7 +69,7 @@ void blend(int steps, bool slanted) {
 }
 
 void render(const BandRaster& raster, const ColorantPlane& plane, std::vector<uint8_t>& data) {
-  BandPainter painter(raster);
+  BandPainter painter(raster, [] { return true; });
   if (!painter.allocate()) fail("no memory");
   for (int32_t band = 0; band < raster.band_count(); ++band) {
     if (!painter.paint(dl_page.bands[band].head, band, plane, data.data())) fail("stopped");
@@ -113,7 +113,7 @@ int main() {
   set_gray(10);
   if (!device_ops.fill_rectangle({0, 0, kWidth - 1, kHeight - 1})) fail("page");
   BandRaster levels = raster_of(1, false), cmyk = raster_of(4, false), bits = raster_of(1, true);
-  BandPainter painter(levels);
+  BandPainter painter(levels, [] { return true; });
   if (!painter.allocate()) fail("memory");
   bench("erase and fill a band, a megabyte", 2 * bytes >> 20, [&] {
     if (!painter.paint(dl_page.bands[1].head, 1, gray, data.data())) fail("band");

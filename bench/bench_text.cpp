@@ -9,10 +9,10 @@
 #include "core/fonts/character_cache.h"
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
-#include "core/system/boot_files.h"
+#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/page_device.h"
-#include "core/host_services.h"
+#include "core/system/boot_files.h"
 #include "tests/interp/bare_interpreter.h"
 #include "tests/pagedev/kept_pages.h"
 

@@ -10,13 +10,12 @@
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
-#include "core/system/bootstrap.h"
 #include "core/interp/errors.h"
 #include "core/interp/fatal.h"
-#include "core/interp/operators/idioms.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/object_dump.h"
+#include "core/interp/operators/idioms.h"
 #include "core/interp/permanent_dictionaries.h"
 #include "core/interp/run.h"
 #include "core/interp/shadow.h"
@@ -25,6 +24,7 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/images.h"
+#include "core/system/bootstrap.h"
 
 namespace rip {
 

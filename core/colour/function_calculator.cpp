@@ -1,12 +1,12 @@
 // Functions that are a procedure, kept as text in a stream.
 #include "core/colour/function_types.h"
-#include "core/interp/operands.h"
 #include "core/devices/files/file_record.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/run.h"
-#include "core/interp/syntax/scanner.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/scanner.h"
 
 namespace rip {
 namespace {

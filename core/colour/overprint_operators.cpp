@@ -1,6 +1,6 @@
 // Whether colours leave the inks alone that they lack.
-#include "core/interp/operands.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"

@@ -2,11 +2,11 @@
 #include "core/colour/special_spaces.h"
 
 #include "core/colour/function_types.h"
-#include "core/interp/operands.h"
 #include "core/devices/files/file_record.h"
-#include "core/interp/operators/bind.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
+#include "core/interp/operands.h"
+#include "core/interp/operators/bind.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"

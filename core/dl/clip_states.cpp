@@ -4,11 +4,12 @@
 #include <algorithm>
 
 #include "core/dl/display_list.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/paths/path_flatten.h"
-#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

@@ -4,10 +4,11 @@
 
 #include <algorithm>
 
-#include "core/fonts/character_device.h"
 #include "core/dl/clip_states.h"
+#include "core/dl/edge_builder.h"
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
+#include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/system/system_stats.h"
 

@@ -4,13 +4,13 @@
 
 #include <cstdint>
 
+#include "core/dl/edge_list.h"
+
 namespace rip {
 
 enum class DeviceKind : uint8_t;
 struct bitmap_form;
 struct dl_object;
-struct edge_list;
-struct pixel_box;
 
 // What became of an object that a device was offered.
 enum class AddResult {
@@ -19,9 +19,6 @@ enum class AddResult {
   no_memory = 2,
   invisible = 3,  // it paints nothing; the caller frees it
 };
-
-// FillRule values of edge_list.h, and which kind of shape it is.
-using FillFlags = uint32_t;
 
 struct device_operations {
   // Makes the colour of the colour type the current one and clips: 0 fill, 1 stroke, 2 image,

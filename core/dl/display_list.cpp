@@ -9,9 +9,9 @@
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
+#include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
-#include "core/pagedev/output/page_render.h"
 
 namespace rip {
 

@@ -1,5 +1,4 @@
-// The page as a list of painted objects: what an object is, and the page that holds them band by
-// band until it is rendered.
+// The page as a list of painted objects, held band by band until it is rendered.
 //
 // Objects, their colours and the records they share lie in the page's pool and are constant once
 // they have been added. dl_page_reset drops them all at once.
@@ -8,52 +7,12 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/dl/dl_color.h"
-#include "core/graphics/clip.h"
+#include "core/dl/dl_object.h"
 #include "memory/mm.h"
 
 namespace rip {
 
 struct colorant_set;
-struct dl_clip_element;
-struct edge_list;
-
-enum class DlKind : uint8_t {
-  erase,  // the page's background; the first of every band
-  forms,  // characters and other stencils
-  rect,
-  fill,  // the edges of a path
-};
-
-enum DlObjectFlag : uint8_t {
-  kDlErasePaint = 0x04,  // painted by erasepage
-  kDlKnockout = kColorKnockout,
-  kDlBeginPagePaint = 0x10,
-  kDlEndPagePaint = 0x20,
-  kDlNoMark = kColorNoMark,
-};
-// Objects with one of these do not count as marks of the job.
-constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;
-
-// What objects painted under one clip and screen share. Equal ones are one record.
-struct dl_state {
-  const dl_clip_element* clip;  // null: nothing but the device clips
-  int32_t screen;
-  dl_state* next;  // in its hash chain
-};
-
-struct dl_object {
-  const dl_state* state;
-  dl_color_entry* color;  // one reference
-  DlKind kind;
-  uint8_t flags;  // DlObjectFlag
-};
-
-// One entry of a band's list.
-struct dl_node {
-  dl_object* object;
-  dl_node* next;
-};
 
 // A display-list band covers one or more render bands.
 struct dl_band {

@@ -12,6 +12,7 @@
 #include <algorithm>
 
 #include "core/dl/edge_list.h"
+#include "memory/growing_array.h"
 
 namespace rip {
 

@@ -1,7 +1,7 @@
 // Asking the character cache what it holds, and limiting it.
-#include "core/interp/operands.h"
 #include "core/fonts/character_cache.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"

@@ -3,8 +3,8 @@
 
 #include <optional>
 
-#include "core/fonts/character_device.h"
 #include "core/fonts/character_cache.h"
+#include "core/fonts/character_device.h"
 #include "core/fonts/render_char.h"
 #include "core/graphics/gstate.h"
 

@@ -4,8 +4,8 @@
 // when memory is needed.
 #pragma once
 
-#include "core/fonts/gstate_text.h"
 #include "core/dl/bitmap_form.h"
+#include "core/fonts/gstate_text.h"
 
 namespace rip {
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_scan.h"

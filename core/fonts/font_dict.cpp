@@ -2,13 +2,13 @@
 #include <algorithm>
 #include <array>
 
-#include "core/interp/operands.h"
 #include "core/fonts/character_cache.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"

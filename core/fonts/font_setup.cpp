@@ -1,10 +1,10 @@
 // Reading the current font into the graphics state.
-#include "core/interp/operands.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 
 namespace rip {
 namespace {

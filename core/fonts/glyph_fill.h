@@ -2,8 +2,8 @@
 // bolder than it was drawn, and what is thinner than a pixel is one pixel thin rather than gone.
 #pragma once
 
-#include "core/graphics/paths/path.h"
 #include "core/dl/bitmap_form.h"
+#include "core/graphics/paths/path.h"
 
 namespace rip {
 

@@ -1,11 +1,11 @@
 // Reading a font's overrides of glyph metrics, and running its CDevProc.
 #include "core/fonts/glyph_metrics.h"
 
-#include "core/interp/operands.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/edge_builder.h"
 #include "core/dl/edge_scan.h"
 #include "core/fonts/character.h"
 #include "core/fonts/glyph_fill.h"
-#include "core/fonts/type1/glyph_hints.h"
 #include "core/fonts/glyph_metrics.h"
+#include "core/fonts/type1/glyph_hints.h"
 #include "core/fonts/type1/type1_charstring.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/interp/operands.h"
 #include "core/dl/device_operations.h"
 #include "core/fonts/character.h"
 #include "core/fonts/fonts.h"
-#include "core/graphics/paths/charpath.h"
 #include "core/graphics/ctm.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"

@@ -7,8 +7,8 @@
 #include "core/fonts/fonts.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

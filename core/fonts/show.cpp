@@ -1,17 +1,17 @@
 // The operators that show text: one walk over the string, and what each of them does differently.
 #include <cmath>
 
-#include "core/interp/operands.h"
 #include "core/dl/device_operations.h"
 #include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
-#include "core/graphics/paths/charpath.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/number_string.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"

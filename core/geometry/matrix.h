@@ -3,19 +3,9 @@
 
 #include <cstdint>
 
+#include "core/geometry/points.h"
+
 namespace rip {
-
-struct ps_point {
-  double x;
-  double y;
-};
-
-struct ps_box {
-  double x1;  // lower left
-  double y1;
-  double x2;  // upper right
-  double y2;
-};
 
 // x' = a x + c y + tx, y' = b x + d y + ty. Points are rows, so A x B applies A first.
 struct ps_matrix {

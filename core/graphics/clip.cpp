@@ -75,13 +75,6 @@ std::vector<clip_record*> oldest_first(clip_record* chain) {
 
 }  // namespace
 
-int32_t device_pixel(double v) {
-  constexpr double kReach = 1 << 30;
-  v = std::floor(v + kPixelSlack);
-  if (!(v > -kReach)) return -(1 << 30);
-  return v < kReach ? static_cast<int32_t>(v) : 1 << 30;
-}
-
 // ---------------------------------------------------------------- references
 
 void clip_chain_addref(clip_record* chain) {

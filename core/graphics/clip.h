@@ -1,6 +1,7 @@
 // The clip of a graphics state: a chain of clip records, newest first, and the box they leave.
 #pragma once
 
+#include "core/geometry/pixel_box.h"
 #include "core/graphics/paths/path.h"
 
 namespace rip {
@@ -14,16 +15,6 @@ enum ClipFlags : uint8_t {
   kClipEmpty = 0x08,
   kClipNonzero = 0x10,
   kClipEvenOdd = 0x20,
-};
-
-// Whole pixels, ends included.
-struct pixel_box {
-  int32_t x1;
-  int32_t y1;
-  int32_t x2;
-  int32_t y2;
-
-  bool operator==(const pixel_box&) const = default;
 };
 
 struct clip_record {
@@ -76,11 +67,6 @@ bool clip_has_records(const gstate_record& gstate, bool page_too);
 bool clip_is_empty(const gstate_record& gstate, bool page_too);
 // The newest record that a box can't stand for; null when the clip is a rectangle.
 clip_record* current_clip_record(const gstate_record& gstate, bool page_too);
-
-// A pixel is touched by whatever comes this near to it.
-constexpr double kPixelSlack = 1.0 / 16384;
-// The pixel of a device coordinate; out of reach of every raster it stays at about 2^30.
-int32_t device_pixel(double v);
 
 // True when the path is one rectangle once its corners are pixels. `small` says that no side
 // exceeds 65535.

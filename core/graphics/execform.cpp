@@ -1,5 +1,4 @@
 // execform: graphics that a program describes once and paints in many places.
-#include "core/interp/operands.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
@@ -7,6 +6,7 @@
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/seams/vignette.h"

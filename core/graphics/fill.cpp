@@ -2,18 +2,20 @@
 #include "core/graphics/fill.h"
 
 #include "core/colour/inverted_transfer.h"
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
-#include "core/graphics/paths/charpath.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/operators.h"
-#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
 #include "core/seams/vignette.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

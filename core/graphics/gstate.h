@@ -6,8 +6,8 @@
 
 #include "core/colour/gstate_color.h"
 #include "core/fonts/gstate_text.h"
-#include "core/graphics/clip.h"
 #include "core/geometry/matrix.h"
+#include "core/graphics/clip.h"
 #include "core/graphics/paths/path.h"
 #include "core/interp/object.h"
 #include "core/pagedev/device_transition.h"

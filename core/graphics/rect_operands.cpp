@@ -2,10 +2,10 @@
 // which decides pixels.
 #include "core/graphics/rect_operands.h"
 
-#include "core/interp/operands.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
+#include "core/interp/operands.h"
 #include "core/interp/stack.h"
 
 namespace rip {

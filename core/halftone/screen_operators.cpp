@@ -3,12 +3,12 @@
 
 #include "core/colour/color_refusal.h"
 #include "core/colour/color_settings.h"
-#include "core/interp/operands.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 

@@ -1,6 +1,7 @@
 // Raising errors, and handing them to the handlers in errordict.
 #include "core/interp/errors.h"
 
+#include "core/host_services.h"
 #include "core/interp/dict.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/names.h"
@@ -8,7 +9,6 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/host_services.h"
 
 namespace rip {
 

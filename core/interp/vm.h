@@ -20,8 +20,8 @@ struct vm_context {
   int save_level;      // even, 0 to 64
   bool packing;
   ps_object standard_files[3];  // in, out, error; their length is the file's generation
-  int32_t gstate_id;  // in a save record: the graphics state that the save pushed
-  bool global;        // where new objects go
+  int32_t gstate_id;            // in a save record: the graphics state that the save pushed
+  bool global;                  // where new objects go
   int object_format;
   uint8_t language_level;
   bool color_extension;

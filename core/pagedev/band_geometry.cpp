@@ -7,9 +7,9 @@
 #include "core/boot_settings.h"
 #include "core/dl/display_list.h"
 #include "core/interp/errors.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
+#include "core/pagedev/page_device.h"
 
 namespace rip {
 

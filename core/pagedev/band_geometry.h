@@ -2,8 +2,8 @@
 // display-list band.
 #pragma once
 
-#include "core/render/band_raster.h"
 #include "core/pagedev/output/plates.h"
+#include "core/render/band_raster.h"
 
 namespace rip {
 

@@ -13,9 +13,9 @@
 #include "core/interp/event_hooks.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/number.h"
+#include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
-#include "core/pagedev/output/page_render.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

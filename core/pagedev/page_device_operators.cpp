@@ -1,7 +1,6 @@
 // The operators that choose a device and describe it.
 #include <cmath>
 
-#include "core/interp/operands.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/ctm.h"
@@ -10,6 +9,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"

@@ -6,8 +6,8 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/output/page_render.h"
+#include "core/pagedev/page_device.h"
 
 namespace rip {
 

@@ -7,7 +7,6 @@
 #include "core/boot_settings.h"
 #include "core/dl/edge_scan.h"
 #include "core/halftone/tint_levels.h"
-#include "core/interp/run.h"
 #include "core/render/paint_levels.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/run_form.h"
@@ -57,8 +56,7 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
   erase(*objects->object);
 
   for (const dl_node* node = objects->next; node; node = node->next) {
-    if (poll_due() && !poll()) return false;
-    if (!paint_object(*node)) return false;
+    if (!go_on_() || !paint_object(*node)) return false;
   }
   hidden_.flush(context_);
   marked_ |= !blank_;

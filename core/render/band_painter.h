@@ -1,8 +1,7 @@
 // Paints the objects of a display-list band into a raster band, one plane of colorants at a time.
 #pragma once
 
-#include "core/dl/display_list.h"
-#include "core/dl/objects.h"
+#include "core/dl/dl_object.h"
 #include "core/render/band_raster.h"
 #include "core/render/clip_mask.h"
 #include "core/render/hidden_fills.h"
@@ -12,7 +11,10 @@ namespace rip {
 
 class BandPainter {
  public:
-  explicit BandPainter(const BandRaster& raster) : raster_(raster) {}
+  // Asked between objects whether to go on.
+  using GoOn = bool (*)();
+
+  BandPainter(const BandRaster& raster, GoOn go_on) : raster_(raster), go_on_(go_on) {}
   ~BandPainter();
   BandPainter(const BandPainter&) = delete;
   BandPainter& operator=(const BandPainter&) = delete;
@@ -49,6 +51,7 @@ class BandPainter {
   bool paint_forms(const dl_forms& forms);
 
   const BandRaster& raster_;
+  GoOn go_on_;
   RenderContext context_ = {};
   ClipMask mask_;
   HiddenFills hidden_;

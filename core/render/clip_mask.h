@@ -4,9 +4,9 @@
 // pixels in most rows, and there the stretch says it all.
 #pragma once
 
-#include "core/dl/clip_states.h"
-#include "core/render/bit_runs.h"
 #include "core/dl/bitmap_form.h"
+#include "core/dl/dl_object.h"
+#include "core/render/bit_runs.h"
 
 namespace rip {
 

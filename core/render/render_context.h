@@ -8,8 +8,8 @@
 
 #include <cstdint>
 
-#include "core/graphics/clip.h"
 #include "core/dl/bitmap_form.h"
+#include "core/geometry/pixel_box.h"
 
 namespace rip {
 

@@ -11,6 +11,7 @@
 
 #include "core/dl/edge_scan.h"
 #include "core/render/bit_runs.h"
+#include "memory/growing_array.h"
 
 namespace rip {
 

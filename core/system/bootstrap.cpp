@@ -6,6 +6,7 @@
 #include "core/devices/device.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
+#include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
@@ -15,15 +16,14 @@
 #include "core/interp/operators/random.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
-#include "core/host_services.h"
 
 namespace rip {
 namespace {
 
 // Each subsystem has one of its own. The first binds the operators, the last closes systemdict.
 constexpr const char* kOrder[] = {
-    "operators.ps", "internal.ps", "printing.ps",  "errors.ps", "statusdict.ps",
-    "devices.ps",   "pagedev.ps",  "resources.ps", "fonts.ps",  "server.ps", "finish.ps",
+    "operators.ps", "internal.ps",  "printing.ps", "errors.ps", "statusdict.ps", "devices.ps",
+    "pagedev.ps",   "resources.ps", "fonts.ps",    "server.ps", "finish.ps",
 };
 
 constexpr std::string_view kFirstJob = "{ a4 save pop { start } stopped { handleerror } if } exec";

@@ -1,9 +1,9 @@
 // The clocks, the date, and what else a program may ask about its machine.
-#include "core/system/date_text.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
+#include "core/system/date_text.h"
 
 namespace rip {
 namespace {

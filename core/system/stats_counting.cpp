@@ -1,13 +1,13 @@
 // Counting what is painted, by the kind of device that it goes to.
 #include <algorithm>
 
+#include "core/dl/bitmap_form.h"
 #include "core/dl/device_operations.h"
 #include "core/graphics/clip.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/path_shape.h"
-#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
-#include "core/dl/bitmap_form.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 namespace {

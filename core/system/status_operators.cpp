@@ -8,14 +8,14 @@
 #include "core/interp/operators.h"
 #include "core/interp/passwords.h"
 #include "core/interp/stack.h"
-#include "core/system/status_operands.h"
-#include "core/system/status_settings.h"
 #include "core/interp/statusdict.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/output/page_output.h"
+#include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
+#include "core/system/status_operands.h"
+#include "core/system/status_settings.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -5,8 +5,8 @@
 #include "core/colour/color_setup.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
+#include "core/host_services.h"
 #include "core/interp/access.h"
-#include "core/system/date_text.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters.h"
 #include "core/interp/passwords.h"
@@ -16,8 +16,8 @@
 #include "core/interp/system_params.h"
 #include "core/seams/halftone.h"
 #include "core/seams/images.h"
-#include "core/host_services.h"
 #include "core/seams/separation_detection.h"
+#include "core/system/date_text.h"
 #include "memory/mm.h"
 
 namespace rip {

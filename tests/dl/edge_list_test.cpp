@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/dl/display_list.h"
+#include "core/dl/edge_builder.h"
 
 namespace rip {
 namespace {

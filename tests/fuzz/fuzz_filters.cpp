@@ -1,5 +1,5 @@
-// Hostile data for every decoder, through the filter operator as a job would read it. The first byte
-// chooses from the table below.
+// Hostile data for every decoder, through the filter operator as a job would read it. The first
+// byte chooses from the table below.
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>

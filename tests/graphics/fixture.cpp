@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/edge_builder.h"
 
 namespace rip {
 

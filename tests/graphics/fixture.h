@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/dl/device_operations.h"
 #include "core/dl/edge_list.h"
 #include "core/graphics/gstate.h"
 #include "tests/interp/fixture.h"

@@ -6,10 +6,10 @@
 
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
-#include "core/interp/operators/idioms.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
+#include "core/interp/operators/idioms.h"
 #include "core/interp/permanent_dictionaries.h"
 #include "core/interp/run.h"
 #include "core/interp/shadow.h"

@@ -5,8 +5,8 @@
 
 #include "core/devices/builtin_devices.h"
 #include "core/pagedev/buffers/band_compression.h"
-#include "core/pagedev/output/output_device.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/output/output_device.h"
 #include "tests/devices/fixture.h"
 #include "tests/tools/page_buffer_reader.h"
 

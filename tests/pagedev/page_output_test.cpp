@@ -5,8 +5,8 @@
 
 #include "core/boot_settings.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/output/output_device.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/output/output_device.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/partial_paint.h"
 #include "tests/pagedev/fixture.h"

@@ -2,9 +2,9 @@
 // on.
 #include <random>
 
-#include "core/fonts/character_device.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/render/run_form.h"
 #include "tests/pagedev/fixture.h"

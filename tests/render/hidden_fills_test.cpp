@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "core/boot_settings.h"
+#include "core/dl/bitmap_form.h"
 #include "core/dl/device_operations.h"
 #include "core/pagedev/partial_paint.h"
-#include "core/dl/bitmap_form.h"
 #include "tests/pagedev/fixture.h"
 
 namespace rip {

@@ -6,8 +6,8 @@
 #include <map>
 #include <stdexcept>
 
-#include "core/pagedev/output/output_device.h"
 #include "core/pagedev/buffers/page_description.h"
+#include "core/pagedev/output/output_device.h"
 #include "tests/tools/page_buffer_reader.h"
 
 namespace rip {

@@ -1,7 +1,7 @@
 // The encryption of Type 1 font programs: the eexec operator, its filter, and the one that
 // encrypts.
-#include "core/devices/filters/codecs.h"
 #include "core/devices/files/file_lists.h"
+#include "core/devices/filters/codecs.h"
 #include "core/devices/filters/hex.h"
 #include "core/interp/access.h"
 #include "core/interp/dictionary_stack.h"

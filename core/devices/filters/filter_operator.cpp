@@ -1,6 +1,6 @@
 // The operator that builds a filter over a file, a string or a procedure.
-#include "core/devices/filters/external_filter.h"
 #include "core/devices/files/file_lists.h"
+#include "core/devices/filters/external_filter.h"
 #include "core/devices/filters/filter.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"

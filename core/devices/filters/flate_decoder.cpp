@@ -10,8 +10,8 @@
 
 #include "core/devices/filters/codecs.h"
 #include "core/devices/filters/inflate_table.h"
-#include "core/devices/monitor_output.h"
 #include "core/devices/filters/predictor.h"
+#include "core/devices/monitor_output.h"
 #include "core/interp/dictmatch.h"
 
 namespace rip {

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <string>
 
-#include "core/devices/filters/codecs.h"
 #include "core/devices/device.h"
 #include "core/devices/files/file_operands.h"
+#include "core/devices/filters/codecs.h"
 #include "core/devices/filters/rsd_store.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/operators.h"

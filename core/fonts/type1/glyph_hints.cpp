@@ -5,10 +5,10 @@
 #include <cmath>
 #include <string>
 
-#include "core/interp/operands.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/dict.h"
 #include "core/interp/names.h"
+#include "core/interp/operands.h"
 
 namespace rip {
 namespace {

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/interp/operands.h"
 #include "core/fonts/encodings.h"
 #include "core/fonts/type1/glyph_hints.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"

@@ -5,10 +5,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "core/interp/operands.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"

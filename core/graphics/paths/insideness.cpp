@@ -1,9 +1,10 @@
 // Whether a point lies in what fill or stroke would paint.
-#include "core/interp/operands.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/strokes/stroke.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 

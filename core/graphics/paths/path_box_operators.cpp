@@ -1,12 +1,12 @@
 // The operators that work on the current path as a whole: its box, its curves, its direction.
 #include <algorithm>
 
-#include "core/interp/operands.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 

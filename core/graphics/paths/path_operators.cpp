@@ -1,8 +1,8 @@
 // The operators that build the current path.
-#include "core/interp/operands.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
+#include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 

@@ -4,19 +4,20 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/paths/charpath.h"
-#include "core/graphics/strokes/dash.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/rect_operands.h"
+#include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_pen.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_params.h"
-#include "core/system/system_stats.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/seams/vignette.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

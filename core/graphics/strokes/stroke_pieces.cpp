@@ -1,6 +1,6 @@
 // The stroker for dashed lines: it paints every dash, join and cap as a shape of its own.
-#include "core/graphics/strokes/dash.h"
 #include "core/graphics/paths/path_flatten.h"
+#include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_shapes.h"
 #include "core/interp/system_params.h"
 

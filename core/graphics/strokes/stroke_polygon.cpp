@@ -5,6 +5,8 @@
 // rule fills a stroke that crosses itself.
 #include <algorithm>
 
+#include "core/dl/device_operations.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/paths/arc.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/strokes/stroke_pen.h"

@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+#include "core/dl/device_operations.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/paths/arc.h"
 #include "core/graphics/paths/path_shape.h"
 

@@ -1,8 +1,10 @@
 // Strokes without a width: every pixel that the line touches.
 #include <algorithm>
 
-#include "core/graphics/strokes/dash.h"
+#include "core/dl/device_operations.h"
+#include "core/dl/edge_builder.h"
 #include "core/graphics/paths/path_shape.h"
+#include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_shapes.h"
 #include "core/interp/errors.h"
 #include "memory/mm.h"

@@ -3,8 +3,8 @@
 
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
-#include "core/interp/operators/idioms.h"
 #include "core/interp/operators.h"
+#include "core/interp/operators/idioms.h"
 #include "core/interp/stack.h"
 
 namespace rip {

@@ -6,11 +6,11 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
-#include "core/interp/syntax/object_text.h"
 #include "core/interp/operators.h"
-#include "core/interp/syntax/scanner.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/object_text.h"
+#include "core/interp/syntax/scanner.h"
 
 namespace rip {
 namespace {

@@ -1,11 +1,11 @@
 // The operators on PostScript VM: where new objects go, and how much there is.
 #include <algorithm>
 
+#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/host_services.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -4,11 +4,11 @@
 
 #include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
-#include "core/interp/syntax/binary_data.h"
-#include "core/interp/syntax/binary_sequences.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/binary_data.h"
+#include "core/interp/syntax/binary_sequences.h"
 #include "core/interp/vm.h"
 
 namespace rip {

@@ -1,10 +1,10 @@
 // The operators that choose the binary encoding and write objects in it.
 #include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
-#include "core/interp/syntax/binary_sequences.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/binary_sequences.h"
 #include "core/interp/vm.h"
 
 namespace rip {

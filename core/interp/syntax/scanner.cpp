@@ -1,15 +1,15 @@
 // Reading one token: white space and comments, names, numbers, strings, procedures.
-#include "core/devices/files/file_progress.h"
 #include "core/interp/syntax/scanner.h"
 
+#include "core/devices/files/file_progress.h"
 #include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
-#include "core/interp/syntax/binary_tokens.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/syntax/number_text.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/binary_tokens.h"
+#include "core/interp/syntax/number_text.h"
 #include "core/interp/syntax/string_tokens.h"
 
 namespace rip {

@@ -4,10 +4,10 @@
 #include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
-#include "core/interp/syntax/object_text.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/object_text.h"
 
 namespace rip {
 namespace {

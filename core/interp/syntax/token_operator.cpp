@@ -3,9 +3,9 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
-#include "core/interp/syntax/scanner.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/scanner.h"
 
 namespace rip {
 namespace {

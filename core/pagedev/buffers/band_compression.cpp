@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "core/pagedev/buffers/band_coders.h"
 #include "core/host_services.h"
+#include "core/pagedev/buffers/band_coders.h"
 
 namespace rip {
 

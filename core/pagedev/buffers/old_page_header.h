@@ -1,8 +1,8 @@
 // Page buffers of version 11, whose headers leave out what was the same for all pages then.
 #pragma once
 
-#include "core/pagedev/output/output_device.h"
 #include "core/pagedev/buffers/page_description.h"
+#include "core/pagedev/output/output_device.h"
 
 namespace rip {
 

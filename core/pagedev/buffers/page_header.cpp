@@ -6,9 +6,9 @@
 #include <iterator>
 #include <type_traits>
 
+#include "core/host_services.h"
 #include "core/pagedev/buffers/old_page_header.h"
 #include "core/pagedev/output/output_device.h"
-#include "core/host_services.h"
 #include "framework/config_records.h"
 
 namespace rip {

@@ -8,20 +8,20 @@
 #include <vector>
 
 #include "core/devices/device_stubs.h"
+#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/band_reduction.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/device_settings.h"
 #include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/output_device.h"
 #include "core/pagedev/output/output_settings.h"
-#include "core/pagedev/buffers/page_buffer_device.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/progress_dial.h"
-#include "core/host_services.h"
+#include "core/pagedev/page_device.h"
 #include "framework/format.h"
 
 namespace rip {

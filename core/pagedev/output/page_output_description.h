@@ -1,9 +1,9 @@
 // What a page buffer is told about its page, from the settings of the page output controller.
 #pragma once
 
+#include "core/pagedev/buffers/page_description.h"
 #include "core/pagedev/output/output_device.h"
 #include "core/pagedev/output/output_settings.h"
-#include "core/pagedev/buffers/page_description.h"
 
 namespace rip {
 

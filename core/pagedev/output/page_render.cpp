@@ -9,9 +9,9 @@
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
+#include "core/pagedev/output/page_output.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/band_painter.h"
-#include "core/pagedev/output/page_output.h"
 
 namespace rip {
 
@@ -102,7 +102,7 @@ bool announce_plate(const PagePlates& plates, const Plate& plate) {
 struct RenderMemory {
   explicit RenderMemory(const BandRaster& raster, int32_t planes)
       : raster(raster),
-        painter(this->raster),
+        painter(this->raster, [] { return !poll_due() || poll(); }),
         slot_size(raster.plane_bytes() * size_t(planes) + sizeof(uint32_t)) {}
   ~RenderMemory() {
     for (int i = 0; i < slot_count; ++i) mm_free(mm_pool_temp, slots[i], slot_size);

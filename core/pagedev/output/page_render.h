@@ -1,8 +1,8 @@
 // Rendering a whole page: every separation, band by band, and its delivery.
 #pragma once
 
-#include "core/render/band_raster.h"
 #include "core/pagedev/output/plates.h"
+#include "core/render/band_raster.h"
 
 namespace rip {
 

@@ -4,14 +4,14 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/pagedev/band_geometry.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
-#include "core/host_services.h"
+#include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

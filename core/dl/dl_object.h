@@ -1,0 +1,84 @@
+// The objects of a display list as the painter finds them: constant, and complete in themselves.
+// objects.h makes them.
+#pragma once
+
+#include <cstdint>
+
+#include "core/dl/bitmap_form.h"
+#include "core/dl/dl_color.h"
+#include "core/dl/edge_list.h"
+
+namespace rip {
+
+// One step of a clip. Equal ones are one record, so whole clips are compared by address.
+struct dl_clip_element {
+  pixel_box box;                  // of this clip and all below it
+  const dl_clip_element* parent;  // the next one down that has a shape
+  const edge_list* shape;         // null: the box is all there is
+  FillFlags rule;
+  bool outside;           // the shape's area is taken away
+  dl_clip_element* next;  // in its hash chain
+
+  // The newest shape of the whole clip, null when it is a box.
+  const dl_clip_element* shapes() const { return shape ? this : parent; }
+};
+
+enum class DlKind : uint8_t {
+  erase,  // the page's background; the first of every band
+  forms,  // characters and other stencils
+  rect,
+  fill,  // the edges of a path
+};
+
+enum DlObjectFlag : uint8_t {
+  kDlErasePaint = 0x04,  // painted by erasepage
+  kDlKnockout = kColorKnockout,
+  kDlBeginPagePaint = 0x10,
+  kDlEndPagePaint = 0x20,
+  kDlNoMark = kColorNoMark,
+};
+// Objects with one of these do not count as marks of the job.
+constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;
+
+// What objects painted under one clip and screen share. Equal ones are one record.
+struct dl_state {
+  const dl_clip_element* clip;  // null: nothing but the device clips
+  int32_t screen;
+  dl_state* next;  // in its hash chain
+};
+
+struct dl_object {
+  const dl_state* state;
+  dl_color_entry* color;  // one reference
+  DlKind kind;
+  uint8_t flags;  // DlObjectFlag
+};
+
+// One entry of a band's list.
+struct dl_node {
+  dl_object* object;
+  dl_node* next;
+};
+
+struct dl_rect : dl_object {
+  pixel_box box;  // not clipped
+};
+
+struct dl_fill : dl_object {
+  edge_list* edges;
+  FillFlags rule;
+};
+
+struct dl_form_entry {
+  const bitmap_form* form;
+  int32_t x;  // of its top left pixel
+  int32_t y;
+};
+
+struct dl_forms : dl_object {
+  int32_t capacity;
+  int32_t count;
+  dl_form_entry entries[1];  // `capacity` of them
+};
+
+}  // namespace rip
