@@ -70,10 +70,10 @@ void take_pages(const PageOptions& options, HostServices& services) {
   services.page_buffer_complete = [options, folder](int, const std::string& name,
                                                     const PageDescription& page, bool) {
     bool sheet = page.header.image_height == 0;  // inserted between pages
-    if (!sheet) show_page(options, folder + name);
+    if (!sheet && !options.discard) show_page(options, folder + name);
   };
   std::error_code exists;
-  if (options.format != PictureFormat::digest) {
+  if (options.format != PictureFormat::digest && !options.discard) {
     std::filesystem::create_directories(options.folder, exists);
   }
 }

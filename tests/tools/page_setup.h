@@ -19,6 +19,7 @@ struct PageOptions {
   double height = 792;
   std::string folder = ".";  // for the pictures
   PictureFormat format = PictureFormat::pnm;
+  bool discard = false;  // no pictures at all
 };
 
 bool known_raster(const std::string& raster);

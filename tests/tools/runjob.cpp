@@ -1,12 +1,7 @@
 // Runs PostScript files as jobs of a fresh interpreter and shows what they say.
 //
-//   runjob [--raster mono|gray|rgb|cmyk] [--dpi N] [--size W H] [--out DIR] [--digest]
-//          [--png] [--smooth] [--auto-showpage] [--band-memory KB] [--dl-band INCHES] FILE...
-//
 // Each file is a job of its own for the server loop, which gets them from a small config device.
-// What the monitor shows goes to standard output, and with --png the names of the pictures. With
-// --no-definition-cache names are looked up the slow way. Exit status: 0 when every job ended
-// without an error, 1 when one did not, 2 when the program itself failed.
+// What the monitor shows goes to standard output. `runjob --help` tells the rest.
 #include <signal.h>
 #include <unistd.h>
 
@@ -23,21 +18,15 @@
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/startup.h"
-#include "tests/tools/page_setup.h"
+#include "tests/tools/fresh_data_folder.h"
+#include "tests/tools/runjob_options.h"
 
 namespace rip {
 namespace {
 
 namespace fs = std::filesystem;
 
-struct Options {
-  std::vector<std::string> files;
-  size_t band_memory = 8192;  // KB
-  double dl_band = 0.5;
-  PageOptions pages;
-};
-
-Options options;
+RunOptions options;
 fs::path data_folder;
 size_t next_file = 0;
 bool job_failed = false;
@@ -49,56 +38,6 @@ bool job_failed = false;
   fs::remove_all(data_folder, ignored);
   // Not through the destructors: the interpreter is still in the middle of a call.
   std::_Exit(status);
-}
-
-[[noreturn]] void usage(const char* problem) {
-  std::fprintf(stderr, "runjob: %s\n", problem);
-  std::exit(2);
-}
-
-Options read_options(int count, char** arguments) {
-  Options read;
-  for (int i = 1; i < count; ++i) {
-    std::string_view argument = arguments[i];
-    auto value = [&] {
-      if (++i == count) usage("an option lacks its value");
-      return arguments[i];
-    };
-    if (argument == "--band-memory") {
-      read.band_memory = std::strtoul(value(), nullptr, 10);
-    } else if (argument == "--dl-band") {
-      read.dl_band = std::strtod(value(), nullptr);
-    } else if (argument == "--no-definition-cache") {
-      definition_cache_enabled = false;
-    } else if (argument == "--raster") {
-      read.pages.raster = value();
-      if (!known_raster(read.pages.raster)) usage("a raster is mono, gray, rgb or cmyk");
-    } else if (argument == "--dpi") {
-      read.pages.dpi = std::strtod(value(), nullptr);
-    } else if (argument == "--size") {
-      read.pages.width = std::strtod(value(), nullptr);
-      read.pages.height = std::strtod(value(), nullptr);
-    } else if (argument == "--out") {
-      read.pages.folder = value();
-    } else if (argument == "--digest") {
-      read.pages.format = PictureFormat::digest;
-    } else if (argument == "--smooth") {
-      read.pages.smooth = true;
-    } else if (argument == "--auto-showpage") {
-      read.pages.auto_showpage = true;
-    } else if (argument == "--png") {
-      read.pages.format = PictureFormat::png;
-    } else if (argument.starts_with("--")) {
-      usage("unknown option");
-    } else {
-      read.files.emplace_back(argument);
-    }
-  }
-  if (read.files.empty()) usage("no file given");
-  if (!(read.pages.dpi > 0 && read.pages.width > 0 && read.pages.height > 0)) {
-    usage("--dpi and --size need numbers above 0");
-  }
-  return read;
 }
 
 std::string postscript_string(const std::string& text) {
@@ -167,13 +106,6 @@ constinit device_type config_device_type = [] {
 
 // ----------------------------------------------------------------
 
-fs::path make_data_folder() {
-  std::string name = (fs::temp_directory_path() / "runjob-XXXXXX").string();
-  if (!mkdtemp(name.data())) usage("no place for a data folder");
-  fs::create_directory_symlink(DATA_FOLDER "/fonts", fs::path(name) / "fonts");
-  return name;
-}
-
 // Whoever stops a job that does not end should not have to clean up behind it.
 void clean_up_when_killed() {
   static sigset_t ends;
@@ -209,7 +141,13 @@ HostServices host() {
 int main(int count, char** arguments) {
   using namespace rip;
   options = read_options(count, arguments);
-  data_folder = make_data_folder();
+  definition_cache_enabled = options.definition_cache;
+  try {
+    data_folder = make_fresh_data_folder();
+  } catch (const fs::filesystem_error& error) {
+    std::fprintf(stderr, "runjob: %s\n", error.what());
+    return 2;
+  }
   clean_up_when_killed();
   register_device_type(&config_device_type);
   register_device_type(&page_output_device_type);

@@ -1,0 +1,96 @@
+// Every option in one table, which is also the help.
+#include "tests/tools/runjob_options.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+namespace rip {
+namespace {
+
+[[noreturn]] void refuse(const std::string& problem) {
+  std::fprintf(stderr, "runjob: %s; see --help\n", problem.c_str());
+  std::exit(2);
+}
+
+double positive(const char* text) {
+  char* end = nullptr;
+  double value = std::strtod(text, &end);
+  if (*end || !(value > 0 && value < 1e9)) refuse(std::string(text) + " is no number above 0");
+  return value;
+}
+
+struct Option {
+  const char* name;
+  std::string_view values;  // a word for each
+  const char* meaning;
+  void (*take)(RunOptions& options, char** values);
+
+  int value_count() const { return values.empty() ? 0 : 1 + int(std::ranges::count(values, ' ')); }
+};
+
+constexpr Option kOptions[] = {
+    {"--raster", "mono|gray|rgb|cmyk", "the colours of the page (gray)",
+     [](RunOptions& options, char** values) {
+       options.pages.raster = values[0];
+       if (!known_raster(values[0])) refuse("a raster is mono, gray, rgb or cmyk");
+     }},
+    {"--dpi", "N", "pixels an inch (72)",
+     [](RunOptions& options, char** values) { options.pages.dpi = positive(values[0]); }},
+    {"--size", "W H", "the page in points, unless the job says (612 792)",
+     [](RunOptions& options, char** values) {
+       options.pages.width = positive(values[0]);
+       options.pages.height = positive(values[1]);
+     }},
+    {"--out", "DIR", "where the pictures go (.)",
+     [](RunOptions& options, char** values) { options.pages.folder = values[0]; }},
+    {"--png", "", "pictures to look at, named as they come",
+     [](RunOptions& options, char**) { options.pages.format = PictureFormat::png; }},
+    {"--digest", "", "a hash of each page, and no picture",
+     [](RunOptions& options, char**) { options.pages.format = PictureFormat::digest; }},
+    {"--discard", "", "page buffers are made, and none is read",
+     [](RunOptions& options, char**) { options.pages.discard = true; }},
+    {"--smooth", "", "painted four times as fine and reduced",
+     [](RunOptions& options, char**) { options.pages.smooth = true; }},
+    {"--auto-showpage", "", "what a job leaves without showpage is a page too",
+     [](RunOptions& options, char**) { options.pages.auto_showpage = true; }},
+    {"--band-memory", "KB", "for the band being painted (8192)",
+     [](RunOptions& options, char** values) { options.band_memory = size_t(positive(values[0])); }},
+    {"--dl-band", "INCHES", "the height of a band of the display list (0.5)",
+     [](RunOptions& options, char** values) { options.dl_band = positive(values[0]); }},
+    {"--no-definition-cache", "", "names are looked up the slow way",
+     [](RunOptions& options, char**) { options.definition_cache = false; }},
+};
+
+[[noreturn]] void help() {
+  std::puts("runjob [OPTION]... FILE...: runs each PostScript file as a job of its own.\n");
+  for (const Option& option : kOptions) {
+    std::string usage = std::string(option.name) + " " + std::string(option.values);
+    std::printf("  %-28s %s\n", usage.c_str(), option.meaning);
+  }
+  std::puts("\nEnds with 0, with 1 when a job had an error, with 2 when the program failed.");
+  std::exit(0);
+}
+
+}  // namespace
+
+RunOptions read_options(int count, char** arguments) {
+  RunOptions options;
+  for (int i = 1; i < count; ++i) {
+    std::string argument = arguments[i];
+    if (!argument.starts_with("--")) {
+      options.files.push_back(argument);
+      continue;
+    }
+    if (argument == "--help") help();
+    const Option* option = std::ranges::find(kOptions, argument, &Option::name);
+    if (option == std::end(kOptions)) refuse("there is no option " + argument);
+    if (i + option->value_count() >= count) refuse(argument + " lacks its value");
+    option->take(options, arguments + i + 1);
+    i += option->value_count();
+  }
+  if (options.files.empty()) refuse("no file given");
+  return options;
+}
+
+}  // namespace rip

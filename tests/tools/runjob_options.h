@@ -1,0 +1,22 @@
+// The command line of runjob.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tests/tools/page_setup.h"
+
+namespace rip {
+
+struct RunOptions {
+  std::vector<std::string> files;
+  size_t band_memory = 8192;  // KB
+  double dl_band = 0.5;
+  bool definition_cache = true;
+  PageOptions pages;
+};
+
+// Ends the program after --help, and with status 2 when the line is wrong.
+RunOptions read_options(int count, char** arguments);
+
+}  // namespace rip
