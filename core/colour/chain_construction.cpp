@@ -210,8 +210,10 @@ bool Builder::to_process_colorants(bool image) {
 bool color_chain_construct(const gstate_record& gstate, const color_chain_head& head,
                            color_chain& chain) {
   Builder builder(gstate, head, chain.first);
-  if (!builder.to_page(chain.key.image)) return false;
-  chain.end = device_link::create(gstate, builder.end());
+  if (!builder.to_page(chain.key.use == ColorUse::image)) return false;
+  DeviceLinkRequest request = builder.end();
+  request.use = chain.key.use;
+  chain.end = device_link::create(gstate, request);
   return chain.end != nullptr;
 }
 

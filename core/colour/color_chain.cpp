@@ -13,6 +13,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/colour/rendering_intents.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -49,10 +50,15 @@ class ChainInUse {
   color_chain* chain_;
 };
 
+ColorUse use_of(int color_type) {
+  if (color_type == kImageColor) return ColorUse::image;
+  return color_type >= kShadingColor ? ColorUse::shading : ColorUse::paint;
+}
+
 chain_key key_for(const gstate_record& gstate, int color_type) {
   const color_chain_head& head = *gstate.colour.heads[color_type];
   return {head.kind,
-          color_type == kImageColor,
+          use_of(color_type),
           head.fingerprint,
           gstate.colour.settings->serial,
           page_colorants(gstate).serial,
@@ -122,6 +128,7 @@ bool color_chain_head_make_unique(color_chain_head*& slot) {
   std::copy_n(slot->values(), slot->ncomps, copy->values());
   *copy = *slot;
   copy->references = 1;
+  copy->op_record = nullptr;
   if (copy->chain) ++copy->chain->references;
   --slot->references;
   slot = copy;
@@ -133,6 +140,7 @@ void color_chain_head_release(color_chain_head*& slot) {
   slot = nullptr;
   if (!head || --head->references > 0) return;
   chain_release(head->chain);
+  if (head->op_record) PoolDelete<overprinting>{mm_pool_color}(head->op_record);
   mm_sac_free(mm_pool_color, head, sizeof(color_chain_head) + head->ncomps * sizeof(float));
 }
 
@@ -224,6 +232,7 @@ bool set_color_values(gstate_record& gstate, int color_type, const float* values
         static_cast<float>(slot->kind == SpaceKind::indexed ? std::trunc(value) : value);
   }
   slot->unpainted_mask = 0;
+  slot->initial_black = false;
   return true;
 }
 
@@ -233,14 +242,14 @@ namespace {
 
 struct ColorInTransit {
   color_marks marks;
-  const float* values = buffers[0];
-  float buffers[3][kMostComponents];
+  float* values = buffers[0];
+  float buffers[2][kMostComponents];
 
-  ColorInTransit(const color_chain_head& head, color_marks marks) : marks(marks) {
-    std::copy_n(head.values(), head.ncomps, buffers[0]);
+  ColorInTransit(const float* given, int count, color_marks marks) : marks(marks) {
+    std::copy_n(given, count, buffers[0]);
   }
   bool pass(color_link* link) {
-    for (int turn = 1; link; link = link->next.get(), turn = 3 - turn) {
+    for (int turn = 1; link; link = link->next.get(), turn ^= 1) {
       if (!link->convert(values, buffers[turn], marks)) return false;
       values = buffers[turn];
     }
@@ -248,15 +257,95 @@ struct ColorInTransit {
   }
 };
 
+// `color` is as it was set.
+bool decide_as_set(const color_chain& chain, ColorInTransit& color, bool mode,
+                   overprinting& decision) {
+  if (!color.pass(chain.as_set->first.get())) return false;
+  chain.as_set->end.overprint_decide(color.values, color.marks, mode, decision);
+  overprint_as_set(chain, decision);
+  return true;
+}
+
+bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
+  color_chain& chain = *head.chain;
+  ColorInTransit color(head.values(), head.ncomps, marks);
+  overprinting overprint;
+  if (chain.as_set && (marks.overprint || vm->user.OverprintBlack)) {
+    ColorInTransit as_set(head.values(), head.ncomps, marks);
+    if (!decide_as_set(chain, as_set, mode, overprint)) return false;
+  }
+  if (!color.pass(chain.first.get())) return false;
+  if (color.marks.black) chain.end->keep_black(color.values);
+  if (!chain.as_set) chain.end->inks().overprint_decide(color.values, color.marks, mode, overprint);
+  return chain.end->make_color(color.values, overprint);
+}
+
+// What is left in the record are the colorants that every colour overprints.
+bool record_overprint(const color_chain& chain, const gstate_colour& colour, const float* values,
+                      int ncomps, int count, overprinting& record) {
+  const color_marks marks = {colour.overprint[0]};
+  const bool mode = colour.overprint_mode;
+  for (int i = 0; i < count && record.in_force; ++i, values += ncomps) {
+    ColorInTransit color(values, ncomps, marks);
+    overprinting own;
+    if (chain.as_set) {
+      if (!decide_as_set(chain, color, mode, own)) return false;
+    } else {
+      if (!color.pass(chain.first.get())) return false;
+      chain.end->inks().overprint_decide(color.values, color.marks, mode, own);
+    }
+    auto painted = [&](int32_t colorant) {
+      return !std::ranges::binary_search(own.list(), colorant);
+    };
+    int32_t* end = std::remove_if(record.colorants, record.colorants + record.count, painted);
+    record.count = static_cast<int>(end - record.colorants);
+    record.in_force = own.in_force;
+    record.combined = own.combined;
+  }
+  return true;
+}
+
+bool note_block(gstate_record& gstate, int color_type, const float* values, int count) {
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  // A copy, since what the links run may set another space.
+  overprinting record = *head.op_record;
+  if (!record_overprint(*head.chain, gstate.colour, values, head.ncomps, count, record)) {
+    return false;
+  }
+  const color_chain_head* now = current_gstate->colour.heads[color_type];
+  if (now && now->op_record) *now->op_record = record;
+  return true;
+}
+
 }  // namespace
 
+void overprint_as_set(const color_chain& chain, overprinting& decision) {
+  if (!decision.in_force) return;
+  const overprinting as_set = decision;
+  decision.combined = true;
+  decision.count = 0;
+  for (int32_t colorant : chain.end->colorants()) {
+    if (std::ranges::binary_search(as_set.list(), colorant) ||
+        !std::ranges::binary_search(chain.as_set->end.colorants(), colorant)) {
+      decision.colorants[decision.count++] = colorant;
+    }
+  }
+}
+
+bool color_chain_prepare(gstate_record& gstate, int color_type) {
+  return (gstate.colour.intent != RenderingIntent::detect ||
+          set_intent_for_object_kind(gstate, color_type)) &&
+         color_chain_validate(gstate, color_type);
+}
+
 bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
-  if (!color_chain_validate(gstate, color_type)) return false;
+  if (!color_chain_prepare(gstate, color_type)) return false;
   const gstate_colour& colour = gstate.colour;
   const color_chain_head& head = *colour.heads[color_type];
   color_chain& chain = *head.chain;
   converted_colors::Key key;
-  key.marks = {colour.overprint[color_type == kStrokeColor], head.unpainted_mask};
+  key.marks = {colour.overprint[color_type == kStrokeColor], head.unpainted_mask,
+               head.initial_black};
   key.overprint_mode = colour.overprint_mode;
   bool keep = head.ncomps <= converted_colors::kMostValues;
   if (keep) {
@@ -264,24 +353,23 @@ bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
     if (chain.converted.find(key)) return true;
   }
   ChainInUse in_use(&chain);
-  ColorInTransit color(head, key.marks);
-  if (!color.pass(chain.first.get()) ||
-      !chain.end->make_color(color.values, color.marks, key.overprint_mode)) {
-    return false;
-  }
+  if (!make_color(head, key.marks, key.overprint_mode)) return false;
   if (keep) chain.converted.keep(key);
   return true;
 }
 
 bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float* values,
                               uint16_t* levels, int count) {
-  if (!color_chain_validate(gstate, color_type)) return false;
-  color_chain& chain = *gstate.colour.heads[color_type]->chain;
-  if (!chain.first) return chain.end->convert_block(values, levels, count);
+  if (!color_chain_prepare(gstate, color_type)) return false;
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  color_chain& chain = *head.chain;
   ChainInUse in_use(&chain);
+  bool noted = head.op_record && color_type != kImageColor;
+  if (noted && !note_block(gstate, color_type, values, count)) return false;
+  if (!chain.first) return chain.end->convert_block(values, levels, count);
   // As many colours at a time as the buffers hold.
   float buffers[2][4 * kColorBlock];
-  int widest = 1;
+  int widest = 4;
   for (color_link* link = chain.first.get(); link; link = link->next.get()) {
     widest = std::max(widest, link->outputs);
   }
@@ -304,7 +392,7 @@ bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float
 
 bool color_chain_output_colorants(gstate_record& gstate, int color_type,
                                   std::span<const int32_t>& colorants) {
-  if (!color_chain_validate(gstate, color_type)) return false;
+  if (!color_chain_prepare(gstate, color_type)) return false;
   colorants = gstate.colour.heads[color_type]->chain->end->colorants();
   return true;
 }
@@ -316,7 +404,7 @@ bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKin
   std::fill_n(values, ncomps, 0.0f);
   if (to == SpaceKind::device_cmyk) values[3] = 1;
   if (head.kind == SpaceKind::pattern) return true;
-  ColorInTransit color(head, {});
+  ColorInTransit color(head.values(), head.ncomps, {});
   color_link_ptr first;
   if (!color_links_construct(gstate, head, to, first) || !color.pass(first.get())) return false;
   std::copy_n(color.values, ncomps, values);

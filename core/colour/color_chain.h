@@ -26,7 +26,7 @@ enum ColorType : int {
 // Everything that decides how a chain looks. Equal keys mean equal chains.
 struct chain_key {
   SpaceKind kind = SpaceKind::none;
-  bool image = false;      // gray images put nothing but black on paper
+  ColorUse use = ColorUse::paint;
   uint64_t space = 0;      // fingerprint of the colour space; 0 for device spaces
   uint32_t settings = 0;   // serials: of the graphics state's settings, ...
   uint32_t colorants = 0;  // ... the page's colorants, ...
@@ -35,23 +35,34 @@ struct chain_key {
   bool operator==(const chain_key&) const = default;
 };
 
+// The way that an intercepted colour would have gone, as far as it tells how it overprints.
+struct overprint_chain {
+  color_link_ptr first;
+  colorant_link end;
+};
+
 struct color_chain {
   uint32_t references = 1;
   chain_key key;
   color_link_ptr first;  // null when the colour comes in the page's own colorants
   std::unique_ptr<device_link> end;
+  PoolPtr<overprint_chain> as_set;  // null unless colours are intercepted
   converted_colors converted;
+  SpaceKind base_kind = SpaceKind::none;  // the device space that a CIE-based one stands for
+  bool named_color = false;               // the colour space was looked up by its names
 };
 
 struct color_chain_head {
   uint32_t references = 1;
   SpaceKind kind = SpaceKind::none;
   uint8_t unpainted_mask = 0;  // components that leave alone what lies below
+  bool initial_black = false;  // no colour has been set yet, and the space begins with black
   uint16_t ncomps = 0;
   uint64_t fingerprint = 0;
   ps_object space = ps_null();    // null for device spaces that were set by name
   ps_object pattern = ps_null();  // the dictionary of the current pattern
   color_chain* chain = nullptr;   // the one that it had last
+  overprinting* op_record = nullptr;  // of an image in progress; a copy of the head has none
 
   // The current colour lies behind the record.
   float* values() { return reinterpret_cast<float*>(this + 1); }
@@ -62,6 +73,9 @@ struct color_chain_head {
 void color_chains_init();
 
 // ---- converting colours
+
+// The chain as conversions need it: built, and for the rendering of the object that is painted.
+[[nodiscard]] bool color_chain_prepare(gstate_record& gstate, int color_type);
 
 // Converts the current colour of the colour type and leaves it in current_dl_color.
 [[nodiscard]] bool color_chain_invoke_single(gstate_record& gstate, int color_type);
@@ -79,6 +93,10 @@ constexpr int kColorBlock = 256;
 // The current colour as DeviceGray, DeviceRGB or DeviceCMYK has it; black when there is no telling.
 [[nodiscard]] bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKind to,
                                                float* values);
+
+// Turns the decision for the colour that was set into that for what the chain makes of it: where
+// that would have left a colorant alone, this adds its ink.
+void overprint_as_set(const color_chain& chain, overprinting& decision);
 
 // ---- setting colours
 

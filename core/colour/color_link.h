@@ -12,6 +12,7 @@ namespace rip {
 struct color_marks {
   bool overprint = false;
   uint8_t unpainted = 0;  // a bit for each component that leaves alone what lies below
+  bool black = false;     // it was set as device black
 
   bool operator==(const color_marks&) const = default;
 };

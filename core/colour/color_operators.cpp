@@ -17,10 +17,13 @@
 
 namespace rip {
 
+bool colors_are_refused(const gstate_record& gstate) {
+  return gstate.device_kind == DeviceKind::pattern_variant ||
+         (gstate.device_kind == DeviceKind::character_cache && !charpath_collecting);
+}
+
 bool color_may_be_set(const gstate_record& gstate) {
-  bool refused = gstate.device_kind == DeviceKind::pattern_variant ||
-                 (gstate.device_kind == DeviceKind::character_cache && !charpath_collecting);
-  return !refused || raise_error(PsError::undefined);
+  return !colors_are_refused(gstate) || raise_error(PsError::undefined);
 }
 
 namespace {

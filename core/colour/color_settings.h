@@ -36,6 +36,8 @@ struct color_settings {
   enum { kRed, kGreen, kBlue, kGray, kTransfers };
   tone_setting transfer[kTransfers];
 
+  ps_object reproduction_criteria = ps_null();  // a read-only dictionary, by kind of object
+
   // No raster is screened yet; jobs get back what they set.
   screen_operands screens[kTransfers];  // by the same four inks
   ps_object halftone = ps_null();       // the dictionary of sethalftone, when that came last

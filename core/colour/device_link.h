@@ -2,22 +2,12 @@
 // colour.
 #pragma once
 
-#include <span>
-
-#include "core/colour/color_link.h"
+#include "core/colour/colorant_link.h"
 #include "core/colour/tone_table.h"
 
 namespace rip {
 
 struct gstate_record;
-
-struct DeviceLinkRequest {
-  SpaceKind kind;                      // in which the values come
-  std::span<const int32_t> colorants;  // one for each value
-  // What the colour was set as, leaving out spaces that name their colorants. Which colorants
-  // overprint depends on it.
-  SpaceKind source;
-};
 
 class device_link {
  public:
@@ -25,32 +15,29 @@ class device_link {
   static std::unique_ptr<device_link> create(const gstate_record& gstate,
                                              const DeviceLinkRequest& request);
 
-  // Leaves the colour in current_dl_color. With `overprint_mode` process inks that the colour lacks
-  // overprint, too.
-  [[nodiscard]] bool make_color(const float* values, color_marks marks, bool overprint_mode);
+  // Replaces the values of a colour that was set as device black by those of black ink.
+  void keep_black(float* values) const;
+  // Leaves the colour in current_dl_color. That of a shading has all its colorants and lists the
+  // overprinted ones as dropped, so that colours can be blended first.
+  [[nodiscard]] bool make_color(const float* values, const overprinting& overprint);
   // A level for each of `colorants`, colour after colour.
   [[nodiscard]] bool convert_block(const float* values, uint16_t* levels, int count);
 
-  // In ascending order, each once.
-  std::span<const int32_t> colorants() const { return {colorants_.get(), size_t(outputs_)}; }
+  const colorant_link& inks() const { return inks_; }
+  std::span<const int32_t> colorants() const { return inks_.colorants(); }
 
   static void* operator new(size_t size) noexcept { return mm_sac_alloc(mm_pool_color, size); }
   static void operator delete(void* block, size_t size) { mm_sac_free(mm_pool_color, block, size); }
 
  private:
-  device_link(SpaceKind kind, SpaceKind source, int inputs)
-      : kind_(kind), source_(source), inputs_(inputs) {}
+  explicit device_link(const DeviceLinkRequest& request)
+      : kind_(request.kind), use_(request.use), tracks_black_(request.tracks_black) {}
 
-  [[nodiscard]] bool set_colorants(std::span<const int32_t> colorants);
-  bool overprinted(const float* values, color_marks marks, bool mode, bool* kept) const;
-
-  SpaceKind kind_, source_;
-  int inputs_;
-  int outputs_ = 0;
-  int black_ = -1;                // the value of the black ink
-  PoolArray<int32_t> colorants_;  // of the outputs
-  PoolArray<int32_t> order_;      // the value that each output takes
-  PoolArray<tone_table> tones_;   // of the outputs
+  SpaceKind kind_;
+  ColorUse use_;
+  bool tracks_black_;
+  colorant_link inks_;
+  PoolArray<tone_table> tones_;  // of the outputs
 };
 
 }  // namespace rip

@@ -1,11 +1,23 @@
 // The colour part of a graphics state, copied as one unit.
 #pragma once
 
+#include <cstdint>
+
 namespace rip {
 
 struct color_chain_head;
 struct color_settings;
 struct gstate_record;
+
+// What can have a colour rendering of its own.
+enum class ObjectKind : uint8_t { picture, logo, vignette, named_color, other };
+
+// What setcolorrenderingintent was given: a kind of object for everything, or one of the last two.
+enum class RenderingIntent : uint8_t { picture, logo, vignette, named_color, other, none, detect };
+
+inline bool intent_is_explicit(RenderingIntent intent) {
+  return intent < RenderingIntent::none;
+}
 
 struct gstate_colour {
   color_chain_head* heads[5] = {};     // by ColorType; null without a colour
@@ -15,6 +27,11 @@ struct gstate_colour {
   // what is in force.
   bool overprint_mode = true;
   bool requested_overprint_mode = true;
+
+  RenderingIntent intent = RenderingIntent::none;
+  ObjectKind rendered_kind = ObjectKind::other;  // whose rendering is in force
+  ObjectKind object_kind[5] = {ObjectKind::other, ObjectKind::other, ObjectKind::other,
+                               ObjectKind::vignette, ObjectKind::vignette};  // by ColorType
 };
 
 // At start-up: gray colours and the default settings. False when there is no memory.

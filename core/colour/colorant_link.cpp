@@ -1,0 +1,98 @@
+// From values to colorants, and the decision which of them overprint.
+#include "core/colour/colorant_link.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/interp/errors.h"
+#include "core/interp/system_params.h"
+#include "core/interp/vm.h"
+#include "core/separation/colorant_set.h"
+
+namespace rip {
+
+bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& request) {
+  kind_ = request.kind;
+  source_ = request.source;
+  use_ = request.use;
+  transformed_spot_ = !request.transformed_spot.empty();
+  inputs_ = static_cast<int>(request.colorants.size());
+  input_ = pool_array<Input>(mm_pool_color, std::max<size_t>(request.colorants.size(), 1));
+  if (!input_) return false;
+  for (int i = 0; i < inputs_; ++i) {
+    int32_t colorant = request.colorants[i];
+    if (colorant_name(page, colorant) == "Black") black_ = i;
+    input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
+  }
+  return set_outputs(page, request.colorants);
+}
+
+// Of values for the same colorant the last one counts, and no ink at all counts only alone.
+bool colorant_link::set_outputs(const colorant_set& /*page*/, std::span<const int32_t> colorants) {
+  struct Output {
+    int32_t colorant, input;
+  };
+  std::vector<Output> all;
+  for (int i = 0; i < inputs_; ++i) all.push_back({colorants[i], i});
+  if (all.size() > kMostComponents) return raise_error(PsError::limitcheck);
+  std::ranges::stable_sort(all, {}, &Output::colorant);
+  size_t count = std::max<size_t>(all.size(), 1);
+  colorants_ = pool_array<int32_t>(mm_pool_color, count);
+  order_ = pool_array<int32_t>(mm_pool_color, count);
+  if (!colorants_ || !order_) return false;
+  for (const Output& output : all) {
+    int32_t last = outputs_ > 0 ? colorants_[outputs_ - 1] : kNoColorant;
+    if (last == output.colorant || last == kColorantNone) --outputs_;
+    colorants_[outputs_] = output.colorant;
+    order_[outputs_++] = output.input;
+  }
+  return true;
+}
+
+bool colorant_link::is_blank(const float* values, int input) const {
+  float no_ink = space_is_additive(kind_) ? 1 : 0;
+  int32_t group = input_[input].group;
+  for (int i = 0; group >= 0 && i < inputs_; ++i) {
+    if (input_[i].group == group && values[i] != no_ink) return false;
+  }
+  return values[input] == no_ink;
+}
+
+void colorant_link::overprint_decide(const float* values, color_marks marks, bool mode,
+                                     overprinting& decision) const {
+  const user_params& user = vm->user;
+  decision.in_force = decision.combined = false;
+  decision.count = 0;
+  if (!system_params.Overprint) return;
+  if (use_ == ColorUse::image) {  // a sample without ink is still part of the picture
+    decision.in_force = marks.overprint;
+    return;
+  }
+  float full_ink = space_is_additive(kind_) ? 0 : 1;
+  bool black = user.OverprintBlack && black_ >= 0 && values[black_] == full_ink;
+  if (!marks.overprint && !black) return;
+  bool gray = source_ == SpaceKind::device_gray;
+  bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);
+  bool all_blank = true;
+  for (int i = 0; i < outputs_; ++i) {
+    int32_t input = order_[i];
+    bool blank = is_blank(values, input);
+    bool unpainted = inputs_ == 4 && (marks.unpainted >> input & 1);
+    bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
+    bool left_out = marks.overprint && blank && (lacking || unpainted);
+    all_blank = all_blank && blank;
+    if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out) {
+      decision.colorants[decision.count++] = colorants_[i];
+    }
+  }
+  // White covers what lies below, unless it is asked not to or is a part of a blend.
+  bool white_covers = !user.OverprintWhite && use_ != ColorUse::shading;
+  if (all_blank && white_covers && (decision.count == outputs_ || (gray && mode))) {
+    decision.count = 0;
+    return;
+  }
+  decision.in_force = true;
+  decision.combined = transformed_spot_;
+}
+
+}  // namespace rip

@@ -1,0 +1,75 @@
+// Which colorants of the page the values of a colour go to, and which of them overprint.
+#pragma once
+
+#include <span>
+
+#include "core/colour/color_link.h"
+
+namespace rip {
+
+struct colorant_set;
+
+// What a chain converts colours for.
+enum class ColorUse : uint8_t { paint, image, shading };
+
+struct DeviceLinkRequest {
+  SpaceKind kind;                      // in which the values come
+  std::span<const int32_t> colorants;  // one for each value
+  // What the colour was set as, leaving out spaces that name their colorants. Which colorants
+  // overprint depends on it.
+  SpaceKind source;
+  ColorUse use = ColorUse::paint;
+  bool transfer_done = false;  // a link before has applied the transfer functions
+  bool tracks_black = false;   // what was set as device black becomes black ink alone
+  // The colorants that a spot colour named, when it is made of others and is to overprint as a
+  // spot colour all the same.
+  std::span<const int32_t> transformed_spot = {};
+};
+
+// How a colour treats what lies below it.
+struct overprinting {
+  bool in_force = false;  // colorants that the colour lacks are left alone
+  bool combined = false;  // those listed add their ink to what lies below, rather than none
+  int count = 0;
+  int32_t colorants[kMostComponents];  // of the colour's own; ascending
+
+  std::span<const int32_t> list() const { return {colorants, size_t(count)}; }
+};
+
+class colorant_link {
+ public:
+  [[nodiscard]] bool set(const colorant_set& page, const DeviceLinkRequest& request);
+
+  // With `mode` process inks that the colour lacks overprint, too.
+  void overprint_decide(const float* values, color_marks marks, bool mode,
+                        overprinting& decision) const;
+
+  int inputs() const { return inputs_; }
+  // In ascending order, each once.
+  std::span<const int32_t> colorants() const { return {colorants_.get(), size_t(outputs_)}; }
+  // The value that an output takes.
+  int input_of(int output) const { return order_[output]; }
+  // The value of the black ink, or -1.
+  int black() const { return black_; }
+
+ private:
+  struct Input {
+    int32_t group = -1;   // values of one group overprint only together
+    bool of_spot = false;  // the transformed spot colour has named this colorant
+  };
+
+  [[nodiscard]] bool set_outputs(const colorant_set& page, std::span<const int32_t> colorants);
+  bool is_blank(const float* values, int input) const;
+
+  SpaceKind kind_ = SpaceKind::none, source_ = SpaceKind::none;
+  ColorUse use_ = ColorUse::paint;
+  bool transformed_spot_ = false;
+  int inputs_ = 0;
+  int outputs_ = 0;
+  int black_ = -1;
+  PoolArray<Input> input_;
+  PoolArray<int32_t> colorants_;  // of the outputs
+  PoolArray<int32_t> order_;      // the value that each output takes
+};
+
+}  // namespace rip
