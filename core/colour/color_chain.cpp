@@ -8,12 +8,12 @@
 #include "core/colour/chain_construction.h"
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
+#include "core/colour/rendering_intents.h"
 #include "core/colour/special_spaces.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
-#include "core/colour/rendering_intents.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

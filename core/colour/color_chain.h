@@ -59,9 +59,9 @@ struct color_chain_head {
   bool initial_black = false;  // no colour has been set yet, and the space begins with black
   uint16_t ncomps = 0;
   uint64_t fingerprint = 0;
-  ps_object space = ps_null();    // null for device spaces that were set by name
-  ps_object pattern = ps_null();  // the dictionary of the current pattern
-  color_chain* chain = nullptr;   // the one that it had last
+  ps_object space = ps_null();        // null for device spaces that were set by name
+  ps_object pattern = ps_null();      // the dictionary of the current pattern
+  color_chain* chain = nullptr;       // the one that it had last
   overprinting* op_record = nullptr;  // of an image in progress; a copy of the head has none
 
   // The current colour lies behind the record.

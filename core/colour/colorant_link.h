@@ -54,7 +54,7 @@ class colorant_link {
 
  private:
   struct Input {
-    int32_t group = -1;   // values of one group overprint only together
+    int32_t group = -1;    // values of one group overprint only together
     bool of_spot = false;  // the transformed spot colour has named this colorant
   };
 

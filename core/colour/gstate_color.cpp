@@ -77,7 +77,7 @@ bool gstate_colour_refs_global(const gstate_colour& part) {
   };
   return global_tones(settings.black_generation) && global_tones(settings.undercolor_removal) &&
          is_reachable_globally(settings.halftone) &&
- is_reachable_globally(settings.reproduction_criteria) &&
+         is_reachable_globally(settings.reproduction_criteria) &&
          std::all_of(std::begin(settings.transfer), std::end(settings.transfer), global_tones) &&
          std::all_of(std::begin(settings.screens), std::end(settings.screens), global_screen);
 }

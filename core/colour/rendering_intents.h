@@ -1,7 +1,8 @@
 // Which colour rendering holds for which kind of object.
 //
 // Whoever paints an image or a blend says what it is, once, before its colours are converted. With
-// the intent /Detect every conversion then sees to it that the rendering for its object is in force.
+// the intent /Detect every conversion then sees to it that the rendering for its object is in
+// force.
 #pragma once
 
 #include "core/colour/gstate_color.h"
