@@ -34,6 +34,9 @@ struct HostServices {
   std::function<bool(std::string_view question)> ask_yes_no;  // yes
   // Ends the program after a failure that leaves nothing to go on with; does not return.
   std::function<void(int code, std::string_view text)> fatal_exit;
+  std::function<void()> ring_bell;
+  // After `quit`: the job has ended, and all that jobs and set-up texts have left behind is gone.
+  std::function<void()> server_restarted;
   // The user interface's share of the heartbeat.
   std::function<void()> tick;
 
@@ -49,6 +52,7 @@ struct HostServices {
   // Shows a page buffer in a window, until that is closed.
   std::function<void(const std::string& name)> preview_page;
   std::function<DirectOutput*()> direct_output;  // none: every page goes to disk
+  std::function<size_t()> printer_buffer_size;   // in bytes; 0: bands may have any size
   std::function<void(bool success)> page_output_done;
   // After a page that went straight to its device: whether it is to be printed once more.
   std::function<bool()> prints_page_again;

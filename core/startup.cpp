@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/devices/activation.h"
 #include "core/devices/device.h"
 #include "core/devices/files/file_record.h"
 #include "core/devices/monitor_output.h"
@@ -76,6 +77,7 @@ void start_interpreter(const BootSettings& settings, HostServices services) {
     fatal_stop("PostScript error while initializing: " + std::string(last_error_name()) + " in " +
                std::string(failed));
   }
+  async_memory_allocate();
   (void)run_interpreter(execution_stack.count());
   monitor_write_string(execution_stack_dump());
   fatal_stop("Interpreter error out of stopped context");

@@ -118,7 +118,7 @@ Segment* Arena::allocate(size_t size, bool high, const void* owner) {
     make_spare(base, reached);
     return nullptr;
   }
-  *segment = {base, base + size, owner, nullptr, nullptr, base, -1};
+  *segment = {base, base + size, owner, nullptr, nullptr, base, -1, 0};
   low_reach_ = high ? low_reach_ : std::max(low_reach_, base + size);
   high_reach_ = high ? std::min(high_reach_, base) : high_reach_;
   poison(base, size);

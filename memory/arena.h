@@ -19,8 +19,9 @@ struct Segment {
   Segment* previous;
 
   // PostScript VM only.
-  char* used;  // allocation has come this far
-  int level;   // the save level that it belongs to; -1 outside PostScript VM
+  char* used;       // allocation has come this far
+  int level;        // the save level that it belongs to; -1 outside PostScript VM
+  size_t position;  // how large its pool was before it came
 
   size_t size() const { return static_cast<size_t>(limit - base); }
 };

@@ -193,6 +193,12 @@ bool mm_vm_is_newer(int level, const void* address) {
   return segment && segment->level > level;
 }
 
+size_t mm_vm_position(const void* address) {
+  const Segment* segment = arena->segment_of(address);
+  if (!segment || segment->level < 0) return reinterpret_cast<uintptr_t>(address) % Arena::kPage;
+  return segment->position + static_cast<size_t>(static_cast<const char*>(address) - segment->base);
+}
+
 // ---------------------------------------------------------------- start and end
 
 namespace {

@@ -127,6 +127,9 @@ void mm_vm_save(int level);
 void mm_vm_restore(int level);
 // True when the address lies in PostScript VM that a restore to `level` would free.
 bool mm_vm_is_newer(int level, const void* address);
+// Where an address lies in its VM, by the order of allocation: the same at every start, which the
+// address itself is not. Outside of PostScript VM, its place within a page.
+size_t mm_vm_position(const void* address);
 
 // ---------------------------------------------------------------- low memory
 

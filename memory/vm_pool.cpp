@@ -62,6 +62,7 @@ Segment* VmPool::new_segment(Kind kind, size_t size) {
   if (!segment && segments.first) segment = arena_.allocate(size, true, this);
   if (!segment) return nullptr;
   segment->level = level_;
+  segment->position = size_;
   segments.add(segment);
   size_ += segment->size();
   return segment;

@@ -69,7 +69,7 @@ bool function_operand_check(const ps_object& object) {
     return (file_is_live(object) && object.file->is_input()) || raise_error(PsError::ioerror);
   }
   if (!object.is_array() || !object.executable()) return raise_error(PsError::typecheck);
-  return object.access() >= kExecuteOnly || superexec_active || raise_error(PsError::invalidaccess);
+  return may_execute(object) || raise_error(PsError::invalidaccess);
 }
 
 function_ptr function_read(const ps_object& object, int depth) {

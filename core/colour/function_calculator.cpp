@@ -1,6 +1,7 @@
 // Functions that are a procedure, kept as text in a stream.
 #include "core/colour/function_types.h"
 #include "core/devices/files/file_record.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
@@ -18,7 +19,7 @@ class Calculator : public ps_function {
     for (int i = 0; i < inputs; ++i) {
       if (!push_real(clip(in[i], domain()[i]))) return false;
     }
-    if (!execute_object(procedure_, true)) return false;
+    if (!call_protected(procedure_, inputs, 0)) return false;
     if (operand_count() - before != outputs) return raise_error(PsError::rangecheck);
     if (!get_number_operands({out, static_cast<size_t>(outputs)})) return false;
     pop_operands(outputs);

@@ -3,6 +3,7 @@
 
 #include "core/colour/function_types.h"
 #include "core/devices/files/file_record.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
@@ -15,8 +16,9 @@ namespace rip {
 namespace {
 
 // Runs a procedure that has its operands on the stack and takes its results.
-bool take_results(const ps_object& procedure, int count, float* out) {
-  if (!execute_object(procedure, true) || !get_float_operands({out, static_cast<size_t>(count)})) {
+bool take_results(const ps_object& procedure, int operands, int count, float* out) {
+  if (!call_protected(procedure, operands, count) ||
+      !get_float_operands({out, static_cast<size_t>(count)})) {
     return false;
   }
   pop_operands(count);
@@ -66,7 +68,7 @@ class IndexedLink : public color_link {
     float* color = colors_.get() + index * outputs;
     if (known_ && !known_[index]) {
       float computed[kMostComponents];
-      if (!push_integer(index) || !take_results(procedure_, outputs, computed)) return false;
+      if (!push_integer(index) || !take_results(procedure_, 1, outputs, computed)) return false;
       limit_to_space(to, computed, outputs);
       std::copy_n(computed, outputs, color);
       known_[index] = true;
@@ -135,7 +137,7 @@ class TintTransform : public color_link {
     for (int i = 0; i < inputs; ++i) {
       if (!push_real(tints[i])) return false;
     }
-    return take_results(transform_, outputs, result);
+    return take_results(transform_, inputs, outputs, result);
   }
 
   ps_object transform_ = ps_null();

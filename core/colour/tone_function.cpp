@@ -2,8 +2,8 @@
 #include "core/colour/tone_function.h"
 
 #include "core/colour/calibration_curve.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/operands.h"
-#include "core/interp/run.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -22,7 +22,7 @@ bool tone_function::evaluate(double x, double& y) const {
   if (!given()) return true;
   if (function_) return function_->evaluate(&x, &y, Side::upper);
   if (!object_.executable()) return calibration_curve_evaluate(object_, x, y);
-  if (!push_real(x) || !execute_object(object_, true) || !get_top_number(y)) return false;
+  if (!push_real(x) || !call_protected(object_, 1, 1) || !get_top_number(y)) return false;
   pop_operands(1);
   return true;
 }

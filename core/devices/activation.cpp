@@ -11,7 +11,9 @@
 #include "core/devices/files/file_progress.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/dict.h"
+#include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/seams/halftone.h"
@@ -124,6 +126,26 @@ ps_object* service_entries() {
   return entries && entries->is(PsType::dict) ? entries : nullptr;
 }
 
+// The job finds its stacks and its last error as it left them, whatever becomes of the procedure.
+void run_beside_job(const ps_object& procedure) {
+  constexpr std::string_view kErrorKeys[] = {"newerror", "errorname", "command", "errorinfo"};
+  const int operands = operand_count(), dictionaries = dictionary_stack.count();
+  int held = 0;
+  for (std::string_view key : kErrorKeys) {
+    const ps_object* value = recorded_error(key);
+    if (!value || !push_object(*value, temporary_stack)) break;
+    ++held;
+  }
+  SuspendLowMemory suspended;
+  VmMode local(false);
+  bool stopped = false;
+  if (run_stopped(procedure, stopped)) clear_stacks_to(operands, dictionaries);
+  for (; held > 0; pop_object(temporary_stack)) {
+    ps_object* value = recorded_error(kErrorKeys[--held]);
+    if (value) *value = *stack_index(0, temporary_stack);
+  }
+}
+
 void run_service_interrupts() {
   service_requested = false;
   ps_object* procedure = dict_lookup(internaldict, sys::serviceinterrupt);
@@ -133,8 +155,7 @@ void run_service_interrupts() {
     if (released) monitor_printf("Freeing async memory\n");
     bool enabled = interrupts_enabled;
     interrupts_enabled = false;
-    // Its errors are its own; the job goes on.
-    if (push_execution(*procedure)) static_cast<void>(run_interpreter(1));
+    run_beside_job(*procedure);
     interrupts_enabled = enabled;
     if (!poll_interrupt()) attention_needed = true;
     if (released) async_memory_allocate();

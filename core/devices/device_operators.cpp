@@ -264,7 +264,7 @@ bool devforall() {
   const ps_object& procedure = operand(has_template ? 2 : 1);
   if (!is_procedure_operand(procedure)) return raise_error(PsError::typecheck);
   if ((has_template && !readable(operand(1))) || !writable(scratch) ||
-      (procedure.is_array() && procedure.access() < kExecuteOnly && !superexec_active)) {
+      (procedure.is_array() && !may_execute(procedure))) {
     return raise_error(PsError::invalidaccess);
   }
   std::string pattern = "*";

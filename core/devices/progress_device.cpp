@@ -155,6 +155,7 @@ ParamResult progress_set_param(device_entry* device, const device_param* param) 
   Progress::accept();
   std::string_view name = param->key();
   if (name == "Slave") return progress_observers.add(device, *param);
+  if (name == "RingBell" && host_services.ring_bell) host_services.ring_bell();
   if (name != "FileInterval" && name != "Clock") return ParamResult::ignored;
   ParamResult result = check_count(*param);
   if (result != ParamResult::accepted) return result;

@@ -136,7 +136,7 @@ bool GenericResourceforall() {
   if (!pattern.is(PsType::string) || !scratch.is(PsType::string)) {
     return raise_error(PsError::typecheck);
   }
-  bool executable = !procedure.is_array() || procedure.access() >= kExecuteOnly || superexec_active;
+  bool executable = !procedure.is_array() || may_execute(procedure);
   if (!readable(pattern) || !writable(scratch) || !executable) {
     return raise_error(PsError::invalidaccess);
   }

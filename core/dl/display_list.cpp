@@ -70,6 +70,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   if (dl_page.bands && !dl_commit_object()) return false;
   dl_page.has_marks =
       mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
+  dl_page.rendered_since_mark = mode == PageReset::partial_render && !dl_bands_unchanged();
   ++dl_page.generation;
   if (mode != PageReset::partial_render) {
     dl_page.marked = kEmptyBox;
@@ -111,11 +112,13 @@ bool dl_page_has_objects() {
 
 bool dl_mark_bands() {
   for (int32_t i = 0; i < dl_page.band_count; ++i) dl_page.bands[i].mark = dl_page.bands[i].tail;
+  dl_page.rendered_since_mark = false;
   return true;
 }
 
 // On an imposed page the marks of the pages before are no marks of this one.
 bool dl_bands_unchanged() {
+  if (dl_page.rendered_since_mark) return false;
   if (!page_device.imposition) return !dl_page_has_objects();
   return std::all_of(dl_page.bands, dl_page.bands + dl_page.band_count,
                      [](const dl_band& band) { return band.tail == band.mark; });

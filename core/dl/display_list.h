@@ -33,6 +33,7 @@ struct display_list_page {
   int32_t users;        // who walks or builds it across polls; above 0 it can't be reset
   pixel_box marked;     // around all that was painted; empty with x1 above x2
   bool has_marks;       // the job has marked the page, even if that part has been rendered already
+  bool rendered_since_mark;  // something that came after dl_mark_bands has left the bands
 };
 
 // The page being painted. All of it lies in mm_pool_dl.

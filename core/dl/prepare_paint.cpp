@@ -5,6 +5,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/event_hooks.h"
 
 namespace rip {
@@ -16,7 +17,7 @@ bool start_painting() {
   static bool running;
   if (running) return true;
   running = true;
-  bool done = run_event_hooks(current_gstate->page_device, EventKind::StartPainting);
+  bool done = run_hooks_protected(EventKind::StartPainting);
   running = false;
   set_event_hook_flag(EventKind::StartPainting, false);
   return done;

@@ -6,6 +6,7 @@
 
 #include "core/dl/bitmap_form.h"
 #include "core/fonts/gstate_text.h"
+#include "core/interp/low_memory.h"
 
 namespace rip {
 
@@ -53,6 +54,9 @@ class CharacterCacheLock {
   CharacterCacheLock(const CharacterCacheLock&) = delete;
   CharacterCacheLock& operator=(const CharacterCacheLock&) = delete;
   static inline int count = 0;
+
+ private:
+  PartialPaintLock no_paint_;  // and memory is looked at again afterwards
 };
 
 // Between two characters: keeps the cache within its limits.

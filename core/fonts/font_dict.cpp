@@ -18,10 +18,11 @@ namespace rip {
 namespace {
 
 int32_t font_counter = 0;
+int32_t boot_fonts = 0;  // those that outlast a restart of the server
 
 // Registers the font under its key, in a directory that programs can only read.
 bool enter_in_directory(int directory, const ps_object& key, const ps_object& font) {
-  const ps_object* found = systemdict_lookup(sys_name(directory));
+  const ps_object* found = dict_lookup(internaldict, directory);
   if (!found || !found->is(PsType::dict)) return raise_error(PsError::unregistered);
   // Not by opening the directory: a restore would bring that back.
   ++superexec_active;
@@ -42,9 +43,10 @@ bool definefont_core(const ps_object& key, const ps_object& font) {
     fid.integer = font_counter;
     if (!dict_insert_name(font, sys::FID, fid)) return false;
     ++font_counter;
+    if (vm->save_level == 0) boot_fonts = font_counter;
   }
-  if (!enter_in_directory(sys::FontDirectory, key, font)) return false;
   if (vm->global && !enter_in_directory(sys::GlobalFontDirectory, key, font)) return false;
+  if (!enter_in_directory(sys::FontDirectory, key, font)) return false;
   if (!font_info_record(font, key)) return false;
   mark_as_font(font);
   return true;
@@ -111,9 +113,14 @@ bool make_scaled(const ps_object& font, const ps_matrix& matrix, ps_object& resu
 
 void fonts_init() {
   scaled_count = 0;
-  font_counter = 0;
+  font_counter = boot_fonts = 0;
   register_restore_hook(forget_newer);
   character_cache_init();
+}
+
+void fonts_restart() {
+  font_cache_purge();
+  font_counter = boot_fonts;
 }
 
 bool makefont_core(const ps_object& font, const ps_matrix& matrix, ps_object& result) {
@@ -165,15 +172,10 @@ bool validatefont() {
 
 bool undefinefont() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  const ps_object* undefine = dict_lookup(rip::internaldict, sys::undefineresource);
-  if (!undefine) return raise_error(PsError::unregistered);
-  for (int name : {sys::FontDirectory, sys::GlobalFontDirectory}) {
-    if (name == sys::GlobalFontDirectory && !vm->global) continue;
-    const ps_object* directory = systemdict_lookup(sys_name(name));
-    if (!directory) return raise_error(PsError::unregistered);
-    if (!dict_remove(*directory, operand(0), false)) return false;
-  }
-  return push_operand(sys_name(sys::Font)) && execute_object(*undefine, false);
+  if (!push_operand(sys_name(sys::Font))) return false;
+  if (undefineresource()) return true;
+  if (pending_error != PsError::unwinding && operand_count() > 1) pop_operands(1);
+  return false;
 }
 
 namespace {
@@ -222,7 +224,7 @@ bool setfont() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object& font = operand(0);
   if (!font.is(PsType::dict)) return raise_error(PsError::typecheck);
-  if (effective_access(font) < kExecuteOnly && !superexec_active) {
+  if (!may_execute(font)) {
     return raise_error(PsError::invalidaccess);
   }
   if (vm->language_level > 1 && !is_font(font)) return raise_error(PsError::invalidfont);

@@ -34,5 +34,7 @@ inline void mark_as_font(const ps_object& dict) {
 
 // At start-up.
 void fonts_init();
+// After the restore of `quit`: the cache is empty, and identifiers begin anew.
+void fonts_restart();
 
 }  // namespace rip

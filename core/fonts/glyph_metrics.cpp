@@ -1,13 +1,13 @@
 // Reading a font's overrides of glyph metrics, and running its CDevProc.
 #include "core/fonts/glyph_metrics.h"
 
+#include "core/fonts/render_char.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
-#include "core/interp/run.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -82,8 +82,7 @@ bool complete_metrics(const gstate_text& text, const ps_object& key, const metri
   for (double value : v) {
     if (!push_real(value)) return false;
   }
-  if (!push_operand(key) || !push_execution(text.cdevproc) || !run_interpreter(1) ||
-      !get_number_operands(v)) {
+  if (!push_operand(key) || !call_beside_text(text.cdevproc, 11, 10) || !get_number_operands(v)) {
     return false;
   }
   pop_operands(10);

@@ -75,7 +75,7 @@ class ProcedureState {
 // ---------------------------------------------------------------- running
 
 bool run_procedure(Character& character, const ps_object& procedure, bool global_font) {
-  if (!procedure.is_array() || (procedure.access() == kNoAccess && !superexec_active)) {
+  if (!procedure.is_array() || !may_execute(procedure)) {
     return raise_error(PsError::invalidfont);
   }
   VmMode mode(vm->global || global_font);

@@ -5,6 +5,7 @@
 #include "core/dl/display_list.h"
 #include "core/fonts/character.h"
 #include "core/fonts/fonts.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/vm.h"
@@ -28,6 +29,13 @@ bool prepare_text_device() {
   text_device.ready = true;
   bool on_page = current_gstate->device_kind != DeviceKind::character_cache;
   return (!on_page || dl_commit_object(text_device.characters)) && device_ops.prepare_paint(0);
+}
+
+// It may paint all the same, in another colour or on another device.
+bool call_beside_text(const ps_object& procedure, int operands, int results) {
+  text_device.ready = false;
+  bool on_page = current_gstate->device_kind != DeviceKind::character_cache;
+  return (!on_page || dl_commit_object()) && call_protected(procedure, operands, results);
 }
 
 namespace {

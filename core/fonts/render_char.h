@@ -32,4 +32,7 @@ struct text_preparation {
 extern text_preparation text_device;
 [[nodiscard]] bool prepare_text_device();
 
+// Runs a procedure of the font that is not to paint the character; see call_protected.
+[[nodiscard]] bool call_beside_text(const ps_object& procedure, int operands, int results);
+
 }  // namespace rip

@@ -1,5 +1,6 @@
 // The operators that show text: one walk over the string, and what each of them does differently.
 #include <cmath>
+#include <utility>
 
 #include "core/dl/device_operations.h"
 #include "core/fonts/fonts.h"
@@ -110,7 +111,7 @@ bool serve_poll() {
   charpath_collector* collecting = charpath_collecting;
   charpath_collecting = nullptr;
   bool done = commit_text() && poll() && check_interrupt();
-  if (done && attention_needed) serve_attention();
+  if (done && std::exchange(attention_needed, false)) done = low_memory_loop();
   charpath_collecting = collecting;
   return done;
 }
@@ -189,7 +190,7 @@ bool Show::read_operands() {
     if (!variant_.between && !operand(procedure).is_array()) std::swap(procedure, string);
     procedure_ = operand(procedure);
     if (!procedure_.is_array()) return raise_error(PsError::typecheck);
-    if (procedure_.access() == kNoAccess && !superexec_active) {
+    if (!may_execute(procedure_)) {
       return raise_error(PsError::invalidaccess);
     }
   }

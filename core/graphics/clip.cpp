@@ -5,7 +5,6 @@
 #include <cmath>
 #include <vector>
 
-#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
@@ -28,7 +27,7 @@ clip_record* clip_record_alloc() {
 }
 
 pixel_box device_box(const gstate_record& gstate) {
-  if (gstate.device_kind == DeviceKind::null_device || current_page_skipped()) return {0, 0, 0, 0};
+  if (gstate.device_kind == DeviceKind::null_device) return {0, 0, 0, 0};
   return {0, 0, gstate.device.width - 1, gstate.device.height - 1};
 }
 
@@ -154,14 +153,18 @@ void init_clip_state(gstate_record& gstate, bool release) {
   clip.element = nullptr;
 }
 
+void drop_page_clip() {
+  clip_chain_release(imposition.clip_chain);
+  imposition.clip_chain = nullptr;
+}
+
 bool init_clip() {
   gstate_record& gstate = *current_gstate;
   init_clip_state(gstate, true);
   ++next_serial;
   if (paints_into_cell(gstate)) return true;
   if (!page_device.imposition) {
-    clip_chain_release(imposition.clip_chain);
-    imposition.clip_chain = nullptr;
+    drop_page_clip();
   } else if (gstate.device_kind != DeviceKind::null_device) {
     clip_reevaluate();
   }
@@ -218,7 +221,7 @@ bool cliprestore_core() {
 // ---------------------------------------------------------------- questions
 
 bool clip_has_records(const gstate_record& gstate, bool page_too) {
-  if (gstate.device_kind == DeviceKind::null_device || current_page_skipped()) return false;
+  if (gstate.device_kind == DeviceKind::null_device) return false;
   return gstate.clip.chain || (page_too && has_page_clip(gstate));
 }
 
@@ -229,7 +232,7 @@ bool clip_is_empty(const gstate_record& gstate, bool page_too) {
 }
 
 clip_record* current_clip_record(const gstate_record& gstate, bool page_too) {
-  if (gstate.device_kind == DeviceKind::null_device || current_page_skipped()) return nullptr;
+  if (gstate.device_kind == DeviceKind::null_device) return nullptr;
   for (clip_record* chain :
        {gstate.clip.chain, page_too && has_page_clip(gstate) ? imposition.clip_chain : nullptr}) {
     for (; chain; chain = chain->next) {
@@ -241,20 +244,17 @@ clip_record* current_clip_record(const gstate_record& gstate, bool page_too) {
 
 bool rect_covers_page(const pixel_box& box, int color_type) {
   const gstate_record& gstate = *current_gstate;
-  if (gstate.device_kind == DeviceKind::null_device || paints_into_cell(gstate) ||
-      current_page_skipped() || current_clip_record(gstate, false) || !dl_bands_unchanged() ||
-      gstate_colour_is_pattern(gstate.colour, color_type)) {
-    return false;
-  }
   const device_state& device = gstate.device;
   pixel_box page = imposition.clip_chain ? imposition.clip_chain->box
                                          : pixel_box{0, 0, device.width, device.height};
+  if (box.x1 > page.x1 || box.y1 > page.y1 || box.x2 < page.x2 || box.y2 < page.y2) return false;
   const pixel_box& clip = gstate.clip.box;
   bool clipped = clip.x1 > page.x1 || clip.y1 > page.y1 ||
                  clip.x2 < std::min(page.x2, device.width - 1) ||
                  clip.y2 < std::min(page.y2, device.height - 1);
-  return !clipped && box.x1 <= page.x1 && box.y1 <= page.y1 && box.x2 >= page.x2 &&
-         box.y2 >= page.y2;
+  return !clipped && gstate.device_kind != DeviceKind::null_device && !paints_into_cell(gstate) &&
+         dl_bands_unchanged() && !current_clip_record(gstate, false) &&
+         !gstate_colour_is_pattern(gstate.colour, color_type);
 }
 
 }  // namespace rip

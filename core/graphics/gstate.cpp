@@ -326,19 +326,20 @@ void transform_clips(clip_record* chain, const ps_matrix& matrix) {
 
 }  // namespace
 
-bool gstates_retransform(const ps_matrix& old_base, const ps_matrix& new_base,
-                         uint32_t device_serial) {
+bool gstates_retransform(const ps_matrix& new_base, uint32_t device_serial) {
   return gstates_forall(
       [&](gstate_record& gstate) {
         if (gstate.device.serial != device_serial) return true;
         ps_matrix from, to;
-        matrix_mult(old_base, gstate.device.matrix, from);
+        matrix_mult(gstate.device.page_base, gstate.device.matrix, from);
         matrix_mult(new_base, gstate.device.matrix, to);
         if (!matrix_inverse(from, from)) return false;
         matrix_mult(from, to, to);
         matrix_clean(to);
         matrix_mult(gstate.ctm, to, gstate.ctm);
         matrix_clean(gstate.ctm);
+        gstate.device.page_base = new_base;
+        gstate_text_ctm_changed(gstate.text);
         path_transform(gstate.path, to);
         transform_clips(gstate.clip.chain, to);
         for (clipsave_record* save = gstate.clip.clipsaves; save; save = save->clip.clipsaves) {

@@ -66,6 +66,7 @@ struct device_state {
   ps_matrix default_matrix;  // what initmatrix installs
   ps_matrix matrix;          // default user space of the device
   ps_matrix inverse_matrix;
+  ps_matrix page_base;  // of the imposed page that the state's CTM, path and clip are made for
 };
 
 // What a copy leaves alone.
@@ -164,8 +165,7 @@ bool gstates_forall(Function&& function, bool current_too = true) {
 
 // After a page base has changed: carries the CTM, path and clip of every other state of the device
 // over to the new one. False when a matrix is singular.
-[[nodiscard]] bool gstates_retransform(const ps_matrix& old_base, const ps_matrix& new_base,
-                                       uint32_t device_serial);
+[[nodiscard]] bool gstates_retransform(const ps_matrix& new_base, uint32_t device_serial);
 // When a page's display list is discarded: for all of them, and for one.
 void gstates_reset_dl_references();
 void gstate_forget_dl_references(gstate_record& gstate);

@@ -15,4 +15,6 @@ struct imposition_state {
 };
 extern imposition_state imposition;
 
+void drop_page_clip();
+
 }  // namespace rip

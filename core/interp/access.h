@@ -18,8 +18,11 @@ inline bool writable(const ps_object& object) {
   return effective_access(object) == kUnlimited || superexec_active;
 }
 
+inline bool may_execute(const ps_object& object) {
+  return effective_access(object) >= kExecuteOnly || superexec_active;
+}
 inline bool may_run(const ps_object& object) {
-  return object.executable() && (object.access() >= kExecuteOnly || superexec_active);
+  return object.executable() && may_execute(object);
 }
 // What a job may name to be run in place of something of the system's: a procedure, a string, an
 // operator or a name; null for nothing. Raises the error otherwise.

@@ -20,7 +20,6 @@ bool definition_cache_enabled = true;
 namespace {
 
 constexpr uint16_t kNeverUsed = 1;  // length of a free key; 0 after a removal
-constexpr int kJobLevel = 2;
 
 bool names_take_note = true;
 
@@ -33,11 +32,14 @@ bool same_key(const ps_object& a, const ps_object& b) {
 }
 
 // Simple keys keep the order that programs see in `forall`. Names go by the order in which they
-// were made, and addresses by the part of them that is the same at every start.
+// were made, and what has an address by what is the same about it at every start.
 uint32_t key_hash(const ps_object& key) {
   if (key.is(PsType::name)) return key.name->serial;
-  if (key.is_composite() || key.is(PsType::font_id) || key.is(PsType::operator_)) {
-    return static_cast<uint32_t>(key.bits >> 4) & 0xff;
+  if (key.is(PsType::font_id)) return static_cast<uint32_t>(key.integer);
+  if (key.is_composite() || key.is(PsType::operator_)) {
+    // The parts of one array begin at the same place.
+    auto place = static_cast<uint32_t>(mm_vm_position(key.pointer) >> 4);
+    return (place * 31 + (key.is_array() ? key.length : 0u)) * 0x9e3779b1u >> 8;
   }
   return static_cast<uint32_t>(key.bits) >> 2;
 }
@@ -104,7 +106,7 @@ bool prepare_write(dict_body* body) {
 // A name's first definition fills its cache, a second one in another dictionary ends it. What is
 // noted here is undone by forget_cached_names and purge_names.
 void cache_definition(name_record* name, dict_body* dict, ps_object* value) {
-  bool outside_job = vm->save_level <= kJobLevel;
+  bool outside_job = vm->save_level <= kServerLevel;
   if (name->cache_dict == dict) return;
   if (name->cache_dict || name->cache_value) {
     name->cache_dict = nullptr;
@@ -306,7 +308,7 @@ bool dict_remove(const ps_object& dict, const ps_object& given, bool check_acces
   slot->value = ps_null();
   if (key.is(PsType::name)) {
     key.name->cache_dict = nullptr;
-    if (vm->save_level <= kJobLevel) {
+    if (vm->save_level <= kServerLevel) {
       key.name->restore_dict = nullptr;
       key.name->restore_clears = false;
     }

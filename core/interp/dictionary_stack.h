@@ -20,4 +20,10 @@ inline const ps_object& current_dictionary() {
   return dictionary_stack.next[-1];
 }
 
+// Takes off what a procedure has left above these counts.
+inline void clear_stacks_to(int operands, int dictionaries) {
+  while (dictionary_stack.count() > dictionaries) dictstack_pop();
+  if (operand_count() > operands) pop_operands(operand_count() - operands);
+}
+
 }  // namespace rip

@@ -34,12 +34,13 @@ ps_object* error_params() {
 }
 
 // No handler runs after an overflow of the execution stack, so the server loop finds the command
-// here when the job ends.
-void note_overflow() {
+// here when the job ends. The stop waits until the operator has put its stacks in order.
+void stop_for_overflow() {
   ps_object* params = error_params();
   if (params) {
     (void)dict_insert_name(*params, sys::execstackoverflow, execution_entry(current_object));
   }
+  (void)op::stop();
 }
 
 // Keeps [key value] as `errorinfo` for the report.
@@ -76,10 +77,6 @@ bool raise_error(PsError error) {
   error_name = system_name(kErrorNames + static_cast<int>(error));
 
   // What can't wait for a handler, since the handler needs the room.
-  if (error == PsError::execstackoverflow) {
-    note_overflow();
-    (void)op::stop();
-  }
   if (error == PsError::stackoverflow) pop_operands(operand_count());
   if (error == PsError::dictstackoverflow) (void)op::cleardictstack();
   return false;
@@ -93,6 +90,20 @@ bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_obje
   return raise_error_errorinfo(error, sys_name(system_name), value);
 }
 
+PsError error_named(const ps_object& name) {
+  if (!name.is(PsType::name)) return PsError::none;
+  int number = name.name->system_number - kErrorNames;
+  bool known = number > 0 && number <= static_cast<int>(PsError::tdlterror);
+  return known ? static_cast<PsError>(number) : PsError::none;
+}
+
+ps_object* recorded_error(std::string_view key) {
+  const ps_object* error_dict = dict_lookup(systemdict, sys::dollarerror);
+  name_record* name = lookup_name(key);
+  if (!name || !error_dict || !error_dict->is(PsType::dict)) return nullptr;
+  return dict_lookup(*error_dict, ps_name(name));
+}
+
 std::string_view last_error_name() {
   return error_name ? error_name->text() : std::string_view();
 }
@@ -100,6 +111,7 @@ std::string_view last_error_name() {
 void dispatch_error() {
   stay_in_procedure = false;
   if (pending_error == PsError::unwinding) return;
+  if (pending_error == PsError::execstackoverflow) return stop_for_overflow();
   if (pending_error == PsError::interrupt) {
     attention_needed = false;
   } else {
@@ -110,7 +122,8 @@ void dispatch_error() {
   ps_object* handlers = dict_lookup(systemdict, sys::errordict);
   if (!handlers || !handlers->is(PsType::dict)) return;
   ps_object* handler = dict_lookup(*handlers, ps_name(error_name));
-  if (handler) (void)execute_object(*handler, false);
+  if (!handler || execute_object(*handler, false)) return;
+  if (pending_error == PsError::execstackoverflow) stop_for_overflow();
 }
 
 void call_attention() {

@@ -50,6 +50,11 @@ bool raise_error(PsError error);
 bool raise_error_errorinfo(PsError error, const ps_object& key, const ps_object& value);
 bool raise_error_errorinfo_sysname(PsError error, int system_name, const ps_object& value);
 
+// An entry of $error, where the handlers have noted what went wrong; null when there is none.
+ps_object* recorded_error(std::string_view key);
+// `none` for anything but the name of an error.
+PsError error_named(const ps_object& name);
+
 // Of the last error that was raised for a handler.
 std::string_view last_error_name();
 

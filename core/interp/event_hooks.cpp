@@ -39,6 +39,10 @@ bool next_hook(const ps_object& hooks, const name_record* last, Hook& next) {
 
 }  // namespace
 
+bool event_hook_flag(EventKind kind) {
+  return enabled[static_cast<int>(kind)];
+}
+
 void set_event_hook_flag(EventKind kind, bool on) {
   enabled[static_cast<int>(kind)] = on;
 }

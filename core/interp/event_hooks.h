@@ -23,6 +23,7 @@ constexpr int kEventKinds = 10;
 // until the page device changes.
 [[nodiscard]] bool run_event_hooks(const ps_object& page_device, EventKind kind);
 
+bool event_hook_flag(EventKind kind);
 void set_event_hook_flag(EventKind kind, bool on);
 void set_event_hook_flags(bool on);
 

@@ -89,6 +89,7 @@ void use_version(int level) {
   systemdict = systemdict_versions[level - 1];
   ++systemdict.dict->stack_uses;
   dictionary_stack.base[0] = systemdict;
+  font_directory_follow_vm();
 }
 
 }  // namespace
@@ -102,6 +103,7 @@ bool language_level_switch() {
   int current = vm->language_level;
   if (wanted == current && (wanted != 1 || !extension_changed)) return true;
   if (wanted < 3 && !build_version({wanted, system_params.ColorExtension})) return false;
+  font_directory_follow_vm();
   if (wanted == current) return true;
 
   if (current == 1 && !insert_globaldict()) return false;

@@ -1,7 +1,9 @@
 // The order in which caches, stores and the page in progress are given up.
 #include "core/interp/low_memory.h"
 
+#include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
@@ -21,39 +23,49 @@ bool purge(PurgeAction action, int level) {
 
 struct Step {
   PurgeAction action;
+  PurgeMask bit;
   int level;
   bool repeat;  // as long as it frees something
 };
 
 constexpr Step kSteps[] = {
-    {PurgeAction::font_cache, 0, false},       {PurgeAction::user_paths, 0, true},
-    {PurgeAction::function_caches, 0, false},  {PurgeAction::font_cache, 1, false},
-    {PurgeAction::font_cache, 1, false},       {PurgeAction::font_cache, 2, false},
-    {PurgeAction::font_cache, 2, false},       {PurgeAction::font_cache, 3, false},
-    {PurgeAction::function_objects, 0, false}, {PurgeAction::reusable_streams, 0, true},
-    {PurgeAction::pdf_objects, 0, true},       {PurgeAction::image_tables, 0, false},
-    {PurgeAction::image_expanders, 3, true},   {PurgeAction::image_store, 0, true},
-    {PurgeAction::image_expanders, 2, true},   {PurgeAction::cid_fonts, 0, false},
-    {PurgeAction::function_caches, 1, false},  {PurgeAction::reusable_streams, 1, true},
-    {PurgeAction::partial_paint, 0, false},    {PurgeAction::cid_fonts, 1, false},
+    {PurgeAction::font_cache, kPurgeFonts, 0, false},
+    {PurgeAction::user_paths, kPurgeFonts, 0, true},
+    {PurgeAction::function_caches, kPurgeFunctionCaches, 0, false},
+    {PurgeAction::font_cache, kPurgeFonts, 1, false},
+    {PurgeAction::font_cache, kPurgeFonts, 1, false},
+    {PurgeAction::font_cache, kPurgeFonts, 2, false},
+    {PurgeAction::font_cache, kPurgeFonts, 2, false},
+    {PurgeAction::font_cache, kPurgeFonts, 3, false},
+    {PurgeAction::function_objects, kPurgeFunctionObjects, 0, false},
+    {PurgeAction::reusable_streams, kPurgeReusableStreams, 0, true},
+    {PurgeAction::pdf_objects, kPurgePdfObjects, 0, true},
+    {PurgeAction::image_tables, kPurgeImageTables, 0, false},
+    {PurgeAction::image_expanders, kPurgeImageExpanders, 3, true},
+    {PurgeAction::image_store, kPurgeImageStore, 0, true},
+    {PurgeAction::image_expanders, kPurgeImageExpanders, 2, true},
+    {PurgeAction::cid_fonts, kPurgeFonts, 0, false},
+    {PurgeAction::function_caches, kPurgeFunctionCaches, 1, false},
+    {PurgeAction::reusable_streams, kPurgeReusableStreams, 1, true},
+    {PurgeAction::partial_paint, kPurgePartialPaint, 0, false},
+    {PurgeAction::cid_fonts, kPurgeFonts, 1, false},
+    {PurgeAction::halftone_forms, kPurgeHalftoneForms, 0, false},
 };
+// Steps are counted from 1. After a partial paint they begin again, with this bit.
+constexpr int kAfterPaint = 0x1000;
 
-// A page is painted in parts at most once before the rest is tried again.
-void free_memory() {
-  bool painted = false;
-  size_t step = 0;
-  while (mm_memory_low() && step < std::size(kSteps)) {
-    const Step& next = kSteps[step];
-    bool paints = next.action == PurgeAction::partial_paint;
-    if ((paints && painted) || !purge(next.action, next.level)) {
-      ++step;
-    } else if (paints) {
-      painted = true;
-      step = 0;
-    } else if (!next.repeat) {
-      ++step;
-    }
+// The next step; 0 when the page was not painted, -1 after an error.
+int paint_in_parts(bool* painted) {
+  if (PartialPaintLock::count > 0) {
+    PartialPaintLock::was_in_the_way = true;
+    return 0;
   }
+  const PsError before = std::exchange(pending_error, PsError::none);
+  bool done = purge(PurgeAction::partial_paint, 0);
+  if (!done && pending_error != PsError::none) return -1;
+  pending_error = before;
+  if (done && painted) *painted = true;
+  return done ? kAfterPaint + 1 : 0;
 }
 
 // Bits of the memory manager's mode that bar an action.
@@ -105,13 +117,61 @@ void set_purge_action(PurgeAction action, bool (*purge)(int level)) {
   purge_actions[static_cast<int>(action)] = purge;
 }
 
+int handle_low_memory(int step, uint32_t mask, bool* painted) {
+  if (step == 0 && painted) *painted = false;
+  if (SuspendLowMemory::count > 0) {
+    SuspendLowMemory::was_in_the_way = true;
+    return 0;
+  }
+  const int after_paint = step & kAfterPaint;
+  for (int number = std::max(step - after_paint, 1); number <= std::ssize(kSteps); ++number) {
+    const Step& next = kSteps[number - 1];
+    if (!(mask & next.bit)) continue;
+    if (next.action != PurgeAction::partial_paint) {
+      if (purge(next.action, next.level)) return after_paint + number + !next.repeat;
+    } else if (int result = after_paint ? 0 : paint_in_parts(painted)) {
+      return result;
+    }
+  }
+  return 0;
+}
+
+bool low_memory_loop(uint32_t mask, bool* painted) {
+  if (painted) *painted = false;
+  for (int step = 0; mm_memory_low();) {
+    step = handle_low_memory(step, mask, painted);
+    if (step <= 0) return step == 0;
+  }
+  return true;
+}
+
+// The blocks are chained through themselves, so that the test needs no memory of its own.
+bool reserve_test(std::span<const ReserveRequest> requests) {
+  struct Block {
+    Block* next;
+    size_t size;
+  };
+  constexpr size_t kOverhead = 32;
+  LowMemoryMode plain(kNoVMerror | kPurgeActions | kNoWholeArena | kNoLastReserve);
+  Block* taken = nullptr;
+  bool enough = true;
+  for (const ReserveRequest& request : requests) {
+    for (size_t i = 0; enough && i < request.count; ++i) {
+      void* block = mm_alloc(mm_pool_temp, request.block_size + kOverhead);
+      if (block) taken = new (block) Block{taken, request.block_size + kOverhead};
+      enough = block != nullptr;
+    }
+  }
+  while (taken) {
+    Block* block = std::exchange(taken, taken->next);
+    mm_free(mm_pool_temp, block, block->size);
+  }
+  return enough;
+}
+
 void serve_attention() {
   attention_needed = false;
-  if (!poll_interrupt()) {
-    if (!check_interrupt()) dispatch_error();
-  } else if (mm_memory_low() && SuspendLowMemory::count == 0) {
-    free_memory();
-  }
+  if (!check_interrupt() || !low_memory_loop()) dispatch_error();
 }
 
 void low_memory_init() {

@@ -2,7 +2,11 @@
 // the last being a page that is painted in parts.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <span>
+
+#include "core/interp/errors.h"
 
 namespace rip {
 
@@ -19,21 +23,64 @@ enum class PurgeAction {
   image_expanders,  // levels 1 to 3, the highest first
   image_store,
   halftone_forms,
-  partial_paint,  // false also when a partial paint is not possible now
+  partial_paint,  // false also when it is not possible now, and with an error pending
   kCount,
 };
 // True when something was freed.
 void set_purge_action(PurgeAction action, bool (*purge)(int level));
 
-// While one lives, long loops and safe points free nothing.
-class SuspendLowMemory {
- public:
-  SuspendLowMemory() { ++count; }
-  ~SuspendLowMemory() { --count; }
-  SuspendLowMemory(const SuspendLowMemory&) = delete;
-  SuspendLowMemory& operator=(const SuspendLowMemory&) = delete;
-  static inline int count = 0;
+// Which of them a caller can bear.
+enum PurgeMask : uint32_t {
+  kPurgeFonts = 0x1,  // and user paths
+  kPurgeImageStore = 0x2,
+  kPurgeImageTables = 0x4,
+  kPurgePartialPaint = 0x8,
+  kPurgeHalftoneForms = 0x10,
+  kPurgeImageExpanders = 0x20,
+  kPurgePdfObjects = 0x40,
+  kPurgeFunctionObjects = 0x80,
+  kPurgeReusableStreams = 0x100,
+  kPurgeFunctionCaches = 0x200,
+  kPurgeAll = 0x3ff,
+  kPurgeUsual = kPurgeAll & ~kPurgeHalftoneForms,
+  kPurgeWithoutPainting = kPurgeUsual & ~kPurgePartialPaint,
 };
+
+// Frees the next thing that can be freed, for a caller that tries its allocation again after each.
+// Begins with step 0 and answers the step to go on with; 0 when nothing is left, -1 after an error.
+// `painted`, if given, is set by a partial paint, of which there is one at most.
+[[nodiscard]] int handle_low_memory(int step, uint32_t mask, bool* painted = nullptr);
+// The whole sequence, for as long as memory is low; for long loops. False after an error.
+[[nodiscard]] bool low_memory_loop(uint32_t mask = kPurgeUsual, bool* painted = nullptr);
+
+// Whether all these blocks could be had without freeing anything or using emergency memory.
+struct ReserveRequest {
+  size_t block_size;
+  size_t count;
+};
+bool reserve_test(std::span<const ReserveRequest> requests);
+
+// While one lives, part of the sequence is barred. What was put off meanwhile is taken up at the
+// next safe point behind the last one.
+template <int kWhich>
+class LowMemoryBar {
+ public:
+  LowMemoryBar() { ++count; }
+  ~LowMemoryBar();
+  LowMemoryBar(const LowMemoryBar&) = delete;
+  LowMemoryBar& operator=(const LowMemoryBar&) = delete;
+  static inline int count = 0;
+  static inline bool was_in_the_way = false;
+};
+using SuspendLowMemory = LowMemoryBar<0>;  // long loops and safe points free nothing
+using PartialPaintLock = LowMemoryBar<1>;  // somebody has pointers into the display list
+
+template <int kWhich>
+LowMemoryBar<kWhich>::~LowMemoryBar() {
+  if (--count > 0 || !was_in_the_way) return;
+  was_in_the_way = false;
+  call_attention();
+}
 
 // At a safe point of the execution loop, when attention_needed is set: raises a pending interrupt
 // or timeout, or frees memory until there is enough again.

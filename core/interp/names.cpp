@@ -2,6 +2,9 @@
 #include "core/interp/names.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
+#include <vector>
 
 #include "core/interp/errors.h"
 #include "core/interp/vm.h"
@@ -11,27 +14,36 @@ namespace rip {
 namespace {
 
 constexpr size_t kLongestName = 127;
-constexpr unsigned kBuckets = 2048;
+constexpr size_t kFewestBuckets = 4096;
 
-name_record* buckets[kBuckets];
-uint32_t next_serial;
+std::vector<name_record*> buckets;  // a power of two of them
+uint32_t next_serial;               // also about how many names there are
 
-unsigned bucket_of(std::string_view text) {
-  uint32_t hash = static_cast<uint32_t>(text.size());
-  for (unsigned char c : text) hash += (uint32_t{c} << (hash & 3)) + c;
-  return hash % kBuckets;
+name_record*& chain_of(std::string_view text) {
+  uint32_t hash = 2166136261u;
+  for (unsigned char c : text) hash = (hash ^ c) * 16777619u;
+  return buckets[(hash ^ hash >> 15) & (buckets.size() - 1)];
 }
 
-name_record* find_in_chain(std::string_view text, unsigned bucket) {
-  for (name_record* name = buckets[bucket]; name; name = name->next) {
-    if (name->text() == text) return name;
+name_record* find_in_chain(std::string_view text, name_record* chain) {
+  while (chain && chain->text() != text) chain = chain->next;
+  return chain;
+}
+
+void link_name(name_record* name, name_record*& chain) {
+  name->next = chain;
+  chain = name;
+}
+
+void fit_table() {
+  size_t size = std::max(kFewestBuckets, std::bit_ceil(size_t{next_serial}));
+  if (size == buckets.size()) return;
+  for (name_record* name : std::exchange(buckets, std::vector<name_record*>(size))) {
+    while (name) {
+      name_record* moved = std::exchange(name, name->next);
+      link_name(moved, chain_of(moved->text()));
+    }
   }
-  return nullptr;
-}
-
-void link_name(name_record* name, unsigned bucket) {
-  name->next = buckets[bucket];
-  buckets[bucket] = name;
 }
 
 constexpr name_record system_record(int number, std::string_view text, uint16_t flags) {
@@ -56,7 +68,7 @@ name_record system_names[sys::kCount] = {
 };
 
 void name_table_init() {
-  std::fill(std::begin(buckets), std::end(buckets), nullptr);
+  buckets.assign(kFewestBuckets, nullptr);
   next_serial = sys::kCount;
 }
 
@@ -67,9 +79,9 @@ void system_names_register() {
     name.next_cached = nullptr;
     name.restore_clears = false;
     if (!name.characters) continue;
-    unsigned bucket = bucket_of(name.text());
+    name_record*& chain = chain_of(name.text());
     // `realtype` stands there twice, so that the type numbers run on; the first one is the name.
-    if (!find_in_chain(name.text(), bucket)) link_name(&name, bucket);
+    if (!find_in_chain(name.text(), chain)) link_name(&name, chain);
   }
   constexpr int kUserPath[] = {sys::setbbox, sys::moveto,  sys::rmoveto,   sys::lineto,
                                sys::rlineto, sys::curveto, sys::rcurveto,  sys::arc,
@@ -84,7 +96,7 @@ name_record* lookup_name(std::string_view text) {
     raise_error(PsError::limitcheck);
     return nullptr;
   }
-  return find_in_chain(text, bucket_of(text));
+  return find_in_chain(text, chain_of(text));
 }
 
 name_record* cache_name(std::string_view text) {
@@ -92,8 +104,7 @@ name_record* cache_name(std::string_view text) {
     raise_error(PsError::limitcheck);
     return nullptr;
   }
-  unsigned bucket = bucket_of(text);
-  if (name_record* known = find_in_chain(text, bucket)) return known;
+  if (name_record* known = find_in_chain(text, chain_of(text))) return known;
 
   auto* name = static_cast<name_record*>(
       mm_vm_alloc_string(mm_vm_global, sizeof(name_record) + text.size()));
@@ -103,20 +114,27 @@ name_record* cache_name(std::string_view text) {
   *name = system_record(-1, {characters, text.size()}, 0);
   name->save_level = static_cast<int16_t>(vm->save_level);
   name->serial = next_serial++;
-  link_name(name, bucket);
+  link_name(name, chain_of(text));
+  if (next_serial > buckets.size()) fit_table();
   return name;
 }
 
 void purge_names(int level) {
   next_serial = sys::kCount;  // so that a job finds the same serials whatever ran before it
   for (name_record*& head : buckets) {
-    while (head && head->save_level > level) head = head->next;
-    for (name_record* name = head; name; name = name->next) {
+    for (name_record** link = &head; *link;) {
+      name_record* name = *link;
+      if (name->save_level > level) {
+        *link = name->next;
+        continue;
+      }
+      link = &name->next;
       next_serial = std::max(next_serial, name->serial + 1);
       name->cache_dict = name->restore_clears ? nullptr : name->restore_dict;
       if (name->restore_clears) name->cache_value = nullptr;
     }
   }
+  fit_table();
 }
 
 }  // namespace rip

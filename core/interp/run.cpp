@@ -32,6 +32,7 @@ constexpr int kDeepestRun = 100;
 constexpr uint8_t kOperatorTag = ps_tag(PsType::operator_, 0, true);
 
 int run_depth;
+int own_runs;  // of them: the system's, which MaxInterpreterLevel does not count
 
 ps_object& execution_top() {
   return execution_stack.next[-1];
@@ -245,7 +246,8 @@ bool is_run_marker(const ps_object& object) {
 }
 
 void check_run_depth() {
-  int limit = std::min(system_params.MaxInterpreterLevel, kDeepestRun);
+  int limit =
+      std::min(std::min(system_params.MaxInterpreterLevel, kDeepestRun) + own_runs, kDeepestRun);
   if (run_depth <= limit) return;
   if (run_depth > limit + kLevelsOfGrace) {
     (void)op::stop();
@@ -333,6 +335,7 @@ bool run_interpreter(int depth, bool* exited) {
     return false;
   }
   if (!insert_run_marker(depth)) {
+    pop_objects(depth, execution_stack);
     pop_object(temporary_stack);
     return false;
   }
@@ -356,6 +359,17 @@ bool run_interpreter(int depth, bool* exited) {
     execution_top() = ps_operator(outcome);  // the enclosing run goes on unwinding
   }
   return false;
+}
+
+bool run_stopped(const ps_object& procedure, bool& stopped) {
+  if (!push_operand(procedure)) return false;
+  ++own_runs;
+  bool done = execute_object(ps_operator(sys::stopped), true);
+  --own_runs;
+  if (!done) return false;
+  stopped = operand(0).integer != 0;
+  pop_operands(1);
+  return true;
 }
 
 ps_object execution_entry(const ps_object& entry) {
@@ -400,7 +414,7 @@ bool execute_object(const ps_object& object, bool now) {
       case PsType::string:
       case PsType::array:
       case PsType::packed_array:
-        if (object.access() < kExecuteOnly && !superexec_active) {
+        if (!may_execute(object)) {
           return raise_error(PsError::invalidaccess);
         }
         runs = true;

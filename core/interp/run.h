@@ -15,6 +15,10 @@ namespace rip {
 // Executes an object as `exec` does; with `now` it has finished when this returns.
 [[nodiscard]] bool execute_object(const ps_object& object, bool now);
 
+// Runs a procedure of the system's as `stopped` does, and at once. False when more than the
+// procedure is to end: by `superstop` or `quit`.
+[[nodiscard]] bool run_stopped(const ps_object& procedure, bool& stopped);
+
 // Every push onto the execution stack by an operator goes through these, which tell the loop to
 // leave the procedure that it is in.
 [[nodiscard]] bool push_execution(const ps_object& object);

@@ -17,16 +17,9 @@
 namespace rip {
 namespace {
 
-constexpr int kJobLevel = 2;
-
-bool is_newer(const ps_object& object, int level) {
-  if (object.is(PsType::save)) return object.save->context.save_level > level;
-  return object.type() >= PsType::name && mm_vm_is_newer(level / 2, object.pointer);
-}
-
 bool holds_newer(const ps_stack& stack, int from, int level) {
   for (const ps_object* object = stack.base + from; object < stack.next; ++object) {
-    if (is_newer(*object, level)) return true;
+    if (object_is_newer(*object, level)) return true;
   }
   return false;
 }
@@ -51,7 +44,7 @@ void forget_cached_names(name_record* names, bool global_stays) {
 }
 
 void forget_names_since(int level) {
-  bool global_stays = level > kJobLevel;
+  bool global_stays = level > kServerLevel;
   forget_cached_names(vm->cached_names, global_stays);
   for (int above = vm->save_level - 2; above > level; above -= 2) {
     forget_cached_names(save_records[above / 2].context.cached_names, global_stays);
@@ -71,6 +64,7 @@ void take_back_context(const vm_context& saved) {
   system_params.LanguageLevel = saved.language_level;
   system_params.ColorExtension = saved.color_extension;
   system_params.CompositeFonts = saved.composite_fonts;
+  font_directory_follow_vm();
   stacks_limits_changed();
   stay_in_procedure = false;
 }
@@ -90,7 +84,7 @@ bool restore_vm(int level) {
   // A file that is closed may run a procedure of the job's, and that may leave things behind.
   if (!run_restore_hooks(level) || !check_stacks(level)) return false;
   pdf_restore_hook(level);
-  if (level <= kJobLevel) separation_detection_reset();
+  if (level <= kServerLevel) separation_detection_reset();
   forget_names_since(level);
   for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);
   take_back_context(save_records[level / 2].context);
@@ -99,6 +93,11 @@ bool restore_vm(int level) {
 }
 
 }  // namespace
+
+bool object_is_newer(const ps_object& object, int level) {
+  if (object.is(PsType::save)) return object.save->context.save_level > level;
+  return object.type() >= PsType::name && mm_vm_is_newer(level / 2, object.pointer);
+}
 
 bool restore_save(int level) {
   const save_record& record = save_records[level / 2];

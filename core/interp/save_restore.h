@@ -1,7 +1,12 @@
 // Going back to an earlier save.
 #pragma once
 
+#include "core/interp/object.h"
+
 namespace rip {
+
+// True when a restore to the level would take the object away.
+bool object_is_newer(const ps_object& object, int level);
 
 // Undoes the save made at the level: ends the page in progress if it was made on another device,
 // closes files, puts back what was overwritten, frees VM, and brings back the graphics state.

@@ -161,7 +161,7 @@ bool get_override_spot_function(ps_object& value) {
 }
 
 bool set_override_spot_function_name(const ps_object& value) {
-  if (value.is(PsType::null)) {
+  if (value.is(PsType::null) || (value.is(PsType::string) && value.length == 0)) {
     system_params.OverrideSpotFunctionName.clear();
     return true;
   }

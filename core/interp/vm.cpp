@@ -9,7 +9,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
-#include "core/interp/operators/idioms.h"
+#include "core/interp/names.h"
 #include "core/interp/system_params.h"
 #include "memory/mm.h"
 
@@ -34,7 +34,6 @@ namespace {
 
 // Global VM is restored at the job level only, so that what is saved once above it is never saved
 // again: its stamp is higher than any level.
-constexpr int kFirstJobLevel = 4;
 constexpr uint8_t kSavedForJob = 0xfe;
 
 vm_context live_context;
@@ -73,8 +72,8 @@ struct saved_dict {
 vm_context* vm = &live_context;
 
 void vm_context_init() {
-  idioms_forget();
   live_context = vm_context{};
+  internaldict = ps_null();  // that of an earlier run is gone
   for (save_record& record : save_records) record = save_record{};
   live_context.object_format = 2;
   live_context.language_level = system_params.LanguageLevel;
@@ -85,11 +84,19 @@ void vm_context_init() {
   for (float& real : live_context.hooks.reals) real = -1.0f;
 }
 
+// Written past the saving of old values: a restore selects a VM itself.
+void font_directory_follow_vm() {
+  if (!internaldict.is(PsType::dict)) return;
+  const ps_object* directory =
+      dict_lookup(internaldict, vm->global ? sys::GlobalFontDirectory : sys::FontDirectory);
+  ps_object* entry = directory ? dict_lookup(systemdict, sys::FontDirectory) : nullptr;
+  if (entry) *entry = *directory;
+}
+
 uint8_t vm_flags(bool global) {
   int level = vm->save_level;
   if (!global) return static_cast<uint8_t>(level);
-  return ps_object::kGlobal |
-         (level >= kFirstJobLevel ? kSavedForJob : static_cast<uint8_t>(level));
+  return ps_object::kGlobal | (level >= kJobLevel ? kSavedForJob : static_cast<uint8_t>(level));
 }
 
 ps_object* vm_alloc_objects(size_t count) {

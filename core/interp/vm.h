@@ -37,6 +37,8 @@ struct save_record {
   vm_context context;
 };
 
+constexpr int kServerLevel = 2;  // of the server loop, and of jobs that have left their save
+constexpr int kJobLevel = 4;     // inside the save around a job: the last that covers global VM
 constexpr int kHighestLevel = 64;
 extern save_record save_records[kHighestLevel / 2];  // that of the save made at level L is L / 2
 
@@ -55,11 +57,20 @@ extern vm_context* vm;
 // The flags of what is made or saved now: global bit and save-level stamp.
 uint8_t vm_flags(bool global);
 
+// Makes FontDirectory in systemdict the one of the VM that is selected.
+void font_directory_follow_vm();
+
+inline void set_vm_mode(bool global) {
+  if (vm->global == global) return;
+  vm->global = global;
+  font_directory_follow_vm();
+}
+
 // Selects global or local VM for as long as it lives.
 class VmMode {
  public:
-  explicit VmMode(bool global) : saved_(vm->global) { vm->global = global; }
-  ~VmMode() { vm->global = saved_; }
+  explicit VmMode(bool global) : saved_(vm->global) { set_vm_mode(global); }
+  ~VmMode() { set_vm_mode(saved_); }
   VmMode(const VmMode&) = delete;
   VmMode& operator=(const VmMode&) = delete;
 

@@ -65,14 +65,14 @@ int32_t bands_per_dl_band(int32_t lines) {
   return (height + lines - 1) / lines;
 }
 
-bool announce(const BandRaster& raster) {
+}  // namespace
+
+bool announce_raster(const BandRaster& raster) {
   return page_output_set("BandWidth", raster.bytes_per_row * 8) &&
          page_output_set("BandHeight", raster.lines) &&
          page_output_set("ImageWidth", raster.width) &&
          page_output_set("ImageHeight", raster.height);
 }
-
-}  // namespace
 
 bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
@@ -86,7 +86,7 @@ bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) 
   int32_t together = raster.lines ? bands_per_dl_band(raster.lines) : 1;
   if (!dl_page_reset(bands, raster.lines, together, PageReset::new_geometry)) return false;
   page_raster = raster;
-  return announce(raster);
+  return announce_raster(raster);
 }
 
 }  // namespace rip

@@ -14,4 +14,7 @@ extern BandRaster page_raster;
 // controller. False after VMerror when not even one line fits, and after errors of the controller.
 [[nodiscard]] bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates);
 
+// Tells the page output controller. It takes that for the beginning of other pages.
+[[nodiscard]] bool announce_raster(const BandRaster& raster);
+
 }  // namespace rip

@@ -35,8 +35,9 @@ FwCfgNode node_of(const device_param& param) {
 
 ParamResult set_device_setting(std::span<const ConfigKey> keys, std::span<uint32_t> record,
                                const device_param& param) {
-  auto key = std::find_if(keys.begin(), keys.end(),
-                          [&](const ConfigKey& one) { return one.key + 1 == param.key(); });
+  auto key = std::find_if(keys.begin(), keys.end(), [&](const ConfigKey& one) {
+    return one.key[0] && one.key + 1 == param.key();
+  });
   if (key == keys.end() || record.empty()) return ParamResult::ignored;
   bool ranged = key->lower != key->upper && param.value_type == ParamType::integer;
   if (ranged && (param.value.integer < key->lower || param.value.integer > key->upper)) {

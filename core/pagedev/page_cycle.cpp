@@ -79,21 +79,15 @@ const ps_object* device_value(int system_name) {
 
 // ---------------------------------------------------------------- EndPage and the page procedure
 
-void clear_stacks_to(int operands, int dictionaries) {
-  while (dictionary_stack.count() > dictionaries) dictstack_pop();
-  if (operand_count() > operands) pop_operands(operand_count() - operands);
-}
-
 // Runs a procedure so that an error in it goes no further; `failed` tells. False when the job is to
 // end all the same.
 bool run_caught(const ps_object& procedure, bool& failed) {
-  if (!push_operand(procedure) || !execute_object(ps_operator(sys::stopped), true)) return false;
-  if (!pop_boolean(failed)) return false;
+  if (!run_stopped(procedure, failed)) return false;
+  const ps_object* name = recorded_error("errorname");
+  if (!failed || !name) return true;
+  PsError error = error_named(*name);
+  if (error == PsError::interrupt || error == PsError::timeout) return raise_error(error);
   const ps_object* details = systemdict_lookup(sys_name(sys::dollarerror));
-  if (!failed || !details) return true;
-  const ps_object* name = dict_lookup(*details, ps_name(cache_name("errorname")));
-  if (name && is_sys_name(*name, sys::interrupt)) return raise_error(PsError::interrupt);
-  if (name && is_sys_name(*name, sys::timeout)) return raise_error(PsError::timeout);
   return dict_insert_name(*details, ps_name(cache_name("newerror")), ps_boolean(false));
 }
 
@@ -134,6 +128,7 @@ int32_t page_copy_count() {
 
 bool output_page(int32_t copies) {
   During running(page_procedure, true);
+  VmMode local(false);
   return push_integer(copies) && execute_object(current_gstate->device_object, true);
 }
 
@@ -143,43 +138,38 @@ enum class NextPage { after_showpage = 0, after_copypage = 1, new_device = 3 };
 
 // On an imposed page BeginPage places the job's page: what it does to the matrix and the clip holds
 // for every graphics state.
-bool place_page(const ps_matrix& old_base) {
+bool place_page() {
   gstate_record& gstate = *current_gstate;
   ps_matrix base;
   matrix_mult(gstate.ctm, gstate.device.inverse_matrix, base);
   matrix_clean(base);
-  imposition.page_base = base;
+  imposition.page_base = gstate.device.page_base = base;
+  drop_page_clip();
   imposition.clip_chain = gstate.clip.chain;
   gstate.clip.chain = nullptr;
   clip_reevaluate();
-  return gstates_retransform(old_base, base, gstate.device.serial) ||
-         raise_error(PsError::undefinedresult);
+  return gstates_retransform(base, gstate.device.serial) || raise_error(PsError::undefinedresult);
 }
 
 bool run_begin_page(NextPage next) {
   const ps_object* procedure = device_value(sys::BeginPage);
   if (!procedure) return true;
   bool imposed = page_device.imposition;
+  // It begins with the whole sheet, not with the place of the page before.
+  During no_imposition(page_device.imposition, false);
   if (imposed) {
     ++imposition.page_stamp;
     if (next == NextPage::new_device && !initmatrix_core()) return false;
     if (!init_clip()) return false;
   }
-  During no_imposition(page_device.imposition, false);
   DeviceProcedure context(kDlBeginPagePaint);
   return push_integer(page_device.page_count) && execute_object(*procedure, true);
 }
 
 bool start_next_page(NextPage next, bool ended) {
-  ps_matrix old_base = imposition.page_base;
   if (!run_begin_page(next)) return false;
-  if (page_device.imposition) {
-    return place_page(old_base) && (ended || (dl_mark_bands() && erasepage_core(true, false)));
-  }
-  if (old_base == ps_matrix{}) return true;
-  imposition.page_base = {};
-  return gstates_retransform(old_base, {}, current_gstate->device.serial) ||
-         raise_error(PsError::undefinedresult);
+  if (!page_device.imposition) return true;
+  return place_page() && dl_mark_bands() && (ended || erasepage_core(true, false));
 }
 
 // ---------------------------------------------------------------- showpage and copypage
@@ -331,15 +321,24 @@ bool erase_color_setup() {
 
 namespace {
 
+// After a partial paint the background lies in the page buffer, and has no colour here.
+bool is_erased_already() {
+  if (!dl_page.bands || !dl_bands_unchanged()) return false;
+  const dl_color_entry* background = dl_page.bands[0].head->object->color;
+  return background == current_dl_color.entry || dl_color_is_none(background);
+}
+
 // Covers what lies on the page, so that it can still be told apart from what comes after.
 bool erase_fill_page() {
-  if (!gstate_push(PushKind::gsave)) return false;
+  if (!dl_commit_object() || !gstate_push(PushKind::gsave)) return false;
   uint32_t pushed = current_gstate->id;
   During painting(erase_fill, true);
   During flags(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlErasePaint));
-  gstate_record& gstate = *current_gstate;
-  bool done = init_clip() && erase_color_setup() && clip_state_prepare() &&
-              (dl_nothing_to_paint || device_ops.fill_rectangle(gstate.clip.box));
+  bool done = init_clip() && erase_color_setup();
+  if (done && !is_erased_already()) {
+    dl_nothing_to_paint = false;
+    done = clip_state_prepare() && device_ops.fill_rectangle(current_gstate->clip.box);
+  }
   return gstate_restore_to_id(pushed) && done && dl_mark_bands();
 }
 

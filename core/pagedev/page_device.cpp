@@ -119,8 +119,12 @@ bool set_up_colorants() {
   if (gstate.colorants) colorant_set_release(gstate.colorants);
   gstate.colorants = colorants;
   color_setup_changed = true;
-  // A raster of ten bits can't be painted yet, and cutting its levels off would be worse.
-  return colorants->values_per_component != 1024 || raise_error(PsError::configurationerror);
+  // A raster of ten bits can't be painted yet, and cutting its levels off would be worse. Nor can
+  // single bits of several colorants side by side.
+  bool packed = !colorants->contone() && colorants->interleaving == Interleaving::pixel &&
+                colorants->produced.size() > 1;
+  return (colorants->values_per_component != 1024 && !packed) ||
+         raise_error(PsError::configurationerror);
 }
 
 }  // namespace
@@ -131,7 +135,7 @@ void page_device_init() {
   imposition = {};
   display_list_init();
   select_device_operations(current_gstate->device_kind);
-  set_purge_action(PurgeAction::partial_paint, [](int) { return partial_paint(); });
+  set_purge_action(PurgeAction::partial_paint, [](int) { return partial_paint_for_memory(); });
 }
 
 // Graphics states go with their memory; what they share outside of it has to be let go of.

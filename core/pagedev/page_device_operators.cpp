@@ -1,14 +1,17 @@
 // The operators that choose a device and describe it.
 #include <cmath>
+#include <utility>
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/imposition.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
+#include "core/interp/names.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -39,16 +42,29 @@ void set_dict_access(uint8_t access) {
 
 // ---------------------------------------------------------------- setpagedevice
 
+// Where the device of a request that kept the page has the one whose raster it paints on.
+ps_object installed_key() {
+  name_record* name = cache_name("InstalledDevice");
+  return name ? ps_name(name) : ps_null();
+}
+
+ps_object installed_dictionary(const ps_object& device) {
+  const ps_object* installed = dict_lookup_checked(device, installed_key());
+  return installed && installed->is(PsType::dict) ? *installed : device;
+}
+
 // Every request changes a dictionary of its own: saved graphics states keep the one that they had.
 bool copy_device_dictionary() {
-  VmMode local(false);
   ps_object& device = current_gstate->page_device;
-  int entries = 0;
+  int entries = 1;
   dict_each(device, [&](const ps_object&, ps_object&) { return ++entries > 0; });
   ps_object copy;
   if (!dict_create(entries, copy) || !dict_copy(device, copy)) return false;
-  device = copy;
-  return true;
+  bool noted = page_device.keep_page
+                   ? dict_insert(copy, installed_key(), installed_dictionary(device))
+                   : dict_remove(copy, installed_key(), false);
+  if (noted) device = copy;
+  return noted;
 }
 
 // Merges a request by running the procedure of internaldict.
@@ -59,14 +75,14 @@ bool run_request(const ps_object& request) {
   int operands = operand_count(), dictionaries = dictionary_stack.count();
   if (!push_operand(request)) return false;
   if (execute_object(merge, true)) return true;
-  while (dictionary_stack.count() > dictionaries) dictstack_pop();
-  if (operand_count() > operands) pop_operands(operand_count() - operands);
+  clear_stacks_to(operands, dictionaries);
   return push_operand(request) && false;  // the error handler finds the operand where it was
 }
 
 bool setpagedevice_core(const ps_object& request) {
   page_device.keep_page = keeps_page(request);
   if (!page_device.keep_page && !end_page_for_request(request)) return false;
+  VmMode local(false);
   if (!copy_device_dictionary()) return false;
   set_dict_access(kUnlimited);
   bool done = run_request(request);
@@ -136,7 +152,7 @@ bool read_installation(Installation& wanted) {
       !wanted.procedure.executable() || !operand(4).is(PsType::boolean)) {
     return raise_error(PsError::typecheck);
   }
-  if (wanted.procedure.access() == kNoAccess && !superexec_active) {
+  if (!may_execute(wanted.procedure)) {
     return raise_error(PsError::invalidaccess);
   }
   if (!object_to_matrix(operand(3), wanted.matrix)) return false;
@@ -162,25 +178,37 @@ bool install_raster(Installation& wanted) {
   gstate_record& gstate = *current_gstate;
   if (!band_params_setup(wanted.width, wanted.height, plates_of(*gstate.colorants))) return false;
   gstate.device.serial = ++installations;
+  imposition.page_base = gstate.device.page_base = {};
+  drop_page_clip();
   gstate.device.width = wanted.width;
   gstate.device.height = wanted.height;
   gstate.device.rotation = static_cast<float>(rotation_of(wanted.matrix));
   return true;
 }
 
-}  // namespace
-
-bool page_device_reinstall(gstate_record& gstate) {
+bool reinstall_raster(gstate_record& gstate) {
   device_state& device = gstate.device;
-  if (gstate.page_device.is(PsType::null)) return true;
   if (!page_device_apply(false)) return false;
   set_current_page_skipped(!page_range.selected());
   page_device.page_count = 0;
+  imposition.page_base = device.page_base;
+  drop_page_clip();
+  clip_reevaluate();
   if (!band_params_setup(device.width, device.height, plates_of(*gstate.colorants))) return false;
   // The page output controller learns again who the page is.
   ps_object* procedure = dict_lookup(rip::internaldict, sys::resetpagedevice);
-  if (procedure && !(push_boolean(false) && execute_object(*procedure, true))) return false;
-  return erasepage_core(false, false);
+  return !procedure || (push_boolean(false) && execute_object(*procedure, true));
+}
+
+}  // namespace
+
+bool page_device_reinstall(gstate_record& gstate) {
+  if (gstate.page_device.is(PsType::null)) return true;
+  VmMode local(false);
+  const ps_object own = std::exchange(gstate.page_device, installed_dictionary(gstate.page_device));
+  bool done = reinstall_raster(gstate);
+  gstate.page_device = own;
+  return done && erasepage_core(false, false);
 }
 
 bool in_setpagedevice() {

@@ -1,13 +1,17 @@
 // Painting a page in parts.
 #include "core/pagedev/partial_paint.h"
 
+#include <algorithm>
+
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_device.h"
+#include "memory/mm.h"
 
 namespace rip {
 
@@ -21,9 +25,19 @@ bool possible() {
          !in_erasepage() && dl_page.users == 0 && dl_page_has_objects();
 }
 
+size_t committed_after_paint = 0;
+
+// A paint goes over the whole page, so it waits until there is something to gain: in the display
+// list itself, or in what its objects keep elsewhere.
+bool worthwhile() {
+  if (!mm_low_forbidden(kNoWholeArena | kNoReserves)) return false;
+  const size_t enough = std::min<size_t>(mm_base_commit() / 32, 4 << 20);
+  return mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl) >= enough ||
+         mm_committed() >= committed_after_paint + 8 * enough;
+}
+
 bool paint() {
-  return dl_commit_object() &&
-         run_event_hooks(current_gstate->page_device, EventKind::StartPartialRender) &&
+  return dl_commit_object() && run_hooks_protected(EventKind::StartPartialRender) &&
          render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
                        dl_page.bands_per_dl_band, PageReset::partial_render);
@@ -33,6 +47,12 @@ bool paint() {
 
 bool partial_paint() {
   return possible() && paint();
+}
+
+bool partial_paint_for_memory() {
+  if (!possible() || !worthwhile() || !paint()) return false;
+  committed_after_paint = mm_committed();
+  return true;
 }
 
 }  // namespace rip

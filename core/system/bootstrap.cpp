@@ -5,6 +5,7 @@
 
 #include "core/devices/device.h"
 #include "core/devices/files/file_record.h"
+#include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
@@ -114,8 +115,13 @@ bool op::quit() {
   if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
   if (!restore_start()) fatal_stop("Fatal Error: The Start Up Routine (11)");
   random_seed_reset();
+  (void)op::endofjob();
+  fonts_restart();
+  interrupts_enabled = false;
+  clear_interrupt();
   pending_error = PsError::none;
   push_permanent_entries();
+  if (host_services.server_restarted) host_services.server_restarted();
   return push_program(kRestart);
 }
 

@@ -82,7 +82,7 @@ bool integer_operands(int count, int32_t lowest, int32_t highest) {
 }
 
 bool outside_nested_saves() {
-  return vm->save_level <= 2 || raise_error(PsError::invalidaccess);
+  return vm->save_level <= kServerLevel || raise_error(PsError::invalidaccess);
 }
 
 namespace op {
@@ -220,7 +220,6 @@ bool defaulttimeouts() {
 
 // For the job itself, not for what it saves; the server's own call changes nothing.
 bool setdefaulttimeouts() {
-  constexpr int kJobLevel = 4;
   if (!integer_operands(3, 0, INT32_MAX)) return false;
   if (vm->save_level > kJobLevel) return raise_error(PsError::invalidaccess);
   if (vm->save_level == kJobLevel) {

@@ -3,6 +3,7 @@
 
 #include "core/colour/calibration_curve.h"
 #include "core/colour/color_setup.h"
+#include "core/devices/activation.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
 #include "core/host_services.h"
@@ -96,10 +97,17 @@ std::string device_name(std::string_view text) {
   return name;
 }
 
+bool set_async_memory(const ps_object& value) {
+  if (value.integer < 0) return raise_error(PsError::rangecheck);
+  system_params.AsyncMemorySize = value.integer;
+  async_memory_allocate();
+  return true;
+}
+
 // Inside a job's own saves the devices stay as they are.
 template <auto Field>
 bool set_device_name(const ps_object& value) {
-  if (vm->save_level <= 2) FieldOf<Field>::value() = device_name(string_text(value));
+  if (vm->save_level <= kServerLevel) FieldOf<Field>::value() = device_name(string_text(value));
   return true;
 }
 template <auto Field>
@@ -398,7 +406,7 @@ constexpr Parameter kSystemParameters[] = {
     bounded_field<&S::MaxMemoryImage, 0>(sys::MaxMemoryImage),
     {{sys::DisplayListUsed, {PsType::integer}}, set_display_list_used, get_display_list_size},
     {{sys::ScreenAngles, kAnyArray}, set_screen_angles, get_screen_angles},
-    bounded_field<&S::AsyncMemorySize, 0>(sys::AsyncMemorySize),
+    {{sys::AsyncMemorySize, {PsType::integer}}, set_async_memory, get_field<&S::AsyncMemorySize>},
     {{sys::MaxScreenTable, {PsType::integer}}, set_max_screen_table, get_max_screen_table},
     field<&S::CacheNewSpotFunctions>(sys::CacheNewSpotFunctions),
     field<&S::ScreenZeroFromRequest>(sys::ScreenZeroFromRequest),

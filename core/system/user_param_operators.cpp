@@ -141,7 +141,7 @@ uint32_t last_transfer_serial = 0;
 
 // A procedure is taken as it is; numbers must make a curve.
 bool set_transfer_function(const ps_object& value) {
-  if (!value.executable() && !calibration_curve_check(value)) return false;
+  if (value.is_array() && !value.executable() && !calibration_curve_check(value)) return false;
   user_params& user = vm->user;
   if (value.length > 0 || user.transfer_serial != 0) color_setup_changed = true;
   user.TransferFunction = value;
@@ -281,7 +281,10 @@ constexpr Parameter kUserParameters[] = {
     field<&U::RejectPreseparatedJobs>(sys::RejectPreseparatedJobs),
     field<&U::AutomaticBinding>(sys::AutomaticBinding),
     field<&U::AccurateScreens>(sys::AccurateScreens),
-    {{sys::TransferFunction, kAnyArray}, set_transfer_function, get_transfer_function},
+    {{sys::TransferFunction,
+      {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}, PsType::null}},
+     set_transfer_function,
+     get_transfer_function},
     colour_field<&U::UseAllSetTransfer>(sys::UseAllSetTransfer),
     field<&U::AdobeArct>(sys::AdobeArct),
     colour_field<&U::AdobeCIETransfers>(sys::AdobeCIETransfers),

@@ -1,6 +1,7 @@
 // What the operator learns about the files that a job reads.
 #include "core/devices/files/file_progress.h"
 
+#include <array>
 #include <string>
 #include <vector>
 
@@ -20,7 +21,7 @@ TEST_F(DevicesTest, FilesWithinFilesAreFollowed) {
     return Listener::accept(int32_t(events.size()));
   };
   listener.seek_file = [](device_entry*, int32_t, int64_t* position, Whence whence) {
-    events.push_back((whence == Whence::end ? "of " : "at ") + std::to_string(*position));
+    events.push_back(std::array{"at ", "left ", "of "}[int(whence)] + std::to_string(*position));
     return Listener::accept(1);
   };
   listener.close_file = [](device_entry*, int32_t) {
@@ -37,8 +38,9 @@ TEST_F(DevicesTest, FilesWithinFilesAreFollowed) {
   run("(%progress%) devmount pop (%progress%) <</DeviceType 9 /Enable true>> setdevparams "
       "(%progress%) <</Slave (listener)>> setdevparams");
   EXPECT_EQ(run("(outer) run"), "1 5 (pop ) true 5");
-  EXPECT_EQ(events, std::vector<std::string>({"open %os%outer", "of 55", "open %os%inner", "of 7",
-                                              "at 7", "close", "at 55", "close"}));
+  EXPECT_EQ(events,
+            std::vector<std::string>({"open %os%outer", "of 55", "open %os%inner", "of 7", "left 0",
+                                      "at 7", "close", "left 0", "at 55", "close"}));
   // Files for the program's own use are no news.
   events.clear();
   run("(procsets/p) (w) file dup (6) writestring closefile");

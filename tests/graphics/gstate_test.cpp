@@ -148,7 +148,7 @@ TEST_F(GstateTest, ImposedPages) {
   EXPECT_EQ(current_gstate->ctm, make_matrix(1, 0, 0, -1, 102.5, 200));
   // States saved before follow the page, and their clips are worked out again.
   ++imposition.page_stamp;
-  ASSERT_TRUE(gstates_retransform({}, imposition.page_base, gstate.device.serial));
+  ASSERT_TRUE(gstates_retransform(imposition.page_base, gstate.device.serial));
   run("grestore");
   EXPECT_EQ(current_gstate->ctm, make_matrix(0.5, 0, 0, -0.5, 100, 200));
   run("20 20 60 60 rectclip");

@@ -55,7 +55,8 @@ TEST_F(BindTest, Idioms) {
       {"/k [{3} bind {three}] dup /t exch def defineidiom save /k t undefineidiom {3} bind exch "
        "restore {3} bind",
        "invalidrestore: --restore-- | {3} -save-"},
-      {"save /k t undefineidiom {3} bind /kept exch def /kept load length exch restore {3} bind",
+      {"/k t defineidiom "  // the save above is still open, and the idiom undefined in it
+       "save /k t undefineidiom {3} bind /kept exch def /kept load length exch restore {3} bind",
        "1 {three}"},
       {"save /k [{4} {four}] defineidiom restore {4} bind", "{4}"},
       // Parts that contain each other many times over take no time.

@@ -3,6 +3,7 @@
 #include "core/devices/files/file_lists.h"
 #include "core/devices/files/file_operands.h"
 #include "core/devices/filters/hex.h"
+#include "core/interp/access.h"
 #include "core/interp/operators.h"
 
 namespace rip {
@@ -179,7 +180,7 @@ bool flushfile() {
   if (!file_operand(1, object)) return false;
   file_record* file = object->file;
   if (file_is_live(*object)) {
-    if (object->access() == kNoAccess && !superexec_active) {
+    if (!may_execute(*object)) {
       return raise_error(PsError::invalidaccess);
     }
     if (!file->methods->flush_buffer(file)) return file->methods->last_error(file);

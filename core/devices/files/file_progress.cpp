@@ -86,9 +86,15 @@ void progress_update() {
   int top = depth - 1;
   while (top >= 0 && tracked[top].handle < 0) --top;
   device_entry* device = top >= 0 ? progress_device() : nullptr;
-  int64_t done = 0;
-  if (!device || !tracked[top].file->methods->position(tracked[top].file, &done)) return;
-  device->type->seek_file(device, tracked[top].handle, &done, Whence::start);
+  if (!device) return;
+  file_record* file = tracked[top].file;
+  int64_t left = 0, done = 0;
+  if (file->methods->bytes_available(file, &left)) {
+    device->type->seek_file(device, tracked[top].handle, &left, Whence::current);
+  }
+  if (file->methods->position(file, &done)) {
+    device->type->seek_file(device, tracked[top].handle, &done, Whence::start);
+  }
 }
 
 }  // namespace rip

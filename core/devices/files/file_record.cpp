@@ -2,6 +2,7 @@
 #include "core/devices/files/file_record.h"
 
 #include <cstring>
+#include <utility>
 
 #include "core/devices/device.h"
 #include "core/devices/files/file_lists.h"
@@ -159,32 +160,26 @@ namespace {
 
 // A failure to write can't be reported here: the objects that would carry it are going away.
 void close_files_above_level(file_record*& list, int level) {
-  for (file_record** link = &list; *link;) {
-    file_record* file = *link;
-    if (static_cast<int>(file->save_level) <= level) {
-      link = &file->next;
-      continue;
-    }
-    if (file->open()) {
-      if (file->is_output()) static_cast<void>(file->methods->flush_buffer(file));
-      file->flags &= ~kFileKeepOpen;
-      static_cast<void>(file->methods->close(file));
-      file->flags &= ~kFileOpen;
-    }
-    *link = file->next;
+  while (list && list->save_level > level) {
+    file_record* file = std::exchange(list, list->next);
+    if (!file->open()) continue;
+    if (file->is_output()) static_cast<void>(file->methods->flush_buffer(file));
+    file->flags &= ~kFileKeepOpen;
+    static_cast<void>(file->methods->close(file));
+    file->flags &= ~kFileOpen;
   }
 }
 
 bool any_busy(const file_record* list, int level) {
-  for (; list; list = list->next) {
-    if (list->save_level > level && (list->flags & kFileBusy)) return true;
+  for (; list && list->save_level > level; list = list->next) {
+    if (list->flags & kFileBusy) return true;
   }
   return false;
 }
 
 // Global VM goes back only to the two outermost levels.
 bool restore_files(int level) {
-  bool global_too = level <= 2;
+  bool global_too = level <= kServerLevel;
   // A procedure behind a filter must not pull the filter away from under itself.
   if (any_busy(file_lists[0], level) || (global_too && any_busy(file_lists[1], level))) {
     return raise_error(PsError::invalidrestore);
@@ -192,8 +187,9 @@ bool restore_files(int level) {
   currentfile_changed();
   close_files_above_level(file_lists[0], level);
   if (global_too) close_files_above_level(file_lists[1], level);
-  return detach_procedure_buffers(file_lists[0], level) &&
-         detach_procedure_buffers(file_lists[1], level);
+  bool detached = detach_procedure_buffers(level);
+  forget_closed_filters(level);
+  return detached;
 }
 
 // ---------------------------------------------------------------- opening
@@ -271,6 +267,7 @@ bool open_device_file(const DeviceFilename& parts, int32_t flags, bool append,
 
 file_record* find_reusable() {
   for (file_record* file = file_lists[vm->global]; file; file = file->next) {
+    if (file->save_level < vm->save_level) break;
     if ((file->flags & kFileReusable) && !file->open() && file->save_level == vm->save_level) {
       return file;
     }
@@ -346,6 +343,8 @@ void init_files_and_devices() {
   init_standard_files();
   init_standard_devices();
   file_lists[0] = file_lists[1] = nullptr;
+  forget_closed_filters(-1);
+  forget_procedure_buffers();
   register_restore_hook(restore_files);
   set_purge_action(PurgeAction::reusable_streams, rsd_purge_for_memory);
   rsd_delete_all_files();

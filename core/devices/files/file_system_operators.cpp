@@ -6,6 +6,7 @@
 #include "core/devices/files/file_names.h"
 #include "core/devices/files/file_operands.h"
 #include "core/devices/name_enumeration.h"
+#include "core/interp/access.h"
 #include "core/interp/operators.h"
 #include "core/interp/system_params.h"
 #include "platform/process.h"
@@ -220,7 +221,7 @@ bool filenameforall() {
       !scratch.is(PsType::string)) {
     return raise_error(PsError::typecheck);
   }
-  bool executable = !procedure.is_array() || procedure.access() >= kExecuteOnly || superexec_active;
+  bool executable = !procedure.is_array() || may_execute(procedure);
   if (!readable(pattern) || !writable(scratch) || !executable) {
     return raise_error(PsError::invalidaccess);
   }

@@ -108,7 +108,10 @@ constexpr int kLongestChain = 100;
 void filter_attach(file_record* file, file_record* underlying);
 void filter_detach(file_record* file);
 // Before a restore to `level`: procedures whose strings are about to go get back what is theirs.
-[[nodiscard]] bool detach_procedure_buffers(file_record* list, int level);
+[[nodiscard]] bool detach_procedure_buffers(int level);
+void forget_procedure_buffers();  // when PostScript VM starts anew
+// Those of the levels above, which were kept to be used again.
+void forget_closed_filters(int level);
 
 // For init methods: the dictionary below the filter's name, when there is one and a source below
 // it.

@@ -1,4 +1,6 @@
 // The operator that builds a filter over a file, a string or a procedure.
+#include <utility>
+
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/external_filter.h"
 #include "core/devices/filters/filter.h"
@@ -15,19 +17,41 @@ namespace {
 constexpr int kCompressJpegHook = 1;  // where setmischooks keeps it
 
 // A closed filter of the same save level is used again, unless another still reads the last of it;
-// its generation tells the old file objects from the new one.
-file_record* take_closed_record(uint32_t direction) {
-  for (file_record** link = &file_lists[vm->global]; *link; link = &(*link)->next) {
+// its generation tells the old file objects from the new one. Filters close in many ways, so they
+// are gathered from time to time: the rarer, the more open ones the last search has met.
+struct ClosedFilters {
+  file_record* lists[2] = {};  // output and input
+  size_t until_search = 0;
+};
+ClosedFilters closed_filters[kHighestLevel / 2 + 1][2];  // by save level and VM
+
+bool may_be_reused(const file_record& file) {
+  return file.is_filter() && !file.open() && file.users == 0 && !(file.flags & kFileBusy) &&
+         file.save_level == vm->save_level && file.generation < kGenerationMask;
+}
+
+void gather(ClosedFilters& closed) {
+  size_t others = 0;
+  file_record** link = &file_lists[vm->global];
+  while (*link && (*link)->save_level >= vm->save_level) {
     file_record* file = *link;
-    if (!file->is_filter() || file->open() || file->users > 0 || (file->flags & kFileBusy) ||
-        file->save_level != vm->save_level || (file->flags & kFileInput) != direction ||
-        file->generation >= kGenerationMask) {
+    if (!may_be_reused(*file)) {
+      ++others;
+      link = &file->next;
       continue;
     }
     *link = file->next;
-    return file;
+    file->device = nullptr;  // nobody would tell it when that goes
+    file->next = std::exchange(closed.lists[file->is_input()], file);
   }
-  return nullptr;
+  closed.until_search = others / 8;
+}
+
+file_record* take_closed_record(bool input) {
+  ClosedFilters& closed = closed_filters[vm->save_level / 2][vm->global];
+  file_record*& list = closed.lists[input];
+  if (!list && closed.until_search-- == 0) gather(closed);
+  return list ? std::exchange(list, list->next) : nullptr;
 }
 
 // Takes parameters and source from the operand stack; on failure the record keeps the error.
@@ -39,6 +63,12 @@ bool start_filter(file_record* file, int& consumed) {
 }
 
 }  // namespace
+
+void forget_closed_filters(int level) {
+  for (int above = (level + 2) / 2; above <= kHighestLevel / 2; ++above) {
+    closed_filters[above][0] = closed_filters[above][1] = {};
+  }
+}
 
 file_record* filter_record_make(std::string_view name, uint32_t flags,
                                 const file_methods& methods) {

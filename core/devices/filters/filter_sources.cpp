@@ -2,6 +2,7 @@
 // one string after the other. Both are private file records of the filter that they belong to.
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/filter.h"
@@ -112,6 +113,20 @@ bool call_procedure(file_record* file, const OperandGuard& operands, ps_object& 
   return readable(string) || set_filter_error(file, PsError::invalidaccess);
 }
 
+// The procedures that hold a string, by the save level at which they took it: a restore looks only
+// at those above its own. A record's `state` is the level of its last entry, and 1 more.
+struct HeldString {
+  file_record* file;
+  int level;
+};
+std::vector<HeldString> held_strings;
+
+void note_string_held(file_record* file, int level) {
+  if (file->state == level + 1) return;
+  file->state = level + 1;
+  held_strings.push_back({file, level});
+}
+
 int procedure_source_fill(file_record* file) {
   if (!file->open() || (file->flags & kFileIoError)) return kFileEnd;
   ps_object string;
@@ -123,6 +138,7 @@ int procedure_source_fill(file_record* file) {
     close_record(file);
     return kFileEnd;
   }
+  note_string_held(file, vm->save_level);
   file->buffer = file->pointer = string.string;
   file->buffer_size = file->last_fill = string.length;
   file->count = string.length - 1;
@@ -146,6 +162,7 @@ bool procedure_target_flush(int byte, file_record* file) {
   ps_object string;
   if (!file->open() || !hand_over(file, true, string)) return false;
   if (string.length == 0 || !writable(string)) return set_filter_error(file, PsError::typecheck);
+  note_string_held(file, vm->save_level);
   file->buffer = file->pointer = string.string;
   file->buffer_size = string.length;
   file->room = string.length - 1;
@@ -204,7 +221,7 @@ bool attach_string(file_record* filter, const ps_object& string) {
 
 bool attach_procedure(file_record* filter, const ps_object& procedure) {
   if (!procedure.executable()) return raise_error(PsError::typecheck);
-  if (procedure.access() < kExecuteOnly && !superexec_active) {
+  if (!may_execute(procedure)) {
     return raise_error(PsError::invalidaccess);
   }
   file_record* file = private_record(filter, "%procedure", procedure_methods);
@@ -259,17 +276,31 @@ bool filter_set_source(file_record* file, const ps_object& source) {
   }
 }
 
-bool detach_procedure_buffers(file_record* list, int level) {
-  for (file_record* file = list; file; file = file->next) {
-    if (file->methods != &procedure_methods || !file->open() || !file->buffer) continue;
-    if (!mm_vm_is_newer(level / 2, file->buffer)) continue;
+bool detach_procedure_buffers(int level) {
+  std::vector<file_record*> older;  // their strings may go with a later restore
+  bool done = true;
+  while (done && !held_strings.empty() && held_strings.back().level > level) {
+    file_record* file = held_strings.back().file;
+    held_strings.pop_back();
+    if (file->methods != &procedure_methods || !file->open()) continue;
+    file->state = 0;
+    if (!file->buffer || mm_vm_is_newer(level / 2, file)) continue;
+    if (!mm_vm_is_newer(level / 2, file->buffer)) {
+      older.push_back(file);
+      continue;
+    }
     ps_object string;
-    if (file->is_output() && !hand_over(file, true, string)) return false;
+    done = !file->is_output() || hand_over(file, true, string);
     if (file->count > 0) file->flags |= kFileIoError;
     file->buffer = file->pointer = nullptr;
     file->buffer_size = file->count = file->room = file->last_fill = 0;
   }
-  return true;
+  for (file_record* file : older) note_string_held(file, done ? level : vm->save_level);
+  return done;
+}
+
+void forget_procedure_buffers() {
+  held_strings.clear();
 }
 
 }  // namespace rip

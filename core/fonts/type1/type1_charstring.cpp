@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "core/fonts/encodings.h"
+#include "core/fonts/render_char.h"
 #include "core/fonts/type1/glyph_hints.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
@@ -447,14 +448,12 @@ bool Interpreter::run_other(int32_t number, int count) {
   if (!procedures || !procedures->is_array()) return true;  // the arguments are what is popped
   if (number < 0 || number >= procedures->length) return false;
   const ps_object procedure = procedures->array[number];
-  if (!op::gsave()) return false;
   int dictionaries = dictionary_stack.count();
   bool done = push_operand(systemdict) && op::begin() && push_operand(font_.glyph_font) &&
-              op::begin() && push_execution(procedure) && run_interpreter(1);
+              op::begin() && call_beside_text(procedure, count, 0);
   PsError error = pending_error;
   while (dictionary_stack.count() > dictionaries && op::end()) {
   }
-  if (!op::grestore()) return false;
   pending_error = error;
   return done;
 }

@@ -100,7 +100,7 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
 
   bool watched = (!(options & kStrokeNoHooks) && dl_hooks_active()) ||
                  (!(options & kStrokeNoPdf) && pdfout_is_active());
-  bool no_device = current_gstate->device_kind == DeviceKind::null_device || current_page_skipped();
+  bool no_device = current_gstate->device_kind == DeviceKind::null_device;
   if (no_device && !watched) return true;
   if (!(options & kStrokePrepared) && !device_ops.prepare_paint(color_type)) return false;
   if (dl_nothing_to_paint && !watched) return true;

@@ -1,6 +1,9 @@
 // `bind`: exchanges names for the operators that they denote now.
 #include "core/interp/operators/bind.h"
 
+#include <set>
+#include <utility>
+
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
@@ -43,7 +46,17 @@ class Binder {
     if (signature_) signature_->add_procedure(procedure);
   }
 
+  // Procedures may be shared, so that the ways to them double at every level. Those of a program's
+  // text never are, and are spared the bookkeeping.
+  bool was_bound(const ps_object& procedure) {
+    constexpr size_t kUnwatched = 10000;
+    elements_ += procedure.length;
+    return elements_ > kUnwatched && !bound_.emplace(procedure.array, procedure.length).second;
+  }
+
   IdiomSignature* signature_;  // null when nobody asks for it
+  size_t elements_ = 0;
+  std::set<std::pair<const ps_object*, uint16_t>> bound_;
 };
 
 bool Binder::bind_element(ps_object& element, uint8_t flags, int depth, bool& simple) {
@@ -88,7 +101,8 @@ bool Binder::bind_elements(const ps_object& procedure, int depth) {
 bool Binder::bind(ps_object& procedure, int depth) {
   if (procedure.length == 0) return true;
   uint8_t access = procedure.access();
-  if (access < (procedure.is(PsType::array) ? kUnlimited : kReadOnly) || depth > kDeepest) {
+  if (access < (procedure.is(PsType::array) ? kUnlimited : kReadOnly) || depth > kDeepest ||
+      was_bound(procedure)) {
     sign_procedure(procedure);
     return true;
   }

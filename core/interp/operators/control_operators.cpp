@@ -15,10 +15,6 @@ ps_object& execution_top() {
   return execution_stack.next[-1];
 }
 
-bool may_execute(const ps_object& procedure) {
-  return procedure.access() >= kExecuteOnly || superexec_active;
-}
-
 // Runs a procedure in place of the operands that chose it; a literal one is data.
 bool replace_by_procedure(int operands, const ps_object& chosen) {
   ps_object procedure = chosen;
@@ -195,7 +191,7 @@ bool execstack() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   ps_object array = operand(0);
   if (!array.is_array()) return raise_error(PsError::typecheck);
-  if (array.access() == kNoAccess && !superexec_active) return raise_error(PsError::invalidaccess);
+  if (!may_execute(array)) return raise_error(PsError::invalidaccess);
   int count = execution_stack.count();
   if (array.length < count) return raise_error(PsError::rangecheck);
   for (int i = 0; i < count; ++i) {

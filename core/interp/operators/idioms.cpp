@@ -150,10 +150,13 @@ bool check_idiom_operands() {
   return definition.array[0].is_array() || raise_error(PsError::typecheck);
 }
 
-// What lies in global VM goes with the job, whatever it saved in between.
-int definition_level() {
-  constexpr int kJobLevel = 4;
-  return vm->global ? std::min(vm->save_level, kJobLevel) : vm->save_level;
+// What lies in global VM goes with the job, whatever it saved in between. An idiom of a local array
+// goes with that.
+bool is_global_idiom(const ps_object& definition) {
+  return vm->global && definition.global();
+}
+int definition_level(const ps_object& definition) {
+  return is_global_idiom(definition) ? std::min(vm->save_level, kJobLevel) : vm->save_level;
 }
 
 }  // namespace
@@ -207,11 +210,6 @@ void idioms_init() {
   idiom_count = 0;
 }
 
-void idioms_forget() {
-  std::fill(std::begin(chains), std::end(chains), nullptr);
-  idiom_count = 0;
-}
-
 bool idioms_defined() {
   return idiom_count > 0;
 }
@@ -246,12 +244,12 @@ bool defineidiom() {
   IdiomSignature signature;
   signature.add_procedure(parts[0]);
   if (signature.usable()) {
-    idiom* made = vm_new<idiom>(vm->global ? mm_vm_global : mm_vm_local);
+    idiom* made = vm_new<idiom>(is_global_idiom(definition) ? mm_vm_global : mm_vm_local);
     if (!made) return raise_error(PsError::VMerror);
     register_restore_hook(restore_idioms);
     bool has_procedure = definition.length > 2 && parts[2].is_array() && parts[2].executable();
     idiom*& chain = chains[signature.value() % kChains];
-    int level = definition_level();
+    int level = definition_level(definition);
     *made = {chain,      signature.value(), level,    level,
              definition, parts[0],          parts[1], has_procedure ? parts[2] : ps_null()};
     chain = made;
@@ -264,13 +262,14 @@ bool defineidiom() {
 bool undefineidiom() {
   if (!check_idiom_operands()) return false;
   const ps_object* wanted = operand(0).array;
+  const int level = definition_level(operand(0));
   for (idiom*& chain : chains) {
     for (idiom** link = &chain; *link; link = &(*link)->next) {
-      if ((*link)->definition.array != wanted) continue;
-      if ((*link)->defined_at == vm->save_level) {
+      if ((*link)->definition.array != wanted || !(*link)->active()) continue;
+      if ((*link)->defined_at >= level) {
         unlink(*link);
       } else {
-        (*link)->hidden_at = vm->save_level;
+        (*link)->hidden_at = level;
       }
       pop_operands(2);
       return true;

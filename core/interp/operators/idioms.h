@@ -37,8 +37,6 @@ class IdiomSignature {
 
 // None are defined.
 void idioms_init();
-// When PostScript VM starts anew, and every idiom with it.
-void idioms_forget();
 
 // False when no idiom is defined, so that nobody need compute signatures.
 bool idioms_defined();

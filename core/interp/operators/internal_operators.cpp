@@ -29,24 +29,6 @@ bool internaldict() {
   return true;
 }
 
-bool findresource() {
-  return run_internal(sys::findresource, 2);
-}
-bool defineresource() {
-  return run_internal(sys::defineresource, 3);
-}
-bool undefineresource() {
-  return run_internal(sys::undefineresource, 2);
-}
-bool resourcestatus() {
-  return run_internal(sys::resourcestatus, 2);
-}
-bool resourceforall() {
-  return run_internal(sys::resourceforall, 4);
-}
-bool definefont() {
-  return run_internal(sys::definefont, 2);
-}
 bool findcolorrendering() {
   return run_internal(sys::findcolorrendering, 1);
 }

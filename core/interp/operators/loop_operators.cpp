@@ -42,10 +42,6 @@ bool has_room(const ps_stack& stack) {
   return stack.next != stack.end;
 }
 
-bool may_execute(const ps_object& procedure) {
-  return procedure.access() >= kExecuteOnly || superexec_active;
-}
-
 bool push_loop(std::initializer_list<ps_object> state, int continuation) {
   for (const ps_object& object : state) {
     if (!push_execution(object)) return false;

@@ -32,7 +32,7 @@ bool superexec() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   ps_object object = operand(0);
   if (!runs(object)) return true;
-  if (object.is_composite() && object.access() < kExecuteOnly && !superexec_active) {
+  if (object.is_composite() && !may_execute(object)) {
     return raise_error(PsError::invalidaccess);
   }
   if (object.is(PsType::file) && !object.file->is_input()) return raise_error(PsError::ioerror);

@@ -36,7 +36,7 @@ namespace op {
 bool setglobal() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::boolean)) return raise_error(PsError::typecheck);
-  vm->global = operand(0).integer;
+  set_vm_mode(operand(0).integer);
   pop_operands(1);
   return true;
 }

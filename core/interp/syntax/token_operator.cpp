@@ -23,7 +23,7 @@ bool leave_false() {
 
 bool token_from_file() {
   const ps_object& file = operand(0);
-  if (file.access() == kNoAccess && !superexec_active) return raise_error(PsError::invalidaccess);
+  if (!may_execute(file)) return raise_error(PsError::invalidaccess);
   if (!file_is_live(file)) return leave_false();
   if (!file.file->is_input()) return raise_error(PsError::invalidaccess);
   int count = operand_count();

@@ -291,6 +291,10 @@ DeviceError PageBuffer::write_band(int64_t band, std::span<const uint8_t> data) 
   if (error != DeviceError::none) return error;
   BandShape shape;
   if (!band_shape(band, shape) || data.size() < shape.bytes) return DeviceError::ioerror;
+  // A whole band may stand for the last and shorter one; more would be another page's.
+  if (std::cmp_greater(data.size(), page_.header.bytes_in_band)) {
+    return DeviceError::ioerror;
+  }
   data = data.first(shape.bytes);
   std::span<const uint8_t> coded = compress(data);
   bool compressed = !coded.empty();

@@ -317,7 +317,7 @@ int32_t band_to_device(std::span<const uint8_t> data) {
 
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
                    int32_t size) {
-  if (!page || size < 0) return Output::refuse();
+  if (!page || size < 0 || size > page->painted.bytes_in_band) return Output::refuse();
   std::span<const uint8_t> data(buffer, size_t(size));
   if (page->reduction > 1) {
     reduce_band(page->painted, page->reduction, data, page->reduced);
@@ -495,6 +495,8 @@ ParamResult controller_set_param(device_entry* /*device*/, const device_param* p
     return set_device_setting(device->keys, settings.device_values, *param);
   }
   if (result != ParamResult::accepted) return result;
+  // The plug-in may have a key of the same name. What that can't take is still good for the page.
+  if (device) set_device_setting(device->keys, settings.device_values, *param);
   if (name == "RasterRDWR") settings.raster_redirect_rdwr = settings.raster_rdwr;
   // Each page says anew what is special about it.
   if (name == "BandWidth") settings.collate_copies = settings.reverse_page_order = false;
@@ -514,6 +516,10 @@ void derive_settings() {
   settings.write_all_output =
       settings.page_buffer_type == "Preview" || (settings.print_page && (!queued || converted));
   settings.dynamic_bands = !queued && settings.print_page;
+  if (host_services.printer_buffer_size) {
+    size_t kilobytes = host_services.printer_buffer_size() / 2 / 1024;
+    settings.max_band_memory = static_cast<int32_t>(std::min<size_t>(kilobytes, INT32_MAX));
+  }
   settings.band_memory = settings.min_band_compress_ratio;
 }
 
@@ -542,6 +548,14 @@ ParamResult controller_get_param(device_entry* /*device*/, device_param* param) 
 }
 
 }  // namespace
+
+bool open_scratch_page(PageFile& file) {
+  device_entry* device = device_for_pages(settings.raster_rdwr);
+  PageDescription description;
+  return device && describe_page(settings, output_device(), description) &&
+         file.open(device, paint_file_name() + ".TMP", kOpenBoth | kOpenCreate | kOpenTruncate) &&
+         file.describe(description, settings.min_band_compress_ratio);
+}
 
 constinit device_type page_output_device_type = [] {
   device_type type = Output::type(4, kDeviceWriteable);

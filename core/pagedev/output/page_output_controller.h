@@ -8,4 +8,10 @@ namespace rip {
 
 extern device_type page_output_device_type;  // 4
 
+class PageFile;
+
+// A new page buffer on the painting device, for bands like those of the page that is open. They
+// can be read back until it is abandoned, which deletes it.
+[[nodiscard]] bool open_scratch_page(PageFile& file);
+
 }  // namespace rip

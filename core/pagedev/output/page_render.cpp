@@ -2,14 +2,15 @@
 #include "core/pagedev/output/page_render.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "core/dl/display_list.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
+#include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output.h"
+#include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/band_painter.h"
 
@@ -59,6 +60,18 @@ bool announce_colorant(const produced_colorant& colorant, int32_t number, int32_
   param.value.entries = values;
   param.length = 7;
   return page_output_set(param);
+}
+
+// Jobs can tell the controller anything. What it is told last is what is painted; the order of
+// the pages stays as it was asked for.
+bool announce_raster_again(const PagePlates& plates) {
+  bool collates = false, reverses = false;
+  return page_output_get_boolean("CollateCopies", collates) &&
+         page_output_get_boolean("ReversePageOrder", reverses) && announce_raster(page_raster) &&
+         page_output_set_boolean("CollateCopies", collates) &&
+         page_output_set_boolean("ReversePageOrder", reverses) &&
+         page_output_set("RasterDepth", plates.one_bit ? 1 : 8) &&
+         page_output_set("InterleavingStyle", static_cast<int32_t>(plates.interleaving));
 }
 
 std::string_view plate_name(const Plate& plate) {
@@ -132,28 +145,6 @@ RenderMemory* memory;
 
 int32_t partial_separations;  // with a page buffer that waits for more
 
-// The earlier parts of a page, which the page buffer takes along when it goes out.
-class KeptBands {
- public:
-  ~KeptBands() {
-    if (file_) std::fclose(file_);
-  }
-  bool write(int32_t position, std::span<const uint8_t> data) {
-    if (!file_) file_ = std::tmpfile();
-    return seek(position) && std::fwrite(data.data(), data.size(), 1, file_) == 1;
-  }
-  bool read(int32_t position, std::span<uint8_t> data) {
-    return seek(position) && std::fread(data.data(), data.size(), 1, file_) == 1;
-  }
-  bool any() const { return file_; }
-
- private:
-  bool seek(int32_t position) {
-    return file_ && fseeko(file_, off_t(position) * off_t(memory->slot_size), SEEK_SET) == 0;
-  }
-  std::FILE* file_ = nullptr;
-};
-
 // ---------------------------------------------------------------- one separation
 
 class SeparationRender {
@@ -188,7 +179,7 @@ class SeparationRender {
           return false;
       }
     }
-    return !kept_.any() || give_back();
+    return !kept_.is_open() || give_back();
   }
 
  private:
@@ -254,9 +245,10 @@ class SeparationRender {
   }
 
   bool read_earlier(int32_t position, std::span<uint8_t> data) {
-    return file_.read_band(position, data) &&
-           (purpose_ != PageRender::copy || kept_.write(position, data) ||
-            raise_error(PsError::ioerror));
+    if (!file_.read_band(position, data)) return false;
+    if (purpose_ != PageRender::copy) return true;
+    return ((kept_.is_open() || open_scratch_page(kept_)) && kept_.write(position, data)) ||
+           raise_error(PsError::ioerror);
   }
 
   // Makes the page buffer anew that the next render paints over.
@@ -289,7 +281,8 @@ class SeparationRender {
   std::vector<ColorantPlane> planes_;
   size_t planes_at_once_ = 1;
   SeparationFile file_;
-  KeptBands kept_;
+  PageFile
+      kept_;  // the earlier parts of the page, which its page buffer takes along when it goes out
 };
 
 }  // namespace
@@ -312,7 +305,8 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
-  if (!page_output_set("CompressBands", system_params.CompressBands) ||
+  if (!announce_raster_again(plates) ||
+      !page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||
       !page_output_set("NumSeparations", static_cast<int32_t>(plates.plates.size()))) {
