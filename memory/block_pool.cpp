@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 
 #include "memory/description.h"
 #include "memory/poison.h"
@@ -11,8 +12,8 @@ namespace rip {
 
 BlockPool::BlockPool(Arena& arena, BlockPlacement placement, size_t extend, size_t average,
                      size_t align, size_t red_zone)
-    : arena_(arena),
-      free_(arena.nodes()),
+    : Pool(arena),
+      free_(arena.nodes),
       placement_(placement),
       extend_(extend),
       average_(average),
@@ -39,13 +40,18 @@ void* BlockPool::allocate_row(size_t size, size_t count) {
   return row;
 }
 
-void* BlockPool::cut(size_t bytes, size_t used) {
-  char* block = free_.take_lowest(bytes, placement_.high_in_range);
-  if (!block && add_segment(bytes)) {
-    block = free_.take_lowest(bytes, placement_.high_in_range);
-  }
+inline void* BlockPool::cut(size_t bytes, size_t used) {
+  char* block =
+      placement_.highest_fit ? nullptr : free_.take_lowest(bytes, placement_.high_in_range);
+  if (!block) block = cut_slowly(bytes);
   if (block) unpoison(block, used);
   return block;
+}
+
+[[gnu::noinline]] char* BlockPool::cut_slowly(size_t bytes) {
+  if (!free_.find_lowest(bytes) && !add_segment(bytes)) return nullptr;
+  return placement_.highest_fit ? free_.take_highest(bytes, placement_.high_in_range)
+                                : free_.take_lowest(bytes, placement_.high_in_range);
 }
 
 bool BlockPool::add_segment(size_t size) {
@@ -56,7 +62,7 @@ bool BlockPool::add_segment(size_t size) {
     arena_.free(segment);
     return false;
   }
-  segments_.add(segment);
+  segments_.add_first(segment);
   size_ += segment->size();
   smallest_segment_ = std::min(smallest_segment_, segment->size());
   return true;
@@ -73,6 +79,21 @@ void BlockPool::free_tail(void* block, size_t size, size_t used) {
   if (footprint(used) < footprint(size)) {
     give_back(base + footprint(used), base + footprint(size));
   }
+}
+
+bool BlockPool::fill(AddressRange& point, size_t size) {
+  empty(point);
+  if (size > arena_.size()) return false;
+  if (free_.find_largest().size() < footprint(size) && !add_segment(footprint(size))) return false;
+  point = free_.find_largest();
+  free_.remove(point.base, point.limit);
+  unpoison(point.base, point.size());
+  return true;
+}
+
+void BlockPool::empty(AddressRange& point) {
+  if (point) give_back(point.base, point.limit);
+  point = {};
 }
 
 void BlockPool::give_back(char* base, char* limit) {
@@ -93,11 +114,31 @@ void BlockPool::give_back(char* base, char* limit) {
 
 void BlockPool::reset() {
   free_.clear();
-  while (Segment* segment = segments_.first) {
+  while (Segment* segment = segments_.first()) {
     segments_.remove(segment);
     arena_.free(segment);
   }
   size_ = 0;
+}
+
+// A sign for each unit: "[==]" is a run of allocated ones, "O" a single one, "." a free one.
+void BlockPool::describe_runs(Description& out, const Segment& segment) const {
+  const size_t units = segment.size() / align_;
+  auto allocated = [&](size_t unit) {
+    if (unit >= units) return false;
+    const char* address = segment.base + unit * align_;
+    const AddressRange range = free_.at_or_after(address);
+    return !range || range.base > address;
+  };
+  out.text("    MVSpan ").address(&segment);
+  bool before = false, here = allocated(0);
+  for (size_t unit = 0; unit < units; ++unit) {
+    const bool behind = allocated(unit + 1);
+    if (unit % 64 == 0) out.text("\n    ").address(segment.base + unit * align_).sign(' ');
+    out.sign(here ? "O[]="[2 * before + behind] : '.');
+    before = std::exchange(here, behind);
+  }
+  out.text("\n");
 }
 
 std::string BlockPool::description() const {
@@ -110,6 +151,8 @@ std::string BlockPool::description() const {
        range = free_.at_or_after(range.limit)) {
     out.text("  ").range(range.base, range.limit).text(" {").count(range.size()).text("}\n");
   }
+  out.text("  Span allocation maps\n");
+  for (const Segment& segment : segments_) describe_runs(out, segment);
   return out.text("}\n").take();
 }
 

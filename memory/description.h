@@ -16,6 +16,10 @@ class Description {
     text_ += text;
     return *this;
   }
+  Description& sign(char sign) {
+    text_ += sign;
+    return *this;
+  }
   Description& count(size_t number) {
     text_ += std::to_string(number);
     return *this;

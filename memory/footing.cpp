@@ -11,6 +11,9 @@ namespace rip {
 
 namespace {
 
+// Tells whoever looks into a program which memory manager it has.
+[[gnu::used]] const char kVersionStamp[] = "@(#)QLN memory manager, release 1, Linux";
+
 void print_on_standard_error(std::string_view text) {
   fwrite(text.data(), 1, text.size(), stderr);
 }

@@ -4,28 +4,21 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <utility>
 
 #include "memory/footing.h"
 
 namespace rip {
 
-// ---------------------------------------------------------------- nodes
-
-FreeRange* FreeRangeNodes::take() {
-  if (!free_) return static_cast<FreeRange*>(memory_.take(sizeof(FreeRange)));
-  FreeRange* node = free_;
-  free_ = node->parent;
-  if (node->left) give_back(node->left);
-  if (node->right) give_back(node->right);
-  return node;
+void RangeObserver::tell(AddressRange before, AddressRange after) {
+  const bool counted = before && before.size() >= minimum_;
+  const bool counts = after && after.size() >= minimum_;
+  if (counted && counts) {
+    changed(after.size() > before.size() ? Change::grown : Change::shrunk, before, after);
+  } else if (counted || counts) {
+    changed(counts ? Change::added : Change::gone, before, after);
+  }
 }
-
-void FreeRangeNodes::give_back(FreeRange* tree) {
-  tree->parent = free_;
-  free_ = tree;
-}
-
-// ---------------------------------------------------------------- the tree
 
 namespace {
 
@@ -108,8 +101,16 @@ void FreeRanges::unlink(FreeRange* node) {
   FreeRange* above = node->parent;
   for (; above != top; above = above->parent) above->largest = largest_below(above);
   refresh_upwards(top);
-  node->left = node->right = nullptr;
-  nodes_.give_back(node);
+  if (observer_) observer_->tell(node->range(), {});
+  nodes_.free(node);
+}
+
+// For another range that lies between the same neighbours.
+inline void FreeRanges::change(FreeRange* node, AddressRange range) {
+  if (observer_) observer_->tell(node->range(), range);
+  node->base = range.base;
+  node->limit = range.limit;
+  refresh_upwards(node);
 }
 
 AddressRange FreeRanges::insert(char* base, char* limit) {
@@ -133,21 +134,18 @@ AddressRange FreeRanges::insert(char* base, char* limit) {
   const bool joins_below = below && below->limit == base;
   const bool joins_above = above && above->base == limit;
   total_ += size;
-  if (joins_below) {
-    if (joins_above) {
-      limit = above->limit;
-      unlink(above);
+  if (joins_below || joins_above) {
+    const AddressRange whole = {joins_below ? below->base : base,
+                                joins_above ? above->limit : limit};
+    FreeRange* grows = joins_below ? below : above;
+    if (joins_below && joins_above) {
+      if (above->size() > below->size()) grows = above;
+      unlink(grows == above ? below : above);
     }
-    below->limit = limit;
-    refresh_upwards(below);
-    return {below->base, limit};
+    change(grows, whole);
+    return whole;
   }
-  if (joins_above) {
-    above->base = base;
-    refresh_upwards(above);
-    return {base, above->limit};
-  }
-  FreeRange* node = nodes_.take();
+  auto* node = static_cast<FreeRange*>(nodes_.allocate());
   if (!node) {
     total_ -= size;
     lost_ += size;
@@ -155,6 +153,7 @@ AddressRange FreeRanges::insert(char* base, char* limit) {
   }
   *node = {base, limit, size, nullptr, nullptr, deepest};
   link(node, deepest);
+  if (observer_) observer_->tell({}, node->range());
   return {base, limit};
 }
 
@@ -164,21 +163,25 @@ void FreeRanges::remove(char* base, char* limit) {
     node = base < node->base ? node->left : node->right;
   }
   if (!node || limit > node->limit) memory_fault("memory is taken that is not free");
-  const AddressRange whole = {node->base, node->limit};
-  total_ -= whole.size();
-  unlink(node);
-  if (whole.base != base) insert(whole.base, base);
-  if (limit != whole.limit) insert(limit, whole.limit);
+  cut_in_general(node, base, static_cast<size_t>(limit - base));
+}
+
+// The node keeps the larger of the two parts that are left.
+[[gnu::noinline]] char* FreeRanges::cut_in_general(FreeRange* node, char* block, size_t size) {
+  AddressRange stays = {node->base, block}, other = {block + size, node->limit};
+  if (other.size() > stays.size()) std::swap(stays, other);
+  total_ -= node->size() - stays.size();
+  stays ? change(node, stays) : unlink(node);
+  if (other) insert(other.base, other.limit);
+  return block;
 }
 
 // Takes bytes off one end of a range.
-char* FreeRanges::cut(FreeRange* node, size_t size, bool from_high_end) {
+[[gnu::always_inline]] inline char* FreeRanges::cut(FreeRange* node, size_t size,
+                                                    bool from_high_end) {
   char* block = from_high_end ? node->limit - size : node->base;
+  if (size == node->size() || observer_) return cut_in_general(node, block, size);
   total_ -= size;
-  if (size == node->size()) {
-    unlink(node);
-    return block;
-  }
   (from_high_end ? node->limit : node->base) = from_high_end ? block : block + size;
   refresh_upwards(node);
   return block;
@@ -189,9 +192,25 @@ char* FreeRanges::take_lowest(size_t size, bool from_high_end) {
   return node ? cut(node, size, from_high_end) : nullptr;
 }
 
-char* FreeRanges::take_highest(size_t size) {
+char* FreeRanges::take_highest(size_t size, bool from_high_end) {
   FreeRange* node = find_fit(root_, size, &FreeRange::right, &FreeRange::left);
-  return node ? cut(node, size, true) : nullptr;
+  return node ? cut(node, size, from_high_end) : nullptr;
+}
+
+AddressRange FreeRanges::find_lowest(size_t size) const {
+  const FreeRange* node =
+      find_fit(root_, std::max(size, size_t{1}), &FreeRange::left, &FreeRange::right);
+  return node ? node->range() : AddressRange{};
+}
+
+AddressRange FreeRanges::find_highest(size_t size) const {
+  const FreeRange* node =
+      find_fit(root_, std::max(size, size_t{1}), &FreeRange::right, &FreeRange::left);
+  return node ? node->range() : AddressRange{};
+}
+
+AddressRange FreeRanges::find_largest() const {
+  return find_lowest(largest_in(root_));
 }
 
 AddressRange FreeRanges::at_or_after(const char* address) const {
@@ -208,7 +227,15 @@ AddressRange FreeRanges::at_or_after(const char* address) const {
 }
 
 void FreeRanges::clear() {
-  if (root_) nodes_.give_back(root_);
+  // Leaf by leaf, without putting right what is about to go.
+  for (FreeRange* node = root_; node;) {
+    if (FreeRange*& child = node->left ? node->left : node->right) {
+      node = std::exchange(child, nullptr);
+      continue;
+    }
+    if (observer_) observer_->tell(node->range(), {});
+    nodes_.free(std::exchange(node, node->parent));
+  }
   root_ = nullptr;
   total_ = 0;
   lost_ = 0;

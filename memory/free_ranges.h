@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-#include "memory/control_memory.h"
+#include "memory/unit_pool.h"
 
 namespace rip {
 
@@ -25,26 +25,31 @@ struct FreeRange {
   FreeRange* right;
   FreeRange* parent;
 
+  AddressRange range() const { return {base, limit}; }
   size_t size() const { return static_cast<size_t>(limit - base); }
 };
 
-// Where the sets of one arena take their nodes from.
-class FreeRangeNodes {
+// Is told what becomes of the ranges of at least a certain size. It must leave the set alone.
+class RangeObserver {
  public:
-  explicit FreeRangeNodes(ControlMemory& memory) : memory_(memory) {}
+  enum class Change { added, grown, shrunk, gone };
 
-  FreeRange* take();  // null when the system itself has no memory left
-  // Takes back a node with all that hangs below it, which is taken apart when it is used again.
-  void give_back(FreeRange* tree);
+  explicit RangeObserver(size_t minimum) : minimum_(minimum) {}
+  // Empty stands for no range.
+  void tell(AddressRange before, AddressRange after);
+
+ protected:
+  ~RangeObserver() = default;
+  virtual void changed(Change change, AddressRange before, AddressRange after) = 0;
 
  private:
-  ControlMemory& memory_;
-  FreeRange* free_ = nullptr;  // chained by `parent`
+  size_t minimum_;
 };
 
 class FreeRanges {
  public:
-  explicit FreeRanges(FreeRangeNodes& nodes) : nodes_(nodes) {}
+  explicit FreeRanges(UnitPool& nodes, RangeObserver* observer = nullptr)
+      : nodes_(nodes), observer_(observer) {}
   ~FreeRanges() { clear(); }
   FreeRanges(const FreeRanges&) = delete;
   FreeRanges& operator=(const FreeRanges&) = delete;
@@ -58,7 +63,11 @@ class FreeRanges {
   // Cuts `size` bytes out of the lowest or the highest range that has them, at its low or its high
   // end. Null when none has.
   char* take_lowest(size_t size, bool from_high_end);
-  char* take_highest(size_t size);
+  char* take_highest(size_t size, bool from_high_end);
+  // The same ranges, and the lowest of the largest, whole and left where they are.
+  AddressRange find_lowest(size_t size) const;
+  AddressRange find_highest(size_t size) const;
+  AddressRange find_largest() const;
 
   // The first range that ends above `address`; empty when there is none.
   AddressRange at_or_after(const char* address) const;
@@ -72,9 +81,12 @@ class FreeRanges {
   void rotate_up(FreeRange* node);
   void link(FreeRange* node, FreeRange* parent);
   void unlink(FreeRange* node);
+  void change(FreeRange* node, AddressRange range);
+  char* cut_in_general(FreeRange* node, char* block, size_t size);
   char* cut(FreeRange* node, size_t size, bool from_high_end);
 
-  FreeRangeNodes& nodes_;
+  UnitPool& nodes_;
+  RangeObserver* observer_;
   FreeRange* root_ = nullptr;
   size_t total_ = 0;
   size_t lost_ = 0;  // free bytes that no node describes

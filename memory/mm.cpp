@@ -9,7 +9,7 @@
 #include "memory/block_pool.h"
 #include "memory/footing.h"
 #include "memory/low_memory.h"
-#include "memory/pool.h"
+#include "memory/size_classes.h"
 #include "memory/vm_pool.h"
 
 namespace rip {
@@ -172,9 +172,7 @@ void mm_subregion_close(mm_pool* pool) {
 void* mm_vm_alloc_slow(mm_pool* vm, VmPoint& point, size_t size) {
   const AllocationAttempt attempt = &point == &vm->objects ? allocate_objects : allocate_string;
   void* block = mm_is_low ? nullptr : attempt(vm, size);
-  if (!block) block = allocate_under_pressure(attempt, vm, size);
-  if (block) unpoison(block, size);
-  return block;
+  return block ? block : allocate_under_pressure(attempt, vm, size);
 }
 
 void mm_vm_save(int level) {
@@ -206,6 +204,14 @@ namespace {
 // When there is no address space of the wanted size, makes do with less: first a smaller arena,
 // then a smaller commitment. `configuration` becomes what was had.
 bool create_arena(MemoryConfiguration& configuration) {
+  if (configuration.base_address) {
+    arena = Arena::create(configuration.arena_size, configuration.base_address).release();
+    if (!arena) return false;
+    configuration.base_commit = std::min(configuration.base_commit, arena->size());
+    configuration.extra_commit =
+        std::min(configuration.extra_commit, arena->size() - configuration.base_commit);
+    return true;
+  }
   constexpr size_t kMegabyte = 0x100000;
   constexpr size_t kLeast = 4096;
   const size_t step =

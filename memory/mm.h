@@ -184,10 +184,11 @@ size_t mm_committed();
 void mm_set_footing(void (*print)(std::string_view text), void (*fatal)(std::string_view report));
 
 struct MemoryConfiguration {
-  size_t arena_size;    // address space; costs nothing until it is used
-  size_t base_commit;   // what may be used without any pressure
-  size_t extra_commit;  // what may be used on top, after purging
-  bool whole_arena;     // after that, the rest of the arena
+  size_t arena_size;             // address space; costs nothing until it is used
+  size_t base_commit;            // what may be used without any pressure
+  size_t extra_commit;           // what may be used on top, after purging
+  bool whole_arena;              // after that, the rest of the arena
+  void* base_address = nullptr;  // of a block of `arena_size` bytes that the program has already
 };
 // May be called again after mm_shutdown.
 [[nodiscard]] bool mm_init(const MemoryConfiguration& configuration);

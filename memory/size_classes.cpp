@@ -1,12 +1,13 @@
 // The slow half of the size-class caches: filling a list that is empty and draining one that is
 // full. Both move a good part of what a class may hold, so that a list that swings between
 // allocation and freeing stays away from its ends.
+#include "memory/size_classes.h"
+
 #include <algorithm>
 
 #include "memory/block_pool.h"
 #include "memory/footing.h"
 #include "memory/low_memory.h"
-#include "memory/pool.h"
 
 namespace rip {
 

@@ -1,12 +1,10 @@
-// Segments of PostScript VM by save level. Allocation runs through one segment of each kind at a
-// time; a restore frees whole segments.
+// Segments of PostScript VM by save level; a restore frees whole segments.
 #include "memory/vm_pool.h"
-
-#include <algorithm>
 
 #include "memory/description.h"
 #include "memory/footing.h"
-#include "memory/poison.h"
+#include "memory/sweep_group.h"
+#include "memory/trace.h"
 
 namespace rip {
 
@@ -14,82 +12,45 @@ namespace {
 
 constexpr size_t kSegmentStep = 0x10000;
 
-size_t room(const Segment* segment) {
-  return static_cast<size_t>(segment->limit - segment->used);
+bool scan_unknown(ScanState&, void*, void*) {
+  memory_fault("nobody has said what PostScript objects look like");
+}
+
+void* skip_grain(void* grain) {
+  return static_cast<char*>(grain) + VmPool::kGrain;
 }
 
 }  // namespace
 
+VmPool::VmPool(Arena& arena, VmPoint& object_point, VmPoint& string_point)
+    : SweepPool(arena, {kGrain, scan_unknown, skip_grain}) {
+  attached_[objects].point = &object_point;
+  attached_[strings].point = &string_point;
+}
+
 VmPool::~VmPool() {
-  if (level_ > 0) restore(0);
-  for (Kind kind : {objects, strings}) {
-    detach(kind);
-    while (Segment* segment = levels_[0].segments[kind].first) {
-      levels_[0].segments[kind].remove(segment);
-      arena_.free(segment);
-    }
-  }
+  restore(0);
+  flip();
+  for (Shelf& shelf : levels_[0]) free_segments(shelf);
 }
 
-// Leaves the rest of the segment to whoever finds it large enough.
-void VmPool::detach(Kind kind) {
-  Attached& attached = attached_[kind];
-  if (!attached.segment) return;
-  attached.segment->used = attached.point->next;
-  size_t& most_free = levels_[level_].most_free[kind];
-  most_free = std::max(most_free, room(attached.segment));
-  *attached.point = {};
-  attached.segment = nullptr;
-}
-
-Segment* VmPool::segment_with_room(Kind kind, size_t size) {
-  Level& level = levels_[level_];
-  if (size > level.most_free[kind]) return nullptr;
-  size_t most_free = 0;
-  for (Segment* segment = level.segments[kind].first; segment; segment = segment->next) {
-    if (room(segment) >= size) return segment;
-    most_free = std::max(most_free, room(segment));
-  }
-  level.most_free[kind] = most_free;
-  return nullptr;
-}
+// ---------------------------------------------------------------- levels
 
 // The first segment of its kind at a level is as small as it can be, since most levels stay small.
 Segment* VmPool::new_segment(Kind kind, size_t size) {
-  SegmentList& segments = levels_[level_].segments[kind];
-  const size_t step = segments.first ? kSegmentStep : Arena::kPage;
-  Segment* segment = arena_.allocate((size + step - 1) / step * step, true, this);
-  if (!segment && segments.first) segment = arena_.allocate(size, true, this);
-  if (!segment) return nullptr;
-  segment->level = level_;
-  segment->position = size_;
-  segments.add(segment);
-  size_ += segment->size();
+  const bool first = !current_shelf(kind).segments.first();
+  const size_t step = first ? Arena::kPage : kSegmentStep;
+  Segment* segment = SweepPool::new_segment(kind, (size + step - 1) / step * step);
+  if (!segment && !first) segment = SweepPool::new_segment(kind, size);
+  if (segment) segment->level = level_;
   return segment;
-}
-
-void* VmPool::allocate(Kind kind, size_t size) {
-  if (size > arena_.size()) return nullptr;
-  size = std::max((size + 15) & ~size_t{15}, size_t{16});
-  VmPoint& point = *attached_[kind].point;
-  if (size > static_cast<size_t>(point.limit - point.next)) {
-    detach(kind);
-    Segment* segment = segment_with_room(kind, size);
-    if (!segment) segment = new_segment(kind, size);
-    if (!segment) return nullptr;
-    attached_[kind].segment = segment;
-    point = {segment->used, segment->limit};
-    segment->used = segment->limit;
-  }
-  void* block = point.next;
-  point.next += size;
-  return block;
 }
 
 void VmPool::save(int level) {
   if (level <= level_ || level > kMaximumLevel) memory_fault("a save level is out of order");
-  detach(objects);
-  detach(strings);
+  for (Kind kind : {objects, strings}) {
+    if (attached_[kind].segment) detach(kind);
+  }
   level_ = level;
 }
 
@@ -97,51 +58,72 @@ void VmPool::restore(int level) {
   if (level < 0 || level > level_) memory_fault("a restore goes to a level that is not open");
   for (; level_ > level; --level_) {
     for (Kind kind : {objects, strings}) {
+      if (!current_shelf(kind).segments.first()) continue;
       detach(kind);
-      SegmentList& segments = levels_[level_].segments[kind];
-      while (Segment* segment = segments.first) {
-        segments.remove(segment);
-        size_ -= segment->size();
-        arena_.free(segment);
-      }
-      levels_[level_].most_free[kind] = 0;
+      free_segments(current_shelf(kind));
     }
   }
 }
 
 size_t VmPool::free_size() const {
   size_t free = 0;
-  for (const Attached& attached : attached_) {
-    free += static_cast<size_t>(attached.point->limit - attached.point->next);
-  }
   for (int level = 0; level <= level_; ++level) {
-    for (const SegmentList& segments : levels_[level].segments) {
-      for (const Segment* segment = segments.first; segment; segment = segment->next) {
-        free += room(segment);
-      }
-    }
+    for (const Shelf& shelf : levels_[level]) free += free_in(shelf);
   }
   return free;
 }
 
 std::string VmPool::description() const {
   Description out;
-  out.text("RVVM ").address(this).text(" {\n  size ").count(size_);
+  out.text("RVVM ").address(this).text(" {\n  size ").count(size());
+  out.text("\n  grain shift ").count(grain_shift_);
   out.text("\n  save level ").count(level_).text(" (max ").count(kMaximumLevel).text(")\n");
+  out.text("  saves and segments\n").text(kLegend);
   for (int level = 0; level <= level_; ++level) {
-    out.text("  level ").count(level).text(":\n");
-    for (Kind kind : {objects, strings}) {
-      for (const Segment* segment = levels_[level].segments[kind].first; segment;
-           segment = segment->next) {
-        const bool attached = segment == attached_[kind].segment;
-        const char* used = attached ? attached_[kind].point->next : segment->used;
-        out.text(kind == objects ? "    objects " : "    strings ");
-        out.range(segment->base, segment->limit);
-        out.text(" used ").count(used - segment->base).text(attached ? " >\n" : "\n");
-      }
+    out.text("  level ").count(level).text(":\n    segments:\n");
+    for (const Shelf& shelf : levels_[level]) {
+      for (const Segment& segment : shelf.segments) describe_group(out, segment);
     }
   }
   return out.text("}\n").take();
+}
+
+// ---------------------------------------------------------------- collection
+
+// Only a reference tells an object from a record, so a segment can't be scanned from end to end.
+// Local and global VM, which refer to each other and to no other pool, are condemned together, and
+// have nothing to say when another pool is.
+bool VmPool::condemns(const Pool& other) const {
+  return dynamic_cast<const VmPool*>(&other);
+}
+
+void VmPool::grey(Trace&, Segment&) {}
+
+void VmPool::fix(ScanState& state, Segment& segment, void*& reference) {
+  if (state.rank != Rank::ambiguous && reaches_white(state, segment, reference)) {
+    make_grey(state, segment, grain_of(segment, reference));
+  }
+}
+
+void vm_fix_grains(ScanState& state, const void* base, size_t size) {
+  if (size == 0) return;
+  const auto start = reinterpret_cast<uintptr_t>(base);
+  for (uintptr_t at = start & ~(VmPool::kGrain - 1); at < start + size; at += VmPool::kGrain) {
+    auto* grain = reinterpret_cast<void*>(at);
+    trace_fix(state, grain);
+  }
+}
+
+bool vm_fix_record(ScanState& state, const void* base, size_t size) {
+  const Segment* segment = state.trace.arena.segment_of(base);
+  const bool keeps = state.rank != Rank::ambiguous && state.rank != Rank::weak;
+  if (!segment || !segment->white || !keeps) return false;
+  const auto offset = static_cast<size_t>(static_cast<const char*>(base) - segment->base);
+  bit_table& nonwhite = segment->group->nonwhite;
+  if (nonwhite.test(offset / VmPool::kGrain)) return false;
+  nonwhite.set_range(offset / VmPool::kGrain, (offset + size - 1) / VmPool::kGrain + 1);
+  ++state.counts.preserved_objects;
+  return true;
 }
 
 }  // namespace rip

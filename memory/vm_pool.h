@@ -1,57 +1,54 @@
-// PostScript VM: memory that is only ever freed by returning to a save level.
+// PostScript VM: a swept pool with save levels. Nothing in the program collects it; it is freed by
+// returning to a level.
+//
+// Its objects have no headers, and a reference may be to any part of one. So each grain lives or
+// dies by itself, and whoever refers to something fixes all of its grains.
 #pragma once
 
-#include <array>
-#include <cstddef>
-#include <string>
-
-#include "memory/arena.h"
-#include "memory/mm.h"
+#include "memory/sweep_pool.h"
 
 namespace rip {
 
-class VmPool {
+class VmPool final : public SweepPool {
  public:
   static constexpr int kMaximumLevel = 32;
+  static constexpr size_t kGrain = 16;
 
   // The two points are where the inline functions of mm.h allocate.
-  VmPool(Arena& arena, VmPoint& objects, VmPoint& strings)
-      : arena_(arena), attached_{{{&objects, nullptr}, {&strings, nullptr}}} {}
-  ~VmPool();
-  VmPool(const VmPool&) = delete;
-  VmPool& operator=(const VmPool&) = delete;
+  VmPool(Arena& arena, VmPoint& object_point, VmPoint& string_point);
+  ~VmPool() override;
 
-  enum Kind { objects, strings };  // never in one segment
+  // How a run of PostScript objects is scanned, which only the interpreter knows.
+  void set_object_scan(ScanArea scan) { format_.scan = scan; }
 
-  // Allocates from a region that has room, new if need be.
-  void* allocate(Kind kind, size_t size);
   // Later allocations belong to this level, until a restore to a lower one frees them.
   void save(int level);
   void restore(int level);
 
-  size_t size() const { return size_; }
-  size_t free_size() const;
-  std::string description() const;
+  size_t free_size() const override;
+  std::string description() const override;
+
+  double benefit() override { return 0; }
+  void grey(Trace& trace, Segment& segment) override;
+  void fix(ScanState& state, Segment& segment, void*& reference) override;
 
  private:
-  struct Attached {
-    VmPoint* point;
-    Segment* segment;
-  };
-  struct Level {
-    std::array<SegmentList, 2> segments;
-    std::array<size_t, 2> most_free{};  // no segment of the kind has more room than this
-  };
+  Shelf& current_shelf(Kind kind) override { return levels_[level_][kind]; }
+  Shelf& shelf_of(const Segment& segment) override {
+    return levels_[segment.level][kind_of(segment)];
+  }
+  Segment* new_segment(Kind kind, size_t size) override;
+  bool condemns(const Pool& other) const override;
 
-  void detach(Kind kind);
-  Segment* segment_with_room(Kind kind, size_t size);
-  Segment* new_segment(Kind kind, size_t size);
-
-  Arena& arena_;
-  std::array<Attached, 2> attached_;
-  std::array<Level, kMaximumLevel + 1> levels_;
+  std::array<std::array<Shelf, 2>, kMaximumLevel + 1> levels_;  // objects and strings
   int level_ = 0;
-  size_t size_ = 0;
 };
+
+// For the scan of PostScript objects; addresses outside the VM are passed over. The first keeps
+// objects, which will be scanned in their turn, or bytes among the strings. The second keeps a
+// record that must not be read as objects, and answers true when it is the first to: the caller
+// then fixes what the record refers to.
+void vm_fix_grains(ScanState& state, const void* base, size_t size);
+bool vm_fix_record(ScanState& state, const void* base, size_t size);
 
 }  // namespace rip

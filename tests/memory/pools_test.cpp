@@ -161,7 +161,7 @@ TEST_F(PoolsTest, describeThemselvesOnTheMonitor) {
   void* block = mm_alloc(pool, 0x1000);
   mm_pool_describe(pool);
   EXPECT_NE(monitor.find("  total     65536\n  free      61440\n"), std::string::npos);
-  EXPECT_NE(monitor.find(" {61440}\n}\n"), std::string::npos);
+  EXPECT_NE(monitor.find(" {61440}\n"), std::string::npos);
   mm_free(pool, block, 0x1000);
   mm_pool_destroy(pool);
 
@@ -170,7 +170,7 @@ TEST_F(PoolsTest, describeThemselvesOnTheMonitor) {
   ASSERT_TRUE(mm_vm_alloc_string(mm_vm_local, 100));
   mm_pool_describe(mm_vm_local);
   EXPECT_NE(monitor.find("  save level 1 (max 32)\n"), std::string::npos);
-  EXPECT_NE(monitor.find(" used 112 >\n"), std::string::npos);
+  EXPECT_NE(monitor.find("\n  .......>   "), std::string::npos);
   mm_set_footing(nullptr, nullptr);
 }
 

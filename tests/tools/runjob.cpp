@@ -154,6 +154,9 @@ int main(int count, char** arguments) {
   register_device_type(&page_buffer_device_type);
   BootSettings settings;
   settings.memory = {size_t{4} << 30, size_t{1} << 30, size_t{256} << 20, true};
+  if (const size_t size = options.memory_block << 20) {
+    settings.memory = {size, size, 0, false, new char[size]};
+  }
   settings.band_memory = options.band_memory * 1024;
   settings.dl_band_inches = options.dl_band;
   start_interpreter(settings, host());

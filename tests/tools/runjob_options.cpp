@@ -58,6 +58,10 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char** values) { options.band_memory = size_t(positive(values[0])); }},
     {"--dl-band", "INCHES", "the height of a band of the display list (0.5)",
      [](RunOptions& options, char** values) { options.dl_band = positive(values[0]); }},
+    {"--memory-block", "MB", "all pools lie in one block of this size",
+     [](RunOptions& options, char** values) {
+       options.memory_block = size_t(positive(values[0]));
+     }},
     {"--no-definition-cache", "", "names are looked up the slow way",
      [](RunOptions& options, char**) { options.definition_cache = false; }},
 };

@@ -12,6 +12,7 @@ struct RunOptions {
   std::vector<std::string> files;
   size_t band_memory = 8192;  // KB
   double dl_band = 0.5;
+  size_t memory_block = 0;  // MB; 0: address space as it is needed
   bool definition_cache = true;
   PageOptions pages;
 };
