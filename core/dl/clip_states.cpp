@@ -2,8 +2,6 @@
 #include "core/dl/clip_states.h"
 
 #include <algorithm>
-#include <bit>
-#include <span>
 #include <utility>
 
 #include "core/dl/display_list.h"
@@ -14,6 +12,7 @@
 #include "core/interp/vm.h"
 #include "core/system/system_stats.h"
 #include "memory/growing_array.h"
+#include "memory/hash_chains.h"
 
 namespace rip {
 
@@ -22,66 +21,33 @@ pixel_box dl_clip_box;
 
 namespace {
 
-// Hash chains in the page's pool, which grow as they fill. Without memory they just get longer.
-template <typename Record, uint32_t (*hash_of)(const Record&)>
-class InternTable {
- public:
-  Record*& chain(const Record& like) { return (grown_ ? grown_ : first_)[hash_of(like) >> shift_]; }
-
-  // A copy of the record in the table; null after VMerror.
-  Record* add(const Record& wanted) {
-    auto* record = static_cast<Record*>(mm_alloc(mm_pool_dl, sizeof(Record)));
-    if (!record) return nullptr;
-    link(*new (record) Record(wanted));
-    if (++count_ % size() == 0 && count_ >= 2 * size()) grow();
-    return record;
-  }
-
- private:
-  size_t size() const { return size_t{1} << (32 - shift_); }
-  void link(Record& record) { record.next = std::exchange(chain(record), &record); }
-
-  void grow() {
-    const size_t before = size();
-    LowMemoryMode optional(kNoVMerror);
-    auto** larger = static_cast<Record**>(mm_alloc(mm_pool_dl, 4 * before * sizeof(Record*)));
-    if (!larger) return;
-    std::fill_n(larger, 4 * before, nullptr);
-    Record** old = std::exchange(grown_, larger);
-    shift_ -= 2;
-    for (Record* record : std::span(old ? old : first_, before)) {
-      while (record) link(*std::exchange(record, record->next));
-    }
-    if (old) mm_free(mm_pool_dl, old, before * sizeof(Record*));
-  }
-
-  Record* first_[256] = {};
-  Record** grown_ = nullptr;
-  int shift_ = 24;
-  size_t count_ = 0;
-};
-
-uint32_t mix(uint32_t hash, uint64_t value) {
-  return (std::rotl(hash, 13) ^ static_cast<uint32_t>(value ^ (value >> 32))) * 0x9E3779B1u;
-}
-
 uint32_t element_hash(const dl_clip_element& element) {
   uint32_t hash = element.rule + element.outside;
   for (int32_t side : {element.box.x1, element.box.y1, element.box.x2, element.box.y2}) {
-    hash = mix(hash, static_cast<uint32_t>(side));
+    hash = hash_mix(hash, static_cast<uint32_t>(side));
   }
-  if (element.shape) hash = mix(mix(hash, element.shape->size), element.shape->chain_count);
-  return mix(hash, reinterpret_cast<uintptr_t>(element.parent));
+  if (element.shape)
+    hash = hash_mix(hash_mix(hash, element.shape->size), element.shape->chain_count);
+  return hash_mix(hash, reinterpret_cast<uintptr_t>(element.parent));
 }
 
 uint32_t state_hash(const dl_state& state) {
-  return mix(mix(0, reinterpret_cast<uintptr_t>(state.clip)), static_cast<uint32_t>(state.screen));
+  return hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.clip)),
+                  static_cast<uint32_t>(state.screen));
 }
 
 struct InternTables {
-  InternTable<dl_clip_element, element_hash> elements;
-  InternTable<dl_state, state_hash> states;
+  HashChains<dl_clip_element, &dl_clip_element::next, element_hash> elements{mm_pool_dl};
+  HashChains<dl_state, &dl_state::next, state_hash> states{mm_pool_dl};
 } tables;
+
+// Null after VMerror.
+template <typename Table, typename Record>
+Record* add_copy(Table& table, const Record& wanted) {
+  auto* record = static_cast<Record*>(mm_alloc(mm_pool_dl, sizeof(Record)));
+  if (record) table.add(*new (record) Record(wanted));
+  return record;
+}
 
 bool element_equals(const dl_clip_element& a, const dl_clip_element& b) {
   return a.box == b.box && a.parent == b.parent && a.rule == b.rule && a.outside == b.outside &&
@@ -90,20 +56,20 @@ bool element_equals(const dl_clip_element& a, const dl_clip_element& b) {
 
 // The shared element equal to this one, whose shape is freed or taken over; null after VMerror.
 const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* shape) {
-  for (dl_clip_element* element = tables.elements.chain(wanted); element; element = element->next) {
-    if (!element_equals(*element, wanted)) continue;
-    dl_fill_shape_free(shape);
-    return element;
-  }
-  return tables.elements.add(wanted);
+  const dl_clip_element* known =
+      tables.elements.find(element_hash(wanted),
+                           [&](const dl_clip_element& one) { return element_equals(one, wanted); });
+  if (!known) return add_copy(tables.elements, wanted);
+  dl_fill_shape_free(shape);
+  return known;
 }
 
 const dl_state* intern_state(const dl_clip_element* clip, int32_t screen) {
   const dl_state wanted = {clip, screen, nullptr};
-  for (dl_state* state = tables.states.chain(wanted); state; state = state->next) {
-    if (state->clip == clip && state->screen == screen) return state;
-  }
-  return tables.states.add(wanted);
+  const dl_state* known = tables.states.find(state_hash(wanted), [&](const dl_state& one) {
+    return one.clip == clip && one.screen == screen;
+  });
+  return known ? known : add_copy(tables.states, wanted);
 }
 
 // Builds the element of a clip record on that of the one below it. An empty clip sets the flag of

@@ -2,6 +2,7 @@
 #include "core/dl/edge_builder.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <new>
 
@@ -13,9 +14,6 @@
 namespace rip {
 
 namespace {
-
-// Far outside every raster, and near enough for the products that stepping along an edge takes.
-constexpr int32_t kFarthest = 1 << 29;
 
 int32_t reachable(int32_t v) {
   return std::clamp(v, -kFarthest, kFarthest);
@@ -74,6 +72,43 @@ bool EdgeBuilder::fill_edge_lineto(int32_t x, int32_t y) {
   x_ = x;
   y_ = y;
   return segments_.push(segment);
+}
+
+void EdgeBuilder::move_to(ps_point point) {
+  exact_ = point;
+  edge_moveto(device_pixel(point.x), device_pixel(point.y));
+}
+
+bool EdgeBuilder::line_to(ps_point point) {
+  if (!(within_reach(exact_) && within_reach(point)) && !far_line_to(point)) return false;
+  exact_ = point;
+  return fill_edge_lineto(device_pixel(point.x), device_pixel(point.y));
+}
+
+// Far coordinates are pulled in each on its own, which would bend the line. So it gets a corner
+// wherever it crosses one of the limits: what lies inside them then keeps its direction, and the
+// rest runs along them, which leaves every winding number as it was.
+bool EdgeBuilder::far_line_to(ps_point point) {
+  // Measured from the nearer end, which huge numbers would swallow.
+  auto size = [](ps_point p) { return std::fabs(p.x) + std::fabs(p.y); };
+  const bool backwards = size(point) < size(exact_);
+  const ps_point from = backwards ? point : exact_, to = backwards ? exact_ : point;
+  const ps_point step = {to.x - from.x, to.y - from.y};
+  std::array<double, 4> cuts;
+  size_t count = 0;
+  for (double limit : {-kFarthest, kFarthest}) {
+    for (double t : {(limit - from.x) / step.x, (limit - from.y) / step.y}) {
+      if (t > 0 && t < 1) cuts[count++] = t;
+    }
+  }
+  std::stable_sort(cuts.begin(), cuts.begin() + count);
+  for (size_t i = 0; i < count; ++i) {
+    double t = cuts[backwards ? count - 1 - i : i];
+    if (!fill_edge_lineto(device_pixel(from.x + t * step.x), device_pixel(from.y + t * step.y))) {
+      return false;
+    }
+  }
+  return true;
 }
 
 bool EdgeBuilder::add_run(int32_t dx, int32_t dy) {
@@ -168,7 +203,7 @@ class PathFeeder {
  private:
   bool line_to(ps_point point) {
     last_ = point;
-    return builder_.fill_edge_lineto(device_pixel(point.x), device_pixel(point.y));
+    return builder_.line_to(point);
   }
   bool close() { return !drawn_ || line_to(start_); }
 
@@ -181,7 +216,7 @@ class PathFeeder {
         if (!close()) return false;
         drawn_ = false;
         start_ = last_ = segment->point();
-        builder_.edge_moveto(device_pixel(last_.x), device_pixel(last_.y));
+        builder_.move_to(last_);
         return true;
       case seg_curveto: {
         drawn_ = true;

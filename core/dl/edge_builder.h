@@ -1,11 +1,20 @@
 // Making edge lists from points and from paths.
 #pragma once
 
+#include <cmath>
+
 #include "core/dl/edge_list.h"
 #include "core/graphics/paths/path.h"
 #include "memory/growing_array.h"
 
 namespace rip {
+
+// Far outside every raster, and near enough for the products that stepping along an edge takes.
+constexpr int32_t kFarthest = 1 << 29;
+
+inline bool within_reach(ps_point point) {
+  return std::fabs(point.x) < kFarthest && std::fabs(point.y) < kFarthest;
+}
 
 // Builds one edge list, point by point. What lies above, below or right of the clip box is left
 // out.
@@ -16,6 +25,9 @@ class EdgeBuilder {
   void edge_moveto(int32_t x, int32_t y);
   // False after VMerror.
   [[nodiscard]] bool fill_edge_lineto(int32_t x, int32_t y);
+  // The same from device space, where points may lie at any distance.
+  void move_to(ps_point point);
+  [[nodiscard]] bool line_to(ps_point point);
   // The list, in the page's pool and the caller's to free, or null when there is nothing to paint.
   // False after VMerror.
   [[nodiscard]] bool edge_list_close(edge_list*& list);
@@ -30,6 +42,7 @@ class EdgeBuilder {
     int32_t dy;
   };
 
+  bool far_line_to(ps_point point);
   bool outside(int32_t x, int32_t y);
   bool end_chain();
   bool add_run(int32_t dx, int32_t dy);
@@ -37,6 +50,7 @@ class EdgeBuilder {
   pixel_box clip_;
   int32_t x_ = 0;
   int32_t y_ = 0;
+  ps_point exact_ = {};  // the last point, if it came from device space
   bool chain_open_ = false;
   bool lifted_ = true;  // the next chain starts a piece
   bool right_clipped_ = false;

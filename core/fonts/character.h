@@ -10,6 +10,8 @@
 
 namespace rip {
 
+struct ps_stack;
+
 struct Character {
   Character(CharMode mode, int32_t code, ps_point position);
   ~Character();
@@ -37,6 +39,10 @@ extern Character* current_character;
 // it caches becomes the character's entry.
 [[nodiscard]] bool run_type3_glyph(Character& character, name_record* name);
 [[nodiscard]] bool run_charstring_procedure(Character& character, const ps_object& procedure);
+
+// The operators by which a glyph procedure gives its metrics, for operands on any stack.
+[[nodiscard]] bool setcachedevice_core(ps_stack& stack, bool both_directions);
+[[nodiscard]] bool setcharwidth_core(ps_stack& stack);
 
 // Turns a charstring into the character's entry, or paints, measures or collects it.
 [[nodiscard]] bool draw_charstring(Character& character, const ps_object& program);

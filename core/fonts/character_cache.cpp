@@ -2,7 +2,10 @@
 #include "core/fonts/character_cache.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
 
+#include "core/boot_settings.h"
 #include "core/dl/display_list.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
@@ -13,6 +16,8 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/render/run_form.h"
+#include "core/separation/colorant_set.h"
+#include "memory/hash_chains.h"
 
 namespace rip {
 
@@ -33,19 +38,52 @@ struct cache_font_entry {
   bool private_metrics;   // its glyphs suit no other font
   const dict_body* font;  // null: it is gone, and one of the same UniqueID may follow it
   cache_matrix_entry* matrices;
-  cache_font_entry* next;
+  cache_link<cache_font_entry> listed = {};
+  cache_font_entry* chained = nullptr;  // in the hash table of bound or of unbound fonts
 };
 
 bool cache_over_limit = false;
 
 namespace {
 
-cache_font_entry* fonts = nullptr;
+uint32_t number_hash(int32_t number) {
+  return hash_mix(0, static_cast<uint32_t>(number));
+}
+uint32_t fid_hash(const cache_font_entry& font) {
+  return number_hash(font.fid);
+}
+uint32_t unique_id_hash(const cache_font_entry& font) {
+  return number_hash(font.identity.unique_id);
+}
+uint32_t size_hash(const cache_font_entry* font, const ps_matrix& m) {
+  uint32_t hash = hash_mix(0, reinterpret_cast<uintptr_t>(font));
+  // The sum has no negative zero.
+  for (double v : {m.a, m.b, m.c, m.d}) hash = hash_mix(hash, std::bit_cast<uint64_t>(v + 0.0));
+  return hash;
+}
+uint32_t matrix_hash(const cache_matrix_entry& entry) {
+  return size_hash(entry.font, entry.matrix);
+}
+
+// Fonts are listed by what a restore does to them, so that it looks at no others: while their
+// dictionary is there, by its level of PostScript VM.
+constexpr int kUnbound = kHighestLevel / 2 + 1;  // waiting for another of the same UniqueID
+constexpr int kLost = kUnbound + 1;              // waiting for the end of the page
+
+struct Index {
+  cache_font_entry* lists[kLost + 1] = {};
+  HashChains<cache_font_entry, &cache_font_entry::chained, fid_hash> bound{mm_pool_coc};
+  HashChains<cache_font_entry, &cache_font_entry::chained, unique_id_hash> unbound{mm_pool_coc};
+  HashChains<cache_matrix_entry, &cache_matrix_entry::chained, matrix_hash> matrices{mm_pool_coc};
+  cache_matrix_entry* named = nullptr;
+  uint32_t lost_swept = 0;  // the page on which that list was last gone through
+} cached;
 
 struct Usage {
   size_t bytes = 0;
   int32_t glyphs = 0;
   int32_t matrices = 0;
+  int32_t fonts = 0;
 } usage;
 
 int32_t glyph_limit = 0;
@@ -95,106 +133,146 @@ const dict_body* defined_font(const ps_object& font) {
   return first.dict;
 }
 
-cache_font_entry* find_font(const gstate_text& text) {
-  for (cache_font_entry* font = fonts; font; font = font->next) {
-    if (font->fid == text.fid && font->font) return font;
+bool can_be_bound_again(const cache_font_entry& font) {
+  return font.identity.unique_id >= 0 && !font.private_metrics;
+}
+
+template <auto kLink, typename Entry>
+void enlist(Entry& entry, Entry*& list) {
+  Entry* next = std::exchange(list, &entry);
+  entry.*kLink = {next, &list};
+  if (next) (next->*kLink).place = &(entry.*kLink).next;
+}
+
+template <auto kLink, typename Entry>
+void leave_list(Entry& entry) {
+  auto link = std::exchange(entry.*kLink, {});
+  if (link.place) *link.place = link.next;
+  if (link.next) (link.next->*kLink).place = link.place;
+}
+
+// Off its list and out of its table.
+void delist(cache_font_entry& font) {
+  leave_list<&cache_font_entry::listed>(font);
+  if (font.font) {
+    cached.bound.remove(font);
+  } else if (can_be_bound_again(font)) {
+    cached.unbound.remove(font);
   }
-  return nullptr;
+}
+
+cache_font_entry* bind_font(cache_font_entry& font, const gstate_text& text) {
+  font.fid = text.fid;
+  font.font = defined_font(text.font);
+  int level = 0;
+  while (mm_vm_is_newer(level, font.font)) ++level;
+  enlist<&cache_font_entry::listed>(font, cached.lists[level]);
+  cached.bound.add(font);
+  return &font;
+}
+
+cache_font_entry* find_font(const gstate_text& text) {
+  return cached.bound.find(number_hash(text.fid),
+                           [&](const cache_font_entry& font) { return font.fid == text.fid; });
 }
 
 // A font that was defined again after a restore finds its glyphs.
 cache_font_entry* rebind_font(const gstate_text& text) {
   if (text.unique_id < 0 || has_private_metrics(text)) return nullptr;
   cache_font_identity identity = identity_of(text);
-  for (cache_font_entry* font = fonts; font; font = font->next) {
-    if (!font->font && !font->private_metrics && font->identity == identity) {
-      font->fid = text.fid;
-      font->font = defined_font(text.font);
-      return font;
-    }
-  }
-  return nullptr;
+  cache_font_entry* font =
+      cached.unbound.find(number_hash(text.unique_id),
+                          [&](const cache_font_entry& one) { return one.identity == identity; });
+  if (!font) return nullptr;
+  delist(*font);
+  return bind_font(*font, text);
 }
 
 cache_font_entry* new_font(const gstate_text& text) {
   auto* font = new_entry<cache_font_entry>();
   if (!font) return nullptr;
-  *font = {text.fid, identity_of(text), has_private_metrics(text), defined_font(text.font), nullptr,
-           fonts};
-  return fonts = font;
+  *font = {text.fid, identity_of(text), has_private_metrics(text), nullptr, nullptr};
+  ++usage.fonts;
+  return bind_font(*font, text);
 }
 
 cache_matrix_entry* find_matrix(const cache_font_entry& font, const ps_matrix& wanted) {
-  for (cache_matrix_entry* matrix = font.matrices; matrix; matrix = matrix->next) {
-    if (matrix->matrix == wanted) return matrix;
-  }
-  return nullptr;
+  return cached.matrices.find(size_hash(&font, wanted), [&](const cache_matrix_entry& entry) {
+    return entry.font == &font && entry.matrix == wanted;
+  });
 }
 
 cache_matrix_entry* new_matrix(cache_font_entry& font, const ps_matrix& matrix) {
   auto* entry = new_entry<cache_matrix_entry>();
   if (!entry) return nullptr;
-  *entry = {matrix, {}, font.matrices};
+  *entry = {matrix, {}, font.matrices, &font};
+  cached.matrices.add(*entry);
   if (++usage.matrices >= matrix_limit) cache_over_limit = true;
   return font.matrices = entry;
 }
 
 // ---------------------------------------------------------------- freeing
 
-void free_form(cache_glyph_entry& entry) {
-  if (!entry.form) return;
-  usage.bytes -= entry.form->size;
-  form_free(pool(), entry.form);
-  entry.form = nullptr;
+void free_form(bitmap_form*& form) {
+  if (!form) return;
+  usage.bytes -= form->size;
+  form_free(pool(), std::exchange(form, nullptr));
 }
 
 void free_glyph(cache_glyph_entry* entry) {
-  free_form(*entry);
+  free_form(entry->form);
+  free_form(entry->replaced);
   --usage.glyphs;
   mm_free(pool(), entry, sizeof *entry);
 }
 
-// Frees the glyphs that `unwanted` picks, and what that leaves empty. True when any was freed.
+// True when that leaves none.
 template <typename Unwanted>
-bool sweep(Unwanted&& unwanted) {
-  bool any = false, emptied = false;
-  for (cache_font_entry** font_link = &fonts; *font_link;) {
-    cache_font_entry* font = *font_link;
-    for (cache_matrix_entry** link = &font->matrices; *link;) {
-      cache_matrix_entry* matrix = *link;
-      bool empty = true;
-      for (cache_glyph_entry*& head : matrix->buckets) {
-        for (cache_glyph_entry** glyph = &head; *glyph;) {
-          cache_glyph_entry* entry = *glyph;
-          if (unwanted(*font, *entry)) {
-            *glyph = entry->next;
-            free_glyph(entry);
-            any = true;
-          } else {
-            glyph = &entry->next;
-          }
-        }
-        empty = empty && !head;
-      }
-      if (empty) {
-        *link = matrix->next;
-        mm_free(pool(), matrix, sizeof *matrix);
-        --usage.matrices;
-        emptied = true;
+bool sweep_glyphs(cache_matrix_entry& matrix, Unwanted&& unwanted) {
+  bool empty = true;
+  for (cache_glyph_entry*& head : matrix.buckets) {
+    for (cache_glyph_entry** link = &head; *link;) {
+      if (unwanted(**link)) {
+        free_glyph(std::exchange(*link, (*link)->next));
       } else {
-        link = &matrix->next;
+        link = &(*link)->next;
       }
     }
-    if (font->matrices) {
-      font_link = &font->next;
-    } else {
-      *font_link = font->next;
-      mm_free(pool(), font, sizeof *font);
-      emptied = true;
-    }
+    empty = empty && !head;
   }
-  if (emptied) gstates_reset_font_cache_refs();
-  return any;
+  return empty;
+}
+
+template <typename Unwanted>
+void sweep_font(cache_font_entry& font, Unwanted&& unwanted) {
+  for (cache_matrix_entry** link = &font.matrices; *link;) {
+    if (!sweep_glyphs(**link, unwanted)) {
+      link = &(*link)->next;
+      continue;
+    }
+    cache_matrix_entry* matrix = std::exchange(*link, (*link)->next);
+    cached.matrices.remove(*matrix);
+    leave_list<&cache_matrix_entry::named>(*matrix);
+    mm_free(pool(), matrix, sizeof *matrix);
+    --usage.matrices;
+  }
+  if (font.matrices) return;
+  delist(font);
+  mm_free(pool(), &font, sizeof font);
+  --usage.fonts;
+}
+
+// Frees the glyphs that `unwanted` picks from the fonts of these lists, and what that leaves empty.
+// True when any was freed.
+template <typename Unwanted>
+bool sweep(std::span<cache_font_entry* const> lists, Unwanted&& unwanted) {
+  const Usage before = usage;
+  for (cache_font_entry* font : lists) {
+    while (font) sweep_font(*std::exchange(font, font->listed.next), unwanted);
+  }
+  if (usage.matrices < before.matrices || usage.fonts < before.fonts)
+    gstates_reset_font_cache_refs();
+  return usage.glyphs < before.glyphs;
 }
 
 bool on_current_page(const cache_glyph_entry& entry) {
@@ -204,13 +282,10 @@ bool on_current_page(const cache_glyph_entry& entry) {
 // The page that used something longest ago.
 uint32_t oldest_use() {
   uint32_t oldest = dl_page.generation;
-  for (cache_font_entry* font = fonts; font; font = font->next) {
-    for (cache_matrix_entry* matrix = font->matrices; matrix; matrix = matrix->next) {
-      for (cache_glyph_entry* glyph : matrix->buckets) {
-        for (; glyph; glyph = glyph->next) oldest = std::min(oldest, glyph->last_use);
-      }
-    }
-  }
+  sweep(cached.lists, [&](const cache_glyph_entry& glyph) {
+    oldest = std::min(oldest, glyph.last_use);
+    return false;
+  });
   return oldest;
 }
 
@@ -221,30 +296,43 @@ bool over_limits() {
 
 // ---------------------------------------------------------------- restore
 
-bool can_be_bound_again(const cache_font_entry& font) {
-  return font.identity.unique_id >= 0 && !font.private_metrics;
-}
-
 // Names that a restore takes away may come back at the same place for something else.
-bool restore_cache(int level) {
-  bool lost = false;
-  for (cache_font_entry* font = fonts; font; font = font->next) {
-    if (font->font && mm_vm_is_newer(level / 2, font->font)) font->font = nullptr;
-    lost = lost || (!font->font && !can_be_bound_again(*font));
-    for (cache_matrix_entry* matrix = font->matrices; matrix; matrix = matrix->next) {
-      for (cache_glyph_entry* glyph : matrix->buckets) {
-        for (; glyph; glyph = glyph->next) {
-          if (glyph->key.is(PsType::name) && glyph->key.name->save_level > level) {
-            glyph->key = ps_null();
-          }
+void forget_names_above(int level) {
+  for (cache_matrix_entry* next = cached.named; next;) {
+    cache_matrix_entry& matrix = *std::exchange(next, next->named.next);
+    bool more = false;
+    for (cache_glyph_entry* glyph : matrix.buckets) {
+      for (; glyph; glyph = glyph->next) {
+        if (!glyph->key.is(PsType::name)) continue;
+        if (glyph->key.name->save_level > level) {
+          glyph->key = ps_null();
+        } else if (glyph->key.name->save_level > 0) {
+          more = true;
         }
       }
     }
+    if (!more) leave_list<&cache_matrix_entry::named>(matrix);
   }
-  if (lost && CharacterCacheLock::count == 0) {
-    sweep([](const cache_font_entry& font, const cache_glyph_entry& glyph) {
-      return !font.font && !can_be_bound_again(font) && !on_current_page(glyph);
-    });
+}
+
+void unbind(cache_font_entry& font) {
+  delist(font);
+  font.font = nullptr;
+  bool waits = can_be_bound_again(font);
+  enlist<&cache_font_entry::listed>(font, cached.lists[waits ? kUnbound : kLost]);
+  if (waits) cached.unbound.add(font);
+}
+
+bool restore_cache(int level) {
+  if (level <= kServerLevel) forget_names_above(level);
+  for (int above = level / 2 + 1; above < kUnbound; ++above) {
+    while (cached.lists[above]) unbind(*cached.lists[above]);
+  }
+  // Once a page is enough: what that has painted of lost fonts can't go before its end.
+  if (CharacterCacheLock::count == 0 && cached.lost_swept != dl_page.generation) {
+    cached.lost_swept = dl_page.generation;
+    sweep({&cached.lists[kLost], 1},
+          [](const cache_glyph_entry& glyph) { return !on_current_page(glyph); });
   }
   return true;
 }
@@ -279,7 +367,9 @@ cache_glyph_entry* cache_find(const gstate_text& text, const ps_object& key) {
 bool cache_accepts(int64_t width, int64_t height) {
   constexpr int64_t kLargestSide = 65535;
   if (width > kLargestSide || height > kLargestSide) return false;
-  return (width + 31) / 32 * 4 * height <= vm->user.MaxFontItem;
+  int64_t row = (width + 31) / 32 * 4;
+  return row * height <= vm->user.MaxFontItem &&
+         std::cmp_less_equal(row * (height + 1), boot_settings.largest_character);
 }
 
 cache_glyph_entry* cache_add(gstate_text& text, const ps_object& key, int32_t width,
@@ -299,6 +389,9 @@ cache_glyph_entry* cache_add(gstate_text& text, const ps_object& key, int32_t wi
   cache_glyph_entry*& head = bucket(*text.matrix_entry, key);
   *entry = {key, form, {}, {}, 0, text.wmode, head};
   entry->key.tag = ps_tag(key.type());
+  if (key.is(PsType::name) && key.name->save_level > 0 && !text.matrix_entry->named.place) {
+    enlist<&cache_matrix_entry::named>(*text.matrix_entry, cached.named);
+  }
   ++usage.glyphs;
   if (over_limits()) cache_over_limit = true;
   return head = entry;
@@ -308,13 +401,37 @@ void cache_finish(cache_glyph_entry& entry) {
   if (!entry.form) return;
   const auto* words = reinterpret_cast<const uint32_t*>(entry.form->data);
   const uint32_t* end = words + entry.form->size / sizeof *words;
-  if (std::all_of(words, end, [](uint32_t word) { return word == 0; })) return free_form(entry);
+  if (std::all_of(words, end, [](uint32_t word) { return word == 0; }))
+    return free_form(entry.form);
   if (entry.form->size <= static_cast<size_t>(std::max(vm->user.MinFontCompress, 0))) return;
   bitmap_form* smaller = form_compress(pool(), *entry.form);
   if (!smaller) return;
-  free_form(entry);
+  free_form(entry.form);
   entry.form = smaller;
   usage.bytes += smaller->size;
+}
+
+// On pages of one bit, what is used often may be coded as runs even where that takes more room:
+// ForceFontCompress says up to which share of the bitmap's size, for the uses 1, 2, 4 to 512.
+void cache_note_use(cache_glyph_entry& entry) {
+  if (!on_current_page(entry)) {
+    free_form(entry.replaced);
+    entry.uses = 0;
+    entry.last_use = dl_page.generation;
+  }
+  constexpr uint32_t kLastCounted = 512;
+  if (++entry.uses > kLastCounted || !std::has_single_bit(entry.uses)) return;
+  const int32_t percent = vm->user.ForceFontCompress[std::countr_zero(entry.uses)];
+  const bitmap_form& form = *entry.form;
+  const colorant_set* colorants = current_gstate->colorants;
+  if (percent <= 100 || form.kind != FormKind::bitmap || !colorants || colorants->contone() ||
+      std::cmp_less_equal(form.size, vm->user.MinFontCompress)) {
+    return;
+  }
+  bitmap_form* coded = form_compress(pool(), form, form.size * static_cast<size_t>(percent) / 100);
+  if (!coded) return;
+  usage.bytes += coded->size;
+  entry.replaced = std::exchange(entry.form, coded);
 }
 
 void cache_remove(const gstate_text& text, cache_glyph_entry* entry) {
@@ -343,7 +460,7 @@ bool font_cache_purge(int percent_kept) {
   while (usage.bytes > target || usage.glyphs > glyphs) {
     uint32_t page = percent_kept > 0 ? oldest_use() : dl_page.generation - 1;
     if (page == dl_page.generation) break;
-    bool freed = sweep([page](const cache_font_entry&, const cache_glyph_entry& glyph) {
+    bool freed = sweep(cached.lists, [page](const cache_glyph_entry& glyph) {
       return glyph.last_use <= page && !on_current_page(glyph);
     });
     any = any || freed;
@@ -353,12 +470,13 @@ bool font_cache_purge(int percent_kept) {
 }
 
 void character_cache_init() {
-  fonts = nullptr;  // the memory of an earlier run is gone
+  cached = {};  // the memory of an earlier run is gone
   usage = {};
   cache_over_limit = false;
   exhausted_page = 0;
   CharacterCacheLock::count = 0;
   set_purge_action(PurgeAction::font_cache, purge_for_memory);
+  set_cache_memory(char_cache_memory);
   register_restore_hook(restore_cache);
 }
 
@@ -366,6 +484,12 @@ void character_cache_limits_init() {
   constexpr int32_t kBytesForGlyph = 200, kBytesForMatrix = 2000;
   glyph_limit = system_params.MaxFontCache / kBytesForGlyph;
   matrix_limit = system_params.MaxFontCache / kBytesForMatrix;
+}
+
+size_t char_cache_memory() {
+  constexpr size_t kMatrix = 192, kFont = 28, kGlyph = 112;
+  return usage.bytes + kMatrix * static_cast<size_t>(usage.matrices) +
+         kFont * static_cast<size_t>(usage.fonts) + kGlyph * static_cast<size_t>(usage.glyphs);
 }
 
 cache_status character_cache_status() {

@@ -17,7 +17,16 @@ struct cache_glyph_entry {
   ps_point advance;   // in device space
   uint32_t last_use;  // generation of the page that painted it last; 0 none
   uint8_t wmode;
-  cache_glyph_entry* next;  // in its bucket
+  cache_glyph_entry* next;          // in its bucket
+  uint32_t uses = 0;                // on the page that painted it last
+  bitmap_form* replaced = nullptr;  // what that page painted before the form was compressed
+};
+
+// An entry's place in a list that it can leave by itself.
+template <typename Entry>
+struct cache_link {
+  Entry* next = nullptr;
+  Entry** place = nullptr;  // what points to the entry; null while it is in no list
 };
 
 struct cache_matrix_entry {
@@ -26,6 +35,10 @@ struct cache_matrix_entry {
   ps_matrix matrix;  // glyph space to device space
   cache_glyph_entry* buckets[kBuckets];
   cache_matrix_entry* next;
+  cache_font_entry* font = nullptr;
+  cache_matrix_entry* chained = nullptr;  // in the hash table
+  cache_link<cache_matrix_entry> named =
+      {};  // among those with glyph names that a restore can take
 };
 
 // Finds the entries of the current font and size, for as long as the text state stays as it is.
@@ -43,6 +56,8 @@ cache_glyph_entry* cache_add(gstate_text& text, const ps_object& key, int32_t wi
                              int32_t height);
 // The form is complete: it is kept in as little memory as it needs.
 void cache_finish(cache_glyph_entry& entry);
+// Before the glyph is put on the page; its form may be another afterwards.
+void cache_note_use(cache_glyph_entry& entry);
 // Takes back what cache_add has given and nothing has painted yet.
 void cache_remove(const gstate_text& text, cache_glyph_entry* entry);
 
@@ -75,6 +90,7 @@ struct cache_status {
   int32_t glyph_limit;
 };
 cache_status character_cache_status();
+size_t char_cache_memory();  // as vmstatus counts it
 
 // At start-up, before and after the limits of caches are known.
 void character_cache_init();

@@ -115,6 +115,7 @@ void fonts_init() {
   scaled_count = 0;
   font_counter = boot_fonts = 0;
   register_restore_hook(forget_newer);
+  font_info_init();
   character_cache_init();
 }
 

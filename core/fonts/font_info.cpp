@@ -1,10 +1,13 @@
 // What is known of each font beyond its own dictionary: FontInfo in internaldict, by font. Programs
 // define a font again with another encoding or size; the record leads back to the first one.
+#include <vector>
+
 #include "core/fonts/fonts.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/stack.h"
+#include "memory/hash_chains.h"
 
 namespace rip {
 namespace {
@@ -46,9 +49,104 @@ bool same_font(const ps_object& known, const ps_object& font) {
            same_entry(known, font, sys::FontBBox) && same_entry(known, font, sys::Private);
   }
   return dict_each(known, [&](const ps_object& key, ps_object& value) {
-    const ps_object* other = may_differ(key) ? &value : dict_lookup(font, key);
+    bool counts = key.is(PsType::name) && !may_differ(key);
+    const ps_object* other = counts ? dict_lookup(font, key) : &value;
     return other && same_object(*other, value);
   });
+}
+
+// ---------------------------------------------------------------- finding candidates
+
+// Two fonts can only be the same when they have a mark in common: an identifier, their outlines,
+// or, for those made of procedures, one entry of the earlier. Marks lie in local VM, as FontInfo
+// does.
+struct Mark {
+  uint32_t hash;
+  int level;
+  ps_object font;
+  Mark* chained;
+  Mark* older;
+};
+uint32_t mark_hash(const Mark& mark) {
+  return mark.hash;
+}
+HashChains<Mark, &Mark::chained, mark_hash> marks;
+Mark* newest_mark;
+
+uint32_t entry_hash(uint32_t hash, const ps_object& key, const ps_object* value) {
+  hash = hash_mix(hash, key.bits);
+  return value ? hash_mix(hash_mix(hash, value->length), value->bits) : hash;
+}
+
+std::vector<uint32_t> identifying_marks(const ps_object& font, bool outlines) {
+  std::vector<uint32_t> hashes;
+  for (int name : {sys::UniqueID, sys::XUID}) {
+    const ps_object* value = dict_lookup(font, name);
+    if (value) hashes.push_back(entry_hash(0, sys_name(name), value));
+  }
+  if (!outlines) return hashes;
+  uint32_t hash = 0;
+  for (int name : {sys::FontType, sys::sfnts, sys::CharStrings, sys::FontBBox, sys::Private}) {
+    hash = entry_hash(hash, sys_name(name), dict_lookup(font, name));
+  }
+  hashes.push_back(hash);
+  return hashes;
+}
+
+std::vector<uint32_t> entry_marks(const ps_object& font) {
+  std::vector<uint32_t> hashes;
+  dict_each(font, [&](const ps_object& key, ps_object& value) {
+    if (key.is(PsType::name) && !may_differ(key)) hashes.push_back(entry_hash(0, key, &value));
+    return true;
+  });
+  return hashes;
+}
+
+bool add_mark(uint32_t hash, const ps_object& font) {
+  Mark* mark = vm_new<Mark>(mm_vm_local);
+  if (!mark) return false;
+  *mark = {hash, vm->save_level, font, nullptr, newest_mark};
+  marks.add(*(newest_mark = mark));
+  return true;
+}
+
+const Mark* find_same(uint32_t hash, const ps_object& font) {
+  return marks.find(
+      hash, [&](const Mark& mark) { return mark.hash == hash && same_font(mark.font, font); });
+}
+
+// One that no font has yet, if there is one, so that few share it.
+uint32_t rare_mark(const std::vector<uint32_t>& hashes) {
+  for (uint32_t hash : hashes) {
+    if (!marks.find(hash, [&](const Mark& mark) { return mark.hash == hash; })) return hash;
+  }
+  return hashes.front();
+}
+
+// Finds an earlier font that is the same, else null, and leaves the marks that are new.
+bool match_font(const ps_object& font, ps_object& earlier) {
+  const ps_object* type = dict_lookup(font, sys::FontType);
+  if (!type || !type->is(PsType::integer)) return true;
+  const bool outlines = has_outlines(type->integer);
+  for (uint32_t hash : identifying_marks(font, outlines)) {
+    const Mark* same = find_same(hash, font);
+    if (!same && !add_mark(hash, font)) return false;
+    if (same && earlier.is(PsType::null)) earlier = same->font;
+  }
+  if (outlines || !earlier.is(PsType::null)) return true;
+  const std::vector<uint32_t> hashes = entry_marks(font);
+  for (uint32_t hash : hashes) {
+    const Mark* same = find_same(hash, font);
+    if (same && same->font.dict != font.dict) return earlier = same->font, true;
+  }
+  return add_mark(rare_mark(hashes), font);
+}
+
+bool forget_marks(int level) {
+  for (; newest_mark && newest_mark->level > level; newest_mark = newest_mark->older) {
+    marks.remove(*newest_mark);
+  }
+  return true;
 }
 
 // While the font's own file is being run, if only through its eexec filter, it comes from the data
@@ -65,6 +163,12 @@ bool loading_font_file() {
 
 }  // namespace
 
+void font_info_init() {
+  marks = decltype(marks)(mm_pool_temp);
+  newest_mark = nullptr;
+  register_restore_hook(forget_marks);
+}
+
 bool font_info_record(const ps_object& font, const ps_object& key) {
   const ps_object* found = dict_lookup(internaldict, sys::FontInfo);
   if (!found || !found->is(PsType::dict)) return true;  // not before the boot files have run
@@ -73,16 +177,18 @@ bool font_info_record(const ps_object& font, const ps_object& key) {
 
   ps_object base_name = key, base = font;
   bool embedded = !loading_font_file();
-  dict_each(all, [&](const ps_object& known, ps_object& record) {
-    if (!known.is(PsType::dict) || !record.is(PsType::dict) || !same_font(known, font)) return true;
-    const ps_object* name = dict_lookup(record, sys::BaseFontName);
-    const ps_object* first = dict_lookup(record, sys::BaseFont);
-    if (!name || !first) return true;
-    base_name = *name;
-    base = *first;
-    embedded = true;
-    return false;
-  });
+  ps_object earlier = ps_null();
+  if (!match_font(font, earlier)) return false;
+  const ps_object* known = earlier.is(PsType::dict) ? dict_lookup_checked(all, earlier) : nullptr;
+  if (known && known->is(PsType::dict)) {
+    const ps_object* name = dict_lookup(*known, sys::BaseFontName);
+    const ps_object* first = dict_lookup(*known, sys::BaseFont);
+    if (name && first) {
+      base_name = *name;
+      base = *first;
+      embedded = true;
+    }
+  }
   VmMode local(false);
   ps_object record;
   return dict_create(4, record) && dict_insert_name(record, sys::BaseFontName, base_name) &&

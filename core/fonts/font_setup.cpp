@@ -1,4 +1,6 @@
 // Reading the current font into the graphics state.
+#include <cmath>
+
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
@@ -158,6 +160,24 @@ bool font_matrix_setup() {
   ctm.tx = ctm.ty = 0;
   matrix_mult(text.glyph_to_user, ctm, text.font_to_device);
   if (text.font_class == FontClass::type1) snap_font_matrix(text.font_to_device);
+  return true;
+}
+
+void gstate_set_font_matrix(const ps_matrix& matrix) {
+  gstate_text& text = current_gstate->text;
+  text.text_matrix = matrix;
+  text.setup_valid = false;
+  gstate_text_forget_cache(text);
+}
+
+bool text_height_scale(double& height) {
+  const gstate_record& gstate = *current_gstate;
+  ps_matrix m;
+  if (!matrix_inverse(gstate.device.matrix, m)) return invalid();
+  matrix_mult(gstate.ctm, m, m);
+  matrix_mult(gstate.text.scale_to_user, m, m);
+  auto angle = [](double x, double y) { return std::fabs(x) > 1e-5 ? std::atan(y / x) : M_PI / 2; };
+  height = std::fabs(std::hypot(m.c, m.d) * std::sin(angle(m.c, m.d) - angle(m.a, m.b)));
   return true;
 }
 

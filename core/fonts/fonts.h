@@ -26,6 +26,11 @@ inline void mark_as_font(const ps_object& dict) {
 // The matrices alone.
 [[nodiscard]] bool font_matrix_setup();
 
+// A matrix between the font and user space, for text that does not come from PostScript.
+void gstate_set_font_matrix(const ps_matrix& matrix);
+// How high text of size 1 is in default user space, at right angles to its baseline. The font has
+// been set up.
+[[nodiscard]] bool text_height_scale(double& height);
 // What a font must have besides a readable dictionary.
 [[nodiscard]] bool font_base_validate(const ps_object& font);
 
@@ -33,6 +38,7 @@ inline void mark_as_font(const ps_object& dict) {
 [[nodiscard]] bool font_info_record(const ps_object& font, const ps_object& key);
 
 // At start-up.
+void font_info_init();
 void fonts_init();
 // After the restore of `quit`: the cache is empty, and identifiers begin anew.
 void fonts_restart();

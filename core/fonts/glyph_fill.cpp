@@ -87,6 +87,10 @@ bool Scan::add_subpath(const path_segment* segment) {
       const path_segment *second = segment->next, *end = second->next;
       done = flatten_cubic({at, segment->point(), second->point(), end->point()}, line);
       segment = end;
+    } else if (segment->type == seg_conic) {
+      const path_segment *end = segment->next, *weight = end->next;
+      done = flatten_conic({at, segment->point(), end->point()}, weight->x, line);
+      segment = weight;
     } else {
       done = line(segment->point());
     }

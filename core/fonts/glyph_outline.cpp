@@ -76,14 +76,8 @@ bool GlyphOutline::to_path(path_record& path, const ps_matrix& matrix, ps_point 
         i += 2;
         break;
       case seg_conic: {
-        ps_point from = path.last_segment->point(), middle = placed(point);
-        ps_point to = placed(points[i + 1]);
-        // The nearest cubic; the weight is in hundredths.
-        double weight = std::max(points[i + 2].x * 0.01, 0.0);
-        double k = 4 * weight / (3 * (1 + weight));
-        ps_point a = {from.x + k * (middle.x - from.x), from.y + k * (middle.y - from.y)};
-        ps_point b = {to.x + k * (middle.x - to.x), to.y + k * (middle.y - to.y)};
-        done = path_append_curve({a, b, to}, path);
+        double weight = std::max(points[i + 2].x * 0.01, 0.0);  // given in hundredths
+        done = path_append_conic(placed(point), placed(points[i + 1]), weight, path);
         i += 2;
         break;
       }

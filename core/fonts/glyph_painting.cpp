@@ -18,8 +18,10 @@
 #include "core/graphics/strokes/stroke.h"
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
+#include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/bit_rows.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -119,6 +121,7 @@ bool fill_page(path_record& path, ps_point at) {
 
 bool paint(Character& character, path_record& path, ps_point offset) {
   gstate_text& text = current_gstate->text;
+  if (vm->user.RecordStats && text.font_class == FontClass::type1) ++system_stats.Type1CharFills;
   bool by_centres = fills_by_centres(text);
   set_flatness_tolerance(by_centres ? kFineFlatness : glyph_flatness());
   PixelExtent extent = pixels_of(path);

@@ -2,7 +2,9 @@
 // may be cached.
 #include <algorithm>
 #include <cmath>
+#include <span>
 
+#include "core/colour/color_chain.h"
 #include "core/dl/device_operations.h"
 #include "core/fonts/character.h"
 #include "core/fonts/fonts.h"
@@ -16,6 +18,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/seams/pdf.h"
 
 namespace rip {
 namespace {
@@ -75,12 +78,14 @@ class ProcedureState {
 // ---------------------------------------------------------------- running
 
 bool run_procedure(Character& character, const ps_object& procedure, bool global_font) {
-  if (!procedure.is_array() || !may_execute(procedure)) {
+  const bool is_stream = procedure.is(PsType::file);
+  if (!is_stream && (!procedure.is_array() || !may_execute(procedure))) {
     return raise_error(PsError::invalidfont);
   }
   VmMode mode(vm->global || global_font);
   character.wants_metrics = true;
-  bool done = push_execution(procedure) && run_interpreter(1);
+  bool done =
+      is_stream ? pdf_run_glyph(procedure.file) : push_execution(procedure) && run_interpreter(1);
   character.wants_metrics = false;
   return done;
 }
@@ -131,7 +136,7 @@ bool run_type3_glyph(Character& character, name_record* name) {
   }
   const ps_object build = *procedure;
   return in_own_state(character, [&] {
-    return push_operand(font) && push_operand(argument) &&
+    return (build.is(PsType::file) || (push_operand(font) && push_operand(argument))) &&
            run_procedure(character, build, font.global());
   });
 }
@@ -175,7 +180,7 @@ void note_advance(Character& character, ps_point width) {
 
 // Everything that the procedure goes on to paint, in whichever of its graphics states, goes into
 // the stencil.
-void switch_to_stencil(Character& character) {
+bool switch_to_stencil(Character& character) {
   bitmap_form& form = *character.entry->form;
   for (gstate_record* state = current_gstate; state != character.owner; state = state->next) {
     state->device_kind = DeviceKind::character_cache;
@@ -185,6 +190,8 @@ void switch_to_stencil(Character& character) {
   }
   character.device.emplace(form);
   select_device_operations(DeviceKind::character_cache);
+  return set_device_color_space(*current_gstate, kFillColor, SpaceKind::device_gray) &&
+         set_device_color_space(*current_gstate, kStrokeColor, SpaceKind::device_gray);
 }
 
 // Moves the coordinate system, and what there is of a path, by whole pixels or fractions.
@@ -212,8 +219,7 @@ bool begin_caching(Character& character, const Metrics& metrics, ps_point origin
   character.entry->origin = {ctm.tx - character.position.x + x1 - origin1.x,
                              ctm.ty - character.position.y + y1 - origin1.y};
   character.entry->advance = character.advance;
-  switch_to_stencil(character);
-  return shift_space(-x1 - ctm.tx, -y1 - ctm.ty);
+  return switch_to_stencil(character) && shift_space(-x1 - ctm.tx, -y1 - ctm.ty);
 }
 
 bool set_cache_device(Character& character, const Metrics& metrics) {
@@ -238,38 +244,50 @@ ps_box ordered(double x1, double y1, double x2, double y2) {
   return {std::min(x1, x2), std::min(y1, y2), std::max(x1, x2), std::max(y1, y2)};
 }
 
+bool read_numbers(const ps_stack& stack, std::span<double> values) {
+  const int count = static_cast<int>(values.size());
+  if (stack.count() < count) return raise_error(PsError::stackunderflow);
+  for (int i = 0; i < count; ++i) {
+    if (!number_object_to_double(values[size_t(i)], *stack_index(count - 1 - i, stack)))
+      return false;
+  }
+  return true;
+}
+
 }  // namespace
+
+bool setcachedevice_core(ps_stack& stack, bool both_directions) {
+  const size_t count = both_directions ? 10 : 6;
+  double v[10] = {};
+  if (!may_set_metrics() || !read_numbers(stack, {v, count})) return false;
+  bool vertical = both_directions && current_character->owner->text.wmode == 1;
+  Metrics metrics = {vertical ? ps_point{v[6], v[7]} : ps_point{v[0], v[1]},
+                     ordered(v[2], v[3], v[4], v[5]),
+                     {v[8], v[9]},
+                     both_directions};
+  if (!set_cache_device(*current_character, metrics)) return false;
+  pop_objects(static_cast<int>(count), stack);
+  return true;
+}
+
+bool setcharwidth_core(ps_stack& stack) {
+  double v[2];
+  if (!may_set_metrics() || !read_numbers(stack, v)) return false;
+  note_advance(*current_character, {v[0], v[1]});
+  pop_objects(2, stack);
+  return true;
+}
 
 namespace op {
 
 bool setcachedevice() {
-  double v[6];
-  if (!may_set_metrics() || !get_number_operands(v)) return false;
-  Metrics metrics = {{v[0], v[1]}, ordered(v[2], v[3], v[4], v[5]), {}, false};
-  if (!set_cache_device(*current_character, metrics)) return false;
-  pop_operands(6);
-  return true;
+  return setcachedevice_core(operand_stack, false);
 }
-
 bool setcachedevice2() {
-  double v[10];
-  if (!may_set_metrics() || !get_number_operands(v)) return false;
-  bool vertical = current_character->owner->text.wmode == 1;
-  Metrics metrics = {vertical ? ps_point{v[6], v[7]} : ps_point{v[0], v[1]},
-                     ordered(v[2], v[3], v[4], v[5]),
-                     {v[8], v[9]},
-                     true};
-  if (!set_cache_device(*current_character, metrics)) return false;
-  pop_operands(10);
-  return true;
+  return setcachedevice_core(operand_stack, true);
 }
-
 bool setcharwidth() {
-  double v[2];
-  if (!may_set_metrics() || !get_number_operands(v)) return false;
-  note_advance(*current_character, {v[0], v[1]});
-  pop_operands(2);
-  return true;
+  return setcharwidth_core(operand_stack);
 }
 
 }  // namespace op

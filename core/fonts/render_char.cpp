@@ -67,7 +67,7 @@ int32_t code_of(const gstate_text& text, name_record* name) {
 bool place(cache_glyph_entry& entry, ps_point position) {
   if (!text_device.ready && !prepare_text_device()) return false;
   if (dl_nothing_to_paint) return true;
-  entry.last_use = dl_page.generation;
+  cache_note_use(entry);
   if (vm->user.RecordStats) stats_count_character(*entry.form);
   return device_ops.add_form(entry.form, device_pixel(position.x + entry.origin.x),
                              device_pixel(position.y + entry.origin.y));

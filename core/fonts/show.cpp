@@ -91,21 +91,6 @@ bool commit_text() {
   return current_gstate->device_kind == DeviceKind::character_cache || dl_commit_object();
 }
 
-// Collects the outlines of a charpath in the current path.
-class CollectOutlines {
- public:
-  explicit CollectOutlines(bool strokes)
-      : collector_{&current_gstate->path, strokes, charpath_collecting} {
-    charpath_collecting = &collector_;
-  }
-  ~CollectOutlines() { charpath_collecting = collector_.outer; }
-  CollectOutlines(const CollectOutlines&) = delete;
-  CollectOutlines& operator=(const CollectOutlines&) = delete;
-
- private:
-  charpath_collector collector_;
-};
-
 // What a poll serves may run programs, which are none of the text's business.
 bool serve_poll() {
   charpath_collector* collecting = charpath_collecting;
@@ -284,10 +269,9 @@ bool Show::walk() {
 bool Show::show_all() {
   if (string_.length == 0) return true;
   if (variant_.mode == CharMode::metrics) return walk();
-  path_record& path = current_gstate->path;
   if (variant_.mode == CharMode::path) {
-    CollectOutlines collect(strokes_);
-    return path_moveto_more(path.last_segment->point(), seg_moveto, path) && walk();
+    charpath_collector marker;
+    return char_path_begin(marker, strokes_) && char_path_end(marker, walk());
   }
   TextZone zone(true);
   TextDevice device;

@@ -102,6 +102,23 @@ bool copy_record(const clip_record& record, path_record& out) {
   return true;
 }
 
+// Rectangles that are no smaller than the page and among the oldest records hardly count: the
+// parameter says when they are left out.
+void drop_page_rectangles(std::vector<clip_record*>& records) {
+  const ps_box page = page_box();
+  auto box_of = [](const clip_record* record) { return path_extent(record->path, kBboxDrawn); };
+  auto is_page = [&](const clip_record* record) {
+    return (record->flags & kClipRectangle) && contains(box_of(record), page);
+  };
+  while (system_params.PoorClippath[1] && records.size() > 1 && is_page(records.back()) &&
+         !(records.end()[-2]->flags & kClipKeepsBox) && contains(page, box_of(records.end()[-2]))) {
+    records.pop_back();
+  }
+  while (!system_params.PoorClippath[2] && records.size() > 1 && is_page(records.end()[-2])) {
+    records.erase(records.end() - 2);
+  }
+}
+
 // A clip that lets nothing through: no path at all in the first language level, a point since.
 bool empty_clip(path_record& out) {
   return vm->language_level == 1 || append_rectangle({0, 0, 0, 0}, false, out);
@@ -117,6 +134,7 @@ bool make_clip_path(path_record& out) {
     return append_rectangle(page_box(), mirrored, out);
   }
   if (records.front()->flags & kClipEmpty) return empty_clip(out);
+  drop_page_rectangles(records);
 
   // Rectangles are dealt with as one box.
   std::vector<clip_record*> shapes;
@@ -142,7 +160,8 @@ bool make_clip_path(path_record& out) {
     return alone ? copy_record(*rectangle, out) : append_rectangle(box, of_page && mirrored, out);
   }
   if (shapes.size() == 1 && may_copy(*shapes[0]) &&
-      (!bounded || contains(box, path_extent(shapes[0]->path, kBboxDrawn)))) {
+      (!bounded || (system_params.PoorClippath[1] &&
+                    contains(box, path_extent(shapes[0]->path, kBboxDrawn))))) {
     return copy_record(*shapes[0], out);
   }
   if (!intersect_records(shapes, box, out)) return false;

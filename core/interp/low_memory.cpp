@@ -16,6 +16,8 @@ namespace {
 
 bool (*purge_actions[static_cast<int>(PurgeAction::kCount)])(int level);
 
+size_t (*cached_bytes)();
+
 bool purge(PurgeAction action, int level) {
   auto function = purge_actions[static_cast<int>(action)];
   return function && function(level);
@@ -115,6 +117,13 @@ LowMemoryAnswer purge_for_allocation(uint32_t& mode, LowMemoryRequest request) {
 
 void set_purge_action(PurgeAction action, bool (*purge)(int level)) {
   purge_actions[static_cast<int>(action)] = purge;
+}
+
+void set_cache_memory(size_t (*bytes)()) {
+  cached_bytes = bytes;
+}
+size_t cache_memory() {
+  return cached_bytes ? cached_bytes() : 0;
 }
 
 int handle_low_memory(int step, uint32_t mask, bool* painted) {

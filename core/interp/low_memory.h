@@ -29,6 +29,10 @@ enum class PurgeAction {
 // True when something was freed.
 void set_purge_action(PurgeAction action, bool (*purge)(int level));
 
+// What the font cache holds, and vmstatus counts as free.
+void set_cache_memory(size_t (*bytes)());
+size_t cache_memory();
+
 // Which of them a caller can bear.
 enum PurgeMask : uint32_t {
   kPurgeFonts = 0x1,  // and user paths

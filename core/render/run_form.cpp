@@ -139,6 +139,10 @@ void draw_runs(RenderContext& context, const bitmap_form& form, int32_t x, int32
 }  // namespace
 
 bitmap_form* form_compress(mm_pool* pool, const bitmap_form& form) {
+  return form_compress(pool, form, form.size);
+}
+
+bitmap_form* form_compress(mm_pool* pool, const bitmap_form& form, size_t limit) {
   LowMemoryMode optional(kNoVMerror | kPurgeActions);
   RunWriter writer;
   if (!writer.begin_row()) return nullptr;
@@ -147,7 +151,7 @@ bitmap_form* form_compress(mm_pool* pool, const bitmap_form& form) {
     for_bit_runs(
         reinterpret_cast<const uint32_t*>(form.row(y)), 0, form.width - 1,
         [&](int32_t first, int32_t last) { written = written && writer.add_run(first, last); });
-    if (!written || !writer.end_row() || writer.size() >= form.size) return nullptr;
+    if (!written || !writer.end_row() || writer.size() >= limit) return nullptr;
   }
   return coded_form(pool, writer, form.width, form.height);
 }

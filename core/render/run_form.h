@@ -10,6 +10,8 @@ namespace rip {
 // The stencil in fewer bytes, or null when it would not be smaller or memory has run out. The old
 // one stays the caller's.
 [[nodiscard]] bitmap_form* form_compress(mm_pool* pool, const bitmap_form& form);
+// The same for a code of fewer bytes than these.
+[[nodiscard]] bitmap_form* form_compress(mm_pool* pool, const bitmap_form& form, size_t limit);
 
 // A shape as a stencil whose top left pixel is that of the box; null after VMerror.
 [[nodiscard]] bitmap_form* form_from_edges(mm_pool* pool, const edge_list& edges, FillFlags rule,

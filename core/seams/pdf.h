@@ -20,6 +20,9 @@ inline bool pdfout_is_active() {
 [[nodiscard]] inline bool pdfout_stroke_path(const stroke_params& /*params*/, int /*color_type*/) {
   return true;
 }
+[[nodiscard]] inline bool pdf_run_glyph(file_record* /*stream*/) {
+  return true;
+}
 inline void pdf_restore_hook(int /*level*/) {}
 inline bool pdfout_purge() {
   return false;

@@ -237,5 +237,21 @@ TEST_F(DeviceOperatorsTest, ServiceProceduresWaitForTheLoop) {
   EXPECT_EQ(run("served execdict /serviceinterrupt get 7 get xcheck"), "1 true");
 }
 
+TEST_F(DeviceOperatorsTest, AFailingServiceProcedureLeavesTheJobAlone) {
+  run("systemdict /execdict 3 dict put execdict /serviceinterrupt 3 dict dup 7 {} put put "
+      "1183615869 internaldict /serviceinterrupt "
+      "{/served true def 1 2 3 1 dict begin true setglobal nosuchname} put "
+      "<< /AsyncMemorySize 100000 >> setsystemparams");
+  std::string shown;
+  host_services.monitor = [&](std::string_view text) { shown += text; };
+  run("(%monitor%) devmount pop (%monitor%) <</DeviceType 6 /Enable true>> setdevparams "
+      "(%monitor%) (w) file setstderr");
+  request_service_interrupt(7);
+  poll_countdown = 0;
+  EXPECT_EQ(run("42 served countdictstack currentglobal"), "42 true 3 false");
+  EXPECT_EQ(shown, "Freeing async memory\nAllocated 100000 bytes for async memory\n");
+  run("<< /AsyncMemorySize 0 >> setsystemparams");
+}
+
 }  // namespace
 }  // namespace rip

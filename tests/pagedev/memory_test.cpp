@@ -31,5 +31,15 @@ TEST_F(PagesTest, aPageThatMemoryCannotHoldIsPaintedInParts) {
   EXPECT_EQ(kept_pages[0].pixel(35, 300), std::vector{255});
 }
 
+// Painting so little would free nothing, and each time go over the whole page.
+TEST_F(PagesTest, fewMarksAreNotPaintedInPartsAgainAndAgain) {
+  low_memory_init();
+  EXPECT_EQ(run("<< /PageSize [100 100] >> setpagedevice 0 setgray"), "");
+  while (!mm_memory_low()) ASSERT_EQ(run("65535 string pop"), "");
+  EXPECT_EQ(run("200 { 1000 string pop 5 5 9 9 rectfill } repeat showpage"), "");
+  ASSERT_EQ(kept_pages.size(), 1u);
+  EXPECT_LE(kept_pages[0].times_opened, 2);
+}
+
 }  // namespace
 }  // namespace rip

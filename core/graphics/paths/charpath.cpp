@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include "core/graphics/gstate.h"
 #include "core/graphics/paths/path_shape.h"
+#include "core/interp/errors.h"
 
 namespace rip {
 
@@ -31,6 +33,20 @@ void append_in_place(path_record& target, path_record& added) {
 }
 
 }  // namespace
+
+bool char_path_begin(charpath_collector& marker, bool strokes) {
+  path_record& path = current_gstate->path;
+  if (!path.last_segment) return raise_error(PsError::nocurrentpoint);
+  if (!path_moveto_more(path.last_segment->point(), seg_moveto, path)) return false;
+  marker = {&path, strokes, charpath_collecting};
+  charpath_collecting = &marker;
+  return true;
+}
+
+bool char_path_end(const charpath_collector& marker, bool result) {
+  charpath_collecting = marker.outer;
+  return result;
+}
 
 bool charpath_append_path(path_record& path, bool keep_path) {
   if (!path.first_subpath) return true;

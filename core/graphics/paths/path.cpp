@@ -183,19 +183,35 @@ bool path_lineto(Coordinates how, ps_point user, path_record& path) {
   return path_lineto_device(to_device(how, user, path.last_segment->point()), path);
 }
 
-bool path_append_curve(const ps_point (&points)[3], path_record& path) {
-  if (!admit_points(points, 3, path)) return false;
-  if (!leave_closed_subpath(path)) return false;
-  path_segment* curve = path_curve_segments_alloc();
-  if (!curve) return false;
+namespace {
+
+// The segments of a curve; the first of them, or null after an error.
+path_segment* append_three(const ps_point (&points)[3], path_record& path) {
+  if (!admit_points(points, 3, path) || !leave_closed_subpath(path)) return nullptr;
+  path_segment* const first = path_curve_segments_alloc();
+  if (!first) return nullptr;
   if (path.last_segment->type == seg_implicit_close) path_remove_last_segment(path);
-  path.last_segment->next = curve;
+  path_segment* curve = path.last_segment->next = first;
   for (const ps_point& point : points) {
     *curve = {point.x, point.y, curve->next, seg_curveto, 0};
     path.last_segment = curve;
     curve = curve->next;
   }
   path.has_curves = true;
+  return first;
+}
+
+}  // namespace
+
+bool path_append_curve(const ps_point (&points)[3], path_record& path) {
+  return append_three(points, path);
+}
+
+bool path_append_conic(ps_point control, ps_point end, double weight, path_record& path) {
+  path_segment* first = append_three({control, end, end}, path);
+  if (!first) return false;
+  first->type = first->next->type = seg_conic;
+  *path.last_segment = {weight, 0, nullptr, seg_conic_weight, 0};
   return true;
 }
 

@@ -89,6 +89,9 @@ enum class Coordinates { relative, absolute };
 [[nodiscard]] bool path_moveto_more(ps_point point, SegmentType type, path_record& path);
 [[nodiscard]] bool path_lineto_device(ps_point point, path_record& path);
 [[nodiscard]] bool path_append_curve(const ps_point (&points)[3], path_record& path);
+// It leaves no current point: another segment or a close must follow.
+[[nodiscard]] bool path_append_conic(ps_point control, ps_point end, double weight,
+                                     path_record& path);
 // With seg_closepath or seg_implicit_close; the latter leaves a lone moveto alone, which would
 // otherwise become a point that can be painted.
 [[nodiscard]] bool path_close_subpath(SegmentType type, path_record& path);

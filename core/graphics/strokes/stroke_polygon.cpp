@@ -105,8 +105,9 @@ class PixelSide {
   bool line(ps_point p) {
     last_ = p;
     pixel at{device_pixel(p.x), device_pixel(p.y)};
-    if (!points_.empty() && points_.back().x == at.x && points_.back().y == at.y) return true;
-    return points_.push(at);
+    if (!points_.empty() && at.x == at_.x && at.y == at_.y && within_reach(p)) return true;
+    at_ = at;
+    return points_.push(p);
   }
   bool curve(ps_point control1, ps_point control2, ps_point end) {
     return flatten_cubic({last_, control1, control2, end}, [this](ps_point p) { return line(p); });
@@ -115,18 +116,18 @@ class PixelSide {
   // Goes on with the edges, or starts a contour of its own.
   bool add_to(EdgeBuilder& edges, bool new_contour) const {
     for (size_t i = 0; i < points_.size(); ++i) {
-      const pixel& p = points_[backwards_ ? points_.size() - 1 - i : i];
+      const ps_point& p = points_[backwards_ ? points_.size() - 1 - i : i];
       if (new_contour && i == 0) {
-        edges.edge_moveto(p.x, p.y);
-      } else if (!edges.fill_edge_lineto(p.x, p.y)) {
+        edges.move_to(p);
+      } else if (!edges.line_to(p)) {
         return false;
       }
     }
     return true;
   }
   bool close(EdgeBuilder& edges) const {
-    const pixel& p = points_[backwards_ ? points_.size() - 1 : 0];
-    return edges.fill_edge_lineto(p.x, p.y);
+    const ps_point& p = points_[backwards_ ? points_.size() - 1 : 0];
+    return edges.line_to(p);
   }
 
  private:
@@ -134,7 +135,8 @@ class PixelSide {
     int32_t x;
     int32_t y;
   };
-  GrowingArray<pixel, 64> points_;
+  GrowingArray<ps_point, 64> points_;  // one for each pixel
+  pixel at_ = {};
   ps_point last_{};
   bool backwards_;
 };

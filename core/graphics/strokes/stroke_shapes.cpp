@@ -1,6 +1,7 @@
 // Painting the pieces of strokes.
 #include "core/graphics/strokes/stroke_shapes.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/dl/device_operations.h"
@@ -9,6 +10,20 @@
 #include "core/graphics/paths/path_shape.h"
 
 namespace rip {
+
+namespace {
+
+bool fill_far_polygon(std::initializer_list<ps_point> corners) {
+  EdgeBuilder builder(current_gstate->clip.box);
+  builder.move_to(corners.end()[-1]);
+  for (ps_point corner : corners) {
+    if (!builder.line_to(corner)) return false;
+  }
+  edge_list* edges = nullptr;
+  return builder.edge_list_close(edges) && device_ops.fill_edges(kFillNonzero, edges);
+}
+
+}  // namespace
 
 bool PieceSink::visible_box(ps_point offset, ps_box& box) const {
   if (out_) return false;
@@ -20,6 +35,7 @@ bool PieceSink::visible_box(ps_point offset, ps_box& box) const {
 
 bool PieceSink::polygon(std::initializer_list<ps_point> corners, bool skip_repeats) {
   if (out_) return path_append_polygon(*out_, corners.begin(), static_cast<int>(corners.size()));
+  if (!std::all_of(corners.begin(), corners.end(), within_reach)) return fill_far_polygon(corners);
   int32_t x[6], y[6];
   int count = 0;
   for (ps_point corner : corners) {

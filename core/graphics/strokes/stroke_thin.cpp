@@ -36,23 +36,24 @@ size_t count_points(const subpath_record* path) {
 // Each subpath runs there and back again: as an area without an inside, which the nonzero rule
 // paints as its edges.
 bool paint_solid(const subpath_record* path) {
-  PoolArray<pixel> points = pool_array<pixel>(mm_pool_temp, count_points(path));
+  PoolArray<ps_point> points = pool_array<ps_point>(mm_pool_temp, count_points(path));
   if (!points) return raise_error(PsError::VMerror);
   EdgeBuilder edges(current_gstate->clip.box);
   for (; path; path = path->next) {
     if (!path->first->next) continue;
     size_t count = 0;
     for (const path_segment* s = path->first; s && s->type != seg_implicit_close; s = s->next) {
-      pixel p = pixel_of(s->point());
-      if (count == 0 || !(p == points[count - 1])) points[count++] = p;
+      ps_point p = s->point();
+      bool moves = count == 0 || !within_reach(p) || !(pixel_of(p) == pixel_of(points[count - 1]));
+      if (moves) points[count++] = p;
     }
-    edges.edge_moveto(points[0].x, points[0].y);
-    if (count == 1 && !edges.fill_edge_lineto(points[0].x, points[0].y)) return false;
+    edges.move_to(points[0]);
+    if (count == 1 && !edges.line_to(points[0])) return false;
     for (size_t i = 1; i < count; ++i) {
-      if (!edges.fill_edge_lineto(points[i].x, points[i].y)) return false;
+      if (!edges.line_to(points[i])) return false;
     }
     for (size_t i = count - 1; i-- > 0;) {
-      if (!edges.fill_edge_lineto(points[i].x, points[i].y)) return false;
+      if (!edges.line_to(points[i])) return false;
     }
   }
   edge_list* list = nullptr;

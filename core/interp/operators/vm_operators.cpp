@@ -3,6 +3,7 @@
 
 #include "core/host_services.h"
 #include "core/interp/errors.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
@@ -65,7 +66,8 @@ bool vmstatus() {
   size_t size = mm_pool_size(pool);
   size_t display_list = mm_pool_size(mm_pool_dl);
   size_t headroom = display_list > kDisplayListReserve ? display_list - kDisplayListReserve : 0;
-  size_t most = size + mm_pool_free_size(mm_pool_temp) + mm_free_estimate() + headroom;
+  size_t most =
+      size + mm_pool_free_size(mm_pool_temp) + cache_memory() + mm_free_estimate() + headroom;
   return push_integer(vm->save_level / 2 - 1) &&
          push_integer(saturated(size - mm_pool_free_size(pool))) && push_integer(saturated(most));
 }
