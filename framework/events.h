@@ -33,7 +33,8 @@ struct FcNotifyValue : FcNotification {
   int32_t value;
 };
 
-using FcEventHandler = void (*)(void* receiver, const void* sender, const FcEvent& event);
+using FcEventHandler = void (*)(void* receiver, const void* sender, const FcEvent& event,
+                                void* data);
 // Whether an event is of a class or of one made from it; also names the class.
 using FcEventTest = bool (*)(const FcEvent& event);
 
@@ -42,9 +43,22 @@ bool is_event(const FcEvent& event) {
   return dynamic_cast<const Event*>(&event) != nullptr;
 }
 
+struct FcRegistration;
+using FcEventRemoved = void (*)(const FcRegistration& registration);
+
+struct FcRegistration {
+  void* receiver;
+  const void* sender;
+  FcEventTest test;
+  FcEventHandler handler;
+  void* data;              // for the handler
+  FcEventRemoved removed;  // may be null; the place to free `data`
+};
+
 // As in FcEventConnect(this, &device, is_event<FcNotifyRenamed>, handler). What is registered
 // already stays registered once.
-void FcEventConnect(void* receiver, const void* sender, FcEventTest test, FcEventHandler handler);
+void FcEventConnect(void* receiver, const void* sender, FcEventTest test, FcEventHandler handler,
+                    void* data = nullptr, FcEventRemoved removed = nullptr);
 // Null stands for any, but not for all three.
 void FcEventDisconnect(const void* receiver, const void* sender, FcEventTest test);
 void FcEventDisconnectAll(const void* object);  // as receiver and as sender

@@ -170,6 +170,15 @@ class Output {
         if (argument->kind != FwTextArg::Kind::real) return false;
         put_real(argument->real, conversion);
         return true;
+      case 'p':
+      case 'P':
+        if (argument->kind != FwTextArg::Kind::address) return false;
+        put_address(argument->address, conversion);
+        return true;
+      case 'n':
+        if (argument->kind != FwTextArg::Kind::counter) return false;
+        if (argument->counter) *argument->counter = static_cast<int32_t>(out_.size());
+        return true;
       default:
         if (!is_integer(*argument)) return false;
         put_integer(argument->uint32, conversion);
@@ -196,6 +205,16 @@ class Output {
     if (mode_ == FormatMode::local) text = FwLocalNumber(text);
     size_t sign = text.find_first_not_of("-+ ");
     pad(text.substr(0, sign), text.substr(sign), conversion);
+  }
+
+  // With all its digits, as the memory manager writes them.
+  void put_address(const void* address, const Conversion& conversion) {
+    std::string text(2 * sizeof address, '0');
+    auto digit = text.rbegin();
+    for (auto bits = reinterpret_cast<uintptr_t>(address); bits; bits /= 16) {
+      *digit++ = "0123456789ABCDEF"[bits % 16];
+    }
+    pad("", text, conversion);
   }
 
   void put_integer(uint32_t value, const Conversion& conversion) {
@@ -263,7 +282,7 @@ bool next_conversion(std::string_view& text, Conversion& conversion) {
   }
   conversion.half = take(text, 'h');
   if (!conversion.half && !take(text, 'l')) take(text, 'L');
-  constexpr std::string_view kLetters = "diuoxXcsteEfgG%(|){}";
+  constexpr std::string_view kLetters = "diuoxXcsteEfgGpPn%(|){}";
   if (text.empty() || kLetters.find(text[0]) == std::string_view::npos) return false;
   conversion.letter = text[0];
   text.remove_prefix(1);

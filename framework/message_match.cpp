@@ -43,6 +43,9 @@ bool parse(std::string_view text, std::vector<Item>& items) {
     Item item;
     if (!next_conversion(text, item.conversion) || items.size() == kMostItems) return false;
     items.push_back(item);
+    // Such an argument can't be had back from its text.
+    if (std::string_view("pPn").find(items.back().conversion.letter) != std::string_view::npos)
+      return false;
   } while (items.back().conversion.letter != 0);
   size_t at = 0;
   return find_ends(items, at) && items[at].conversion.letter == 0;
@@ -216,7 +219,7 @@ class Matcher {
     size_t first = text_end(index, start, start);
     for (size_t end = first; end != std::string_view::npos; end = text_end(index, start, end + 1)) {
       std::string_view text = message_.substr(start, end - start);
-      const std::string* local = translates ? FwMessageLookupFixed(text) : nullptr;
+      FwHeldText local = translates ? FwMessageLookupFixed(text) : nullptr;
       if (translates && !local) continue;
       if (match_rest(index, end, text, FwTextArg(local ? std::string_view(*local) : text))) {
         return true;

@@ -10,8 +10,8 @@
 
 #include "framework/control.h"
 #include "framework/format.h"
-#include "framework/lines.h"
 #include "framework/paths.h"
+#include "framework/stream.h"
 
 namespace rip {
 namespace {
@@ -27,7 +27,7 @@ struct MessageFile {
 
 struct Entry {
   std::string us;
-  std::string local;
+  FwHeldText local;
   MessageFile* file;
   MessageFile* overrides = nullptr;
 };
@@ -88,10 +88,10 @@ std::string_view trimmed(std::string_view line) {
 using Lines = std::vector<std::string>;
 
 bool read_lines(fwError& error, const std::string& path, Lines& lines) {
-  FwLineReader reader;
+  FcBufferedStream reader;
   if (!reader.open(error, path)) return false;
   std::string line;
-  while (reader.next(error, line)) {
+  while (reader.read_line(error, line)) {
     if (lines.empty() && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
     if (!trimmed(line).starts_with(';')) lines.push_back(line);
   }
@@ -185,7 +185,7 @@ class SectionReader {
       } else if (local.empty()) {
         warn("WARNING: In file '%s': Local string contains no real text\n", file_.path);
       } else {
-        entries.push_back({us, local, nullptr});
+        entries.push_back({us, std::make_shared<const std::string>(local), nullptr});
       }
     }
     return true;
@@ -244,6 +244,15 @@ void remove_file(Table& table, const MessageFile& file) {
   }
 }
 
+bool has_held_texts(const MessageFile& file) {
+  for (const auto& [key, chain] : fixed_strings) {
+    for (const Entry& entry : chain) {
+      if (entry.file == &file && entry.local.use_count() > 1) return true;
+    }
+  }
+  return false;
+}
+
 std::list<MessageFile>::iterator find_file(const std::string& path) {
   return std::find_if(files.begin(), files.end(),
                       [&](const MessageFile& file) { return file.path == path; });
@@ -253,7 +262,7 @@ bool translate_by_template(std::string_view text, std::string& out) {
   auto chain = templates.find(message_key(text));
   if (chain == templates.end()) return false;
   return std::any_of(chain->second.begin(), chain->second.end(), [&](const Entry& entry) {
-    return FwStrTranslateByTemplate(text, entry.us, entry.local, out);
+    return FwStrTranslateByTemplate(text, entry.us, *entry.local, out);
   });
 }
 
@@ -295,18 +304,20 @@ bool FwMessageFileCheck(const std::string& path) {
          (read_lines(ignored, path, lines) && read_header(ignored, lines, file));
 }
 
-void FwMessageFileUnload(const std::string& path) {
+bool FwMessageFileUnload(fwError& error, const std::string& path, bool force) {
   auto file = find_file(path);
-  if (file == files.end()) return;
+  if (file == files.end()) return true;
+  if (!force && has_held_texts(*file)) return FwErrorSet(error, fwErrorInUse, "File", path);
   remove_file(fixed_strings, *file);
   remove_file(templates, *file);
   files.erase(file);
+  return true;
 }
 
-const std::string* FwMessageLookupFixed(std::string_view text) {
+FwHeldText FwMessageLookupFixed(std::string_view text) {
   auto chain = fixed_strings.find(std::string(text));
   if (chain == fixed_strings.end() || chain->second.empty()) return nullptr;
-  return &chain->second.front().local;
+  return chain->second.front().local;
 }
 
 bool FwMessageTranslate(std::string_view text, std::string& out) {
@@ -314,7 +325,7 @@ bool FwMessageTranslate(std::string_view text, std::string& out) {
   size_t end = std::max(text.find_last_not_of("\r\n") + 1, start);
   out += text.substr(0, start);
   std::string_view message = text.substr(start, end - start);
-  const std::string* local = FwMessageLookupFixed(without_markers(message));
+  FwHeldText local = FwMessageLookupFixed(without_markers(message));
   if (local) out += *local;
   bool translated = !message.empty() && (local || translate_by_template(message, out));
   if (!translated) out += without_markers(message);

@@ -13,6 +13,7 @@
 // Lines that begin with ';' are comments.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -24,13 +25,15 @@ namespace rip {
 // wrong with a file is said through FcControlWarn.
 bool FwMessageFileLoad(fwError& error, const std::string& path);
 bool FwMessageFileCheck(const std::string& path);  // whether its header is good
-void FwMessageFileUnload(const std::string& path);
+// Without force a file stays while one of its texts is held.
+bool FwMessageFileUnload(fwError& error, const std::string& path, bool force = false);
 
 // Adds the text as the operator reads it. False where there is no translation: it is the text as it
 // came then, without the markers for this function.
 bool FwMessageTranslate(std::string_view text, std::string& out);
-// The translation of a whole text, or null.
-const std::string* FwMessageLookupFixed(std::string_view text);
+// The translation of a whole text, or null. It lasts for as long as it is held.
+using FwHeldText = std::shared_ptr<const std::string>;
+FwHeldText FwMessageLookupFixed(std::string_view text);
 
 struct FwFont {
   std::string name;

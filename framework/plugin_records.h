@@ -91,7 +91,7 @@ static_assert(sizeof(FpDiskFreeInfo) == 20);
 // An argument of a template, which carries its own kind: the formatter refuses a conversion that
 // does not suit it.
 struct FwTextArg {
-  enum class Kind : int32_t { int32, uint32, real, text };
+  enum class Kind : int32_t { int32, uint32, real, text, address, counter };
 
   constexpr FwTextArg(int32_t value) : kind(Kind::int32), int32(value) {}
   constexpr FwTextArg(uint32_t value) : kind(Kind::uint32), uint32(value) {}
@@ -101,6 +101,9 @@ struct FwTextArg {
       : kind(Kind::text), length(length), text(value) {}
   constexpr FwTextArg(std::string_view value)
       : FwTextArg(value.data(), static_cast<int32_t>(value.size())) {}
+  constexpr FwTextArg(const void* value) : kind(Kind::address), address(value) {}
+  // For %n: gets the number of bytes that stand before it.
+  constexpr FwTextArg(int32_t* value) : kind(Kind::counter), counter(value) {}
 
   Kind kind;
   int32_t length = -1;
@@ -109,6 +112,8 @@ struct FwTextArg {
     uint32_t uint32;
     double real;
     const char* text;
+    const void* address;
+    int32_t* counter;
   };
 };
 

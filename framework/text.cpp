@@ -107,11 +107,15 @@ TextCode FwStrGetTextCharacter(std::string_view& text) {
 }
 
 TextCode FwStrGetPrevTextCharacter(std::string_view& text) {
-  // Whether a byte ends a character of one, two or four bytes shows only from the front.
-  size_t start = 0;
+  // No character is longer than four bytes, and whatever is misread before the last one ends before
+  // it. Only the second of two bytes can pass for a first.
+  const CodePage& page = code_page();
+  size_t from = text.size() - std::min<size_t>(text.size(), 4);
+  while (!page.is_utf8 && from > 0 && page.leads[byte_at(text, from - 1)]) --from;
+  size_t start = from;
   TextCode last = 0;
-  each_character(text, [&](size_t position, const TextCharacter& character) {
-    start = position;
+  each_character(text.substr(from), [&](size_t position, const TextCharacter& character) {
+    start = from + position;
     last = character.code;
     return true;
   });

@@ -5,8 +5,8 @@
 
 #include "framework/control.h"
 #include "framework/file_system.h"
-#include "framework/lines.h"
 #include "framework/paths.h"
+#include "framework/stream.h"
 #include "tests/platform/test_folder.h"
 
 namespace rip {
@@ -296,14 +296,55 @@ TEST_F(FrameworkFiles, LinesOfEverySystem) {
   std::string long_line(20000, 'x');
   // The second CR is the last byte of a buffer, its LF the first of the next.
   folder.write("text", "a\rb\r\n\n" + long_line.substr(0, 8192 - 7) + "\r\n" + long_line + "\nend");
-  FwLineReader reader;
+  FcBufferedStream reader;
   ASSERT_TRUE(reader.open(error, folder / "text"));
   std::vector<std::string> lines;
   std::string line;
-  while (reader.next(error, line)) lines.push_back(line);
+  while (reader.read_line(error, line)) lines.push_back(line);
   EXPECT_EQ(lines, (std::vector<std::string>{"a", "b", "", long_line.substr(0, 8192 - 7), long_line,
                                              "end"}));
   EXPECT_FALSE(error);
+}
+
+TEST_F(FrameworkFiles, AStreamWritesSeeksAndReadsBack) {
+  for (size_t buffer_size : {1, 5, 100}) {
+    FcBufferedStream stream(buffer_size);
+    int64_t position = 1, size = 0;
+    ASSERT_TRUE(stream.open(error, folder / "text", FcBufferedStream::Mode::write));
+    ASSERT_TRUE(stream.write(error, "raw\n"));
+    stream.set_line_mode(true);
+    ASSERT_TRUE(stream.write(error, "one\ntwo\r"));
+    EXPECT_EQ(folder.read("text"), "raw\none\r\ntwo\r\n");
+    ASSERT_TRUE(stream.write(error, "end") && stream.extent(error, size));
+    EXPECT_EQ(size, 17);
+    ASSERT_TRUE(stream.seek(error, position, FwSeek::start) && stream.write(error, "o"));
+
+    ASSERT_TRUE(stream.open(error, folder / "text"));
+    auto line_at = [&](int64_t offset, FwSeek from) {
+      std::string line;
+      EXPECT_TRUE(stream.seek(error, position = offset, from) && stream.read_line(error, line));
+      return line;
+    };
+    EXPECT_EQ(line_at(0, FwSeek::start), "row");
+    ASSERT_TRUE(stream.flush(error));
+    EXPECT_EQ(line_at(1, FwSeek::current), "ne");
+    EXPECT_EQ(line_at(-2, FwSeek::end), "nd");
+    EXPECT_EQ(position, 15);
+    EXPECT_TRUE(stream.at_end());
+    EXPECT_EQ(line_at(-8, FwSeek::current), "two");
+    EXPECT_FALSE(stream.at_end() || stream.has_error());
+  }
+}
+
+TEST_F(FrameworkFiles, AStreamThatCouldNotWriteSaysSoUntilItIsClosed) {
+  FcBufferedStream stream;
+  ASSERT_TRUE(stream.open(error, folder / "text", FcBufferedStream::Mode::write));
+  ASSERT_TRUE(stream.write(error, "waits"));
+  fwError held = {&fwErrorDeviceFull, {}, {}}, later;  // nothing is written while it is held
+  EXPECT_FALSE(stream.flush(held));
+  EXPECT_TRUE(stream.has_error());
+  EXPECT_FALSE(stream.write(later, "more"));
+  EXPECT_FALSE(stream.close(error));
 }
 
 }  // namespace

@@ -140,5 +140,15 @@ TEST_F(LocaleTest, OrderAndCase) {
   EXPECT_EQ(FpStrChangeCase("ÉCRAN", false), "écran");
 }
 
+TEST(FormatOfPointers, AddressesAreShownAndCountersSet) {
+  int32_t count = -1;
+  const void* address = reinterpret_cast<void*>(0xBEEF0);
+  const FwTextArg arguments[] = {address, &count, address, static_cast<int32_t*>(nullptr)};
+  std::string out = "at ";
+  ASSERT_TRUE(format_template(out, FormatMode::plain, "%p:%n%18P%n", arguments));
+  EXPECT_EQ(out, "at 00000000000BEEF0:  00000000000BEEF0");
+  EXPECT_EQ(count, 17);
+}
+
 }  // namespace
 }  // namespace rip

@@ -21,7 +21,8 @@ class Messages : public testing::Test {
   }
   ~Messages() override {
     for (const auto& file : std::filesystem::recursive_directory_iterator(folder.path())) {
-      FwMessageFileUnload(file.path());
+      fwError ignored;
+      FwMessageFileUnload(ignored, file.path());
     }
     FpControlInit({});
   }
@@ -145,11 +146,16 @@ TEST_F(Messages, LaterFilesOverrideAsOftenAsTheyMay) {
   EXPECT_EQ(translated("A") + translated("B"), "a2b1");
   EXPECT_EQ(FwMessageFont().name, "Sans");
   EXPECT_EQ(FwMessageFont().size, 9);
-  FwMessageFileUnload(folder / "more/DEU");
+  fwError refusal;
+  FwHeldText held = FwMessageLookupFixed("A");
+  EXPECT_FALSE(FwMessageFileUnload(refusal, folder / "more/DEU"));
+  EXPECT_TRUE(refusal.is(fwErrorInUse));
+  EXPECT_TRUE(FwMessageFileUnload(refusal, folder / "more/DEU", true));
+  EXPECT_EQ(*held, "a2");
   EXPECT_EQ(translated("A") + translated("B"), "a1b1");
   EXPECT_TRUE(load("more/DEU", header() + strings("a3", "b3")));
   EXPECT_EQ(translated("A"), "a3");
-  FwMessageFileUnload(folder / "DEU");
+  EXPECT_TRUE(FwMessageFileUnload(refusal, folder / "DEU"));
   EXPECT_EQ(translated("A") + translated("B"), "a3not: B");
 }
 

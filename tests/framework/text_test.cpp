@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <vector>
 
 #include "framework/code_page.h"
@@ -188,6 +189,23 @@ TEST(TextNumbers, Integers) {
   EXPECT_TRUE(FwStrToD(text, real));
   EXPECT_EQ(text, "e");
   EXPECT_FALSE(FwStrToD(text, real));
+}
+
+TEST(TextBackwards, GivesWhatForwardsGives) {
+  std::minstd_rand random;
+  constexpr std::string_view kBytes =
+      "\x7f\x7f"
+      "01g@\x81\x82\x83\x9f\xac\xe2\xf0\xc3\xff";
+  for (const char* name : {"SHIFT_JIS", "ISO-8859-1", "UTF-8"}) {
+    ASSERT_TRUE(set_code_page(name));
+    std::string text(200000, 0);
+    for (char& byte : text) byte = kBytes[random() % kBytes.size()];
+    std::vector<TextCode> codes;
+    for (std::string_view rest = text; !rest.empty();) codes.push_back(FwStrGetTextCharacter(rest));
+    for (std::string_view rest = text; !rest.empty(); codes.pop_back()) {
+      ASSERT_EQ(FwStrGetPrevTextCharacter(rest), codes.back()) << name << " " << rest.size();
+    }
+  }
 }
 
 }  // namespace
