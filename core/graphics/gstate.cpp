@@ -83,6 +83,9 @@ bool copy_state(gstate_record& to, const gstate_record& from, bool with_path) {
 void keep_device(gstate_record& to, const gstate_record& from) {
   to.device_kind = from.device_kind;
   to.device = from.device;
+  if (from.colorants) colorant_set_addref(from.colorants);
+  if (to.colorants) colorant_set_release(to.colorants);
+  to.colorants = from.colorants;  // those of the raster that goes on
   to.stroke_adjust = from.stroke_adjust;
   to.smoothness = from.smoothness;
 }

@@ -5,6 +5,7 @@
 
 #include "core/boot_settings.h"
 #include "core/interp/vm.h"
+#include "core/pagedev/band_geometry.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/output_device.h"
 #include "core/pagedev/output/page_output_controller.h"
@@ -217,6 +218,20 @@ TEST_F(PageOutput, JobsMayChangeTheDeviceForTheirPages) {
   EXPECT_EQ(run("(%pagebuffer%) << /PageBufferType (Plates) >> setdevparams"), "");
   EXPECT_EQ(run(kHalf), "");
   EXPECT_EQ(device_values, std::vector<uint32_t>({7, 2, 0, 0}));
+}
+
+TEST_F(PageOutput, TheDeviceLearnsWhatThePageIsToldAndLimitsItsBands) {
+  static const ConfigKey kKeys[] = {{ConfigKind::integer, "/XResolution", 0},
+                                    {ConfigKind::integer, "/Exposure", 4}};
+  static const uint32_t kValues[] = {0, 0};
+  static const OutputDevice kDevice = {"Setter", "Maker", "", kKeys, kValues};
+  host_services.find_output_device = [](std::string_view) { return &kDevice; };
+  host_services.printer_buffer_size = [] { return size_t{4096}; };
+  EXPECT_EQ(run("<< /HWResolution [144 144] >> setpagedevice "
+                "(%pagebuffer%) << /Exposure 9 >> setdevparams showpage"),
+            "");
+  EXPECT_EQ(device_values, std::vector<uint32_t>({144, 9}));
+  EXPECT_LE(page_raster.plane_bytes(), 2048u);
 }
 
 // Colorants one behind the other in every band, or in bands of their own.

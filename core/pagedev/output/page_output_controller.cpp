@@ -495,8 +495,6 @@ ParamResult controller_set_param(device_entry* /*device*/, const device_param* p
     return set_device_setting(device->keys, settings.device_values, *param);
   }
   if (result != ParamResult::accepted) return result;
-  // The plug-in may have a key of the same name. What that can't take is still good for the page.
-  if (device) set_device_setting(device->keys, settings.device_values, *param);
   if (name == "RasterRDWR") settings.raster_redirect_rdwr = settings.raster_rdwr;
   // Each page says anew what is special about it.
   if (name == "BandWidth") settings.collate_copies = settings.reverse_page_order = false;
@@ -505,6 +503,8 @@ ParamResult controller_set_param(device_entry* /*device*/, const device_param* p
     settings.device_values.clear();
     if (device) settings.device_values.assign(device->values.begin(), device->values.end());
   }
+  // The plug-in may have a key of the same name. What that can't take is still good for the page.
+  if (device) set_device_setting(device->keys, settings.device_values, *param);
   return result;
 }
 
