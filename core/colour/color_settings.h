@@ -2,6 +2,8 @@
 // is copied before a change, and the copy gets a serial of its own.
 #pragma once
 
+#include "core/colour/calibration_warnings.h"
+#include "core/halftone/halftone_state.h"
 #include "core/interp/object.h"
 
 namespace rip {
@@ -20,13 +22,6 @@ struct tone_setting {
   uint64_t fingerprint = 0;  // of a procedure, when it was set
 };
 
-// As setscreen takes it.
-struct screen_operands {
-  ps_object frequency = ps_integer(60);
-  ps_object angle = ps_integer(45);
-  ps_object spot_function = ps_no_function();
-};
-
 struct color_settings {
   uint32_t references = 1;
   uint32_t serial = 0;  // colour chains are built for one
@@ -38,9 +33,8 @@ struct color_settings {
 
   ps_object reproduction_criteria = ps_null();  // a read-only dictionary, by kind of object
 
-  // No raster is screened yet; jobs get back what they set.
-  screen_operands screens[kTransfers];  // by the same four inks
-  ps_object halftone = ps_null();       // the dictionary of sethalftone, when that came last
+  halftone_ref halftone;
+  warnings_criteria criteria;  // of the calibration
 };
 
 struct gstate_record;

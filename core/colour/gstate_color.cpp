@@ -30,6 +30,7 @@ bool is_reachable_globally(const ps_object& object) {
 bool gstate_colour_init(gstate_record& gstate) {
   colorant_sets_init();
   color_chains_init();
+  halftone_init();
   auto settings = pool_new<color_settings>(mm_pool_color);
   if (!settings) return false;
   settings->serial = ++last_serial;
@@ -72,14 +73,10 @@ bool gstate_colour_refs_global(const gstate_colour& part) {
   auto global_tones = [](const tone_setting& tones) {
     return is_reachable_globally(tones.function);
   };
-  auto global_screen = [](const screen_operands& screen) {
-    return is_reachable_globally(screen.spot_function);
-  };
   return global_tones(settings.black_generation) && global_tones(settings.undercolor_removal) &&
-         is_reachable_globally(settings.halftone) &&
+         !halftone_state_refers_local(*settings.halftone) &&
          is_reachable_globally(settings.reproduction_criteria) &&
-         std::all_of(std::begin(settings.transfer), std::end(settings.transfer), global_tones) &&
-         std::all_of(std::begin(settings.screens), std::end(settings.screens), global_screen);
+         std::all_of(std::begin(settings.transfer), std::end(settings.transfer), global_tones);
 }
 
 bool gstate_colour_is_pattern(const gstate_colour& part, int color_type) {

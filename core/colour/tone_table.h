@@ -34,9 +34,12 @@ class tone_table {
   bool step(int i);
 
   int32_t colorant_ = 0;
+  int32_t screen_ = 0;
+  bool fine_ = false;  // the screen has more levels than the table has steps
   bool additive_ = false;
   bool negative_ = false;
   tone_function transfer_;  // of the graphics state
+  tone_function halftone_;  // its TransferFunction
   tone_function output_;    // of the job's parameters
   int known_count_ = 0;
   bool known_[kSteps + 1] = {};

@@ -14,9 +14,9 @@
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
+#include "core/interp/names.h"
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
-#include "core/seams/halftone.h"
 #include "core/seams/progress.h"
 #include "memory/mm.h"
 #include "platform/clock.h"
@@ -70,13 +70,10 @@ void act_on(int32_t result, Outcome& outcome) {
     case kTickleAgain:
       walk_again = true;
       return;
-    case kTickleProgress: {
-      bool halftones = halftone_caching_progress_tick();
+    case kTickleProgress:
       progress_update();
-      bool recombination = recombine_progress_tick();
-      if (!halftones || !recombination) outcome.interrupt = true;
+      if (!recombine_progress_tick()) outcome.interrupt = true;
       return;
-    }
     default:
       request_service_interrupt(result);
   }

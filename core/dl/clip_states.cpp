@@ -8,6 +8,8 @@
 #include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/halftone/halftone_state.h"
+#include "core/halftone/halftone_table.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/interp/vm.h"
 #include "core/system/system_stats.h"
@@ -153,9 +155,15 @@ bool clip_state_prepare() {
   }
   const dl_clip_element* element = gstate.clip.element;
   dl_clip_box = element->box;
-  if (current_dl_state && current_dl_state->clip == element) return true;
+  int32_t screen = screen_of(gstate);
+  if (current_dl_state && current_dl_state->clip == element && current_dl_state->screen == screen) return true;
   stats_count_state(current_dl_state != nullptr);
-  return (current_dl_state = intern_state(element, 0));
+  return (current_dl_state = dl_state_for(element, screen));
+}
+
+const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen) {
+  screen_note_on_page(screen);
+  return intern_state(clip, screen);
 }
 
 void dl_reset_intern_tables() {

@@ -19,4 +19,7 @@ extern pixel_box dl_clip_box;
 // The page's pool is being dropped.
 void dl_reset_intern_tables();
 
+// The shared record for a clip and a screen, which stays until the page ends. Null after VMerror.
+[[nodiscard]] const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen);
+
 }  // namespace rip

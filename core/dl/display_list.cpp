@@ -8,6 +8,8 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
+#include "core/halftone/halftone_table.h"
+#include "core/halftone/tint_levels.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
@@ -32,6 +34,15 @@ void drop_page_memory() {
   gstates_reset_dl_references();
   mm_pool_reset(mm_pool_dl);
   dl_page.bands = nullptr;
+}
+
+// The colour of the object before; the next one mostly has the same.
+dl_object announced;
+
+void announce_levels(const dl_object& object) {
+  if (!object.state || (object.color == announced.color && object.state == announced.state)) return;
+  announced = object;
+  form_prepare_color(object.state->screen, *object.color);
 }
 
 // Every band begins with the erase object, whose colour is paper until the device has its say.
@@ -78,6 +89,8 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   }
 
   drop_page_memory();
+  halftone_cache_page_reset();
+  announced = {};
   dl_page.render_band_count = render_bands;
   dl_page.render_band_lines = lines_per_band;
   dl_page.bands_per_dl_band = bands_per_dl_band;
@@ -88,8 +101,10 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   if (mode == PageReset::partial_render) {
     dl_color_set_none(erase->color);  // the background is what the page buffer holds
   } else if (mode == PageReset::new_page) {
-    if (!erase_color_setup()) return false;
+    int32_t screen = 0;
+    if (!erase_color_setup(screen) || !(erase->state = dl_state_for(nullptr, screen))) return false;
     dl_object_set_color(*erase, current_dl_color);
+    announce_levels(*erase);
   }
   return true;
 }
@@ -132,6 +147,7 @@ AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
   size_t count = size_t(last - first + 1);
   auto* node = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
   if (!node) return AddResult::no_memory;
+  announce_levels(*object);
 
   if (!(object->flags & kDlNoMark)) {
     pixel_box& marked = dl_page.marked;

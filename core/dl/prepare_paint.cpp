@@ -6,6 +6,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"
+#include "core/halftone/halftone_install.h"
 #include "core/interp/event_hooks.h"
 
 namespace rip {
@@ -26,7 +27,8 @@ bool start_painting() {
 }  // namespace
 
 bool page_prepare_paint(int color_type) {
-  if (!start_painting()) return false;
+  // A colour space may have added a colorant since the screen was made.
+  if (!start_painting() || !halftone_follow_gstate(current_gstate)) return false;
   dl_nothing_to_paint = false;
   if (!clip_state_prepare()) return false;
   if (dl_nothing_to_paint) return true;

@@ -13,7 +13,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
-#include "core/seams/halftone.h"
+#include "core/halftone/halftone_install.h"
 #include "core/seams/pdf.h"
 #include "core/seams/vignette.h"
 #include "core/separation/colorant_set.h"
@@ -121,13 +121,13 @@ bool on_stack(const gstate_record* target) {
 bool settle(const device_transition& transition, const gstate_hooks& old_hooks) {
   gstate_record& gstate = *current_gstate;
   const ps_matrix ctm = gstate.ctm;  // procedures of the halftone and the page device may change it
-  bool ok = halftone_follow_gstate(&gstate);
+  bool ok = true;
   if (!transition.keep_device) select_device_operations(gstate.device_kind);
   if (transition.keep_device ||
       (page_device.imposition && gstate.clip.page_stamp != imposition.page_stamp)) {
     clip_reevaluate();
   }
-  if (ok && transition.must_deactivate) {
+  if (transition.must_deactivate) {
     uint32_t serial = gstate.device.serial;
     ok = page_device_reinstall(gstate);
     gstate.device.serial = ok ? serial : 0;  // whoever comes back to the device installs it anew
@@ -136,6 +136,7 @@ bool settle(const device_transition& transition, const gstate_hooks& old_hooks) 
       select_device_operations(gstate.device_kind);
     }
   }
+  ok = ok && halftone_follow_gstate(&gstate);
   gstate.ctm = ctm;
   ctm_changes = kAllChanged;
   return ok && dl_hooks_follow_gstate(old_hooks);

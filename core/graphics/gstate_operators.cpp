@@ -12,7 +12,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/seams/halftone.h"
+#include "core/halftone/halftone_install.h"
 
 namespace rip {
 

@@ -1,88 +1,84 @@
-// The operators of screens. They check what they are given, keep it and give it back.
+// The operators that set a halftone and give it back.
 #include <algorithm>
 
 #include "core/colour/color_refusal.h"
 #include "core/colour/color_settings.h"
 #include "core/graphics/gstate.h"
+#include "core/halftone/halftone_dictionary.h"
+#include "core/halftone/halftone_install.h"
 #include "core/interp/access.h"
-#include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
-#include "core/interp/operands.h"
 #include "core/interp/operators.h"
-#include "core/interp/stack.h"
+#include "core/interp/system_params.h"
 
 namespace rip {
 namespace {
 
-constexpr int kInks = color_settings::kTransfers;
+constexpr int kInks = 4, kGray = 3;
+constexpr int kSingleKeys[3] = {sys::Frequency, sys::Angle, sys::SpotFunction};
 
-bool install_halftone(const ps_object& halftone) {
-  if (!readable(halftone)) return raise_error(PsError::invalidaccess);
-  const ps_object* type = dict_lookup(halftone, sys::HalftoneType);
-  if (!type) return raise_error(PsError::undefined);
-  if (!type->is(PsType::integer)) return raise_error(PsError::typecheck);
-  color_settings* settings = color_settings_for_change(*current_gstate);
-  if (settings) settings->halftone = halftone;
-  return settings != nullptr;
-}
-
-// A triple whose last operand lies `depth` below the top.
-bool read_screen(int depth, screen_operands& screen) {
-  screen = {operand(depth + 2), operand(depth + 1), operand(depth)};
-  if (!screen.frequency.is_number() || !screen.angle.is_number()) {
-    return raise_error(PsError::typecheck);
-  }
-  const ps_object& spot = screen.spot_function;
-  if (spot.is(PsType::dict)) return true;
-  bool number_or_name = spot.is_number() || spot.is(PsType::name);
-  if (!number_or_name && !spot.executable()) return raise_error(PsError::typecheck);
-  return number_value(screen.frequency) >= 1e-5 || raise_error(PsError::rangecheck);
+bool set_dictionary(halftone_source& source, const ps_object& dictionary, int operands) {
+  if (!readable(dictionary)) return raise_error(PsError::invalidaccess);
+  source.kind = HalftoneKind::dictionary;
+  source.dictionary = dictionary;
+  return set_halftone_core(source, operands);
 }
 
 // One screen for all inks, or four.
 bool set_screens(int count) {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < 3 * count) return raise_error(PsError::stackunderflow);
-  screen_operands screens[kInks];
-  int halftones = 0;
+  halftone_source source;
+  source.kind = count == 1 ? HalftoneKind::one_screen : HalftoneKind::four_screens;
+  int dictionaries = 0;
   for (int i = 0; i < kInks; ++i) {
-    int depth = count == 1 ? 0 : 3 * (kInks - 1 - i);
-    if (!read_screen(depth, screens[i])) return false;
-    halftones += screens[i].spot_function.is(PsType::dict);
+    int depth = count == 1 ? 0 : 3 * (kGray - i);
+    if (!screen_operands_check(operand(depth + 2), operand(depth + 1), operand(depth), source.screens[i])) {
+      return false;
+    }
+    dictionaries += operand(depth).is(PsType::dict);
   }
+  if (dictionaries == 0) return set_halftone_core(source, 3 * count);
   // A dictionary in place of the spot function is what currentscreen gave for a halftone.
-  if (halftones > 0 && halftones < kInks) return raise_error(PsError::typecheck);
-  if (halftones > 0) {
-    if (!install_halftone(screens[color_settings::kGray].spot_function)) return false;
-  } else {
-    color_settings* settings = color_settings_for_change(*current_gstate);
-    if (!settings) return false;
-    std::copy_n(screens, kInks, settings->screens);
-    settings->halftone = ps_null();
+  if (dictionaries < kInks) return raise_error(PsError::typecheck);
+  source.inherits = true;
+  return set_dictionary(source, operand(0), 3 * count);
+}
+
+const ps_object* type5_member(const ps_object& halftone, int ink) {
+  static constexpr int kNames[2][kInks] = {{sys::Cyan, sys::Magenta, sys::Yellow, sys::Black},
+                                           {sys::Red, sys::Green, sys::Blue, sys::Gray}};
+  for (int name : {kNames[0][ink], kNames[1][ink], int{sys::Default}}) {
+    const ps_object* member = dict_lookup(halftone, name);
+    if (member && member->is(PsType::dict)) return member;
   }
-  pop_operands(3 * count);
-  return true;
+  return nullptr;
 }
 
 // What describes a halftone to a program that knows only screens.
-screen_operands screen_of_halftone(const ps_object& halftone) {
-  const ps_object* frequency = dict_lookup(halftone, sys::Frequency);
-  const ps_object* angle = dict_lookup(halftone, sys::Angle);
-  return {frequency ? *frequency : ps_integer(60), angle ? *angle : ps_integer(0), halftone};
+screen_operands screen_of_dictionary(const ps_object& halftone, int ink) {
+  const ps_object* given_type = dict_lookup(halftone, sys::HalftoneType);
+  int32_t type = given_type && given_type->is(PsType::integer) ? given_type->integer : 0;
+  const ps_object* holder = type == 1 ? &halftone : nullptr;
+  if (system_params.UseAllSetScreen && type == 2) holder = &halftone;
+  if (system_params.UseAllSetScreen && type == 5) holder = type5_member(halftone, ink);
+  const int* keys = type == 2 ? kComponentKeys[ink] : kSingleKeys;
+  auto number = [&](int key, double absent) {
+    const ps_object* value = holder ? dict_lookup(*holder, key) : nullptr;
+    return value && value->is_number() ? number_value(*value) : absent;
+  };
+  return {number(keys[0], 60), number(keys[1], 0), halftone};
 }
 
 bool push_screens(int first) {
-  const color_settings& settings = *current_gstate->colour.settings;
+  const halftone_source& source = halftone_of(*current_gstate).source;
   int before = operand_count();
   for (int i = first; i < kInks; ++i) {
-    screen_operands screen = settings.halftone.is(PsType::dict)
-                                 ? screen_of_halftone(settings.halftone)
-                                 : settings.screens[i];
-    if (push_operand(screen.frequency) && push_operand(screen.angle) &&
-        push_operand(screen.spot_function)) {
-      continue;
-    }
+    screen_operands screen = source.kind == HalftoneKind::dictionary
+                                 ? screen_of_dictionary(source.dictionary, i)
+                                 : source.screens[i];
+    if (push_real(screen.frequency) && push_real(screen.angle) && push_operand(screen.spot_function)) continue;
     pop_operands(operand_count() - before);
     return false;
   }
@@ -90,26 +86,31 @@ bool push_screens(int first) {
 }
 
 // The dictionary that would have set the screens in force.
-bool halftone_of_screens(const color_settings& settings, ps_object& halftone) {
-  static constexpr int kKeys[kInks][3] = {
-      {sys::RedFrequency, sys::RedAngle, sys::RedSpotFunction},
-      {sys::GreenFrequency, sys::GreenAngle, sys::GreenSpotFunction},
-      {sys::BlueFrequency, sys::BlueAngle, sys::BlueSpotFunction},
-      {sys::GrayFrequency, sys::GrayAngle, sys::GraySpotFunction}};
-  if (!dict_create(3 * kInks + 1, halftone) ||
-      !dict_insert_name(halftone, sys::HalftoneType, ps_integer(2))) {
+bool dictionary_of_screens(const halftone_state& state, ps_object& halftone) {
+  VmMode mode(vm->global && !halftone_state_refers_local(state));
+  bool single = state.source.kind == HalftoneKind::one_screen;
+  if (!dict_create(single ? 4 : 3 * kInks + 1, halftone) ||
+      !dict_insert_name(halftone, sys::HalftoneType, ps_integer(single ? 1 : 2))) {
     return false;
   }
-  for (int i = 0; i < kInks; ++i) {
-    const screen_operands& screen = settings.screens[i];
-    if (!dict_insert_name(halftone, kKeys[i][0], screen.frequency) ||
-        !dict_insert_name(halftone, kKeys[i][1], screen.angle) ||
-        !dict_insert_name(halftone, kKeys[i][2], screen.spot_function)) {
+  for (int i = single ? kGray : 0; i < kInks; ++i) {
+    const screen_operands& screen = state.source.screens[i];
+    const int* keys = single ? kSingleKeys : kComponentKeys[i];
+    if (!dict_insert_name(halftone, keys[0], ps_real(screen.frequency)) ||
+        !dict_insert_name(halftone, keys[1], ps_real(screen.angle)) ||
+        !dict_insert_name(halftone, keys[2], screen.spot_function)) {
       return false;
     }
   }
-  halftone.dict->header.set_access(kReadOnly);
   return true;
+}
+
+// From now on the halftone counts as set by the dictionary.
+bool adopt_dictionary(const ps_object& dictionary) {
+  halftone_state state = halftone_of(*current_gstate);
+  state.source.kind = HalftoneKind::dictionary;
+  state.source.dictionary = dictionary;
+  return halftone_state_change(*current_gstate, std::move(state));
 }
 
 }  // namespace
@@ -123,7 +124,7 @@ bool setcolorscreen() {
   return set_screens(kInks);
 }
 bool currentscreen() {
-  return push_screens(color_settings::kGray);
+  return push_screens(kGray);
 }
 bool currentcolorscreen() {
   return push_screens(0);
@@ -133,16 +134,16 @@ bool sethalftone() {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::dict)) return raise_error(PsError::typecheck);
-  if (!install_halftone(operand(0))) return false;
-  pop_operands(1);
-  return true;
+  halftone_source source;
+  return set_dictionary(source, operand(0), 1);
 }
 
 bool currenthalftone() {
-  const color_settings& settings = *current_gstate->colour.settings;
-  ps_object halftone = settings.halftone;
-  if (!halftone.is(PsType::dict) && !halftone_of_screens(settings, halftone)) return false;
-  return push_operand(halftone);
+  const halftone_state& state = halftone_of(*current_gstate);
+  if (state.source.kind == HalftoneKind::dictionary) return push_operand(state.source.dictionary);
+  ps_object halftone;
+  return dictionary_of_screens(state, halftone) &&
+         (!system_params.AdobeCurrentHalftone || adopt_dictionary(halftone)) && push_operand(halftone);
 }
 
 }  // namespace op

@@ -3,6 +3,7 @@
 
 #include <string_view>
 
+#include "core/interp/names.h"
 #include "core/interp/object.h"
 
 namespace rip {
@@ -20,6 +21,19 @@ inline std::string_view string_text(const ps_object& object) {
     length = object.longstring->length;
   }
   return {reinterpret_cast<const char*>(bytes), length};
+}
+
+// The object is a name, a string or a long string.
+inline std::string_view name_or_string_text(const ps_object& object) {
+  return object.is(PsType::name) ? object.name->text() : string_text(object);
+}
+
+// An executable string that is read where it lies, which is in the program itself.
+inline ps_object ps_program(std::string_view text) {
+  ps_object program = ps_simple(ps_tag(PsType::string, kReadOnly, true));
+  program.length = static_cast<uint16_t>(text.size());
+  program.string = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
+  return program;
 }
 
 // A part of a string object that shares its bytes.

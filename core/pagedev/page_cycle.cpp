@@ -14,7 +14,10 @@
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/halftone/halftone_state.h"
+#include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
+#include "core/separation/colorant_set.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -289,14 +292,14 @@ bool in_page_procedure() {
 namespace {
 
 // Bare paper is the constant colour that bands are recognised as blank by.
-void recognise_paper(dl_color_cursor& color) {
+void recognise_paper(dl_color_cursor& color, int32_t screen) {
   ColorWalk walk;
   int32_t colorant;
   uint16_t level;
   ColorStep step;
   while ((step = dl_color_next_colorant(color, walk, colorant, level)) != ColorStep::end) {
     if (step == ColorStep::extreme || step == ColorStep::none ||
-        classify_tint_level(0, colorant, level) != TintClass::paper) {
+        classify_tint_level(screen, colorant, level) != TintClass::paper) {
       return;
     }
   }
@@ -305,7 +308,7 @@ void recognise_paper(dl_color_cursor& color) {
 
 }  // namespace
 
-bool erase_color_setup() {
+bool erase_color_setup(int32_t& screen) {
   if (!on_page()) return true;
   const ps_object* procedure = device_value(sys::EraseColor);
   if (!procedure || procedure->is(PsType::null)) {
@@ -315,17 +318,21 @@ bool erase_color_setup() {
   if (!gstate_push(PushKind::gsave)) return false;
   uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
-  if (done) recognise_paper(current_dl_color);
+  screen = screen_of(*current_gstate);
+  screen_note_on_page(screen);  // the procedure may have set one of its own
+  if (done) recognise_paper(current_dl_color, screen);
   return gstate_restore_to_id(pushed) && done;
 }
 
 namespace {
 
 // After a partial paint the background lies in the page buffer, and has no colour here.
-bool is_erased_already() {
+bool is_erased_already(int32_t screen) {
   if (!dl_page.bands || !dl_bands_unchanged()) return false;
-  const dl_color_entry* background = dl_page.bands[0].head->object->color;
-  return background == current_dl_color.entry || dl_color_is_none(background);
+  const dl_object& background = *dl_page.bands[0].head->object;
+  bool screened = background.color->kind == ColorKind::colorants && !page_colorants(*current_gstate).contone();
+  if (screened && background.state->screen != screen) return false;
+  return background.color == current_dl_color.entry || dl_color_is_none(background.color);
 }
 
 // Covers what lies on the page, so that it can still be told apart from what comes after.
@@ -334,10 +341,11 @@ bool erase_fill_page() {
   uint32_t pushed = current_gstate->id;
   During painting(erase_fill, true);
   During flags(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlErasePaint));
-  bool done = init_clip() && erase_color_setup();
-  if (done && !is_erased_already()) {
+  int32_t screen = 0;
+  bool done = init_clip() && erase_color_setup(screen);
+  if (done && !is_erased_already(screen)) {
     dl_nothing_to_paint = false;
-    done = clip_state_prepare() && device_ops.fill_rectangle(current_gstate->clip.box);
+    done = clip_state_prepare() && (dl_nothing_to_paint || (current_dl_state = dl_state_for(current_dl_state->clip, screen))) && device_ops.fill_rectangle(current_gstate->clip.box);
   }
   return gstate_restore_to_id(pushed) && done && dl_mark_bands();
 }

@@ -16,6 +16,7 @@ bool keeps_page(const ps_object& request);
 [[nodiscard]] bool erasepage_core(bool imposition, bool ended);
 
 // Runs the device's EraseColor procedure and makes its colour the current display-list colour.
-[[nodiscard]] bool erase_color_setup();
+// `screen` becomes the one that its levels are of.
+[[nodiscard]] bool erase_color_setup(int32_t& screen);
 
 }  // namespace rip

@@ -20,7 +20,7 @@
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
-#include "core/seams/halftone.h"
+#include "core/halftone/halftone_install.h"
 #include "core/seams/vignette.h"
 #include "core/separation/colorant_set.h"
 

@@ -6,9 +6,9 @@
 
 #include "core/boot_settings.h"
 #include "core/dl/edge_scan.h"
-#include "core/halftone/tint_levels.h"
 #include "core/render/paint_levels.h"
 #include "core/render/paint_one_bit.h"
+#include "core/render/paint_tint.h"
 #include "core/render/run_form.h"
 
 namespace rip {
@@ -69,11 +69,7 @@ void BandPainter::erase(const dl_object& object) {
   marked_ = !blank_;
   erased_ = {};
   if (!blank_ || !resolve(object, erased_)) return;
-  if (raster_.one_bit) {
-    std::memset(target_.data, erased_.ink ? 0xff : 0, target_.size);
-    marked_ = erased_.ink;
-    return;
-  }
+  if (raster_.one_bit) return erase_one_bit();
   context_.fill = erased_.fill;
   fill_raster(context_, raster_.channels);
   for (int i = 0; i < raster_.channels; ++i) {
@@ -81,7 +77,20 @@ void BandPainter::erase(const dl_object& object) {
   }
 }
 
+void BandPainter::erase_one_bit() {
+  std::memset(target_.data, erased_.full_ink() ? 0xff : 0, target_.size);
+  marked_ = !erased_.paper();
+  if (erased_.paper() || erased_.full_ink()) return;
+  install(erased_, false, false);
+  context_.place(band_.y1);
+  block_dispatch(context_, band_.y1, band_.y2, band_.x1, band_.x2);
+}
+
 // ---------------------------------------------------------------- colour
+
+const page_screen& BandPainter::screen_of(const dl_object& object) const {
+  return context_.screens->find(object.state ? object.state->screen : 0, plane_.colorants[0]);
+}
 
 // False when the object paints nothing in this plane.
 bool BandPainter::resolve(const dl_object& object, Paint& paint) const {
@@ -107,18 +116,16 @@ uint16_t level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top) {
 bool BandPainter::resolve_one_bit(dl_color_cursor& color, const dl_object& object,
                                   Paint& paint) const {
   int32_t colorant = plane_.colorants[0];
-  int32_t screen = object.state ? object.state->screen : 0;
-  uint16_t level = max_tint_level(screen, colorant);
-  if (color.kind() == ColorKind::white) {
-    level = 0;
-  } else if (color.kind() == ColorKind::colorants &&
-             !dl_color_colorant_value(color, colorant, level)) {
-    if (!(object.flags & kDlKnockout) || object.kind == DlKind::erase) return false;
-    level = level_or_paper(background_, colorant, level);
-  } else if (color.kind() == ColorKind::colorants) {
+  paint.screen = &screen_of(object);
+  paint.level = color.kind() == ColorKind::white ? 0 : paint.screen->top_level;
+  if (color.kind() != ColorKind::colorants) return true;
+  if (dl_color_colorant_value(color, colorant, paint.level)) {
     paint.merge = dl_color_lookup_colorant(color, colorant);
+  } else if (object.kind != DlKind::erase) {
+    paint = erased_;
+    paint.merge = false;
+    return object.flags & kDlKnockout;
   }
-  paint.ink = classify_tint_level(screen, colorant, level) != TintClass::paper;
   return true;
 }
 
@@ -155,8 +162,11 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
 
 // On a blank band whatever is painted as the background stays out.
 bool BandPainter::shows(const Paint& paint) const {
-  if (!blank_) return !(raster_.one_bit && paint.merge && !paint.ink);
-  if (raster_.one_bit) return paint.ink != erased_.ink;
+  if (!blank_) return !(raster_.one_bit && paint.merge && paint.paper());
+  if (raster_.one_bit) {
+    if (paint.paper() || erased_.paper()) return paint.paper() != erased_.paper();
+    return paint.level != erased_.level || paint.screen != erased_.screen;
+  }
   for (int i = 0; i < raster_.channels; ++i) {
     bool combined = paint.fill.combined >> i & 1;
     if (combined && paint.fill.combine == FillValue::keep) continue;
@@ -202,7 +212,7 @@ bool BandPainter::holds(const dl_node& node, const Paint& paint) {
 void BandPainter::install(const Paint& paint, bool masked, bool held) {
   context_.active = 0;
   if (raster_.one_bit) {
-    layer_install(context_, kPaintLayer, one_bit_paint(paint.ink, masked));
+    layer_install(context_, kPaintLayer, paint.paper() ? one_bit_paint(false, masked) : screened_paint(context_, *paint.screen, paint.level, masked));
     if (paint.merge) layer_install(context_, kMergeLayer, kOneBitMerge);
     return;
   }

@@ -22,6 +22,11 @@ class BandPainter {
 
   // Another page: what was kept of the last one means nothing any more.
   void start_page() { mask_.forget(); }
+  // For rasters of one bit a pixel. They stay until others, or none, are given.
+  void use_screens(const PageScreens* screens) {
+    context_.tint.hold.release();
+    context_.screens = screens;
+  }
   // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
   // holds what was painted before. False when the job is to stop.
   [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
@@ -33,11 +38,18 @@ class BandPainter {
   // What an object's colour comes to in the plane.
   struct Paint {
     FillValue fill;
-    bool ink;    // one-bit rasters: ink or paper
-    bool merge;  // one-bit rasters: ink is only added
+    // In rasters of one bit a pixel:
+    const page_screen* screen;
+    uint16_t level;
+    bool merge;  // ink is only added
+
+    bool paper() const { return !screen || level >= screen->top_level; }
+    bool full_ink() const { return screen && level == 0; }
   };
 
   void erase(const dl_object& object);
+  void erase_one_bit();
+  const page_screen& screen_of(const dl_object& object) const;
   bool paint_object(const dl_node& node);
   bool resolve(const dl_object& object, Paint& paint) const;
   bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;

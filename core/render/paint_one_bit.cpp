@@ -6,6 +6,7 @@
 
 #include "core/render/bit_rows.h"
 #include "core/render/clip_mask.h"
+#include "core/render/stencil_rows.h"
 
 namespace rip {
 
@@ -44,50 +45,13 @@ void block_masked(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, in
   context.target_row = row;
 }
 
-// The part of a stencil that lies in the clip box: its pixels left..right of the device rows
-// top..bottom.
-struct StencilPart {
-  int32_t left, right, top, bottom;
-  bool empty() const { return left > right || top > bottom; }
-};
-
-StencilPart clip_stencil(const bitmap_form& form, int32_t x, int32_t y, const pixel_box& clip) {
-  return {std::max(clip.x1 - x, 0), std::min(clip.x2 - x, form.width - 1), std::max(clip.y1, y),
-          std::min(clip.y2, y + form.height - 1)};
-}
-
-// 32 pixels of a stencil row from any pixel on, which may lie left of it.
-uint32_t stencil_word(const uint32_t* row, int32_t pixel, int32_t word_count) {
-  int32_t word = pixel >> 5, shift = pixel & 31;
-  uint32_t high = word >= 0 ? row[word] : 0;
-  if (shift == 0) return high;
-  uint32_t low = word + 1 < word_count ? row[word + 1] : 0;
-  return high << shift | low >> (32 - shift);
-}
-
 template <typename Bits, bool kMasked>
 void form_blit(RenderContext& context, const bitmap_form& form, int32_t x, int32_t y) {
-  StencilPart part = clip_stencil(form, x, y, context.clip);
-  if (part.empty()) return;
-  int32_t column = x + context.x_origin;  // of the stencil's first pixel
-  int32_t word_count = form.bytes_per_row / 4;
-  for (int32_t line = part.top; line <= part.bottom; ++line) {
-    const auto* stencil =
-        reinterpret_cast<const uint32_t*>(form.data) + int64_t{line - y} * word_count;
-    uint32_t* row = words(context.target->row(line));
-    auto blit = [&](int32_t first, int32_t last) {
-      for_words(first, last, [&](int32_t word, uint32_t mask) {
-        Bits::apply(row[word], mask & stencil_word(stencil, word * 32 - column, word_count));
-      });
-    };
-    if constexpr (kMasked) {
-      context.mask->for_runs(line, x + part.left, x + part.right, [&](int32_t x0, int32_t x1) {
-        blit(x0 + context.x_origin, x1 + context.x_origin);
-      });
-    } else {
-      blit(column + part.left, column + part.right);
-    }
-  }
+  for_stencil_runs<kMasked>(context, form, x, y, [](const StencilRun& run) {
+    for_words(run.first, run.last, [&](int32_t word, uint32_t mask) {
+      Bits::apply(run.target[word], mask & run.inside(word));
+    });
+  });
 }
 
 // ---------------------------------------------------------------- the merge layer

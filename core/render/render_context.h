@@ -10,6 +10,7 @@
 
 #include "core/dl/bitmap_form.h"
 #include "core/geometry/pixel_box.h"
+#include "core/halftone/page_screens.h"
 
 namespace rip {
 
@@ -50,6 +51,13 @@ struct FillValue {
   Combine combine;
 };
 
+// What a tint is painted with in a raster of one bit a pixel.
+struct TintRegisters {
+  screen_tile tile;
+  const uint32_t* bitmap = nullptr;  // of the level
+  LevelHold hold;
+};
+
 struct RenderContext {
   const bitmap_form* target;  // the raster being drawn
   const ClipMask* mask;       // what the masked operations draw through
@@ -66,6 +74,8 @@ struct RenderContext {
   int form_level;
 
   FillValue fill;
+  const PageScreens* screens;  // of a raster of one bit a pixel
+  TintRegisters tint;
 
   void place(int32_t y) { target_row = target->row(y); }
 };

@@ -1,10 +1,20 @@
 // Joining the plates of a pre-separated job into one page: not built, so never active.
 #pragma once
 
+#include <cstdint>
+#include <string_view>
+
 namespace rip {
 
 inline bool recombine_is_active() {
   return false;
 }
+inline bool recombine_is_intercepting() {
+  return false;
+}
+inline bool recombine_colorant_is_current(std::string_view /*colorant*/) {
+  return false;
+}
+inline void recombine_note_screen_number(int32_t /*screen*/) {}
 
 }  // namespace rip

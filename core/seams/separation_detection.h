@@ -8,6 +8,14 @@ namespace rip {
 [[nodiscard]] inline bool sepdetect_note_separation_name(name_record* /*name*/) {
   return true;
 }
+// The screen that the job has asked for in gray or black.
+[[nodiscard]] inline bool sepdetect_note_screen(double /*frequency*/, double /*angle*/) {
+  return true;
+}
+// Whether the page is taken for one plate: all gray, or separated before.
+inline bool sepdetect_single_separation() {
+  return false;
+}
 inline void sepdetect_clear_separation_name() {}
 [[nodiscard]] inline bool sepdetect_reset_page() {
   return true;

@@ -10,6 +10,7 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
+#include "core/interp/system_params.h"
 
 namespace rip {
 
@@ -150,6 +151,21 @@ bool read_look(const ps_object& looks, produced_colorant& colorant) {
   return true;
 }
 
+bool read_screen_angles(colorant_set& set, const ps_object& page_device) {
+  const ps_object* angles;
+  if (!dictmatch_key(page_device, {sys::DefaultScreenAngles, {PsType::dict, PsType::null}}, angles)) return false;
+  if (!angles || angles->is(PsType::null)) return true;
+  return dict_each(*angles, [&](const ps_object& colorant, const ps_object& entry) {
+    constexpr DictKey kKeys[] = {{sys::Angle, {PsType::integer, PsType::real}, kRequired},
+                                 {sys::Override, {PsType::boolean}}};
+    const ps_object* values[std::size(kKeys)];
+    if (!colorant.is(PsType::name) || !entry.is(PsType::dict)) return raise_error(PsError::typecheck);
+    if (!dictmatch(entry, kKeys, values)) return false;
+    set.screen_angles[std::string(colorant.name->text())] = {number_value(*values[0]), values[1] && values[1]->integer};
+    return true;
+  });
+}
+
 bool fill_set(colorant_set& set, const ps_object& page_device) {
   const ps_object* device[kDeviceKeys];
   const ps_object* own[kPrivateKeys];
@@ -157,7 +173,7 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   if (!dictmatch(page_device, kDeviceTemplate, device) ||
       !dictmatch(*device[kPrivate], kPrivateTemplate, own) ||
       !dictmatch(*device[kDetails], kDetailsTemplate, details) ||
-      !read_model(device[kModel], set.model)) {
+      !read_model(device[kModel], set.model) || !read_screen_angles(set, page_device)) {
     return false;
   }
   int32_t interleaving = device[kInterleaving]->integer, style = details[0]->integer;
@@ -251,6 +267,15 @@ bool colorant_remove(colorant_set& set, std::string_view name) {
     return set.known[size_t(colorant.index)].reserved;
   });
   return true;
+}
+
+std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set, std::string_view name) {
+  auto entry = set.screen_angles.find(name);
+  if (entry == set.screen_angles.end()) entry = set.screen_angles.find("Default");
+  std::optional<screen_angle> angle;
+  if (entry != set.screen_angles.end()) angle = entry->second;
+  if (system_params.OverrideAngle < 0 || (angle && angle->overrides)) return angle;
+  return screen_angle{system_params.OverrideAngle, true};
 }
 
 std::string_view colorant_name(const colorant_set& set, int32_t colorant) {

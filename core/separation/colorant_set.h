@@ -5,6 +5,8 @@
 // only the job names get numbers too; nothing is painted for them.
 #pragma once
 
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,6 +51,12 @@ struct known_colorant {
   bool reserved = false;  // a colour has named it, but the page knows nothing of it
 };
 
+struct screen_angle {
+  double angle;
+  bool overrides;  // that of the job's screens
+  bool operator==(const screen_angle&) const = default;
+};
+
 struct colorant_set {
   uint32_t references = 1;
   uint32_t serial = 0;  // no other set ever had it
@@ -60,6 +68,7 @@ struct colorant_set {
   int32_t values_per_component = 256;       // ValuesPerComponent: 2, 256 or 1024
   std::vector<produced_colorant> produced;  // in the order of the plates
   std::vector<known_colorant> known;        // by colorant number
+  std::map<std::string, screen_angle, std::less<>> screen_angles = {};  // DefaultScreenAngles
 
   bool contone() const { return values_per_component != 2; }
 };
@@ -83,6 +92,8 @@ int32_t page_colorant(const colorant_set& set, std::string_view name);
 // doesn't know give false.
 [[nodiscard]] bool colorant_add(colorant_set& set, std::string_view name);
 [[nodiscard]] bool colorant_remove(colorant_set& set, std::string_view name);
+// By the page's DefaultScreenAngles and the system parameter OverrideAngle.
+std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set, std::string_view name);
 // Empty for what isn't a single colorant.
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 

@@ -17,6 +17,7 @@
 #include "core/interp/operators/random.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/interp/string_text.h"
 
 namespace rip {
 namespace {
@@ -24,7 +25,7 @@ namespace {
 // Each subsystem has one of its own. The first binds the operators, the last closes systemdict.
 constexpr const char* kOrder[] = {
     "operators.ps", "internal.ps",  "printing.ps", "errors.ps", "statusdict.ps", "devices.ps",
-    "pagedev.ps",   "resources.ps", "fonts.ps",    "server.ps", "finish.ps",
+    "pagedev.ps", "screens.ps",   "resources.ps", "fonts.ps",    "server.ps", "finish.ps",
 };
 
 constexpr std::string_view kFirstJob = "{ a4 save pop { start } stopped { handleerror } if } exec";
@@ -34,12 +35,8 @@ constexpr std::string_view kRestart =
 constexpr std::string_view kSwitchBootDeviceOff =
     "(%boot%) 2 dict dup begin /Password 0 def /Enable false def end setdevparams";
 
-// The text is read where it lies, which is in the program itself.
 bool push_program(std::string_view text) {
-  ps_object program = ps_simple(ps_tag(PsType::string, kReadOnly, true));
-  program.length = static_cast<uint16_t>(text.size());
-  program.string = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
-  return push_execution(program);
+  return push_execution(ps_program(text));
 }
 
 bool run_program(std::string_view text) {

@@ -15,7 +15,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
-#include "core/seams/halftone.h"
+#include "core/halftone/halftone_install.h"
 #include "core/seams/images.h"
 #include "core/seams/separation_detection.h"
 #include "core/system/date_text.h"
@@ -514,7 +514,7 @@ bool setsystemparams() {
   if (!check_parameter_dict()) return false;
   ps_object dict = operand(0);
   if (!check_password(dict) || !apply_parameters(dict, kSystemParameters)) return false;
-  if (changes_screening(dict) && !reinstall_current_halftone(current_gstate)) return false;
+  if (changes_screening(dict) && !halftone_parameters_changed()) return false;
   pop_operands(1);
   return true;
 }

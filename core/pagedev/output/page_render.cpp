@@ -4,7 +4,12 @@
 #include <algorithm>
 
 #include "core/dl/display_list.h"
+#include "core/colour/calibration_warnings.h"
+#include "core/halftone/cache_sizing.h"
+#include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/names.h"
+#include "core/interp/string_text.h"
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
@@ -153,6 +158,7 @@ class SeparationRender {
       : plates_(plates), plate_(plate), purpose_(purpose) {
     make_planes();
   }
+  ~SeparationRender() { memory->painter.use_screens(nullptr); }
 
   bool run() {
     bool dynamic = true;
@@ -164,6 +170,7 @@ class SeparationRender {
     if (!page_output_set("NumBands", memory->slot_count) || !announce_plate(plates_, plate_)) {
       return false;
     }
+    if (!prepare_screens()) return false;
     bool done = render();
     while (!done) {
       switch (file_.request()) {
@@ -195,6 +202,14 @@ class SeparationRender {
     }
     if (place) planes_.push_back(plane);
     if (plates_.interleaving == Interleaving::band) planes_at_once_ = planes_.size();
+  }
+
+  bool prepare_screens() {
+    if (!page_raster.one_bit) return true;
+    std::vector<int32_t> colorants;
+    for (const ColorantPlane& plane : planes_) colorants.push_back(plane.colorants[0]);
+    memory->painter.use_screens(&screens_);
+    return halftone_cache_prepare_page(colorants, screens_);
   }
 
   bool render() {
@@ -280,10 +295,18 @@ class SeparationRender {
   bool write_all_ = true;
   std::vector<ColorantPlane> planes_;
   size_t planes_at_once_ = 1;
+  PageScreens screens_;
   SeparationFile file_;
   PageFile
       kept_;  // the earlier parts of the page, which its page buffer takes along when it goes out
 };
+
+// Whatever goes wrong in the procedure is no concern of the page.
+bool log_separation_time() {
+  name_record* server = lookup_name("serverdict");
+  if (!server || !systemdict_lookup(ps_name(server))) return true;
+  return execute_object(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"), true);
+}
 
 }  // namespace
 
@@ -305,7 +328,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
-  if (!announce_raster_again(plates) ||
+  if (!report_uncalibrated_screens() || !announce_raster_again(plates) ||
       !page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||
@@ -316,6 +339,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   for (const Plate& plate : plates.plates) {
     if (partial) partial_separations = std::max(partial_separations, plate.number + 1);
     if (!SeparationRender(plates, plate, purpose).run()) return false;
+    if (!partial && plates.plates.size() > 1 && !log_separation_time()) return false;
   }
   if (purpose == PageRender::last) partial_separations = 0;
   return true;

@@ -1,0 +1,91 @@
+// How many of the levels on a page get a bitmap.
+#include "core/halftone/cache_sizing.h"
+
+#include <map>
+
+#include "core/devices/monitor_output.h"
+#include "core/halftone/halftone_table.h"
+#include "core/halftone/screen_log.h"
+#include "core/interp/system_params.h"
+
+namespace rip {
+namespace {
+
+constexpr size_t kPassingBitmaps = 4;  // of each form, for levels that nobody announced
+constexpr size_t kMostBytes = size_t{96} << 20;
+constexpr uint32_t kWithoutPressure =
+    kNoVMerror | kNoWholeArena | kNoCommitLevels | kNoLastReserve | kNoReserves;
+
+size_t bytes_of(const LevelCache& cache, size_t bitmaps) {
+  return bitmaps * cache.form().tile.words() * sizeof(uint32_t);
+}
+
+size_t share_of(const LevelCache& cache, double share) {
+  return static_cast<size_t>(cache.form().levels_wanted * share);
+}
+
+// All of them, or none that counts.
+bool allocate_share(std::deque<LevelCache>& caches, double share) {
+  return std::ranges::all_of(caches, [&](LevelCache& cache) {
+    size_t bitmaps = share_of(cache, share);
+    double one_in = std::max(system_params.PreAllocation, 1.0f);
+    auto lasting = static_cast<size_t>(static_cast<double>(bitmaps) / one_in);
+    return cache.allocate(lasting, bitmaps - lasting + kPassingBitmaps);
+  });
+}
+
+bool try_share(std::deque<LevelCache>& caches, double share, uint32_t mode) {
+  LowMemoryMode guard(mode);
+  if (allocate_share(caches, share)) return true;
+  for (LevelCache& cache : caches) cache.drop();
+  return false;
+}
+
+void allocate_bitmaps(std::deque<LevelCache>& caches) {
+  size_t needed = 0;
+  for (const LevelCache& cache : caches) needed += bytes_of(cache, share_of(cache, 1));
+  double most = needed > kMostBytes ? double(kMostBytes) / double(needed) : 1;
+  double upper = std::min<double>(system_params.HTCacheUpperThreshold, most);
+  double lower = std::min<double>(system_params.HTCacheLowerThreshold, upper);
+  // Other caches are given up for the first two attempts only.
+  if (try_share(caches, upper, kWithoutPressure)) return;
+  double share = lower;
+  for (uint32_t mode = kWithoutPressure; !try_share(caches, share, mode); mode |= kPurgeActions) {
+    if (share < 1.0 / 256) return;
+    share *= 0.75;
+  }
+  size_t available = 0;
+  for (const LevelCache& cache : caches) available += bytes_of(cache, share_of(cache, share));
+  if (available == 0 || available >= needed) return;
+  auto hundredths = static_cast<int>(double(available) * 10000 / double(needed) + 0.5);
+  monitor_printf(
+      "****** Only %d.%02d%% of the %dKb needed for halftone screen caching was available.\n"
+      "Performance may be affected.\n",
+      hundredths / 100, hundredths % 100, static_cast<int>(needed / 1024));
+}
+
+}  // namespace
+
+bool halftone_cache_prepare_page(std::span<const int32_t> colorants, PageScreens& page) {
+  std::vector<int32_t> sorted(colorants.begin(), colorants.end());
+  std::ranges::sort(sorted);
+  std::map<const halftone_form*, LevelCache*> caches;
+  std::string usage;
+  for (const auto& [number, screen] : halftone_table()) {
+    if (!screen.on_page) continue;
+    for (int32_t colorant : sorted) {
+      const screen_entry* entry = screen.find(colorant);
+      if (!entry) continue;
+      LevelCache*& cache = caches[entry->form.get()];
+      if (!cache) {
+        cache = &page.caches.emplace_back(entry->form);
+        if (entry->form->levels_wanted > 0) usage += screen_usage_text(*entry);
+      }
+      page.screens.push_back({number, colorant, entry->form->top_level(), entry->tile(), cache});
+    }
+  }
+  allocate_bitmaps(page.caches);
+  return report_screen_usage(usage);
+}
+
+}  // namespace rip

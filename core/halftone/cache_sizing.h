@@ -1,0 +1,15 @@
+// Getting the screens of a page ready for its painters.
+#pragma once
+
+#include <span>
+
+#include "core/halftone/page_screens.h"
+
+namespace rip {
+
+// Before the colorants of a separation are painted with one bit a pixel: shares out memory for the
+// bitmaps of their levels, and reports the screens. False after an error of the report.
+[[nodiscard]] bool halftone_cache_prepare_page(std::span<const int32_t> colorants,
+                                               PageScreens& screens);
+
+}  // namespace rip

@@ -1,0 +1,89 @@
+// Sharing halftones between graphics states.
+#include "core/halftone/halftone_state.h"
+
+#include <algorithm>
+#include <memory>
+#include <unordered_map>
+
+#include "core/colour/color_settings.h"
+#include "core/graphics/gstate.h"
+#include "core/halftone/form_store.h"
+#include "core/halftone/halftone_table.h"
+#include "core/halftone/spots/search_cache.h"
+
+namespace rip {
+namespace {
+
+// References lie in pools that are dropped whole, so they can't be the owners.
+std::unordered_map<const halftone_ref::Shared*, std::unique_ptr<halftone_ref::Shared>> states;
+
+halftone_state unscreened_state() {
+  halftone_state state;
+  for (screen_operands& screen : state.source.screens) screen.spot_function = ps_no_function();
+  return state;
+}
+
+bool is_local(const ps_object& object) {
+  return object.is_composite() && !object.global();
+}
+
+}  // namespace
+
+halftone_ref::halftone_ref(halftone_state state) : shared_(new Shared{std::move(state)}) {
+  states.emplace(shared_, shared_);
+}
+
+halftone_ref::halftone_ref(const halftone_ref& other) : shared_(other.shared_) {
+  if (shared_) ++shared_->references;
+}
+
+halftone_ref::~halftone_ref() {
+  if (!shared_ || --shared_->references > 0) return;
+  screen_release(shared_->state.screen);
+  states.erase(shared_);
+}
+
+const halftone_state& halftone_ref::operator*() const {
+  static const halftone_state unscreened = unscreened_state();
+  return shared_ ? shared_->state : unscreened;
+}
+
+void halftone_init() {
+  states.clear();
+  halftone_table_init();
+  form_store_init();
+  search_cache_init();
+}
+
+const halftone_state& halftone_of(const gstate_record& gstate) {
+  return *gstate.colour.settings->halftone;
+}
+
+int32_t screen_of(const gstate_record& gstate) {
+  return gstate.colour.settings->halftone.screen();
+}
+
+bool halftone_state_change(gstate_record& gstate, halftone_state state) {
+  screen_retain(state.screen);
+  halftone_ref halftone(std::move(state));
+  color_settings* settings = color_settings_for_change(gstate);
+  if (settings) settings->halftone = halftone;
+  return settings != nullptr;
+}
+
+ps_object halftone_transfer_for_colorant(const halftone_state& state, std::string_view colorant) {
+  for (std::string_view name : {colorant, complementary_colorant(colorant)}) {
+    for (const auto& [owner, function] : state.transfers) {
+      if (owner == name) return function;
+    }
+  }
+  return state.default_transfer;
+}
+
+bool halftone_state_refers_local(const halftone_state& state) {
+  return is_local(state.source.dictionary) || is_local(state.default_transfer) ||
+         std::ranges::any_of(state.source.screens, is_local, &screen_operands::spot_function) ||
+         std::ranges::any_of(state.transfers, [](const auto& one) { return is_local(one.second); });
+}
+
+}  // namespace rip
