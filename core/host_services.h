@@ -28,6 +28,7 @@ struct HostServices {
 
   // Text for the operator, as it comes; several calls may make one line.
   std::function<void(std::string_view text)> monitor;
+  std::function<void(std::string_view text)> screen_log;  // about screens; else to the monitor
   // What the program itself is doing, for the same window.
   std::function<void(std::string_view text)> report;
   std::function<void(std::string_view text)> alert;

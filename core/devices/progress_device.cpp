@@ -118,6 +118,8 @@ int32_t progress_write(device_entry* /*device*/, int32_t handle, const uint8_t* 
                         static_cast<size_t>(std::max(size, 0)));
   if (place.kind < kHalftoneInfo) {
     progress_dial_text(text, place.kind);
+  } else if (place.kind == kHalftoneInfo && host_services.screen_log) {
+    host_services.screen_log(text);
   } else if (host_services.monitor) {
     host_services.monitor(text);
   }

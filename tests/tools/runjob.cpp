@@ -121,12 +121,20 @@ void clean_up_when_killed() {
   }).detach();
 }
 
+void keep_screens_in(const fs::path& folder) {
+  std::error_code unwritable;  // costs time only
+  fs::create_directories(folder / "Screens", unwritable);
+  fs::remove_all(data_folder / "Screens");
+  fs::create_directory_symlink(fs::absolute(folder / "Screens"), data_folder / "Screens");
+}
+
 HostServices host() {
   HostServices services;
   services.data_folder = data_folder.string();
   services.monitor = [](std::string_view text) {
     std::fwrite(text.data(), 1, text.size(), stdout);
   };
+  if (!options.screen_log) services.screen_log = [](std::string_view) {};
   services.fatal_exit = [](int, std::string_view text) {
     std::fprintf(stderr, "runjob: %.*s\n", static_cast<int>(text.size()), text.data());
     finish(2);
@@ -144,6 +152,7 @@ int main(int count, char** arguments) {
   definition_cache_enabled = options.definition_cache;
   try {
     data_folder = make_fresh_data_folder();
+    if (!options.screen_cache.empty()) keep_screens_in(options.screen_cache);
   } catch (const fs::filesystem_error& error) {
     std::fprintf(stderr, "runjob: %s\n", error.what());
     return 2;

@@ -62,6 +62,10 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char** values) {
        options.memory_block = size_t(positive(values[0]));
      }},
+    {"--screen-cache", "DIR", "keeps the folder Screens there from run to run",
+     [](RunOptions& options, char** values) { options.screen_cache = values[0]; }},
+    {"--screen-log", "", "tells which screens are made and used",
+     [](RunOptions& options, char**) { options.screen_log = true; }},
     {"--no-definition-cache", "", "names are looked up the slow way",
      [](RunOptions& options, char**) { options.definition_cache = false; }},
 };

@@ -14,6 +14,8 @@ struct RunOptions {
   double dl_band = 0.5;
   size_t memory_block = 0;  // MB; 0: address space as it is needed
   bool definition_cache = true;
+  std::string screen_cache;  // empty: screens are made anew
+  bool screen_log = false;
   PageOptions pages;
 };
 
