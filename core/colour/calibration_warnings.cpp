@@ -50,8 +50,10 @@ std::string conditions_text(const warnings_criteria& c, const std::string& dot_s
 bool read_pair(const ps_object* array, criterion<number_pair>& pair) {
   if (!array) return true;
   if (array->length != 2) return raise_error(PsError::rangecheck);
-  if (!array->array[0].is_number() || !array->array[1].is_number()) return raise_error(PsError::typecheck);
-  pair = {true, false, {float(number_value(array->array[0])), float(number_value(array->array[1]))}};
+  if (!array->array[0].is_number() || !array->array[1].is_number())
+    return raise_error(PsError::typecheck);
+  pair = {
+      true, false, {float(number_value(array->array[0])), float(number_value(array->array[1]))}};
   return true;
 }
 
@@ -82,7 +84,8 @@ void criteria_merge(const warnings_criteria& curve, warnings_criteria& all) {
   if (!curve.frequency.present) return;
   number_pair range = curve.frequency.value;
   if (all.frequency.present) {
-    range = {std::max(range.first, all.frequency.value.first), std::min(range.second, all.frequency.value.second)};
+    range = {std::max(range.first, all.frequency.value.first),
+             std::min(range.second, all.frequency.value.second)};
     all.frequency.conflict |= range.first > range.second;
   }
   all.frequency.present = true;
@@ -106,7 +109,8 @@ bool criteria_check(const warnings_criteria& all, const warnings_criteria (&curv
     if (!row.conflict) continue;
     report += format_text("******   %s\n", row.header);
     for (int i = 0; i < 4; ++i) {
-      if (all.curve_present[i]) report += format_text("******     %s: %s\n", kLabels[i], row.text(curves[i]).c_str());
+      if (all.curve_present[i])
+        report += format_text("******     %s: %s\n", kLabels[i], row.text(curves[i]).c_str());
     }
   }
   if (report.empty()) return true;
@@ -145,14 +149,18 @@ std::string ruling_text(const screen_entry* entry) {
   return frequency > 0 ? format_text("%f", frequency) : "n/a";
 }
 
-std::string group_text(const std::vector<const screen_entry*>& group, const warnings_criteria& page) {
+std::string group_text(const std::vector<const screen_entry*>& group,
+                       const warnings_criteria& page) {
   const screen_entry* first = group.front();
   std::string text = "****** Frequency " + ruling_text(first) + ", ";
-  if (std::ranges::any_of(group, [&](auto* entry) { return ruling_text(entry) != ruling_text(first); })) {
+  if (std::ranges::any_of(group,
+                          [&](auto* entry) { return ruling_text(entry) != ruling_text(first); })) {
     text = "****** Frequencies: \n******   ";
-    for (const screen_entry* entry : group) text += entry->colorant_name + "  " + ruling_text(entry) + "\n******   ";
+    for (const screen_entry* entry : group)
+      text += entry->colorant_name + "  " + ruling_text(entry) + "\n******   ";
   }
-  return text + conditions_text(page, screen_display_name(first->halftone_name, first->form->key.name));
+  return text +
+         conditions_text(page, screen_display_name(first->halftone_name, first->form->key.name));
 }
 
 }  // namespace
@@ -181,7 +189,8 @@ void screen_check_calibration(const gstate_record& gstate) {
   screen_record* screen = find_screen(screen_of(gstate));
   if (!screen || !gstate.page_device.is(PsType::dict)) return;
   warnings_criteria page = conditions_of_device(gstate.page_device);
-  bool other_device = differs(wanted.resolution, page.resolution) || differs(wanted.exposure, page.exposure) ||
+  bool other_device = differs(wanted.resolution, page.resolution) ||
+                      differs(wanted.exposure, page.exposure) ||
                       differs(wanted.negative_print, page.negative_print);
   bool screened = !page_colorants(gstate).contone();
   for (screen_entry& entry : screen->entries) {
@@ -208,8 +217,8 @@ bool report_uncalibrated_screens() {
     if (news) report += group_text(group, page);
   }
   if (report.empty()) return true;
-  monitor_write_string("****** Required screen:\n****** Frequency " + frequency_text(wanted) + ", " +
-                       conditions_text(wanted, dot_shape_text(wanted)) +
+  monitor_write_string("****** Required screen:\n****** Frequency " + frequency_text(wanted) +
+                       ", " + conditions_text(wanted, dot_shape_text(wanted)) +
                        "****** Uncalibrated screens:\n" + report);
   return !wanted.missing_calibration_abort || raise_error(PsError::rangecheck);
 }

@@ -43,7 +43,8 @@ bool tone_table::set(const gstate_record& gstate, SpaceKind kind, int32_t colora
   // Gray puts nothing but black on paper, whatever the functions of the other inks say.
   bool stays_away = kind == SpaceKind::device_cmyk && from_gray &&
                     colorant_name(page_colorants(gstate), colorant) != "Black";
-  ps_object of_halftone = halftone_transfer_for_colorant(halftone_of(gstate), colorant_name(page_colorants(gstate), colorant));
+  ps_object of_halftone = halftone_transfer_for_colorant(
+      halftone_of(gstate), colorant_name(page_colorants(gstate), colorant));
   if (!halftone_.set(of_halftone)) return false;
   bool replaced = halftone_.given() && !vm->user.UseAllSetTransfer;
   return (stays_away || replaced || transfer_.set(transfer_for_colorant(gstate, colorant))) &&
@@ -78,7 +79,8 @@ bool tone_table::level(float value, uint16_t& level) {
   float place = unit_value(value) * kSteps;
   auto i = static_cast<int>(place);
   bool between = place != static_cast<float>(i);
-  if (between && (fine_ || !system_params.TableBasedColor)) return compute(unit_value(value), level);
+  if (between && (fine_ || !system_params.TableBasedColor))
+    return compute(unit_value(value), level);
   if (!step(i) || (between && !step(i + 1))) return false;
   level = (*this)[value];
   return true;

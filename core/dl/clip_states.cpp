@@ -8,9 +8,9 @@
 #include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/paths/path_flatten.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
-#include "core/graphics/paths/path_flatten.h"
 #include "core/interp/vm.h"
 #include "core/system/system_stats.h"
 #include "memory/growing_array.h"
@@ -156,7 +156,8 @@ bool clip_state_prepare() {
   const dl_clip_element* element = gstate.clip.element;
   dl_clip_box = element->box;
   int32_t screen = screen_of(gstate);
-  if (current_dl_state && current_dl_state->clip == element && current_dl_state->screen == screen) return true;
+  if (current_dl_state && current_dl_state->clip == element && current_dl_state->screen == screen)
+    return true;
   stats_count_state(current_dl_state != nullptr);
   return (current_dl_state = dl_state_for(element, screen));
 }

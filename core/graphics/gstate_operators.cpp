@@ -6,13 +6,13 @@
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate_parameters.h"
 #include "core/graphics/paths/path_shape.h"
+#include "core/halftone/halftone_install.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/halftone/halftone_install.h"
 
 namespace rip {
 

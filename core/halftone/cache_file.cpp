@@ -56,11 +56,13 @@ void cache_file_delete(const std::string& name) {
 
 std::vector<std::string> cache_files_matching(const std::string& pattern) {
   std::vector<std::string> names;
-  void* list = device_list ? device_list->type->start_file_list(device_list, pattern.c_str()) : nullptr;
+  void* list =
+      device_list ? device_list->type->start_file_list(device_list, pattern.c_str()) : nullptr;
   if (!list) return names;
   const char* name;
   int32_t length;
-  while (device_list->type->next_file_list(device_list, list, pattern.c_str(), &name, &length) == 1) {
+  while (device_list->type->next_file_list(device_list, list, pattern.c_str(), &name, &length) ==
+         1) {
     names.emplace_back(name, size_t(length));
   }
   device_list->type->end_file_list(device_list, list);

@@ -135,7 +135,8 @@ std::string path_of(const form_key& key, const screen_names& names) {
   }
   const screen_cell& cell = key.cell;
   return "Screens/" + folder +
-         format_text("/%02X%02X%02X%02X.", cell.cx & 255, cell.sy & 255, cell.cy & 255, cell.sx & 255);
+         format_text("/%02X%02X%02X%02X.", cell.cx & 255, cell.sy & 255, cell.cy & 255,
+                     cell.sx & 255);
 }
 
 // ---------------------------------------------------------------- reading

@@ -7,8 +7,8 @@ namespace rip {
 
 // What a job calls a screen, besides the name of its spot function. Empty where it has none.
 struct screen_names {
-  std::string halftone_name;  // HalftoneName
-  std::string member;         // its key in a halftone of type 5
+  std::string halftone_name;                          // HalftoneName
+  std::string member;                                 // its key in a halftone of type 5
   std::string redirected_halftone, redirected_color;  // of the type 199 that led to it
 };
 

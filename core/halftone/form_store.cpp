@@ -57,7 +57,8 @@ form_ptr form_store_find(const form_key& key) {
 }
 
 form_ptr halftone_form_register(form_ptr form) {
-  if (form_ptr known = find_form([&](const halftone_form& one) { return same_contents(one, *form); })) {
+  if (form_ptr known =
+          find_form([&](const halftone_form& one) { return same_contents(one, *form); })) {
     return known;
   }
   form_store_trim();

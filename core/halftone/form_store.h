@@ -1,5 +1,5 @@
-// The forms in memory: those of screens in use, and the last ones that were, since jobs set the same
-// screens again for every page.
+// The forms in memory: those of screens in use, and the last ones that were, since jobs set the
+// same screens again for every page.
 #pragma once
 
 #include "core/halftone/halftone_form.h"

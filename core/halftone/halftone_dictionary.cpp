@@ -76,7 +76,8 @@ bool halftone_type_check(Target& target, bool member) {
   target.names.halftone_name = keys.text(sys::HalftoneName);
   if (!keys.ok) return false;
   bool single = type == 1 || type == 3 || type == 6 || type == 10 || type == 16 || type == 199;
-  return single || (!member && (type == 2 || type == 4 || type == 5)) || raise_error(PsError::rangecheck);
+  return single || (!member && (type == 2 || type == 4 || type == 5)) ||
+         raise_error(PsError::rangecheck);
 }
 
 bool halftone_redirect(Target& target, ps_object& enclosing) {
@@ -117,7 +118,8 @@ bool follow_redirections(Target& target, ps_object enclosing) {
 void halftone_options_read(Keys& keys, halftone_member& member) {
   keys.get(sys::Override, kInteger);
   member.detect_separation = keys.flag(sys::DetectSeparation, member.detect_separation);
-  member.spot.override_frequency = keys.flag(sys::OverrideFrequency, member.spot.override_frequency);
+  member.spot.override_frequency =
+      keys.flag(sys::OverrideFrequency, member.spot.override_frequency);
   member.spot.override_angle = keys.flag(sys::OverrideAngle, member.spot.override_angle);
   member.inherit_frequency = keys.flag(sys::InheritFrequency);
   member.inherit_angle = keys.flag(sys::InheritAngle);
@@ -143,17 +145,20 @@ bool check_thresholds(const threshold_request& request, bool two_rectangles) {
   if (is_any_string(source) && int64_t(string_text(source).size()) != request.pixels()) {
     return raise_error(PsError::rangecheck);
   }
-  return (request.cell().fits() && request.bytes() <= kLargestCell) || raise_error(PsError::limitcheck);
+  return (request.cell().fits() && request.bytes() <= kLargestCell) ||
+         raise_error(PsError::limitcheck);
 }
 
 // `names` are the keys of its two sides and of its data.
-bool read_threshold_screen(Keys& keys, int32_t type, const int (&names)[3], halftone_member& member) {
+bool read_threshold_screen(Keys& keys, int32_t type, const int (&names)[3],
+                           halftone_member& member) {
   threshold_request& request = member.thresholds.emplace();
   request.width = keys.get(names[0], kInteger, kRequired).integer;
   request.height = keys.get(names[1], kInteger, kRequired).integer;
   Types sources = type == 3 ? kString : type == 4 || type == 10 ? kStringOrFile : kFile;
   request.thresholds = keys.get(names[2], sources, kRequired);
-  request.extra_grays = type != 4 && (keys.flag(sys::ScreenExtraGrays) || system_params.ScreenExtraGrays);
+  request.extra_grays =
+      type != 4 && (keys.flag(sys::ScreenExtraGrays) || system_params.ScreenExtraGrays);
   member.thresholds_home = keys.dictionary;
   member.thresholds_key = names[2];
   request.wide = type == 16;
@@ -199,7 +204,8 @@ bool read_single(const Target& target, bool placed, halftone_member& member) {
   member.background = keys.flag(sys::Background);
   member.dcs = keys.get(sys::DCS, {PsType::dict});
   halftone_options_read(keys, member);
-  member.transfer = keys.get(sys::TransferFunction, {PsType::array, PsType::packed_array, PsType::file});
+  member.transfer =
+      keys.get(sys::TransferFunction, {PsType::array, PsType::packed_array, PsType::file});
   bool is_curve = member.transfer.is_array() && !member.transfer.executable();
   if (!keys.ok || (is_curve && !calibration_curve_check(member.transfer)) ||
       (placed && !halftone_positions(positions, member.placements))) {
@@ -209,7 +215,8 @@ bool read_single(const Target& target, bool placed, halftone_member& member) {
     return read_threshold_screen(keys, 10, {sys::Xsquare, sys::Ysquare, sys::Thresholds}, member);
   }
   if (target.type != 1) {
-    return read_threshold_screen(keys, target.type, {sys::Width, sys::Height, sys::Thresholds}, member);
+    return read_threshold_screen(keys, target.type, {sys::Width, sys::Height, sys::Thresholds},
+                                 member);
   }
   member.spot.double_screens = keys.flag(sys::DoubleScreens);
   keys.get(sys::ActualFrequency, kNumber);
@@ -223,10 +230,11 @@ bool read_single(const Target& target, bool placed, halftone_member& member) {
 
 bool read_four(const Target& target, halftone_members& halftone) {
   static constexpr const char* kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
-  static constexpr int kThresholdKeys[4][3] = {{sys::RedWidth, sys::RedHeight, sys::RedThresholds},
-                                               {sys::GreenWidth, sys::GreenHeight, sys::GreenThresholds},
-                                               {sys::BlueWidth, sys::BlueHeight, sys::BlueThresholds},
-                                               {sys::GrayWidth, sys::GrayHeight, sys::GrayThresholds}};
+  static constexpr int kThresholdKeys[4][3] = {
+      {sys::RedWidth, sys::RedHeight, sys::RedThresholds},
+      {sys::GreenWidth, sys::GreenHeight, sys::GreenThresholds},
+      {sys::BlueWidth, sys::BlueHeight, sys::BlueThresholds},
+      {sys::GrayWidth, sys::GrayHeight, sys::GrayThresholds}};
   Keys keys(target.dictionary);
   for (int i = 0; i < 4; ++i) {
     // Without the halftone's name, by which the four could not be told apart.
@@ -242,9 +250,10 @@ bool read_four(const Target& target, halftone_members& halftone) {
 }
 
 bool is_option_of_type5(const ps_object& key) {
-  static constexpr int kOptions[] = {sys::Type, sys::HalftoneType, sys::HalftoneName, sys::Override,
-                                     sys::OverrideAngle, sys::OverrideFrequency, sys::Separations,
-                                     sys::DetectSeparation, sys::Mapped};
+  static constexpr int kOptions[] = {
+      sys::Type,        sys::HalftoneType,     sys::HalftoneName,
+      sys::Override,    sys::OverrideAngle,    sys::OverrideFrequency,
+      sys::Separations, sys::DetectSeparation, sys::Mapped};
   return !key.is(PsType::name) || std::ranges::count(kOptions, key.name->system_number);
 }
 
@@ -268,21 +277,22 @@ bool read_type5(const Target& outer, halftone_members& halftone) {
   halftone.by_colorant = true;
   halftone.separations = keys.flag(sys::Separations);
   return keys.ok && dict_each(outer.dictionary, [&](const ps_object& key, const ps_object& value) {
-    if (is_option_of_type5(key)) return true;
-    std::string colorant(key.name->text());
-    if (!value.is(PsType::dict)) return read_mapping(colorant, value, halftone);
-    Target target = {value};
-    target.names.member = colorant;
-    halftone_member& member = halftone.members.emplace_back(model);
-    member.colorant = colorant;
-    return follow_redirections(target, outer.dictionary) &&
-           read_single(target, halftone.separations && colorant != kDefaultMember, member);
-  });
+           if (is_option_of_type5(key)) return true;
+           std::string colorant(key.name->text());
+           if (!value.is(PsType::dict)) return read_mapping(colorant, value, halftone);
+           Target target = {value};
+           target.names.member = colorant;
+           halftone_member& member = halftone.members.emplace_back(model);
+           member.colorant = colorant;
+           return follow_redirections(target, outer.dictionary) &&
+                  read_single(target, halftone.separations && colorant != kDefaultMember, member);
+         });
 }
 
 bool hold_members(const halftone_members& halftone, HeldObjects& held) {
   return std::ranges::all_of(halftone.members, [&](const halftone_member& member) {
-    ps_object source = member.thresholds ? member.thresholds->thresholds : member.spot.operands.spot_function;
+    ps_object source =
+        member.thresholds ? member.thresholds->thresholds : member.spot.operands.spot_function;
     return held.hold(member.dictionary) && held.hold(source) && held.hold(member.transfer) &&
            held.hold(member.dcs) && held.hold(member.spot.changes);
   });
@@ -321,7 +331,8 @@ bool halftone_dictionary_read(const ps_object& dictionary, HeldObjects& held,
     read = read_four(target, halftone);
   } else {
     halftone_member& member = halftone.members.emplace_back();
-    member.colorant = page_colorants(*current_gstate).model == ProcessModel::gray ? "Gray" : "Black";
+    member.colorant =
+        page_colorants(*current_gstate).model == ProcessModel::gray ? "Gray" : "Black";
     read = read_single(target, false, member);
   }
   return read && hold_members(halftone, held);
@@ -336,7 +347,8 @@ bool screen_operands_check(const ps_object& frequency, const ps_object& angle,
   const ps_object& spot = screen.spot_function = spot_function;
   if (spot.is(PsType::dict)) return true;
   if (spot.is(PsType::string) || spot.is(PsType::file) || spot.is_array()) {
-    if (spot.access() < kExecuteOnly && !superexec_active) return raise_error(PsError::invalidaccess);
+    if (spot.access() < kExecuteOnly && !superexec_active)
+      return raise_error(PsError::invalidaccess);
     if (spot.is(PsType::file) && !file_is_live(spot)) return raise_error(PsError::ioerror);
     if (!spot.executable()) return raise_error(PsError::typecheck);
   } else if (!spot.is_number() && !spot.is(PsType::name) && !spot.is(PsType::operator_)) {

@@ -21,7 +21,7 @@ struct form_key {
   screen_cell cell;
   int32_t multiplier = 1;  // a supercell has so many dots on each side
   bool accurate = false;
-  bool dispersed = false;  // TPS2: dots that grow one after the other lie far apart
+  bool dispersed = false;    // TPS2: dots that grow one after the other lie far apart
   bool extra_grays = false;  // of thresholds: they only give the order
   int32_t map_length = 0;    // of thresholds: the highest there can be
   int32_t levels = 1;        // the top level

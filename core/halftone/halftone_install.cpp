@@ -25,7 +25,10 @@ uint32_t parameters_serial;
 
 screen_conditions conditions_of(const gstate_record& gstate) {
   const colorant_set& colorants = page_colorants(gstate);
-  return {parameters_serial, gstate.device.serial, colorants.serial, colorants.known.size(),
+  return {parameters_serial,
+          gstate.device.serial,
+          colorants.serial,
+          colorants.known.size(),
           {gstate.halftone_phase[0], gstate.halftone_phase[1]}};
 }
 
@@ -59,7 +62,8 @@ bool store_if_present(const ps_object& dictionary, int key, double value) {
 }
 
 void inherit(halftone_member& member, const screen_operands& from) {
-  if (member.inherit_frequency && from.frequency > 0) member.spot.operands.frequency = from.frequency;
+  if (member.inherit_frequency && from.frequency > 0)
+    member.spot.operands.frequency = from.frequency;
   if (member.inherit_angle) member.spot.operands.angle = from.angle;
 }
 
@@ -67,7 +71,9 @@ class Installation {
  public:
   // `again`: the graphics state has this halftone already.
   Installation(const halftone_source& source, bool again)
-      : source_(source), again_(again), page_(page_colorants(*current_gstate)),
+      : source_(source),
+        again_(again),
+        page_(page_colorants(*current_gstate)),
         conditions_(conditions_of(*current_gstate)) {}
 
   // Runs nothing.
@@ -94,7 +100,8 @@ class Installation {
   HeldObjects held_;
   SpotScreens spot_screens_{held_};
   halftone_members given_;
-  std::optional<halftone_members> replacement_;  // the halftone that the parameters put in its place
+  std::optional<halftone_members>
+      replacement_;  // the halftone that the parameters put in its place
   std::vector<screen_entry> entries_;
 };
 
@@ -106,7 +113,8 @@ bool Installation::check() {
     given_ = members_of_screens(source_, page_);
     return true;
   }
-  return held_.hold(source_.dictionary) && halftone_dictionary_read(source_.dictionary, held_, given_);
+  return held_.hold(source_.dictionary) &&
+         halftone_dictionary_read(source_.dictionary, held_, given_);
 }
 
 // Also those that will not be used: what follows them in the job's file is the program again.
@@ -119,7 +127,8 @@ bool Installation::take_thresholds(halftone_members& halftone) {
     if (stored && stored->is(PsType::file)) source = *stored;
     const file_record* before = source.file;
     if (!threshold_source_take(*member.thresholds) || !held_.hold(source)) return false;
-    if (source.file != before && !dict_insert_name(member.thresholds_home, member.thresholds_key, source)) {
+    if (source.file != before &&
+        !dict_insert_name(member.thresholds_home, member.thresholds_key, source)) {
       return false;
     }
   }
@@ -148,9 +157,11 @@ bool Installation::inherit_from_operator() {
   if (!source_.inherits || given_.override_level) return true;
   for (halftone_member& member : given_.members) {
     inherit(member, component_of(source_, member.colorant));
-    if (!system_params.UseAllSetScreen || member.thresholds || !member.dictionary.is(PsType::dict)) continue;
+    if (!system_params.UseAllSetScreen || member.thresholds || !member.dictionary.is(PsType::dict))
+      continue;
     const screen_operands& screen = member.spot.operands;
-    if ((member.inherit_frequency && !store_if_present(member.dictionary, sys::Frequency, screen.frequency)) ||
+    if ((member.inherit_frequency &&
+         !store_if_present(member.dictionary, sys::Frequency, screen.frequency)) ||
         (member.inherit_angle && !store_if_present(member.dictionary, sys::Angle, screen.angle))) {
       return false;
     }
@@ -158,7 +169,8 @@ bool Installation::inherit_from_operator() {
   return true;
 }
 
-bool Installation::make(const halftone_member& given, const std::string& colorant, made_screen& screen) {
+bool Installation::make(const halftone_member& given, const std::string& colorant,
+                        made_screen& screen) {
   halftone_member member = given;
   std::string plate = screened_colorant(colorant);
   if (plate != colorant && given_.by_colorant && (given.detect_separation || source_.inherits)) {
@@ -193,7 +205,8 @@ const screen_entry* Installation::entry_named(std::string_view colorant) const {
 bool Installation::finish_member(const halftone_member& member, const made_screen& screen) {
   const screen_description& made = screen.description;
   bool gray = process_index_of(member.colorant) == 3 || member.colorant == kDefaultMember;
-  if (gray && !again_ && !member.thresholds && !screen.form->is_pattern() && system_params.DetectSeparation &&
+  if (gray && !again_ && !member.thresholds && !screen.form->is_pattern() &&
+      system_params.DetectSeparation &&
       !sepdetect_note_screen(member.spot.operands.frequency, member.spot.operands.angle)) {
     return false;
   }
@@ -205,8 +218,10 @@ bool Installation::finish_member(const halftone_member& member, const made_scree
   }
   const ps_object* procedure = dict_lookup(internaldict, sys::DCS);
   if (!procedure || !member.dcs.is(PsType::dict)) return true;
-  name_record* key = cache_name(given_.by_colorant ? std::string_view(member.colorant) : kDefaultMember);
-  return key && push_operand(ps_name(key)) && push_operand(member.dcs) && execute_object(*procedure, true);
+  name_record* key =
+      cache_name(given_.by_colorant ? std::string_view(member.colorant) : kDefaultMember);
+  return key && push_operand(ps_name(key)) && push_operand(member.dcs) &&
+         execute_object(*procedure, true);
 }
 
 bool Installation::make_members() {
@@ -215,7 +230,8 @@ bool Installation::make_members() {
     if (!make(member, member.colorant, screen) || !finish_member(member, screen)) return false;
     auto known = std::ranges::find(page_.known, member.colorant, &known_colorant::name);
     int32_t index = known == page_.known.end() ? kNoColorant : int32_t(known - page_.known.begin());
-    add_entry(screen, member.colorant, member.colorant == kDefaultMember ? kDefaultColorant : index);
+    add_entry(screen, member.colorant,
+              member.colorant == kDefaultMember ? kDefaultColorant : index);
   }
   return true;
 }
@@ -233,7 +249,8 @@ bool Installation::make_other(int32_t index, const made_screen& fallback) {
   std::optional<screen_angle> source = colorant_set_screen_angle(page_, member.colorant);
   if (own && !member.thresholds && !screen.form->is_pattern() && !(source && *source == *own)) {
     // With the angle of another ink it would print as moire.
-    if (!complement && !(source && source->angle == own->angle)) member.spot.operands.angle = own->angle;
+    if (!complement && !(source && source->angle == own->angle))
+      member.spot.operands.angle = own->angle;
     anew = true;
   }
   if (anew) {
@@ -318,9 +335,11 @@ bool reinstall_current_halftone(gstate_record* gstate) {
 }
 
 bool halftone_follow_gstate(gstate_record* gstate) {
-  if (screen_of(*gstate) == 0 || halftone_of(*gstate).conditions == conditions_of(*gstate)) return true;
+  if (screen_of(*gstate) == 0 || halftone_of(*gstate).conditions == conditions_of(*gstate))
+    return true;
   // Elsewhere nothing is screened, and the resolution is not the state's own.
-  if (gstate->device_kind != DeviceKind::page && gstate->device_kind != DeviceKind::page_selection) {
+  if (gstate->device_kind != DeviceKind::page &&
+      gstate->device_kind != DeviceKind::page_selection) {
     return true;
   }
   if (reinstall_current_halftone(gstate)) return true;

@@ -45,7 +45,8 @@ class LevelCache {
 
   // For a level between full ink and paper. Valid until the hold is used again.
   const uint32_t* bitmap(uint16_t level, LevelHold& hold) {
-    const uint32_t* found = levels_ ? levels_[level].lasting.load(std::memory_order_acquire) : nullptr;
+    const uint32_t* found =
+        levels_ ? levels_[level].lasting.load(std::memory_order_acquire) : nullptr;
     return found ? found : halftone_cache_load(level, hold);
   }
 

@@ -33,7 +33,8 @@ struct PageScreens {
     static constexpr page_screen kUnscreened = {};
     auto key = [](const page_screen& one) { return std::pair(one.screen, one.colorant); };
     auto found = std::ranges::lower_bound(screens, std::pair(screen, colorant), {}, key);
-    return found != screens.end() && key(*found) == std::pair(screen, colorant) ? *found : kUnscreened;
+    return found != screens.end() && key(*found) == std::pair(screen, colorant) ? *found
+                                                                                : kUnscreened;
   }
 };
 

@@ -50,7 +50,7 @@ struct tile_row {
 struct screen_tile {
   uint32_t brick_width = 1;
   uint32_t rows = 1;
-  uint32_t period = 32;    // whole bricks side by side; a row goes on for a word beyond them
+  uint32_t period = 32;  // whole bricks side by side; a row goes on for a word beyond them
   uint32_t row_words = 3;
   uint32_t course_step = 0;  // what `start` grows by from one course of bricks to the next
   cell_point origin;         // where the cell's place (0, 0) lies on the page

@@ -40,9 +40,10 @@ std::string spot_usage_text(const std::string& shape, const screen_entry& entry)
   const screen_description& screen = entry.description;
   const float* angles = system_params.ScreenAngles;
   std::string text;
-  if (entry.colorant >= 0 && !std::count(angles, angles + 4, float(reduce_angle(screen.angle, 90)))) {
-    text = format_text("***** Unoptimized screen angle (would optimize %f, %f, %f, %f)\n", angles[0],
-                       angles[1], angles[2], angles[3]);
+  if (entry.colorant >= 0 &&
+      !std::count(angles, angles + 4, float(reduce_angle(screen.angle, 90)))) {
+    text = format_text("***** Unoptimized screen angle (would optimize %f, %f, %f, %f)\n",
+                       angles[0], angles[1], angles[2], angles[3]);
   }
   if (screen.frequency_inaccuracy > system_params.ScreenFrequencyAccuracy ||
       screen.angle_inaccuracy > system_params.ScreenAngleAccuracy) {
@@ -56,7 +57,10 @@ std::string spot_usage_text(const std::string& shape, const screen_entry& entry)
 std::string screen_display_name(std::string_view pdf_name, std::string_view spot_name) {
   // The same shapes, which PDF calls otherwise.
   static constexpr std::pair<std::string_view, std::string_view> kAliases[] = {
-      {"SimpleDot", "Round"}, {"Round", "Euclidean"}, {"Line", "LineAdobe"}, {"Rhomboid", "RhomboidAdobe"}};
+      {"SimpleDot", "Round"},
+      {"Round", "Euclidean"},
+      {"Line", "LineAdobe"},
+      {"Rhomboid", "RhomboidAdobe"}};
   std::string name = spot_function_display_name(spot_name);
   if (!std::ranges::count(kAliases, std::pair(pdf_name, spot_name))) return name;
   return name + format_text(" [%s(PDF)]", spot_function_display_name(pdf_name).c_str());
@@ -67,8 +71,9 @@ bool log_screen_search(double frequency) {
 }
 
 bool log_screen_about_to_generate(const std::string& shape, const screen_description& screen) {
-  return write_info(format_text("About to generate a screen: Freq: %f, Angle: %f, Spot Function: '%s'\n",
-                                screen.frequency, screen.angle, shape.c_str()));
+  return write_info(
+      format_text("About to generate a screen: Freq: %f, Angle: %f, Spot Function: '%s'\n",
+                  screen.frequency, screen.angle, shape.c_str()));
 }
 
 bool log_screen_finished(const std::string& shape, const screen_description& screen) {

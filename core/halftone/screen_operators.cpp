@@ -34,7 +34,8 @@ bool set_screens(int count) {
   int dictionaries = 0;
   for (int i = 0; i < kInks; ++i) {
     int depth = count == 1 ? 0 : 3 * (kGray - i);
-    if (!screen_operands_check(operand(depth + 2), operand(depth + 1), operand(depth), source.screens[i])) {
+    if (!screen_operands_check(operand(depth + 2), operand(depth + 1), operand(depth),
+                               source.screens[i])) {
       return false;
     }
     dictionaries += operand(depth).is(PsType::dict);
@@ -78,7 +79,9 @@ bool push_screens(int first) {
     screen_operands screen = source.kind == HalftoneKind::dictionary
                                  ? screen_of_dictionary(source.dictionary, i)
                                  : source.screens[i];
-    if (push_real(screen.frequency) && push_real(screen.angle) && push_operand(screen.spot_function)) continue;
+    if (push_real(screen.frequency) && push_real(screen.angle) &&
+        push_operand(screen.spot_function))
+      continue;
     pop_operands(operand_count() - before);
     return false;
   }
@@ -143,7 +146,8 @@ bool currenthalftone() {
   if (state.source.kind == HalftoneKind::dictionary) return push_operand(state.source.dictionary);
   ps_object halftone;
   return dictionary_of_screens(state, halftone) &&
-         (!system_params.AdobeCurrentHalftone || adopt_dictionary(halftone)) && push_operand(halftone);
+         (!system_params.AdobeCurrentHalftone || adopt_dictionary(halftone)) &&
+         push_operand(halftone);
 }
 
 }  // namespace op

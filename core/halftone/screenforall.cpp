@@ -36,7 +36,8 @@ bool read_dictionary_selector(const ps_object& dictionary, Selector& selector) {
 
 bool read_selector(const ps_object& object, Selector& selector) {
   if (object.is(PsType::dict)) return read_dictionary_selector(object, selector);
-  if (!object.is(PsType::boolean) && !object.is(PsType::integer)) return raise_error(PsError::typecheck);
+  if (!object.is(PsType::boolean) && !object.is(PsType::integer))
+    return raise_error(PsError::typecheck);
   if (object.integer < 0 || object.integer > 3) return raise_error(PsError::rangecheck);
   if (object.integer & 1) selector.report = sys::New;
   if (object.integer & 2) selector.output.push_back(sys::ColorIndex);
@@ -120,7 +121,8 @@ void for_entries_in_use(Function&& each) {
 std::vector<Place> places_to_report(int report) {
   int32_t current = screen_of(*current_gstate);
   auto taken = [&](int32_t screen) {
-    return report == sys::All || report == sys::New || (report == sys::Current && screen == current);
+    return report == sys::All || report == sys::New ||
+           (report == sys::Current && screen == current);
   };
   for_entries_in_use([&](int32_t screen, screen_entry& entry) {
     entry.form->reported |= report == sys::All || !taken(screen);
@@ -150,7 +152,8 @@ bool op::screenforall() {
   if (!read_selector(operand(0), selector)) return false;
   const ps_object procedure = operand(1);
   if (!procedure.is_array()) return raise_error(PsError::typecheck);
-  if (procedure.access() < kExecuteOnly && !superexec_active) return raise_error(PsError::invalidaccess);
+  if (procedure.access() < kExecuteOnly && !superexec_active)
+    return raise_error(PsError::invalidaccess);
   HeldObjects held;
   if (!held.hold(procedure)) return false;
   pop_operands(2);

@@ -24,7 +24,8 @@ bool is_readable_file(const ps_object& object) {
 bool holds_just(file_record* file, int64_t bytes) {
   int64_t position, rest;
   return (file->flags & kFileReusableStream) && file->methods->position(file, &position) &&
-         file->methods->bytes_available(file, &rest) && position + std::max<int64_t>(rest, 0) == bytes;
+         file->methods->bytes_available(file, &rest) &&
+         position + std::max<int64_t>(rest, 0) == bytes;
 }
 
 form_key key_of(const threshold_request& request, const screen_names& names) {
@@ -34,7 +35,8 @@ form_key key_of(const threshold_request& request, const screen_names& names) {
   key.levels = key.map_length = request.wide ? 32767 : 255;
   key.extra_grays = request.extra_grays;
   if (key.extra_grays) {
-    key.limit_levels(int32_t(std::min<int64_t>(request.pixels(), system_params.ScreenLevels[0] - 1)));
+    key.limit_levels(
+        int32_t(std::min<int64_t>(request.pixels(), system_params.ScreenLevels[0] - 1)));
   }
   return key;
 }

@@ -26,7 +26,7 @@ struct threshold_request {
 [[nodiscard]] bool threshold_source_take(threshold_request& request);
 
 // After that. For a closed file the screen must be known by its names. False after an error.
-[[nodiscard]] bool threshold_screen_make(const threshold_request& request, const screen_names& names,
-                                         made_screen& screen);
+[[nodiscard]] bool threshold_screen_make(const threshold_request& request,
+                                         const screen_names& names, made_screen& screen);
 
 }  // namespace rip

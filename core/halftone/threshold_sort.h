@@ -1,7 +1,8 @@
 // Putting a cell's pixels in order.
 //
-// Which of two equal pixels comes first shapes the dot, so these sorts are part of what a screen is:
-// no library's would do in their place. They keep their own stacks, since a job chooses the values.
+// Which of two equal pixels comes first shapes the dot, so these sorts are part of what a screen
+// is: no library's would do in their place. They keep their own stacks, since a job chooses the
+// values.
 #pragma once
 
 #include <cstdint>

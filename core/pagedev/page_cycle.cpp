@@ -17,7 +17,6 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
-#include "core/separation/colorant_set.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -32,6 +31,7 @@
 #include "core/seams/pdf.h"
 #include "core/seams/separation_detection.h"
 #include "core/seams/vignette.h"
+#include "core/separation/colorant_set.h"
 
 namespace rip {
 
@@ -330,7 +330,8 @@ namespace {
 bool is_erased_already(int32_t screen) {
   if (!dl_page.bands || !dl_bands_unchanged()) return false;
   const dl_object& background = *dl_page.bands[0].head->object;
-  bool screened = background.color->kind == ColorKind::colorants && !page_colorants(*current_gstate).contone();
+  bool screened =
+      background.color->kind == ColorKind::colorants && !page_colorants(*current_gstate).contone();
   if (screened && background.state->screen != screen) return false;
   return background.color == current_dl_color.entry || dl_color_is_none(background.color);
 }
@@ -345,7 +346,10 @@ bool erase_fill_page() {
   bool done = init_clip() && erase_color_setup(screen);
   if (done && !is_erased_already(screen)) {
     dl_nothing_to_paint = false;
-    done = clip_state_prepare() && (dl_nothing_to_paint || (current_dl_state = dl_state_for(current_dl_state->clip, screen))) && device_ops.fill_rectangle(current_gstate->clip.box);
+    done = clip_state_prepare() &&
+           (dl_nothing_to_paint ||
+            (current_dl_state = dl_state_for(current_dl_state->clip, screen))) &&
+           device_ops.fill_rectangle(current_gstate->clip.box);
   }
   return gstate_restore_to_id(pushed) && done && dl_mark_bands();
 }

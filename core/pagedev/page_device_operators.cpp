@@ -7,6 +7,7 @@
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/halftone/halftone_install.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
@@ -20,7 +21,6 @@
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
-#include "core/halftone/halftone_install.h"
 #include "core/seams/vignette.h"
 #include "core/separation/colorant_set.h"
 

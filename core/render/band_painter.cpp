@@ -212,7 +212,9 @@ bool BandPainter::holds(const dl_node& node, const Paint& paint) {
 void BandPainter::install(const Paint& paint, bool masked, bool held) {
   context_.active = 0;
   if (raster_.one_bit) {
-    layer_install(context_, kPaintLayer, paint.paper() ? one_bit_paint(false, masked) : screened_paint(context_, *paint.screen, paint.level, masked));
+    layer_install(context_, kPaintLayer,
+                  paint.paper() ? one_bit_paint(false, masked)
+                                : screened_paint(context_, *paint.screen, paint.level, masked));
     if (paint.merge) layer_install(context_, kMergeLayer, kOneBitMerge);
     return;
   }

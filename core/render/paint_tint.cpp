@@ -33,7 +33,8 @@ void copy_shifted(uint32_t* to, const uint32_t* from, uint32_t shift, uint32_t c
 
 // The words of a span that has several. `position` is that of the first one.
 [[gnu::noinline]] void fill_words(uint32_t* word, uint32_t* last, uint32_t left, uint32_t right,
-                                  const uint32_t* bits, uint32_t position, const screen_tile& tile) {
+                                  const uint32_t* bits, uint32_t position,
+                                  const screen_tile& tile) {
   replace_bits(*word++, halftone_tile_word(bits, position), left);
   position = tile.next_word(position);
   const uint32_t period = tile.period;

@@ -1,5 +1,5 @@
-// Painting tints into rasters of one bit a pixel: the bits come from the bitmap of a screen's level,
-// which repeats over the whole page.
+// Painting tints into rasters of one bit a pixel: the bits come from the bitmap of a screen's
+// level, which repeats over the whole page.
 #pragma once
 
 #include "core/render/render_context.h"

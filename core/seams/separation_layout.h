@@ -23,7 +23,8 @@ struct colorant_placement {
   return true;
 }
 // The colorant is painted as another one; without that it is used as itself.
-[[nodiscard]] inline bool colorant_set_map(std::string_view /*colorant*/, std::string_view /*other*/) {
+[[nodiscard]] inline bool colorant_set_map(std::string_view /*colorant*/,
+                                           std::string_view /*other*/) {
   return true;
 }
 

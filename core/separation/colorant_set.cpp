@@ -153,15 +153,18 @@ bool read_look(const ps_object& looks, produced_colorant& colorant) {
 
 bool read_screen_angles(colorant_set& set, const ps_object& page_device) {
   const ps_object* angles;
-  if (!dictmatch_key(page_device, {sys::DefaultScreenAngles, {PsType::dict, PsType::null}}, angles)) return false;
+  if (!dictmatch_key(page_device, {sys::DefaultScreenAngles, {PsType::dict, PsType::null}}, angles))
+    return false;
   if (!angles || angles->is(PsType::null)) return true;
   return dict_each(*angles, [&](const ps_object& colorant, const ps_object& entry) {
     constexpr DictKey kKeys[] = {{sys::Angle, {PsType::integer, PsType::real}, kRequired},
                                  {sys::Override, {PsType::boolean}}};
     const ps_object* values[std::size(kKeys)];
-    if (!colorant.is(PsType::name) || !entry.is(PsType::dict)) return raise_error(PsError::typecheck);
+    if (!colorant.is(PsType::name) || !entry.is(PsType::dict))
+      return raise_error(PsError::typecheck);
     if (!dictmatch(entry, kKeys, values)) return false;
-    set.screen_angles[std::string(colorant.name->text())] = {number_value(*values[0]), values[1] && values[1]->integer};
+    set.screen_angles[std::string(colorant.name->text())] = {number_value(*values[0]),
+                                                             values[1] && values[1]->integer};
     return true;
   });
 }
@@ -269,7 +272,8 @@ bool colorant_remove(colorant_set& set, std::string_view name) {
   return true;
 }
 
-std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set, std::string_view name) {
+std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
+                                                      std::string_view name) {
   auto entry = set.screen_angles.find(name);
   if (entry == set.screen_angles.end()) entry = set.screen_angles.find("Default");
   std::optional<screen_angle> angle;

@@ -93,7 +93,8 @@ int32_t page_colorant(const colorant_set& set, std::string_view name);
 [[nodiscard]] bool colorant_add(colorant_set& set, std::string_view name);
 [[nodiscard]] bool colorant_remove(colorant_set& set, std::string_view name);
 // By the page's DefaultScreenAngles and the system parameter OverrideAngle.
-std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set, std::string_view name);
+std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
+                                                      std::string_view name);
 // Empty for what isn't a single colorant.
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 

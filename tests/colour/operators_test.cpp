@@ -32,7 +32,8 @@ TEST_F(ColorOperators, colorsAndWhatTheyConvertTo) {
       {"gsave 1 0 0 setrgbcolor grestore currentcolor", "0.0"},
       {"{1 exch sub} settransfer currenttransfer currentcolortransfer pop pop pop eq", "true"},
       {"currentblackgeneration currentundercolorremoval currenttransfer", "{} {} {}"},
-      {"75 45 {pop} setscreen currentscreen currenthalftone /Angle get", "75.0 45.0 {--pop--} 45.0"},
+      {"75 45 {pop} setscreen currentscreen currenthalftone /Angle get",
+       "75.0 45.0 {--pop--} 45.0"},
       {"/pat << /PatternType 1 /PaintType 2 /Implementation null >> readonly def "
        "0 0 0 setrgbcolor 1 0.5 0 pat setpattern currentcolor currentcolorspace 1 get",
        "1.0 0.5 0.0 -dict- [/DeviceRGB]"},

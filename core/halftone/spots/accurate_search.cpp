@@ -37,7 +37,8 @@ int32_t screen_angle_set_class() {
   std::ranges::sort(set);
   if (set[0] == 15 && set[1] == 45 && set[2] == 75) return 1;
   if (set[0] == 0 && set[1] == 30 && set[2] == 60) return 2;
-  return std::abs(set[1] - set[0] - 30) < kSmall && std::abs(set[2] - set[1] - 30) < kSmall ? 0 : -1;
+  return std::abs(set[1] - set[0] - 30) < kSmall && std::abs(set[2] - set[1] - 30) < kSmall ? 0
+                                                                                            : -1;
 }
 
 // Polls may run anything, so it keeps what it was started with.
@@ -46,9 +47,12 @@ class Search {
   Search(device_resolution resolution, double frequency)
       : resolution_(resolution),
         frequency_(frequency),
-        settings_{system_params.ScreenFrequencyAccuracy, system_params.ScreenAngleAccuracy,
-                  system_params.ScreenFrequencyDeviation, system_params.MaxScreenTable,
-                  screen_angle_set_class(), system_params.ScreenWithinTolerance} {
+        settings_{system_params.ScreenFrequencyAccuracy,
+                  system_params.ScreenAngleAccuracy,
+                  system_params.ScreenFrequencyDeviation,
+                  system_params.MaxScreenTable,
+                  screen_angle_set_class(),
+                  system_params.ScreenWithinTolerance} {
     std::ranges::copy(system_params.ScreenAngles, angles_);
   }
 
@@ -96,7 +100,8 @@ class Search {
   bool stopped_ = false;
 };
 
-// The rulings around one at which a component of the cell has grown by half a pixel after the other.
+// The rulings around one at which a component of the cell has grown by half a pixel after the
+// other.
 template <typename Visit>
 bool Search::scan_deviations(double frequency, double angle, int32_t multiplier, Visit&& visit) {
   double band = settings_.deviation * frequency;
@@ -127,7 +132,8 @@ void Search::visit_cells(double frequency, double angle, bool deviate, Visit&& v
       bool plain = m == 1 && tried == frequency;
       return go_on() && (plain || screen.pixels <= largest) && visit(screen);
     };
-    if (!try_cell(frequency) || (deviate && !scan_deviations(frequency, angle, m, try_cell))) return;
+    if (!try_cell(frequency) || (deviate && !scan_deviations(frequency, angle, m, try_cell)))
+      return;
   }
 }
 
@@ -281,7 +287,8 @@ bool screen_cell_from_frequency(device_resolution resolution, double frequency, 
   auto along = [&](double pixels, double axis) {
     return static_cast<int32_t>(std::round(axis == coarse ? pixels : pixels * axis / coarse));
   };
-  double longest = (std::abs(sine) + std::abs(cosine)) * std::max(resolution.x, resolution.y) / coarse;
+  double longest =
+      (std::abs(sine) + std::abs(cosine)) * std::max(resolution.x, resolution.y) / coarse;
   if (!(longest <= kLongestCellSide)) return false;
   cell = {along(cosine, resolution.x), along(sine, resolution.y), along(cosine, resolution.y),
           along(sine, resolution.x)};

@@ -1,5 +1,5 @@
-// Looking for the supercell that comes nearest to a ruling and an angle, and for the ruling near the
-// one asked for at which the screens of all plates agree.
+// Looking for the supercell that comes nearest to a ruling and an angle, and for the ruling near
+// the one asked for at which the screens of all plates agree.
 #pragma once
 
 #include "core/halftone/screen_cell.h"
@@ -34,7 +34,7 @@ enum class ZeroAdjust : int32_t { from_request = -1, none = 0, from_set = 1 };
 
 // By the screening parameters. False after VMerror, which is raised when ScreenWithinTolerance is
 // not met, and when the job is to stop.
-[[nodiscard]] bool accurate_screen_find(device_resolution resolution, double frequency, double angle,
-                                        ZeroAdjust zero, found_screen& found);
+[[nodiscard]] bool accurate_screen_find(device_resolution resolution, double frequency,
+                                        double angle, ZeroAdjust zero, found_screen& found);
 
 }  // namespace rip

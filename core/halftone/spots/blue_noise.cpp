@@ -19,7 +19,8 @@ class PixelSet {
 
   // The member with the most energy around it.
   uint32_t cluster() const {
-    return *std::ranges::max_element(densest_, {}, [this](uint32_t pixel) { return weight(pixel); });
+    return *std::ranges::max_element(densest_, {},
+                                     [this](uint32_t pixel) { return weight(pixel); });
   }
 
   void change(uint32_t pixel, bool member) {
@@ -40,12 +41,15 @@ class PixelSet {
 
   void spread() {
     bell_ = {1 << 20};
-    while (bell_.back() > 64) bell_.push_back(int32_t(int64_t{bell_.back()} * uint32_t(reach_) >> 16));
+    while (bell_.back() > 64)
+      bell_.push_back(int32_t(int64_t{bell_.back()} * uint32_t(reach_) >> 16));
     radius_ = 1;
-    while (2 * radius_ + 3 <= side_ && radius_ * radius_ < int32_t(bell_.size()) * widening_) ++radius_;
+    while (2 * radius_ + 3 <= side_ && radius_ * radius_ < int32_t(bell_.size()) * widening_)
+      ++radius_;
     window_.clear();
     for (int32_t dy = -radius_; dy <= radius_; ++dy) {
-      for (int32_t dx = -radius_; dx <= radius_; ++dx) window_.push_back(bell_at(dx * dx + dy * dy));
+      for (int32_t dx = -radius_; dx <= radius_; ++dx)
+        window_.push_back(bell_at(dx * dx + dy * dy));
     }
     energy_.assign(members_.size(), 0);
     for (uint32_t pixel = 0; pixel < members_.size(); ++pixel) {

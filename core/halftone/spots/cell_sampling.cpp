@@ -10,8 +10,8 @@
 #include "core/halftone/spots/builtin_spots.h"
 #include "core/halftone/spots/dot_balance.h"
 #include "core/interp/dict.h"
-#include "core/interp/operands.h"
 #include "core/interp/names.h"
+#include "core/interp/operands.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 
@@ -159,7 +159,8 @@ bool take_samples(const form_key& key, SpotValues& values, bool pattern_only,
   for (screen_sample& sample : samples) {
     if (zeros < 0 && pattern_only) break;
     if (poll_due() && !poll()) return false;
-    Subcell across = subcell_of(walk.x, n, key.multiplier), down = subcell_of(walk.y, n, key.multiplier);
+    Subcell across = subcell_of(walk.x, n, key.multiplier),
+            down = subcell_of(walk.y, n, key.multiplier);
     double value;
     if (!values.at(across.place, down.place, value)) return false;
     if (zeros >= 0 && value != 1) zeros = value == 0 ? zeros + 1 : -1;

@@ -32,8 +32,9 @@ uint8_t dispersed_color_index(std::string_view name, std::string_view colorant) 
 
 bool is_own_dispersed_screen(const form_key& key) {
   int32_t grain = grain_of(key.name), side = key.cell.cx;
-  return key.technique == Technique::tds && grain > 0 && key.cell == screen_cell{side, 0, side, 0} &&
-         side % grain == 0 && side / grain >= 16 && side / grain <= 256;
+  return key.technique == Technique::tds && grain > 0 &&
+         key.cell == screen_cell{side, 0, side, 0} && side % grain == 0 && side / grain >= 16 &&
+         side / grain <= 256;
 }
 
 form_ptr dispersed_form(const form_key& key) {

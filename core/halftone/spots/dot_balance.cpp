@@ -129,7 +129,8 @@ class Repulsion {
     auto [a, b, c, d] = cell.upright();
     images_ = {{0, 0}, {a, b}, {-d, c}, {a - d, b + c}, {a + d, b - c}};
     bool square = (a == b && c == d) || (b == 0 && d == 0 && a == c);
-    if (!square) images_.insert(images_.end(), {{-a, -b}, {d, -c}, {d - a, -b - c}, {-a - d, c - b}});
+    if (!square)
+      images_.insert(images_.end(), {{-a, -b}, {d, -c}, {d - a, -b - c}, {-a - d, c - b}});
     near_ = squared((a - d) / multiplier, (b + c) / multiplier);
     // Worth it where there are more pairs of dots than distances.
     auto dots = size_t(multiplier) * size_t(multiplier), size = (width_ + 2) * size_t(b + c + 2);
@@ -151,8 +152,10 @@ class Repulsion {
 
   uint32_t compute(int64_t x, int64_t y) const {
     int64_t distance = INT64_MAX;
-    for (cell_point image : images_) distance = std::min(distance, squared(x - image.x, y - image.y));
-    if (distance < near_ || distance == 0) return static_cast<uint32_t>(strongest_ / (distance / 4 + 1));
+    for (cell_point image : images_)
+      distance = std::min(distance, squared(x - image.x, y - image.y));
+    if (distance < near_ || distance == 0)
+      return static_cast<uint32_t>(strongest_ / (distance / 4 + 1));
     return distance > 65535 ? 0 : static_cast<uint32_t>(strongest_ / (distance * distance));
   }
 
@@ -236,13 +239,15 @@ bool balance_simple(std::span<screen_sample> order, int32_t multiplier) {
   return shuffle.mix(order, groups);
 }
 
-bool balance_supercell(std::span<screen_sample> order, int32_t multiplier, const screen_cell& cell) {
+bool balance_supercell(std::span<screen_sample> order, int32_t multiplier,
+                       const screen_cell& cell) {
   size_t groups = size_t(multiplier) * size_t(multiplier), rounds = order.size() / (2 * groups);
   if (rounds == 0) return true;
   Repulsion repulsion(cell, multiplier);
   CachingProgress progress(2 * groups);
   for (End end : {End{order, false}, End{order, true}}) {
-    if (!disperse_round(end, groups, repulsion, progress) || !follow_first_round(end, groups, rounds)) {
+    if (!disperse_round(end, groups, repulsion, progress) ||
+        !follow_first_round(end, groups, rounds)) {
       return false;
     }
   }

@@ -22,12 +22,13 @@ struct Entry {
 struct Table {
   bool loaded = false;
   search_settings settings;
-  std::deque<Entry> entries;         // the latest first
+  std::deque<Entry> entries;  // the latest first
 } table;
 
 // The one description of the file, for both directions.
 template <typename Fields>
-void transfer(Fields& file, uint32_t& version, search_settings& settings, std::deque<Entry>& entries) {
+void transfer(Fields& file, uint32_t& version, search_settings& settings,
+              std::deque<Entry>& entries) {
   file(version, settings.frequency_accuracy, settings.angle_accuracy, settings.deviation,
        settings.largest_cell, settings.angle_set);
   entries.resize(kEntries);
@@ -56,7 +57,8 @@ bool is_sound(const Entry& entry, const search_settings& settings) {
   if (!(std::abs(screen.frequency - request.frequency) <= band)) return false;
   bool derived = request.zero == ZeroAdjust::from_set && screen.multiplier == 1 &&
                  screen.achieved_frequency == screen.frequency &&
-                 screen.deviated_frequency == screen.frequency && screen.achieved_angle == screen.angle;
+                 screen.deviated_frequency == screen.frequency &&
+                 screen.achieved_angle == screen.angle;
   found_screen again =
       measure_screen(request.resolution, screen.frequency, screen.angle, screen.multiplier);
   bool of_the_set = screen.deviated_frequency == screen.frequency ||
@@ -108,7 +110,7 @@ std::optional<found_screen> search_cache_find(const search_settings& settings,
   follow(settings);
   for (const auto& [request, screen] : table.entries) {
     if (request.resolution == wanted.resolution && request.zero == wanted.zero &&
- (settings.angle_set > 0 || request.set_angles == wanted.set_angles) &&
+        (settings.angle_set > 0 || request.set_angles == wanted.set_angles) &&
         std::abs(request.frequency - wanted.frequency) < 1e-5 &&
         std::abs(request.angle - wanted.angle) < 1e-5) {
       return screen;

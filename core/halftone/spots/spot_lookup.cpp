@@ -105,7 +105,8 @@ int find_spot_function_by_number(const ps_object& procedure) {
 }
 
 std::string override_spot_function() {
-  if (!system_params.OverrideSpotFunctionName.empty()) return system_params.OverrideSpotFunctionName;
+  if (!system_params.OverrideSpotFunctionName.empty())
+    return system_params.OverrideSpotFunctionName;
   auto index = static_cast<size_t>(system_params.OverrideSpotFunction);
   return index < builtin_spot_table().size() ? std::string(builtin_spot_table()[index].name) : "";
 }

@@ -52,8 +52,8 @@ double with_page_rotation(double angle) {
 
 bool screen_changes_apply(const ps_object& procedure, screen_description& screen) {
   double pair[2];
-  if (!push_real(screen.frequency) || !push_real(screen.angle) || !execute_object(procedure, true) ||
-      !get_number_operands(pair)) {
+  if (!push_real(screen.frequency) || !push_real(screen.angle) ||
+      !execute_object(procedure, true) || !get_number_operands(pair)) {
     return false;
   }
   pop_operands(2);
@@ -67,10 +67,12 @@ bool apply_overrides(const spot_request& request, std::string_view colorant, Pla
   if (request.override_frequency && system_params.OverrideFrequency > 0) {
     screen.frequency = system_params.OverrideFrequency;
   }
-  std::optional<screen_angle> own = colorant_set_screen_angle(page_colorants(*current_gstate), colorant);
+  std::optional<screen_angle> own =
+      colorant_set_screen_angle(page_colorants(*current_gstate), colorant);
   bool other_plate = recombine_is_active() && !recombine_colorant_is_current(colorant);
   if (own && ((request.override_angle && own->overrides) || other_plate)) screen.angle = own->angle;
-  if (!request.changes.is(PsType::null) && !screen_changes_apply(request.changes, screen)) return false;
+  if (!request.changes.is(PsType::null) && !screen_changes_apply(request.changes, screen))
+    return false;
   screen.angle = with_page_rotation(screen.angle);
 
   plan.key.accurate = system_params.AccurateScreens && !request.double_screens;
@@ -116,9 +118,11 @@ bool search_screen(Plan& plan, found_screen& found) {
   found = {screen.frequency, screen.angle};
   screen.deviated_frequency = screen.frequency;
   if (!plan.key.accurate) return true;
-  ZeroAdjust zero = system_params.ScreenZeroFromRequest ? ZeroAdjust::from_request : ZeroAdjust::from_set;
+  ZeroAdjust zero =
+      system_params.ScreenZeroFromRequest ? ZeroAdjust::from_request : ZeroAdjust::from_set;
   if (std::abs(plan.zero_adjust) <= kSmall) zero = ZeroAdjust::none;
-  if (!accurate_screen_find(plan.resolution, screen.frequency, screen.angle, zero, found)) return false;
+  if (!accurate_screen_find(plan.resolution, screen.frequency, screen.angle, zero, found))
+    return false;
   screen.deviated_frequency = found.deviated_frequency;
   if (zero == ZeroAdjust::none) {
     screen.frequency_inaccuracy = std::abs(found.deviated_frequency - found.achieved_frequency);
@@ -142,7 +146,8 @@ bool enlarge(form_key& key, int64_t times) {
 }
 
 bool count_levels(form_key& key) {
-  const int32_t grays = system_params.ScreenLevels[0] - 1, least = system_params.ScreenLevels[1] - 1;
+  const int32_t grays = system_params.ScreenLevels[0] - 1,
+                least = system_params.ScreenLevels[1] - 1;
   const int64_t pixels = key.cell.pixels(), dots = int64_t{key.multiplier} * key.multiplier;
   if (key.accurate && system_params.ScreenExtraGrays) {
     int64_t times = 1;
@@ -155,7 +160,8 @@ bool count_levels(form_key& key) {
     key.pixels_per_level = double(dots);
     key.level_divisor = static_cast<int32_t>(dots - pixels % dots);
   } else {
-    key.limit_levels(int32_t(key.technique == Technique::tds ? std::min<int64_t>(pixels, grays) : pixels));
+    key.limit_levels(
+        int32_t(key.technique == Technique::tds ? std::min<int64_t>(pixels, grays) : pixels));
   }
   key.dispersed = key.accurate && key.multiplier > 1 && system_params.TPS2;
   return true;
@@ -174,7 +180,8 @@ bool settle_cell(Plan& plan, bool double_screens) {
   if (!search_screen(plan, found)) return false;
   form_key& key = plan.key;
   key.multiplier = found.multiplier;
-  if (!screen_cell_from_frequency(plan.resolution, found.frequency, found.angle, key.multiplier, key.cell)) {
+  if (!screen_cell_from_frequency(plan.resolution, found.frequency, found.angle, key.multiplier,
+                                  key.cell)) {
     return raise_error(PsError::limitcheck);
   }
   if (key.cell.pixels() == 0) {
@@ -240,7 +247,8 @@ void hand_over(const Plan& plan, made_screen& screen) {
 SpotScreens::Function* SpotScreens::resolve(const ps_object& given) {
   for (Function& known : functions_) {
     const ps_object& other = known.given;
-    if (other.tag == given.tag && other.bits == given.bits && other.length == given.length) return &known;
+    if (other.tag == given.tag && other.bits == given.bits && other.length == given.length)
+      return &known;
   }
   Function function = {given, given, "", false, "", false, {}};
   if (given.is(PsType::name) && !given.executable()) {
@@ -251,7 +259,8 @@ SpotScreens::Function* SpotScreens::resolve(const ps_object& given) {
       if (vm->user.AutomaticBinding && !bind_procedure(function.object)) return nullptr;
       function.object = spot_procedure_unwrap(function.object);
     }
-    if (name_record* name = find_spot_function_by_name(function.object)) function.name = name->text();
+    if (name_record* name = find_spot_function_by_name(function.object))
+      function.name = name->text();
     // What is more than arithmetic may be a pattern, and may not give the same values next time.
     function.may_be_pattern = !given.is_array() || !calculator_procedure_check(function.object, 16);
   }
@@ -262,7 +271,8 @@ bool SpotScreens::make_pattern(const spot_request& request, const screen_names& 
                                made_screen& screen) {
   Function* function = resolve(request.operands.spot_function);
   if (!function) return false;
-  if (!function->may_be_pattern || !function->name.empty() || !names.halftone_name.empty()) return true;
+  if (!function->may_be_pattern || !function->name.empty() || !names.halftone_name.empty())
+    return true;
   Plan plan;
   plan.description.frequency = request.operands.frequency;
   if (system_params.PoorPattern) plan.description.frequency *= plan.resolution.x / 300;
@@ -327,7 +337,8 @@ std::string screened_colorant(std::string_view colorant) {
   const colorant_set& page = page_colorants(*current_gstate);
   const name_record* detected = sepdetect_detected_colorant();
   bool separated = colorant == "Black" && system_params.DetectSeparation &&
-                   detected != system_name(sys::Unknown) && detected != system_name(sys::Composite) &&
+                   detected != system_name(sys::Unknown) &&
+                   detected != system_name(sys::Composite) &&
                    (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk) &&
                    sepdetect_single_separation() && !recombine_is_intercepting();
   return std::string(separated ? detected->text() : colorant);

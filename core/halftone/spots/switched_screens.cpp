@@ -46,12 +46,12 @@ bool read_micro(std::string_view shape, const ps_object& values, switched_screen
   shaping.grid = static_cast<int32_t>(std::sqrt(values.length - kHead));
   shaping.offsets.resize(size_t(shaping.grid * shaping.grid));
   const ps_object* next = values.array + 1;
-  for (double* value : {&shaping.exponent, &shaping.low, &shaping.exponent_limit, &shaping.high,
-                        &shaping.scale}) {
+  for (double* value :
+       {&shaping.exponent, &shaping.low, &shaping.exponent_limit, &shaping.high, &shaping.scale}) {
     if (!number_object_to_double(*value, *next++)) return false;
   }
-  return std::ranges::all_of(shaping.offsets,
-                             [&](double& offset) { return number_object_to_double(offset, *next++); });
+  return std::ranges::all_of(
+      shaping.offsets, [&](double& offset) { return number_object_to_double(offset, *next++); });
 }
 
 }  // namespace
@@ -84,7 +84,8 @@ bool switched_screen_setup(std::string_view name, int process_index, switched_sc
   if (!shape.is(PsType::name) || shape.executable() || !values.is_array() || !values.executable()) {
     return raise_error(PsError::typecheck);
   }
-  if (!std::all_of(entry.array + 3, entry.array + 7, is_pop)) return raise_error(PsError::rangecheck);
+  if (!std::all_of(entry.array + 3, entry.array + 7, is_pop))
+    return raise_error(PsError::rangecheck);
   if (screen.technique == Technique::tds) return read_dispersed(values, process_index, screen);
   if (screen.technique == Technique::tms) return read_micro(shape.name->text(), values, screen);
   constexpr double kAngles[] = {-15, 45, -45, -75, -15};

@@ -11,8 +11,8 @@
 
 namespace rip {
 
-// Cuts a cell into a grid of dots whose smallest specks, of ink and of paper, go one after the other
-// rather than all together.
+// Cuts a cell into a grid of dots whose smallest specks, of ink and of paper, go one after the
+// other rather than all together.
 struct tms_shaping {
   int32_t grid = 0;  // 0: no shaping
   bool swap = false;

@@ -3,14 +3,14 @@
 
 #include <algorithm>
 
-#include "core/dl/display_list.h"
 #include "core/colour/calibration_warnings.h"
+#include "core/dl/display_list.h"
 #include "core/halftone/cache_sizing.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/string_text.h"
 #include "core/interp/run.h"
+#include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/page_file.h"
@@ -305,7 +305,8 @@ class SeparationRender {
 bool log_separation_time() {
   name_record* server = lookup_name("serverdict");
   if (!server || !systemdict_lookup(ps_name(server))) return true;
-  return execute_object(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"), true);
+  return execute_object(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"),
+                        true);
 }
 
 }  // namespace
