@@ -12,16 +12,9 @@
 namespace rip {
 namespace {
 
-constexpr int64_t kLargestFile = 64 << 20;
-
-std::string temporary_folder;
+std::string shared_folder;
 unsigned program_number = kCfgRiphost;
 std::atomic<unsigned> files_written;
-
-std::string temporary_name(const std::string& target) {
-  std::string folder(temporary_folder.empty() ? FwFileParent(target) : temporary_folder);
-  return FwFormat(FormatMode::plain, "%sT%07X.%03X", folder, files_written++, program_number);
-}
 
 platform::Error read_file(const std::string& path, std::string& text) {
   platform::File file;
@@ -29,7 +22,7 @@ platform::Error read_file(const std::string& path, std::string& text) {
   size_t got = 0;
   auto code = platform::open_file(path, platform::kRead, file);
   if (code == platform::Error::none) code = platform::file_size(file, size);
-  if (size > kLargestFile) return platform::Error::invalid;
+  if (size > int64_t{FwCfgIo::kLargestFile}) return platform::Error::invalid;
   text.resize(static_cast<size_t>(size));
   if (code == platform::Error::none) code = read_at(file, 0, text.data(), text.size(), got);
   text.resize(got);
@@ -37,10 +30,8 @@ platform::Error read_file(const std::string& path, std::string& text) {
 }
 
 platform::Error write_file(const std::string& path, std::string_view text) {
-  // One that an earlier run left behind may belong to somebody else by now.
-  static_cast<void>(platform::delete_file(path));
   platform::File file;
-  constexpr unsigned kFlags = platform::kWrite | platform::kCreate | platform::kExclusive;
+  constexpr unsigned kFlags = platform::kWrite | platform::kCreate | platform::kTruncate;
   auto code = platform::open_file(path, kFlags, file);
   if (code == platform::Error::none) code = write_at(file, 0, text.data(), text.size());
   // On the disk before it takes the place of what is there.
@@ -49,43 +40,79 @@ platform::Error write_file(const std::string& path, std::string_view text) {
   return code == platform::Error::none ? closed : code;
 }
 
+class FileIo final : public FwCfgIo {
+  bool read(fwError& error, const std::string& name, std::string& text) const override {
+    std::string path = name;
+    return FwFileCheckName(error, path, kNameFile) &&
+           FwErrorSetSystem(error, read_file(path, text), path);
+  }
+  bool write(fwError& error, const std::string& name, std::string_view text) const override {
+    std::string path = name;
+    return FwFileCheckName(error, path, kNameFile) &&
+           FwErrorSetSystem(error, write_file(path, text), path);
+  }
+  bool replace(fwError& error, const std::string& from, const std::string& to) const override {
+    std::string source = from, target = to;
+    return FwFileCheckName(error, source, kNameFile) && FwFileCheckName(error, target, kNameFile) &&
+           FwErrorSetSystem(error, platform::replace_file(source, target), target);
+  }
+  void remove(const std::string& name) const override {
+    fwError ignored;
+    std::string path = name;
+    if (FwFileCheckName(ignored, path, kNameFile)) static_cast<void>(platform::delete_file(path));
+  }
+  std::string temporary_folder(const std::string& target) const override {
+    return std::string(shared_folder.empty() ? FwFileParent(target) : shared_folder);
+  }
+};
+
 }  // namespace
+
+const FwCfgIo& FwCfgFileIo() {
+  static const FileIo io;
+  return io;
+}
 
 void FwCfgInit(std::string folder, unsigned program) {
   FwFileEnsureTrailingSeparator(folder);
-  temporary_folder = std::move(folder);
+  shared_folder = std::move(folder);
   program_number = program;
 }
 
-FwCfgResult FwCfgReadText(fwError& error, const std::string& name, std::string& text) {
-  std::string path = name;
-  bool done = FwFileCheckName(error, path, kNameFile) &&
-              FwErrorSetSystem(error, read_file(path, text), path);
-  return done ? FwCfgResult::ok : FwCfgResult::file_failed;
+FwCfgResult FwCfgReadText(fwError& error, const std::string& name, std::string& text,
+                          const FwCfgIo& io) {
+  return io.read(error, name, text) ? FwCfgResult::ok : FwCfgResult::file_failed;
 }
 
-FwCfgResult FwCfgWriteText(fwError& error, const std::string& name, std::string_view text) {
-  std::string path = name;
-  if (!FwFileCheckName(error, path, kNameFile)) return FwCfgResult::file_failed;
-  std::string temporary = temporary_name(path);
-  auto code = write_file(temporary, text);
-  if (code == platform::Error::none) code = platform::replace_file(temporary, path);
-  if (code != platform::Error::none) static_cast<void>(platform::delete_file(temporary));
-  return FwErrorSetSystem(error, code, path) ? FwCfgResult::ok : FwCfgResult::file_failed;
+FwCfgResult FwCfgWriteText(fwError& error, const std::string& name, std::string_view text,
+                           const FwCfgIo& io) {
+  const std::string temporary =
+      FwFormat(FormatMode::plain, "%sT%07X.%03X", io.temporary_folder(name), files_written++,
+               program_number);
+  // One that an earlier run left behind may belong to somebody else by now.
+  io.remove(temporary);
+  if (io.write(error, temporary, text) && io.replace(error, temporary, name))
+    return FwCfgResult::ok;
+  io.remove(temporary);
+  error.texts[1] = name;  // the operator knows nothing of the other
+  return FwCfgResult::file_failed;
 }
 
 FwCfgResult FwCfgParseFile(fwError& error, const std::string& name, FwCfgNode& root,
-                           FwCfgError& cause) {
+                           FwCfgError& cause, const FwCfgFilter& filter, const FwCfgIo& io) {
   std::string text;
-  FwCfgResult result = FwCfgReadText(error, name, text);
+  FwCfgResult result = FwCfgReadText(error, name, text, io);
   cause = {result, 0};
-  if (result == FwCfgResult::ok) result = FwCfgParse(text, root, cause);
+  if (result == FwCfgResult::ok) result = FwCfgParse(text, root, cause, filter);
   FwCfgReportResult(result, error, name);
   return result;
 }
 
-FwCfgResult FwCfgWriteFile(fwError& error, const std::string& name, const FwCfgNode& root) {
-  return FwCfgWriteText(error, name, FwCfgFormat(root));
+FwCfgResult FwCfgWriteFile(fwError& error, const std::string& name, const FwCfgNode& root,
+                           const FwCfgWriting& how, const FwCfgIo& io) {
+  const std::string text = FwCfgFormat(root, how.indent, how.deferred);
+  if (how.safe) return FwCfgWriteText(error, name, text, io);
+  return io.write(error, name, text) ? FwCfgResult::ok : FwCfgResult::file_failed;
 }
 
 void FwCfgReportResult(FwCfgResult result, fwError& error, const std::string& name) {

@@ -1,5 +1,6 @@
 // Configuration text becomes a tree.
 #include <algorithm>
+#include <utility>
 
 #include "framework/config_text.h"
 #include "framework/real_text.h"
@@ -192,13 +193,15 @@ class Tokenizer {
 
 class Parser {
  public:
-  explicit Parser(std::string_view text) : tokens_(text) {}
+  Parser(std::string_view text, const FwCfgFilter& filter) : tokens_(text), filter_(filter) {}
 
   // Reads the members up to the end of their container.
   FwCfgResult members(FwCfgNode& container, int depth) {
     bool keyed = container.type == Type::dictionary;
     bool wants_key = keyed;
+    bool kept = true;  // the element, or the key and its value
     for (;;) {
+      if (refused_) return FwCfgResult::refused;
       Token token = tokens_.next();
       switch (token) {
         case Token::scalar: {
@@ -206,10 +209,11 @@ class Parser {
           if (node.type == Type::comment) {
             // One between a key and its value goes before the key.
             auto place = container.members.end() - (keyed && !wants_key);
-            container.members.insert(place, std::move(node));
+            if (keeps(node, false)) container.members.insert(place, std::move(node));
             continue;
           }
           node.is_key = wants_key;
+          kept = keeps(node, false) && kept;
           container.members.push_back(std::move(node));
           break;
         }
@@ -219,8 +223,10 @@ class Parser {
           if (depth == kMostNesting) return FwCfgResult::token_too_long;
           Type type = token == Token::open_array ? Type::array : Type::dictionary;
           FwCfgNode& node = container.members.emplace_back(type);
+          kept = keeps(node, false) && kept;
           FwCfgResult result = members(node, depth + 1);
           if (result != FwCfgResult::ok) return result;
+          keeps(node, true);
           break;
         }
         case Token::close_dictionary:
@@ -242,6 +248,9 @@ class Parser {
         case Token::open_string:
           return FwCfgResult::unexpected_end;
       }
+      if (!wants_key && !std::exchange(kept, true)) {
+        container.members.resize(container.members.size() - (keyed ? 2 : 1));
+      }
       if (keyed) wants_key = !wants_key;
     }
   }
@@ -249,14 +258,23 @@ class Parser {
   int line() const { return tokens_.line(); }
 
  private:
+  bool keeps(const FwCfgNode& node, bool ended) {
+    const FwCfgVerdict verdict = filter_ ? filter_(node, ended) : FwCfgVerdict::keep;
+    refused_ = refused_ || verdict == FwCfgVerdict::fail;
+    return verdict == FwCfgVerdict::keep;
+  }
+
   Tokenizer tokens_;
+  const FwCfgFilter& filter_;
+  bool refused_ = false;
 };
 
 }  // namespace
 
-FwCfgResult FwCfgParse(std::string_view text, FwCfgNode& root, FwCfgError& error) {
+FwCfgResult FwCfgParse(std::string_view text, FwCfgNode& root, FwCfgError& error,
+                       const FwCfgFilter& filter) {
   root = FwCfgNode();
-  Parser parser(text);
+  Parser parser(text, filter);
   error.cause = parser.members(root, 0);
   error.line = parser.line();
   return error.cause == FwCfgResult::ok ? FwCfgResult::ok : FwCfgResult::parse_failed;

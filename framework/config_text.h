@@ -2,6 +2,7 @@
 // arrays and dictionaries, and its comments, which stay with the tree.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -15,10 +16,21 @@ struct FwCfgError {
   int line = 0;
 };
 
-// Reads the text into a dictionary; `ok` or `parse_failed`. What stands before the error is there.
-FwCfgResult FwCfgParse(std::string_view text, FwCfgNode& root, FwCfgError& error);
+// Is shown each node before it joins the tree, a container while it is still empty and again when
+// it has `ended`. A key and its value stay or go together; the members of a container that is
+// skipped are shown all the same. So a file can be read without building its tree.
+enum class FwCfgVerdict { keep, skip, fail };
+using FwCfgFilter = std::function<FwCfgVerdict(const FwCfgNode& node, bool ended)>;
 
-std::string FwCfgFormat(const FwCfgNode& root, bool indent = true);
+// Reads the text into a dictionary; `ok` or `parse_failed`. What stands before the error is there.
+FwCfgResult FwCfgParse(std::string_view text, FwCfgNode& root, FwCfgError& error,
+                       const FwCfgFilter& filter = {});
+
+// Turns a copy of a deferred node into what is to be written, a key too. False leaves it out.
+using FwCfgDeferred = std::function<bool(FwCfgNode& node)>;
+
+std::string FwCfgFormat(const FwCfgNode& root, bool indent = true,
+                        const FwCfgDeferred& deferred = {});
 
 // The part of a longer file that holds configuration: up to and with the terminator's `count`-th
 // place, or for a count of 0 up to the first.

@@ -11,6 +11,7 @@ namespace rip {
 // The numbers are known to those who read the program's messages.
 enum class FwCfgResult {
   ok = 1,
+  refused = 0,  // by a filter
   no_memory = -2,
   no_member = -3,  // an empty dictionary or array, or one that ends too early
   wrong_type = -9,
@@ -33,6 +34,7 @@ struct FwCfgNode {
     integer = 0,
     real = 1,
     boolean = 2,
+    deferred = 3,  // whoever writes the tree says what stands here; `integer` is its to use
     comment = 4,
     name = 5,
     string = 6,

@@ -51,11 +51,15 @@ std::string string_text(std::string_view value) {
 
 class Writer {
  public:
-  explicit Writer(bool indent) : indent_(indent) {}
+  Writer(bool indent, const FwCfgDeferred& deferred) : indent_(indent), deferred_(deferred) {}
 
   void members(const FwCfgNode& container, size_t depth) {
     bool after_key = false;
-    for (const FwCfgNode& node : container.members) {
+    FwCfgNode supplied;
+    for (const FwCfgNode& member : container.members) {
+      const bool waits = member.type == Type::deferred;
+      if (waits && !(deferred_ && deferred_(supplied = member))) continue;
+      const FwCfgNode& node = waits ? supplied : member;
       if (after_key && node.is_container()) text_ += kLineEnd;
       if (!after_key || node.is_container()) tabs(depth);
       write(node, depth);
@@ -82,6 +86,8 @@ class Writer {
       case Type::boolean:
         text_ += node.boolean ? "true" : "false";
         break;
+      case Type::deferred:
+        break;
       case Type::comment:
         text_ += "%" + node.text;
         break;
@@ -103,13 +109,14 @@ class Writer {
   }
 
   bool indent_;
+  const FwCfgDeferred& deferred_;
   std::string text_;
 };
 
 }  // namespace
 
-std::string FwCfgFormat(const FwCfgNode& root, bool indent) {
-  Writer writer(indent);
+std::string FwCfgFormat(const FwCfgNode& root, bool indent, const FwCfgDeferred& deferred) {
+  Writer writer(indent, deferred);
   writer.members(root, 0);
   return writer.take();
 }

@@ -25,6 +25,40 @@ std::string round_trip(std::string_view text) {
   return FwCfgFormat(root);
 }
 
+TEST(ConfigText, AFilterSeesEveryNodeAndChoosesWhatStays) {
+  std::string seen;
+  auto filter = [&](const FwCfgNode& node, bool ended) {
+    seen += ended ? "end " : node.is_container() ? "open " : node.text + " ";
+    if (node.text == "Stop") return FwCfgVerdict::fail;
+    return node.text == "No" ? FwCfgVerdict::skip : FwCfgVerdict::keep;
+  };
+  FwCfgNode root;
+  FwCfgError error;
+  ASSERT_EQ(FwCfgParse("/No [(a)] %No\n/B /No /C [/No /d]", root, error, filter), FwCfgResult::ok);
+  EXPECT_EQ(seen, "No open a end No B No C open No d end ");
+  EXPECT_EQ(FwCfgFormat(root), round_trip("/C [/d]"));
+  EXPECT_EQ(FwCfgParse("/A [\n/Stop]", root, error, filter), FwCfgResult::parse_failed);
+  EXPECT_EQ(error.cause, FwCfgResult::refused);
+  EXPECT_EQ(error.line, 2);
+}
+
+TEST(ConfigText, DeferredValuesAreAskedForAndADirectWriteKeepsTheFile) {
+  FwCfgNode root;
+  for (int32_t i = 0; i < 3; ++i) root.members.emplace_back(Type::deferred).integer = i;
+  auto supply = [](FwCfgNode& node) {
+    const int32_t number = node.integer;
+    node = number == 0 ? FwCfgNode(Type::name, "Size") : FwCfgNode(0.5f);
+    node.is_key = number == 0;
+    return number != 1;
+  };
+  TestFolder folder;
+  folder.write("file", "what was there before, and longer");
+  ASSERT_EQ(link((folder / "file").c_str(), (folder / "same").c_str()), 0);
+  fwError error;
+  ASSERT_EQ(FwCfgWriteFile(error, folder / "file", root, {true, false, supply}), FwCfgResult::ok);
+  EXPECT_EQ(folder.read("same"), "/Size 0.5\r\n");
+}
+
 TEST(ConfigText, Tokens) {
   struct {
     const char *text, *written;
