@@ -24,8 +24,8 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
-#include "core/seams/images.h"
 #include "core/system/bootstrap.h"
+#include "core/images/image_memory.h"
 
 namespace rip {
 
@@ -84,7 +84,7 @@ void start_interpreter(const BootSettings& settings, HostServices services) {
 }
 
 void stop_interpreter() {
-  image_store_files_close();
+  image_memory.delete_paging_file();
   page_device_shutdown();
   shut_down_devices();
   stacks_shutdown();

@@ -366,6 +366,11 @@ bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float
   ChainInUse in_use(&chain);
   bool noted = head.op_record && color_type != kImageColor;
   if (noted && !note_block(gstate, color_type, values, count)) return false;
+  return color_chain_convert_block(chain, values, levels, count);
+}
+
+bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t* levels,
+                               int count) {
   if (!chain.first) return chain.end->convert_block(values, levels, count);
   // As many colours at a time as the buffers hold.
   float buffers[2][4 * kColorBlock];
@@ -388,6 +393,30 @@ bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float
     count -= now;
   }
   return true;
+}
+
+namespace {
+
+const color_link* after_transparency(const color_link* link) {
+  return link && space_is_transparent(link->from) ? link->next.get() : link;
+}
+
+}  // namespace
+
+bool color_chain_device_is_identity(const color_chain& chain) {
+  const colorant_link& inks = chain.end->inks();
+  if (after_transparency(chain.first.get()) || size_t(inks.inputs()) != inks.colorants().size()) {
+    return false;
+  }
+  for (int i = 0; i < inks.inputs(); ++i) {
+    if (inks.input_of(i) != i) return false;
+  }
+  return true;
+}
+
+bool color_chain_is_complex(const color_chain& chain) {
+  const color_link* link = after_transparency(chain.first.get());
+  return link && (link->next || !space_is_device(link->from));
 }
 
 bool color_chain_output_colorants(gstate_record& gstate, int color_type,

@@ -85,6 +85,14 @@ void color_chains_init();
 constexpr int kColorBlock = 256;
 [[nodiscard]] bool color_chain_invoke_block(gstate_record& gstate, int color_type,
                                             const float* values, uint16_t* levels, int count);
+// The same through a chain that the caller keeps, by a reference to its head.
+[[nodiscard]] bool color_chain_convert_block(color_chain& chain, const float* values,
+                                             uint16_t* levels, int count);
+// Whether each output depends on the component in its own place alone.
+bool color_chain_device_is_identity(const color_chain& chain);
+// Whether looking colours up is worth it: there is more to do than one conversion between device
+// spaces.
+bool color_chain_is_complex(const color_chain& chain);
 // In ascending order. They stay as long as the chain does: until the graphics state changes or
 // PostScript runs.
 [[nodiscard]] bool color_chain_output_colorants(gstate_record& gstate, int color_type,

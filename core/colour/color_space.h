@@ -50,6 +50,11 @@ inline bool space_is_device(SpaceKind kind) {
          kind == SpaceKind::device_cmyk;
 }
 
+// Where a component of -1 is not painted.
+inline bool space_is_transparent(SpaceKind kind) {
+  return kind == SpaceKind::transparent_gray || kind == SpaceKind::transparent_cmyk;
+}
+
 // What computing made of a component, back between 0 and 1.
 inline float unit_value(float value) {
   // So that what is no number becomes 0.

@@ -13,4 +13,7 @@ extern device_type progress_device_type;     // 9: activities and how far they a
 extern device_type single_file_device_type;  // 10: one file of the os device
 extern device_type calendar_device_type;     // 51: date and time
 
+// Where the files of an os device lie; empty for any other device, and for null.
+std::string os_device_folder(device_entry* device);
+
 }  // namespace rip

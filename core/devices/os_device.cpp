@@ -12,6 +12,7 @@
 #include "core/devices/wildcard.h"
 #include "core/host_services.h"
 #include "platform/files.h"
+#include "core/devices/paging_file.h"
 
 namespace rip {
 
@@ -301,6 +302,7 @@ ParamResult os_set_param(device_entry* device, const device_param* param) {
   if (param->key() != "Prefix") return ParamResult::ignored;
   if (param->value_type != ParamType::string) return ParamResult::wrong_type;
   self(device).prefix = param->text();
+  if (device == device_find("tmp")) delete_stale_paging_files(folder_of(device));
   return ParamResult::accepted;
 }
 
@@ -342,6 +344,10 @@ int32_t os_tickle(device_type* type, int32_t /*depth*/) {
 }
 
 }  // namespace
+
+std::string os_device_folder(device_entry* device) {
+  return device && device->type == &os_device_type ? folder_of(device) : std::string();
+}
 
 constinit device_type os_device_type = {
     .device_number = 0,

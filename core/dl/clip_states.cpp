@@ -102,6 +102,12 @@ bool build_element(clip_record& record, const clip_record* below) {
     }
     element.shape = shape;
   }
+  // A shape's box may be smaller than its record's, and its mask says nothing beyond it.
+  if (parent && !intersect(element.box, parent->box, element.box)) {
+    dl_fill_shape_free(shape);
+    record.flags |= kClipEmpty;
+    return true;
+  }
   record.element = intern_element(element, shape);
   return record.element;
 }

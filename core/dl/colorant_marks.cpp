@@ -3,6 +3,7 @@
 
 #include "core/dl/display_list.h"
 #include "core/halftone/tint_levels.h"
+#include "core/images/image_record.h"
 
 namespace rip {
 
@@ -28,6 +29,15 @@ bool painted_class(const dl_object& object, int32_t colorant, TintClass& tint) {
   }
 }
 
+// Samples that can't be looked through count as a mark.
+bool image_marks(const dl_image& image, int32_t colorant, TintClass ground) {
+  TintClass named;
+  if (!painted_class(image, colorant, named)) return false;
+  uint16_t level = ground == TintClass::paper ? max_tint_level(image.state->screen, colorant) : 0;
+  return ground == TintClass::tint ||
+         image_colorant_flat(*image.record, colorant, level) != Flatness::flat;
+}
+
 bool band_marked(const dl_band& band, int32_t colorant, uint8_t ignored) {
   const dl_object* background = band.head->object;
   TintClass ground = TintClass::paper, tint;
@@ -39,6 +49,11 @@ bool band_marked(const dl_band& band, int32_t colorant, uint8_t ignored) {
       background = &object;
       ground = TintClass::paper;
       painted_class(object, colorant, ground);
+    } else if (object.kind == DlKind::image) {
+      // Once, in the first band that has it.
+      const auto& image = static_cast<const dl_image&>(object);
+      bool first = &band == &dl_page.bands[image.record->bounds.y1 / dl_page.band_height];
+      if (first && image_marks(image, colorant, ground)) return true;
     } else if (object.color != background->color && painted_class(object, colorant, tint) &&
                (tint != ground || tint == TintClass::tint)) {
       return true;

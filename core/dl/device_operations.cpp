@@ -11,6 +11,7 @@
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/system/system_stats.h"
+#include "core/images/image_paint.h"
 
 namespace rip {
 
@@ -19,11 +20,6 @@ device_operations device_ops;
 namespace {
 
 bool page_skipped;
-
-bool intersect(const pixel_box& a, const pixel_box& b, pixel_box& both) {
-  both = {std::max(a.x1, b.x1), std::max(a.y1, b.y1), std::min(a.x2, b.x2), std::min(a.y2, b.y2)};
-  return both.x1 <= both.x2 && both.y1 <= both.y2;
-}
 
 // Offers a new object to the device and frees it unless it was kept.
 bool add_new_object(dl_object* object, const pixel_box& bounds) {
@@ -107,7 +103,7 @@ bool page_fill_edges(FillFlags rule, edge_list* edges) {
 }
 
 constexpr device_operations kPageOperations = {
-    page_prepare_paint, dl_page_add_object,  page_fill_edges,
+    page_prepare_paint, image_paint, dl_page_add_object,  page_fill_edges,
     dl_fill_polygon,    page_fill_rectangle, page_add_form,
 };
 
@@ -118,6 +114,7 @@ constexpr device_operations kNullOperations = {
       dl_nothing_to_paint = true;
       return true;
     },
+    image_paint,
     [](dl_object*, const pixel_box&) { return AddResult::invisible; },
     [](FillFlags, edge_list* edges) {
       dl_fill_shape_free(edges);

@@ -11,6 +11,8 @@ namespace rip {
 enum class DeviceKind : uint8_t;
 struct bitmap_form;
 struct dl_object;
+struct image_args;
+struct ps_stack;
 
 // What became of an object that a device was offered.
 enum class AddResult {
@@ -24,6 +26,8 @@ struct device_operations {
   // Makes the colour of the colour type the current one and clips: 0 fill, 1 stroke, 2 image,
   // 3 shading and vignette, 4 pattern. Sets dl_nothing_to_paint.
   bool (*prepare_paint)(int color_type);
+  // Reads the data and takes the operands off the stack, whether anything is painted or not.
+  bool (*image)(ps_stack& stack, image_args& args);
   AddResult (*add_object)(dl_object* object, const pixel_box& bounds);
   // Takes the edge list over. A null one paints nothing.
   bool (*fill_edges)(FillFlags rule, edge_list* edges);

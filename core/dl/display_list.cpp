@@ -14,6 +14,8 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
+#include "core/images/image_memory.h"
+#include "core/images/image_paint.h"
 
 namespace rip {
 
@@ -70,6 +72,7 @@ dl_object* make_bands() {
 
 void display_list_init() {
   dl_page = {};
+  images_init();
   dl_page.band_height = 1;
   dl_page.marked = kEmptyBox;
   drop_page_memory();
@@ -88,6 +91,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
     discard_partial_pages();
   }
 
+  image_memory.page_reset(mode == PageReset::partial_render);
   drop_page_memory();
   halftone_cache_page_reset();
   announced = {};

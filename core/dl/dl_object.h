@@ -28,6 +28,8 @@ enum class DlKind : uint8_t {
   forms,  // characters and other stencils
   rect,
   fill,  // the edges of a path
+  stencil,  // an image mask
+  image,
 };
 
 enum DlObjectFlag : uint8_t {
@@ -67,6 +69,14 @@ struct dl_rect : dl_object {
 struct dl_fill : dl_object {
   edge_list* edges;
   FillFlags rule;
+};
+
+struct image_dl_record;
+
+// Of both kinds. The colour of an image names the colorants that it paints, and how they overprint;
+// the levels there mean nothing.
+struct dl_image : dl_object {
+  image_dl_record* record;
 };
 
 struct dl_form_entry {

@@ -2,6 +2,7 @@
 #include "core/dl/objects.h"
 
 #include "core/dl/clip_states.h"
+#include "core/images/image_record.h"
 
 namespace rip {
 
@@ -33,6 +34,9 @@ size_t object_size(const dl_object& object) {
       return sizeof(dl_fill);
     case DlKind::forms:
       return forms_size(static_cast<const dl_forms&>(object).capacity);
+    case DlKind::stencil:
+    case DlKind::image:
+      return sizeof(dl_image);
     default:
       return sizeof(dl_object);
   }
@@ -62,9 +66,18 @@ dl_forms* dl_new_forms(int32_t capacity) {
   return forms;
 }
 
+dl_image* dl_new_image(DlKind kind) {
+  auto* image = new_object<dl_image>(kind);
+  if (image) image->record = nullptr;
+  return image;
+}
+
 void dl_object_free(dl_object* object) {
   dl_color_unref(object->color);
   if (object->kind == DlKind::fill) dl_fill_shape_free(static_cast<dl_fill*>(object)->edges);
+  if (object->kind == DlKind::stencil || object->kind == DlKind::image) {
+    image_dl_record_free(static_cast<dl_image*>(object)->record);
+  }
   mm_free(mm_pool_dl, object, object_size(*object));
 }
 

@@ -10,6 +10,7 @@ namespace rip {
 [[nodiscard]] dl_rect* dl_new_rect(const pixel_box& box);
 [[nodiscard]] dl_fill* dl_new_fill(edge_list* edges, FillFlags rule);
 [[nodiscard]] dl_forms* dl_new_forms(int32_t capacity);
+[[nodiscard]] dl_image* dl_new_image(DlKind kind);  // without a record yet
 
 // Releases the colour and whatever else belongs to the object alone.
 void dl_object_free(dl_object* object);

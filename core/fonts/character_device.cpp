@@ -10,6 +10,8 @@
 #include "core/interp/errors.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/run_form.h"
+#include "core/images/image_paint.h"
+#include "core/render/image_painter.h"
 
 namespace rip {
 
@@ -37,16 +39,15 @@ CharacterDevice::~CharacterDevice() {
 
 bool CharacterDevice::prepare_paint() {
   dl_nothing_to_paint = false;
-  if (!clip_state_prepare()) return false;
+  return clip_state_prepare() &&
+         (dl_nothing_to_paint || use_clip(*current_dl_state->clip, dl_nothing_to_paint));
+}
+
+bool CharacterDevice::use_clip(const dl_clip_element& clip, bool& empty) {
   pixel_box whole = {0, 0, bitmap_.width - 1, bitmap_.height - 1};
-  const pixel_box& clip = dl_clip_box;
-  context_.clip = {std::max(clip.x1, 0), std::max(clip.y1, 0), std::min(clip.x2, whole.x2),
-                   std::min(clip.y2, whole.y2)};
-  if (context_.clip.x1 > context_.clip.x2 || context_.clip.y1 > context_.clip.y2) {
-    dl_nothing_to_paint = true;
-  }
-  if (dl_nothing_to_paint) return true;
-  const dl_clip_element* shapes = current_dl_state->clip->shapes();
+  empty = !intersect(clip.box, whole, context_.clip);
+  if (empty) return true;
+  const dl_clip_element* shapes = clip.shapes();
   if (shapes) {
     if (!has_mask_ && !mask_.allocate(bitmap_.width, bitmap_.height)) return false;
     has_mask_ = true;
@@ -56,6 +57,20 @@ bool CharacterDevice::prepare_paint() {
   context_.active = 0;
   layer_install(context_, kPaintLayer, one_bit_paint(kInk, shapes));
   return true;
+}
+
+// Nothing can be put off until the page is rendered. An image mask is painted at once, as the page
+// would paint it, under the clip that it began with.
+AddResult CharacterDevice::add_object(const dl_object& object) {
+  bool empty;
+  if (object.kind != DlKind::stencil || !use_clip(*object.state->clip, empty)) {
+    return AddResult::no_memory;
+  }
+  ImagePainter painter;
+  if (!empty) painter.paint_stencil(context_, *static_cast<const dl_image&>(object).record);
+  if (!painter.failed()) return AddResult::merged;
+  raise_error(PsError::ioerror);
+  return AddResult::no_memory;
 }
 
 bool CharacterDevice::fill_edges(FillFlags rule, edge_list* edges) {
@@ -87,8 +102,12 @@ bool CharacterDevice::add_form(const bitmap_form& form, int32_t x, int32_t y) {
 
 const device_operations kCharacterOperations = {
     [](int) { return on_current([](CharacterDevice& device) { return device.prepare_paint(); }); },
-    // Nothing can be put off until the page is rendered.
-    [](dl_object*, const pixel_box&) { return AddResult::no_memory; },
+    image_paint,
+    [](dl_object* object, const pixel_box&) {
+      if (current) return current->add_object(*object);
+      raise_error(PsError::undefined);
+      return AddResult::no_memory;
+    },
     [](FillFlags rule, edge_list* edges) {
       return on_current([&](CharacterDevice& device) { return device.fill_edges(rule, edges); });
     },

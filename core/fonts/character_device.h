@@ -3,6 +3,7 @@
 
 #include "core/render/clip_mask.h"
 #include "core/render/render_context.h"
+#include "core/dl/device_operations.h"
 
 namespace rip {
 
@@ -17,11 +18,14 @@ class CharacterDevice {
 
   // The operations of the device, as device_operations has them.
   bool prepare_paint();
+  AddResult add_object(const dl_object& object);
   bool fill_edges(FillFlags rule, edge_list* edges);
   bool fill_rectangle(const pixel_box& box);
   bool add_form(const bitmap_form& form, int32_t x, int32_t y);
 
  private:
+  bool use_clip(const dl_clip_element& clip, bool& empty);
+
   const bitmap_form& bitmap_;
   RenderContext context_ = {};
   ClipMask mask_;

@@ -1,6 +1,7 @@
 // Device space in whole pixels.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace rip {
@@ -14,6 +15,12 @@ struct pixel_box {
 
   bool operator==(const pixel_box&) const = default;
 };
+
+// False when they have no pixel in common. `both` may be either of them.
+inline bool intersect(const pixel_box& a, const pixel_box& b, pixel_box& both) {
+  both = {std::max(a.x1, b.x1), std::max(a.y1, b.y1), std::min(a.x2, b.x2), std::min(a.y2, b.y2)};
+  return both.x1 <= both.x2 && both.y1 <= both.y2;
+}
 
 // A pixel is touched by whatever comes this near to it.
 constexpr double kPixelSlack = 1.0 / 16384;

@@ -228,7 +228,7 @@ void BandPainter::install(const Paint& paint, bool masked, bool held) {
 bool BandPainter::paint_object(const dl_node& node) {
   const dl_object& object = *node.object;
   Paint paint = {};
-  if (!resolve(object, paint) || !shows(paint)) return true;
+  if (!resolve(object, paint) || !(shows(paint) || has_samples(object))) return true;
   const dl_clip_element& clip = *object.state->clip;
   context_.clip = {std::max(clip.box.x1, 0), std::max(clip.box.y1, band_.y1),
                    std::min(clip.box.x2, band_.x2), std::min(clip.box.y2, band_.y2)};
@@ -246,6 +246,9 @@ bool BandPainter::paint_object(const dl_node& node) {
       return paint_fill(static_cast<const dl_fill&>(object));
     case DlKind::forms:
       return paint_forms(static_cast<const dl_forms&>(object));
+    case DlKind::stencil:
+    case DlKind::image:
+      return paint_image(static_cast<const dl_image&>(object), paint, shapes);
     default:
       return true;
   }

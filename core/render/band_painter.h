@@ -6,6 +6,7 @@
 #include "core/render/clip_mask.h"
 #include "core/render/hidden_fills.h"
 #include "core/render/render_context.h"
+#include "core/render/image_painter.h"
 
 namespace rip {
 
@@ -21,7 +22,10 @@ class BandPainter {
   [[nodiscard]] bool allocate();  // false after VMerror
 
   // Another page: what was kept of the last one means nothing any more.
-  void start_page() { mask_.forget(); }
+  void start_page() {
+    mask_.forget();
+    images_.start_page();
+  }
   // For rasters of one bit a pixel. They stay until others, or none, are given.
   void use_screens(const PageScreens* screens) {
     context_.tint.hold.release();
@@ -33,6 +37,8 @@ class BandPainter {
                            uint8_t* data);
   // Whether the plane painted last holds anything but zeros.
   bool marked() const { return marked_; }
+  // Why it has stopped, when it was not told to: the samples of an image could not be read back.
+  bool disk_failed() const { return images_.failed(); }
 
  private:
   // What an object's colour comes to in the plane.
@@ -62,11 +68,18 @@ class BandPainter {
   bool paint_fill(const dl_fill& fill);
   bool paint_forms(const dl_forms& forms);
 
+  // In band_images.cpp.
+  bool has_samples(const dl_object& object) const;
+  bool paint_image(const dl_image& image, const Paint& paint, bool masked);
+  void paint_image_levels(const dl_image& image, const Paint& paint, bool masked);
+  void paint_image_one_bit(const dl_image& image, const Paint& paint, bool masked);
+
   const BandRaster& raster_;
   GoOn go_on_;
   RenderContext context_ = {};
   ClipMask mask_;
   HiddenFills hidden_;
+  ImagePainter images_;
   bitmap_form target_ = {};
   pixel_box band_ = {};
   ColorantPlane plane_;

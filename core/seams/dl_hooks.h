@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace rip {
 
+struct image_args;
 struct path_record;
 
 // The hooks' part of a graphics state.
@@ -32,6 +34,19 @@ enum class HookedObject { fill = 0, stroke = 5, clip = 3 };
 // Offers a path before it is painted or clipped with.
 inline HookAnswer run_dl_hooks_for_object(HookedObject /*kind*/, const path_record& /*path*/,
                                           uint32_t /*fill_rule*/, int /*color_type*/) {
+  return HookAnswer::not_taken;
+}
+
+// An image is announced, shown row by row (its mask's rows with the mask's record), and offered when
+// it is complete.
+[[nodiscard]] inline bool begin_dl_hooks_for_image(const image_args& /*args*/) {
+  return true;
+}
+[[nodiscard]] inline bool run_dl_hooks_for_image_data(const image_args& /*args*/,
+                                                      std::span<const uint8_t> /*row*/) {
+  return true;
+}
+inline HookAnswer run_dl_hooks_for_image(const image_args& /*args*/) {
   return HookAnswer::not_taken;
 }
 

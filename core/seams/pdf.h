@@ -2,11 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 namespace rip {
 
 struct file_record;
 struct gstate_record;
+struct image_args;
 struct path_record;
 struct stroke_params;
 
@@ -21,6 +23,16 @@ inline bool pdfout_is_active() {
   return true;
 }
 [[nodiscard]] inline bool pdf_run_glyph(file_record* /*stream*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_image_begin(const image_args& /*args*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_image_data(const image_args& /*args*/,
+                                            std::span<const uint8_t> /*row*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_image_end(int32_t /*rows*/) {
   return true;
 }
 inline void pdf_restore_hook(int /*level*/) {}

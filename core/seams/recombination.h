@@ -17,4 +17,9 @@ inline bool recombine_colorant_is_current(std::string_view /*colorant*/) {
 }
 inline void recombine_note_screen_number(int32_t /*screen*/) {}
 
+// The number of the plate that the colour type's colours are captured for; -1 when they are not.
+inline int recombine_separation_of(int /*color_type*/) {
+  return -1;
+}
+
 }  // namespace rip

@@ -107,6 +107,38 @@ void stats_count_character(const bitmap_form& form) {
   }
 }
 
+void stats_count_image(const ImageFigures& image) {
+  if (current_target() != Target::page) return;
+  system_stats_record& s = system_stats;
+  struct Group {
+    uint32_t &count, &bytes, &most_bytes, &pixels, &most_pixels;
+    double& area;
+  };
+  const Group groups[] = {
+      {s.Images, s.ImageBytes, s.ImageBytesMax, s.ImagePixels, s.ImagePixelsMax, s.ImageArea},
+      {s.Masks, s.MaskBytes, s.MaskBytesMax, s.MaskPixels, s.MaskPixelsMax, s.MaskArea},
+      {s.RotatedImages, s.RotatedImageBytes, s.RotatedImageBytesMax, s.RotatedImagePixels,
+       s.RotatedImagePixelsMax, s.RotatedImageArea},
+      {s.RotatedMasks, s.RotatedMaskBytes, s.RotatedMaskBytesMax, s.RotatedMaskPixels,
+       s.RotatedMaskPixelsMax, s.RotatedMaskArea},
+  };
+  auto add = [](double amount, uint32_t& sum, uint32_t& most) {
+    sum = static_cast<uint32_t>(std::min<double>(sum + amount, UINT32_MAX));
+    most = static_cast<uint32_t>(std::clamp<double>(amount, most, UINT32_MAX));
+  };
+  const Group& group = groups[2 * image.rotated + image.mask];
+  ++group.count;
+  add(image.bytes, group.bytes, group.most_bytes);
+  add(image.pixels, group.pixels, group.most_pixels);
+  add_area(group.area, image.width, image.height);
+}
+
+void stats_count_cell_image(bool mask) {
+  Target target = current_target();
+  if (target == Target::character) ++(mask ? system_stats.CharMasks : system_stats.CharImages);
+  if (target == Target::pattern) ++(mask ? system_stats.PatternMasks : system_stats.PatternImages);
+}
+
 void stats_count_object() {
   Target target = current_target();
   if (target == Target::page) ++system_stats.DLObjects;

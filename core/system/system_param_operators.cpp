@@ -16,10 +16,11 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
-#include "core/seams/images.h"
 #include "core/seams/separation_detection.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"
+#include "core/images/image_memory.h"
+#include "core/images/image_paint.h"
 
 namespace rip {
 
@@ -338,8 +339,38 @@ bool set_display_list_used(const ps_object& value) {
   return value.integer >= 0 || raise_error(PsError::rangecheck);
 }
 
-bool get_image_compression(ps_object& value) {
-  return image_compression_params_get(value) || raise_error(PsError::undefinedresult);
+constexpr int kImageDepths[] = {1, 2, 4, 8, 12, 16};
+
+bool set_image_compression(const ps_object& dict) {
+  uint32_t depths = image_memory.compressed_depths;
+  for (int depth : kImageDepths) {
+    const ps_object* on = dict_lookup_checked(dict, ps_integer(depth));
+    if (!on) continue;
+    if (!on->is(PsType::boolean)) return raise_error(PsError::typecheck);
+    depths = (depths & ~(1u << (depth - 1))) | uint32_t{on->integer != 0} << (depth - 1);
+  }
+  image_memory.compressed_depths = depths;
+  return true;
+}
+
+bool get_image_compression(ps_object& dict) {
+  return dict_create(std::size(kImageDepths), dict) &&
+         std::ranges::all_of(kImageDepths, [&](int depth) {
+           bool on = image_memory.compressed_depths >> (depth - 1) & 1;
+           return dict_insert(dict, ps_integer(depth), ps_boolean(on));
+         });
+}
+
+bool get_picture(ps_object& value) {
+  value = ps_boolean(image_is_picture);
+  return true;
+}
+
+template <ImageMemory::Usage ImageMemory::*kUsage, double ImageMemory::Usage::*kWhere>
+bool get_image_bytes(ps_object& value) {
+  double bytes = image_memory.*kUsage.*kWhere;
+  value = bytes <= INT32_MAX ? ps_integer(static_cast<int32_t>(bytes)) : ps_real(bytes);
+  return true;
 }
 
 constexpr Parameter read_only(sys::Number key, bool (*get)(ps_object&)) {
@@ -461,7 +492,7 @@ constexpr Parameter kSystemParameters[] = {
     field<&S::MaxSourceList>(sys::MaxSourceList),
     bounded_field<&S::MaxInterpreterLevel, 1, 256>(sys::MaxInterpreterLevel),
     {{sys::CompressImageParms, {{PsType::dict, kReadOnly}}},
-     image_compression_params_set,
+     set_image_compression,
      get_image_compression},
     field<&S::ReuseColorChains>(sys::ReuseColorChains),
     field<&S::DeviceImageOptimization>(sys::DeviceImageOptimization),
@@ -476,7 +507,7 @@ constexpr Parameter kSystemParameters[] = {
     read_only(sys::RamSize, get_ram_size),
     read_only(sys::CurDisplayList, get_display_list_size),
     read_only(sys::SeparationMethod, get_separation_method),
-    read_only(sys::Picture, get_constant<false>),
+    read_only(sys::Picture, get_picture),
     // Nothing is kept in these yet.
     read_only(sys::CurFontCache, get_font_cache_bytes),
     read_only(sys::CurUPathCache, get_constant<0>),
@@ -485,10 +516,10 @@ constexpr Parameter kSystemParameters[] = {
     read_only(sys::CurPatternCache, get_constant<0>),
     read_only(sys::CurScreenStorage, get_constant<0>),
     read_only(sys::CurSourceList, get_constant<0>),
-    read_only(sys::CurMemoryImages, get_constant<0>),
-    read_only(sys::CurDiskImages, get_constant<0>),
-    read_only(sys::CurPartialMemoryImages, get_constant<0>),
-    read_only(sys::CurPartialDiskImages, get_constant<0>),
+    read_only(sys::CurMemoryImages, get_image_bytes<&ImageMemory::usage, &ImageMemory::Usage::memory>),
+    read_only(sys::CurDiskImages, get_image_bytes<&ImageMemory::usage, &ImageMemory::Usage::disk>),
+    read_only(sys::CurPartialMemoryImages, get_image_bytes<&ImageMemory::released, &ImageMemory::Usage::memory>),
+    read_only(sys::CurPartialDiskImages, get_image_bytes<&ImageMemory::released, &ImageMemory::Usage::disk>),
 };
 
 // While a password is set, only who knows it may change anything.

@@ -79,6 +79,15 @@ void stats_count_rectfill(const pixel_box& box);
 void stats_count_fill(path_record& path);
 void stats_count_stroke();
 void stats_count_character(const bitmap_form& form);
+struct ImageFigures {
+  bool mask;
+  bool rotated;
+  double pixels;  // samples of the image
+  double bytes;
+  double width, height;  // of its box on the device
+};
+void stats_count_image(const ImageFigures& image);  // on the page
+void stats_count_cell_image(bool mask);             // elsewhere
 void stats_count_clip(const pixel_box& box, uint32_t nesting);
 void stats_count_object();                  // on the display list
 void stats_count_state(bool clip_changed);  // what the objects from now on have in common

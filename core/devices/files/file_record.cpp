@@ -26,6 +26,14 @@ bool file_fill_if_empty(file_record* file) {
   return true;
 }
 
+void file_skip_line_feed(file_record* file) {
+  if (file->flags & kFileSkipLf) {
+    int byte = file_getc(file);
+    if (byte != kFileEnd && byte != '\n') file_ungetc(file);
+  }
+  file->flags &= ~(kFileSkipLf | kFileAfterCr);
+}
+
 bool file_get_bytes(file_record* file, int32_t size, uint8_t*& bytes, int32_t& count) {
   count = 0;
   if (!file_fill_if_empty(file)) return false;

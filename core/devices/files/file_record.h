@@ -129,6 +129,8 @@ inline void file_ungetc(file_record* file) {
 
 // Makes sure that there is a byte to read; false at the end of the data and after a failure.
 [[nodiscard]] bool file_fill_if_empty(file_record* file);
+// Before data are read: the second half of a line end that the scanner has left is none.
+void file_skip_line_feed(file_record* file);
 // Hands over up to `size` bytes where they lie in the buffer; false when there are none.
 [[nodiscard]] bool file_get_bytes(file_record* file, int32_t size, uint8_t*& bytes, int32_t& count);
 // Room for up to `size` bytes, to be filled at once; false when the buffer could not be written.

@@ -27,6 +27,7 @@ FilterCodec* make_stream_decoder(const ps_object* parameters, PsError& error);
 // Those with operands or methods of their own.
 extern const file_methods run_length_encode_methods;
 extern const file_methods subfile_methods;
+extern const file_methods line_work_methods;
 extern const file_methods eexec_methods;
 extern const file_methods stream_encode_methods;
 extern const file_methods reusable_stream_methods;

@@ -93,15 +93,6 @@ int deliver_held_byte(file_record* file) {
   return file->held_bytes[0];
 }
 
-// The second half of a line end that the source's reader left is no data.
-void skip_line_feed(file_record* source) {
-  if (source->flags & kFileSkipLf) {
-    int byte = file_getc(source);
-    if (byte != kFileEnd && byte != '\n') file_ungetc(source);
-  }
-  source->flags &= ~(kFileSkipLf | kFileAfterCr);
-}
-
 }  // namespace
 
 int filter_decode_fill(file_record* file) {
@@ -120,7 +111,7 @@ int filter_decode_fill(file_record* file) {
     return mark_failed(file);
   }
   Busy busy(file);
-  skip_line_feed(source);
+  file_skip_line_feed(source);
   for (;;) {
     DecodeRun run{file->buffer, file->buffer_size};
     PsError error = file->codec->decode(source, run);

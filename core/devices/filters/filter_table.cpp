@@ -39,6 +39,7 @@ const filter_table_entry kFilters[] = {
     {"FlateDecode", kCompressed, &decode_filter_methods, make_flate_decoder},
     {"RC4Encode", kFileOutput, &encode_filter_methods, make_rc4_codec},
     {"RC4Decode", kFileInput, &decode_filter_methods, make_rc4_codec},
+    {"ZiredOZAZavEVID", kFileInput, &line_work_methods, nullptr},
 };
 
 }  // namespace

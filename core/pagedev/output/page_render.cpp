@@ -252,7 +252,7 @@ class SeparationRender {
     for (size_t i = 0; i < planes_at_once_; ++i) {
       if (!memory->painter.paint(objects, band, planes_[first_plane + i],
                                  data.data() + i * bytes)) {
-        return false;
+        return memory->painter.disk_failed() && raise_error(PsError::ioerror);
       }
       marked |= memory->painter.marked();
     }

@@ -1,0 +1,80 @@
+// Blocks as runs of pixels, and deflated.
+#include "core/images/block_coding.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace rip {
+
+namespace {
+
+constexpr size_t kCountBytes = 2;
+
+// How far the bytes from `at` on repeat those one pixel before them.
+size_t end_of_repeats(std::span<const uint8_t> samples, size_t at, size_t pixel_bytes) {
+  const uint8_t* bytes = samples.data();
+  while (at + 8 <= samples.size() && std::memcmp(bytes + at, bytes + at - pixel_bytes, 8) == 0) {
+    at += 8;
+  }
+  while (at < samples.size() && bytes[at] == bytes[at - pixel_bytes]) ++at;
+  return at;
+}
+
+size_t encode_runs(size_t pixel_bytes, std::span<const uint8_t> samples, std::span<uint8_t> coded) {
+  size_t size = 0;
+  for (size_t at = 0; at < samples.size();) {
+    if (size + kCountBytes + pixel_bytes > coded.size()) return 0;
+    size_t end = end_of_repeats(samples, at + pixel_bytes, pixel_bytes);
+    size_t count = std::min<size_t>((end - at) / pixel_bytes, 0xffff);
+    coded[size] = static_cast<uint8_t>(count);
+    coded[size + 1] = static_cast<uint8_t>(count >> 8);
+    std::memcpy(&coded[size + kCountBytes], &samples[at], pixel_bytes);
+    size += kCountBytes + pixel_bytes;
+    at += count * pixel_bytes;
+  }
+  return size;
+}
+
+bool decode_runs(size_t pixel_bytes, std::span<const uint8_t> coded, std::span<uint8_t> samples) {
+  size_t filled = 0, unit = kCountBytes + pixel_bytes;
+  for (size_t at = 0; at + unit <= coded.size(); at += unit) {
+    size_t size = (coded[at] | size_t{coded[at + 1]} << 8) * pixel_bytes;
+    if (size == 0 || size > samples.size() - filled) return false;
+    repeat_pixel(&samples[filled], size, &coded[at + kCountBytes], pixel_bytes);
+    filled += size;
+  }
+  return filled == samples.size();
+}
+
+}  // namespace
+
+void repeat_pixel(uint8_t* to, size_t size, const uint8_t* pixel, size_t pixel_bytes) {
+  if (pixel_bytes == 1) {
+    std::memset(to, *pixel, size);
+    return;
+  }
+  std::memcpy(to, pixel, pixel_bytes);
+  for (size_t done = pixel_bytes; done < size; done *= 2) {
+    std::memcpy(to + done, to, std::min(done, size - done));
+  }
+}
+
+size_t block_encode(BlockCoding coding, size_t pixel_bytes, std::span<const uint8_t> samples,
+                    std::span<uint8_t> coded) {
+  if (coding == BlockCoding::runs) return encode_runs(pixel_bytes, samples, coded);
+  uLongf size = coded.size();
+  int result = compress2(coded.data(), &size, samples.data(), samples.size(), Z_BEST_SPEED);
+  return result == Z_OK ? size : 0;
+}
+
+bool block_decode(BlockCoding coding, size_t pixel_bytes, std::span<const uint8_t> coded,
+                  std::span<uint8_t> samples) {
+  if (coding == BlockCoding::runs) return decode_runs(pixel_bytes, coded, samples);
+  uLongf size = samples.size();
+  return uncompress(samples.data(), &size, coded.data(), coded.size()) == Z_OK &&
+         size == samples.size();
+}
+
+}  // namespace rip

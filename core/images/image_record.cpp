@@ -1,0 +1,73 @@
+// What is asked of a finished image.
+#include "core/images/image_record.h"
+
+#include <algorithm>
+
+#include "core/dl/edge_builder.h"
+#include "core/interp/errors.h"
+#include "core/render/image_samples.h"
+
+namespace rip {
+
+void image_dl_record_free(image_dl_record* record) {
+  if (!record) return;
+  image_dl_record_free(record->mask);
+  dl_fill_shape_free(record->outline);
+  image_store_free(record->store);
+  image_expander_free(record->expander);
+  std::span<int32_t> widths = record->span_widths;
+  if (!widths.empty()) mm_free(mm_pool_dl, widths.data(), widths.size_bytes());
+  mm_free(mm_pool_dl, record, sizeof *record);
+}
+
+bool dl_prepare_image_runs(image_dl_record& record, const RunLineFormat& format) {
+  if (record.geometry.rotated) return true;
+  const ImageAxis& axis = record.geometry.x;
+  const pixel_box& bounds = record.bounds;
+  int32_t first = axis.place_at(bounds.x1), count = axis.place_at(bounds.x2) - first + 1;
+  auto widths = pool_array<int32_t>(mm_pool_dl, size_t(count));
+  if (!widths) return false;
+  int64_t runs = 0, empty = 0;
+  bool all_short = true;
+  for (int32_t i = 0; i < count; ++i) {
+    int32_t width = widths[size_t(i)] = std::min(axis.edge(first + i + 1), bounds.x2 + 1) -
+                                        std::max(axis.edge(first + i), bounds.x1);
+    runs += (width + format.longest_run - 1) / format.longest_run;
+    empty += width == 0;
+    all_short = all_short && width <= format.longest_run && (width > 0 || format.zero_lengths);
+  }
+  if (!format.needs_edges && !record.mask) {
+    record.span_encoding = all_short ? SpanEncoding::short_widths : SpanEncoding::long_widths;
+    record.span_widths = {widths.release(), size_t(count)};
+    if (all_short) runs += empty;
+  }
+  record.span_count = static_cast<uint16_t>(runs);
+  return runs <= UINT16_MAX || raise_error(PsError::limitcheck);
+}
+
+Flatness image_expander_samples_flat(const image_dl_record& record, const ExpanderChannel& channel,
+                                     uint16_t level) {
+  constexpr int32_t kAtOnce = 4096;
+  uint16_t levels[kAtOnce];
+  ImageSamples samples;
+  StoreInUse in_use(&record.store);
+  for (int32_t row = 0; row < record.window.rows; ++row) {
+    if (!check_interrupt()) return Flatness::failed;
+    for (int32_t column = 0; column < record.window.columns; column += kAtOnce) {
+      int32_t count = std::min(kAtOnce, record.window.columns - column);
+      samples.expand(record.store, channel, column, row, count, levels);
+      if (samples.failed()) return raise_error(PsError::ioerror), Flatness::failed;
+      if (std::count(levels, levels + count, level) < count) return Flatness::not_flat;
+    }
+  }
+  return Flatness::flat;
+}
+
+Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level) {
+  const ExpanderChannel* channel = image_expander_channel(record.expander, colorant);
+  if (!channel) return Flatness::not_flat;
+  if (image_expander_tables_flat(*channel, level) == Flatness::flat) return Flatness::flat;
+  return image_expander_samples_flat(record, *channel, level);
+}
+
+}  // namespace rip

@@ -1,0 +1,62 @@
+// Puts the rows of an image into its record's store, in the form that is cheapest to keep.
+//
+// Where tables can give the levels, samples are kept as they came and the colour chain runs only for
+// the tables. Otherwise every pixel is converted as it comes, and the store holds levels.
+#pragma once
+
+#include "core/images/image_colors.h"
+#include "core/images/image_record.h"
+#include "core/images/image_rows.h"
+#include "core/images/sample_unpack.h"
+
+namespace rip {
+
+class SampleStoring final : public RowSink {
+ public:
+  explicit SampleStoring(const image_args& args) : args_(args) {}
+
+  // Makes the store for the record's window, and its expander. Until then rows are dropped. False
+  // after an error.
+  [[nodiscard]] bool start_mask(image_dl_record& record);
+  [[nodiscard]] bool start_image(image_dl_record& record, image_color_converter& colors);
+
+  bool take(const uint8_t* row) override;
+  // Cuts the window to the rows that have come.
+  void finish();
+
+  int32_t rows() const { return rows_; }
+  // Whether it needs the colour chain for the rows still to come.
+  bool converts() const { return form_ == Form::levels; }
+
+ private:
+  enum class Form {
+    as_read,  // a plane for each source
+    planes,   // a plane for each component
+    indexes,  // the components of a pixel as one small number
+    levels,
+  };
+
+  Form choose_form() const;
+  bool add_planes(int32_t count, int32_t bits, int32_t samples);
+  bool build_tables();
+  void place_channels();
+  bool store_row(const RowSources& sources);
+  bool convert_row();
+  bool convert_runs();
+  image_store_plane& plane(int32_t index) const {
+    return *record_->store.planes[first_plane() + index];
+  }
+  int32_t first_plane() const { return args_.is_mask() ? 0 : std::max(args_.separation, 0); }
+
+  const image_args& args_;
+  image_dl_record* record_ = nullptr;
+  image_color_converter* colors_ = nullptr;
+  Form form_ = Form::as_read;
+  int32_t stored_bits_ = 0;
+  int32_t rows_ = 0;
+  image_unpacker unpacker_;
+  PoolArray<uint16_t> levels_;
+  PoolArray<uint8_t> packed_;
+};
+
+}  // namespace rip

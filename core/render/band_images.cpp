@@ -1,0 +1,91 @@
+// What an image does to each channel of a band, and which way of painting that takes.
+//
+// The image's colour has been resolved as any other. That settles the channels which the image
+// clears or leaves alone; those that the colour names take its samples instead.
+#include <algorithm>
+#include <cmath>
+
+#include "core/render/band_painter.h"
+
+namespace rip {
+
+namespace {
+
+const ExpanderChannel* samples_of(const dl_image& image, int32_t colorant) {
+  dl_color_cursor color = dl_color_open(image.color);
+  uint16_t level;
+  bool named = colorant != kNoColorant && (color.kind() != ColorKind::colorants ||
+                                           dl_color_colorant_value(color, colorant, level));
+  return named ? image_expander_channel(image.record->expander, colorant) : nullptr;
+}
+
+// Such are painted faster as the blocks that they are.
+bool has_long_cells(const image_geometry& geometry) {
+  constexpr double kLong = 256;
+  const ps_matrix& m = geometry.to_samples;
+  return geometry.rotated ? std::abs(m.a) + std::abs(m.b) < 1 / kLong
+                          : std::abs(geometry.x.step) > kLong;
+}
+
+}  // namespace
+
+// Whether the object is an image that puts more than one level into the plane.
+bool BandPainter::has_samples(const dl_object& object) const {
+  return object.kind == DlKind::image && std::ranges::any_of(plane_.colorants, [&](int32_t colorant) {
+           return samples_of(static_cast<const dl_image&>(object), colorant) != nullptr;
+         });
+}
+
+bool BandPainter::paint_image(const dl_image& image, const Paint& paint, bool masked) {
+  if (image.kind == DlKind::stencil) {
+    images_.paint_stencil(context_, *image.record);
+  } else if (raster_.one_bit) {
+    paint_image_one_bit(image, paint, masked);
+  } else {
+    paint_image_levels(image, paint, masked);
+  }
+  return !images_.failed();
+}
+
+void BandPainter::paint_image_levels(const dl_image& image, const Paint& paint, bool masked) {
+  const image_dl_record& record = *image.record;
+  const uint8_t invert = raster_.light ? 0 : 0xff;
+  ImageChannel all[4];
+  std::span<ImageChannel> channels(all, size_t(raster_.channels));
+  for (size_t i = 0; i < channels.size(); ++i) {
+    channels[i].samples = samples_of(image, plane_.colorants[i]);
+    if (!(paint.fill.combined >> i & 1)) channels[i].level = paint.fill.bytes[i] ^ invert;
+  }
+  if (paint.fill.combine == FillValue::keep && !record.expander.transparent) {
+    return images_.paint_bytes(context_, record, channels, invert, masked);
+  }
+  images_.paint_runs(context_, record, channels, [&](const uint16_t* levels) {
+    Paint run = paint;
+    bool paints = false;
+    for (size_t i = 0; i < channels.size(); ++i) {
+      run.fill.bytes[i] = static_cast<uint8_t>(levels[i] ^ invert);  // paper where it is unpainted
+      if (levels[i] == kUnpaintedLevel) run.fill.combined |= static_cast<uint8_t>(1 << i);
+      paints |= levels[i] != kUnpaintedLevel;
+    }
+    if (paints) install(run, masked, false);
+    return paints;
+  });
+}
+
+void BandPainter::paint_image_one_bit(const dl_image& image, const Paint& paint, bool masked) {
+  const image_dl_record& record = *image.record;
+  const ExpanderChannel* samples = samples_of(image, plane_.colorants[0]);
+  if (samples && !paint.merge && !record.expander.transparent && !has_long_cells(record.geometry)) {
+    return images_.paint_screened(context_, record, *samples, *paint.screen, masked);
+  }
+  const ImageChannel channel = {samples, 0};
+  images_.paint_runs(context_, record, {&channel, 1}, [&](const uint16_t* level) {
+    if (*level == kUnpaintedLevel) return false;
+    Paint run = paint;
+    if (samples) run.level = *level;
+    install(run, masked, false);
+    return true;
+  });
+}
+
+}  // namespace rip

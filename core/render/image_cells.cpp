@@ -1,0 +1,178 @@
+// Finding the cells of a row.
+#include "core/render/image_cells.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+
+namespace rip {
+
+void ImageCells::start(const image_dl_record& record, const pixel_box& box) {
+  record_ = &record;
+  box_ = box;
+  size_t most = size_t(box.x2 - box.x1) + 2;
+  room_for(edges_, most);
+  room_for(across_, most);
+  if (!record.geometry.rotated) return find_columns();
+  found_ = {};
+  const ps_matrix& m = record.geometry.to_samples;
+  joined_ = std::abs(m.a) + std::abs(m.b) < 0.4;
+  if (joined_) {
+    room_for(rows_, most);
+  } else {
+    std::iota(edges_.data(), edges_.data() + most, box.x1);
+  }
+}
+
+int32_t ImageCells::cell_at(int32_t x) const {
+  if (x <= first()) return 0;
+  return static_cast<int32_t>(std::upper_bound(edges(), edges() + count_, x) - edges()) - 1;
+}
+
+int32_t ImageCells::seek(int32_t y) {
+  const image_geometry& geometry = record_->geometry;
+  if (geometry.rotated) {
+    seek_rotated(y);
+    return y;
+  }
+  const SampleWindow& window = record_->window;
+  int32_t place = geometry.y.place_at(y);
+  down_ = geometry.y.sample_of(place) -
+          (geometry.transposed ? window.first_column : window.first_row);
+  return std::clamp(geometry.y.edge(place + 1) - 1, y, box_.y2);
+}
+
+// ---------------------------------------------------------------- upright
+
+// The next band mostly asks for the same.
+void ImageCells::find_columns() {
+  const ImageAxis& axis = record_->geometry.x;
+  const SampleWindow& window = record_->window;
+  Columns wanted = {axis, record_->geometry.transposed ? window.first_row : window.first_column,
+                    box_.x1, box_.x2};
+  first_edge_ = edges_.data();
+  if (wanted == found_) return;
+  found_ = wanted;
+  count_ = 0;
+  bool one_each = axis.pixel_per_sample(), skips = std::abs(axis.step) < 1;
+  int32_t place = axis.place_at(box_.x1);
+  for (int32_t x = box_.x1; x <= box_.x2; ++place) {
+    if (skips && !one_each) place = axis.place_at(x);
+    int32_t end = one_each ? x + 1 : axis.edge(place + 1);
+    if (end <= x) continue;
+    edges_[size_t(count_)] = x;
+    across_[size_t(count_++)] = axis.sample_of(place) - wanted.first_sample;
+    x = end;
+  }
+  edges_[size_t(count_)] = box_.x2 + 1;
+  consecutive_ = across_[size_t(count_ - 1)] - across_[0] == count_ - 1;
+}
+
+const uint8_t* ImageCells::pixels(int32_t index) {
+  const image_store_plane& plane = *record_->store.planes[index];
+  if (record_->geometry.rotated) {
+    return joined_ ? samples_.scattered(plane, across_.data(), rows_.data(), count_)
+                   : samples_.along(plane, line_, count_);
+  }
+  if (record_->geometry.transposed) {
+    return samples_.from_column(plane, down_, across_.data(), count_);
+  }
+  return consecutive_ ? samples_.stretch(plane, across_[0], down_, count_)
+                      : samples_.from_row(plane, across_.data(), down_, count_);
+}
+
+void ImageCells::bits(int32_t plane, bool inverted, uint32_t* words) {
+  int32_t before = across_[0] & 7;
+  const uint8_t* bytes =
+      samples_.bytes(*record_->store.planes[plane], across_[0] - before, down_, count_ + before);
+  auto load = [](const uint8_t* at) {
+    static_assert(std::endian::native == std::endian::little);
+    uint64_t eight;
+    std::memcpy(&eight, at, sizeof eight);
+    return __builtin_bswap64(eight);
+  };
+  const uint64_t flip = inverted ? ~uint64_t{0} : 0;
+  int32_t in_first = 32 - (first() & 31);
+  *words++ = uint32_t((load(bytes) ^ flip) << before >> (64 - in_first));
+  // Two words at a time, which may be one too many.
+  bytes += (before + in_first) / 8;
+  const int shift = (before + in_first) % 8;
+  const uint32_t* end = words + ((last() >> 5) - (first() >> 5));
+  for (; words < end; words += 2, bytes += 8) {
+    uint64_t two = shift ? load(bytes) << shift | bytes[8] >> (8 - shift) : load(bytes);
+    two = std::rotl(two ^ flip, 32);
+    std::memcpy(words, &two, sizeof two);
+  }
+}
+
+// ---------------------------------------------------------------- rotated
+
+namespace {
+
+// One coordinate of the line over `steps` pixels, with `shift` bits of fraction. Both ends are held
+// within the `count` samples that there are, and with them everything between.
+void fit_line(double start, double step, int32_t steps, int32_t count, int shift, int64_t& place,
+              int64_t& place_step) {
+  auto fixed = [&](double value) {
+    double within = value > 0 ? std::min<double>(value, count) : 0;
+    return std::min(static_cast<int64_t>(std::ldexp(within, shift)), (int64_t{count} << shift) - 1);
+  };
+  place = fixed(start);
+  place_step = steps > 0 ? (fixed(start + step * steps) - place) / steps : 0;
+}
+
+// Pixels until the place lies in another sample.
+int64_t pixels_in_sample(int64_t place, int64_t step, int shift) {
+  int64_t whole = int64_t{1} << shift, within = place & (whole - 1);
+  if (step == 0) return INT32_MAX;
+  return (step > 0 ? (whole - 1 - within) / step : within / -step) + 1;
+}
+
+}  // namespace
+
+// The line is laid through the whole of the image's bounds, so that it is the same for every box.
+void ImageCells::seek_rotated(int32_t y) {
+  const SampleWindow& window = record_->window;
+  const ps_matrix& m = record_->geometry.to_samples;
+  int32_t from = record_->bounds.x1, to = record_->bounds.x2;
+  count_ = 0;
+  if (!rotated_row_span(record_->geometry, window, y, from, to)) return;
+  int32_t first = std::max(from, box_.x1), last = std::min(to, box_.x2);
+  if (first > last) return;
+  line_.shift = 61 - int(std::bit_width(uint32_t(std::max(window.columns, window.rows))));
+  fit_line(m.a * from + m.c * y + m.tx - window.first_column, m.a, to - from, window.columns,
+           line_.shift, line_.column, line_.column_step);
+  fit_line(m.b * from + m.d * y + m.ty - window.first_row, m.b, to - from, window.rows, line_.shift,
+           line_.row, line_.row_step);
+  line_.column += line_.column_step * (first - from);
+  line_.row += line_.row_step * (first - from);
+  if (joined_) return join_pixels(first, last);
+  first_edge_ = &edges_[size_t(first - box_.x1)];
+  count_ = last - first + 1;
+}
+
+void ImageCells::join_pixels(int32_t first, int32_t last) {
+  const SampleLine line = line_;
+  int32_t *edge = edges_.data(), *columns = across_.data(), *rows = rows_.data();
+  int32_t column = 0, row = 0;
+  int64_t next_column = 0, next_row = 0;  // where they begin, in pixels from the first
+  auto enter = [&](int64_t start, int64_t step, int64_t at, int32_t& sample) {
+    int64_t place = start + step * at;
+    sample = int32_t(place >> line.shift);
+    return at + pixels_in_sample(place, step, line.shift);
+  };
+  for (int64_t at = 0; at <= last - first; at = std::min(next_column, next_row)) {
+    if (at == next_column) next_column = enter(line.column, line.column_step, at, column);
+    if (at == next_row) next_row = enter(line.row, line.row_step, at, row);
+    *edge++ = first + int32_t(at);
+    *columns++ = column;
+    *rows++ = row;
+  }
+  *edge = last + 1;
+  first_edge_ = edges_.data();
+  count_ = static_cast<int32_t>(edge - first_edge_);
+}
+
+}  // namespace rip

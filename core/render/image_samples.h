@@ -1,0 +1,86 @@
+// A painter's way to the samples of images, wherever their blocks are.
+//
+// Blocks that are compressed or on disk are brought back into memory of the painter's own, and stay
+// there for the rows and bands that follow. The stores don't change by it, so painters share them.
+#pragma once
+
+#include <deque>
+#include <unordered_map>
+#include <vector>
+
+#include "core/images/image_expander.h"
+
+namespace rip {
+
+// Places along a slanted line through a plane, as numbers with `shift` bits of fraction.
+struct SampleLine {
+  int64_t column, row;
+  int64_t column_step, row_step;
+  int shift;
+};
+
+// Callers hold a StoreInUse. Pixels come one behind the other, a whole byte each where the store has
+// less, and are good until the next call.
+class ImageSamples {
+ public:
+  // Packed as they are stored, from a byte that begins at `column`.
+  const uint8_t* bytes(const image_store_plane& plane, int32_t column, int32_t row, int32_t count);
+  const uint8_t* stretch(const image_store_plane& plane, int32_t column, int32_t row, int32_t count);
+  const uint8_t* from_row(const image_store_plane& plane, const int32_t* columns, int32_t row,
+                          int32_t count);
+  const uint8_t* from_column(const image_store_plane& plane, int32_t column, const int32_t* rows,
+                             int32_t count);
+  const uint8_t* scattered(const image_store_plane& plane, const int32_t* columns,
+                           const int32_t* rows, int32_t count);
+  const uint8_t* along(const image_store_plane& plane, const SampleLine& line, int32_t count);
+
+  // The levels of one channel for a stretch of a row, `stride` words apart.
+  void expand(const image_store& store, const ExpanderChannel& channel, int32_t column, int32_t row,
+              int32_t count, uint16_t* levels, size_t stride = 1);
+  // Those of all channels, side by side in the order of their colorants.
+  void expand_all(const image_store& store, const image_expander& expander, int32_t column,
+                  int32_t row, int32_t count, uint16_t* levels);
+
+  // A block could not be read back. Zeros have stood in for it.
+  bool failed() const { return failed_; }
+  // Between pages.
+  void forget();
+
+ private:
+  struct BlockKey {
+    uint64_t plane;
+    size_t index;
+    bool operator==(const BlockKey&) const = default;
+    size_t operator()(const BlockKey& key) const { return key.plane * 0x9e3779b97f4a7c15 + key.index; }
+  };
+  struct Loaded {
+    BlockKey key;
+    alignas(8) uint8_t samples[kLargestBlock];
+  };
+
+  const uint8_t* image_store_load_block(const image_store_plane& plane, size_t index);
+  const uint8_t* block_at(const image_store_plane& plane, int32_t column, int32_t row);
+  template <typename Places>
+  const uint8_t* gather(const image_store_plane& plane, Places places, int32_t count);
+  template <int kBits, typename Places>
+  void gather_pixels(const image_store_plane& plane, Places places, int32_t count);
+
+  std::deque<Loaded> loaded_;
+  std::unordered_map<BlockKey, Loaded*, BlockKey> by_key_;
+  uint32_t chance_ = 1;
+  std::vector<uint8_t> bytes_, pixels_;
+  bool failed_ = false;
+};
+
+// The levels of a channel for pixels that ImageSamples has given.
+void pixels_to_levels(const PlaneFormat& format, const ExpanderChannel& channel,
+                      const uint8_t* pixels, int32_t count, uint16_t* levels, size_t stride = 1);
+
+// Scratch memory only grows.
+template <typename T>
+T* room_for(std::vector<T>& scratch, size_t count) {
+  if (scratch.size() < count) scratch.resize(count);
+  return scratch.data();
+}
+
+}  // namespace rip

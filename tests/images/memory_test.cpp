@@ -1,0 +1,111 @@
+// Pages with more samples than they may keep in memory.
+#include <fstream>
+
+#include "core/devices/paging_file.h"
+#include "core/images/image_memory.h"
+#include "core/interp/low_memory.h"
+#include "tests/images/fixture.h"
+
+namespace rip {
+namespace {
+
+class ImageMemoryTest : public ImagesTest {
+ protected:
+  ImageMemoryTest() {
+    size_ = 200;
+    for (const BootFile& file : boot_files()) {
+      if (file.name == "devices.ps") run(file.text);
+    }
+  }
+
+  // Pictures upright, on their side and turned, a scan and a mask.
+  static std::string job() {
+    std::string bytes = packed(random_samples(4001, 8), 8, 1);
+    auto rgb = "600 500 8 [4 0 0 3 0 0] " + bytes + " false 3 colorimage ";
+    return rgb + "gsave 200 90 translate 90 rotate " + rgb + "grestore gsave 90 0 translate 20 rotate " +
+           rgb + "grestore 3000 900 1 [30 0 0 9 0 0] <00000000ff0f00> image "
+           "3000 900 true [30 0 0 9 -2000 -900] <0000ff0000> imagemask ";
+  }
+
+  std::vector<std::string> paging_files() {
+    std::vector<std::string> names;
+    (void)platform::list_folder(folder_.path() + "/tmp", [&](std::string_view name) { names.emplace_back(name); });
+    return names;
+  }
+
+  // What is in memory and on disk before the page is shown.
+  ImageMemory::Usage limited(const std::string& parameters, const Bytes8& wanted) {
+    static ImageMemory::Usage usage;
+    static operator_entry look = {[] { return usage = image_memory.usage, true; },
+                                  system_name(sys::image)};
+    define_operator("look", look);
+    EXPECT_TRUE(page(kRgb, "<< " + parameters + " /TotalMemoryImages 2147483647 /MaxMemoryImage 2147483647 >> setsystemparams " + job() + "look") == wanted)
+        << parameters;
+    EXPECT_TRUE(paging_files().empty());
+    return usage;
+  }
+};
+
+TEST_F(ImageMemoryTest, limitsMoveBlocksAndChangeNoPixel) {
+  Bytes8 wanted = page(kRgb, job());
+  ImageMemory::Usage free = limited("", wanted);
+  EXPECT_EQ(free.disk, 0);
+
+  ImageMemory::Usage paged = limited("/TotalMemoryImages 100000 /CompressImageSource false", wanted);
+  EXPECT_LE(paged.memory, 100000);
+  EXPECT_EQ(paged.memory + paged.disk, free.memory);
+  ImageMemory::Usage each = limited("/MaxMemoryImage 0", wanted);
+  EXPECT_LE(each.memory, 5 * kLargestBlock);
+
+  // Bits compress well enough to stay; with no room at all they are written out compressed.
+  const std::string nearly = "/TotalMemoryImages" + str(free.memory - 100000);
+  ImageMemory::Usage compressed = limited("/CompressImageSource true " + nearly, wanted);
+  EXPECT_LT(compressed.memory + compressed.disk, free.memory - 99999);
+  ImageMemory::Usage both = limited("/TotalMemoryImages 0 /CompressImageParms << 8 true >>", wanted);
+  EXPECT_EQ(both.memory, 0);
+  EXPECT_LT(both.disk, compressed.memory);
+}
+
+TEST_F(ImageMemoryTest, withoutAPlaceOnDiskTheBlocksStay) {
+  Bytes8 wanted = page(kRgb, job());
+  std::ofstream(folder_.path() + "/file") << "no folder";
+  EXPECT_EQ(run("(%tmp%) << /Prefix (file/) >> setdevparams"), "");
+  EXPECT_EQ(limited("/TotalMemoryImages 0", wanted).disk, 0);
+  EXPECT_EQ(run("(%tmp%) devdismount"), "");
+  EXPECT_EQ(limited("/TotalMemoryImages 0", wanted).disk, 0);
+}
+
+TEST_F(ImageMemoryTest, pagingFilesGoWithTheirPageOrAtTheNextStart) {
+  EXPECT_EQ(run("<< /PageSize [200 200] >> setpagedevice << /TotalMemoryImages 0 >> setsystemparams "
+                "100 100 8 matrix <00> image"), "");
+  ASSERT_EQ(paging_files().size(), 1u);
+  EXPECT_EQ(paging_files()[0].substr(0, 5), "P0001");
+  // What a killed run has left goes; what is in use, or no paging file, stays.
+  std::ofstream(folder_.path() + "/tmp/P0007123.IMG") << "old";
+  std::ofstream(folder_.path() + "/tmp/other") << "mine";
+  EXPECT_EQ(run("(%tmp%) << /Prefix (tmp/) >> setdevparams"), "");
+  EXPECT_EQ(paging_files().size(), 2u);
+  EXPECT_EQ(run("paintpart"), "");
+  EXPECT_EQ(image_memory.released.disk, 10000);
+  EXPECT_EQ(paging_files(), std::vector<std::string>{"other"});
+  EXPECT_EQ(run("showpage"), "");
+  EXPECT_EQ(image_memory.released.disk, 0);
+}
+
+TEST_F(ImageMemoryTest, aPagingFileThatHasLostItsBlocksIsAnError) {
+  run("<< /PageSize [200 200] >> setpagedevice << /TotalMemoryImages 0 >> setsystemparams "
+      "100 100 8 matrix <00> image");
+  std::ofstream(folder_.path() + "/tmp/" + paging_files().at(0)) << "cut";
+  EXPECT_EQ(run("showpage").substr(0, 7), "ioerror");
+}
+
+TEST_F(ImageMemoryTest, anImageLargerThanAllMemoryIsPainted) {
+  low_memory_init();
+  int rows = int(3 * mm_base_commit() / 60000);
+  EXPECT_EQ(picture(3, 1, "/row 60000 string def 0 1 299 {row exch 255 put} for 60000" + str(rows) +
+                              "8 [300 0 0" + str(rows / 200.0) + "0 0] row image"),
+            ".##");
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,147 @@
+// What shadings, recombination and pages of run lines ask of images.
+#include "core/colour/color_chain.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/gstate.h"
+#include "core/images/image_args.h"
+#include "core/images/image_paint.h"
+#include "core/images/image_record.h"
+#include "core/images/sample_unpack.h"
+#include "core/render/image_samples.h"
+#include "tests/images/fixture.h"
+
+namespace rip {
+namespace {
+
+using Words = std::vector<uint16_t>;
+
+class ImageRecordsTest : public ImagesTest {
+ protected:
+  void start(const std::string& device, const std::string& program = "") {
+    kept_pages.clear();
+    EXPECT_EQ(run("<< /PageSize [600 8] " + device + " >> setpagedevice matrix setmatrix " + program), "");
+  }
+
+  static image_dl_record& newest() {
+    return *static_cast<dl_image*>(dl_page.bands[0].tail->object)->record;
+  }
+
+  // One row, made as native code makes it.
+  template <typename Function>
+  static image_dl_record& paint(SpaceKind kind, int32_t components, const Bytes8& samples,
+                                Function&& adjust) {
+    image_args args;
+    args.width = int32_t(samples.size()) / components;
+    args.height = 1;
+    args.components = components;
+    args.space_kind = kind;
+    args.samples = samples;
+    EXPECT_TRUE(image_args_alloc_decode(args));
+    adjust(args);
+    EXPECT_TRUE(image_paint(operand_stack, args));
+    return newest();
+  }
+
+  static image_dl_record& plate(int32_t separation, const Bytes8& samples) {
+    return paint(SpaceKind::device_gray, 1, samples, [&](auto& args) { args.separation = separation; });
+  }
+
+  static Words all_levels(const image_dl_record& record) {
+    Words levels(size_t(record.window.columns * record.expander.count));
+    ImageSamples().expand_all(record.store, record.expander, 0, 0, record.window.columns, levels.data());
+    return levels;
+  }
+};
+
+TEST_F(ImageRecordsTest, aShadingCoversWhatAFillWouldAndOverprintsWhatItNeverPaints) {
+  start(kCmyk, ".2 .2 .2 .2 setcmykcolor 0 0 9 9 rectfill true setoverprint 1 1 translate");
+  paint(SpaceKind::device_cmyk, 4, {255, 0, 0, 0, 0, 0, 102, 0}, [](image_args& args) {
+    args.color_type = kShadingColor;
+    args.pixel_centres = true;
+    args.matrix = make_matrix(0.5, 0, 0, 0.5, 0, 0);
+  });
+  run("showpage");
+  const KeptPage& kept = kept_pages.at(0);
+  EXPECT_EQ(kept.pixel(1, 1, 4), (std::vector{255, 51, 0, 51}));
+  EXPECT_EQ(kept.pixel(5, 3, 4), (std::vector{0, 51, 102, 51}));
+  EXPECT_EQ(kept.pixel(6, 3, 4), (std::vector{51, 51, 51, 51}));
+  EXPECT_EQ(kept.pixel(5, 4, 4), (std::vector{51, 51, 51, 51}));
+}
+
+TEST_F(ImageRecordsTest, platesAreMergedAndSelected) {
+  start(kGray);
+  image_dl_record &first = plate(2, {10, 20}), &second = plate(0, {255, 255});
+  EXPECT_EQ(first.stamp, 1u);
+  EXPECT_EQ(first.white_value, 255);
+  EXPECT_EQ(first.outline->extents, (pixel_box{0, 0, 2, 1}));
+  EXPECT_FALSE(image_store_has_plane(first.store, 0));
+
+  ASSERT_TRUE(image_store_merge(second.store, first.store));
+  ASSERT_TRUE(image_expander_merge_planes(second.expander, first.expander));
+  EXPECT_EQ(all_levels(first), (Words{255, 10, 255, 20}));
+  EXPECT_EQ(image_expander_tables_flat(first.expander.channels[0], 255), Flatness::not_flat);
+  EXPECT_EQ(image_colorant_flat(first, 0, 255), Flatness::flat);
+  EXPECT_EQ(image_colorant_flat(first, 2, 10), Flatness::not_flat);
+
+  const int32_t planes[] = {2};
+  ASSERT_TRUE(image_store_select_planes(first.store, planes));
+  ASSERT_TRUE(image_expander_select_planes(first.expander, planes));
+  EXPECT_EQ(first.store.plane_count, 1);
+  EXPECT_EQ(all_levels(first), (Words{10, 20}));
+}
+
+TEST_F(ImageRecordsTest, theMaskOfAPlateIsKnownByItsChecksum) {
+  start(kGray);
+  auto stamp = [](const Bytes8& bits) {
+    return paint(SpaceKind::none, 1, bits, [](image_args& args) {
+             args.kind = ImageKind::mask;
+             args.color_type = kFillColor;
+             args.width = 8;
+             args.height = 2;
+             args.bits = 1;
+             args.separation = 1;
+           }).stamp;
+  };
+  EXPECT_EQ(stamp({1, 2}), 4u << 16 | 3);
+  EXPECT_EQ(stamp({2, 1}), 5u << 16 | 3);
+}
+
+TEST_F(ImageRecordsTest, columnsAsRunsOfALine) {
+  auto encode = [&](const std::string& scale, const RunLineFormat& format) {
+    start(kGray, scale + " 1 scale 4 1 8 matrix <00> image");
+    image_dl_record& record = newest();
+    EXPECT_TRUE(dl_prepare_image_runs(record, format));
+    return std::tuple(record.span_encoding, int{record.span_count},
+                      Samples(record.span_widths.begin(), record.span_widths.end()));
+  };
+  using enum SpanEncoding;
+  EXPECT_EQ(encode("100", {255, false, false}), std::tuple(short_widths, 4, Samples(4, 100)));
+  EXPECT_EQ(encode("190", {63, false, false}), std::tuple(long_widths, 13, Samples{190, 190, 190, 30}));
+  EXPECT_EQ(encode(".7", {255, true, false}), std::tuple(short_widths, 4, Samples{1, 0, 1, 1}));
+  EXPECT_EQ(encode(".7", {255, false, false}), std::tuple(long_widths, 3, Samples{1, 0, 1, 1}));
+  EXPECT_EQ(encode("100", {255, false, true}), std::tuple(edges, 4, Samples{}));
+}
+
+TEST_F(ImageRecordsTest, rowsAreUnpackedInPiecesFilledCopiedAndSubtracted) {
+  image_unpacker row, other;
+  ASSERT_TRUE(row.allocate(3, 2, 8) && other.allocate(4, 2, 8));
+  auto words = [](image_unpacker& from, size_t count) { return Words(from.samples(), from.samples() + count); };
+  const uint8_t bytes[] = {1, 2, 3};
+  const uint8_t *first_two[] = {nullptr, bytes}, *last[] = {nullptr, bytes + 2};
+  row.fill_component(9, 0);
+  row.run(first_two, 2);
+  row.run(last, 1);
+  EXPECT_EQ(words(row, 6), (Words{9, 1, 9, 2, 9, 3}));
+
+  other.fill_component(7, image_unpacker::kAllComponents);
+  row.copy_component(other, 0, 1, 1, 1);
+  row.copy_component(other, 1, 0, -1, 0);
+  EXPECT_EQ(words(other, 8), (Words{9, 7, 7, 7, 7, 1, 7, 2}));
+
+  const uint16_t references[] = {10, 2};
+  Bytes8 rest(6);
+  row.subtract(references, rest.data());
+  EXPECT_EQ(rest, (Bytes8{1, 1, 1, 0, 1, 255}));
+}
+
+}  // namespace
+}  // namespace rip
