@@ -11,6 +11,7 @@
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
+#include "core/images/image_memory.h"
 #include "core/interp/errors.h"
 #include "core/interp/fatal.h"
 #include "core/interp/low_memory.h"
@@ -25,7 +26,6 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
-#include "core/images/image_memory.h"
 
 namespace rip {
 

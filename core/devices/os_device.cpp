@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "core/devices/builtin_devices.h"
+#include "core/devices/paging_file.h"
 #include "core/devices/wildcard.h"
 #include "core/host_services.h"
 #include "platform/files.h"
-#include "core/devices/paging_file.h"
 
 namespace rip {
 

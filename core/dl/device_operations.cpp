@@ -10,8 +10,8 @@
 #include "core/dl/prepare_paint.h"
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
-#include "core/system/system_stats.h"
 #include "core/images/image_paint.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -103,7 +103,7 @@ bool page_fill_edges(FillFlags rule, edge_list* edges) {
 }
 
 constexpr device_operations kPageOperations = {
-    page_prepare_paint, image_paint, dl_page_add_object,  page_fill_edges,
+    page_prepare_paint, image_paint,         dl_page_add_object, page_fill_edges,
     dl_fill_polygon,    page_fill_rectangle, page_add_form,
 };
 

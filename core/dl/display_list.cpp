@@ -10,12 +10,12 @@
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
+#include "core/images/image_memory.h"
+#include "core/images/image_paint.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
-#include "core/images/image_memory.h"
-#include "core/images/image_paint.h"
 
 namespace rip {
 

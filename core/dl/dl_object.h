@@ -27,7 +27,7 @@ enum class DlKind : uint8_t {
   erase,  // the page's background; the first of every band
   forms,  // characters and other stencils
   rect,
-  fill,  // the edges of a path
+  fill,     // the edges of a path
   stencil,  // an image mask
   image,
 };

@@ -7,11 +7,11 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_scan.h"
+#include "core/images/image_paint.h"
 #include "core/interp/errors.h"
+#include "core/render/image_painter.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/run_form.h"
-#include "core/images/image_paint.h"
-#include "core/render/image_painter.h"
 
 namespace rip {
 

@@ -1,9 +1,9 @@
 // The device that cached characters are built on: whatever is painted sets bits in one bitmap.
 #pragma once
 
+#include "core/dl/device_operations.h"
 #include "core/render/clip_mask.h"
 #include "core/render/render_context.h"
-#include "core/dl/device_operations.h"
 
 namespace rip {
 

@@ -1,9 +1,9 @@
 // Colours of an image that need not go through the colour chain one by one.
 //
-// The chain converts the points of a grid with 32 steps to each component, as they are first needed.
-// A pixel then takes a point nearby, chosen by a dither, or is interpolated between the corners of
-// its cell where a test at the cell's centre has shown that to be near enough. Whatever is kept can
-// be computed again, so no level depends on what has been purged.
+// The chain converts the points of a grid with 32 steps to each component, as they are first
+// needed. A pixel then takes a point nearby, chosen by a dither, or is interpolated between the
+// corners of its cell where a test at the cell's centre has shown that to be near enough. Whatever
+// is kept can be computed again, so no level depends on what has been purged.
 #pragma once
 
 #include <span>

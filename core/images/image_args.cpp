@@ -42,8 +42,8 @@ bool take_sources(const ps_object* sources, int32_t count, image_args& args) {
 }
 
 bool check_sizes(const image_args& args) {
-  bool depth = args.bits == 1 || args.bits == 2 || args.bits == 4 || args.bits == 8 ||
-               args.bits == 12;
+  bool depth =
+      args.bits == 1 || args.bits == 2 || args.bits == 4 || args.bits == 8 || args.bits == 12;
   return (args.width >= 0 && args.height >= 0 && depth) || raise_error(PsError::rangecheck);
 }
 
@@ -62,7 +62,8 @@ bool read_operands(const ps_stack& stack, int32_t sources, int above, image_args
   args.height = args.rows_per_block = operands[1].integer;
   args.bits = args.is_mask() ? 1 : operands[2].integer;
   if (args.is_mask()) {
-    args.polarity = (operands[2].integer != 0) != (system_params.ImagemaskBug && transfer_is_inverted);
+    args.polarity =
+        (operands[2].integer != 0) != (system_params.ImagemaskBug && transfer_is_inverted);
   }
   return read_matrix(operands[3], args.matrix) && take_sources(operands + 4, sources, args) &&
          (args.is_mask() || image_args_alloc_decode(args));

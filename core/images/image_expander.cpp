@@ -41,7 +41,8 @@ bool image_expander_create(std::span<const int32_t> colorants, int32_t entries,
 
 void image_expander_free(image_expander& expander) {
   for (const ExpanderChannel& channel : expander.all()) {
-    if (channel.table) mm_free(mm_pool_dl, channel.table, size_t(channel.entries) * sizeof(uint16_t));
+    if (channel.table)
+      mm_free(mm_pool_dl, channel.table, size_t(channel.entries) * sizeof(uint16_t));
   }
   if (expander.channels) mm_free(mm_pool_dl, expander.channels, expander.all().size_bytes());
   expander = {};

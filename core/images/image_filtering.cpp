@@ -7,6 +7,7 @@
 
 #include "core/colour/special_spaces.h"
 #include "core/graphics/gstate.h"
+#include "core/halftone/halftone_state.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/sample_unpack.h"
 #include "core/images/scaling_filters.h"
@@ -18,7 +19,6 @@
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
-#include "core/halftone/halftone_state.h"
 
 namespace rip {
 
@@ -48,9 +48,9 @@ bool run_text(std::string_view text) {
 bool tell_controller(const ps_object& dict, const image_filter_params& params) {
   int32_t bits = params.bits > 8 ? 16 : params.bits;
   const std::pair<int, int32_t> entries[] = {
-      {sys::SourceWidth, params.source.width},   {sys::SourceHeight, params.source.height},
-      {sys::TargetWidth, params.device.width},   {sys::TargetHeight, params.device.height},
-      {sys::ColorantCount, params.components},   {sys::BitsPerComponent, bits},
+      {sys::SourceWidth, params.source.width},           {sys::SourceHeight, params.source.height},
+      {sys::TargetWidth, params.device.width},           {sys::TargetHeight, params.device.height},
+      {sys::ColorantCount, params.components},           {sys::BitsPerComponent, bits},
       {sys::TargetBitsPerComponent, (bits + 7) / 8 * 8}, {sys::Interpolate, 1},
   };
   return std::ranges::all_of(entries, [&](const auto& entry) {

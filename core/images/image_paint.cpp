@@ -15,6 +15,7 @@
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
+#include "core/halftone/tint_levels.h"
 #include "core/images/image_filtering.h"
 #include "core/images/image_memory.h"
 #include "core/images/sample_storing.h"
@@ -25,9 +26,8 @@
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
-#include "core/system/system_stats.h"
-#include "core/halftone/tint_levels.h"
 #include "core/separation/colorant_set.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -83,7 +83,8 @@ bool image_set_color_space(const image_args& args) {
   set_object_kind_intent(gstate, args.color_type,
                          args.color_type == kShadingColor ? ObjectKind::vignette : kind);
   if (args.space_kind == SpaceKind::none) return true;
-  if (!space_is_device(args.space_kind)) return set_color_space(gstate, args.color_type, args.space);
+  if (!space_is_device(args.space_kind))
+    return set_color_space(gstate, args.color_type, args.space);
   return set_device_color_space(gstate, args.color_type, args.space_kind);
 }
 
@@ -93,7 +94,8 @@ void announce_levels(const image_expander& expander, int32_t screen) {
   for (const produced_colorant& colorant : page.produced) {
     const ExpanderChannel* channel = image_expander_channel(expander, colorant.index);
     if (channel && channel->table) {
-      form_prepare_levels_listed(screen, colorant.index, {channel->table, size_t(channel->entries)}, 1);
+      form_prepare_levels_listed(screen, colorant.index, {channel->table, size_t(channel->entries)},
+                                 1);
     } else if (channel) {
       form_prepare_levels(screen, colorant.index);
     }
@@ -223,10 +225,9 @@ bool ImageBuild::begin_colors() {
 
 bool ImageBuild::read_rows() {
   if (!pdfout_image_begin(args_) || !begin_dl_hooks_for_image(args_)) return false;
-  bool read = args_.filters
-                  ? image_filtered_rows_read(args_, storing_, mask_storing_)
-                  : image_rows_read(args_, args_, args_.mask ? *args_.mask : args_, storing_,
-                                    mask_storing_);
+  bool read = args_.filters ? image_filtered_rows_read(args_, storing_, mask_storing_)
+                            : image_rows_read(args_, args_, args_.mask ? *args_.mask : args_,
+                                              storing_, mask_storing_);
   if (!read) return false;
   storing_.finish();
   mask_storing_.finish();
@@ -239,7 +240,8 @@ bool ImageBuild::read_rows() {
 bool ImageBuild::image_record_clip(image_dl_record& record) const {
   if (record.window.empty()) return false;
   pixel_box all = image_window_bounds(record.geometry, record.window);
-  if (record.mask && !(image_record_clip(*record.mask) && intersect(all, record.mask->bounds, all))) {
+  if (record.mask &&
+      !(image_record_clip(*record.mask) && intersect(all, record.mask->bounds, all))) {
     return false;
   }
   return intersect(all, clip(), record.bounds);
@@ -276,7 +278,8 @@ bool image_build_objects(ps_stack& stack, image_args& args) {
   image_is_picture = args.is_picture();
 
   ImageBuild build(args);
-  if (!build.begin(geometry, mask_geometry) || !run_image_event(EventKind::StartImage)) return false;
+  if (!build.begin(geometry, mask_geometry) || !run_image_event(EventKind::StartImage))
+    return false;
   pop_image_operands(stack, args);
   return build.read_rows() && build.add();
 }

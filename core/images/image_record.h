@@ -19,7 +19,7 @@ constexpr uint32_t kNotRecombined = INT32_MAX;
 // Lies in the page's pool.
 struct image_dl_record {
   image_geometry geometry;
-  SampleWindow window;  // what the planes hold: the samples that the clip may show, and that came
+  SampleWindow window;    // what the planes hold: the samples that the clip may show, and that came
   pixel_box bounds = {};  // around what it paints
   image_store store;
   image_expander expander;  // without channels for a mask
@@ -28,7 +28,7 @@ struct image_dl_record {
   image_dl_record* mask = nullptr;
 
   SpanEncoding span_encoding = SpanEncoding::edges;
-  uint16_t span_count = 0;       // short runs that a row takes
+  uint16_t span_count = 0;         // short runs that a row takes
   std::span<int32_t> span_widths;  // of the columns within the bounds, from the left
 
   // For recombination. The stamp of an image counts its plates, that of a mask is a checksum.

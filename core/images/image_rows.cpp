@@ -147,7 +147,8 @@ DataRead RowReader::interleaved_row() {
 // ---------------------------------------------------------------- runs
 
 void RowReader::put_run(int32_t first, int32_t count, const uint8_t* pixel) {
-  if (count > 0) repeat_pixel(&row_[image_.bytes(first)], image_.bytes(count), pixel, image_.bytes(1));
+  if (count > 0)
+    repeat_pixel(&row_[image_.bytes(first)], image_.bytes(count), pixel, image_.bytes(1));
 }
 
 // Between two marks of two zeros: a value and a count, or a value, 0 and a count of two bytes.

@@ -29,7 +29,8 @@ void image_store_plane::choose_block_shape() {
   };
   int &columns = column_shift_, &rows = row_shift_;
   for (columns = 3; format_.bytes(2 << columns) <= 256;) ++columns;
-  for (rows = 7; rows > 0 && (size(columns, rows) > kLargestBlock || size(31, rows) > kOpenBytes);) {
+  for (rows = 7;
+       rows > 0 && (size(columns, rows) > kLargestBlock || size(31, rows) > kOpenBytes);) {
     --rows;
   }
   while (format_.width > 1 << columns && size(columns + 1, rows) <= kLargestBlock) ++columns;

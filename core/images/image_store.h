@@ -17,8 +17,8 @@ constexpr size_t kLargestBlock = 32768;
 struct PlaneFormat {
   int32_t width;
   int32_t height;
-  int32_t bits;         // of a sample: 1, 2, 4, 8 or 16
-  int32_t samples = 1;  // of a pixel; several only of 8 or 16 bits
+  int32_t bits;            // of a sample: 1, 2, 4, 8 or 16
+  int32_t samples = 1;     // of a pixel; several only of 8 or 16 bits
   bool line_work = false;  // long runs, and far too many samples to keep them one by one
   int32_t planes = 1;      // of its image
 
@@ -39,7 +39,7 @@ class image_store_plane {
   // ---- for painters, while a StoreInUse lives
 
   const PlaneFormat& format() const { return format_; }
-  uint64_t serial() const { return serial_; }  // no other plane ever had it
+  uint64_t serial() const { return serial_; }         // no other plane ever had it
   int column_shift() const { return column_shift_; }  // a block has 2^shift of them
   int row_shift() const { return row_shift_; }
   size_t block_index(int32_t column, int32_t row) const {

@@ -1,7 +1,7 @@
 // Puts the rows of an image into its record's store, in the form that is cheapest to keep.
 //
-// Where tables can give the levels, samples are kept as they came and the colour chain runs only for
-// the tables. Otherwise every pixel is converted as it comes, and the store holds levels.
+// Where tables can give the levels, samples are kept as they came and the colour chain runs only
+// for the tables. Otherwise every pixel is converted as it comes, and the store holds levels.
 #pragma once
 
 #include "core/images/image_colors.h"

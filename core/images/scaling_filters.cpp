@@ -11,7 +11,10 @@ namespace {
 class Scaling : public image_filter {
  protected:
   Scaling(SampleSize from, SampleSize to, int32_t components)
-      : from_(from), to_(to), components_(size_t(components)), size_(size_t(to.width) * components_) {}
+      : from_(from),
+        to_(to),
+        components_(size_t(components)),
+        size_(size_t(to.width) * components_) {}
 
   template <typename Sample>
   bool allocate_row(PoolArray<Sample>& row) const {
@@ -20,8 +23,8 @@ class Scaling : public image_filter {
 
   SampleSize from_, to_;
   size_t components_;
-  size_t size_;           // of a row that goes out
-  int32_t taken_ = 0;     // rows
+  size_t size_;        // of a row that goes out
+  int32_t taken_ = 0;  // rows
   int32_t given_ = 0;
   PoolArray<uint16_t> out_;
 };
@@ -117,7 +120,8 @@ class Resampling : public Scaling {
   }
 
   void add(int64_t weight) {
-    for (size_t i = 0; weight > 0 && i < size_; ++i) sums_[i] += double(weight) * double(narrow_[i]);
+    for (size_t i = 0; weight > 0 && i < size_; ++i)
+      sums_[i] += double(weight) * double(narrow_[i]);
   }
 
   PoolArray<int64_t> narrow_;

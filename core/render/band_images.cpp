@@ -31,7 +31,8 @@ bool has_long_cells(const image_geometry& geometry) {
 
 // Whether the object is an image that puts more than one level into the plane.
 bool BandPainter::has_samples(const dl_object& object) const {
-  return object.kind == DlKind::image && std::ranges::any_of(plane_.colorants, [&](int32_t colorant) {
+  return object.kind == DlKind::image &&
+         std::ranges::any_of(plane_.colorants, [&](int32_t colorant) {
            return samples_of(static_cast<const dl_image&>(object), colorant) != nullptr;
          });
 }

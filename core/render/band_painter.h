@@ -5,8 +5,8 @@
 #include "core/render/band_raster.h"
 #include "core/render/clip_mask.h"
 #include "core/render/hidden_fills.h"
-#include "core/render/render_context.h"
 #include "core/render/image_painter.h"
+#include "core/render/render_context.h"
 
 namespace rip {
 

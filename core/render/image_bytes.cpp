@@ -26,7 +26,8 @@ LookUp look_up_from(size_t pixel_bytes) {
   return kLoops[pixel_bytes - 1];
 }
 
-void flip_bytes(const uint8_t* __restrict from, uint8_t flip, size_t count, uint8_t* __restrict to) {
+void flip_bytes(const uint8_t* __restrict from, uint8_t flip, size_t count,
+                uint8_t* __restrict to) {
   constexpr size_t kGroup = 64;
   for (; count >= kGroup; count -= kGroup, from += kGroup, to += kGroup) {
     for (size_t i = 0; i < kGroup; ++i) to[i] = from[i] ^ flip;
@@ -70,8 +71,9 @@ CellBytes::CellBytes(const image_dl_record& record, std::span<const ImageChannel
   for (size_t c = 0; c < channels.size(); ++c) {
     const ExpanderChannel* samples = channels[c].samples;
     const PlaneFormat* format = samples ? &record.store.planes[samples->plane]->format() : nullptr;
-    direct_ = direct_ && samples && format->bits == 8 && size_t(format->samples) == channels.size() &&
-              size_t(samples->sample) == c && samples->plane == channels[0].samples->plane;
+    direct_ = direct_ && samples && format->bits == 8 &&
+              size_t(format->samples) == channels.size() && size_t(samples->sample) == c &&
+              samples->plane == channels[0].samples->plane;
     if (!samples || format->bits > 8) continue;
     for (int32_t i = 0; i < (samples->table ? samples->entries : 256); ++i) {
       tables_[c][i] = uint8_t(samples->level(uint16_t(i)) ^ invert);

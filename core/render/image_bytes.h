@@ -10,8 +10,8 @@ class CellBytes {
  public:
   CellBytes(const image_dl_record& record, std::span<const ImageChannel> channels, uint8_t invert);
 
-  // A byte for each channel of each cell: in `room`, or where the samples are such already. Channels
-  // that are not painted hold anything.
+  // A byte for each channel of each cell: in `room`, or where the samples are such already.
+  // Channels that are not painted hold anything.
   const uint8_t* convert(ImageCells& cells, uint8_t* room) const;
 
  private:

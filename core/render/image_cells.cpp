@@ -39,8 +39,8 @@ int32_t ImageCells::seek(int32_t y) {
   }
   const SampleWindow& window = record_->window;
   int32_t place = geometry.y.place_at(y);
-  down_ = geometry.y.sample_of(place) -
-          (geometry.transposed ? window.first_column : window.first_row);
+  down_ =
+      geometry.y.sample_of(place) - (geometry.transposed ? window.first_column : window.first_row);
   return std::clamp(geometry.y.edge(place + 1) - 1, y, box_.y2);
 }
 

@@ -89,12 +89,20 @@ void ImagePainter::paint_stencil(RenderContext& context, const image_dl_record& 
     cells_.bits(0, !record.polarity, words);
     words[0] &= ~0u >> (first & 31);
     words[count - 1] &= ~0u << (31 - (last & 31));
-    bitmap_form row = {FormKind::bitmap, last - left + 1, 1, int32_t(size), 0, size,
+    bitmap_form row = {FormKind::bitmap,
+                       last - left + 1,
+                       1,
+                       int32_t(size),
+                       0,
+                       size,
                        reinterpret_cast<uint8_t*>(words)};
     for (int32_t y = y0; y <= y1; ++y) form_dispatch(context, row, left, y);
   };
-  if (record.one_to_one) return for_rows(context, record, [] {}, as_form);
-  for_rows(context, record, [] {}, as_blocks);
+  if (record.one_to_one)
+    return for_rows(
+        context, record, [] {}, as_form);
+  for_rows(
+      context, record, [] {}, as_blocks);
 }
 
 // ---------------------------------------------------------------- rasters of bytes
@@ -181,7 +189,9 @@ void ImagePainter::paint_screened(RenderContext& context, const image_dl_record&
   }
   const ImageChannel channel = {&samples};
   LevelCells cells = {};
-  auto prepare = [&] { cells = {cells_.edges(), cell_levels(record, {&channel, 1}), cells_.count()}; };
+  auto prepare = [&] {
+    cells = {cells_.edges(), cell_levels(record, {&channel, 1}), cells_.count()};
+  };
   for_rows(context, record, prepare, [&](int32_t y, int32_t last, Stretches stretches) {
     size_t stride = words_between(cells_.first(), cells_.last());
     uint32_t* words = room_for(words_, stride * kMostScreenedLines);
@@ -251,7 +261,8 @@ void ImagePainter::paint_runs(RenderContext& context, const image_dl_record& rec
       }
     }
   };
-  for_rows(context, record, [&] { levels = cell_levels(record, channels); }, write);
+  for_rows(
+      context, record, [&] { levels = cell_levels(record, channels); }, write);
 }
 
 }  // namespace rip

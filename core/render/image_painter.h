@@ -55,7 +55,8 @@ class ImagePainter {
   void write_bits(RenderContext& context, bool masked, int32_t y, Stretches stretches,
                   const uint32_t* words) const;
   Stretches painted_stretches(ImageCells& cells, bool polarity, int32_t first, int32_t last);
-  const uint16_t* cell_levels(const image_dl_record& record, std::span<const ImageChannel> channels);
+  const uint16_t* cell_levels(const image_dl_record& record,
+                              std::span<const ImageChannel> channels);
   void hide_unpainted(const image_dl_record& record, size_t channels);
   const uint8_t* widen(const uint8_t* bytes, size_t channels);
 

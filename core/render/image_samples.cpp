@@ -130,8 +130,8 @@ void ImageSamples::gather_pixels(const image_store_plane& plane, Places places, 
     const size_t row_bytes = plane.block_row_bytes(place.column);
     const uint32_t left = uint32_t(place.column) & ~(width - 1);
     const uint32_t top = uint32_t(place.row) & ~(height - 1);
-    for (uint32_t x, y; (x = uint32_t(place.column) - left) < width &&
-                        (y = uint32_t(place.row) - top) < height;
+    for (uint32_t x, y;
+         (x = uint32_t(place.column) - left) < width && (y = uint32_t(place.row) - top) < height;
          place = places()) {
       if constexpr (kBits != kAnySize && kBits < 8) {
         *to = small_sample<kBits>(block + y * row_bytes, x);
@@ -175,17 +175,32 @@ const uint8_t* ImageSamples::gather(const image_store_plane& plane, Places place
 
 const uint8_t* ImageSamples::from_row(const image_store_plane& plane, const int32_t* columns,
                                       int32_t row, int32_t count) {
-  return gather(plane, [=]() mutable { return Place{*columns++, row}; }, count);
+  return gather(
+      plane,
+      [=]() mutable {
+        return Place{*columns++, row};
+      },
+      count);
 }
 
 const uint8_t* ImageSamples::from_column(const image_store_plane& plane, int32_t column,
                                          const int32_t* rows, int32_t count) {
-  return gather(plane, [=]() mutable { return Place{column, *rows++}; }, count);
+  return gather(
+      plane,
+      [=]() mutable {
+        return Place{column, *rows++};
+      },
+      count);
 }
 
 const uint8_t* ImageSamples::scattered(const image_store_plane& plane, const int32_t* columns,
                                        const int32_t* rows, int32_t count) {
-  return gather(plane, [=]() mutable { return Place{*columns++, *rows++}; }, count);
+  return gather(
+      plane,
+      [=]() mutable {
+        return Place{*columns++, *rows++};
+      },
+      count);
 }
 
 const uint8_t* ImageSamples::along(const image_store_plane& plane, const SampleLine& line,

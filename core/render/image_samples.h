@@ -19,13 +19,14 @@ struct SampleLine {
   int shift;
 };
 
-// Callers hold a StoreInUse. Pixels come one behind the other, a whole byte each where the store has
-// less, and are good until the next call.
+// Callers hold a StoreInUse. Pixels come one behind the other, a whole byte each where the store
+// has less, and are good until the next call.
 class ImageSamples {
  public:
   // Packed as they are stored, from a byte that begins at `column`.
   const uint8_t* bytes(const image_store_plane& plane, int32_t column, int32_t row, int32_t count);
-  const uint8_t* stretch(const image_store_plane& plane, int32_t column, int32_t row, int32_t count);
+  const uint8_t* stretch(const image_store_plane& plane, int32_t column, int32_t row,
+                         int32_t count);
   const uint8_t* from_row(const image_store_plane& plane, const int32_t* columns, int32_t row,
                           int32_t count);
   const uint8_t* from_column(const image_store_plane& plane, int32_t column, const int32_t* rows,
@@ -51,7 +52,9 @@ class ImageSamples {
     uint64_t plane;
     size_t index;
     bool operator==(const BlockKey&) const = default;
-    size_t operator()(const BlockKey& key) const { return key.plane * 0x9e3779b97f4a7c15 + key.index; }
+    size_t operator()(const BlockKey& key) const {
+      return key.plane * 0x9e3779b97f4a7c15 + key.index;
+    }
   };
   struct Loaded {
     BlockKey key;

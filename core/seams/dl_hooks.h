@@ -37,8 +37,8 @@ inline HookAnswer run_dl_hooks_for_object(HookedObject /*kind*/, const path_reco
   return HookAnswer::not_taken;
 }
 
-// An image is announced, shown row by row (its mask's rows with the mask's record), and offered when
-// it is complete.
+// An image is announced, shown row by row (its mask's rows with the mask's record), and offered
+// when it is complete.
 [[nodiscard]] inline bool begin_dl_hooks_for_image(const image_args& /*args*/) {
   return true;
 }

@@ -8,6 +8,8 @@
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_install.h"
 #include "core/host_services.h"
+#include "core/images/image_memory.h"
+#include "core/images/image_paint.h"
 #include "core/interp/access.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters.h"
@@ -19,8 +21,6 @@
 #include "core/seams/separation_detection.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"
-#include "core/images/image_memory.h"
-#include "core/images/image_paint.h"
 
 namespace rip {
 
@@ -516,10 +516,13 @@ constexpr Parameter kSystemParameters[] = {
     read_only(sys::CurPatternCache, get_constant<0>),
     read_only(sys::CurScreenStorage, get_constant<0>),
     read_only(sys::CurSourceList, get_constant<0>),
-    read_only(sys::CurMemoryImages, get_image_bytes<&ImageMemory::usage, &ImageMemory::Usage::memory>),
+    read_only(sys::CurMemoryImages,
+              get_image_bytes<&ImageMemory::usage, &ImageMemory::Usage::memory>),
     read_only(sys::CurDiskImages, get_image_bytes<&ImageMemory::usage, &ImageMemory::Usage::disk>),
-    read_only(sys::CurPartialMemoryImages, get_image_bytes<&ImageMemory::released, &ImageMemory::Usage::memory>),
-    read_only(sys::CurPartialDiskImages, get_image_bytes<&ImageMemory::released, &ImageMemory::Usage::disk>),
+    read_only(sys::CurPartialMemoryImages,
+              get_image_bytes<&ImageMemory::released, &ImageMemory::Usage::memory>),
+    read_only(sys::CurPartialDiskImages,
+              get_image_bytes<&ImageMemory::released, &ImageMemory::Usage::disk>),
 };
 
 // While a password is set, only who knows it may change anything.

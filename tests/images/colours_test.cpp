@@ -26,9 +26,10 @@ const Space kSpaces[] = {
     {"[/DeviceN [/Cyan /Magenta /Yellow /Black /Gold] /DeviceCMYK {mul}]", 5},
 };
 
-const std::string kPlates = "/ProcessColorModel /DeviceCMYK /Separations true "
-                            "/SeparationColorNames [/Gold] "
-                            "/SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold] ";
+const std::string kPlates =
+    "/ProcessColorModel /DeviceCMYK /Separations true "
+    "/SeparationColorNames [/Gold] "
+    "/SeparationOrder [/Cyan /Magenta /Yellow /Black /Gold] ";
 
 class ImageColoursTest : public ImagesTest {
  protected:
@@ -38,7 +39,8 @@ class ImageColoursTest : public ImagesTest {
     std::string keys = "/Decode [";
     for (size_t i = 0; i < n; ++i) keys += str(space.low) + str(space.high);
     keys += several ? "] /MultipleDataSources true /DataSource [" : "] /DataSource ";
-    for (size_t i = 0; several && i < n; ++i) keys += packed(every(samples, n, i), bits, size_t(width));
+    for (size_t i = 0; several && i < n; ++i)
+      keys += packed(every(samples, n, i), bits, size_t(width));
     keys += several ? "]" : packed(samples, bits, size_t(width) * n);
     return std::string(space.space) + " setcolorspace 3 1 translate " +
            image_dict(width, int(samples.size() / n) / width, bits, keys) + "image";
@@ -68,8 +70,8 @@ class ImageColoursTest : public ImagesTest {
 
 TEST_F(ImageColoursTest, everySpaceAndDepthOnEveryRaster) {
   const std::string before = "[/Separation /All /DeviceGray {}] setcolorspace 0 0 9 9 rectfill ";
-  for (const std::string& device : {std::string(kGray), std::string(kOneBit), std::string(kRgb),
-                                    std::string(kCmyk), kPlates}) {
+  for (const std::string& device :
+       {std::string(kGray), std::string(kOneBit), std::string(kRgb), std::string(kCmyk), kPlates}) {
     for (const Space& space : kSpaces) {
       for (int bits : {1, 2, 4, 8}) compare(device, before, space, bits, 27, bits == 8 ? 20 : 3);
       compare(device, before, space, 12, 5, 2);
@@ -84,12 +86,13 @@ TEST_F(ImageColoursTest, twelveBitsThroughTables) {
 }
 
 TEST_F(ImageColoursTest, transferAndBlackGenerationInEveryLayout) {
-  const std::string before = "{dup mul} {1 exch sub} {sqrt} {.5 mul} setcolortransfer "
-                             "{.5 mul} setblackgeneration {.25 mul} setundercolorremoval ";
+  const std::string before =
+      "{dup mul} {1 exch sub} {sqrt} {.5 mul} setcolortransfer "
+      "{.5 mul} setblackgeneration {.25 mul} setundercolorremoval ";
   for (const char* model : {"RGB", "CMYK"}) {
     for (int style = 2; style <= 4; ++style) {
-      std::string device =
-          "/ProcessColorModel /Device" + std::string(model) + " /InterleavingStyle " + char('0' + style);
+      std::string device = "/ProcessColorModel /Device" + std::string(model) +
+                           " /InterleavingStyle " + char('0' + style);
       compare(device, before, kSpaces[2], 8, 27, 20);
       compare(device, before, kSpaces[3], 8, 27, 20);
     }
@@ -125,15 +128,17 @@ class ColorCacheTest : public ImagesTest {
  protected:
   Bytes8 duotone(const std::string& parameters, const std::string& tint, int& transforms) {
     size_ = 256;
-    Bytes8 raster = page(
-        "/ProcessColorModel /DeviceGray /HWResolution [144 144] /PageSize [128 128]",
-        "<< " + parameters + " >> setsystemparams /calls 0 def /y -1 def /row 512 string def "
-        "[/DeviceN [/A /B] /DeviceGray {/calls calls 1 add def " + tint + "}] setcolorspace " +
-            image_dict(256, 256, 8,
-                       "/Decode [0 1 0 1] /DataSource {/y y 1 add def 0 1 255 "
-                       "{row exch dup 2 mul exch 3 copy put pop 1 add y put} for row}") +
-            "image counted 0 calls 255 and put counted 1 calls -8 bitshift 255 and put "
-            "counted 2 calls -16 bitshift put");
+    Bytes8 raster =
+        page("/ProcessColorModel /DeviceGray /HWResolution [144 144] /PageSize [128 128]",
+             "<< " + parameters +
+                 " >> setsystemparams /calls 0 def /y -1 def /row 512 string def "
+                 "[/DeviceN [/A /B] /DeviceGray {/calls calls 1 add def " +
+                 tint + "}] setcolorspace " +
+                 image_dict(256, 256, 8,
+                            "/Decode [0 1 0 1] /DataSource {/y y 1 add def 0 1 255 "
+                            "{row exch dup 2 mul exch 3 copy put pop 1 add y put} for row}") +
+                 "image counted 0 calls 255 and put counted 1 calls -8 bitshift 255 and put "
+                 "counted 2 calls -16 bitshift put");
     run_and_keep("counted");
     const uint8_t* count = operand(0).string;
     transforms = count[0] | count[1] << 8 | count[2] << 16;

@@ -33,7 +33,8 @@ TEST_F(ImagesTest, badOperandsStayOnTheStack) {
       {image_dict(1, 1, 8, data + " /Decode [0 1 0 1]") + "image", "typecheck"},
       {image_dict(1, 1, 8, data + " /ImageType 2") + "image", "typecheck"},
       {image_dict(1, 1, 4, data + " /ImageType 10") + "image", "rangecheck"},
-      {image_dict(1, 1, 8, "/MultipleDataSources true /DataSource [<00> <00>]") + "image", "rangecheck"},
+      {image_dict(1, 1, 8, "/MultipleDataSources true /DataSource [<00> <00>]") + "image",
+       "rangecheck"},
       {image_dict(1, 1, 8, data + " /ImageType 4 /MaskColor [1 2 3]") + "image", "rangecheck"},
       {masked(4, image_dict(2, 4, 1, data), gray), "rangecheck"},
       {masked(1, image_dict(2, 4, 1, ""), gray), "rangecheck"},
@@ -52,7 +53,9 @@ TEST_F(ImagesTest, badOperandsStayOnTheStack) {
 
 TEST_F(ImagesTest, everyKindOfSourceGivesTheSameRows) {
   const std::string wanted = "#.4 .4# 4#.";
-  auto with = [&](const std::string& source) { return picture(3, 3, "3 3 8" + kUnit + source + " image"); };
+  auto with = [&](const std::string& source) {
+    return picture(3, 3, "3 3 8" + kUnit + source + " image");
+  };
   EXPECT_EQ(with("<00ff80 ff8000 8000ff>"), wanted);
   EXPECT_EQ(with("(00ff80 ff8000 8000ff>) /ASCIIHexDecode filter"), wanted);
   EXPECT_EQ(with("/f <00ff80 ff8000 8000ff 77> 0 () /SubFileDecode filter def {f}"), wanted);
@@ -76,9 +79,10 @@ TEST_F(ImagesTest, proceduresKeepStepAndFilesNeedNot) {
                            "true 3 colorimage"),
             wanted);
   // Each gives a string that the next one restores away and writes over.
-  EXPECT_EQ(page(kRgb, "/give {s restore /s save def 8 string copy} def 4 2 8 matrix "
-                       "{(abcdefgh) give} {(ijklmnop) give} {(qrstuvwx) give} true 3 "
-                       "/s save def colorimage"),
+  EXPECT_EQ(page(kRgb,
+                 "/give {s restore /s save def 8 string copy} def 4 2 8 matrix "
+                 "{(abcdefgh) give} {(ijklmnop) give} {(qrstuvwx) give} true 3 "
+                 "/s save def colorimage"),
             wanted);
   EXPECT_EQ(error_of(run(image + "{(ab)} {(ab)} {(a)} true 3 colorimage")), "rangecheck");
 }
@@ -87,7 +91,8 @@ TEST_F(ImagesTest, anImageKeepsWhatItBeganWithWhateverItsProcedureDoes) {
   auto image = [](const std::string& meanwhile) {
     return "1 1 20 20 rectclip {.5 mul} settransfer [/DeviceN [/A /B] /DeviceGray {mul}] "
            "setcolorspace gsave " +
-           image_dict(24, 24, 8, "/Decode [0 1 0 1] /DataSource {" + meanwhile + " (any bytes do)}") +
+           image_dict(24, 24, 8,
+                      "/Decode [0 1 0 1] /DataSource {" + meanwhile + " (any bytes do)}") +
            "image grestore";
   };
   Bytes8 wanted = page(kGray, image(""));
@@ -121,24 +126,29 @@ TEST_F(ImagesTest, masksComeInFourWays) {
   EXPECT_EQ(with(data(4, "<077f 7f07>", "/ImageType 4 /MaskColor 7") + "image"), wanted);
   EXPECT_EQ(with("/DeviceRGB setcolorspace " +
                  data(4, "<000135246fff 146fff000235>",
-                      "/ImageType 4 /Decode [0 1 0 1 0 1] /MaskColor [1 2 3 4 5 6]") + "image"),
+                      "/ImageType 4 /Decode [0 1 0 1 0 1] /MaskColor [1 2 3 4 5 6]") +
+                 "image"),
             wanted);
   // Masks of another size, and one whose data end before the image's.
   const std::string wide = "/ImageMatrix [.25 0 0 .5 0 0]";
-  EXPECT_EQ(with(masked(2, image_dict(4, 2, 1, ""), image_dict(1, 1, 8, wide + "/DataSource <609000>"))),
-            "#44# 4##4");
-  EXPECT_EQ(with(masked(2, image_dict(2, 1, 1, "/ImageMatrix [.5 0 0 .5 0 0]"), data(4, "<40 0fff f0ff>"))),
+  EXPECT_EQ(
+      with(masked(2, image_dict(4, 2, 1, ""), image_dict(1, 1, 8, wide + "/DataSource <609000>"))),
+      "#44# 4##4");
+  EXPECT_EQ(with(masked(2, image_dict(2, 1, 1, "/ImageMatrix [.5 0 0 .5 0 0]"),
+                        data(4, "<40 0fff f0ff>"))),
             "#.44 .#44");
   EXPECT_EQ(with(masked(3, data(1, "<60> once"), data(4, "<077f 7f07>"))), "#44. 4444");
 }
 
 const std::string kLineWork =
-    "[/Indexed /TransparentGray 255 {dup 254 eq {pop -1.0} {255 div 1 exch sub} ifelse}] setcolorspace ";
+    "[/Indexed /TransparentGray 255 {dup 254 eq {pop -1.0} {255 div 1 exch sub} ifelse}] "
+    "setcolorspace ";
 
 TEST_F(ImagesTest, lineWorkLeavesWhatIsTransparent) {
   auto runs = [](const char* bytes) {
     return kLineWork +
-           image_dict(5, 2, 8, std::string("/ImageType 10 /Decode [0 255] /DataSource ") + bytes) + "image";
+           image_dict(5, 2, 8, std::string("/ImageType 10 /Decode [0 255] /DataSource ") + bytes) +
+           "image";
   };
   const std::string ground = ".5 setgray 0 0 9 9 rectfill ";
   const char* rows = "<0000 ff02 fe01 0000 0002 0000  0000 fe04 ff01 0000>";
@@ -159,7 +169,8 @@ TEST_F(ImagesTest, colourRunsLeaveSingleInksAlone) {
       ".2 .2 .2 .2 setcmykcolor 0 0 9 9 rectfill /TransparentCMYK setcolorspace " +
       image_dict(4, 1, 8,
                  "/ImageType 11 /Decode [-1 1 -1 1 -1 1 -1 1] "
-                 "/DataSource <000011223344 0001ff0080ff 000100000000 ffff80808080>") + "image";
+                 "/DataSource <000011223344 0001ff0080ff 000100000000 ffff80808080>") +
+      "image";
   page(kCmyk, job);
   EXPECT_EQ(kept_pages.at(0).pixel(0, 0, 4), (std::vector{255, 51, 1, 255}));
   EXPECT_EQ(kept_pages.at(0).pixel(1, 0, 4), (std::vector{51, 51, 51, 51}));
@@ -167,20 +178,25 @@ TEST_F(ImagesTest, colourRunsLeaveSingleInksAlone) {
   EXPECT_EQ(picture(5, 1, job), "#4004");
   // Three components take three of the four values.
   page(kRgb, "/DeviceRGB setcolorspace " +
-                 image_dict(9, 1, 8, "/ImageType 11 /Decode [0 1 0 1 0 1] "
-                                     "/DataSource <000000000000 ffff01020304>") + "image");
+                 image_dict(9, 1, 8,
+                            "/ImageType 11 /Decode [0 1 0 1 0 1] "
+                            "/DataSource <000000000000 ffff01020304>") +
+                 "image");
   EXPECT_EQ(kept_pages.at(0).pixel(8, 0, 3), (std::vector{1, 2, 3}));
 }
 
 TEST_F(ImagesTest, rectanglesBecomeLineWork) {
   auto fed = [](const std::string& operands, const std::string& stream) {
     return kLineWork + operands +
-           image_dict(6, 5, 8, "/ImageType 10 /Decode [0 255] /DataSource (" + stream +
-                                   ") /ZiredOZAZavEVID filter") + "image restore";
+           image_dict(6, 5, 8,
+                      "/ImageType 10 /Decode [0 255] /DataSource (" + stream +
+                          ") /ZiredOZAZavEVID filter") +
+           "image restore";
   };
-  EXPECT_EQ(picture(6, 5, fed("/half .5 def 2 5 6 false false",
-                              "B /dm 1 2 foo def 254 S 0 0 1 -9 4 R [3 -1 9 0] /half S R "
-                              "B dm 255 S 1 1 add 0 0 0 4 R B 255 SC -9 0 99 -1 4 R restore")),
+  EXPECT_EQ(picture(6, 5,
+                    fed("/half .5 def 2 5 6 false false",
+                        "B /dm 1 2 foo def 254 S 0 0 1 -9 4 R [3 -1 9 0] /half S R "
+                        "B dm 255 S 1 1 add 0 0 0 4 R B 255 SC -9 0 99 -1 4 R restore")),
             "....## 444.## ...#.. ...... ######");
   const std::pair<std::string, const char*> cases[] = {
       {fed("2 5 0 false false", "B"), "rangecheck"},

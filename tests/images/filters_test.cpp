@@ -36,7 +36,8 @@ class ImageFiltersTest : public ImagesTest {
     std::stringstream text;
     text << std::ifstream(PROJECT_ROOT "/resources/dv/ProcSet/ImageFiltering").rdbuf();
     EXPECT_EQ(run("/defineresource {pop userdict 3 1 roll put null} def "
-                  "/findresource {pop load} def " + text.str()),
+                  "/findresource {pop load} def " +
+                  text.str()),
               "");
   }
 };
@@ -45,15 +46,17 @@ TEST_F(ImageFiltersTest, interpolationRunsFromEdgeToEdge) {
   EXPECT_EQ(through(interpolation_filter_create({2, 2}, {3, 3}, 1), 2, 3, {0, 100, 200, 51}),
             (Samples{0, 50, 100, 100, 88, 76, 200, 126, 51}));
   // Rows are copied where their number stays, and components keep apart.
-  EXPECT_EQ(through(interpolation_filter_create({2, 2}, {5, 2}, 2), 4, 10, {0, 8, 8, 0, 1, 1, 1, 1}),
-            (Samples{0, 8, 0, 8, 4, 4, 8, 0, 8, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}));
+  EXPECT_EQ(
+      through(interpolation_filter_create({2, 2}, {5, 2}, 2), 4, 10, {0, 8, 8, 0, 1, 1, 1, 1}),
+      (Samples{0, 8, 0, 8, 4, 4, 8, 0, 8, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}));
   EXPECT_EQ(through(interpolation_filter_create({1, 3}, {1, 7}, 1), 1, 1, {0, 40, 4095}),
             (Samples{0, 0, 20, 40, 2068, 4095, 4095}));
 }
 
 TEST_F(ImageFiltersTest, resamplingTakesTheMeanOfAnArea) {
-  EXPECT_EQ(through(resampling_filter_create({3, 3}, {2, 2}, 1), 3, 2, {9, 0, 0, 0, 90, 0, 0, 0, 18}),
-            (Samples{14, 10, 10, 18}));
+  EXPECT_EQ(
+      through(resampling_filter_create({3, 3}, {2, 2}, 1), 3, 2, {9, 0, 0, 0, 90, 0, 0, 0, 18}),
+      (Samples{14, 10, 10, 18}));
   EXPECT_EQ(through(resampling_filter_create({37, 23}, {5, 7}, 2), 74, 10, Samples(74 * 23, 255)),
             Samples(70, 255));
 }
@@ -89,16 +92,22 @@ TEST_F(ImageFiltersTest, imagesAreSmoothedWhenTheyOrTheParametersAsk) {
   EXPECT_EQ(picture(8, 1, ramp("/Interpolate true")), smooth);
   EXPECT_EQ(picture(8, 1, "<< /InterpolateAllMasks true >> setuserparams " + ramp("")), stepped);
   EXPECT_EQ(picture(8, 1, "<< /InterpolateAllImages true >> setuserparams " + ramp("")), smooth);
-  EXPECT_EQ(picture(8, 1, "[/Indexed /DeviceRGB 9 {5 eq {0} {1} ifelse dup dup}] setcolorspace " +
-                              ramp("/Interpolate true /Decode [5 9]")),
+  EXPECT_EQ(picture(8, 1,
+                    "[/Indexed /DeviceRGB 9 {5 eq {0} {1} ifelse dup dup}] setcolorspace " +
+                        ramp("/Interpolate true /Decode [5 9]")),
             smooth);
-  EXPECT_EQ(picture(2, 1, image_dict(8, 4, 1, "/ImageMatrix [4 0 0 4 0 0] /DataSource <ab> "
-                                              "/Interpolate true") + "image"),
+  EXPECT_EQ(picture(2, 1,
+                    image_dict(8, 4, 1,
+                               "/ImageMatrix [4 0 0 4 0 0] /DataSource <ab> "
+                               "/Interpolate true") +
+                        "image"),
             "42");
   // A job's own controller.
-  EXPECT_EQ(picture(8, 1, "/ImageFiltering << /ProcParams 9 dict /RunImageFilterController {pop "
-                          "ImageFiltering /ProcParams get dup /TargetWidth 2.6 put "
-                          "/TargetHeight 1 put 1 2 3} >> def " + ramp("/Interpolate true")),
+  EXPECT_EQ(picture(8, 1,
+                    "/ImageFiltering << /ProcParams 9 dict /RunImageFilterController {pop "
+                    "ImageFiltering /ProcParams get dup /TargetWidth 2.6 put "
+                    "/TargetHeight 1 put 1 2 3} >> def " +
+                        ramp("/Interpolate true")),
             "###44...");
 }
 
@@ -109,12 +118,14 @@ TEST_F(ImageFiltersTest, masksAreSmoothedAloneAndWithTheirImages) {
   const std::string smooth =
       picture(8, 8, diagonal(1, "/Interpolate true /DataSource <4080>") + "imagemask");
   EXPECT_NE(smooth, picture(8, 8, diagonal(1, "/DataSource <4080>") + "imagemask"));
-  EXPECT_EQ(smooth, picture(8, 8, "<< /InterpolateAllMasks true >> setuserparams " +
-                                      diagonal(1, "/Decode [1 0] /DataSource <8040>") + "imagemask"));
-  EXPECT_EQ(smooth, picture(8, 8, "<< /ImageType 3 /InterleaveType 1 /MaskDict " +
-                                      diagonal(4, "/Interpolate true") + "/DataDict " +
-                                      diagonal(4, "/Interpolate true /DataSource <00f0 f000>") +
-                                      ">> image"));
+  EXPECT_EQ(smooth, picture(8, 8,
+                            "<< /InterpolateAllMasks true >> setuserparams " +
+                                diagonal(1, "/Decode [1 0] /DataSource <8040>") + "imagemask"));
+  EXPECT_EQ(smooth,
+            picture(8, 8,
+                    "<< /ImageType 3 /InterleaveType 1 /MaskDict " +
+                        diagonal(4, "/Interpolate true") + "/DataDict " +
+                        diagonal(4, "/Interpolate true /DataSource <00f0 f000>") + ">> image"));
 }
 
 }  // namespace

@@ -50,8 +50,8 @@ inline Samples every(const Samples& samples, size_t step, size_t first) {
 // Of ImageType 1, with a sample to a unit of user space, unless `more` says otherwise: the first
 // of two equal keys counts.
 inline std::string image_dict(int width, int height, int bits, const std::string& more) {
-  return "<< " + more + " /ImageType 1 /ImageMatrix [1 0 0 1 0 0] /Decode [0 1] /Width" + str(width) +
-         "/Height" + str(height) + "/BitsPerComponent" + str(bits) + ">> ";
+  return "<< " + more + " /ImageType 1 /ImageMatrix [1 0 0 1 0 0] /Decode [0 1] /Width" +
+         str(width) + "/Height" + str(height) + "/BitsPerComponent" + str(bits) + ">> ";
 }
 
 constexpr const char* kGray = "/ProcessColorModel /DeviceGray";
@@ -77,9 +77,10 @@ class ImagesTest : public PagesTest {
   // All the bands of all plates. User space is device space.
   Bytes8 page(const std::string& device, const std::string& program) {
     kept_pages.clear();
-    std::string outcome = run_and_keep("save << " + device + " /PageSize [" + str(size_) + str(size_) +
-                                       "] /HWResolution [72 72] /ValuesPerComponent 256 "
-                                       "/InterleavingStyle 1 >> setpagedevice matrix setmatrix");
+    std::string outcome =
+        run_and_keep("save << " + device + " /PageSize [" + str(size_) + str(size_) +
+                     "] /HWResolution [72 72] /ValuesPerComponent 256 "
+                     "/InterleavingStyle 1 >> setpagedevice matrix setmatrix");
     // Line by line, since a string of the language is short.
     std::istringstream lines(program);
     for (std::string line; outcome == "-save-" && std::getline(lines, line);) {

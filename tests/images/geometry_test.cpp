@@ -8,12 +8,12 @@ namespace rip {
 namespace {
 
 const ps_matrix kMatrices[] = {
-    make_matrix(1, 0, 0, 1, 3, 2),          make_matrix(1, 0, 0, -1, -11, 50),
-    make_matrix(-1, 0, 0, 1, 60, -4),       make_matrix(0, 1, 1, 0, 5, -3),
-    make_matrix(0, -2.3, -0.7, 0, 50, 70),  make_matrix(3.7, 0, 0, -9.2, -40.3, 90.1),
-    make_matrix(0.31, 0, 0, 0.43, 7.2, 9),  make_matrix(0.97, 0.26, -0.26, 0.97, 12, -3),
+    make_matrix(1, 0, 0, 1, 3, 2),           make_matrix(1, 0, 0, -1, -11, 50),
+    make_matrix(-1, 0, 0, 1, 60, -4),        make_matrix(0, 1, 1, 0, 5, -3),
+    make_matrix(0, -2.3, -0.7, 0, 50, 70),   make_matrix(3.7, 0, 0, -9.2, -40.3, 90.1),
+    make_matrix(0.31, 0, 0, 0.43, 7.2, 9),   make_matrix(0.97, 0.26, -0.26, 0.97, 12, -3),
     make_matrix(-5, 3.1, -3.1, -5, 150, 60), make_matrix(0.3, -0.4, 0.4, 0.3, 5, 40),
-    make_matrix(1, 0, 0.6, 1, -5, 5),       make_matrix(0.02, 1.5, 1.5, 0, 2, -9),
+    make_matrix(1, 0, 0.6, 1, -5, 5),        make_matrix(0.02, 1.5, 1.5, 0, 2, -9),
 };
 
 class ImageGeometryTest : public ImagesTest {
@@ -49,7 +49,8 @@ TEST_F(ImageGeometryTest, aPixelShowsTheSampleUnderItsCentre) {
   for (const ps_matrix& matrix : kMatrices) {
     // Data that end early paint their whole rows.
     for (int rows : {kHeight, 17}) {
-      Samples given(samples.begin(), samples.begin() + std::min(rows * kWidth + 9, kWidth * kHeight));
+      Samples given(samples.begin(),
+                    samples.begin() + std::min(rows * kWidth + 9, kWidth * kHeight));
       Bytes8 raster = page(kGray, concat(matrix) +
                                       image_dict(kWidth, kHeight, 8,
                                                  "/DataSource " + packed(given, 8, 1) + " once") +
@@ -63,12 +64,14 @@ TEST_F(ImageGeometryTest, aPixelShowsTheSampleUnderItsCentre) {
 
 TEST_F(ImageGeometryTest, bitsAsMasksAndAsImagesOnBothKindsOfRaster) {
   Samples samples = random_samples(kWidth * kHeight, 1);
-  const std::string dict = image_dict(kWidth, kHeight, 1, "/DataSource " + packed(samples, 1, kWidth));
+  const std::string dict =
+      image_dict(kWidth, kHeight, 1, "/DataSource " + packed(samples, 1, kWidth));
   for (const ps_matrix& matrix : kMatrices) {
     for (const char* paint : {"image", "imagemask"}) {
       auto ink_of = [&](int i) { return i >= 0 && samples[size_t(i)] == 0; };
       Bytes8 gray = page(kGray, concat(matrix) + dict + paint);
-      expect_samples(matrix, kHeight, ink_of, [&](int x, int y) { return gray[size_t(y * size_ + x)] != 0; });
+      expect_samples(matrix, kHeight, ink_of,
+                     [&](int x, int y) { return gray[size_t(y * size_ + x)] != 0; });
       page(kOneBit, concat(matrix) + dict + paint);
       const KeptPage& bits = kept_pages.at(0);
       Bytes8 words = bits.raster();
@@ -81,7 +84,8 @@ TEST_F(ImageGeometryTest, bitsAsMasksAndAsImagesOnBothKindsOfRaster) {
 
 TEST_F(ImageGeometryTest, cellsOfEverySizeAreScreenedAsFillsAre) {
   const std::string screen = "9 20 {dup mul exch dup mul add 1 exch sub} setscreen ";
-  std::string image = image_dict(kWidth, kHeight, 4, "/DataSource " + packed(random_samples(999, 4), 4, 999));
+  std::string image =
+      image_dict(kWidth, kHeight, 4, "/DataSource " + packed(random_samples(999, 4), 4, 999));
   std::vector<ps_matrix> matrices(std::begin(kMatrices), std::end(kMatrices));
   matrices.push_back(make_matrix(40, 0, 0, 23, -9, -5));
   matrices.push_back(make_matrix(300, 0, 0, 5, -280, 1));
@@ -89,16 +93,19 @@ TEST_F(ImageGeometryTest, cellsOfEverySizeAreScreenedAsFillsAre) {
     Bytes8 gray = page(kGray, concat(matrix) + image + "image");
     std::string fills;
     for (int i = 0; i < size_ * size_; ++i) {
-      fills += str(float(1 - gray[size_t(i)] / 255.0)) + "setgray" + str(i % size_) + str(i / size_) + "pixel\n";
+      fills += str(float(1 - gray[size_t(i)] / 255.0)) + "setgray" + str(i % size_) +
+               str(i / size_) + "pixel\n";
     }
-    EXPECT_TRUE(page(kOneBit, screen + concat(matrix) + image + "image") == page(kOneBit, screen + fills))
+    EXPECT_TRUE(page(kOneBit, screen + concat(matrix) + image + "image") ==
+                page(kOneBit, screen + fills))
         << concat(matrix);
   }
 }
 
 TEST_F(ImageGeometryTest, aClipTakesAwayAndChangesNothing) {
-  const std::string clip = "40 50 moveto 40 11 60 11 60 50 curveto 9 60 lineto 13 3 lineto eoclip "
-                           "newpath 11 20 44 100 rectclip ";
+  const std::string clip =
+      "40 50 moveto 40 11 60 11 60 50 curveto 9 60 lineto 13 3 lineto eoclip "
+      "newpath 11 20 44 100 rectclip ";
   Bytes8 inside = page(kGray, clip + "0 0 64 64 rectfill");
   for (int bits : {1, 4, 8}) {
     std::string image = image_dict(kWidth, kHeight, bits,
@@ -113,15 +120,16 @@ TEST_F(ImageGeometryTest, aClipTakesAwayAndChangesNothing) {
 
 TEST_F(ImageGeometryTest, nothingDependsOnBandsOrOnPartialPaints) {
   auto job = [&](const std::string& between) {
-    std::string text = "40 50 moveto 40 11 90 11 90 50 curveto 0 64 lineto clip newpath "
-                       "0 20 200 100 rectclip ";
+    std::string text =
+        "40 50 moveto 40 11 90 11 90 50 curveto 0 64 lineto clip newpath "
+        "0 20 200 100 rectclip ";
     std::string data = "/DataSource " + packed(random_samples(999, 8), 8, 1);
     for (const ps_matrix& matrix : kMatrices) {
       text += "gsave " + concat(matrix) + "/DeviceRGB setcolorspace << /ImageType 3 " +
               "/InterleaveType 3 /MaskDict " +
               image_dict(20, 20, 1, data + " /ImageMatrix [.4 0 0 .5 0 0]") + "/DataDict " +
-              image_dict(kWidth, kHeight, 8, data + " /Decode [0 1 0 1 0 1]") + ">> image grestore " +
-              between;
+              image_dict(kWidth, kHeight, 8, data + " /Decode [0 1 0 1 0 1]") +
+              ">> image grestore " + between;
     }
     return text;
   };
@@ -136,9 +144,10 @@ TEST_F(ImageGeometryTest, nothingDependsOnBandsOrOnPartialPaints) {
 }
 
 TEST_F(ImageGeometryTest, aClipBoxAboveASmallerShapeIsTheSameInEveryBand) {
-  const std::string job = "gsave 0 0 moveto 64 0 lineto 0 64 lineto clip 1 setgray fill grestore "
-                          "10 50 moveto 10 11 60 11 60 50 curveto clip newpath 0 12 200 100 rectclip "
-                          "0 0 64 64 rectfill";
+  const std::string job =
+      "gsave 0 0 moveto 64 0 lineto 0 64 lineto clip 1 setgray fill grestore "
+      "10 50 moveto 10 11 60 11 60 50 curveto clip newpath 0 12 200 100 rectclip "
+      "0 0 64 64 rectfill";
   Bytes8 whole = page(kGray, job);
   EXPECT_EQ(std::count(whole.begin(), whole.begin() + 20 * size_, 0), 20 * size_);
   boot_settings.band_memory = 600;

@@ -22,14 +22,16 @@ class ImageMemoryTest : public ImagesTest {
   static std::string job() {
     std::string bytes = packed(random_samples(4001, 8), 8, 1);
     auto rgb = "600 500 8 [4 0 0 3 0 0] " + bytes + " false 3 colorimage ";
-    return rgb + "gsave 200 90 translate 90 rotate " + rgb + "grestore gsave 90 0 translate 20 rotate " +
-           rgb + "grestore 3000 900 1 [30 0 0 9 0 0] <00000000ff0f00> image "
+    return rgb + "gsave 200 90 translate 90 rotate " + rgb +
+           "grestore gsave 90 0 translate 20 rotate " + rgb +
+           "grestore 3000 900 1 [30 0 0 9 0 0] <00000000ff0f00> image "
            "3000 900 true [30 0 0 9 -2000 -900] <0000ff0000> imagemask ";
   }
 
   std::vector<std::string> paging_files() {
     std::vector<std::string> names;
-    (void)platform::list_folder(folder_.path() + "/tmp", [&](std::string_view name) { names.emplace_back(name); });
+    (void)platform::list_folder(folder_.path() + "/tmp",
+                                [&](std::string_view name) { names.emplace_back(name); });
     return names;
   }
 
@@ -39,7 +41,11 @@ class ImageMemoryTest : public ImagesTest {
     static operator_entry look = {[] { return usage = image_memory.usage, true; },
                                   system_name(sys::image)};
     define_operator("look", look);
-    EXPECT_TRUE(page(kRgb, "<< " + parameters + " /TotalMemoryImages 2147483647 /MaxMemoryImage 2147483647 >> setsystemparams " + job() + "look") == wanted)
+    EXPECT_TRUE(
+        page(kRgb,
+             "<< " + parameters +
+                 " /TotalMemoryImages 2147483647 /MaxMemoryImage 2147483647 >> setsystemparams " +
+                 job() + "look") == wanted)
         << parameters;
     EXPECT_TRUE(paging_files().empty());
     return usage;
@@ -51,7 +57,8 @@ TEST_F(ImageMemoryTest, limitsMoveBlocksAndChangeNoPixel) {
   ImageMemory::Usage free = limited("", wanted);
   EXPECT_EQ(free.disk, 0);
 
-  ImageMemory::Usage paged = limited("/TotalMemoryImages 100000 /CompressImageSource false", wanted);
+  ImageMemory::Usage paged =
+      limited("/TotalMemoryImages 100000 /CompressImageSource false", wanted);
   EXPECT_LE(paged.memory, 100000);
   EXPECT_EQ(paged.memory + paged.disk, free.memory);
   ImageMemory::Usage each = limited("/MaxMemoryImage 0", wanted);
@@ -61,7 +68,8 @@ TEST_F(ImageMemoryTest, limitsMoveBlocksAndChangeNoPixel) {
   const std::string nearly = "/TotalMemoryImages" + str(free.memory - 100000);
   ImageMemory::Usage compressed = limited("/CompressImageSource true " + nearly, wanted);
   EXPECT_LT(compressed.memory + compressed.disk, free.memory - 99999);
-  ImageMemory::Usage both = limited("/TotalMemoryImages 0 /CompressImageParms << 8 true >>", wanted);
+  ImageMemory::Usage both =
+      limited("/TotalMemoryImages 0 /CompressImageParms << 8 true >>", wanted);
   EXPECT_EQ(both.memory, 0);
   EXPECT_LT(both.disk, compressed.memory);
 }
@@ -76,8 +84,10 @@ TEST_F(ImageMemoryTest, withoutAPlaceOnDiskTheBlocksStay) {
 }
 
 TEST_F(ImageMemoryTest, pagingFilesGoWithTheirPageOrAtTheNextStart) {
-  EXPECT_EQ(run("<< /PageSize [200 200] >> setpagedevice << /TotalMemoryImages 0 >> setsystemparams "
-                "100 100 8 matrix <00> image"), "");
+  EXPECT_EQ(
+      run("<< /PageSize [200 200] >> setpagedevice << /TotalMemoryImages 0 >> setsystemparams "
+          "100 100 8 matrix <00> image"),
+      "");
   ASSERT_EQ(paging_files().size(), 1u);
   EXPECT_EQ(paging_files()[0].substr(0, 5), "P0001");
   // What a killed run has left goes; what is in use, or no paging file, stays.
@@ -102,8 +112,9 @@ TEST_F(ImageMemoryTest, aPagingFileThatHasLostItsBlocksIsAnError) {
 TEST_F(ImageMemoryTest, anImageLargerThanAllMemoryIsPainted) {
   low_memory_init();
   int rows = int(3 * mm_base_commit() / 60000);
-  EXPECT_EQ(picture(3, 1, "/row 60000 string def 0 1 299 {row exch 255 put} for 60000" + str(rows) +
-                              "8 [300 0 0" + str(rows / 200.0) + "0 0] row image"),
+  EXPECT_EQ(picture(3, 1,
+                    "/row 60000 string def 0 1 299 {row exch 255 put} for 60000" + str(rows) +
+                        "8 [300 0 0" + str(rows / 200.0) + "0 0] row image"),
             ".##");
 }
 

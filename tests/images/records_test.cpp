@@ -18,7 +18,9 @@ class ImageRecordsTest : public ImagesTest {
  protected:
   void start(const std::string& device, const std::string& program = "") {
     kept_pages.clear();
-    EXPECT_EQ(run("<< /PageSize [600 8] " + device + " >> setpagedevice matrix setmatrix " + program), "");
+    EXPECT_EQ(
+        run("<< /PageSize [600 8] " + device + " >> setpagedevice matrix setmatrix " + program),
+        "");
   }
 
   static image_dl_record& newest() {
@@ -42,12 +44,14 @@ class ImageRecordsTest : public ImagesTest {
   }
 
   static image_dl_record& plate(int32_t separation, const Bytes8& samples) {
-    return paint(SpaceKind::device_gray, 1, samples, [&](auto& args) { args.separation = separation; });
+    return paint(SpaceKind::device_gray, 1, samples,
+                 [&](auto& args) { args.separation = separation; });
   }
 
   static Words all_levels(const image_dl_record& record) {
     Words levels(size_t(record.window.columns * record.expander.count));
-    ImageSamples().expand_all(record.store, record.expander, 0, 0, record.window.columns, levels.data());
+    ImageSamples().expand_all(record.store, record.expander, 0, 0, record.window.columns,
+                              levels.data());
     return levels;
   }
 };
@@ -92,14 +96,16 @@ TEST_F(ImageRecordsTest, platesAreMergedAndSelected) {
 TEST_F(ImageRecordsTest, theMaskOfAPlateIsKnownByItsChecksum) {
   start(kGray);
   auto stamp = [](const Bytes8& bits) {
-    return paint(SpaceKind::none, 1, bits, [](image_args& args) {
-             args.kind = ImageKind::mask;
-             args.color_type = kFillColor;
-             args.width = 8;
-             args.height = 2;
-             args.bits = 1;
-             args.separation = 1;
-           }).stamp;
+    return paint(SpaceKind::none, 1, bits,
+                 [](image_args& args) {
+                   args.kind = ImageKind::mask;
+                   args.color_type = kFillColor;
+                   args.width = 8;
+                   args.height = 2;
+                   args.bits = 1;
+                   args.separation = 1;
+                 })
+        .stamp;
   };
   EXPECT_EQ(stamp({1, 2}), 4u << 16 | 3);
   EXPECT_EQ(stamp({2, 1}), 5u << 16 | 3);
@@ -115,7 +121,8 @@ TEST_F(ImageRecordsTest, columnsAsRunsOfALine) {
   };
   using enum SpanEncoding;
   EXPECT_EQ(encode("100", {255, false, false}), std::tuple(short_widths, 4, Samples(4, 100)));
-  EXPECT_EQ(encode("190", {63, false, false}), std::tuple(long_widths, 13, Samples{190, 190, 190, 30}));
+  EXPECT_EQ(encode("190", {63, false, false}),
+            std::tuple(long_widths, 13, Samples{190, 190, 190, 30}));
   EXPECT_EQ(encode(".7", {255, true, false}), std::tuple(short_widths, 4, Samples{1, 0, 1, 1}));
   EXPECT_EQ(encode(".7", {255, false, false}), std::tuple(long_widths, 3, Samples{1, 0, 1, 1}));
   EXPECT_EQ(encode("100", {255, false, true}), std::tuple(edges, 4, Samples{}));
@@ -124,7 +131,9 @@ TEST_F(ImageRecordsTest, columnsAsRunsOfALine) {
 TEST_F(ImageRecordsTest, rowsAreUnpackedInPiecesFilledCopiedAndSubtracted) {
   image_unpacker row, other;
   ASSERT_TRUE(row.allocate(3, 2, 8) && other.allocate(4, 2, 8));
-  auto words = [](image_unpacker& from, size_t count) { return Words(from.samples(), from.samples() + count); };
+  auto words = [](image_unpacker& from, size_t count) {
+    return Words(from.samples(), from.samples() + count);
+  };
   const uint8_t bytes[] = {1, 2, 3};
   const uint8_t *first_two[] = {nullptr, bytes}, *last[] = {nullptr, bytes + 2};
   row.fill_component(9, 0);

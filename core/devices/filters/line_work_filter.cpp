@@ -2,7 +2,8 @@
 //
 // The filter scans its source itself. It knows a few operators, runs every other name, and paints
 // into one band of the raster at a time, which it then hands out row by row. Between its operators
-// a save of its own lies on the operand stack, so that the arrays of rectangles are freed as it goes.
+// a save of its own lies on the operand stack, so that the arrays of rectangles are freed as it
+// goes.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -152,8 +153,8 @@ class LineWorkDecoder : public FilterCodec {
 // bandheight rows width strict [any] extra
 bool LineWorkDecoder::take_operands() {
   int32_t width;
-  if (!pop_boolean(extra_operand_) || (extra_operand_ && !drop_operand()) || !pop_boolean(strict_) ||
-      !get_int_operands(rows_left_, width)) {
+  if (!pop_boolean(extra_operand_) || (extra_operand_ && !drop_operand()) ||
+      !pop_boolean(strict_) || !get_int_operands(rows_left_, width)) {
     return false;
   }
   pop_operands(2);
@@ -254,7 +255,8 @@ bool LineWorkDecoder::set_value() {
     return raise_error(PsError::typecheck);
   }
   double number = number_value(*value) * (value->is(PsType::real) ? 255 : 1);
-  value_ = static_cast<uint16_t>(static_cast<int32_t>(std::clamp<double>(number, INT32_MIN, INT32_MAX)));
+  value_ =
+      static_cast<uint16_t>(static_cast<int32_t>(std::clamp<double>(number, INT32_MIN, INT32_MAX)));
   pop_operands(1);
   return op::save();
 }
