@@ -1,148 +1,110 @@
-// A file that a thread of its own writes.
+// The bytes of one file, collected into large requests.
 #include "plugins/tiffout/output_file.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace rip::plugin::tiffout {
 namespace {
+
+using Action = OutputRequest::Action;
 
 constexpr size_t kPieceSize = 256 * 1024;
 constexpr size_t kMostWaiting = 8;  // so a page is written within a few megabytes
 
 }  // namespace
 
-const char* short_text(OutputStatus status) {
-  switch (status) {
-    case OutputStatus::success:
-      return "Success";
-    case OutputStatus::cancelled:
-      return "Cancelled";
-    case OutputStatus::create_failed:
-      return "CreateFile";
-    case OutputStatus::write_failed:
-      return "WriteFile";
-  }
-  return "";
+OutputRequest& OutputFile::request(Action action) {
+  if (spare_.empty()) spare_.push_back(queue_.make_request());
+  OutputRequest& request = *spare_.back();
+  spare_.pop_back();
+  request.action = action;
+  request.data.clear();
+  return request;
 }
 
-const char* long_text(OutputStatus status) {
-  switch (status) {
-    case OutputStatus::success:
-      return "No error detected";
-    case OutputStatus::cancelled:
-      return "Request was cancelled";
-    case OutputStatus::create_failed:
-      return "Unable to create file";
-    case OutputStatus::write_failed:
-      return "Error reported by WriteFile";
-  }
-  return "";
+void OutputFile::note(int status, int64_t detail) {
+  if (status == kStatusSuccess || result_.failed()) return;
+  const OutputStatusText* text = queue_.status_text(status);
+  result_ = {status, platform::Error(detail), text ? *text : result_.words};
 }
 
-OutputFile::~OutputFile() {
-  if (!writer_.joinable()) return;
-  {
-    const std::lock_guard lock(mutex_);
-    if (stage_ != Stage::closed) stage_ = Stage::cancelled;
+void OutputFile::collect() {
+  while (OutputRequest* done = queue_.next_completed()) {
+    note(done->status, done->detail);
+    spare_.push_back(done);
   }
-  changed_.notify_one();
-  writer_.join();
 }
 
 OutputResult OutputFile::create(const std::string& path) {
-  using namespace platform;
-  const Error error = open_file(path, kWrite | kCreate | kExclusive, file_);
-  if (error != Error::none) return {OutputStatus::create_failed, error};
-  spare_.reserve(kMostWaiting);  // the writer itself allocates nothing
-  writer_ = std::thread([this] { write_pieces(); });
-  return {};
-}
-
-void OutputFile::append(const uint8_t* data, size_t size) {
-  while (size > 0) {
-    if (filling_.data.capacity() == 0) filling_.data.reserve(kPieceSize);
-    const size_t part = std::min(size, kPieceSize - filling_.data.size());
-    filling_.data.insert(filling_.data.end(), data, data + part);
-    data += part;
-    size -= part;
-    size_ += int64_t(part);
-    if (filling_.data.size() == kPieceSize) hand_over(std::move(filling_));
+  const std::vector<OutputQueue::Channel> channels = queue_.channels();
+  if (channels.empty() || !queue_.parameters().set("/FileName", path)) {
+    note(kCannotCreate, int64_t(platform::Error::invalid));
+    return result_;
   }
-}
-
-void OutputFile::overwrite(int64_t position, const std::vector<uint8_t>& data) {
-  hand_over(std::move(filling_));
-  hand_over({position, data});
-}
-
-// The writer gets a piece, and `filling_` a buffer at the file's end.
-void OutputFile::hand_over(Piece piece) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (!piece.data.empty()) waiting_.push_back(std::move(piece));
-    filling_ = {size_, {}};
-    if (!spare_.empty()) {
-      filling_.data = std::move(spare_.back());
-      filling_.data.clear();
-      spare_.pop_back();
-    }
-  }
-  changed_.notify_one();
-}
-
-bool OutputFile::has_room() const {
-  const std::lock_guard lock(mutex_);
-  return waiting_.size() < kMostWaiting;
-}
-
-void OutputFile::close() {
-  hand_over(std::move(filling_));
-  {
-    const std::lock_guard lock(mutex_);
-    if (stage_ == Stage::open) stage_ = Stage::closing;
-  }
-  changed_.notify_one();
-}
-
-bool OutputFile::closed() const {
-  const std::lock_guard lock(mutex_);
-  return stage_ == Stage::closed;
-}
-
-OutputResult OutputFile::result() const {
-  const std::lock_guard lock(mutex_);
+  OutputRequest& open = request(Action::open);
+  open.channel = channels.front().number;
+  queue_.submit_and_wait(open);
+  note(open.status, open.detail);
+  spare_.push_back(&open);
   return result_;
 }
 
-void OutputFile::write_pieces() {
-  using platform::Error;
-  std::unique_lock lock(mutex_);
-  for (;;) {
-    changed_.wait(lock, [this] { return !waiting_.empty() || stage_ != Stage::open; });
-    if (stage_ == Stage::cancelled || waiting_.empty()) break;
-    Piece piece = std::move(waiting_.front());
-    waiting_.pop_front();
-    if (!result_.failed()) {
-      lock.unlock();
-      const Error error = write_at(file_, piece.position, piece.data.data(), piece.data.size());
-      lock.lock();
-      if (error != Error::none) result_ = {OutputStatus::write_failed, error};
-    }
-    if (piece.data.capacity() >= kPieceSize && spare_.size() < kMostWaiting) {
-      spare_.push_back(std::move(piece.data));
-    }
-  }
-  if (stage_ == Stage::cancelled && !result_.failed()) result_.status = OutputStatus::cancelled;
+void OutputFile::hand_over() {
+  if (filling_) queue_.submit(*std::exchange(filling_, nullptr));
+  collect();
+}
 
-  // Some disks say only now that they are full.
-  const bool complete = !result_.failed();
-  lock.unlock();
-  Error error = complete ? sync_file(file_) : Error::none;
-  const Error last = file_.close();
-  if (error == Error::none) error = last;
-  lock.lock();
-  if (complete && error != Error::none) result_ = {OutputStatus::write_failed, error};
-  stage_ = Stage::closed;
+void OutputFile::append(const uint8_t* data, size_t size) {
+  size_ += int64_t(size);
+  while (size > 0 && !result_.failed()) {
+    if (!filling_) {
+      filling_ = &request(Action::write);
+      filling_->data.reserve(kPieceSize);
+    }
+    std::vector<uint8_t>& piece = filling_->data;
+    const size_t part = std::min(size, kPieceSize - piece.size());
+    piece.insert(piece.end(), data, data + part);
+    data += part;
+    size -= part;
+    if (piece.size() == kPieceSize) hand_over();
+  }
+}
+
+void OutputFile::seek(OutputRequest::Whence whence, int64_t offset) {
+  OutputRequest& seek = request(Action::seek);
+  seek.whence = whence;
+  seek.offset = offset;
+  queue_.submit(seek);
+}
+
+void OutputFile::overwrite(int64_t position, const std::vector<uint8_t>& data) {
+  hand_over();
+  seek(OutputRequest::Whence::start, position);
+  OutputRequest& write = request(Action::write);
+  write.data = data;
+  queue_.submit(write);
+  seek(OutputRequest::Whence::end, 0);
+}
+
+bool OutputFile::has_room() {
+  if (queue_.outstanding() >= kMostWaiting) collect();
+  return queue_.outstanding() < kMostWaiting;
+}
+
+void OutputFile::close() {
+  hand_over();
+  if (queue_.started()) queue_.submit(request(Action::close));
+}
+
+bool OutputFile::closed() {
+  collect();
+  return queue_.outstanding() == 0;
+}
+
+OutputResult OutputFile::result() {
+  collect();
+  return result_;
 }
 
 }  // namespace rip::plugin::tiffout

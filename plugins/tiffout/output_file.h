@@ -1,41 +1,25 @@
-// A file that a thread of its own writes, so that whoever makes the data never waits for the disk.
+// The bytes of one file, collected into large requests for a back end.
 #pragma once
 
-#include <condition_variable>
-#include <cstdint>
-#include <deque>
-#include <mutex>
-#include <string>
-#include <thread>
-#include <vector>
+#include <memory>
 
-#include "platform/files.h"
+#include "plugins/support/file_back_end.h"
 
 namespace rip::plugin::tiffout {
 
-enum class OutputStatus : int {
-  success = 0,
-  cancelled = 1,
-  create_failed = 200,
-  write_failed = 202,
-};
-const char* short_text(OutputStatus status);
-const char* long_text(OutputStatus status);
-
 struct OutputResult {
-  OutputStatus status = OutputStatus::success;
+  int status = kStatusSuccess;
   platform::Error detail = platform::Error::none;
+  OutputStatusText words = {0, "", ""};
 
-  bool failed() const { return status != OutputStatus::success; }
+  bool failed() const { return status != kStatusSuccess; }
 };
 
+// When it goes, what is not written yet is dropped.
 class OutputFile {
  public:
-  OutputFile() = default;
-  // Drops what is not written yet.
-  ~OutputFile();
-  OutputFile(const OutputFile&) = delete;
-  OutputFile& operator=(const OutputFile&) = delete;
+  explicit OutputFile(std::unique_ptr<OutputBackEnd> back_end = std::make_unique<FileBackEnd>())
+      : back_end_(std::move(back_end)), queue_(*back_end_) {}
 
   // Makes the file; one that is there already, or a link of that name, is refused with detail
   // `exists`.
@@ -43,36 +27,30 @@ class OutputFile {
 
   // Data is taken whatever waits already; who has much of it asks `has_room` in between.
   void append(const uint8_t* data, size_t size);
+  bool can_overwrite() const { return back_end_->can_seek(); }
   void overwrite(int64_t position, const std::vector<uint8_t>& data);
   int64_t size() const { return size_; }
-  bool has_room() const;
+  bool has_room();
 
   // Begins to close the file; `closed` turns true when all is on the disk, or when that failed.
   void close();
-  bool closed() const;
+  bool closed();
 
   // The first thing that went wrong. Nothing is written after it.
-  OutputResult result() const;
+  OutputResult result();
 
  private:
-  struct Piece {
-    int64_t position;
-    std::vector<uint8_t> data;
-  };
+  OutputRequest& request(OutputRequest::Action action);
+  void note(int status, int64_t detail);
+  void collect();
+  void hand_over();
+  void seek(OutputRequest::Whence whence, int64_t offset);
 
-  void hand_over(Piece piece);
-  void write_pieces();
-
-  platform::File file_;
-  std::thread writer_;
-  Piece filling_ = {};  // what `append` collects
+  std::unique_ptr<OutputBackEnd> back_end_;
+  OutputQueue queue_;
+  OutputRequest* filling_ = nullptr;   // what `append` collects
+  std::vector<OutputRequest*> spare_;  // with buffers that were written, for use again
   int64_t size_ = 0;
-
-  mutable std::mutex mutex_;  // over all that follows
-  std::condition_variable changed_;
-  std::deque<Piece> waiting_;
-  std::vector<std::vector<uint8_t>> spare_;  // buffers that were written, for use again
-  enum class Stage { open, closing, cancelled, closed } stage_ = Stage::open;
   OutputResult result_;
 };
 

@@ -236,7 +236,7 @@ std::string_view TiffDevice::dialog_choice(int64_t key, int64_t index) const {
 
 std::string TiffDevice::error_text(int64_t number) const {
   if (number == kOutputError) {
-    return last_output_.failed() ? short_text(last_output_.status) : "ROM interface error";
+    return last_output_.failed() ? last_output_.words.short_text : "ROM interface error";
   }
   if (number == kApiError) return "API missing";
   const int64_t index = number - kFirstError;

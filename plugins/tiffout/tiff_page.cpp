@@ -193,8 +193,8 @@ bool TiffPage::create_file(DeviceCall& call) {
     file_.reset();
     if (result.detail == platform::Error::exists) continue;
     reported_ = result;
-    plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n", long_text(result.status),
-                   int(result.status), int(result.detail), names_.path().c_str());
+    plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n", result.words.long_text,
+                   result.status, int(result.detail), names_.path().c_str());
     return fail(call, kOutputFailed), false;
   }
   plugin_.report("TIFF: File Exists: %s\n", names_.path().c_str());
@@ -202,15 +202,13 @@ bool TiffPage::create_file(DeviceCall& call) {
 }
 
 void TiffPage::add_tags() {
-  enum Photometric : uint16_t { kWhiteIsZero = 0, kBlackIsZero = 1, kRgb = 2, kSeparated = 5 };
-  Photometric photometric = channels_ == 3 ? kRgb : channels_ == 4 ? kSeparated : kWhiteIsZero;
-  if (bilevel() && page_.image_negate) photometric = kBlackIsZero;
-
+  constexpr uint16_t kBlackIsZero = 1;
   TiffDirectory& tags = writer_->tags();
-  tags.set_short(TiffTag::photometric, photometric);
-  tags.set_short(TiffTag::samples_per_pixel, uint16_t(channels_));
-  tags.set_shorts(TiffTag::bits_per_sample,
-                  std::vector<uint16_t>(size_t(channels_), uint16_t(depth_)));
+  tags.set_kind(bilevel()        ? TiffKind::bilevel
+                : channels_ == 1 ? TiffKind::gray
+                : channels_ == 3 ? TiffKind::rgb
+                                 : TiffKind::cmyk);
+  if (bilevel() && page_.image_negate) tags.set_short(TiffTag::photometric, kBlackIsZero);
   set_resolution(tags, TiffTag::x_resolution, page_.x_resolution, page_.x_res_frac);
   set_resolution(tags, TiffTag::y_resolution, page_.y_resolution, page_.y_res_frac);
   const std::string_view job = field_text(page_.job_name);
@@ -259,7 +257,7 @@ void TiffPage::report_output(DeviceCall& call, const char* format) {
   const OutputResult result = file_->result();
   if (!result.failed()) return;
   reported_ = result;
-  plugin_.report(format, long_text(result.status), int(result.status), int(result.detail));
+  plugin_.report(format, result.words.long_text, result.status, int(result.detail));
   fail(call, kOutputFailed);
 }
 

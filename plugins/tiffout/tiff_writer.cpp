@@ -1,13 +1,16 @@
 // Writes one image into a TIFF file.
 #include "plugins/tiffout/tiff_writer.h"
 
+#include <algorithm>
 #include <array>
 #include <limits>
+#include <utility>
 
 namespace rip::plugin::tiffout {
 namespace {
 
 constexpr int64_t kLargestFile = std::numeric_limits<uint32_t>::max();
+constexpr uint32_t kHeaderSize = 8;
 constexpr int64_t kDirectoryPointer = 4;  // where the header says where the directory is
 
 constexpr std::array<uint8_t, 256> kReversed = [] {
@@ -49,14 +52,47 @@ std::unique_ptr<StripCoder> make_coder(const TiffLayout& layout) {
 TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file)
     : layout_(layout), file_(file), planes_(size_t(layout.planes)) {
   for (Plane& plane : planes_) plane.coder = make_coder(layout);
-  std::vector<uint8_t> header(2, layout.big_endian ? 'M' : 'I');
-  TiffBytes numbers(layout.big_endian, header);
+  write_header(file_.can_overwrite() ? 0 : kHeaderSize);
+}
+
+bool TiffWriter::possible() const {
+  return file_.can_overwrite() ||
+         (layout_.height > 0 && layout_.compression == TiffCompression::none);
+}
+
+void TiffWriter::write_header(uint32_t directory) {
+  std::vector<uint8_t> header(2, layout_.big_endian ? 'M' : 'I');
+  TiffBytes numbers(layout_.big_endian, header);
   numbers.put_short(42);
-  numbers.put_long(0);
+  numbers.put_long(directory);
   file_.append(header.data(), header.size());
 }
 
+// The directory is as long wherever the strips lie, so it is made twice: to measure it, and for
+// good.
+void TiffWriter::write_directory_first() {
+  const uint32_t step =
+      layout_.rows_per_strip > 0 ? uint32_t(layout_.rows_per_strip) : layout_.height;
+  std::vector<uint8_t> directory;
+  for (int pass = 0; pass < 2; ++pass) {
+    std::vector<Plane> planned(planes_.size());
+    auto offset = uint32_t(kHeaderSize + directory.size());
+    for (uint64_t row = 0; row < layout_.height; row += step) {
+      const auto size =
+          uint32_t(std::min<uint64_t>(step, layout_.height - row) * layout_.row_bytes());
+      for (Plane& plane : planned) {
+        plane.strip_offsets.push_back(std::exchange(offset, offset + size));
+        plane.strip_sizes.push_back(size);
+      }
+    }
+    add_layout_tags(planned, layout_.height);
+    directory = tags_.bytes(kHeaderSize, layout_.big_endian);
+  }
+  file_.append(directory.data(), directory.size());
+}
+
 void TiffWriter::write_row(const uint8_t* row, size_t plane_stride) {
+  if (rows_ == 0 && !file_.can_overwrite()) write_directory_first();
   if (strip_rows_ == layout_.rows_per_strip && strip_rows_ > 0) end_strip();
   if (strip_rows_ == 0) {
     for (Plane& plane : planes_) plane.strip_sizes.push_back(0);
@@ -91,14 +127,14 @@ void TiffWriter::end_strip() {
   strip_rows_ = 0;
 }
 
-void TiffWriter::add_layout_tags() {
+void TiffWriter::add_layout_tags(const std::vector<Plane>& planes, uint32_t rows) {
   std::vector<uint32_t> offsets, sizes;
-  for (const Plane& plane : planes_) {
+  for (const Plane& plane : planes) {
     offsets.insert(offsets.end(), plane.strip_offsets.begin(), plane.strip_offsets.end());
     sizes.insert(sizes.end(), plane.strip_sizes.begin(), plane.strip_sizes.end());
   }
   tags_.set_long(TiffTag::image_width, uint32_t(layout_.width));
-  tags_.set_long(TiffTag::image_length, rows_);
+  tags_.set_long(TiffTag::image_length, rows);
   tags_.set_longs(TiffTag::strip_offsets, offsets);
   tags_.set_longs(TiffTag::strip_byte_counts, sizes);
   tags_.set_short(TiffTag::compression, uint16_t(layout_.compression));
@@ -116,7 +152,8 @@ bool TiffWriter::fits() const {
 
 bool TiffWriter::finish() {
   if (strip_rows_ > 0) end_strip();
-  add_layout_tags();
+  if (!file_.can_overwrite()) return possible() && rows_ == layout_.height && fits();
+  add_layout_tags(planes_, rows_);
   if (file_.size() % 2) file_.append(std::array<uint8_t, 1>{}.data(), 1);
 
   const int64_t offset = file_.size();

@@ -1,5 +1,5 @@
 // Writes one image into a TIFF file: the header, the strips as their rows come, and at the end the
-// directory.
+// directory. Where the output can't go back to the header, the directory comes first.
 #pragma once
 
 #include <memory>
@@ -20,6 +20,7 @@ struct TiffLayout {
   TiffCompression compression = TiffCompression::none;
   bool big_endian = false;
   bool reverse_bits = false;  // the first pixel in a byte's lowest bits
+  uint32_t height = 0;        // needed only for an output that can't seek
 
   size_t row_bytes() const { return (size_t(width) * size_t(bits_per_pixel) + 7) / 8; }
 };
@@ -27,6 +28,10 @@ struct TiffLayout {
 class TiffWriter {
  public:
   TiffWriter(const TiffLayout& layout, OutputFile& file);
+
+  // An output that can't seek needs strips whose places are known beforehand: a height, and no
+  // compression. All tags must then be set before the first row.
+  bool possible() const;
 
   // Tags that say how the image lies in the file are set by the writer itself.
   TiffDirectory& tags() { return tags_; }
@@ -37,7 +42,8 @@ class TiffWriter {
   // False once the file is larger than its 32-bit offsets reach.
   bool fits() const;
 
-  // Writes the directory; false when it does not fit.
+  // Writes the directory; false when it does not fit, or when one that came first has promised
+  // other rows.
   bool finish();
 
  private:
@@ -49,7 +55,9 @@ class TiffWriter {
 
   void write_coded(Plane& plane);
   void end_strip();
-  void add_layout_tags();
+  void write_header(uint32_t directory);
+  void write_directory_first();
+  void add_layout_tags(const std::vector<Plane>& planes, uint32_t rows);
 
   TiffLayout layout_;
   OutputFile& file_;
