@@ -1,0 +1,174 @@
+// Cutting a path to a box.
+//
+// A segment whose own box misses the box lies wholly beyond one of its sides. Pressed onto that side
+// it changes no winding number inside, and many in a row melt into one. No crossing is ever
+// computed: that would move the slanted edges which neighbours share.
+#include "plugins/trapper/graphics/path_cut.h"
+
+#include "plugins/trapper/base/host.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+// Longer lines are halved, until what is kept has coordinates that arithmetic can be trusted with.
+constexpr double kLongestLine = 4 * kReach;
+
+double extent(const GPS_box& box) { return std::max(box.width(), box.height()); }
+
+class Cutter {
+ public:
+  explicit Cutter(const GPS_box& box) : box_(box) { cut_.path = GPS_new_path(); }
+
+  GPS_cut run(const GPS_path& path) {
+    const std::span<const GPS_segment> segments = path.segments();
+    start_ = pen_ = segments[0].at;
+    size_t next = 0;
+    for (const PathChunk& chunk : path.chunks()) {
+      poll_host();
+      if (chunk.box.meets(box_)) {
+        follow(segments.subspan(next, chunk.end - next));
+      } else {
+        if (chunk.last_moveto >= next) move(segments[chunk.last_moveto].at);
+        pass(segments[chunk.end - 1].at);
+      }
+      next = chunk.end;
+    }
+    move(start_);
+    add_whole_turns();
+    return std::move(cut_);
+  }
+
+ private:
+  void follow(std::span<const GPS_segment> segments) {
+    for (size_t i = 0; i < segments.size(); i++) {
+      if (segments[i].kind == SegmentKind::moveto) {
+        move(segments[i].at);
+      } else if (segments[i].kind == SegmentKind::curveto) {
+        curve({pen_, segments[i].at, segments[i + 1].at, segments[i + 2].at});
+        i += 2;
+      } else {
+        line(segments[i].at);
+      }
+    }
+  }
+
+  void line(GPS_point to) {
+    ends_.push_back(to);
+    while (!ends_.empty()) {
+      const GPS_point end = ends_.back();
+      const GPS_box box = GPS_box::around(pen_, end);
+      if (box.meets(box_) && extent(box) > kLongestLine) {
+        ends_.push_back(between(pen_, end, 0.5));
+        continue;
+      }
+      ends_.pop_back();
+      if (!box.meets(box_)) {
+        pass(end);
+      } else if (end != pen_) {
+        keep(end).lineto(end);
+      }
+    }
+  }
+
+  // A curve much larger than the box is halved: most of its flattening would be wasted.
+  void curve(const GPS_curve& whole) {
+    curves_.push_back(whole);
+    while (!curves_.empty()) {
+      const GPS_curve piece = curves_.back();
+      curves_.pop_back();
+      const GPS_box box = piece.box();
+      if (!box.meets(box_)) {
+        pass(piece.end);
+      } else if (extent(box) > 2 * extent(box_) + 16) {
+        curves_.push_back(piece.part(0.5, 1));
+        curves_.push_back(piece.part(0, 0.5));
+      } else {
+        keep(piece.end).curveto(piece.control1, piece.control2, piece.end);
+      }
+    }
+  }
+
+  // Before a segment from the pen to `end` is added to the result.
+  GPS_path& keep(GPS_point end) {
+    if (!kept_ || !rim_.empty()) {
+      rim_.push_back(pen_);
+      flush_rim();
+    }
+    pen_ = end;
+    return *cut_.path;
+  }
+
+  void flush_rim() {
+    for (const GPS_point p : rim_) {
+      if (std::exchange(kept_, true)) {
+        cut_.path->lineto(p);
+      } else {
+        cut_.path->moveto(p);
+      }
+    }
+    rim_.clear();
+  }
+
+  void pass(GPS_point to) {
+    if (rim_.empty()) rim_.push_back(box_.nearest(pen_));
+    pen_ = to;
+    const GPS_point p = box_.nearest(to);
+    while (rim_.size() > 1 && in_line(rim_[rim_.size() - 2], rim_.back(), p)) rim_.pop_back();
+    if (p != rim_.back()) rim_.push_back(p);
+  }
+
+  static bool in_line(GPS_point a, GPS_point b, GPS_point c) {
+    return (a.x == b.x && b.x == c.x) || (a.y == b.y && b.y == c.y);
+  }
+
+  // Ends a subpath and begins the next.
+  void move(GPS_point to) {
+    line(start_);
+    if (kept_) {
+      flush_rim();
+      cut_.path->closepath();
+      cut_.has_edges = true;
+    } else {
+      cut_.winding += turns_of_rim();
+      rim_.clear();
+    }
+    kept_ = false;
+    start_ = pen_ = to;
+  }
+
+  // How often a subpath that never came near goes round the box: up its right side, that is.
+  int turns_of_rim() const {
+    const double middle = box_.centre().y;
+    int turns = 0;
+    for (size_t i = 1; i < rim_.size(); i++) {
+      if (rim_[i].x == box_.x1) turns += (rim_[i].y > middle) - (rim_[i - 1].y > middle);
+    }
+    return turns;
+  }
+
+  void add_whole_turns() {
+    std::array<GPS_point, 4> corners = box_.corners();
+    if (cut_.winding < 0) std::swap(corners[1], corners[3]);
+    for (int64_t i = 0; i < std::abs(cut_.winding); i++) cut_.path->add_polygon(corners);
+  }
+
+  const GPS_box box_;
+  GPS_cut cut_;
+  GPS_point start_, pen_;  // of the subpath as it was given
+  bool kept_ = false;      // the result has something of this subpath
+  Vec<GPS_point> rim_;     // points on the box's sides since the last segment that was kept
+  Vec<GPS_point> ends_;    // what is left of the line at hand, last first
+  Vec<GPS_curve> curves_;
+};
+
+}  // namespace
+
+GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box) {
+  const GPS_box near = GPS_bbox_intersection(box, kReachBox);
+  if (!path->box().meets(near)) return {GPS_new_path()};
+  if (near.contains(path->box())) return {path, true};
+  // Never a mere line, which nothing could go round.
+  return Cutter(near.grown(1.0 / 64)).run(*path);
+}
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,23 @@
+// Reduces a filled path to what matters inside a box, so that work on the box costs what lies in it.
+#pragma once
+
+#include "plugins/trapper/graphics/path.h"
+
+namespace rip::plugin::trapper {
+
+struct GPS_cut {
+  // Has the winding numbers of the whole path inside the box, and any outside. Segments that come
+  // near the box are kept as they are, so outlines that coincided still do.
+  PathRef path;
+  // False when no segment comes near. The box then has one winding number all over.
+  bool has_edges = false;
+  int64_t winding = 0;
+
+  bool covers_all(FillRule rule) const { return !has_edges && is_inside(winding, rule); }
+  bool covers_nothing(FillRule rule) const { return !has_edges && !is_inside(winding, rule); }
+};
+
+// The box is taken as far as it is within reach; no point of the result is much farther out.
+GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box);
+
+}  // namespace rip::plugin::trapper

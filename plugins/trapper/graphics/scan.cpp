@@ -1,0 +1,209 @@
+// From outlines to spans.
+//
+// A path is cut into chains that only rise or only fall. Each chain notes, for each of its rows, the
+// columns that it touches. A sweep over the rows then joins the chains from left to right, counting
+// their directions.
+#include "plugins/trapper/graphics/scan.h"
+
+#include "framework/integers.h"
+#include "plugins/trapper/base/host.h"
+#include "plugins/trapper/graphics/gstate.h"
+#include "plugins/trapper/graphics/path_bound.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+constexpr int kSubBits = 5;  // lines are followed in 32nds of a pixel
+
+// Rounded to 12 bits first, so that a figure moved by whole pixels covers the same ones.
+int64_t fine(double v) { return integer_from_double<int64_t>(std::floor(v * 4096 + 0.5)) >> 7; }
+int32_t pixel(double v) { return int32_t(fine(v) >> kSubBits); }
+
+int64_t floor_divide(int64_t a, int64_t positive) {
+  return a / positive - (a % positive < 0);
+}
+
+void widen(RowCover& cover, int64_t first, int64_t last) {
+  cover = {std::min(cover.first, int32_t(first)), std::max(cover.last, int32_t(last))};
+}
+
+struct Chain {
+  int32_t first_row, last_row;
+  size_t covers;  // where that of the first row is
+  int direction;
+};
+
+class ChainSet {
+ public:
+  // Of a closed polygon, whose last point repeats the first.
+  void add_polygon(std::span<const GPS_point> points) {
+    size_t start = 0;
+    int direction = 0;
+    for (size_t i = 1; i < points.size(); i++) {
+      const int step = (points[i].y > points[i - 1].y) - (points[i].y < points[i - 1].y);
+      if (step * direction < 0) {
+        add_chain(points.subspan(start, i - start));
+        start = i - 1;
+      }
+      if (step != 0) direction = step;
+    }
+    add_chain(points.subspan(start));
+  }
+
+  void sweep(GPS_span_target& target, FillRule rule) {
+    if (chains_.empty()) return;
+    std::ranges::sort(chains_, {}, &Chain::first_row);
+    Vec<Chain> active;
+    Vec<Crossing> crossings;
+    auto waiting = chains_.begin();
+    for (int32_t y = waiting->first_row; waiting != chains_.end() || !active.empty(); y++) {
+      poll_host();
+      if (active.empty()) y = waiting->first_row;
+      for (; waiting != chains_.end() && waiting->first_row == y; ++waiting) {
+        active.push_back(*waiting);
+      }
+      crossings.clear();
+      for (const Chain& chain : active) {
+        const RowCover& cover = covers_[chain.covers + size_t(y - chain.first_row)];
+        // In its first row a chain has not crossed anything yet: all count at the row's near side.
+        crossings.push_back({cover.first, cover.last, y > chain.first_row ? chain.direction : 0});
+      }
+      std::ranges::sort(crossings, {}, &Crossing::first);
+      emit_row(target, y, crossings, rule);
+      std::erase_if(active, [&](const Chain& chain) { return chain.last_row == y; });
+    }
+  }
+
+ private:
+  struct Crossing {
+    int32_t first, last;
+    int direction;
+  };
+
+  void add_chain(std::span<const GPS_point> points) {
+    const int32_t from = pixel(points.front().y), to = pixel(points.back().y);
+    const Chain chain = {std::min(from, to), std::max(from, to), covers_.size(), to > from ? 1 : -1};
+    covers_.resize(covers_.size() + size_t(chain.last_row - chain.first_row) + 1);
+    for (size_t i = 1; i < points.size(); i++) {
+      poll_host();
+      dda_edge(points[i - 1], points[i], &covers_[chain.covers], chain.first_row);
+    }
+    chains_.push_back(chain);
+  }
+
+  static void emit_row(GPS_span_target& target, int32_t y, std::span<const Crossing> crossings,
+                       FillRule rule) {
+    int64_t winding = 0;
+    for (size_t i = 0; i < crossings.size();) {
+      GPS_span span = {y, crossings[i].first, crossings[i].last};
+      do {
+        winding += crossings[i].direction;
+        span.last = std::max(span.last, crossings[i].last);
+        i++;
+      } while (i < crossings.size() &&
+               (crossings[i].first <= span.last || is_inside(winding, rule)));
+      target.add(span);
+    }
+  }
+
+  Vec<Chain> chains_;
+  Vec<RowCover> covers_;
+};
+
+void render_convex(GPS_span_target& target, std::span<const GPS_point> corners,
+                   bool with_touched_row) {
+  GPS_box box;
+  for (const GPS_point corner : corners) box.add(corner);
+  if (!box.meets(target.bounds().box().grown(1))) return;
+  if (!target.bounds().box().grown(1024).contains(box)) {
+    const PathRef path = GPS_new_path();
+    path->add_polygon(corners);
+    return GPS_fill_path_shape(target, path, FillRule::nonzero, 1);
+  }
+  const int32_t top = pixel(box.y0);
+  int32_t bottom = pixel(box.y1);
+  Vec<RowCover> rows(size_t(bottom - top) + 1);
+  for (size_t i = 0; i < corners.size(); i++) {
+    dda_edge(corners[i], corners[(i + 1) % corners.size()], rows.data(), top);
+  }
+  if (!with_touched_row && bottom > top && box.y1 <= bottom) bottom--;
+  for (int32_t y = top; y <= bottom; y++) target.add({y, rows[y - top].first, rows[y - top].last});
+}
+
+}  // namespace
+
+GPS_span_target::GPS_span_target(GPS_shape& shape) : shape_(shape) {
+  const GPS_gstate& state = gstate();
+  bounds_ = GPS_bounds::of((state.clip ? state.clip->bounds : state.device->bounds).box());
+  if (state.clip && !GPS_shape_is_rect(*state.clip)) clip_ = state.clip.get();
+}
+
+void GPS_span_target::add(GPS_span span) {
+  if (span.y < bounds_.ymin || span.y > bounds_.ymax) return;
+  const auto add_within = [&](int32_t first, int32_t last) {
+    const GPS_span part = {span.y, std::max(span.first, first), std::min(span.last, last)};
+    if (part.first <= part.last) GPS_shape_add_span(shape_, part);
+  };
+  if (!clip_) return add_within(bounds_.xmin, bounds_.xmax);
+  for (const GPS_span& open : GPS_shape_rows(*clip_, span.y, span.y)) {
+    add_within(open.first, open.last);
+  }
+}
+
+void dda_edge(GPS_point from, GPS_point to, RowCover* rows, int32_t first_row) {
+  if (to.x < from.x) std::swap(from, to);
+  const int64_t x0 = fine(from.x), y0 = fine(from.y);
+  const int64_t dx = fine(to.x) - x0, dy = fine(to.y) - y0;
+  const bool rising = dy > 0;
+  // Through a pixel's very corner, a steep line changes the row first, a flat one the column.
+  const bool steep = rising ? dy >= dx : -dy > dx;
+  const int64_t last_row = (y0 + dy) >> kSubBits, height = std::abs(dy);
+  int64_t column = x0 >> kSubBits;
+  for (int64_t row = y0 >> kSubBits; row != last_row; row += rising ? 1 : -1) {
+    const int64_t risen = std::abs(((row + rising) << kSubBits) - y0);
+    const int64_t leaves_at = floor_divide(x0 * height + risen * dx - steep, height << kSubBits);
+    const int64_t next_column = std::max(column, leaves_at);
+    widen(rows[row - first_row], column, next_column);
+    column = next_column;
+  }
+  widen(rows[last_row - first_row], column, (x0 + dx) >> kSubBits);
+}
+
+void GPS_fill_path_shape(GPS_span_target& target, const PathRef& path, FillRule rule,
+                         double flatness) {
+  const GPS_box visible = target.bounds().box();
+  if (visible.empty() || !path->box().meets(visible.grown(1))) return;
+  const PathRef bounded = GPS_bound_path_to(GPS_flatten_path(path, flatness), visible.grown(5));
+  ChainSet chains;
+  Vec<GPS_point> points;
+  const auto finish_subpath = [&] {
+    if (points.size() > 1) {
+      points.push_back(points.front());
+      chains.add_polygon(points);
+    }
+    points.clear();
+  };
+  for (const GPS_segment& segment : bounded->segments()) {
+    if (segment.kind == SegmentKind::moveto) finish_subpath();
+    points.push_back(segment.at);
+  }
+  finish_subpath();
+  chains.sweep(target, rule);
+}
+
+void GPS_quad_render(GPS_span_target& target, const std::array<GPS_point, 4>& corners) {
+  render_convex(target, corners, false);
+}
+
+void render_triangle(GPS_span_target& target, const std::array<GPS_point, 3>& corners) {
+  render_convex(target, corners, true);
+}
+
+void GPS_parallelogram_shape(GPS_span_target& target, const GPS_matrix& matrix,
+                             const GPS_box& box) {
+  std::array<GPS_point, 4> corners = box.corners();
+  for (GPS_point& corner : corners) corner = GPS_transform(matrix, corner);
+  GPS_quad_render(target, corners);
+}
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,64 @@
+// Cropping, as a region and as a clip.
+#include "plugins/trapper/primitives/crop.h"
+
+#include "plugins/trapper/graphics/graph/boolean.h"
+#include "plugins/trapper/graphics/path_cut.h"
+#include "plugins/trapper/graphics/path_operators.h"
+#include "plugins/trapper/primitives/ve_error.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+bool is_rectangle_around(const VeOutline& outer, const VeOutline& inner) {
+  return outer.path->segments().size() >= 4 && outer.path->box().contains(inner.path->box()) &&
+         GPS_path_is_rect(*outer.path);
+}
+
+PathRef within_reach(const VeOutline& outline) { return GPS_cut_path(outline.path, kReachBox).path; }
+
+}  // namespace
+
+void VeCropPrim(VePrim& prim, VePrim& cropper) {
+  if (&prim == &cropper || veFindZone(cropper, kCropZone)) return;
+  veUnlinkPrim(cropper);
+  veFindOrAddZone<VeCropZone>(prim).croppers.push_back(&cropper);
+  ve_reset_bbox(prim);
+}
+
+VeOutline veGetCropPath(VePrim& prim) {
+  return veCachedPath(prim, {CachedPathKind::crop_region}, [&] {
+    VeOutline region;
+    veForEachCropper(prim, [&](const VeOutline& cropper) {
+      region = region.path ? veGPSintersectupaths(region, cropper) : cropper;
+      return !region.path->empty();
+    });
+    return region;
+  });
+}
+
+bool veClipToPath(const VeOutline& outline, const GPS_box& box) {
+  const GPS_cut cut = GPS_cut_path(outline.path, box);
+  if (!cut.has_edges) return cut.covers_all(outline.rule);
+  veSetPagePath(cut.path);
+  ve_check(GPS_clip_with_rule(outline.rule));
+  GPSnewpath();
+  return true;
+}
+
+bool veSetCropClipping(const VePrim& prim, const GPS_box& box) {
+  return veForEachCropper(prim, [&](const VeOutline& cropper) { return veClipToPath(cropper, box); });
+}
+
+VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b) {
+  if (is_rectangle_around(b, a)) return a;
+  if (is_rectangle_around(a, b)) return b;
+  return {ve_checked(GPS_intersect_paths(within_reach(a), a.rule, within_reach(b), b.rule))};
+}
+
+VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter) {
+  const PathRef rest =
+      GPS_difference_paths(within_reach(from), from.rule, within_reach(cutter), cutter.rule);
+  return {ve_checked(rest), from.rule};
+}
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,156 @@
+// The decision between two flat colours: the lighter spreads into the darker.
+#include "plugins/trapper/trapping/decision.h"
+
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/colour_rules.h"
+#include "plugins/trapper/trapping/image_rules.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+constexpr float kTraceOfInk = 0.05f;
+
+// The top colour prints an ink where the bottom one has none, and leaves the rest as it is.
+bool veTopColorOverPrints(RipColour top, RipColour bottom) {
+  if (!top.overprints()) return false;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (top.value(i) && bottom.value(i).value_or(0) <= kTraceOfInk) return true;
+  }
+  return false;
+}
+
+// Paper can show only if each colour is clearly the darker on some separation.
+bool veColorsRequireTrap(RipColour receiver, RipColour spreader) {
+  bool receiver_is_darker = false, spreader_is_darker = false;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    float b = receiver.value(i).value_or(0), a = spreader.value(i).value_or(0);
+    if (a == b) continue;
+    if (!ve().params.poor_trap_rule) {
+      b = tint_density(i, b);
+      a = tint_density(i, a);
+    } else if (std::abs(b - a) <= kTraceOfInk) {
+      continue;
+    }
+    const float limit = ask_rip<float>(callbacks().trapcb_separation_step_limit, i);
+    const auto [light, dark] = std::minmax(a, b);
+    if (dark > light && (light == 0 || (dark - light) / light > limit)) {
+      (b > a ? receiver_is_darker : spreader_is_darker) = true;
+    }
+    if (receiver_is_darker && spreader_is_darker) return true;
+  }
+  return false;
+}
+
+// The larger tint on each separation, pulled towards the receiver's density by the colour scaling.
+SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
+  SpreadColor& colour = veFillSpreadColor(info.spreader_colour);
+  const std::span values(colour.values(), size_t(separation_count()));
+  double combined = 0;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    values[i] = std::max(values[i], info.receiver_colour.value(i).value_or(SpreadColor::kAbsent));
+    if (values[i] < 0) continue;
+    combined += tint_density(i, values[i]);
+    if (ask_rip<int32_t>(callbacks().trapcb_tint_is_black, i, values[i])) may_scale = false;
+  }
+  if (!may_scale || combined <= 0) return colour;
+  const double receiver = info.receiver_colour.density();
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (values[i] < 0) continue;
+    const float scaling = ask_rip<float>(callbacks().trapcb_separation_color_scaling, i);
+    if (scaling >= 1) continue;
+    const double share = ((combined - receiver) * scaling + receiver) / combined;
+    const float density = float(share * tint_density(i, values[i]));
+    values[i] = ask_rip<float>(callbacks().trapcb_density_tint, i, density);
+    info.scaled = true;
+  }
+  return colour;
+}
+
+// The inks under a rich black stay back from its edge: the trap is the neighbour with solid black.
+bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
+  if (!ve().params.auto_choke_super_black) return false;
+  const std::optional<int32_t> black = info.receiver_colour.super_black_separation();
+  if (!black) return false;
+  SpreadColor& colour = veFillSpreadColor(info.spreader_colour);
+  veSetSpreadValue(colour, *black, 1);
+  colour.overprint = 0;
+  info.colour = &colour;
+  info.scaled = true;
+  return true;
+}
+
+// Why opaque or overprinting inks forbid the trap, if they do.
+std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool overprints,
+                                              bool receiver_is_opaque) {
+  const RipColour a = info.spreader_colour, b = info.receiver_colour;
+  if (!overprints) {
+    if (!receiver_is_opaque && !a.lacks_opaque()) return SpreadReason::spreader_is_opaque;
+    return {};
+  }
+  if (!info.spreader_is_above && (receiver_is_opaque || b.super_black_separation())) return {};
+  if (!a.lacks_opaque()) return SpreadReason::spreader_is_opaque;
+  if (!a.only_transparent() || !b.only_transparent()) return SpreadReason::overprints;
+  return {};
+}
+
+SpreadReason VeCalcSpreadColor(VeSpreadInfo& info) {
+  const RipColour a = info.spreader_colour, b = info.receiver_colour;
+  const bool receiver_is_opaque = b.has_opaque();
+  const float density_a = a.density(), density_b = b.density();
+  // Of two that are equally dense, the lower one spreads.
+  const bool lighter = density_a < density_b || (density_a == density_b && !info.spreader_is_above);
+  if (!lighter && !receiver_is_opaque) return SpreadReason::not_lighter;
+  if (a.is_black()) return SpreadReason::spreader_is_black;
+
+  const bool overprints =
+      info.spreader_is_above ? veTopColorOverPrints(a, b) : veTopColorOverPrints(b, a);
+  if (const auto objection = objection_of_inks(info, overprints, receiver_is_opaque)) {
+    return *objection;
+  }
+  if (veCheckSpreadIntoSuperBlack(info)) return SpreadReason::into_rich_black;
+  if (!veColorsRequireTrap(b, a)) return SpreadReason::colours_need_no_trap;
+  if (a.is_white()) return SpreadReason::spreader_is_white;
+  if (b.is_white()) return SpreadReason::receiver_is_white;
+  if (!overprints && !b.has_nontransparent()) return SpreadReason::receiver_is_transparent;
+
+  SpreadColor& colour = VePopulateSpreadColor(info, !receiver_is_opaque);
+  colour.overprint = overprints;
+  info.colour = &colour;
+  info.centre_line = CheckCenterLine(a, b);
+  return SpreadReason::trapped;
+}
+
+}  // namespace
+
+VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp& viewport) {
+  VeSpreadInfo info = {spreader, receiver};
+  if (&spreader == &receiver || !spreader.trapping_candidate || spreader.may_not_spread ||
+      receiver.takes_no_spread || spreader.is_group() || receiver.is_group()) {
+    return info;
+  }
+  info.spreader_is_above = veIsAbove(spreader, receiver, viewport);
+  info.spreader_colour = RipColour::of(spreader);
+  info.receiver_colour = RipColour::of(receiver);
+  const bool spreads_image = vePrimIsIndeterminate(spreader);
+  if (spreads_image != vePrimIsIndeterminate(receiver)) {
+    info.reason = veCheckSpreadObjectWithImage(info);
+  } else if (!spreads_image) {
+    info.reason = VeCalcSpreadColor(info);
+  }
+  return info;
+}
+
+bool CheckCenterLine(RipColour a, RipColour b) {
+  const float limit = ve().params.sliding_trap_limit;
+  if (limit >= 1 || a.is_black() || b.is_black()) return false;
+  const float density_a = a.density(), density_b = b.density();
+  return std::min(density_a, density_b) / std::max(density_a, density_b) >= limit;
+}
+
+bool VePrimIsAutoChoke(const VePrim& prim) {
+  return prim.auto_choke ||
+         (ve().params.auto_choke_super_black && prim.trapping_candidate && VePrimIsSuperBlack(prim));
+}
+
+}  // namespace rip::plugin::trapper

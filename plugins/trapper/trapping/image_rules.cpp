@@ -1,0 +1,95 @@
+// The five rules for images, and what is tried when their first choice cannot be had.
+#include "plugins/trapper/trapping/image_rules.h"
+
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/pathtext.h"
+#include "plugins/trapper/trapping/colour_rules.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+struct ImagePair {
+  RipColour flat, image;
+  bool image_on_top;
+  bool is_gradient;
+};
+
+bool image_spreads(SpreadReason reason) {
+  return reason == SpreadReason::image_into_colour || reason == SpreadReason::gradient_into_colour;
+}
+
+// Either way the trap is the flat colour's main inks, printed over the image.
+SpreadReason with_trap_colour(const ImagePair& pair, SpreadReason reason) {
+  const bool made = VeSetIndeterminantSpreadColor(pair.flat, pair.image, veClearSpreadColor());
+  return made ? reason : SpreadReason::no_trap_colour;
+}
+
+SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
+  if (!special_case && pair.flat.is_black()) return SpreadReason::black_against_image;
+  if (!special_case && !pair.flat.lacks_opaque()) return SpreadReason::spreader_is_opaque;
+  if (!pair.image_on_top && pair.flat.overprints()) return SpreadReason::overprints;
+  return with_trap_colour(
+      pair, pair.is_gradient ? SpreadReason::colour_into_gradient : SpreadReason::colour_into_image);
+}
+
+// An image has nothing beyond its edge, so it can only show where it lies below.
+SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
+  if (pair.image_on_top) return SpreadReason::no_rule_applies;
+  if (pair.flat.overprints()) return SpreadReason::overprints;
+  return with_trap_colour(
+      pair, pair.is_gradient ? SpreadReason::gradient_into_colour : SpreadReason::image_into_colour);
+}
+
+SpreadReason TrySpreadIntoImage(const ImagePair& pair) {
+  SpreadReason reason = SpreadColorIntoImage(pair, false);
+  if (reason == SpreadReason::black_against_image || reason == SpreadReason::spreader_is_opaque) {
+    reason = SpreadImageIntoColor(pair);
+  }
+  if (makes_trap(reason) || !ve().params.special_case_spread_into_image) return reason;
+  return SpreadColorIntoImage(pair, true);
+}
+
+SpreadReason TrySpreadFromImage(const ImagePair& pair) {
+  return pair.image_on_top ? TrySpreadIntoImage(pair) : SpreadImageIntoColor(pair);
+}
+
+SpreadReason apply_rule(TrapImageRule rule, const ImagePair& pair) {
+  switch (rule) {
+    case TrapImageRule::spread:
+    case TrapImageRule::center: return TrySpreadIntoImage(pair);
+    case TrapImageRule::choke: return TrySpreadFromImage(pair);
+    case TrapImageRule::normal: {
+      const float flat = pair.flat.density(), image = pair.image.density();
+      if (flat == image) return SpreadReason::not_lighter;
+      return flat < image ? TrySpreadIntoImage(pair) : TrySpreadFromImage(pair);
+    }
+    case TrapImageRule::none: break;
+  }
+  return SpreadReason::rule_is_none;
+}
+
+}  // namespace
+
+SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
+  if (info.receiver_colour.is_white()) return SpreadReason::receiver_is_white;
+  if (info.spreader_colour.is_white()) return SpreadReason::spreader_is_white;
+  const bool asks_image = vePrimIsIndeterminate(info.spreader);
+  const VePrim& image = asks_image ? info.spreader : info.receiver;
+  const VePrim& flat = asks_image ? info.receiver : info.spreader;
+  const ImagePair pair = {asks_image ? info.receiver_colour : info.spreader_colour,
+                          asks_image ? info.spreader_colour : info.receiver_colour,
+                          &image == &info.upper(), vePrimIsGradient(image)};
+  const TrapImageRule rule =
+      vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
+
+  const SpreadReason reason = apply_rule(rule, pair);
+  if (!makes_trap(reason)) return reason;
+  if (image_spreads(reason) != asks_image) return SpreadReason::no_rule_applies;
+  info.colour = ve().spread_colour;
+  info.from_image_side = asks_image;
+  info.centre_line = rule == TrapImageRule::center ||
+                     (rule == TrapImageRule::normal && CheckCenterLine(pair.flat, pair.image));
+  return reason;
+}
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,12 @@
+// Traps between a flat colour and an image or gradient.
+#pragma once
+
+#include "plugins/trapper/trapping/decision.h"
+
+namespace rip::plugin::trapper {
+
+// For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the same
+// whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
+SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info);
+
+}  // namespace rip::plugin::trapper

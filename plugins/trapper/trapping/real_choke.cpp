@@ -1,0 +1,71 @@
+// Cutting the traps of images out of the objects above them.
+#include "plugins/trapper/trapping/real_choke.h"
+
+#include "plugins/trapper/graphics/path_cut.h"
+#include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/crop.h"
+#include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/spread_path.h"
+#include "plugins/trapper/trapping/spread_stroke.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+bool PrimCouldCauseRealChoke(const VePrim& prim) {
+  return prim.trapping_candidate && !prim.may_not_spread && vePrimIsIndeterminate(prim);
+}
+
+// Calls `each(info)` for the images and gradients that spread into the primitive.
+template <typename Each>
+void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
+  for (RipObjectsNear near(veClipCPrim(prim)); VePrim* image = near.next();) {
+    if (!PrimCouldCauseRealChoke(*image) || VeGetPrimZorder(*image, viewport) < 0) continue;
+    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, prim, viewport);
+    if (info && info.from_image_side) each(info);
+  }
+}
+
+// The part of the trap's stroke that has the image below it. To cut more would open a gap.
+VeOutline area_to_cut(const VeSpreadInfo& info, VeVp& viewport) {
+  const double line_width = veSpreadLineWidth(info);
+  if (!(line_width > 0)) return {GPS_new_path()};
+  const PathRef edge = FullGetStrokeSpreadPath(info, line_width, viewport);
+  if (edge->empty()) return {edge};
+  const VeOutline stroke = {ve_stroke_outline(edge, line_width)};
+  const VeOutline image = veGetClippedPrimPath({&info.spreader}, viewport);
+  const GPS_cut below = GPS_cut_path(image.path, stroke.path->box().grown(1));
+  if (below.covers_all(image.rule)) return stroke;
+  return veGPSintersectupaths(stroke, {below.path, image.rule});
+}
+
+}  // namespace
+
+bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport) {
+  if (!ve().has_indeterminate_prims || prim.is_group() || &viewport != ve().current_vp) return false;
+  if (!prim.real_choked) {
+    bool choked = false;
+    for_each_choking_spread(prim, viewport, [&](const VeSpreadInfo& info) {
+      choked = choked || VePrimsZoneIntersect(info.spreader, prim);
+    });
+    prim.real_choked = choked;
+  }
+  return *prim.real_choked;
+}
+
+VeOutline veGetPrimPathMinusRealChokeSpreads(VePrim& prim, const VeView& view) {
+  return veCachedPath(prim, {CachedPathKind::real_choke}, [&] {
+    const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
+    const VeFineFlatness fine;
+    VeOutline rest;
+    for_each_choking_spread(prim, view.viewport, [&](const VeSpreadInfo& info) {
+      const VeOutline cut = area_to_cut(info, view.viewport);
+      const VeOutline whole = rest.path ? rest : VeGetPrimPath({&prim});
+      if (!veGPSintersectupaths(cut, whole).path->empty()) rest = veSubtractOutline(whole, cut);
+    });
+    return rest;
+  });
+}
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,15 @@
+// Real chokes. An image cannot be painted as a stroke, so when it spreads into a flat object above
+// it, the object is made smaller; the trap then prints the object's inks over what has come to show.
+#pragma once
+
+#include "plugins/trapper/primitives/prim_path.h"
+
+namespace rip::plugin::trapper {
+
+// Whether an image or gradient that it overlaps spreads into it.
+bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport);
+
+// What is left of it, on the page. The path is null when nothing had to be cut after all.
+VeOutline veGetPrimPathMinusRealChokeSpreads(VePrim& prim, const VeView& view);
+
+}  // namespace rip::plugin::trapper

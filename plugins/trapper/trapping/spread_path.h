@@ -1,0 +1,25 @@
+// Where a trap runs: the edge that has the upper primitive of a pair on one side and the lower on
+// the other, as far as both show.
+#pragma once
+
+#include "plugins/trapper/trapping/decision.h"
+
+namespace rip::plugin::trapper {
+
+// While it lives, curves of the page are flattened far more finely than the device would.
+class VeFineFlatness {
+ public:
+  // User space must be the page.
+  VeFineFlatness()
+      : flatness_(gstate().flatness,
+                  0.09 * gstate().flatness / GPS_matrix_magnification(gstate().ctm)) {}
+
+ private:
+  Setting<double> flatness_;
+};
+
+// Open and closed chains on the page; empty when the two do not meet. Only what a trap of
+// `line_width` needs within the viewport.
+PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport);
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,56 @@
+// The width of a trap, and its stroke.
+#include "plugins/trapper/trapping/spread_stroke.h"
+
+#include "plugins/trapper/graphics/path_operators.h"
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/pathtext.h"
+#include "plugins/trapper/primitives/prim_path.h"
+#include "plugins/trapper/primitives/stroke_subpaths.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+bool is_small_text(const VePrim& prim) {
+  const VePathTextZone* text = vePrimText(prim);
+  return text && text->size > 0 && text->size < ve().params.small_text_threshold;
+}
+
+void set_up_stroke(const PathRef& edge, double line_width) {
+  GPS_gstate& state = gstate();
+  state.line_cap = LineCap::butt;
+  state.line_join = LineJoin::round;
+  state.miter_limit = 10;
+  GPSsetlinewidth(line_width);
+  veSetPagePath(edge);
+}
+
+}  // namespace
+
+double GetSpreadAmount(const VeSpreadInfo& info) {
+  const double normal = VeGetCurDefaultSpreadWidth(kNormalWidth);
+  for (const VePrim* prim : {&info.receiver, &info.spreader}) {
+    const double most = double(prim->stroke_width) * ve().params.trap_width_ratio_limit;
+    if (prim->has_object_width() && most < normal) return most;
+  }
+  if (is_small_text(info.receiver) || is_small_text(info.spreader)) {
+    return VeGetCurDefaultSpreadWidth(kSmallTextWidth);
+  }
+  if (info.receiver_colour.is_black()) return VeGetCurDefaultSpreadWidth(kBlackWidth);
+  if (vePrimIsIndeterminate(info.receiver)) return VeGetCurDefaultSpreadWidth(kImageWidth);
+  return normal;
+}
+
+void veStrokeClippedSpreadPath(const PathRef& edge, const SpreadColor& colour, double line_width) {
+  set_up_stroke(edge, line_width);
+  tell_rip(callbacks().trapcb_set_trap_color, &colour);
+  veStrokePathIndividually(true);
+}
+
+PathRef ve_stroke_outline(const PathRef& edge, double line_width) {
+  const VePageSpace page_space;
+  set_up_stroke(edge, line_width);
+  ve_check(GPSstrokepath());
+  return gstate().path;
+}
+
+}  // namespace rip::plugin::trapper
