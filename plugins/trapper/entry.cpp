@@ -9,8 +9,12 @@ namespace {
 // Those from 400 on, but for the binding, belong to trapping and need no work here.
 constexpr int64_t kSelectors[] = {13, 28, 29, 30, 40, 400, 401, 402, 403, 404, 407, 408};
 
-int16_t answer(bool success) { return success ? 0 : -1; }
-bool is_supported(int64_t selector) { return std::ranges::count(kSelectors, selector) > 0; }
+int16_t answer(bool success) {
+  return success ? 0 : -1;
+}
+bool is_supported(int64_t selector) {
+  return std::ranges::count(kSelectors, selector) > 0;
+}
 
 }  // namespace
 

@@ -15,7 +15,8 @@ namespace rip::plugin::trapper {
 namespace {
 
 constexpr double kUnitsPerInch = 300;  // the engine's, at most
-// Beyond this a double has no fraction of a pixel left; outlines are cut to reach when they are used.
+// Beyond this a double has no fraction of a pixel left; outlines are cut to reach when they are
+// used.
 constexpr double kLargestCoordinate = 1e14;
 
 // A call names those in which it may come.
@@ -126,7 +127,9 @@ int32_t trap_set_params(const trap_param_record* params) {
   });
 }
 
-int32_t trap_newpath() { return run_call(kBuildingPath, GPSnewpath); }
+int32_t trap_newpath() {
+  return run_call(kBuildingPath, GPSnewpath);
+}
 
 int32_t trap_moveto(double x, double y) {
   return run_call(kBuildingPath, [&] { GPSmoveto(point_from_rip(x, y)); });
@@ -142,7 +145,9 @@ int32_t trap_curveto(double x1, double y1, double x2, double y2, double x3, doub
   });
 }
 
-int32_t trap_closepath() { return run_call(kBuildingPath, GPSclosepath); }
+int32_t trap_closepath() {
+  return run_call(kBuildingPath, GPSclosepath);
+}
 
 void open_clip() {
   require(GPSgsave());
@@ -287,10 +292,10 @@ int32_t trap_generate() {
 }
 
 constexpr trap_function_table kFunctions = {
-    trap_reset,      trap_set_resolution, trap_set_params, trap_newpath,  trap_moveto,
-    trap_lineto,     trap_curveto,        trap_closepath,  trap_clip,     trap_rectclip,
-    trap_end_clip,   trap_begin_area,     trap_show_glyph, trap_rectfill, trap_fill,
-    trap_image,      trap_stroke,         trap_vignette,   trap_set_object, trap_prepare,
+    trap_reset,    trap_set_resolution, trap_set_params, trap_newpath,    trap_moveto,
+    trap_lineto,   trap_curveto,        trap_closepath,  trap_clip,       trap_rectclip,
+    trap_end_clip, trap_begin_area,     trap_show_glyph, trap_rectfill,   trap_fill,
+    trap_image,    trap_stroke,         trap_vignette,   trap_set_object, trap_prepare,
     trap_generate,
 };
 

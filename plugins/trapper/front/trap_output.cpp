@@ -20,7 +20,8 @@ class TrapOutput : public GPS_device {
   }
 
   bool stroke() override {
-    const float width = float(gstate().line_width * GPS_matrix_magnification(gstate().ctm) * ve().scale);
+    const float width =
+        float(gstate().line_width * GPS_matrix_magnification(gstate().ctm) * ve().scale);
     if (!(width > 0)) return true;
     return send(callbacks().trapcb_trap_begin, 0) && trapout_send_path() &&
            send(callbacks().trapcb_stroke, width);
@@ -50,11 +51,14 @@ class TrapOutput : public GPS_device {
     const GPS_point to = element.to * scale;
     const GPS_point first = element.control1 * scale, second = element.control2 * scale;
     switch (element.kind) {
-      case SegmentKind::moveto: return send(callbacks().trapcb_moveto, to.x, to.y);
-      case SegmentKind::lineto: return send(callbacks().trapcb_lineto, to.x, to.y);
+      case SegmentKind::moveto:
+        return send(callbacks().trapcb_moveto, to.x, to.y);
+      case SegmentKind::lineto:
+        return send(callbacks().trapcb_lineto, to.x, to.y);
       case SegmentKind::curveto:
         return send(callbacks().trapcb_curveto, first.x, first.y, second.x, second.y, to.x, to.y);
-      case SegmentKind::closepath: break;
+      case SegmentKind::closepath:
+        break;
     }
     return send(callbacks().trapcb_closepath);
   }

@@ -8,7 +8,9 @@ namespace rip::plugin::trapper {
 namespace {
 
 // A product that should be whole may come out a hair below; truncating that would cost a level.
-uint8_t truncated(double value) { return integer_from_double<uint8_t>(value + 1e-9); }
+uint8_t truncated(double value) {
+  return integer_from_double<uint8_t>(value + 1e-9);
+}
 
 GPS_sampled_function sampled(GPS_function function) {
   GPS_sampled_function result = {function, {}};
@@ -24,7 +26,9 @@ GPS_sampled_function sampled_transfer(GPS_function function) {
   return result;
 }
 
-GPS_color_functions& copy_color_functions() { return gstate().color.functions.make_private(); }
+GPS_color_functions& copy_color_functions() {
+  return gstate().color.functions.make_private();
+}
 
 std::optional<GPS_device_color> transferred(const GPS_color& color, ColourSpace native_space) {
   const auto& [red, green, blue, gray] = color.functions->transfer;
@@ -56,9 +60,13 @@ int GPS_apply_color(ColourSpace space, const GPS_device_color& bytes) {
 
 }  // namespace
 
-double GPS_identity_function(double value) { return value; }
+double GPS_identity_function(double value) {
+  return value;
+}
 
-uint8_t GPS_color_byte(double value) { return truncated(value * 255); }
+uint8_t GPS_color_byte(double value) {
+  return truncated(value * 255);
+}
 
 void GPS_init_color() {
   GPS_color& color = gstate().color;

@@ -37,7 +37,7 @@ struct GPS_text {
 };
 
 enum class DeviceAnswer {
-  failed,    // the operation ends with GPSdeviceerror
+  failed,  // the operation ends with GPSdeviceerror
   handled,
   declined,  // the library does the work
 };
@@ -59,7 +59,9 @@ class GPS_device : public Shared {
   virtual bool fill(FillRule) { return true; }
   virtual bool stroke() { return true; }
   // Declined: the library moves the current point, and paints nothing.
-  virtual DeviceAnswer show(const GPS_text&, GPS_point& /*advance*/) { return DeviceAnswer::declined; }
+  virtual DeviceAnswer show(const GPS_text&, GPS_point& /*advance*/) {
+    return DeviceAnswer::declined;
+  }
   virtual DeviceAnswer string_width(std::string_view, GPS_point& /*width*/) {
     return DeviceAnswer::declined;
   }

@@ -25,19 +25,43 @@ struct GPS_point {
   bool operator==(const GPS_point&) const = default;
 };
 
-inline GPS_point operator+(GPS_point a, GPS_point b) { return {a.x + b.x, a.y + b.y}; }
-inline GPS_point operator-(GPS_point a, GPS_point b) { return {a.x - b.x, a.y - b.y}; }
-inline GPS_point operator-(GPS_point a) { return {-a.x, -a.y}; }
-inline GPS_point operator*(GPS_point a, double factor) { return {a.x * factor, a.y * factor}; }
-inline double dot(GPS_point a, GPS_point b) { return a.x * b.x + a.y * b.y; }
-inline double cross(GPS_point a, GPS_point b) { return a.x * b.y - a.y * b.x; }
-inline double squared(GPS_point a) { return dot(a, a); }
-inline double length(GPS_point a) { return std::sqrt(squared(a)); }
-inline GPS_point turned_left(GPS_point a) { return {-a.y, a.x}; }
-inline GPS_point heading(double angle) { return {std::cos(angle), std::sin(angle)}; }
-inline double angle_of(GPS_point a) { return std::atan2(a.y, a.x); }
+inline GPS_point operator+(GPS_point a, GPS_point b) {
+  return {a.x + b.x, a.y + b.y};
+}
+inline GPS_point operator-(GPS_point a, GPS_point b) {
+  return {a.x - b.x, a.y - b.y};
+}
+inline GPS_point operator-(GPS_point a) {
+  return {-a.x, -a.y};
+}
+inline GPS_point operator*(GPS_point a, double factor) {
+  return {a.x * factor, a.y * factor};
+}
+inline double dot(GPS_point a, GPS_point b) {
+  return a.x * b.x + a.y * b.y;
+}
+inline double cross(GPS_point a, GPS_point b) {
+  return a.x * b.y - a.y * b.x;
+}
+inline double squared(GPS_point a) {
+  return dot(a, a);
+}
+inline double length(GPS_point a) {
+  return std::sqrt(squared(a));
+}
+inline GPS_point turned_left(GPS_point a) {
+  return {-a.y, a.x};
+}
+inline GPS_point heading(double angle) {
+  return {std::cos(angle), std::sin(angle)};
+}
+inline double angle_of(GPS_point a) {
+  return std::atan2(a.y, a.x);
+}
 // Exact at both ends.
-inline GPS_point between(GPS_point a, GPS_point b, double t) { return a * (1 - t) + b * t; }
+inline GPS_point between(GPS_point a, GPS_point b, double t) {
+  return a * (1 - t) + b * t;
+}
 
 // Holds its sides, so boxes that touch meet. A new one is empty.
 struct GPS_box {
@@ -104,7 +128,9 @@ inline GPS_point GPS_dtransform(const GPS_matrix& m, GPS_point p) {
 inline GPS_point GPS_transform(const GPS_matrix& m, GPS_point p) {
   return GPS_dtransform(m, p) + m.translation();
 }
-inline double GPS_matrix_determinant(const GPS_matrix& m) { return m.a * m.d - m.b * m.c; }
+inline double GPS_matrix_determinant(const GPS_matrix& m) {
+  return m.a * m.d - m.b * m.c;
+}
 // What the matrix does to a length, on average.
 inline double GPS_matrix_magnification(const GPS_matrix& m) {
   return std::sqrt(std::abs(GPS_matrix_determinant(m)));
@@ -119,8 +145,12 @@ std::optional<GPS_point> GPS_idtransform(const GPS_matrix& m, GPS_point p);
 // Around all four corners.
 GPS_box GPS_transform_box(const GPS_matrix& m, const GPS_box& box);
 
-inline GPS_matrix GPStranslatematrix(GPS_point by) { return {1, 0, 0, 1, by.x, by.y}; }
-inline GPS_matrix GPSscalematrix(double x, double y) { return {x, 0, 0, y, 0, 0}; }
+inline GPS_matrix GPStranslatematrix(GPS_point by) {
+  return {1, 0, 0, 1, by.x, by.y};
+}
+inline GPS_matrix GPSscalematrix(double x, double y) {
+  return {x, 0, 0, y, 0, 0};
+}
 GPS_matrix GPSrotatematrix(double degrees);
 
 struct GPS_curve {

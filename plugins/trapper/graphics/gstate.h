@@ -1,4 +1,5 @@
-// The state of GPS, the engine's own small PostScript-like graphics library, and its graphics state.
+// The state of GPS, the engine's own small PostScript-like graphics library, and its graphics
+// state.
 //
 // Operations that can fail answer 0, or -1 with the reason in `gps().error`. Those that make
 // something answer null or nothing in place of -1.
@@ -51,8 +52,12 @@ struct GPS_state {
 };
 
 inline GPS_state* gps_state = nullptr;
-inline GPS_state& gps() { return *gps_state; }
-inline GPS_gstate& gstate() { return gps_state->current; }
+inline GPS_state& gps() {
+  return *gps_state;
+}
+inline GPS_gstate& gstate() {
+  return gps_state->current;
+}
 
 // Makes `state`, a new one, the library's. The one before is not touched.
 void GPSstartup(GPS_state& state);
@@ -61,7 +66,9 @@ inline int GPS_set_error(int32_t error) {
   gps().error = error;
   return -1;
 }
-inline int GPS_device_result(bool succeeded) { return succeeded ? 0 : GPS_set_error(GPSdeviceerror); }
+inline int GPS_device_result(bool succeeded) {
+  return succeeded ? 0 : GPS_set_error(GPSdeviceerror);
+}
 
 // Where the library remarks on what it passes over. Nobody reads it but with a debugger.
 inline void gps_message(const char* /*template*/, ...) {}
@@ -87,18 +94,34 @@ int GPSinitgraphics();
 int GPSsetdevice(GPS_device& device);
 int GPSerasepage(int flag);
 
-inline void GPSsetlinewidth(double width) { gstate().line_width = std::abs(width); }
-inline void GPSsetflat(double flatness) { gstate().flatness = std::abs(flatness); }
+inline void GPSsetlinewidth(double width) {
+  gstate().line_width = std::abs(width);
+}
+inline void GPSsetflat(double flatness) {
+  gstate().flatness = std::abs(flatness);
+}
 int GPSsetlinecap(int cap);
 int GPSsetlinejoin(int join);
 int GPSsetmiterlimit(double limit);
 
-inline void GPSinitmatrix() { gstate().ctm = gstate().device->default_matrix; }
-inline void GPSsetmatrix(const GPS_matrix& matrix) { gstate().ctm = matrix; }
-inline void GPSconcat(const GPS_matrix& matrix) { gstate().ctm = matrix * gstate().ctm; }
-inline void GPStranslate(GPS_point by) { GPSconcat(GPStranslatematrix(by)); }
-inline GPS_point GPStransform(GPS_point p) { return GPS_transform(gstate().ctm, p); }
-inline GPS_point GPSdtransform(GPS_point p) { return GPS_dtransform(gstate().ctm, p); }
+inline void GPSinitmatrix() {
+  gstate().ctm = gstate().device->default_matrix;
+}
+inline void GPSsetmatrix(const GPS_matrix& matrix) {
+  gstate().ctm = matrix;
+}
+inline void GPSconcat(const GPS_matrix& matrix) {
+  gstate().ctm = matrix * gstate().ctm;
+}
+inline void GPStranslate(GPS_point by) {
+  GPSconcat(GPStranslatematrix(by));
+}
+inline GPS_point GPStransform(GPS_point p) {
+  return GPS_transform(gstate().ctm, p);
+}
+inline GPS_point GPSdtransform(GPS_point p) {
+  return GPS_dtransform(gstate().ctm, p);
+}
 std::optional<GPS_point> GPSitransform(GPS_point p);
 // False, with the error set, when the matrix is singular.
 bool GPS_ctm_is_regular();

@@ -43,7 +43,8 @@ class Component {
   void copy(GPS_point at, std::span<uint8_t> row) const {
     const uint8_t* samples = line(at.y) + offset_;
     int64_t x = integer_from_double<int32_t>(std::floor(at.x));
-    for (uint8_t& byte : row) byte = samples[std::clamp<int64_t>(x++, 0, image_.width - 1) * stride_];
+    for (uint8_t& byte : row)
+      byte = samples[std::clamp<int64_t>(x++, 0, image_.width - 1) * stride_];
   }
 
  private:
@@ -77,7 +78,8 @@ int render_rows(const GPS_image& image, const Sources& sources, ColourSpace spac
 
   const bool direct = to_image->linear() == GPS_matrix() && GPS_image_is_plain(image, space);
   Vec<Component> components;
-  for (int i = 0; i < component_count(space); i++) components.emplace_back(image, sources, space, i);
+  for (int i = 0; i < component_count(space); i++)
+    components.emplace_back(image, sources, space, i);
   std::array<Vec<uint8_t>, 4> rows;
   std::array<std::span<const uint8_t>, 4> planes;
   for (const GPS_span& span : footprint.spans) {
@@ -104,8 +106,8 @@ bool has_usual_depth(const GPS_image& image) {
 
 int render(const GPS_image& image, GPS_device& device, ColourSpace space) {
   const size_t source_count = image.multiple_sources ? component_count(space) : 1;
-  const int64_t row_bits =
-      int64_t(image.width) * image.bits_per_component * (component_count(space) / int(source_count));
+  const int64_t row_bits = int64_t(image.width) * image.bits_per_component *
+                           (component_count(space) / int(source_count));
   if (!has_usual_depth(image) || image.width < 0 || image.height < 0 ||
       row_bits > int64_t(image.bytes_per_row) * 8) {
     return GPS_set_error(GPSrangecheck);

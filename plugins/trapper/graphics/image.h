@@ -33,7 +33,9 @@ struct GPS_image {
   std::function<size_t()> data_procedure;
 };
 
-inline int component_count(ColourSpace space) { return space == ColourSpace::cmyk ? 4 : 1; }
+inline int component_count(ColourSpace space) {
+  return space == ColourSpace::cmyk ? 4 : 1;
+}
 // Whether samples go to the device as they are.
 bool GPS_image_is_plain(const GPS_image& image, ColourSpace space);
 

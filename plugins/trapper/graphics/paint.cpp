@@ -78,7 +78,8 @@ int GPS_clip_with_rule(FillRule rule) {
   if (GPSpathisempty()) return 0;
   if (!GPS_ctm_is_regular()) return -1;
   const DeviceAnswer answer = gstate().device->clip(rule);
-  if (answer == DeviceAnswer::declined) gstate().clip = GPS_path_shape(gstate().path, filling(rule));
+  if (answer == DeviceAnswer::declined)
+    gstate().clip = GPS_path_shape(gstate().path, filling(rule));
   return GPS_device_result(answer != DeviceAnswer::failed);
 }
 

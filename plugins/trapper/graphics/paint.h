@@ -19,15 +19,25 @@ void GPS_render_shape(const GPS_shape& shape);
 
 // Paints the current path, which is then a new one.
 int GPS_paint(Painting painting);
-inline int GPSfill() { return GPS_paint(Painting::fill); }
-inline int GPSeofill() { return GPS_paint(Painting::eofill); }
-inline int GPSstroke() { return GPS_paint(Painting::stroke); }
+inline int GPSfill() {
+  return GPS_paint(Painting::fill);
+}
+inline int GPSeofill() {
+  return GPS_paint(Painting::eofill);
+}
+inline int GPSstroke() {
+  return GPS_paint(Painting::stroke);
+}
 int GPSrectfill(GPS_point corner, GPS_point size);
 
 // The current path stays; an empty one changes nothing.
 int GPS_clip_with_rule(FillRule rule);
-inline int GPSclip() { return GPS_clip_with_rule(FillRule::nonzero); }
-inline int GPSeoclip() { return GPS_clip_with_rule(FillRule::even_odd); }
+inline int GPSclip() {
+  return GPS_clip_with_rule(FillRule::nonzero);
+}
+inline int GPSeoclip() {
+  return GPS_clip_with_rule(FillRule::even_odd);
+}
 int GPSrectclip(GPS_point corner, GPS_point size);
 int GPSinitclip();
 

@@ -146,10 +146,18 @@ PathRef GPS_flatten_path(const PathRef& path, double flatness) {
   PathRef flat = GPS_new_path();
   for (GPS_path_walk walk(*path); const GPS_pathelement* element = walk.next();) {
     switch (element->kind) {
-      case SegmentKind::moveto: flat->moveto(element->to); break;
-      case SegmentKind::lineto: flat->lineto(element->to); break;
-      case SegmentKind::curveto: GPS_flatten_curve(*flat, flatness, element->curve()); break;
-      case SegmentKind::closepath: flat->closepath(); break;
+      case SegmentKind::moveto:
+        flat->moveto(element->to);
+        break;
+      case SegmentKind::lineto:
+        flat->lineto(element->to);
+        break;
+      case SegmentKind::curveto:
+        GPS_flatten_curve(*flat, flatness, element->curve());
+        break;
+      case SegmentKind::closepath:
+        flat->closepath();
+        break;
     }
   }
   return flat;

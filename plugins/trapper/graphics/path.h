@@ -25,8 +25,8 @@ struct GPS_segment {
 
 // A stretch of a long path, so that a cut can pass over it in one step.
 struct PathChunk {
-  GPS_box box;  // of all that it draws, the lines that close its subpaths included
-  size_t end;   // behind its last segment
+  GPS_box box;         // of all that it draws, the lines that close its subpaths included
+  size_t end;          // behind its last segment
   size_t last_moveto;  // of the path up to there
 };
 
@@ -74,7 +74,9 @@ class GPS_path : public Shared {
 
 using PathRef = Ref<GPS_path>;
 
-inline PathRef GPS_new_path() { return make_ref<GPS_path>(); }
+inline PathRef GPS_new_path() {
+  return make_ref<GPS_path>();
+}
 PathRef GPS_box_path(const GPS_box& box);
 
 struct GPS_pathelement {

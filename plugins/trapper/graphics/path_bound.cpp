@@ -30,8 +30,9 @@ bool along_side(GPS_point a, GPS_point b, const GPS_box& box) {
          (a.y == b.y && (a.y == box.y0 || a.y == box.y1));
 }
 
-// The line that closes an open subpath counts for a fill but must not be stroked. So what of it runs
-// along the sides is added to the subpath's two ends, and the gap left is what crosses the box.
+// The line that closes an open subpath counts for a fill but must not be stroked. So what of it
+// runs along the sides is added to the subpath's two ends, and the gap left is what crosses the
+// box.
 void add_closing_line(Vec<GPS_point>& points, GPS_point from, GPS_point to, const GPS_box& box) {
   Vec<GPS_point> closing;
   add_pressed_line(closing, from, to, box);

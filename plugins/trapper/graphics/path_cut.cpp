@@ -1,7 +1,7 @@
 // Cutting a path to a box.
 //
-// A segment whose own box misses the box lies wholly beyond one of its sides. Pressed onto that side
-// it changes no winding number inside, and many in a row melt into one. No crossing is ever
+// A segment whose own box misses the box lies wholly beyond one of its sides. Pressed onto that
+// side it changes no winding number inside, and many in a row melt into one. No crossing is ever
 // computed: that would move the slanted edges which neighbours share.
 #include "plugins/trapper/graphics/path_cut.h"
 
@@ -13,7 +13,9 @@ namespace {
 // Longer lines are halved, until what is kept has coordinates that arithmetic can be trusted with.
 constexpr double kLongestLine = 4 * kReach;
 
-double extent(const GPS_box& box) { return std::max(box.width(), box.height()); }
+double extent(const GPS_box& box) {
+  return std::max(box.width(), box.height());
+}
 
 class Cutter {
  public:

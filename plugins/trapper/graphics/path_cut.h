@@ -1,4 +1,5 @@
-// Reduces a filled path to what matters inside a box, so that work on the box costs what lies in it.
+// Reduces a filled path to what matters inside a box, so that work on the box costs what lies in
+// it.
 #pragma once
 
 #include "plugins/trapper/graphics/path.h"

@@ -11,7 +11,9 @@ void GPSnewpath() {
   if (gps().charpath_depth == 0 && !GPSpathisempty()) gstate().path = GPS_new_path();
 }
 
-void GPSmoveto(GPS_point p) { GPS_own_path().moveto(GPStransform(p)); }
+void GPSmoveto(GPS_point p) {
+  GPS_own_path().moveto(GPStransform(p));
+}
 
 int GPSrmoveto(GPS_point by) {
   if (GPSpathisempty()) return GPS_set_error(GPSnocurrentpoint);
@@ -39,7 +41,9 @@ int GPScurveto(GPS_point control1, GPS_point control2, GPS_point end) {
   return 0;
 }
 
-void GPSclosepath() { GPS_own_path().closepath(); }
+void GPSclosepath() {
+  GPS_own_path().closepath();
+}
 
 void GPS_add_rectangle(GPS_point corner, GPS_point size) {
   std::array corners = GPS_box{corner.x, corner.y, corner.x + size.x, corner.y + size.y}.corners();
@@ -75,7 +79,9 @@ PathRef GPS_user_space_path() {
   return path;
 }
 
-void GPSflattenpath() { gstate().path = GPS_flatten_path(gstate().path, gstate().flatness); }
+void GPSflattenpath() {
+  gstate().path = GPS_flatten_path(gstate().path, gstate().flatness);
+}
 
 int GPSstrokepath() {
   GPS_gstate& state = gstate();

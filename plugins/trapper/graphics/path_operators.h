@@ -17,12 +17,18 @@ void GPSclosepath();
 void GPS_add_rectangle(GPS_point corner, GPS_point size);
 
 // The current path, to be changed.
-inline GPS_path& GPS_own_path() { return gstate().path.make_private(); }
+inline GPS_path& GPS_own_path() {
+  return gstate().path.make_private();
+}
 
 std::optional<GPS_point> GPScurrentpoint();
 std::optional<GPS_box> GPSpathbbox();
-inline bool GPSpathisempty() { return gstate().path->empty(); }
-inline size_t GPSpathsize() { return gstate().path->segments().size(); }
+inline bool GPSpathisempty() {
+  return gstate().path->empty();
+}
+inline size_t GPSpathsize() {
+  return gstate().path->segments().size();
+}
 bool GPSpathispoint();
 bool GPSpathisrect();
 

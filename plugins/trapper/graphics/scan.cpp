@@ -1,8 +1,8 @@
 // From outlines to spans.
 //
-// A path is cut into chains that only rise or only fall. Each chain notes, for each of its rows, the
-// columns that it touches. A sweep over the rows then joins the chains from left to right, counting
-// their directions.
+// A path is cut into chains that only rise or only fall. Each chain notes, for each of its rows,
+// the columns that it touches. A sweep over the rows then joins the chains from left to right,
+// counting their directions.
 #include "plugins/trapper/graphics/scan.h"
 
 #include "framework/integers.h"
@@ -16,8 +16,12 @@ namespace {
 constexpr int kSubBits = 5;  // lines are followed in 32nds of a pixel
 
 // Rounded to 12 bits first, so that a figure moved by whole pixels covers the same ones.
-int64_t fine(double v) { return integer_from_double<int64_t>(std::floor(v * 4096 + 0.5)) >> 7; }
-int32_t pixel(double v) { return int32_t(fine(v) >> kSubBits); }
+int64_t fine(double v) {
+  return integer_from_double<int64_t>(std::floor(v * 4096 + 0.5)) >> 7;
+}
+int32_t pixel(double v) {
+  return int32_t(fine(v) >> kSubBits);
+}
 
 int64_t floor_divide(int64_t a, int64_t positive) {
   return a / positive - (a % positive < 0);
@@ -82,7 +86,8 @@ class ChainSet {
 
   void add_chain(std::span<const GPS_point> points) {
     const int32_t from = pixel(points.front().y), to = pixel(points.back().y);
-    const Chain chain = {std::min(from, to), std::max(from, to), covers_.size(), to > from ? 1 : -1};
+    const Chain chain = {std::min(from, to), std::max(from, to), covers_.size(),
+                         to > from ? 1 : -1};
     covers_.resize(covers_.size() + size_t(chain.last_row - chain.first_row) + 1);
     for (size_t i = 1; i < points.size(); i++) {
       poll_host();

@@ -24,7 +24,9 @@ struct GPS_shape : Shared {
 
 using ShapeRef = Ref<GPS_shape>;
 
-inline ShapeRef GPS_new_shape() { return make_ref<GPS_shape>(); }
+inline ShapeRef GPS_new_shape() {
+  return make_ref<GPS_shape>();
+}
 void GPS_shape_clear(GPS_shape& shape);
 void GPS_shape_add_span(GPS_shape& shape, GPS_span span);
 // Adds the source's spans, moved.

@@ -11,8 +11,8 @@ void GPS_stroke_shape(GPS_span_target& target, const GPS_path& flat_path, const 
 // The pixels that the segments pass through.
 void GPS_zerostroke_shape(GPS_span_target& target, const GPS_path& flat_path);
 
-// One closed piece for each subpath, to be filled by the nonzero rule. Pieces overlap themselves and
-// each other. A width of 0 gives a sliver for each segment.
+// One closed piece for each subpath, to be filled by the nonzero rule. Pieces overlap themselves
+// and each other. A width of 0 gives a sliver for each segment.
 PathRef GPS_strokeoutline_experimental(const GPS_path& flat_path, const GPS_gstate& state);
 
 }  // namespace rip::plugin::trapper

@@ -62,7 +62,8 @@ int GPS_upath_set_current(const GPS_upath& upath) {
 }
 
 ShapeRef GPS_prim_shape(GPS_upath& upath, Painting painting) {
-  if (upath.shape && upath.painting == painting && give_same_pixels(upath.painted_under, gstate())) {
+  if (upath.shape && upath.painting == painting &&
+      give_same_pixels(upath.painted_under, gstate())) {
     return upath.shape;
   }
   const PathRef path = GPS_upath_to_ctm(upath);
@@ -81,9 +82,15 @@ int GPS_upath_render(GPS_upath& upath) {
   return 0;
 }
 
-int GPS_upath_fill(GPS_upath& upath) { return paint_upath(upath, Painting::fill); }
-int GPS_upath_eofill(GPS_upath& upath) { return paint_upath(upath, Painting::eofill); }
-int GPS_upath_stroke(GPS_upath& upath) { return paint_upath(upath, Painting::stroke); }
+int GPS_upath_fill(GPS_upath& upath) {
+  return paint_upath(upath, Painting::fill);
+}
+int GPS_upath_eofill(GPS_upath& upath) {
+  return paint_upath(upath, Painting::eofill);
+}
+int GPS_upath_stroke(GPS_upath& upath) {
+  return paint_upath(upath, Painting::stroke);
+}
 
 bool GPS_prims_overlap(const PathRef& a, FillRule rule_a, const PathRef& b, FillRule rule_b) {
   const GPS_box common = GPS_bbox_intersection(a->box().grown(1), b->box().grown(1));

@@ -4,7 +4,8 @@
 namespace rip::plugin::trapper {
 
 void veBoxListCheckAndAdd(VeBoxList& list, const GPS_box& box) {
-  if (std::ranges::any_of(list, [&](const GPS_box& listed) { return listed.contains(box); })) return;
+  if (std::ranges::any_of(list, [&](const GPS_box& listed) { return listed.contains(box); }))
+    return;
   std::erase_if(list, [&](const GPS_box& listed) { return box.contains(listed); });
   GPS_box* best = nullptr;
   double largest = 0;
@@ -37,8 +38,9 @@ VeBoxList veTransformFBoxes(const VeBoxList& list, const GPS_matrix& matrix) {
 
 VeMatrixParts veMatrixParts(const GPS_matrix& matrix) {
   const GPS_point x = {matrix.a, matrix.b}, y = {matrix.c, matrix.d};
-  return {length(x), cross(x, y) / length(x), std::atan2(dot(x, y), cross(x, y)) / kRadiansPerDegree,
-          angle_of(x) / kRadiansPerDegree, matrix.translation()};
+  return {length(x), cross(x, y) / length(x),
+          std::atan2(dot(x, y), cross(x, y)) / kRadiansPerDegree, angle_of(x) / kRadiansPerDegree,
+          matrix.translation()};
 }
 
 }  // namespace rip::plugin::trapper

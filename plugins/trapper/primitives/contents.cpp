@@ -48,7 +48,9 @@ void VeSetPrimRaster(VePrim& prim, std::string_view file_name, int64_t offset,
   raster.image_number = image_number;
 }
 
-void VeAddPrimFreehand40VignetteZone(VePrim& prim) { add_indeterminate<VeVignetteZone>(prim); }
+void VeAddPrimFreehand40VignetteZone(VePrim& prim) {
+  add_indeterminate<VeVignetteZone>(prim);
+}
 
 void VeAddPrimGradientZone(VePrim& prim, std::span<VePrim* const> steps) {
   add_indeterminate<VeGradientZone>(prim).steps.assign(steps.begin(), steps.end());

@@ -1,5 +1,5 @@
-// What a primitive can be besides a flat colour or text: an image, a gradient, a piece of PostScript.
-// None of them paints anything.
+// What a primitive can be besides a flat colour or text: an image, a gradient, a piece of
+// PostScript. None of them paints anything.
 #pragma once
 
 #include <string_view>
@@ -42,12 +42,15 @@ struct VePostScriptZone : VeZone {
   GPS_point origin;
 };
 
-void VeSetPrimRaster(VePrim& prim, std::string_view file_name, int64_t offset, int32_t image_number);
+void VeSetPrimRaster(VePrim& prim, std::string_view file_name, int64_t offset,
+                     int32_t image_number);
 void VeAddPrimFreehand40VignetteZone(VePrim& prim);
 void VeAddPrimGradientZone(VePrim& prim, std::span<VePrim* const> steps);
 void VeAddPrimPostScriptZone(VePrim& prim, std::string_view text, GPS_point origin);
 
-inline bool vePrimIsRaster(const VePrim& prim) { return veFindZone(prim, kRasterZone); }
+inline bool vePrimIsRaster(const VePrim& prim) {
+  return veFindZone(prim, kRasterZone);
+}
 inline bool vePrimIsGradient(const VePrim& prim) {
   return veFindZone(prim, kVignetteZone) || veFindZone(prim, kGradientZone);
 }

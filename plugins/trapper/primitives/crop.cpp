@@ -14,7 +14,9 @@ bool is_rectangle_around(const VeOutline& outer, const VeOutline& inner) {
          GPS_path_is_rect(*outer.path);
 }
 
-PathRef within_reach(const VeOutline& outline) { return GPS_cut_path(outline.path, kReachBox).path; }
+PathRef within_reach(const VeOutline& outline) {
+  return GPS_cut_path(outline.path, kReachBox).path;
+}
 
 }  // namespace
 
@@ -46,7 +48,8 @@ bool veClipToPath(const VeOutline& outline, const GPS_box& box) {
 }
 
 bool veSetCropClipping(const VePrim& prim, const GPS_box& box) {
-  return veForEachCropper(prim, [&](const VeOutline& cropper) { return veClipToPath(cropper, box); });
+  return veForEachCropper(prim,
+                          [&](const VeOutline& cropper) { return veClipToPath(cropper, box); });
 }
 
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b) {

@@ -23,7 +23,9 @@ const GPS_scaled_font* find_font(std::string_view name) {
 
 }  // namespace
 
-void VePathTextZone::render(VePrim& prim, const VeView& view) { renderInterior(prim, view); }
+void VePathTextZone::render(VePrim& prim, const VeView& view) {
+  renderInterior(prim, view);
+}
 
 void VePathTextZone::put_path(VePrim&, int32_t glyph) {
   const GPS_scaled_font* font = find_font(font_name);

@@ -25,7 +25,8 @@ constexpr VeZoneClass kZoneClasses[] = {
 // A group has a box only while all in it have, so the walk can end at the first without.
 void forget_boxes_upwards(VePrim* group) {
   const auto known = [](const std::optional<GPS_box>& box) { return box.has_value(); };
-  for (; group && std::ranges::any_of(group->boxes, known); group = group->parent) group->boxes = {};
+  for (; group && std::ranges::any_of(group->boxes, known); group = group->parent)
+    group->boxes = {};
 }
 
 }  // namespace
@@ -35,7 +36,9 @@ const VeZoneClass* veFindZoneClass(VeZoneId id) {
   return found != std::end(kZoneClasses) ? found : nullptr;
 }
 
-VeDl& VeCreateDl() { return *ve().display_lists.emplace_back(create<VeDl>()); }
+VeDl& VeCreateDl() {
+  return *ve().display_lists.emplace_back(create<VeDl>());
+}
 
 VeDl& veExistingDl(VeDl* dl) {
   if (std::ranges::count(ve().display_lists, dl) > 0) return *dl;
@@ -43,7 +46,9 @@ VeDl& veExistingDl(VeDl* dl) {
   ve_fail(VE_INVALID_DL);
 }
 
-void VeSetActiveDl(VeDl* dl) { ve().active_dl = dl ? &veExistingDl(dl) : nullptr; }
+void VeSetActiveDl(VeDl* dl) {
+  ve().active_dl = dl ? &veExistingDl(dl) : nullptr;
+}
 
 VePrim& veAllocPrim(VePrimKind kind) {
   if (kind != VePrimKind::edit_path && kind != VePrimKind::group && kind != VePrimKind::gps_path) {

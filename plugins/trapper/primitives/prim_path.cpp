@@ -14,7 +14,9 @@ void PutDownPrimPath(VePrim& prim, VeZoneId zone, int32_t glyph) {
 
 }  // namespace
 
-void VeZone::put_path(VePrim& prim, int32_t) { vePrimToGPSPath(prim); }
+void VeZone::put_path(VePrim& prim, int32_t) {
+  vePrimToGPSPath(prim);
+}
 
 void vePrimToGPSPath(VePrim& prim) {
   EnumAtomicPrimsInGroup(prim, [](const VePrim& each) {
@@ -41,7 +43,9 @@ void VePutPrimPath(VePrim& prim, VeZoneId zone, int32_t glyph) {
   ve_check(GPS_upath_append({VeGetPrimPath(prim, zone, glyph).path}));
 }
 
-void veSetPagePath(const PathRef& path) { ve_check(GPS_upath_set_current({path})); }
+void veSetPagePath(const PathRef& path) {
+  ve_check(GPS_upath_set_current({path}));
+}
 
 void veGetPrimShape(VePrim& prim, VeZoneId zone, int32_t glyph, GPS_shape& shape) {
   EnumAtomicPrimsInGroup(prim, [&](VePrim& each) {

@@ -23,7 +23,8 @@ int32_t separation_count() {
 SpreadColor& veClearSpreadColor() {
   const size_t count = size_t(separation_count());
   SpreadColor*& colour = ve().spread_colour;
-  if (!colour) colour = new (pool_allocate(sizeof(SpreadColor) + count * sizeof(float))) SpreadColor;
+  if (!colour)
+    colour = new (pool_allocate(sizeof(SpreadColor) + count * sizeof(float))) SpreadColor;
   colour->overprint = 0;
   std::fill_n(colour->values(), count, SpreadColor::kAbsent);
   return *colour;

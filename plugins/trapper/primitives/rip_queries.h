@@ -10,7 +10,9 @@
 
 namespace rip::plugin::trapper {
 
-inline const trap_callback_table& callbacks() { return *host.callbacks; }
+inline const trap_callback_table& callbacks() {
+  return *host.callbacks;
+}
 
 template <typename... Parameters, typename... Arguments>
 void tell_rip(int32_t (*callback)(void*, Parameters...), Arguments... arguments) {
@@ -73,7 +75,9 @@ SpreadColor& veFillSpreadColor(RipColour colour);
 void veSetSpreadValue(SpreadColor& colour, int32_t separation, float value);
 
 // One of the program's pixels, in our units. Its boxes are not trusted to less.
-inline double rip_pixel() { return 1 / ve().scale; }
+inline double rip_pixel() {
+  return 1 / ve().scale;
+}
 GPS_box rip_object_box(TrapObject object);
 inline int32_t rip_object_index(const VePrim& prim) {
   return callbacks().trapcb_object_index(host.context, prim.object);

@@ -55,9 +55,15 @@ void veStrokePathIndividually(bool close) {
         first = element->to;
         GPSmoveto(first);
         break;
-      case SegmentKind::lineto: GPSlineto(element->to); break;
-      case SegmentKind::curveto: GPScurveto(element->control1, element->control2, element->to); break;
-      case SegmentKind::closepath: GPSclosepath(); break;
+      case SegmentKind::lineto:
+        GPSlineto(element->to);
+        break;
+      case SegmentKind::curveto:
+        GPScurveto(element->control1, element->control2, element->to);
+        break;
+      case SegmentKind::closepath:
+        GPSclosepath();
+        break;
     }
     last = element->to;
   }

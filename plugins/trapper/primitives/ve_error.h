@@ -1,5 +1,5 @@
-// Failures of the Ve layer, which holds the page as primitives and traps them. A failure is reported
-// to a hook and then ends the running call with its number.
+// Failures of the Ve layer, which holds the page as primitives and traps them. A failure is
+// reported to a hook and then ends the running call with its number.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,8 @@ const char* ve_error_name(int32_t number);
 // `what` is the name of an operation, or a remark.
 void ve_internal_error(int32_t number, const char* what, int line = __builtin_LINE());
 
-// Reports, with a pending error of the graphics library in place of `number`, and throws CallFailure.
+// Reports, with a pending error of the graphics library in place of `number`, and throws
+// CallFailure.
 [[noreturn]] void ve_fail(int32_t number, const char* operation = __builtin_FUNCTION(),
                           int line = __builtin_LINE());
 // The same with the number of that pending error.

@@ -18,8 +18,12 @@ void VeStartup() {
   GPSstartup(ve().gps);
 }
 
-void VeSetCurDefaultSpreadWidth(int index, double width) { spread_width(index) = width; }
-double VeGetCurDefaultSpreadWidth(int index) { return spread_width(index); }
+void VeSetCurDefaultSpreadWidth(int index, double width) {
+  spread_width(index) = width;
+}
+double VeGetCurDefaultSpreadWidth(int index) {
+  return spread_width(index);
+}
 
 VePageSpace::VePageSpace() : busy_(*gstate().device) {
   GPSsetmatrix({});

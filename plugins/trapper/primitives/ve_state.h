@@ -22,7 +22,7 @@ struct VeState {
 
   // From the program.
   trap_param_record params;
-  double scale = 8;  // its pixels for one of our units
+  double scale = 8;               // its pixels for one of our units
   int32_t separation_count = -1;  // until it is asked for
   TrapObject pending_object = 0;  // for the next primitive
 
@@ -40,14 +40,16 @@ struct VeState {
   Vec<VeDev*> devices;
   VeDl* active_dl = nullptr;
   VeVp* current_vp = nullptr;
-  const VeVp* numbered_vp = nullptr;  // whose stacking order the primitives carry
+  const VeVp* numbered_vp = nullptr;     // whose stacking order the primitives carry
   bool has_indeterminate_prims = false;  // images or gradients
   SpreadColor* spread_colour = nullptr;
   bool interrupted = false;
 };
 
 inline VeState* ve_state = nullptr;
-inline VeState& ve() { return *ve_state; }
+inline VeState& ve() {
+  return *ve_state;
+}
 
 // Makes a new state, of the graphics library too. The one before is not touched.
 void VeStartup();
@@ -55,9 +57,15 @@ void VeStartup();
 // Widths are in our units.
 void VeSetCurDefaultSpreadWidth(int index, double width);
 double VeGetCurDefaultSpreadWidth(int index);
-inline bool VeSetPathCache(bool on) { return std::exchange(ve().path_cache, on); }
-inline void VeSetInterrupt(bool on) { ve().interrupted = on; }
-inline bool veInterrupted() { return ve().interrupted; }
+inline bool VeSetPathCache(bool on) {
+  return std::exchange(ve().path_cache, on);
+}
+inline void VeSetInterrupt(bool on) {
+  ve().interrupted = on;
+}
+inline bool veInterrupted() {
+  return ve().interrupted;
+}
 
 // While it lives, device space is the page's, the path is a new one and the device notices nothing.
 class VePageSpace {

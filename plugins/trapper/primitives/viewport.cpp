@@ -36,7 +36,9 @@ GPS_matrix VeVp::to_layout() const {
          GPStranslatematrix(placement.centre);
 }
 
-VeVp& VeCreateVp() { return *ve().viewports.emplace_back(create<VeVp>()); }
+VeVp& VeCreateVp() {
+  return *ve().viewports.emplace_back(create<VeVp>());
+}
 
 VeVp& veExistingVp(VeVp* vp) {
   if (std::ranges::count(ve().viewports, vp) > 0) return *vp;
@@ -44,7 +46,9 @@ VeVp& veExistingVp(VeVp* vp) {
   ve_fail(VE_INVALID_VP);
 }
 
-void VeSetVpBox(VeVp* vp, const GPS_box& box) { veExistingVp(vp).box = box; }
+void VeSetVpBox(VeVp* vp, const GPS_box& box) {
+  veExistingVp(vp).box = box;
+}
 
 void VeSetVpTransform(VeVp* vp, const VePlacement& placement) {
   if (!(placement.scale >= 0.01 && placement.scale <= 100)) {

@@ -29,7 +29,9 @@ VeVp& veExistingVp(VeVp* vp);
 void VeSetVpBox(VeVp* vp, const GPS_box& box);
 void VeSetVpTransform(VeVp* vp, const VePlacement& placement);
 // Traps are made only in this one.
-inline void VeSetCurrentVp(VeVp* vp) { ve().current_vp = vp; }
+inline void VeSetCurrentVp(VeVp* vp) {
+  ve().current_vp = vp;
+}
 
 // In place of those that it shows, or above them. One that it shows already changes nothing.
 void VeAssignDlToVp(VeDl* dl, VeVp* vp);

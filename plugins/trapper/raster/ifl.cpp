@@ -10,9 +10,13 @@ namespace {
 
 constexpr uint32_t kHeaderSize = 64;
 
-bool failed(platform::Error error) { return error != platform::Error::none; }
+bool failed(platform::Error error) {
+  return error != platform::Error::none;
+}
 
-std::string path_of(const IflWriter& writer) { return std::string(writer.file_name); }
+std::string path_of(const IflWriter& writer) {
+  return std::string(writer.file_name);
+}
 
 int32_t report(int32_t code, const std::string& message, int line = __builtin_LINE()) {
   const std::string text =
@@ -47,7 +51,8 @@ bool append(IflWriter& writer, std::span<const uint8_t> bytes) {
 
 int32_t write_header(IflWriter& writer) {
   if (writer.file_name.empty()) return kIflNoFileName;
-  if (failed(platform::open_file(path_of(writer), platform::kWrite | platform::kCreate, writer.file)) ||
+  if (failed(platform::open_file(path_of(writer), platform::kWrite | platform::kCreate,
+                                 writer.file)) ||
       failed(platform::file_size(writer.file, writer.position))) {
     return kIflNotOpened;
   }
@@ -63,7 +68,8 @@ int32_t write_header(IflWriter& writer) {
   put_number(header, std::bit_cast<uint64_t>(writer.reference.y), 8);
   writer.header_written = append(writer, header);
   if (writer.header_written) return 0;
-  return report(kIflNotWritten, "Can't write header to file " + path_of(writer) + " in write_header");
+  return report(kIflNotWritten,
+                "Can't write header to file " + path_of(writer) + " in write_header");
 }
 
 int32_t error_before_line(IflWriter& writer, int32_t pixel_type, size_t length) {

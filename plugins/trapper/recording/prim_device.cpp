@@ -31,7 +31,9 @@ PrimDevice::PrimDevice(const VePageDescription& page, std::string_view file_temp
   groups_.push_back({&VeCreateGroupPrim(ve().active_dl), save_level_});
 }
 
-void PrimDevice::close() { PoolDeleter()(this); }
+void PrimDevice::close() {
+  PoolDeleter()(this);
+}
 
 bool PrimDevice::refuse(PrimDeviceError reason) {
   error = reason;

@@ -39,7 +39,8 @@ void PrimDevice::add_image(const GPS_image& image, int64_t offset) {
   const std::optional<GPS_matrix> to_user = GPS_matrix_invert(image.matrix);
   if (!to_user) return;
   const GPS_matrix to_device = *to_user * gstate().ctm;
-  const Setting own_path(gstate().path, GPS_box_path({0, 0, double(image.width), double(image.height)}));
+  const Setting own_path(gstate().path,
+                         GPS_box_path({0, 0, double(image.width), double(image.height)}));
   gstate().path->transform(to_device);
   VePrim* prim = add_object(RunKind::image);
   if (!prim) return;

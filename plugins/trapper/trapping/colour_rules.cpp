@@ -83,10 +83,17 @@ bool VeSetIndeterminantSpreadColor(RipColour flat, RipColour other, SpreadColor&
   const std::optional<int32_t> only_ink = OnlyOneNonZeroSeparation(flat);
   if (only_ink && only_ink == OnlyOneNonZeroSeparation(other)) return false;
   switch (ve().colour_algorithm) {
-    case ColourAlgorithm::none: break;
-    case ColourAlgorithm::darkest_separation: VeChooseDarkestSeparation(inks_of(flat), trap); break;
-    case ColourAlgorithm::special1: OrvekSpecialAlg1(inks_of(flat), trap); break;
-    case ColourAlgorithm::special2: OrvekSpecialAlg2(inks_of(flat), trap); break;
+    case ColourAlgorithm::none:
+      break;
+    case ColourAlgorithm::darkest_separation:
+      VeChooseDarkestSeparation(inks_of(flat), trap);
+      break;
+    case ColourAlgorithm::special1:
+      OrvekSpecialAlg1(inks_of(flat), trap);
+      break;
+    case ColourAlgorithm::special2:
+      OrvekSpecialAlg2(inks_of(flat), trap);
+      break;
   }
   trap.overprint = 1;
   return true;

@@ -149,8 +149,8 @@ bool CheckCenterLine(RipColour a, RipColour b) {
 }
 
 bool VePrimIsAutoChoke(const VePrim& prim) {
-  return prim.auto_choke ||
-         (ve().params.auto_choke_super_black && prim.trapping_candidate && VePrimIsSuperBlack(prim));
+  return prim.auto_choke || (ve().params.auto_choke_super_black && prim.trapping_candidate &&
+                             VePrimIsSuperBlack(prim));
 }
 
 }  // namespace rip::plugin::trapper

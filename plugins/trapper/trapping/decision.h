@@ -28,7 +28,9 @@ enum class SpreadReason {
   black_against_image = 27,
 };
 
-inline bool makes_trap(SpreadReason reason) { return reason <= SpreadReason::colour_into_image; }
+inline bool makes_trap(SpreadReason reason) {
+  return reason <= SpreadReason::colour_into_image;
+}
 
 struct VeSpreadInfo {
   VePrim& spreader;

@@ -28,16 +28,16 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
   if (!special_case && pair.flat.is_black()) return SpreadReason::black_against_image;
   if (!special_case && !pair.flat.lacks_opaque()) return SpreadReason::spreader_is_opaque;
   if (!pair.image_on_top && pair.flat.overprints()) return SpreadReason::overprints;
-  return with_trap_colour(
-      pair, pair.is_gradient ? SpreadReason::colour_into_gradient : SpreadReason::colour_into_image);
+  return with_trap_colour(pair, pair.is_gradient ? SpreadReason::colour_into_gradient
+                                                 : SpreadReason::colour_into_image);
 }
 
 // An image has nothing beyond its edge, so it can only show where it lies below.
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
   if (pair.flat.overprints()) return SpreadReason::overprints;
-  return with_trap_colour(
-      pair, pair.is_gradient ? SpreadReason::gradient_into_colour : SpreadReason::image_into_colour);
+  return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
+                                                 : SpreadReason::image_into_colour);
 }
 
 SpreadReason TrySpreadIntoImage(const ImagePair& pair) {
@@ -56,14 +56,17 @@ SpreadReason TrySpreadFromImage(const ImagePair& pair) {
 SpreadReason apply_rule(TrapImageRule rule, const ImagePair& pair) {
   switch (rule) {
     case TrapImageRule::spread:
-    case TrapImageRule::center: return TrySpreadIntoImage(pair);
-    case TrapImageRule::choke: return TrySpreadFromImage(pair);
+    case TrapImageRule::center:
+      return TrySpreadIntoImage(pair);
+    case TrapImageRule::choke:
+      return TrySpreadFromImage(pair);
     case TrapImageRule::normal: {
       const float flat = pair.flat.density(), image = pair.image.density();
       if (flat == image) return SpreadReason::not_lighter;
       return flat < image ? TrySpreadIntoImage(pair) : TrySpreadFromImage(pair);
     }
-    case TrapImageRule::none: break;
+    case TrapImageRule::none:
+      break;
   }
   return SpreadReason::rule_is_none;
 }

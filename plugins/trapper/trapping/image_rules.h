@@ -5,8 +5,8 @@
 
 namespace rip::plugin::trapper {
 
-// For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the same
-// whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
+// For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
+// same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
 SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info);
 
 }  // namespace rip::plugin::trapper

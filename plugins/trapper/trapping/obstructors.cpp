@@ -29,14 +29,18 @@ GPS_shape pixels_along(const PathRef& edge) {
   const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
   for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
     if (line->kind == SegmentKind::moveto || line->to == line->from) continue;
-    const GPS_point side = turned_left(line->to - line->from) * (kHair / length(line->to - line->from));
-    GPS_quad_render(target, {line->from + side, line->to + side, line->to - side, line->from - side});
+    const GPS_point side =
+        turned_left(line->to - line->from) * (kHair / length(line->to - line->from));
+    GPS_quad_render(target,
+                    {line->from + side, line->to + side, line->to - side, line->from - side});
   }
   GPS_shape_normalise(shape);
   return shape;
 }
 
-bool PrimColorShouldObstruct(const VePrim& prim) { return !RipColour::of(prim).only_transparent(); }
+bool PrimColorShouldObstruct(const VePrim& prim) {
+  return !RipColour::of(prim).only_transparent();
+}
 
 // What lies above `lower` near the box, `upper` apart, and would hide it.
 Vec<VePrim*> candidates_above(const GPS_box& box, const VePrim& lower, const VePrim* upper,
@@ -108,7 +112,8 @@ VeOutline chop_out_obstructors(VePart part, VeVp& viewport, ClipMode mode) {
   const GPS_shape shape = pixels_of(outline, box);
   const Vec<VePrim*> candidates = candidates_above(box, *part.prim, nullptr, viewport);
   for (const VeObstructor& entry : veGetObstructingNeutQueue(candidates, shape, viewport)) {
-    const bool is_large = !vePrimText(*entry.part.prim) && entry.obstruction_area * 10 >= shape.area * 3;
+    const bool is_large =
+        !vePrimText(*entry.part.prim) && entry.obstruction_area * 10 >= shape.area * 3;
     if (mode == ClipMode::minus_obstructors || is_large) {
       outline = veSubtractOutline(outline, veGetClippedPrimPath(entry.part, viewport));
     }

@@ -13,8 +13,8 @@ struct VeObstructor {
 // The largest first.
 using VeObstructorQueue = Vec<VeObstructor>;
 
-// What may hide some of the edge between two primitives: all above the lower one, but for the upper,
-// that touch the edge's pixels. Nothing when one is certain to hide all of it.
+// What may hide some of the edge between two primitives: all above the lower one, but for the
+// upper, that touch the edge's pixels. Nothing when one is certain to hide all of it.
 std::optional<VeObstructorQueue> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,
                                                                  VePrim& upper, VeVp& viewport);
 

@@ -38,7 +38,8 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   if (edge->empty()) return;
   const GPS_saved_state saved;
   const bool stays_inside = !info.centre_line || info.from_image_side;
-  if (stays_inside && !clip_to_receiver(info.receiver, edge->box().grown(line_width / 2 + 2))) return;
+  if (stays_inside && !clip_to_receiver(info.receiver, edge->box().grown(line_width / 2 + 2)))
+    return;
   veStrokeClippedSpreadPath(edge, *info.colour, line_width);
 }
 

@@ -43,7 +43,8 @@ VeOutline area_to_cut(const VeSpreadInfo& info, VeVp& viewport) {
 }  // namespace
 
 bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport) {
-  if (!ve().has_indeterminate_prims || prim.is_group() || &viewport != ve().current_vp) return false;
+  if (!ve().has_indeterminate_prims || prim.is_group() || &viewport != ve().current_vp)
+    return false;
   if (!prim.real_choked) {
     bool choked = false;
     for_each_choking_spread(prim, viewport, [&](const VeSpreadInfo& info) {

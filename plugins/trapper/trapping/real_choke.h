@@ -1,5 +1,6 @@
 // Real chokes. An image cannot be painted as a stroke, so when it spreads into a flat object above
-// it, the object is made smaller; the trap then prints the object's inks over what has come to show.
+// it, the object is made smaller; the trap then prints the object's inks over what has come to
+// show.
 #pragma once
 
 #include "plugins/trapper/primitives/prim_path.h"

@@ -1,5 +1,5 @@
-// The graph of a pair. All outlines are cut to the pair's common box before they go in, so a glyph on
-// a large shape costs no more than on a small one.
+// The graph of a pair. All outlines are cut to the pair's common box before they go in, so a glyph
+// on a large shape costs no more than on a small one.
 #include "plugins/trapper/trapping/spread_path.h"
 
 #include "plugins/trapper/graphics/graph/graph.h"
@@ -22,7 +22,8 @@ CutPrim cut_to(VePart part, const GPS_box& box) {
   CutPrim result;
   const auto add = [&](const VeOutline& outline) {
     const GPS_cut cut = GPS_cut_path(outline.path, box);
-    if (cut.has_edges || result.outlines.empty()) result.outlines.push_back({cut.path, outline.rule});
+    if (cut.has_edges || result.outlines.empty())
+      result.outlines.push_back({cut.path, outline.rule});
     result.has_edges |= cut.has_edges;
     return !cut.covers_nothing(outline.rule);
   };

@@ -1,5 +1,5 @@
-// Set operations on filled paths. Either rule fills a result. Null is a failure, with the error set;
-// an empty result is an empty path.
+// Set operations on filled paths. Either rule fills a result. Null is a failure, with the error
+// set; an empty result is an empty path.
 #pragma once
 
 #include "plugins/trapper/graphics/upath.h"

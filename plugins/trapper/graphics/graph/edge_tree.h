@@ -20,8 +20,8 @@ class EdgeTree {
 
   void build(const GPS_PathComp& graph);
 
-  // Calls `each(a, b)` for the leaves whose boxes meet, a leaf and itself included, as far as one of
-  // the two is fresh.
+  // Calls `each(a, b)` for the leaves whose boxes meet, a leaf and itself included, as far as one
+  // of the two is fresh.
   template <typename Each>
   void for_each_fresh_pair(Each each) const {
     Vec<std::pair<uint32_t, uint32_t>> pending;
@@ -51,8 +51,8 @@ class EdgeTree {
     }
   }
 
-  // Calls `each(edge)` for the edges in the leaves that meet `box`, those on the right first. It may
-  // make the box smaller.
+  // Calls `each(edge)` for the edges in the leaves that meet `box`, those on the right first. It
+  // may make the box smaller.
   template <typename Each>
   void search_leftwards(const GPS_box& box, Each each) const {
     // The tree is balanced, so this is more than its depth.

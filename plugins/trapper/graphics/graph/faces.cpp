@@ -10,7 +10,8 @@
 namespace rip::plugin::trapper {
 namespace {
 
-void sort_counter_clockwise(const GPS_PathComp& graph, GPS_point centre, std::span<uint32_t> sides) {
+void sort_counter_clockwise(const GPS_PathComp& graph, GPS_point centre,
+                            std::span<uint32_t> sides) {
   const auto in_lower_half = [&](GPS_point p) {
     return p.y < centre.y || (p.y == centre.y && p.x < centre.x);
   };
@@ -34,7 +35,8 @@ void link_sides(GPS_PathComp& graph) {
   for (uint32_t vertex = 0; vertex < first.size(); vertex++) {
     poll_host();
     leaving.clear();
-    for (uint32_t side = first[vertex]; side != kNone; side = next[side ^ 1]) leaving.push_back(side);
+    for (uint32_t side = first[vertex]; side != kNone; side = next[side ^ 1])
+      leaving.push_back(side);
     if (leaving.empty()) continue;
     if (leaving.size() > 2) sort_counter_clockwise(graph, graph.vertices[vertex], leaving);
     uint32_t clockwise = leaving.back();
@@ -123,17 +125,23 @@ class Coverage {
       const GraphLayer& layer = graph_.layers[index];
       const bool was_inside = is_inside(windings_[index], layer.rule);
       windings_[index] += reversed ? -1 : 1;
-      if (is_inside(windings_[index], layer.rule) != was_inside) count(layer.id, was_inside ? -1 : 1);
+      if (is_inside(windings_[index], layer.rule) != was_inside)
+        count(layer.id, was_inside ? -1 : 1);
     });
   }
 
   uint32_t value() const {
     switch (graph_.mode) {
-      case GraphMode::overlay: return ids_;
-      case GraphMode::unite: return layers_ > 0;
-      case GraphMode::intersect: return size_t(layers_) == windings_.size();
-      case GraphMode::subtract: return ids_ == 1;
-      case GraphMode::select_traps: break;
+      case GraphMode::overlay:
+        return ids_;
+      case GraphMode::unite:
+        return layers_ > 0;
+      case GraphMode::intersect:
+        return size_t(layers_) == windings_.size();
+      case GraphMode::subtract:
+        return ids_ == 1;
+      case GraphMode::select_traps:
+        break;
     }
     if (!groups_of_kind_[kBoundingBox] || groups_of_kind_[kAbove]) return 0;
     if (groups_of_kind_[kUpper]) return GPS_PathComp::kUpperShows;
@@ -154,7 +162,8 @@ class Coverage {
     const GraphGroup& group = graph_.groups[index];
     const bool covered = paths_of_group_[index] == group.path_count;
     paths_of_group_[index] += uint32_t(change);
-    if (covered || paths_of_group_[index] == group.path_count) groups_of_kind_[group.kind] += change;
+    if (covered || paths_of_group_[index] == group.path_count)
+      groups_of_kind_[group.kind] += change;
   }
 
   GPS_PathComp& graph_;

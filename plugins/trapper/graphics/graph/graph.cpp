@@ -19,12 +19,18 @@ bool may_follow(const GPS_PathComp& graph, uint32_t kind) {
   if (graph.groups.empty()) return kind == kBoundingBox;
   const uint32_t open = graph.groups.back().kind;
   switch (kind) {
-    case kBoundingBox: return false;
-    case kLower: return open == kBoundingBox;
-    case kUpper: return open == kLower;
-    case kBetween: return open == kUpper || open == kBetween;
-    case kAbove: return open >= kUpper;
-    default: return kind <= kAboveCropper && kind == open + 1 && open != kBoundingBox;
+    case kBoundingBox:
+      return false;
+    case kLower:
+      return open == kBoundingBox;
+    case kUpper:
+      return open == kLower;
+    case kBetween:
+      return open == kUpper || open == kBetween;
+    case kAbove:
+      return open >= kUpper;
+    default:
+      return kind <= kAboveCropper && kind == open + 1 && open != kBoundingBox;
   }
 }
 
@@ -83,7 +89,8 @@ void make_room(Vec<T>& list, size_t more) {
 int GPS_PathCompAddPath(GPS_PathComp& graph, uint32_t id, const GPS_path& path, FillRule rule,
                         Subpaths subpaths) {
   const auto fits = [&](const GPS_segment& segment) { return graph.vertices.can_hold(segment.at); };
-  if (graph.error || path.empty() || !std::ranges::all_of(path.segments(), fits)) return fail(graph);
+  if (graph.error || path.empty() || !std::ranges::all_of(path.segments(), fits))
+    return fail(graph);
   const std::optional<uint32_t> own_id = take_id(graph, id);
   if (!own_id) return fail(graph);
   graph.resolved = false;

@@ -84,8 +84,11 @@ struct GPS_PathComp {
   GPS_PathComp(double tolerance, GraphMode mode)
       : mode(mode), vertices(tolerance > 0 ? tolerance : 0.01) {}
 
-  // An edge has two sides: 2e runs from its first vertex, 2e + 1 back. A side's face is to its left.
-  uint32_t tail(uint32_t side) const { return side & 1 ? edges[side / 2].to : edges[side / 2].from; }
+  // An edge has two sides: 2e runs from its first vertex, 2e + 1 back. A side's face is to its
+  // left.
+  uint32_t tail(uint32_t side) const {
+    return side & 1 ? edges[side / 2].to : edges[side / 2].from;
+  }
   uint32_t head(uint32_t side) const { return tail(side ^ 1); }
   uint32_t value(uint32_t side) const { return face_values[faces[side]]; }
 

@@ -112,7 +112,9 @@ class Tracer {
   Vec<Run> runs_;
 };
 
-bool is_common(uint32_t left, uint32_t right) { return left > right && right != 0; }
+bool is_common(uint32_t left, uint32_t right) {
+  return left > right && right != 0;
+}
 
 }  // namespace
 

@@ -12,7 +12,9 @@ constexpr double kCellSize = 32;
 }  // namespace
 
 VertexSet::VertexSet(double tolerance)
-    : tolerance_(tolerance), limit_(tolerance * 1e13), cells_per_unit_(1 / (kCellSize * tolerance)) {}
+    : tolerance_(tolerance),
+      limit_(tolerance * 1e13),
+      cells_per_unit_(1 / (kCellSize * tolerance)) {}
 
 int64_t VertexSet::cell(double v) const {
   // Moved to where truncation rounds down, and so that round numbers are not on a border.
@@ -20,7 +22,8 @@ int64_t VertexSet::cell(double v) const {
 }
 
 uint32_t& VertexSet::bucket(int64_t column, int64_t row) {
-  const uint64_t hash = (uint64_t(column) * 0x9E3779B97F4A7C15 + uint64_t(row)) * 0xD6E8FEB86659FD93;
+  const uint64_t hash =
+      (uint64_t(column) * 0x9E3779B97F4A7C15 + uint64_t(row)) * 0xD6E8FEB86659FD93;
   return buckets_[(hash >> 32) & (buckets_.size() - 1)];
 }
 

@@ -8,7 +8,9 @@ namespace {
 
 constexpr uint8_t kEscape = 255;
 
-bool is_composite(const GPS_font& font) { return font.font_type == GPS_font_record::kComposite; }
+bool is_composite(const GPS_font& font) {
+  return font.font_type == GPS_font_record::kComposite;
+}
 
 }  // namespace
 

@@ -33,7 +33,7 @@ class FontMapping {
   bool at_top_level() const { return fonts_.size() == 1 || is_escape_mapped(fonts_.size() - 2); }
 
   std::string_view rest_;
-  Vec<uint8_t> pushed_back_;     // the last is read first
+  Vec<uint8_t> pushed_back_;    // the last is read first
   Vec<GPS_scaled_font> fonts_;  // from the root to the one that reads next
   bool knows_escape_ = false;
   bool ended_ = false;

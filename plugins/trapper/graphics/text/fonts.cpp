@@ -60,7 +60,9 @@ int GPSsetfont(const GPS_scaled_font* font) {
   return 0;
 }
 
-void GPSsetfontfinder(GPS_font_finder finder) { gps().text->finder = finder; }
+void GPSsetfontfinder(GPS_font_finder finder) {
+  gps().text->finder = finder;
+}
 
 GPS_box GPS_font_char_bbox(uint8_t code, GPS_font& font) {
   return font.font_class ? font.font_class->char_box(font, code) : GPS_box{0, 0, 0, 0};

@@ -35,7 +35,13 @@ struct GPS_scaled_font {
   GPS_matrix matrix;  // from glyphs to user space
 };
 
-enum FMapType : int32_t { kMap8_8 = 2, kMapEscape = 3, kMap1_7 = 4, kMap9_7 = 5, kMapSubsVector = 6 };
+enum FMapType : int32_t {
+  kMap8_8 = 2,
+  kMapEscape = 3,
+  kMap1_7 = 4,
+  kMap9_7 = 5,
+  kMapSubsVector = 6
+};
 
 // What the definer of a font says.
 struct GPS_font_record {
@@ -53,7 +59,7 @@ struct GPS_font_record {
 
   int32_t fmap_type = 1;
   Vec<const GPS_scaled_font*> fdep_vector;
-  int32_t subs_width = 0;     // 0 for codes of one byte, 1 for two
+  int32_t subs_width = 0;    // 0 for codes of one byte, 1 for two
   Vec<int32_t> subs_vector;  // where the range of each descendant ends
 
   // Negative: none.
@@ -84,7 +90,9 @@ const GPS_scaled_font* GPSdefinefont(std::string_view name, const GPS_font_recor
 const GPS_scaled_font* GPSfindfont(std::string_view name);
 const GPS_scaled_font* GPSmakefont(const GPS_scaled_font* font, const GPS_matrix& matrix);
 int GPSsetfont(const GPS_scaled_font* font);
-inline const GPS_scaled_font* GPScurrentfont() { return gstate().font; }
+inline const GPS_scaled_font* GPScurrentfont() {
+  return gstate().font;
+}
 void GPSsetfontfinder(GPS_font_finder finder);
 
 GPS_box GPS_font_char_bbox(uint8_t code, GPS_font& font);

@@ -7,7 +7,9 @@ namespace rip::plugin::trapper {
 namespace {
 
 // What a glyph counts for against the limits.
-double bytes_for(double span_count) { return 44 + 12 * span_count; }
+double bytes_for(double span_count) {
+  return 44 + 12 * span_count;
+}
 int64_t bytes_of(const CachedGlyph& glyph) {
   return int64_t(bytes_for(double(glyph.shape->spans.size())));
 }
@@ -49,7 +51,9 @@ void delete_cache(GlyphFamily& family) {
 
 }  // namespace
 
-GlyphCache& GPScachestatus() { return gps().text->cache; }
+GlyphCache& GPScachestatus() {
+  return gps().text->cache;
+}
 
 int GPSsetcachelimit(int32_t glyph_bytes) {
   if (glyph_bytes < 0) return GPS_set_error(GPSrangecheck);

@@ -37,7 +37,9 @@ struct GlyphBuild {
 
 namespace {
 
-GPS_point on_pixel(GPS_point p) { return {std::floor(p.x), std::floor(p.y)}; }
+GPS_point on_pixel(GPS_point p) {
+  return {std::floor(p.x), std::floor(p.y)};
+}
 
 GPS_point place_of(GPS_point origin, bool vertical, bool on_pixels, const CachedGlyph& glyph) {
   const GPS_point offset = vertical ? glyph.vertical_origin : GPS_point();
@@ -63,7 +65,8 @@ void GPS_paint_cached_char(const GPS_shape& shape, GPS_point place) {
   if (target.bounds().box().contains(box) && (!clip || GPS_shape_is_rect(*clip))) {
     return device.fill_spans(dx, dy, shape);
   }
-  for (const GPS_span& span : shape.spans) target.add({span.y + dy, span.first + dx, span.last + dx});
+  for (const GPS_span& span : shape.spans)
+    target.add({span.y + dy, span.first + dx, span.last + dx});
   if (!visible.spans.empty()) device.fill_spans(0, 0, visible);
 }
 
@@ -98,7 +101,8 @@ std::optional<GPS_point> show_char(const MappedChar& character, GPS_point pen, b
   GPS_select_font_matrix(font, to_device);
   // Glyphs of Type 3 fonts reach a device that takes text through its other methods.
   const bool as_painted = for_path || (font.font_type == 3 && gstate().device->takes_text);
-  if (const CachedGlyph* glyph = as_painted ? nullptr : GPS_find_cached_char(font, character.code)) {
+  if (const CachedGlyph* glyph =
+          as_painted ? nullptr : GPS_find_cached_char(font, character.code)) {
     GPS_paint_cached_char(*glyph->shape, place_of(origin, vertical, true, *glyph));
     return glyph->width[vertical];
   }

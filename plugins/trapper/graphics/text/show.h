@@ -8,13 +8,15 @@
 namespace rip::plugin::trapper {
 
 int GPSawidthshow(const GPS_text& text);
-inline int GPSshow(std::string_view string) { return GPSawidthshow({string}); }
+inline int GPSshow(std::string_view string) {
+  return GPSawidthshow({string});
+}
 std::optional<GPS_point> GPSstringwidth(std::string_view string);
 // Appends the outlines to the current path.
 int GPScharpath(std::string_view string);
 
-// Declares the metrics of the glyph that is being built, in its own space. What is painted next goes
-// into the cache, if a glyph of this box fits.
+// Declares the metrics of the glyph that is being built, in its own space. What is painted next
+// goes into the cache, if a glyph of this box fits.
 int GPSsetcachedevice2(GPS_point width0, const GPS_box& box, GPS_point width1,
                        GPS_point vertical_origin);
 inline int GPSsetcachedevice(GPS_point width, const GPS_box& box) {
