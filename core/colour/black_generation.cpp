@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "core/colour/color_settings.h"
+#include "core/colour/sampled_tones.h"
 #include "core/colour/tone_function.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 namespace {
@@ -33,50 +33,12 @@ class PlainRgbToCmyk : public color_link {
   }
 };
 
-// A function whose values are worked out once for each 255th.
-class SampledTones {
- public:
-  tone_function function;
-  Interval limits;
-
-  [[nodiscard]] bool value(float x, float& y) {
-    float place = x * 255;
-    auto i = static_cast<size_t>(place);
-    float fraction = place - static_cast<float>(i);
-    if (fraction != 0 && !system_params.TableBasedColor) return compute(x, y);
-    if (!sample(i)) return false;
-    y = values_[i];
-    if (fraction == 0) return true;
-    if (!sample(i + 1)) return false;
-    y += (values_[i + 1] - values_[i]) * fraction;
-    return true;
-  }
-
- private:
-  bool compute(double x, float& y) const {
-    double result;
-    if (!function.evaluate(x, result)) return false;
-    y = static_cast<float>(clip(result, limits));
-    return true;
-  }
-  bool sample(size_t i) {
-    if (known_[i]) return true;
-    if (!compute(static_cast<double>(i) / 255, values_[i])) return false;
-    known_[i] = true;
-    return true;
-  }
-
-  float values_[256];
-  bool known_[256] = {};
-};
-
 class RgbToCmyk : public color_link {
  public:
   RgbToCmyk() : color_link(SpaceKind::device_rgb, 3, SpaceKind::device_cmyk, 4) {}
 
   bool set(const color_settings& settings) {
     // Removal may take away less than nothing.
-    black_.limits = {0, 1};
     removal_.limits = {-1, 1};
     return black_.function.set(settings.black_generation.function) &&
            removal_.function.set(settings.undercolor_removal.function, -1);
@@ -92,7 +54,7 @@ class RgbToCmyk : public color_link {
   }
 
  private:
-  SampledTones black_, removal_;
+  sampled_tones<tone_function> black_, removal_;
 };
 
 bool is_default(const tone_setting& setting) {

@@ -5,12 +5,19 @@
 #include <vector>
 
 #include "core/colour/black_generation.h"
+#include "core/colour/cie/cie_space.h"
+#include "core/colour/cie/color_rendering.h"
+#include "core/colour/cie/icc_based.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/named_colors.h"
+#include "core/colour/process_inks.h"
 #include "core/colour/special_spaces.h"
+#include "core/colour/transfer_link.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/string_text.h"
+#include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 
@@ -18,8 +25,8 @@ namespace rip {
 namespace {
 
 // The space in which the page's process colorants take their values.
-SpaceKind process_space(ProcessModel model) {
-  switch (model) {
+SpaceKind process_space(const colorant_set& page) {
+  switch (page.model) {
     case ProcessModel::gray:
       return SpaceKind::device_gray;
     case ProcessModel::rgb:
@@ -30,51 +37,90 @@ SpaceKind process_space(ProcessModel model) {
       return SpaceKind::cmy;
     case ProcessModel::rgbk:
       return SpaceKind::rgbk;
+    case ProcessModel::device_n:
+      return page.alternative ? page.alternative->space : SpaceKind::device_n;
     default:
       return SpaceKind::none;
   }
 }
 
+enum class Way {
+  whole,      // to the page
+  as_set,     // to the page as if device colours were not intercepted
+  to_device,  // to a device space, for those who ask what the colour is
+};
+
 class Builder {
  public:
-  Builder(const gstate_record& gstate, const color_chain_head& head, color_link_ptr& first)
+  Builder(const gstate_record& gstate, const color_chain_head& head, color_link_ptr& first, Way way,
+          ColorUse use = ColorUse::paint)
       : gstate_(gstate),
         page_(page_colorants(gstate)),
+        way_(way),
         kind_(head.kind),
         ncomps_(head.ncomps),
         space_(head.space),
-        tail_(&first) {}
+        first_step_(way != Way::to_device),
+        tail_(&first) {
+    end_.use = use;
+  }
 
-  // To the values of colorants; which ones is then in `colorants`.
-  bool to_page(bool image);
+  // To the values of colorants; `end` then says which.
+  bool to_page();
   bool to_device_space(SpaceKind to);
 
-  DeviceLinkRequest end() const { return {kind_, colorants_, source_}; }
+  DeviceLinkRequest end() const;
+
+  SpaceKind base_kind = SpaceKind::none;
+  bool intercepted = false, named_color = false;
 
  private:
+  const color_settings& settings() const { return *gstate_.colour.settings; }
+  const ps_object& intercept_of(SpaceKind device) const {
+    return settings().intercepts.for_device(device, end_.use == ColorUse::image);
+  }
   bool append(color_link_ptr link);
   bool convert(SpaceKind to);
   bool enter(const ps_object& space);
+  bool check_head_space();
+  bool transfer(SpaceKind device, bool notes_black = false);
+  void track_black();
   bool leave_special_space();
+  bool take_photoshop_space(SpaceKind device, bool& taken);
+  bool leave_cie_space();
+  bool leave_icc_space();
+  bool is_intercepted(SpaceKind device) const;
+  bool intercept();
+  bool to_alternative_space();
   bool paint_all();
   bool find_colorants(bool& known);
-  bool to_process_colorants(bool image);
+  bool process_inks_to_device_space();
+  bool leave_named_colorants(bool& arrived);
+  bool to_process_colorants();
 
   const gstate_record& gstate_;
   const colorant_set& page_;
+  const Way way_;
   SpaceKind kind_;
   int ncomps_;
   ps_object space_;
-  SpaceKind source_ = SpaceKind::none;
+  // Nothing has been converted yet, so the colour is still the job's to be intercepted. Looking up
+  // an index or the alternative of a spot colour is no conversion.
+  bool first_step_;
+  bool photoshop_taken_ = false;
+  bool gray_wanted_ = process_space(page_) == SpaceKind::device_gray;
+  DeviceLinkRequest end_ = {SpaceKind::none, {}, SpaceKind::none};
   color_link_ptr* tail_;
   int links_ = 0;
-  std::vector<int32_t> colorants_;
+  std::vector<int32_t> colorants_, spot_colorants_;
 };
 
 bool Builder::append(color_link_ptr link) {
   constexpr int kMostLinks = 16;  // a space can be its own alternative
   if (!link) return false;
   if (++links_ > kMostLinks) return raise_error(PsError::limitcheck);
+  // The PostScript that is run on the way can change a space that has been looked at.
+  if (link->inputs != ncomps_) return raise_error(PsError::rangecheck);
   kind_ = link->to;
   ncomps_ = link->outputs;
   *tail_ = std::move(link);
@@ -84,55 +130,169 @@ bool Builder::append(color_link_ptr link) {
 
 bool Builder::convert(SpaceKind to) {
   if (kind_ == SpaceKind::device_rgb && to == SpaceKind::device_cmyk) {
-    return append(rgb_to_cmyk_create(*gstate_.colour.settings));
+    return append(rgb_to_cmyk_create(settings()));
   }
   return append(device_conversion_create(kind_, to));
 }
 
+// The values that have come so far are those of this space.
 bool Builder::enter(const ps_object& space) {
+  int components;
   space_ = space;
-  return color_space_lookup(space, kind_, ncomps_);
+  return color_space_lookup(space, kind_, components) &&
+         (components == ncomps_ || raise_error(PsError::rangecheck));
+}
+
+// The job may have changed the array since it set it.
+bool Builder::check_head_space() {
+  const SpaceKind kind = kind_;
+  if (!space_.is_array() || space_is_device(kind)) return true;
+  return enter(space_) && (kind_ == kind || raise_error(PsError::rangecheck));
+}
+
+// Here rather than at the end, with the values taken for those of a device space.
+bool Builder::transfer(SpaceKind device, bool notes_black) {
+  if (end_.transfer_done) return true;
+  end_.transfer_done = true;
+  const SpaceKind kind = kind_;
+  color_link_ptr link;
+  TransferRequest request = {device, end_.source == SpaceKind::device_gray, notes_black};
+  if (!transfer_link_create(gstate_, request, link, end_.inverted)) return false;
+  if (link && !append(std::move(link))) return false;
+  kind_ = kind;
+  return true;
+}
+
+// Not in blends: they would jump where they reach black.
+void Builder::track_black() {
+  end_.tracks_black = end_.use != ColorUse::shading && !settings().intercepts.black;
 }
 
 // One step from a space that is made of another one.
 bool Builder::leave_special_space() {
   ps_object next;
-  switch (kind_) {
-    case SpaceKind::indexed:
-      return append(indexed_link_create(space_, next)) && enter(next);
-    case SpaceKind::separation:
-    case SpaceKind::device_n:
-      return append(tint_transform_create(space_, next)) && enter(next);
-    case SpaceKind::transparent_gray:
-      return convert(SpaceKind::device_gray);
-    case SpaceKind::transparent_cmyk:
-      return convert(SpaceKind::device_cmyk);
-    default:
-      return raise_error(PsError::undefined);  // the others need colour management
-  }
+  if (kind_ == SpaceKind::indexed) return append(indexed_link_create(space_, next)) && enter(next);
+  if (kind_ == SpaceKind::separation || kind_ == SpaceKind::device_n) return to_alternative_space();
+  if (space_is_cie(kind_)) return leave_cie_space();
+  if (kind_ == SpaceKind::icc_based) return leave_icc_space();
+  if (end_.source == SpaceKind::none) end_.source = kind_;
+  first_step_ = false;
+  if (kind_ == SpaceKind::transparent_gray) return convert(SpaceKind::device_gray);
+  if (kind_ == SpaceKind::transparent_cmyk) return convert(SpaceKind::device_cmyk);
+  return raise_error(PsError::undefined);
 }
 
 bool Builder::to_device_space(SpaceKind to) {
+  gray_wanted_ = to == SpaceKind::device_gray;
+  if (!check_head_space()) return false;
   while (!space_is_device(kind_)) {
     if (!leave_special_space()) return false;
   }
   return kind_ == to || convert(to);
 }
 
+// ---------------------------------------------------------------- CIE-based spaces
+
+// Image editors give their pictures a space that says little about them; a setup may know better.
+bool Builder::take_photoshop_space(SpaceKind device, bool& taken) {
+  const ps_object& substitute = settings().intercepts.for_photoshop(device);
+  bool replaceable = kind_ > SpaceKind::cie_table_abcd && kind_ != SpaceKind::cie_based_def;
+  taken = replaceable && first_step_ && !photoshop_taken_ && vm->user.PhotoshopInput &&
+          !substitute.is(PsType::null) && !intent_is_explicit(gstate_.colour.intent);
+  if (!taken) return true;
+  photoshop_taken_ = true;
+  if (!enter(substitute)) return false;
+  base_kind = kind_;
+  return true;
+}
+
+bool Builder::leave_cie_space() {
+  Shared<cie_space> space = cie_space_get(space_, kind_);
+  if (!space) return false;
+  const SpaceKind device = device_space_of(ncomps_);
+  const bool like_device = space->is_like_device_space();
+  bool replaced = false;
+  if (like_device && !take_photoshop_space(device, replaced)) return false;
+  if (replaced) return true;
+  const bool as_device = like_device && !vm->user.AdobeCIETransfers && !end_.transfer_done;
+  if (as_device && way_ == Way::to_device) return kind_ = device, true;
+  if (as_device && first_step_) base_kind = device;
+  if (end_.source == SpaceKind::none) end_.source = as_device ? device : kind_;
+  first_step_ = false;
+  // Before any procedure has run: the array is the job's.
+  ps_object next = space_.array[space_.length - 1];
+  if ((as_device && !transfer(device)) || !append(cie_link_create(space, kind_))) return false;
+  if (kind_ == SpaceKind::cie_xyz) {
+    track_black();
+    if (!append(crd_link_create(settings(), space->points, gray_wanted_, next))) return false;
+  }
+  return enter(next);
+}
+
+bool Builder::leave_icc_space() {
+  ps_object next;
+  if (!append(iccbased_link_create(space_, first_step_, next)) || !enter(next)) return false;
+  if (first_step_ && space_takes_tints(kind_)) base_kind = kind_;
+  first_step_ = false;
+  return true;
+}
+
+// ---------------------------------------------------------------- intercepts
+
+// A space that stands for itself is none. Gray without one of its own goes with black ink.
+bool Builder::is_intercepted(SpaceKind device) const {
+  if (way_ != Way::whole || !first_step_) return false;
+  const ps_object& space = intercept_of(device);
+  if (space.is(PsType::null)) {
+    return device == SpaceKind::device_gray && is_intercepted(SpaceKind::device_cmyk);
+  }
+  const ps_object& family = space.is_array() ? space.array[0] : space;
+  return family.bits != color_space_object(device).array[0].bits;
+}
+
+bool Builder::intercept() {
+  if (intercept_of(kind_).is(PsType::null) && !convert(SpaceKind::device_cmyk)) return false;
+  const SpaceKind device = kind_;
+  const ps_object space = intercept_of(device);
+  intercepted = true;
+  first_step_ = false;
+  track_black();
+  if (!transfer(device, true) || !enter(space)) return false;
+  if (base_kind == SpaceKind::none) base_kind = kind_;
+  if (!space_is_additive(device) || (kind_ != SpaceKind::separation && kind_ != SpaceKind::device_n)) {
+    return true;
+  }
+  // Light becomes tints.
+  kind_ = device;
+  return convert(device == SpaceKind::device_gray ? SpaceKind::black : SpaceKind::cmy) &&
+         enter(space);
+}
+
 // ---------------------------------------------------------------- spaces that name colorants
+
+bool Builder::to_alternative_space() {
+  ps_object alternative = space_.array[2], transform = space_.array[3];
+  color_link_ptr link = tint_transform_create(kind_, ncomps_, alternative, transform);
+  if (!link) return false;
+  const ps_object order = settings().intercepts.spaces[intercept_spaces::kNamedColor];
+  if (first_step_ && order.length > 0 && !named_color) {
+    if (!named_color_lookup(space_, order, named_color, alternative, transform)) return false;
+    if (named_color) link = tint_transform_create(kind_, ncomps_, alternative, transform);
+  }
+  return append(std::move(link)) && enter(alternative);
+}
 
 // The colorants of the page that the space names. Only if the page has all of them can they be
 // painted as they are.
 bool Builder::find_colorants(bool& known) {
   const ps_object& names = space_.array[1];
-  int count = kind_ == SpaceKind::device_n ? names.length : 1;
   colorants_.clear();
   known = true;
-  for (int i = 0; i < count; ++i) {
+  for (int i = 0; i < ncomps_; ++i) {
     const ps_object& name = kind_ == SpaceKind::device_n ? names.array[i] : names;
     if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
     int32_t colorant =
-        page_colorant(page_, name.is(PsType::name) ? name.name->text() : string_text(name));
+        painted_colorant(page_, name.is(PsType::name) ? name.name->text() : string_text(name));
     known = known && colorant != kNoColorant &&
             !(colorant == kColorantAll && kind_ == SpaceKind::device_n);
     colorants_.push_back(colorant);
@@ -142,9 +302,9 @@ bool Builder::find_colorants(bool& known) {
 
 // Every colorant of the page, whatever it is called.
 bool Builder::paint_all() {
-  if (page_device.convert_all_separation != page_device_state::all) {
-    bool black = page_device.convert_all_separation == page_device_state::black;
-    return append(all_inks_create(black));
+  if (page_device.convert_all_separation != page_device_state::all || page_.alternative) {
+    first_step_ = false;  // marks of registration are for the plates, not for the eye
+    return append(all_inks_create(page_device.convert_all_separation == page_device_state::black));
   }
   colorants_ = {kColorantAll};
   for (const produced_colorant& colorant : page_.produced) colorants_.push_back(colorant.index);
@@ -153,73 +313,117 @@ bool Builder::paint_all() {
   return append(all_colorants_create(static_cast<int>(colorants_.size())));
 }
 
-// ---------------------------------------------------------------- the whole way
-
-bool Builder::to_page(bool image) {
-  bool whole = true;  // the page has every colorant that the space names
-  ps_object alternative;
-  while (true) {
-    switch (kind_) {
-      case SpaceKind::pattern:
-        // Without a colour of its own there is nothing that could be painted.
-        if (ncomps_ == 0) return true;
-        if (!enter(space_.array[1])) return false;
-        break;
-      case SpaceKind::separation:
-      case SpaceKind::device_n:
-        if (!find_colorants(whole)) return false;
-        // A space that is wrong is wrong on every page.
-        if (whole && !tint_transform_create(space_, alternative)) return false;
-        if (!whole) {
-          if (!leave_special_space()) return false;
-        } else if (colorants_[0] == kColorantAll) {
-          if (!paint_all()) return false;
-          if (kind_ == SpaceKind::device_n) return true;
-        } else {
-          return true;
-        }
-        break;
-      case SpaceKind::device_gray:
-      case SpaceKind::device_rgb:
-      case SpaceKind::device_cmyk:
-        if (source_ == SpaceKind::none) source_ = kind_;
-        return to_process_colorants(image);
-      default:
-        if (kind_ != SpaceKind::indexed) source_ = kind_;
-        if (!leave_special_space()) return false;
-    }
+// Process inks that a job calls by name are intercepted like the device space that has them.
+// Nothing happens for other inks.
+bool Builder::process_inks_to_device_space() {
+  SpaceKind device = process_space(page_);
+  if (device == SpaceKind::cmy) device = SpaceKind::device_cmyk;
+  if (device == SpaceKind::rgbk) device = SpaceKind::device_rgb;
+  if (vm->user.AdobeProcessSeparations || !space_is_device(device) || !is_intercepted(device) ||
+      intercept_of(device).is(PsType::null)) {
+    return true;
   }
+  std::vector<int> places;
+  for (int32_t colorant : colorants_) {
+    int place = 0;
+    while (device_component_name(device, place) != colorant_name(page_, colorant)) {
+      if (++place == device_components(device)) return true;
+    }
+    places.push_back(place);
+  }
+  return append(process_remap_create(kind_, places, device));
 }
 
-bool Builder::to_process_colorants(bool image) {
-  SpaceKind target = process_space(page_.model);
+// `arrived`: the values are those of `colorants_` now.
+bool Builder::leave_named_colorants(bool& arrived) {
+  bool known;
+  arrived = false;
+  if (!find_colorants(known)) return false;
+  if (!known) {
+    bool spot = vm->user.TransformedSpotOverprint && end_.use == ColorUse::paint && links_ == 0;
+    if (spot) spot_colorants_ = colorants_;
+    return to_alternative_space();
+  }
+  // A space that is wrong is wrong on every page.
+  if (!tint_transform_create(kind_, ncomps_, space_.array[2], space_.array[3])) return false;
+  if (!(colorants_[0] == kColorantAll ? paint_all() : process_inks_to_device_space())) return false;
+  arrived = !space_is_device(kind_);
+  return true;
+}
+
+// ---------------------------------------------------------------- the whole way
+
+bool Builder::to_page() {
+  if (!check_head_space()) return false;
+  for (bool arrived = false; !arrived;) {
+    bool done;
+    if (kind_ == SpaceKind::pattern) {
+      // Without a colour of its own there is nothing that could be painted.
+      if (ncomps_ == 0) return true;
+      done = enter(space_.array[1]);
+    } else if (kind_ == SpaceKind::separation || kind_ == SpaceKind::device_n) {
+      done = leave_named_colorants(arrived);
+    } else if (space_is_device(kind_)) {
+      if (end_.source == SpaceKind::none) end_.source = kind_;
+      arrived = !is_intercepted(kind_);
+      done = arrived ? to_process_colorants() : intercept();
+    } else {
+      done = leave_special_space();
+    }
+    if (!done) return false;
+  }
+  return true;
+}
+
+bool Builder::to_process_colorants() {
+  const SpaceKind target = process_space(page_);
   if (target == SpaceKind::none) return raise_error(PsError::undefined);
-  bool gray = kind_ == SpaceKind::device_gray;
-  int32_t black = page_colorant(page_, "Black");
+  colorants_ = page_.alternative ? page_.alternative->colorants : page_.process;
+  if (target == SpaceKind::device_n) {
+    return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));
+  }
+  const int32_t black = painted_colorant(page_, "Black");
+  const bool image = end_.use == ColorUse::image;
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
-  if (gray && black >= 0 && (target == SpaceKind::rgbk || (image && target != kind_))) {
+  if (kind_ == SpaceKind::device_gray && black >= 0 &&
+      (target == SpaceKind::rgbk || (image && target != kind_))) {
     colorants_ = {black};
     return convert(SpaceKind::black);
   }
-  colorants_ = page_.process;
   return kind_ == target || convert(target);
+}
+
+DeviceLinkRequest Builder::end() const {
+  DeviceLinkRequest request = end_;
+  request.kind = kind_;
+  request.colorants = colorants_;
+  request.transformed_spot = spot_colorants_;
+  return request;
+}
+
+bool construct_overprint_chain(const gstate_record& gstate, const color_chain_head& head,
+                               color_chain& chain) {
+  chain.as_set = pool_new<overprint_chain>(mm_pool_color);
+  if (!chain.as_set) return false;
+  Builder builder(gstate, head, chain.as_set->first, Way::as_set, chain.key.use);
+  return builder.to_page() && chain.as_set->end.set(page_colorants(gstate), builder.end());
 }
 
 }  // namespace
 
 bool color_chain_construct(const gstate_record& gstate, const color_chain_head& head,
                            color_chain& chain) {
-  Builder builder(gstate, head, chain.first);
-  if (!builder.to_page(chain.key.use == ColorUse::image)) return false;
-  DeviceLinkRequest request = builder.end();
-  request.use = chain.key.use;
-  chain.end = device_link::create(gstate, request);
-  return chain.end != nullptr;
+  Builder builder(gstate, head, chain.first, Way::whole, chain.key.use);
+  if (!builder.to_page()) return false;
+  chain.base_kind = builder.base_kind;
+  chain.named_color = builder.named_color;
+  chain.end = device_link::create(gstate, builder.end());
+  return chain.end && (!builder.intercepted || construct_overprint_chain(gstate, head, chain));
 }
 
 bool color_links_construct(const gstate_record& gstate, const color_chain_head& head, SpaceKind to,
                            color_link_ptr& first) {
-  return Builder(gstate, head, first).to_device_space(to);
+  return Builder(gstate, head, first, Way::to_device).to_device_space(to);
 }
 
 }  // namespace rip

@@ -9,11 +9,13 @@
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/rendering_intents.h"
-#include "core/colour/special_spaces.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/colour/cie/cie_space.h"
+#include "core/colour/cie/icc_based.h"
+#include "core/interp/low_memory.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -93,10 +95,18 @@ bool build_chain(gstate_record& gstate, int color_type, const chain_key& key) {
 }
 
 // After a restore chains may refer to what is no more, and the parameters are others.
-bool forget_after_restore(int /*level*/) {
+bool forget_after_restore(int level) {
   ++setup_serial;
   for (color_chain*& chain : recent_chains) chain_release(chain);
+  parsed_records_restore(level);
+  job_profiles_restore(level);
   return true;
+}
+
+// Level 0 comes in the middle of allocations, level 1 only between operators.
+bool purge_for_memory(int level) {
+  bool freed = converted_colors::purge(level > 0);
+  return (level > 0 && parsed_records_purge()) || freed;
 }
 
 color_chain_head* new_head(SpaceKind kind, int ncomps) {
@@ -117,6 +127,10 @@ void color_chains_init() {
   if (!registered) register_restore_hook(forget_after_restore);
   registered = true;
   std::fill(std::begin(recent_chains), std::end(recent_chains), nullptr);
+  converted_colors::init();
+  parsed_records_init();
+  job_profiles_init();
+  set_purge_action(PurgeAction::color_caches, purge_for_memory);
 }
 
 // ---------------------------------------------------------------- heads
@@ -164,26 +178,40 @@ bool color_chain_validate(gstate_record& gstate, int color_type) {
 
 namespace {
 
+// The device space that a CIE-based one stands for, if it does.
+SpaceKind taken_for(const color_chain_head& head) {
+  bool may = head.kind <= SpaceKind::cie_based_defg || head.kind == SpaceKind::icc_based;
+  return may && head.chain->base_kind != SpaceKind::none ? head.chain->base_kind : head.kind;
+}
+
+Interval range_in(const color_chain& chain, int component) {
+  return chain.first ? chain.first->range(component) : Interval{0, 1};
+}
+
+// All components are 0 so far. Unless the space is a device space the head has its chain.
 void set_initial_color(color_chain_head& head) {
   float* values = head.values();
-  switch (head.kind) {
-    case SpaceKind::device_cmyk:
-    case SpaceKind::transparent_cmyk:
-      values[3] = 1;
-      break;
-    case SpaceKind::separation:
-    case SpaceKind::device_n:
-      std::fill_n(values, head.ncomps, 1.0f);
-      break;
-    default:
-      break;
+  const SpaceKind kind = taken_for(head);
+  if (kind == SpaceKind::device_cmyk || kind == SpaceKind::transparent_cmyk) {
+    values[3] = 1;
+  } else if (kind == SpaceKind::separation || kind == SpaceKind::device_n) {
+    std::fill_n(values, head.ncomps, 1.0f);
+  } else if (space_is_cie(kind) || kind == SpaceKind::icc_based) {
+    for (int i = 0; i < head.ncomps; ++i) values[i] = float(clip(0, range_in(*head.chain, i)));
   }
+  // Colours of device spaces themselves show by their values that they are black.
+  head.initial_black = (space_is_device(kind) && kind != head.kind) || kind == SpaceKind::cal_gray ||
+                       kind == SpaceKind::cal_rgb;
+}
+
+bool has_own_ranges(const color_chain_head& head) {
+  return !space_takes_tints(head.kind) && head.kind < SpaceKind::transparent_gray;
 }
 
 }  // namespace
 
 bool set_device_color_space(gstate_record& gstate, int color_type, SpaceKind kind) {
-  int ncomps = kind == SpaceKind::device_cmyk ? 4 : kind == SpaceKind::device_rgb ? 3 : 1;
+  int ncomps = device_components(kind);
   color_chain_head* head = new_head(kind, ncomps);
   if (!head) return false;
   set_initial_color(*head);
@@ -198,12 +226,12 @@ bool set_color_space(gstate_record& gstate, int color_type, const ps_object& spa
   if (!color_space_lookup(space, kind, ncomps)) return false;
   color_chain_head* head = new_head(kind, ncomps);
   if (!head) return false;
-  set_initial_color(*head);
   head->space = space;
   if (!space_is_device(kind)) head->fingerprint = contents_fingerprint(space);
   color_chain_head* before = gstate.colour.heads[color_type];
   gstate.colour.heads[color_type] = head;
   if (space_is_device(kind) || color_chain_validate(gstate, color_type)) {
+    set_initial_color(*gstate.colour.heads[color_type]);
     color_chain_head_release(before);
     return true;
   }
@@ -212,24 +240,34 @@ bool set_color_space(gstate_record& gstate, int color_type, const ps_object& spa
   return false;
 }
 
-bool color_component_range(gstate_record& gstate, int color_type, int /*component*/,
-                           Interval& range) {
+bool color_component_range(gstate_record& gstate, int color_type, int component, Interval& range) {
   range = {0, 1};
-  if (gstate.colour.heads[color_type]->kind != SpaceKind::indexed) return true;
+  if (!has_own_ranges(*gstate.colour.heads[color_type])) return true;
   if (!color_chain_validate(gstate, color_type)) return false;
-  range.high = indexed_last(*gstate.colour.heads[color_type]->chain->first);
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  if (taken_for(head) == head.kind) range = range_in(*head.chain, component);
+  return true;
+}
+
+bool base_space_component_range(gstate_record& gstate, int color_type, int component,
+                                Interval& range) {
+  if (!color_chain_validate(gstate, color_type)) return false;
+  const color_link* first = gstate.colour.heads[color_type]->chain->first.get();
+  range = first && first->next ? first->next->range(component) : Interval{0, 1};
   return true;
 }
 
 bool set_color_values(gstate_record& gstate, int color_type, const float* values) {
-  Interval range;
-  if (!color_component_range(gstate, color_type, 0, range)) return false;
   color_chain_head*& slot = gstate.colour.heads[color_type];
+  const bool ranged = has_own_ranges(*slot);
+  if (ranged && !color_chain_validate(gstate, color_type)) return false;
   if (!color_chain_head_make_unique(slot)) return false;
-  for (int i = 0; i < slot->ncomps; ++i) {
-    double value = clip(values[i], range);
-    slot->values()[i] =
-        static_cast<float>(slot->kind == SpaceKind::indexed ? std::trunc(value) : value);
+  float* own = slot->values();
+  if (ranged && taken_for(*slot) == slot->kind) {
+    for (int i = 0; i < slot->ncomps; ++i) own[i] = float(clip(values[i], range_in(*slot->chain, i)));
+    if (slot->kind == SpaceKind::indexed) own[0] = std::trunc(own[0]);
+  } else {
+    std::transform(values, values + slot->ncomps, own, unit_value);
   }
   slot->unpainted_mask = 0;
   slot->initial_black = false;
@@ -429,7 +467,7 @@ bool color_chain_output_colorants(gstate_record& gstate, int color_type,
 bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKind to,
                                  float* values) {
   const color_chain_head& head = *gstate.colour.heads[color_type];
-  int ncomps = to == SpaceKind::device_cmyk ? 4 : to == SpaceKind::device_rgb ? 3 : 1;
+  int ncomps = device_components(to);
   std::fill_n(values, ncomps, 0.0f);
   if (to == SpaceKind::device_cmyk) values[3] = 1;
   if (head.kind == SpaceKind::pattern) return true;

@@ -80,9 +80,8 @@ void color_chains_init();
 // Converts the current colour of the colour type and leaves it in current_dl_color.
 [[nodiscard]] bool color_chain_invoke_single(gstate_record& gstate, int color_type);
 
-// Up to 256 colours, one behind the other; `levels` takes a tint level for each of the chain's
+// Up to kColorBlock colours, one behind the other; `levels` takes a tint level for each of the chain's
 // output colorants, colour after colour.
-constexpr int kColorBlock = 256;
 [[nodiscard]] bool color_chain_invoke_block(gstate_record& gstate, int color_type,
                                             const float* values, uint16_t* levels, int count);
 // The same through a chain that the caller keeps, by a reference to its head.
@@ -118,7 +117,9 @@ void overprint_as_set(const color_chain& chain, overprinting& decision);
 
 // As many values as the space has components, in their ranges.
 [[nodiscard]] bool set_color_values(gstate_record& gstate, int color_type, const float* values);
-// The range of a component; the base space of an indexed one counts when images are decoded.
+// The range of a component, and the same in the base of an Indexed space.
+[[nodiscard]] bool base_space_component_range(gstate_record& gstate, int color_type, int component,
+                                              Interval& range);
 [[nodiscard]] bool color_component_range(gstate_record& gstate, int color_type, int component,
                                          Interval& range);
 

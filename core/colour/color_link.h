@@ -4,9 +4,12 @@
 #include <memory>
 
 #include "core/colour/color_space.h"
+#include "core/colour/function.h"
 #include "memory/mm.h"
 
 namespace rip {
+
+constexpr int kColorBlock = 256;
 
 // What travels through a chain beside the values of a colour.
 struct color_marks {
@@ -27,8 +30,10 @@ class color_link {
   virtual ~color_link() = default;
 
   [[nodiscard]] virtual bool convert(const float* in, float* out, color_marks& marks) = 0;
-  // Colours that lie one behind the other, for images and shadings.
+  // Up to kColorBlock colours that lie one behind the other, for images and shadings.
   [[nodiscard]] virtual bool convert_block(const float* in, float* out, int count);
+  // Of an input.
+  virtual Interval range(int /*component*/) const { return {0, 1}; }
 
   // Null when memory has run out, with VMerror pending.
   static void* operator new(size_t size) noexcept { return mm_sac_alloc(mm_pool_color, size); }

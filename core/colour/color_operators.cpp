@@ -13,12 +13,13 @@
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/colour/color_procedure.h"
 #include "core/interp/vm.h"
 
 namespace rip {
 
 bool colors_are_refused(const gstate_record& gstate) {
-  return gstate.device_kind == DeviceKind::pattern_variant ||
+  return color_procedure_is_running() || gstate.device_kind == DeviceKind::pattern_variant ||
          (gstate.device_kind == DeviceKind::character_cache && !charpath_collecting);
 }
 

@@ -4,9 +4,14 @@
 
 #include "core/colour/calibration_warnings.h"
 #include "core/halftone/halftone_state.h"
+#include "core/colour/intercepts.h"
+#include "core/colour/shared_record.h"
 #include "core/interp/object.h"
 
 namespace rip {
+
+class calibration_record;
+class rendering_record;
 
 // An empty procedure: the function that does nothing.
 inline ps_object ps_no_function() {
@@ -31,6 +36,12 @@ struct color_settings {
   enum { kRed, kGreen, kBlue, kGray, kTransfers };
   tone_setting transfer[kTransfers];
 
+  Shared<calibration_record> calibration;
+
+  Shared<rendering_record> rendering;
+  ps_object rendering_dictionary = ps_null();
+  bool relative_white = false, relative_black = false;  // of setrelativeneutrals
+  intercept_spaces intercepts;
   ps_object reproduction_criteria = ps_null();  // a read-only dictionary, by kind of object
 
   halftone_ref halftone;

@@ -7,7 +7,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/stack.h"
+#include "core/interp/dictionary_stack.h"
 
 namespace rip {
 namespace {
@@ -87,26 +87,50 @@ bool count_components(const Family& family, const ps_object& space, int& compone
 
 class Fingerprint {
  public:
-  void add(const ps_object& object, int depth) {
+  // Dictionaries that a procedure holds are its surroundings, not its contents.
+  void add(const ps_object& object, int depth, bool in_procedure) {
     constexpr int kDeepest = 10;  // an array may hold itself
+    const bool opened = depth < kDeepest && !exhausted();
+    if (object.is(PsType::dict) && opened && !in_procedure) return add_entries(object, depth);
     add_word(uint64_t{object.tag} << 16 | object.length);
     if (object.is(PsType::string)) {
-      add_bytes(object.string, object.length);
-    } else if (object.is_array() && depth < kDeepest && left_ > 0) {
-      for (int i = 0; i < object.length && left_ > 0; ++i, --left_) add(object.array[i], depth + 1);
+      left_ -= object.length / 64;
+      if (!exhausted()) add_bytes(object.string, object.length);
+    } else if (object.is_array() && opened) {
+      for (int i = 0; i < object.length && !exhausted(); ++i, --left_) {
+        add(object.array[i], depth + 1, in_procedure || object.executable());
+      }
     } else {
       add_word(object.bits);
       if (object.is(PsType::name) && object.executable()) add_meaning(object);
     }
   }
-  uint64_t value() const { return value_; }
+
+  uint64_t finish() {
+    static uint64_t unread;  // what hasn't been read to its end is like nothing else
+    if (exhausted()) add_word(++unread);
+    return value_;
+  }
 
  private:
+  bool exhausted() const { return left_ <= 0; }
+
+  // In whatever order they come.
+  void add_entries(const ps_object& dict, int depth) {
+    const uint64_t before = value_;
+    uint64_t sum = 0;
+    dict_each(dict, [&](const ps_object& key, const ps_object& value) {
+      value_ = 1;
+      add_word(key.bits);
+      add(value, depth + 1, false);
+      sum += value_;
+      return --left_ > 0;
+    });
+    value_ = before;
+    add_word(sum);
+  }
   void add_meaning(const ps_object& name) {
-    const ps_object* value = nullptr;
-    for (int i = 0; i < dictionary_stack.count() && !value; ++i) {
-      value = dict_lookup(*stack_index(i, dictionary_stack), name);
-    }
+    const ps_object* value = dict_stack_lookup(name);
     if (!value) return;
     add_word(uint64_t{value->tag} << 16 | value->length);
     add_word(value->bits);
@@ -125,7 +149,7 @@ class Fingerprint {
   }
 
   uint64_t value_ = 1;
-  int left_ = 100000;  // elements, however often arrays hold each other
+  int left_ = 1 << 20;  // elements, however often arrays hold each other
 };
 
 }  // namespace
@@ -143,10 +167,25 @@ bool color_space_lookup(const ps_object& space, SpaceKind& kind, int& components
   return count_components(*underlying, space.array[1], components);
 }
 
+std::string_view device_component_name(SpaceKind device, int component) {
+  constexpr std::string_view kLight[] = {"Red", "Green", "Blue"};
+  constexpr std::string_view kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  if (device == SpaceKind::device_gray) return "Gray";
+  return device == SpaceKind::device_rgb ? kLight[component] : kInks[component];
+}
+
+void limit_to_space(SpaceKind kind, float* values, int count) {
+  bool transparent = space_is_transparent(kind);
+  if (!transparent && !space_takes_tints(kind)) return;
+  for (int i = 0; i < count; ++i) {
+    if (!(transparent && values[i] == -1)) values[i] = unit_value(values[i]);
+  }
+}
+
 uint64_t contents_fingerprint(const ps_object& object) {
   Fingerprint fingerprint;
-  fingerprint.add(object, 0);
-  return fingerprint.value();
+  fingerprint.add(object, 0, false);
+  return fingerprint.finish();
 }
 
 ps_object color_space_object(SpaceKind kind) {

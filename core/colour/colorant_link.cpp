@@ -21,19 +21,25 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
   if (!input_) return false;
   for (int i = 0; i < inputs_; ++i) {
     int32_t colorant = request.colorants[i];
-    if (colorant_name(page, colorant) == "Black") black_ = i;
+    bool carries_gray = colorant == page.gray_colorant && !page.alternative;
+    if (carries_gray || colorant_name(page, colorant) == "Black") black_ = i;
+    if (kind_ == SpaceKind::device_n) input_[i].group = colorant_mapping_reverse(page, colorant);
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
   }
   return set_outputs(page, request.colorants);
 }
 
 // Of values for the same colorant the last one counts, and no ink at all counts only alone.
-bool colorant_link::set_outputs(const colorant_set& /*page*/, std::span<const int32_t> colorants) {
+bool colorant_link::set_outputs(const colorant_set& page, std::span<const int32_t> colorants) {
   struct Output {
     int32_t colorant, input;
   };
   std::vector<Output> all;
-  for (int i = 0; i < inputs_; ++i) all.push_back({colorants[i], i});
+  for (int i = 0; i < inputs_; ++i) {
+    std::span<const int32_t> inks = colorants.subspan(size_t(i), 1);
+    if (page.alternative && inks[0] != kColorantNone) inks = colorant_entry_lookup(page, inks[0]);
+    for (int32_t ink : inks) all.push_back({ink, i});
+  }
   if (all.size() > kMostComponents) return raise_error(PsError::limitcheck);
   std::ranges::stable_sort(all, {}, &Output::colorant);
   size_t count = std::max<size_t>(all.size(), 1);

@@ -29,6 +29,11 @@ class converted_colors {
   // Keeps current_dl_color; without memory it doesn't.
   void keep(const Key& key);
 
+  // At start-up: none has any colours, whatever an earlier run has left.
+  static void init();
+  // Of all chains, or of those that seldom find a colour again. True when something was freed.
+  static bool purge(bool all);
+
  private:
   struct Entry {
     Key key;
@@ -38,7 +43,10 @@ class converted_colors {
 
   static size_t place_of(const Key& key);
 
+  void drop();
+
   PoolArray<Entry> entries_;
+  uint32_t hits_ = 0, kept_ = 0;  // since there are entries
   uint32_t page_ = 0;  // dl_page.generation: the colours go with their page
 };
 

@@ -17,8 +17,8 @@ std::unique_ptr<device_link> device_link::create(const gstate_record& gstate,
   link->tones_ = pool_array<tone_table>(mm_pool_color, std::max<size_t>(colorants.size(), 1));
   if (!link->tones_) return nullptr;
   for (size_t i = 0; i < colorants.size(); ++i) {
-    bool from_gray = request.source == SpaceKind::device_gray;
-    if (!link->tones_[i].set(gstate, request.kind, colorants[i], from_gray)) return nullptr;
+    int32_t colorant = request.colorants[size_t(link->inks_.input_of(int(i)))];
+    if (!link->tones_[i].set(gstate, request, colorant, colorants[i])) return nullptr;
   }
   return link;
 }
@@ -41,8 +41,12 @@ bool device_link::make_color(const float* values, const overprinting& overprint)
   int32_t colorants[kMostComponents];
   uint16_t levels[kMostComponents];
   int painted = 0;
+  auto left_out = listed ? overprint.list().end() : overprint.list().begin();
   for (int i = 0; i < std::ssize(outputs); ++i) {
-    if (!listed && std::ranges::binary_search(overprint.list(), outputs[i])) continue;
+    if (left_out != overprint.list().end() && *left_out == outputs[i]) {
+      ++left_out;
+      continue;
+    }
     colorants[painted] = outputs[i];
     if (!tones_[i].level(values[inks_.input_of(i)], levels[painted++])) return false;
   }
@@ -56,13 +60,13 @@ bool device_link::make_color(const float* values, const overprinting& overprint)
 }
 
 bool device_link::convert_block(const float* values, uint16_t* levels, int count) {
-  const int inputs = inks_.inputs(), outputs = static_cast<int>(colorants().size());
-  for (int i = 0; i < outputs; ++i) {
+  const size_t inputs = size_t(inks_.inputs()), outputs = colorants().size();
+  for (size_t i = 0; i < outputs; ++i) {
     tone_table& tones = tones_[i];
     if (!tones.complete()) return false;
-    const float* in = values + inks_.input_of(i);
-    uint16_t* out = levels + i;
-    for (int c = 0; c < count; ++c, in += inputs, out += outputs) *out = tones[*in];
+    const float* in = values + inks_.input_of(int(i));
+    const size_t end = size_t(count) * outputs;
+    for (size_t out = i; out < end; out += outputs, in += inputs) levels[out] = tones[*in];
   }
   return true;
 }

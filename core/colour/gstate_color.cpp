@@ -7,6 +7,7 @@
 #include "core/colour/color_settings.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/vm.h"
+#include "core/colour/calibration.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -76,6 +77,9 @@ bool gstate_colour_refs_global(const gstate_colour& part) {
   return global_tones(settings.black_generation) && global_tones(settings.undercolor_removal) &&
          !halftone_state_refers_local(*settings.halftone) &&
          is_reachable_globally(settings.reproduction_criteria) &&
+         is_reachable_globally(settings.rendering_dictionary) &&
+         (!settings.calibration || is_reachable_globally(settings.calibration->operand)) &&
+         std::ranges::all_of(settings.intercepts.spaces, is_reachable_globally) &&
          std::all_of(std::begin(settings.transfer), std::end(settings.transfer), global_tones);
 }
 

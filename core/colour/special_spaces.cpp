@@ -10,6 +10,8 @@
 #include "core/interp/operators/bind.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/colour/cie/cie_space.h"
+#include "core/colour/numeric_program.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -25,14 +27,6 @@ bool take_results(const ps_object& procedure, int operands, int count, float* ou
   return true;
 }
 
-// Transparent spaces say -1 for what isn't painted.
-void limit_to_space(SpaceKind kind, float* values, int count) {
-  bool transparent = kind == SpaceKind::transparent_gray || kind == SpaceKind::transparent_cmyk;
-  for (int i = 0; i < count; ++i) {
-    if (!(transparent && values[i] == -1)) values[i] = unit_value(values[i]);
-  }
-}
-
 // ---------------------------------------------------------------- Indexed
 
 class IndexedLink : public color_link {
@@ -40,7 +34,7 @@ class IndexedLink : public color_link {
   IndexedLink(SpaceKind base, int components, int last)
       : color_link(SpaceKind::indexed, 1, base, components), last_(last) {}
 
-  int last() const { return last_; }
+  Interval range(int) const override { return {0, double(last_)}; }
 
   bool read(const ps_object& lookup) {
     size_t entries = static_cast<size_t>(last_) + 1;
@@ -74,10 +68,18 @@ class IndexedLink : public color_link {
       known_[index] = true;
     }
     std::copy_n(color, outputs, out);
+    if (!known_ && next && !space_takes_tints(to)) spread_over_ranges(out);
     return true;
   }
 
  private:
+  // The bytes of a table run through the ranges of the base space, which its link knows.
+  void spread_over_ranges(float* color) const {
+    for (int i = 0; i < outputs; ++i) {
+      color[i] = static_cast<float>(interpolate(color[i], {0, 1}, next->range(i)));
+    }
+  }
+
   template <typename ByteAt>
   bool fill(ByteAt byte_at) {
     size_t size = (static_cast<size_t>(last_) + 1) * static_cast<size_t>(outputs);
@@ -129,6 +131,26 @@ class TintTransform : public color_link {
     return true;
   }
 
+  // The first colour has the procedure bound, and shows whether it works at all.
+  bool convert_block(const float* in, float* out, int count) override {
+    if (count > 1 && !tried_ && transform_.is_array() && transform_.length > 0) {
+      if (!color_link::convert_block(in, out, 1)) return false;
+      tried_ = true;
+      program_.compile(transform_, {}, inputs, outputs);
+    }
+    if (!program_.compiled()) return color_link::convert_block(in, out, count);
+    const int lanes = std::min(numeric_program::kLanes, kMostComponents / inputs);
+    for (int first = 0; first < count; first += lanes) {
+      const int now = std::min(lanes, count - first);
+      float tints[kMostComponents], *results = out + first * outputs;
+      std::transform(in + first * inputs, in + (first + now) * inputs, tints, unit_value);
+      bool failed = program_.run(tints, inputs, results, outputs, now) != 0;
+      if (failed && !color_link::convert_block(tints, results, now)) return false;
+      limit_to_space(to, results, now * outputs);
+    }
+    return true;
+  }
+
  private:
   bool run_procedure(const float* tints, float* result) {
     // Not before it is used, since recognising idioms may run PostScript.
@@ -143,6 +165,27 @@ class TintTransform : public color_link {
   ps_object transform_ = ps_null();
   bool bound_ = false;
   function_ptr function_;
+  bool tried_ = false;  // to compile it
+  numeric_program program_;
+};
+
+class ProcessRemap : public color_link {
+ public:
+  ProcessRemap(SpaceKind from, std::span<const int> places, SpaceKind device)
+      : color_link(from, static_cast<int>(places.size()), device, device_components(device)) {
+    for (int i = 0; i < inputs; ++i) source_[places[size_t(i)]] = i;
+  }
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    for (int i = 0; i < outputs; ++i) {
+      float tint = source_[i] < 0 ? 0 : unit_value(in[source_[i]]);
+      out[i] = space_is_additive(to) ? 1 - tint : tint;
+    }
+    return true;
+  }
+
+ private:
+  int source_[4] = {-1, -1, -1, -1};  // the input that each output takes
 };
 
 // ---------------------------------------------------------------- all colorants at once
@@ -182,23 +225,23 @@ color_link_ptr indexed_link_create(const ps_object& space, ps_object& base) {
   return link;
 }
 
-int indexed_last(const color_link& link) {
-  return static_cast<const IndexedLink&>(link).last();
-}
-
-color_link_ptr tint_transform_create(const ps_object& space, ps_object& alternative) {
-  SpaceKind from, to;
-  int inputs, outputs;
-  alternative = space.array[2];
-  if (!color_space_lookup(space, from, inputs) || !color_space_lookup(alternative, to, outputs)) {
+color_link_ptr tint_transform_create(SpaceKind from, int inputs, const ps_object& alternative,
+                                     const ps_object& transform) {
+  SpaceKind to;
+  int outputs;
+  if (!color_space_lookup(alternative, to, outputs) || !cie_space_check(alternative, to)) {
     return nullptr;
   }
   if (to == SpaceKind::pattern || to == SpaceKind::indexed) {
     return raise_error(PsError::rangecheck), nullptr;
   }
   std::unique_ptr<TintTransform> link(new TintTransform(from, inputs, to, outputs));
-  if (!link || !link->read(space.array[3])) return nullptr;
+  if (!link || !link->read(transform)) return nullptr;
   return link;
+}
+
+color_link_ptr process_remap_create(SpaceKind from, std::span<const int> places, SpaceKind device) {
+  return color_link_ptr(new ProcessRemap(from, places, device));
 }
 
 color_link_ptr all_colorants_create(int outputs) {

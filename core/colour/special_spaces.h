@@ -2,7 +2,6 @@
 #pragma once
 
 #include "core/colour/color_link.h"
-#include "core/colour/function.h"
 
 namespace rip {
 
@@ -10,11 +9,12 @@ namespace rip {
 
 // `base` is the space that the table's colours are in.
 color_link_ptr indexed_link_create(const ps_object& space, ps_object& base);
-// The largest index of a link made by indexed_link_create.
-int indexed_last(const color_link& link);
 
-// Through the tint transform to the alternative space.
-color_link_ptr tint_transform_create(const ps_object& space, ps_object& alternative);
+// From a Separation or DeviceN space through a tint transform to an alternative space.
+color_link_ptr tint_transform_create(SpaceKind from, int inputs, const ps_object& alternative,
+                                     const ps_object& transform);
+// From tints of process inks to the device space that has each at its place.
+color_link_ptr process_remap_create(SpaceKind from, std::span<const int> places, SpaceKind device);
 
 // From the separation /All: the same tint for each of the page's colorants, or as CMYK in black
 // alone or in all four inks.

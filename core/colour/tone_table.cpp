@@ -13,41 +13,42 @@ namespace rip {
 
 namespace {
 
-// Those of complementary inks are the same, and everything that isn't a process ink has that of
-// gray.
-const ps_object& transfer_for_colorant(const gstate_record& gstate, int32_t colorant) {
-  using S = color_settings;
-  static constexpr struct {
-    std::string_view name;
-    int transfer;
-  } kInks[] = {{"Red", S::kRed},       {"Cyan", S::kRed},  {"Green", S::kGreen},
-               {"Magenta", S::kGreen}, {"Blue", S::kBlue}, {"Yellow", S::kBlue}};
-  int transfer = S::kGray;
-  std::string_view name = colorant_name(page_colorants(gstate), colorant);
-  for (const auto& ink : kInks) {
-    if (ink.name == name) transfer = ink.transfer;
-  }
-  return gstate.colour.settings->transfer[transfer].function;
+bool keep_curve(std::span<const float> curve, PoolPtr<calibration_table>& copy) {
+  copy = pool_new<calibration_table>(mm_pool_color);
+  if (copy) std::ranges::copy(curve, copy->begin());
+  return copy != nullptr;
+}
+
+double along_curve(const PoolPtr<calibration_table>& curve, double value) {
+  if (!curve) return value;
+  const size_t last = curve->size() - 1;
+  double place = value * double(last);
+  size_t i = std::min(static_cast<size_t>(place), last - 1);
+  return (*curve)[i] + ((*curve)[i + 1] - (*curve)[i]) * (place - double(i));
 }
 
 }  // namespace
 
-bool tone_table::set(const gstate_record& gstate, SpaceKind kind, int32_t colorant,
-                     bool from_gray) {
-  colorant_ = colorant;
+bool tone_table::set(const gstate_record& gstate, const DeviceLinkRequest& request,
+                     int32_t colorant, int32_t ink) {
+  const colorant_set& page = page_colorants(gstate);
+  const std::string_view name = colorant_name(page, colorant);
+  colorant_ = ink;
+  additive_ = space_is_additive(request.kind);
   screen_ = screen_of(gstate);
-  fine_ = !page_colorants(gstate).contone() && any_deep_levels(screen_, {&colorant, 1});
-  additive_ = space_is_additive(kind);
+  fine_ = !page.contone() && any_deep_levels(screen_, {&ink, 1});
   // Output that is to come out positive undoes functions that turn it around.
   negative_ = (system_params.ForcePositive && transfer_is_inverted) != vm->user.NegativeJob;
-  // Gray puts nothing but black on paper, whatever the functions of the other inks say.
-  bool stays_away = kind == SpaceKind::device_cmyk && from_gray &&
-                    colorant_name(page_colorants(gstate), colorant) != "Black";
-  ps_object of_halftone = halftone_transfer_for_colorant(
-      halftone_of(gstate), colorant_name(page_colorants(gstate), colorant));
-  if (!halftone_.set(of_halftone)) return false;
-  bool replaced = halftone_.given() && !vm->user.UseAllSetTransfer;
-  return (stays_away || replaced || transfer_.set(transfer_for_colorant(gstate, colorant))) &&
+  negative_ = negative_ != request.inverted;
+  const bool gray_as_cmyk =
+      request.kind == SpaceKind::device_cmyk && request.source == SpaceKind::device_gray;
+  const calibration_table* table = nullptr;
+  calibration_record* calibration = gstate.colour.settings->calibration.get();
+  if (calibration && !calibration->table_for(page, colorant, table)) return false;
+  std::span<const float> share = colorant_mapping_curve(page, colorant, ink);
+  return (!table || keep_curve(*table, calibration_)) &&
+         (share.empty() || keep_curve(share, share_)) &&
+         (request.transfer_done || transfer_.set(gstate, name, gray_as_cmyk)) &&
          output_.set(vm->user.TransferFunction);
 }
 
@@ -55,9 +56,8 @@ bool tone_table::compute(double value, uint16_t& level) const {
   // From here on 0 is full ink, whatever the space counts.
   double light = additive_ ? value : 1 - value;
   if (!transfer_.evaluate(light, light)) return false;
-  if (!halftone_.evaluate(clip(light, {0, 1}), light)) return false;
-  light = clip(light, {0, 1});
   if (negative_) light = 1 - light;
+  light = along_curve(share_, along_curve(calibration_, light));
   if (!output_.evaluate(light, light)) return false;
   auto result = static_cast<float>(clip(light, {0, 1}));
   quantise_tints(screen_, {&colorant_, 1}, {&result, 1}, {&level, 1});

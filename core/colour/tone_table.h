@@ -1,8 +1,10 @@
-// From the value that a colour has for a colorant to its tint level, through the transfer function.
+// From the value that a colour has for a colorant to its tint level, through the transfer function
+// and the calibration.
 #pragma once
 
-#include "core/colour/color_space.h"
-#include "core/colour/tone_function.h"
+#include "core/colour/calibration.h"
+#include "core/colour/colorant_link.h"
+#include "core/colour/ink_transfer.h"
 
 namespace rip {
 
@@ -10,9 +12,9 @@ struct gstate_record;
 
 class tone_table {
  public:
-  // `kind` is the space of the values, `from_gray` tells that the colour was set as gray.
-  [[nodiscard]] bool set(const gstate_record& gstate, SpaceKind kind, int32_t colorant,
-                         bool from_gray);
+  // For the value of `colorant`. `ink` is another where the page spreads it over several.
+  [[nodiscard]] bool set(const gstate_record& gstate, const DeviceLinkRequest& request,
+                         int32_t colorant, int32_t ink);
 
   // Computes what it needs and no more. False after an error in a transfer function.
   [[nodiscard]] bool level(float value, uint16_t& level);
@@ -20,11 +22,9 @@ class tone_table {
   // For many colours: once all of it is computed, looking up cannot fail.
   [[nodiscard]] bool complete();
   uint16_t operator[](float value) const {
-    float place = unit_value(value) * kSteps;
-    auto i = static_cast<int>(place);
-    auto weight = static_cast<int>((place - static_cast<float>(i)) * 256);
-    return static_cast<uint16_t>((weight * levels_[i + 1] + (256 - weight) * levels_[i] + 128) >>
-                                 8);
+    auto place = static_cast<int>(unit_value(value) * (kSteps * 256));  // in 256ths of a step
+    int32_t low = levels_[place >> 8], high = levels_[(place >> 8) + 1];
+    return static_cast<uint16_t>(low + (((high - low) * (place & 255) + 128) >> 8));
   }
 
  private:
@@ -38,9 +38,10 @@ class tone_table {
   bool fine_ = false;  // the screen has more levels than the table has steps
   bool additive_ = false;
   bool negative_ = false;
-  tone_function transfer_;  // of the graphics state
-  tone_function halftone_;  // its TransferFunction
+  ink_transfer transfer_;
   tone_function output_;    // of the job's parameters
+  // Copies: the job's procedures may replace the calibration or the page.
+  PoolPtr<calibration_table> calibration_, share_;  // null where there is none
   int known_count_ = 0;
   bool known_[kSteps + 1] = {};
   int32_t levels_[kSteps + 2] = {};  // the last one twice, so that every step has a next one

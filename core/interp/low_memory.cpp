@@ -33,7 +33,7 @@ struct Step {
 constexpr Step kSteps[] = {
     {PurgeAction::font_cache, kPurgeFonts, 0, false},
     {PurgeAction::user_paths, kPurgeFonts, 0, true},
-    {PurgeAction::function_caches, kPurgeFunctionCaches, 0, false},
+    {PurgeAction::color_caches, kPurgeFunctionCaches, 0, false},
     {PurgeAction::font_cache, kPurgeFonts, 1, false},
     {PurgeAction::font_cache, kPurgeFonts, 1, false},
     {PurgeAction::font_cache, kPurgeFonts, 2, false},
@@ -47,7 +47,7 @@ constexpr Step kSteps[] = {
     {PurgeAction::image_store, kPurgeImageStore, 0, true},
     {PurgeAction::image_expanders, kPurgeImageExpanders, 2, true},
     {PurgeAction::cid_fonts, kPurgeFonts, 0, false},
-    {PurgeAction::function_caches, kPurgeFunctionCaches, 1, false},
+    {PurgeAction::color_caches, kPurgeFunctionCaches, 1, false},
     {PurgeAction::reusable_streams, kPurgeReusableStreams, 1, true},
     {PurgeAction::partial_paint, kPurgePartialPaint, 0, false},
     {PurgeAction::cid_fonts, kPurgeFonts, 1, false},
@@ -75,7 +75,7 @@ enum BarredAction : uint32_t {
   kBarImages = 0x4,
   kBarReusableStreams = 0x8,
   kBarExpanders = 0x10,
-  kBarFunctionCaches = 0x20,
+  kBarColorCaches = 0x20,
 };
 
 // Each is tried until it frees nothing; then its bit keeps it from being tried again.
@@ -88,7 +88,7 @@ struct AllocationStep {
 constexpr AllocationStep kAllocationSteps[] = {
     {kBarReusableStreams, PurgeAction::reusable_streams, 0, false},
     {0, PurgeAction::image_expanders, 3, false},
-    {kBarFunctionCaches, PurgeAction::function_caches, 0, false},
+    {kBarColorCaches, PurgeAction::color_caches, 0, false},
     {kBarImages, PurgeAction::image_tables, 0, false},
     {kBarImages, PurgeAction::image_store, 0, true},
     {kBarExpanders, PurgeAction::image_expanders, 1, true},

@@ -15,7 +15,7 @@ enum class PurgeAction {
   font_cache,  // levels 0 to 3
   cid_fonts,   // levels 0 and 1
   user_paths,
-  function_caches,  // levels 0 and 1
+  color_caches,  // levels 0 and 1
   function_objects,
   reusable_streams,  // levels 0 and 1
   pdf_objects,

@@ -13,6 +13,10 @@ inline double number_value(const ps_object& number) {
   return 2e100;
 }
 
+inline bool is_finite_number(const ps_object& object) {
+  return object.is(PsType::integer) || object.is(PsType::real);
+}
+
 // What nearly all arithmetic meets. The result can then be written over the value alone.
 inline bool plain_integers(const ps_object& a, const ps_object& b) {
   return a.tag == ps_tag(PsType::integer) && b.tag == ps_tag(PsType::integer);

@@ -16,6 +16,7 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
+#include "core/colour/process_inks.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -116,13 +117,17 @@ bool set_up_colorants() {
   gstate_record& gstate = *current_gstate;
   colorant_set* colorants = colorant_set_create(gstate.page_device);
   if (!colorants) return false;
+  if (!colorant_mapping_build(gstate.page_device, *colorants)) {
+    colorant_set_release(colorants);
+    return false;
+  }
   if (gstate.colorants) colorant_set_release(gstate.colorants);
   gstate.colorants = colorants;
   color_setup_changed = true;
   // A raster of ten bits can't be painted yet, and cutting its levels off would be worse. Nor can
-  // single bits of several colorants side by side.
-  bool packed = !colorants->contone() && colorants->interleaving == Interleaving::pixel &&
-                colorants->produced.size() > 1;
+  // single bits of several colorants side by side, nor more than four bytes.
+  bool packed = colorants->interleaving == Interleaving::pixel &&
+                colorants->produced.size() > (colorants->contone() ? 4 : 1);
   return (colorants->values_per_component != 1024 && !packed) ||
          raise_error(PsError::configurationerror);
 }

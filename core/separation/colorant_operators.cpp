@@ -1,4 +1,4 @@
-// Colorants that a job makes known to its pages, or takes away from them.
+// Colorants that a job makes known to its pages, takes away from them, or maps to others.
 #include "core/colour/color_setup.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
@@ -12,10 +12,8 @@ namespace rip {
 
 namespace {
 
-bool colorant_operand(std::string_view& name) {
+bool read_colorant_name(const ps_object& object, std::string_view& name) {
   constexpr size_t kLongestName = 127;
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  const ps_object& object = operand(0);
   if (object.is(PsType::name)) {
     name = object.name->text();
   } else if (object.is(PsType::string)) {
@@ -24,8 +22,37 @@ bool colorant_operand(std::string_view& name) {
   } else {
     return raise_error(PsError::typecheck);
   }
-  if (name.size() > kLongestName) return raise_error(PsError::limitcheck);
-  return current_gstate->colorants || raise_error(PsError::configurationerror);
+  return name.size() <= kLongestName || raise_error(PsError::limitcheck);
+}
+
+bool colorant_operand(std::string_view& name) {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  return read_colorant_name(operand(0), name) &&
+         (current_gstate->colorants || raise_error(PsError::configurationerror));
+}
+
+// One that a mapping may have. With a set it gets its number there.
+bool mapped_colorant(const ps_object& object, colorant_set* set, int32_t& colorant) {
+  std::string_view name;
+  if (!read_colorant_name(object, name)) return false;
+  if (name == "All" || name == "None") return raise_error(PsError::typecheck);
+  colorant = set ? colorant_set_index_add(*set, name) : 0;
+  return colorant >= 0 || raise_error(PsError::limitcheck);
+}
+
+// Without a set it only checks.
+bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set) {
+  const bool cleared = list.is(PsType::null);
+  int32_t colorant;
+  if (!mapped_colorant(key, cleared ? nullptr : set, colorant)) return false;
+  if (!cleared && !list.is_array()) return raise_error(PsError::typecheck);
+  if (cleared && set) colorant = colorant_set_lookup_index(*set, key.name->text());
+  std::vector<int32_t> inks(cleared ? 0 : list.length);
+  for (size_t i = 0; i < inks.size(); ++i) {
+    if (!mapped_colorant(list.array[i], set, inks[i])) return false;
+  }
+  if (set) colorant_mapping_set(*set, colorant, std::move(inks));
+  return true;
 }
 
 }  // namespace
@@ -47,6 +74,22 @@ bool op::removefromseparationcolornames() {
   if (!colorant_operand(name)) return false;
   if (!colorant_remove(*current_gstate->colorants, name)) return raise_error(PsError::rangecheck);
   color_setup_changed = true;
+  pop_operands(1);
+  return true;
+}
+
+bool op::setcolorantmapping() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  if (!operand(0).is(PsType::dict)) return raise_error(PsError::typecheck);
+  if (!readable(operand(0))) return raise_error(PsError::invalidaccess);
+  if (!current_gstate->colorants) return raise_error(PsError::configurationerror);
+  color_setup_changed = true;
+  for (colorant_set* set : {static_cast<colorant_set*>(nullptr), current_gstate->colorants}) {
+    auto map = [set](const ps_object& key, const ps_object& list) {
+      return map_colorant(key, list, set);
+    };
+    if (!dict_each(operand(0), map)) return false;
+  }
   pop_operands(1);
   return true;
 }

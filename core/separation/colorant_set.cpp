@@ -247,15 +247,27 @@ int32_t page_colorant(const colorant_set& set, std::string_view name) {
   return set.separations || produced ? index : kNoColorant;
 }
 
-bool colorant_add(colorant_set& set, std::string_view name) {
+int32_t painted_colorant(const colorant_set& set, std::string_view name) {
+  if (!set.alternative || name == "All" || name == "None") return page_colorant(set, name);
   int32_t index = find_colorant(set, name);
-  if (index >= 0) {
-    set.known[size_t(index)].reserved = false;
-    return true;
-  }
-  if (set.known.size() > size_t(kLargestNumber)) return false;
-  set.known.push_back({std::string(name)});
-  return true;
+  return std::ranges::count(set.alternative->colorants, index) ? index : kNoColorant;
+}
+
+int32_t colorant_set_lookup_index(const colorant_set& set, std::string_view name) {
+  return find_colorant(set, name);
+}
+
+int32_t colorant_set_index_add(colorant_set& set, std::string_view name) {
+  int32_t index = find_colorant(set, name);
+  if (index >= 0 || set.known.size() > size_t(kLargestNumber)) return index;
+  set.known.push_back({std::string(name), true});
+  return static_cast<int32_t>(set.known.size()) - 1;
+}
+
+bool colorant_add(colorant_set& set, std::string_view name) {
+  int32_t index = colorant_set_index_add(set, name);
+  if (index >= 0) set.known[size_t(index)].reserved = false;
+  return index >= 0;
 }
 
 bool colorant_remove(colorant_set& set, std::string_view name) {

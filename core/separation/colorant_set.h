@@ -7,11 +7,13 @@
 
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/dl/dl_color.h"
+#include "core/colour/color_space.h"
 #include "core/interp/object.h"
 
 namespace rip {
@@ -57,6 +59,24 @@ struct screen_angle {
   bool operator==(const screen_angle&) const = default;
 };
 
+// The colorants that one stands for.
+struct colorant_mapping {
+  int32_t colorant;
+  std::vector<int32_t> inks;
+};
+
+// Of a page of any inks that takes its colours in a device space and spreads each component over
+// the inks that its colorant is mapped to.
+struct process_mapping {
+  static constexpr int kLevels = 256;
+
+  SpaceKind space;
+  std::vector<int32_t> colorants = {};  // of the components
+  // For each component and each process ink, what every level of the one makes of the other; both
+  // with 0 for full ink.
+  std::vector<float> curves = {};
+};
+
 struct colorant_set {
   uint32_t references = 1;
   uint32_t serial = 0;  // no other set ever had it
@@ -69,6 +89,10 @@ struct colorant_set {
   std::vector<produced_colorant> produced;  // in the order of the plates
   std::vector<known_colorant> known;        // by colorant number
   std::map<std::string, screen_angle, std::less<>> screen_angles = {};  // DefaultScreenAngles
+  // Without an alternative they only say which inks overprint together.
+  std::vector<colorant_mapping> mappings = {};
+  std::optional<process_mapping> alternative = {};
+  int32_t gray_colorant = kNoColorant;  // of a page of any inks: the one that prints gray
 
   bool contone() const { return values_per_component != 2; }
 };
@@ -87,6 +111,13 @@ const colorant_set& page_colorants(const gstate_record& gstate);
 // The colorant that a colour space names: kColorantAll, kColorantNone for /None, and kNoColorant
 // for what the page doesn't print.
 int32_t page_colorant(const colorant_set& set, std::string_view name);
+// The same for a colour that is to be painted. On a page with an alternative space that is done in
+// the components of this space, and in no ink by itself.
+int32_t painted_colorant(const colorant_set& set, std::string_view name);
+// The number of a name, known to the page or not; kNoColorant when it has none, or there is no room
+// for another.
+int32_t colorant_set_lookup_index(const colorant_set& set, std::string_view name);
+int32_t colorant_set_index_add(colorant_set& set, std::string_view name);
 // Makes the colorant known to the page; false when there are too many. Or takes it away: colours
 // that name it are then made of other inks. /All takes away every one, and names that the page
 // doesn't know give false.
@@ -97,5 +128,15 @@ std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
                                                       std::string_view name);
 // Empty for what isn't a single colorant.
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
+
+// In place of the list that the colorant had.
+void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks);
+// Empty without a list.
+std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t colorant);
+// The colorant whose list holds the ink, or kNoColorant.
+int32_t colorant_mapping_reverse(const colorant_set& set, int32_t ink);
+// Empty unless the colorant is a component of the alternative space and the ink a process ink.
+std::span<const float> colorant_mapping_curve(const colorant_set& set, int32_t colorant,
+                                              int32_t ink);
 
 }  // namespace rip

@@ -300,7 +300,7 @@ constexpr Parameter kUserParameters[] = {
      get_field<&U::TransformedSpotOverprint>},
     field<&U::SilentFontFault>(sys::SilentFontFault),
     field<&U::FasterColorSmoothness>(sys::FasterColorSmoothness),
-    field<&U::AdobeProcessSeparations>(sys::AdobeProcessSeparations),
+    colour_field<&U::AdobeProcessSeparations>(sys::AdobeProcessSeparations),
     field<&U::InterpolateAllImages>(sys::InterpolateAllImages),
     field<&U::InterpolateAllMasks>(sys::InterpolateAllMasks),
     {{sys::ShadingAntiAliasDefault, {PsType::name}},

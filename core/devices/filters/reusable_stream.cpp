@@ -168,7 +168,8 @@ bool reusable_init(file_record* file, const ps_object* /*parameters*/, int* cons
   auto* stream = new (std::nothrow) ReusableStream(intent == 3 ? kSmallChunkSize : kChunkSize);
   if (!stream) return set_filter_error(file, PsError::VMerror);
   file->codec = stream;  // restore and errors find it there
-  file->stream_dict = ps_null();
+  // Whoever reads the data asks for what the dictionary says about it.
+  file->stream_dict = dict && may_hold(vm->global, *dict) ? *dict : ps_null();
   const ps_object source = operand(*consumed + 1);
   int before = operand_count();
   bool filled = fill_from(file, source, values, *stream);

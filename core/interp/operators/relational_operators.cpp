@@ -30,10 +30,6 @@ bool text_equals(const ps_object& a, const ps_object& b, bool& equal) {
   return true;
 }
 
-bool is_finite_number(const ps_object& object) {
-  return object.is(PsType::integer) || object.is(PsType::real);
-}
-
 bool same_object(const ps_object& a, const ps_object& b) {
   if (a.type() != b.type()) return false;
   switch (a.type()) {
@@ -53,6 +49,22 @@ bool same_object(const ps_object& a, const ps_object& b) {
 }
 
 // Leaves the answer in place of both operands; `ne` wants the opposite of `eq`.
+// `patience` counts the elements, of which a few arrays that hold each other can have any number.
+bool same_contents(const ps_object& a, const ps_object& b, int depth, int& patience) {
+  constexpr int kDeepest = 100;
+  if (a.type() != b.type()) return false;
+  if (!a.is_composite() || a.is(PsType::dict) || a.is(PsType::file)) {
+    bool narrow = a.is_number() || a.is(PsType::boolean);
+    return narrow ? a.integer == b.integer : a.bits == b.bits;
+  }
+  if (a.is(PsType::string)) return string_text(a) == string_text(b);
+  if (!a.is_array() || a.length != b.length || depth >= kDeepest) return false;
+  for (int i = 0; i < a.length; ++i) {
+    if (--patience < 0 || !same_contents(a.array[i], b.array[i], depth + 1, patience)) return false;
+  }
+  return true;
+}
+
 bool compare_equality(bool wanted) {
   if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   ps_object& a = operand(1);
@@ -115,6 +127,11 @@ int32_t shift_bits(int32_t value, int32_t shift) {
 }
 
 }  // namespace
+
+bool compare_objects_deep(const ps_object& a, const ps_object& b) {
+  int patience = 1 << 22;
+  return same_contents(a, b, 0, patience);
+}
 
 bool objects_equal(const ps_object& a, const ps_object& b, bool& equal) {
   if (is_finite_number(a) && is_finite_number(b)) {

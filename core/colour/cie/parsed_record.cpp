@@ -1,0 +1,76 @@
+// The store of parsed records.
+#include "core/colour/cie/parsed_record.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/colour/color_space.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+namespace {
+
+struct Entry {
+  uint64_t fingerprint;
+  bool global;  // what a global graphics state refers to must not stand for a local twin
+  parsed_record* record;
+};
+
+std::vector<Entry> entries;  // the last used at the end
+
+template <typename Condition>
+bool drop_if(Condition condition) {
+  return std::erase_if(entries, [&](const Entry& entry) {
+           if (!condition(*entry.record)) return false;
+           entry.record->release();
+           return true;
+         }) > 0;
+}
+
+bool is_spare(const parsed_record& record) {
+  return !record.is_shared() && record.can_be_read_again();
+}
+
+void make_room() {
+  constexpr ptrdiff_t kMostKept = 32;
+  ptrdiff_t excess = std::ssize(entries) - kMostKept;
+  drop_if([&](const parsed_record& record) { return is_spare(record) && excess-- >= 0; });
+}
+
+}  // namespace
+
+void parsed_record::refer_to(const ps_object& object) {
+  if (object.type() < PsType::name) return;
+  while (level_ < vm->save_level && mm_vm_is_newer(level_ / 2, object.pointer)) level_ += 2;
+}
+
+Shared<parsed_record> parsed_record_get(const ps_object& object, const std::function<parsed_record*()>& create) {
+  const uint64_t fingerprint = contents_fingerprint(object);
+  auto found = std::ranges::find_if(entries, [&](const Entry& entry) {
+    return entry.fingerprint == fingerprint && entry.global == object.global();
+  });
+  if (found != entries.end()) {
+    std::rotate(found, found + 1, entries.end());
+    return Shared<parsed_record>(entries.back().record);
+  }
+  make_room();
+  Shared<parsed_record> record(create());
+  if (!record || !record->read(object)) return {};
+  record->add_reference();
+  entries.push_back({fingerprint, object.global(), record.get()});
+  return record;
+}
+
+void parsed_records_init() {
+  entries.clear();
+}
+
+void parsed_records_restore(int level) {
+  drop_if([level](const parsed_record& record) { return !record.outlives_restore(level); });
+}
+
+bool parsed_records_purge() {
+  return drop_if(is_spare);
+}
+
+}  // namespace rip
