@@ -48,7 +48,8 @@ std::vector<float> many_colors() {
 void blocks(const char* name, const std::vector<float>& values) {
   uint16_t levels[4 * kColorBlock];
   auto convert = [&] {
-    if (!color_chain_invoke_block(*current_gstate, kFillColor, values.data(), levels, kColorBlock)) {
+    if (!color_chain_invoke_block(*current_gstate, kFillColor, values.data(), levels,
+                                  kColorBlock)) {
       exit(1);
     }
   };
@@ -82,16 +83,16 @@ int main() {
                    }));
   }
   session.define("topress", written_by([&](char* text, cmsUInt32Number size) {
-                   return cmsGetPostScriptCRD(nullptr, press, 0, cmsFLAGS_NODEFAULTRESOURCEDEF, text,
-                                              size);
+                   return cmsGetPostScriptCRD(nullptr, press, 0, cmsFLAGS_NODEFAULTRESOURCEDEF,
+                                              text, size);
                  }));
-  session.must("<< /ProcessColorModel /DeviceCMYK /InterleavingStyle 2 >> setpagedevice "
-               "topress setcolorrendering srgb setcolorspace");
+  session.must(
+      "<< /ProcessColorModel /DeviceCMYK /InterleavingStyle 2 >> setpagedevice "
+      "topress setcolorrendering srgb setcolorspace");
   blocks("sRGB to a press, in blocks", values);
   session.must("press setcolorspace");
   blocks("press to press, in blocks", values);
   session.must("<< /DeviceCMYKOther press >> setinterceptcolorspace");
-  bench("save, an intercepted patch, restore", 100, [&] {
-    session.must("100 { save 0 1 0 0 setcmykcolor 0 0 9 9 rectfill restore } repeat");
-  });
+  bench("save, an intercepted patch, restore", 100,
+        [&] { session.must("100 { save 0 1 0 0 setcmykcolor 0 0 9 9 rectfill restore } repeat"); });
 }

@@ -202,7 +202,8 @@ bool calibration_record::read_dictionary(const colorant_set& page) {
   if (!find("Gray", fallbacks.for_gray, default_) ||
       !find("Default", fallbacks.for_default, default_) ||
       !find(colorant_name(page, page.gray_colorant), fallbacks.for_black, black_) ||
-      !find("Black", fallbacks.for_black, black_) || (warnings && !warnings_criteria_read(*warnings, criteria))) {
+      !find("Black", fallbacks.for_black, black_) ||
+      (warnings && !warnings_criteria_read(*warnings, criteria))) {
     return false;
   }
   entries_ = pool_array<Entry>(mm_pool_color, std::max<size_t>(inks.size(), 1));

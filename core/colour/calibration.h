@@ -6,8 +6,8 @@
 #include <array>
 #include <string_view>
 
-#include "core/colour/shared_record.h"
 #include "core/colour/calibration_warnings.h"
+#include "core/colour/shared_record.h"
 #include "core/interp/object.h"
 
 namespace rip {

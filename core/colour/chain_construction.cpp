@@ -259,7 +259,8 @@ bool Builder::intercept() {
   track_black();
   if (!transfer(device, true) || !enter(space)) return false;
   if (base_kind == SpaceKind::none) base_kind = kind_;
-  if (!space_is_additive(device) || (kind_ != SpaceKind::separation && kind_ != SpaceKind::device_n)) {
+  if (!space_is_additive(device) ||
+      (kind_ != SpaceKind::separation && kind_ != SpaceKind::device_n)) {
     return true;
   }
   // Light becomes tints.

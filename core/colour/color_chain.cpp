@@ -6,16 +6,16 @@
 #include <new>
 
 #include "core/colour/chain_construction.h"
+#include "core/colour/cie/cie_space.h"
+#include "core/colour/cie/icc_based.h"
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/rendering_intents.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
-#include "core/colour/cie/cie_space.h"
-#include "core/colour/cie/icc_based.h"
-#include "core/interp/low_memory.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -200,8 +200,8 @@ void set_initial_color(color_chain_head& head) {
     for (int i = 0; i < head.ncomps; ++i) values[i] = float(clip(0, range_in(*head.chain, i)));
   }
   // Colours of device spaces themselves show by their values that they are black.
-  head.initial_black = (space_is_device(kind) && kind != head.kind) || kind == SpaceKind::cal_gray ||
-                       kind == SpaceKind::cal_rgb;
+  head.initial_black = (space_is_device(kind) && kind != head.kind) ||
+                       kind == SpaceKind::cal_gray || kind == SpaceKind::cal_rgb;
 }
 
 bool has_own_ranges(const color_chain_head& head) {
@@ -264,7 +264,8 @@ bool set_color_values(gstate_record& gstate, int color_type, const float* values
   if (!color_chain_head_make_unique(slot)) return false;
   float* own = slot->values();
   if (ranged && taken_for(*slot) == slot->kind) {
-    for (int i = 0; i < slot->ncomps; ++i) own[i] = float(clip(values[i], range_in(*slot->chain, i)));
+    for (int i = 0; i < slot->ncomps; ++i)
+      own[i] = float(clip(values[i], range_in(*slot->chain, i)));
     if (slot->kind == SpaceKind::indexed) own[0] = std::trunc(own[0]);
   } else {
     std::transform(values, values + slot->ncomps, own, unit_value);

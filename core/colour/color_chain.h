@@ -80,8 +80,8 @@ void color_chains_init();
 // Converts the current colour of the colour type and leaves it in current_dl_color.
 [[nodiscard]] bool color_chain_invoke_single(gstate_record& gstate, int color_type);
 
-// Up to kColorBlock colours, one behind the other; `levels` takes a tint level for each of the chain's
-// output colorants, colour after colour.
+// Up to kColorBlock colours, one behind the other; `levels` takes a tint level for each of the
+// chain's output colorants, colour after colour.
 [[nodiscard]] bool color_chain_invoke_block(gstate_record& gstate, int color_type,
                                             const float* values, uint16_t* levels, int count);
 // The same through a chain that the caller keeps, by a reference to its head.

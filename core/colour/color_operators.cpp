@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/colour/color_chain.h"
+#include "core/colour/color_procedure.h"
 #include "core/colour/color_refusal.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
@@ -13,7 +14,6 @@
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
-#include "core/colour/color_procedure.h"
 #include "core/interp/vm.h"
 
 namespace rip {

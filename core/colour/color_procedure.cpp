@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/graphics/protected_call.h"
 #include "core/interp/access.h"
 #include "core/interp/elements.h"
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
-#include "core/graphics/protected_call.h"
 #include "core/interp/stack.h"
 
 namespace rip {

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "core/colour/calibration_warnings.h"
-#include "core/halftone/halftone_state.h"
 #include "core/colour/intercepts.h"
 #include "core/colour/shared_record.h"
+#include "core/halftone/halftone_state.h"
 #include "core/interp/object.h"
 
 namespace rip {

@@ -5,9 +5,9 @@
 
 #include "core/devices/files/file_record.h"
 #include "core/interp/dict.h"
+#include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/dictionary_stack.h"
 
 namespace rip {
 namespace {

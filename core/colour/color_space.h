@@ -34,7 +34,7 @@ enum class SpaceKind : uint8_t {
   // Met only inside a chain.
   cmy = 100,  // process models of the page
   rgbk = 101,
-  black = 102,  // the black colorant alone
+  black = 102,    // the black colorant alone
   cie_xyz = 104,  // awaiting its rendering
 };
 
@@ -88,9 +88,9 @@ void limit_to_space(SpaceKind kind, float* values, int count);
 // The space as currentcolorspace shows it when only its family was set.
 ps_object color_space_object(SpaceKind kind);
 
-// Equal for objects with equal contents, dictionaries too, so that a space or procedure that is set again is known
-// again, and a changed one isn't taken for the old one. Names that would be executed count for what
-// they mean at the moment.
+// Equal for objects with equal contents, dictionaries too, so that a space or procedure that is set
+// again is known again, and a changed one isn't taken for the old one. Names that would be executed
+// count for what they mean at the moment.
 uint64_t contents_fingerprint(const ps_object& object);
 
 }  // namespace rip

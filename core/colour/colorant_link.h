@@ -20,7 +20,7 @@ struct DeviceLinkRequest {
   SpaceKind source;
   ColorUse use = ColorUse::paint;
   bool transfer_done = false;  // a link before has applied the transfer functions
-  bool inverted = false;  // and has undone the negative that they make
+  bool inverted = false;       // and has undone the negative that they make
   bool tracks_black = false;   // what was set as device black becomes black ink alone
   // The colorants that a spot colour named, when it is made of others and is to overprint as a
   // spot colour all the same.

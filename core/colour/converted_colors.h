@@ -47,7 +47,7 @@ class converted_colors {
 
   PoolArray<Entry> entries_;
   uint32_t hits_ = 0, kept_ = 0;  // since there are entries
-  uint32_t page_ = 0;  // dl_page.generation: the colours go with their page
+  uint32_t page_ = 0;             // dl_page.generation: the colours go with their page
 };
 
 }  // namespace rip

@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
+#include "core/colour/calibration.h"
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/vm.h"
-#include "core/colour/calibration.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

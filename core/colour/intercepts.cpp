@@ -18,9 +18,9 @@ constexpr struct {
   sys::Number key;
   int components;
 } kSlots[intercept_spaces::kSlots] = {
-    {sys::DeviceGray, 1},    {sys::DeviceRGB, 3},    {sys::DeviceCMYKPicture, 4},
+    {sys::DeviceGray, 1},      {sys::DeviceRGB, 3},     {sys::DeviceCMYKPicture, 4},
     {sys::DeviceCMYKOther, 4}, {sys::PhotoshopGray, 1}, {sys::PhotoshopRGB, 3},
-    {sys::PhotoshopCMYK, 4}, {sys::NamedColor, 0},
+    {sys::PhotoshopCMYK, 4},   {sys::NamedColor, 0},
 };
 
 bool check_slot(int slot, const ps_object& value) {

@@ -5,7 +5,6 @@
 #include <span>
 
 #include "core/graphics/protected_call.h"
-#include "core/interp/string_text.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"

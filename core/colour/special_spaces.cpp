@@ -1,7 +1,9 @@
 // Links from the spaces that are made of others.
 #include "core/colour/special_spaces.h"
 
+#include "core/colour/cie/cie_space.h"
 #include "core/colour/function_types.h"
+#include "core/colour/numeric_program.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
@@ -10,8 +12,6 @@
 #include "core/interp/operators/bind.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
-#include "core/colour/cie/cie_space.h"
-#include "core/colour/numeric_program.h"
 #include "core/interp/vm.h"
 
 namespace rip {

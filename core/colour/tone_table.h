@@ -39,7 +39,7 @@ class tone_table {
   bool additive_ = false;
   bool negative_ = false;
   ink_transfer transfer_;
-  tone_function output_;    // of the job's parameters
+  tone_function output_;  // of the job's parameters
   // Copies: the job's procedures may replace the calibration or the page.
   PoolPtr<calibration_table> calibration_, share_;  // null where there is none
   int known_count_ = 0;

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "core/colour/inverted_transfer.h"
 #include "core/colour/ink_transfer.h"
+#include "core/colour/inverted_transfer.h"
 #include "core/colour/sampled_tones.h"
 
 namespace rip {
@@ -20,7 +20,8 @@ class TransferLink : public color_link {
   bool set(const gstate_record& gstate, bool from_gray) {
     for (int i = 0; i < inputs; ++i) {
       bool gray_as_cmyk = from_gray && from == SpaceKind::device_cmyk;
-      if (!tones_[i].function.set(gstate, device_component_name(from, i), gray_as_cmyk)) return false;
+      if (!tones_[i].function.set(gstate, device_component_name(from, i), gray_as_cmyk))
+        return false;
       given = given || tones_[i].function.given();
     }
     inverted = given && transfer_is_inverted;

@@ -24,7 +24,8 @@ inline const ps_object& current_dictionary() {
 // check, no error.
 inline const ps_object* dict_stack_where(const ps_object& name) {
   for (int i = 0; i < dictionary_stack.count(); ++i) {
-    if (dict_lookup(*stack_index(i, dictionary_stack), name)) return stack_index(i, dictionary_stack);
+    if (dict_lookup(*stack_index(i, dictionary_stack), name))
+      return stack_index(i, dictionary_stack);
   }
   return nullptr;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/colour/color_setup.h"
+#include "core/colour/process_inks.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
@@ -16,7 +17,6 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
-#include "core/colour/process_inks.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

@@ -6,7 +6,8 @@
 namespace rip {
 
 void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks) {
-  std::erase_if(set.mappings, [&](const colorant_mapping& old) { return old.colorant == colorant; });
+  std::erase_if(set.mappings,
+                [&](const colorant_mapping& old) { return old.colorant == colorant; });
   if (!inks.empty()) set.mappings.push_back({colorant, std::move(inks)});
 }
 
@@ -27,7 +28,8 @@ std::span<const float> colorant_mapping_curve(const colorant_set& set, int32_t c
                                               int32_t ink) {
   if (!set.alternative) return {};
   const process_mapping& mapping = *set.alternative;
-  auto component = size_t(std::ranges::find(mapping.colorants, colorant) - mapping.colorants.begin());
+  auto component =
+      size_t(std::ranges::find(mapping.colorants, colorant) - mapping.colorants.begin());
   auto place = size_t(std::ranges::find(set.process, ink) - set.process.begin());
   if (component == mapping.colorants.size() || place == set.process.size()) return {};
   return std::span(mapping.curves)

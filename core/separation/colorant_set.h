@@ -12,8 +12,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/dl/dl_color.h"
 #include "core/colour/color_space.h"
+#include "core/dl/dl_color.h"
 #include "core/interp/object.h"
 
 namespace rip {

@@ -34,7 +34,8 @@ TEST_F(Cie, everyFamilyComesToXyz) {
        "/MatrixLMN [1 0 0 0 2 0 0 0 1] >> with] setcolorspace 0.1 0.9 0.4 setcolor",
        {204, 51, 153}},
       {"[/CIEBasedDEF white << /RangeDEF [0 10 0 1 0 1] /DecodeDEF [{10 div} {} {}] "
-       "/Table [2 1 2 [[<000000 0000ff>] [<ff6600 ff66ff>]]] >> with] setcolorspace 10 0 0.2 setcolor",
+       "/Table [2 1 2 [[<000000 0000ff>] [<ff6600 ff66ff>]]] >> with] setcolorspace 10 0 0.2 "
+       "setcolor",
        {255, 102, 51}},
       // Ends that are the same, and no table at all.
       {"[/CIEBasedDEF white << /RangeHIJ [0 0 1 1 0 1] /Table [2 1 1 [<336699> <ffffff>]] >> with] "
@@ -71,12 +72,14 @@ TEST_F(Cie, everyKindOfPage) {
   EXPECT_EQ(ink("RGB", red), (Ink{255, 0, 0}));
   EXPECT_EQ(ink("CMYK", red), (Ink{0, 255, 255, 0}));
   EXPECT_EQ(ink("Gray", red), Ink{178});
-  EXPECT_EQ(ink("Gray", "plain setcolorrendering [/CIEBasedABC white] setcolorspace .2 1 1 setcolor"),
-            Ink{204});
+  EXPECT_EQ(
+      ink("Gray", "plain setcolorrendering [/CIEBasedABC white] setcolorspace .2 1 1 setcolor"),
+      Ink{204});
   // A table may lead to any space.
-  EXPECT_EQ(ink("CMYK", "plain << /RenderTable [1 1 1 [<336699>] [/DeviceN [/Black /Cyan /Yellow] "
-                        "/DeviceGray {pop pop}] {} {2 mul} {}] >> with setcolorrendering " +
-                            std::string(red)),
+  EXPECT_EQ(ink("CMYK",
+                "plain << /RenderTable [1 1 1 [<336699>] [/DeviceN [/Black /Cyan /Yellow] "
+                "/DeviceGray {pop pop}] {} {2 mul} {}] >> with setcolorrendering " +
+                    std::string(red)),
             (Ink{204, 0, 153, 51}));
 }
 
@@ -95,7 +98,8 @@ TEST_F(Cie, whitePointsAreAdapted) {
 
 TEST_F(Cie, transferComesBeforeSpacesThatAreLikeDeviceSpaces) {
   const std::string program =
-      "plain setcolorrendering {2 div} settransfer [/CIEBasedA white << /DecodeA {dup mul} >> with] "
+      "plain setcolorrendering {2 div} settransfer [/CIEBasedA white << /DecodeA {dup mul} >> "
+      "with] "
       "setcolorspace 0.8 setcolor";
   EXPECT_EQ(ink("RGB", program)[0], 41);
   EXPECT_EQ(ink("RGB", "<< /AdobeCIETransfers true >> setuserparams " + program)[0], 82);
@@ -145,9 +149,12 @@ TEST_F(Cie, wrongDictionariesChangeNothing) {
 
 TEST_F(Cie, proceduresThatMisbehaveGiveTheirErrors) {
   const std::pair<const char*, const char*> cases[] = {
-      {"{0 div}", "undefinedresult"},     {"{-1 mul sqrt}", "rangecheck"},
-      {"{pop}", "stackunderflow"},        {"{pop /a}", "typecheck"},
-      {"{0 setgray}", "undefined"},       {"{pop currentgray}", "limitcheck"},
+      {"{0 div}", "undefinedresult"},
+      {"{-1 mul sqrt}", "rangecheck"},
+      {"{pop}", "stackunderflow"},
+      {"{pop /a}", "typecheck"},
+      {"{0 setgray}", "undefined"},
+      {"{pop currentgray}", "limitcheck"},
       {"{pop outer restore 1}", "invalidrestore"},
       {"{grestore grestoreall 7 exch}", ""},
   };
@@ -186,10 +193,12 @@ TEST_F(Cie, tablesAreReadOnceFromTheirFiles) {
            "/DeviceGray] setcolorspace 0.2 0 0 setcolor";
   };
   // Reals, of which the last four are far too large; 16 bits with the low byte first.
-  EXPECT_EQ(ink("RGB", with_table("\x95\x30.." + std::string(16, 0) + std::string(16, 'A')))[0], 102);
+  EXPECT_EQ(ink("RGB", with_table("\x95\x30.." + std::string(16, 0) + std::string(16, 'A')))[0],
+            102);
   EXPECT_EQ(ink("RGB", with_table("\x95\xaf.." + std::string(8, 0) + " @ @ @ @"))[0], 51);
   EXPECT_EQ(error_of(with_table("no table") + std::string(" 0 0 1 1 rectfill")), "typecheck");
-  EXPECT_EQ(error_of(with_table("\x95\x30..short") + std::string(" 0 0 1 1 rectfill")), "rangecheck");
+  EXPECT_EQ(error_of(with_table("\x95\x30..short") + std::string(" 0 0 1 1 rectfill")),
+            "rangecheck");
 }
 
 TEST_F(Cie, embeddedProfilesAreConvertedOnceForEachStream) {
@@ -205,11 +214,13 @@ TEST_F(Cie, embeddedProfilesAreConvertedOnceForEachStream) {
   EXPECT_EQ(ink("RGB", "[/Indexed own 0 <ff8080>] setcolorspace"), (Ink{246, 255, 210}));
   EXPECT_EQ(run("calls 0 get currentinterceptcolorspace /DeviceRGB get"), "2 null");
   // The second stream gets the record of the first.
-  EXPECT_EQ(ink("RGB", "(lab) << /N 3 >> icc dup setcolorspace 1 get closefile "
-                       "(0) << /N 3 >> icc setcolorspace 0.2 0.4 0.6 setcolor"),
+  EXPECT_EQ(ink("RGB",
+                "(lab) << /N 3 >> icc dup setcolorspace 1 get closefile "
+                "(0) << /N 3 >> icc setcolorspace 0.2 0.4 0.6 setcolor"),
             (Ink{51, 102, 153}));
-  EXPECT_EQ(ink("RGB", "(0) << /N 1 /Alternate [/Separation /Red /DeviceGray {}] >> icc setcolorspace"),
-            (Ink{0, 255, 255}));
+  EXPECT_EQ(
+      ink("RGB", "(0) << /N 1 /Alternate [/Separation /Red /DeviceGray {}] >> icc setcolorspace"),
+      (Ink{0, 255, 255}));
   EXPECT_EQ(error_of("(0) << /N 2 >> icc setcolorspace"), "rangecheck");
   EXPECT_EQ(error_of("(/text) << /N 3 >> icc setcolorspace"), "undefined");
   EXPECT_EQ(error_of("(1 0 div) << /N 3 >> icc setcolorspace"), "undefined");

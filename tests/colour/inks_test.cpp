@@ -20,9 +20,10 @@ class Inks : public ManagedTest {
   // The tint that each plate has.
   Ink plates(const std::string& device, const std::string& program) {
     kept_pages.clear();
-    EXPECT_EQ(run("save << /PageSize [8 8] /InterleavingStyle 1 /Separations true >> setpagedevice " +
-                  device + " " + program + " 0 0 8 8 rectfill showpage restore"),
-              "")
+    EXPECT_EQ(
+        run("save << /PageSize [8 8] /InterleavingStyle 1 /Separations true >> setpagedevice " +
+            device + " " + program + " 0 0 8 8 rectfill showpage restore"),
+        "")
         << program;
     Ink tints;
     for (const KeptPage& page : kept_pages) tints.push_back(page.pixel(4, 4)[0]);
@@ -41,7 +42,8 @@ TEST_F(Inks, calibrationInItsFourForms) {
       {"[lighter [] [darker [0 0 1 .5]] darker]", {51, 127, 204, 153, 153}},
       {"/DeviceCurve lighter ink", {51, 51, 51, 51, 51}},
       {"/ToneCurve [0 0 .8 .5 1 1] ink", {51, 51, 51, 51, 51}},
-      {"/IntendedPressCurve lighter ink dup /ActualPressCurve lighter put", {127, 127, 127, 127, 127}},
+      {"/IntendedPressCurve lighter ink dup /ActualPressCurve lighter put",
+       {127, 127, 127, 127, 127}},
       {"/DeviceCurve darker ink dup /NegativePrint true put", {102, 102, 102, 102, 102}},
       {"<< /CalibrationType 5 /Red /DeviceCurve lighter ink /Gold /DeviceCurve [] ink "
        "/Black /DeviceCurve darker ink >>",
@@ -53,9 +55,10 @@ TEST_F(Inks, calibrationInItsFourForms) {
        {153, 153, 153, 153, 153}},
   };
   for (const auto& [calibration, tints] : cases) {
-    Ink found = plates(device, std::string(calibration) +
-                                   " setcalibration [/DeviceN [/Cyan /Magenta /Yellow /Black /Gold] "
-                                   "/DeviceGray {}] setcolorspace 5 {0.5} repeat setcolor");
+    Ink found =
+        plates(device, std::string(calibration) +
+                           " setcalibration [/DeviceN [/Cyan /Magenta /Yellow /Black /Gold] "
+                           "/DeviceGray {}] setcolorspace 5 {0.5} repeat setcolor");
     ASSERT_EQ(found.size(), tints.size());
     for (size_t i = 0; i < tints.size(); ++i) EXPECT_NEAR(found[i], tints[i], 1) << calibration;
   }
@@ -65,8 +68,11 @@ TEST_F(Inks, calibrationInItsFourForms) {
   EXPECT_EQ(ink("RGB", "[lighter [] [] []] setcalibration 0.5 setgray"), (Ink{204, 128, 128}));
 
   const std::pair<const char*, const char*> wrong[] = {
-      {"[0 0 1 0]", "rangecheck"}, {"[0 0 .5 1 1 .5]", "rangecheck"}, {"[[] [] []]", "rangecheck"},
-      {"[[] [] [] 1]", "typecheck"}, {"/DeviceCurve 1 ink", "typecheck"},
+      {"[0 0 1 0]", "rangecheck"},
+      {"[0 0 .5 1 1 .5]", "rangecheck"},
+      {"[[] [] []]", "rangecheck"},
+      {"[[] [] [] 1]", "typecheck"},
+      {"/DeviceCurve 1 ink", "typecheck"},
       {"<< /CalibrationType 2 >>", "rangecheck"},
       {"<< /CalibrationType 5 /Cyan << /CalibrationType 5 >> >>", "rangecheck"}};
   EXPECT_EQ(run("currentcalibration darker setcalibration"), "null");
@@ -126,7 +132,8 @@ TEST_F(Inks, devicesThatMakeNoSenseAreRefused) {
               error)
         << entries;
   }
-  EXPECT_EQ(error_of("<< /InterleavingStyle 2 >> setpagedevice null sixinks"), "configurationerror");
+  EXPECT_EQ(error_of("<< /InterleavingStyle 2 >> setpagedevice null sixinks"),
+            "configurationerror");
   EXPECT_EQ(ink("Gray", "0.2 setgray"), Ink{204});
 }
 
@@ -141,8 +148,9 @@ TEST_F(Inks, aProloguesOverprintingIsEmulated) {
                 "[1 0.5 0 0] @overprintprocess currentoverprint inkoverprint"),
             "false false true true");
   EXPECT_EQ(error_of("[0 0 0 0 1] @overprintprocess"), "rangecheck");
-  EXPECT_EQ(ink("CMYK", "1 1 1 1 setcmykcolor 0 0 8 8 rectfill true setoverprint "
-                        "false setoverprintmode 0 -1 0.2 -1 @setcmykoverprint"),
+  EXPECT_EQ(ink("CMYK",
+                "1 1 1 1 setcmykcolor 0 0 8 8 rectfill true setoverprint "
+                "false setoverprintmode 0 -1 0.2 -1 @setcmykoverprint"),
             (Ink{0, 255, 51, 255}));
 }
 

@@ -13,7 +13,8 @@ class Intercepts : public ManagedTest {
  protected:
   Intercepts() {
     // Stands in for CMYK: every ink at half its strength, and some cyan in all.
-    run("/dull [/CIETableABCD << /TransferInput [[0.2 0.6] [0 0.4] [0 0.4] [0 0.4]] >> /DeviceCMYK] "
+    run("/dull [/CIETableABCD << /TransferInput [[0.2 0.6] [0 0.4] [0 0.4] [0 0.4]] >> "
+        "/DeviceCMYK] "
         "def /intercept { setinterceptcolorspace } def "
         "/Book << /ColorSpace /DeviceCMYK /Colors << /Gold [0 0.2 1 0] /Rust [0 0.4 0.4 0.4] >> >> "
         "/NamedColor defineresource pop "
@@ -44,7 +45,8 @@ TEST_F(Intercepts, deviceColoursGoThroughTheirSpaces) {
       {"0 1 0 0.5 setcmykcolor", {51, 102, 0, 51}},
       {"0.5 setgray", {51, 0, 0, 51}},
       {"<< /DeviceGray [/DeviceGray] >> intercept 0.6 setgray", {0, 0, 0, 102}},
-      {"<< /DeviceGray [/Separation /Yellow /DeviceGray {}] >> intercept 0.6 setgray", {0, 0, 102, 0}},
+      {"<< /DeviceGray [/Separation /Yellow /DeviceGray {}] >> intercept 0.6 setgray",
+       {0, 0, 102, 0}},
       {"1 0 0 setrgbcolor", {0, 255, 255, 0}},
       {"<< /DeviceRGB [/DeviceN [/Black /Yellow /Cyan] /DeviceRGB {}] >> intercept "
        "[/Indexed /DeviceRGB 0 <cc9966>] setcolorspace",
@@ -88,10 +90,12 @@ TEST_F(Intercepts, coloursOverprintAsTheyWereSet) {
       {"<< /OverprintBlack true >> setuserparams 0 setgray", {0, 204, 204, 255}},
       {"true setoverprint 0 0 0 0 setcmykcolor", {51, 0, 0, 0}},
   };
-  for (const auto& [program, cmyk] : cases) EXPECT_EQ(ink("CMYK", below + program), cmyk) << program;
-  EXPECT_EQ(ink("CMYK", "0.2 0.8 0 0 setcmykcolor 0 0 8 8 rectfill true setoverprint "
-                        "false setoverprintmode << /TransformedSpotOverprint true >> setuserparams "
-                        "/Gold spot"),
+  for (const auto& [program, cmyk] : cases)
+    EXPECT_EQ(ink("CMYK", below + program), cmyk) << program;
+  EXPECT_EQ(ink("CMYK",
+                "0.2 0.8 0 0 setcmykcolor 0 0 8 8 rectfill true setoverprint "
+                "false setoverprintmode << /TransformedSpotOverprint true >> setuserparams "
+                "/Gold spot"),
             (Ink{255, 204, 0, 0}));
 }
 
@@ -104,7 +108,8 @@ TEST_F(Intercepts, imagesHaveTheirOwnAndSayHowTheyOverprint) {
                 op_record_make_color(*current_gstate, color_type, color));
     op_record_free(*current_gstate, color_type);
     if (color.color_flags & kColorKnockout) return Ink{-1};
-    return Ink(color.entry->overprint_list(), color.entry->overprint_list() + color.entry->overprinted);
+    return Ink(color.entry->overprint_list(),
+               color.entry->overprint_list() + color.entry->overprinted);
   };
   ink("CMYK", "");
   run("<< /DeviceCMYKPicture dull >> intercept /DeviceCMYK setcolorspace");
@@ -170,7 +175,8 @@ TEST_F(Intercepts, everyKindOfObjectGetsItsRendering) {
 
 TEST_F(Intercepts, imagesAreManagedLikeFills) {
   // Two by two samples of one colour over the left half of the page; the fill is on the right.
-  run("/picture { /data exch def /decode exch def << /ImageType 1 /Width 2 /Height 2 /Decode decode "
+  run("/picture { /data exch def /decode exch def << /ImageType 1 /Width 2 /Height 2 /Decode "
+      "decode "
       "/BitsPerComponent 8 /ImageMatrix [.5 0 0 .25 0 0] /DataSource {data} >> image } def "
       "/rest { 6 0 2 8 rectclip } def");
   auto halves = [&](const std::string& program) {
@@ -188,23 +194,26 @@ TEST_F(Intercepts, imagesAreManagedLikeFills) {
     EXPECT_EQ(image, fill) << program;
     EXPECT_NE(image, (Ink{0, 0, 0, 0})) << program;
   }
-  EXPECT_EQ(halves("<< /Picture << /ProfileDate 0 /ColorRendering " + flat_rendering("02000000") +
-                   ">> /Other << /ProfileDate 0 /ColorRendering " + flat_rendering("01000000") +
-                   ">> >> setreproductioncriteria /Detect setcolorrenderingintent lab setcolorspace "
-                   "[0 100 0 1 0 1] <80> picture"),
-            std::pair(Ink{2, 0, 0, 0}, Ink{1, 0, 0, 0}));
+  EXPECT_EQ(
+      halves("<< /Picture << /ProfileDate 0 /ColorRendering " + flat_rendering("02000000") +
+             ">> /Other << /ProfileDate 0 /ColorRendering " + flat_rendering("01000000") +
+             ">> >> setreproductioncriteria /Detect setcolorrenderingintent lab setcolorspace "
+             "[0 100 0 1 0 1] <80> picture"),
+      std::pair(Ink{2, 0, 0, 0}, Ink{1, 0, 0, 0}));
   // Gray names black alone.
-  EXPECT_EQ(halves("0 0.8 0 0 setcmykcolor 0 0 8 8 rectfill << /DeviceCMYKPicture dull >> intercept "
-                   "true setoverprint 0 setgray [0 1] <00> picture")
-                .first,
-            (Ink{51, 204, 0, 102}));
+  EXPECT_EQ(
+      halves("0 0.8 0 0 setcmykcolor 0 0 8 8 rectfill << /DeviceCMYKPicture dull >> intercept "
+             "true setoverprint 0 setgray [0 1] <00> picture")
+          .first,
+      (Ink{51, 204, 0, 102}));
 }
 
 TEST_F(Intercepts, aRenderingThatFailsLeavesNoFile) {
-  EXPECT_EQ(error_of("1183615869 internaldict begin /setcolorrenderingintent { 1183615869 "
-                     "internaldict dup /crdfileinprogress (half) put /crdstreaminprogress (half) (w) "
-                     "file put 1 0 div } def end /Logo setcolorrenderingintent"),
-            "undefinedresult");
+  EXPECT_EQ(
+      error_of("1183615869 internaldict begin /setcolorrenderingintent { 1183615869 "
+               "internaldict dup /crdfileinprogress (half) put /crdstreaminprogress (half) (w) "
+               "file put 1 0 div } def end /Logo setcolorrenderingintent"),
+      "undefinedresult");
   EXPECT_EQ(run("(half) status currentcolorrenderingintent"), "false /None");
 }
 
@@ -219,8 +228,9 @@ TEST_F(Intercepts, spotColoursAreLookedUpByName) {
       {"[/DeviceN [/Rust /Night] /DeviceCMYK {0 0}] setcolorspace", {255, 255, 0, 0}},
   };
   for (const auto& [program, cmyk] : cases) {
-    EXPECT_EQ(ink("CMYK", "<< /NamedColor [/Lost (Book) /Looks] >> intercept " + std::string(program)),
-              cmyk)
+    EXPECT_EQ(
+        ink("CMYK", "<< /NamedColor [/Lost (Book) /Looks] >> intercept " + std::string(program)),
+        cmyk)
         << program;
   }
   run("<< /NamedColor [/Book] >> intercept "
@@ -237,7 +247,8 @@ TEST_F(Intercepts, platesHaveProcessEquivalents) {
     return std::pair(color.cmyk, color.priority);
   };
   EXPECT_EQ(asked("Gold").second, process_color::none);
-  run("/Recombine [/Book] /NamedColorOrder defineresource pop systemdict /statusdict statusdict put "
+  run("/Recombine [/Book] /NamedColorOrder defineresource pop systemdict /statusdict statusdict "
+      "put "
       "statusdict /CMYKCustomColors << /Cyan [0 0 0 1] /Rust [0 1 1 0 (Rust)] >> put");
   EXPECT_EQ(asked("Cyan"), std::pair(Cmyk{1, 0, 0, 0}, process_color::process_name));
   EXPECT_EQ(asked("Rust"), std::pair(Cmyk{0, 1, 1, 0}, process_color::custom_colors));

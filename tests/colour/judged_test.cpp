@@ -133,8 +133,8 @@ TEST_F(Judged, profilesAsSpacesAndRenderingDictionaries) {
   for (const auto& one : cases) {
     Colors colors = unit_grid(one.components);
     Colors theirs = transicc(one.profiles, colors, one.components == 4 ? 100 : 255);
-    Difference off = compare(chart(one.model, one.setup, colors), theirs,
-                             one.model == "RGB" ? 255 : 100);
+    Difference off =
+        compare(chart(one.model, one.setup, colors), theirs, one.model == "RGB" ? 255 : 100);
     EXPECT_LE(off.mean, kOnePercent) << one.setup;
   }
   EXPECT_EQ(ink("CMYK", "lab setcolorspace 100 0 0 setcolor"), (Ink{0, 0, 0, 0}));
@@ -148,14 +148,25 @@ TEST_F(Judged, writtenProfilesHoldWhatTheChainGives) {
     std::vector<double> (*xyz)(const std::vector<double>&);
   } const cases[] = {
       {"[/CIEBasedA << /WhitePoint D50 /MatrixA D50 /DecodeA {dup mul} >>]", 3, 4798,
-       [](auto& c) { return std::vector{.9642 * c[0] * c[0], c[0] * c[0], .8249 * c[0] * c[0]}; }},
+       [](auto& c) {
+         return std::vector{.9642 * c[0] * c[0], c[0] * c[0], .8249 * c[0] * c[0]};
+       }},
       {"[/CIEBasedABC << /WhitePoint D50 /BlackPoint [0 0.01 0] /RangeABC [0 2 0 1 0 1] "
        "/MatrixABC [0 0.5 0 0.5 0 0 0 0 0.25] >>]",
-       3, 4830, [](auto& c) { return std::vector{c[1] / 2, c[0], c[2] / 4}; }},
+       3, 4830,
+       [](auto& c) {
+         return std::vector{c[1] / 2, c[0], c[2] / 4};
+       }},
       {"[/CIEBasedDEF << /WhitePoint D50 /Table [2 2 1 [<000000 003300> <ff0000 ff3300>]] >>]", 3,
-       4798, [](auto& c) { return std::vector{c[0], c[1] / 5, 0.0}; }},
+       4798,
+       [](auto& c) {
+         return std::vector{c[0], c[1] / 5, 0.0};
+       }},
       {"[/CIEBasedDEFG << /WhitePoint D50 /Table [1 2 1 2 [[<000000 000033> <ff0000 ff0033>]]] >>]",
-       4, 348 + 39446, [](auto& c) { return std::vector{c[1], 0.0, c[3] / 5}; }},
+       4, 348 + 39446,
+       [](auto& c) {
+         return std::vector{c[1], 0.0, c[3] / 5};
+       }},
   };
   for (const auto& one : cases) {
     ASSERT_EQ(run(one.space + " setcolorspace"), "");

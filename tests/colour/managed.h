@@ -22,7 +22,9 @@ class ManagedTest : public InkTest {
     EXPECT_EQ(run("handlers systemdict /errordict get copy pop "
                   "systemdict /defaulthandleerror { /reported true def } put"),
               "");
-    EXPECT_EQ(run("<< >> setpagedevice /D50 [0.9642 1 0.8249] def /lab [/Lab << /WhitePoint D50 >>] def"), "");
+    EXPECT_EQ(
+        run("<< >> setpagedevice /D50 [0.9642 1 0.8249] def /lab [/Lab << /WhitePoint D50 >>] def"),
+        "");
   }
 
   // The name of the error that the program ends with.
@@ -33,7 +35,8 @@ class ManagedTest : public InkTest {
 
   // A rendering dictionary to CMYK that gives the same bytes for every colour.
   static std::string flat_rendering(const std::string& cmyk) {
-    return "<< /ColorRenderingType 1 /WhitePoint D50 /TransformPQR [{} {} {}] /RenderTable [1 1 1 [<" +
+    return "<< /ColorRenderingType 1 /WhitePoint D50 /TransformPQR [{} {} {}] /RenderTable [1 1 1 "
+           "[<" +
            cmyk + ">] 4 {} {} {} {}] >> ";
   }
 };

@@ -66,9 +66,10 @@ TEST_F(Procedures, compiledOnesGiveWhatTheInterpreterGives) {
 TEST_F(Procedures, othersAreLeftToTheInterpreter) {
   run("/factor 2 def /add { sub } def");
   for (const char* text :
-       {"{ factor mul }", "{ 1 add }", "{ pop }", "{ pop pop 1 }", "{ pop true }", "{ 1 0 div mul }",
-        "{ dup 0 gt { 1 } if }", "{ [1 2] exch get }", "{ dup cvi { 2 mul } repeat }",
-        "{ 2000000000 {} repeat }", "{ { dup exec } dup exec }", "{ [1 2] 2 get }", "{ rand }"}) {
+       {"{ factor mul }", "{ 1 add }", "{ pop }", "{ pop pop 1 }", "{ pop true }",
+        "{ 1 0 div mul }", "{ dup 0 gt { 1 } if }", "{ [1 2] exch get }",
+        "{ dup cvi { 2 mul } repeat }", "{ 2000000000 {} repeat }", "{ { dup exec } dup exec }",
+        "{ [1 2] 2 get }", "{ rand }"}) {
     EXPECT_FALSE(numeric_program().compile(object(text), {}, 1, 1)) << text;
   }
 }

@@ -17,12 +17,14 @@ using namespace rip;
 
 #define POINTS "/WhitePoint [.9 1 1.1] /BlackPoint [0 0 0] /RelativeWhitePoint [.8 .9 1] "
 #define LMN "/RangeLMN [0 1 0 1 0 1] /MatrixLMN [1 0 0 0 1 0 0 0 1] "
-#define CURVES "[{dup 0 gt {2.2 exp} {pop 0} ifelse} {3 mul cvi [0 1 2 3] exch get} {[0 0 1 1] abcop}] "
+#define CURVES \
+  "[{dup 0 gt {2.2 exp} {pop 0} ifelse} {3 mul cvi [0 1 2 3] exch get} {[0 0 1 1] abcop}] "
 
 constexpr struct {
   const char *object, *use;
 } kObjects[] = {
-    {"[/CIEBasedA << " POINTS LMN "/RangeA [0 1] /DecodeA {2 {dup mul} repeat} >>]", "setcolorspace"},
+    {"[/CIEBasedA << " POINTS LMN "/RangeA [0 1] /DecodeA {2 {dup mul} repeat} >>]",
+     "setcolorspace"},
     {"[/Indexed [/CIEBasedABC << " POINTS "/DecodeABC " CURVES ">>] 1 <001122334455>]",
      "setcolorspace"},
     {"[/CIEBasedDEF << " POINTS "/RangeHIJ [0 1 0 1 0 1] /Table [2 1 2 [<001122334455> "
@@ -33,15 +35,18 @@ constexpr struct {
      "<< /DeviceCMYKOther 3 -1 roll >> setinterceptcolorspace true setoverprint 0.5 setgray"},
     {"[/DeviceN [/A /B] [/CalRGB << " POINTS "/Gamma [1 2 3] >>] {2 copy 1 index add 3 1 roll}]",
      "setcolorspace"},
-    {"[/CIETableABC << /MatrixABC [1 0 0 0 1 0 0 0 1] /TransferInput [[0 1] [1] []] /TransferOutput "
+    {"[/CIETableABC << /MatrixABC [1 0 0 0 1 0 0 0 1] /TransferInput [[0 1] [1] []] "
+     "/TransferOutput "
      "[[0 99] [0 1] []] /RangeTable [0 1 0 1 0 1] >> [/Lab << " POINTS "/Range [0 1 0 1] >>]]",
      "setcolorspace"},
     {"<< /ColorRenderingType 1 " POINTS LMN "/EncodeLMN " CURVES "/MatrixPQR [1 0 0 0 1 0 0 0 1] "
      "/RangeABC [0 1 0 1 0 1] /TransformPQR [{4 index 3 get div} {} {exch pop}] "
      "/RenderTable [2 1 2 [<0011223344556677> <8899aabbccddeeff>] 4 {} {{0 1} interpop} {} {}] >>",
      "setcolorrendering lab setcolorspace"},
-    {"<< /CalibrationType 5 /Default << /CalibrationType 1 /DeviceCurve [[0 0 .5 .7 1 1] [0 1 1 0]] "
-     ">> /Black << /CalibrationType 1 /ToneCurve [0 0 1 1] /NegativePrint true >> /WarningsCriteria "
+    {"<< /CalibrationType 5 /Default << /CalibrationType 1 /DeviceCurve [[0 0 .5 .7 1 1] [0 1 1 "
+     "0]] "
+     ">> /Black << /CalibrationType 1 /ToneCurve [0 0 1 1] /NegativePrint true >> "
+     "/WarningsCriteria "
      "<< /MissingCalibrationAbort false /ToneCurve << /Frequency [1 2] >> >> >>",
      "setcalibration"},
     {"[[0 0 1 1] [] [1 1 0 0] [[0 0 1 1] [0 0 .5 .5 1 1]]]", "setcalibration"},
@@ -91,7 +96,8 @@ class Session : public ManagedTest {
     for (int i = 0; object.is_array() && i < object.length; ++i) add(object, object.array[i]);
   }
 
-  static void change(const ps_object& object, const ps_object& odd, std::span<const uint8_t> bytes) {
+  static void change(const ps_object& object, const ps_object& odd,
+                     std::span<const uint8_t> bytes) {
     std::vector<ps_object*> places;
     collect(object, places);
     for (; bytes.size() >= 3; bytes = bytes.subspan(3)) {
@@ -113,12 +119,12 @@ class Session : public ManagedTest {
     static std::vector<float> values;
     values.assign(3 * kMostComponents, 0.5f);
     for (size_t i = 0; i < bytes.size() && i < values.size(); ++i) values[i] = bytes[i] / 99.f - 1;
-    static operator_entry entry = {
-        [] {
-          uint16_t levels[3 * kMostComponents];
-          return color_chain_invoke_block(*current_gstate, kFillColor, values.data(), levels, 3);
-        },
-        system_name(sys::image)};
+    static operator_entry entry = {[] {
+                                     uint16_t levels[3 * kMostComponents];
+                                     return color_chain_invoke_block(*current_gstate, kFillColor,
+                                                                     values.data(), levels, 3);
+                                   },
+                                   system_name(sys::image)};
     define_operator("convertblock", entry);
     run("convertblock");
   }

@@ -9,10 +9,10 @@
 #include "core/colour/function_types.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
-#include "core/interp/stack.h"
 #include "core/graphics/protected_call.h"
-#include "core/interp/string_text.h"
 #include "core/interp/run.h"
+#include "core/interp/stack.h"
+#include "core/interp/string_text.h"
 #include "core/interp/vm.h"
 
 namespace rip {

@@ -86,7 +86,9 @@ void write_curves(Bytes& tag, int channels, bool sixteen_bits) {
 
 // The first input varies slowest. A space of one component has the same colours along the others.
 bool write_grid(Bytes& tag, cie_space& space, int inputs, bool sixteen_bits) {
-  auto points_of = [](int dimensions) { return static_cast<int>(std::pow(kGridPoints, dimensions)); };
+  auto points_of = [](int dimensions) {
+    return static_cast<int>(std::pow(kGridPoints, dimensions));
+  };
   for (int point = 0; point < points_of(space.inputs); ++point) {
     float values[4];
     cie_triple xyz;
@@ -161,8 +163,9 @@ bool icc_write_cie_profile(const gstate_record& gstate, int color_type, bool six
   if (!link) return raise_error(PsError::undefined);
   if (!cie_space_parameters(*link, parameters)) return false;
 
-  std::vector<Tag> tags = {
-      {"cprt", notice_tag()}, {"desc", description_tag()}, {"wtpt", point_tag(parameters.white_point)}};
+  std::vector<Tag> tags = {{"cprt", notice_tag()},
+                           {"desc", description_tag()},
+                           {"wtpt", point_tag(parameters.white_point)}};
   if (parameters.black_point != cie_triple{}) {
     tags.push_back({"bkpt", point_tag(parameters.black_point)});
   }

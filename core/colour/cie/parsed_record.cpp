@@ -44,7 +44,8 @@ void parsed_record::refer_to(const ps_object& object) {
   while (level_ < vm->save_level && mm_vm_is_newer(level_ / 2, object.pointer)) level_ += 2;
 }
 
-Shared<parsed_record> parsed_record_get(const ps_object& object, const std::function<parsed_record*()>& create) {
+Shared<parsed_record> parsed_record_get(const ps_object& object,
+                                        const std::function<parsed_record*()>& create) {
   const uint64_t fingerprint = contents_fingerprint(object);
   auto found = std::ranges::find_if(entries, [&](const Entry& entry) {
     return entry.fingerprint == fingerprint && entry.global == object.global();

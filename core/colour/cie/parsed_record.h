@@ -28,7 +28,8 @@ class parsed_record : public shared_record {
 };
 
 // The record of an object with these contents; `create` makes an empty one. Null after an error.
-Shared<parsed_record> parsed_record_get(const ps_object& object, const std::function<parsed_record*()>& create);
+Shared<parsed_record> parsed_record_get(const ps_object& object,
+                                        const std::function<parsed_record*()>& create);
 
 // At start-up: there are none, whatever an earlier run has left.
 void parsed_records_init();
