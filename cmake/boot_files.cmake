@@ -5,6 +5,7 @@ set(boot_cpp ${CMAKE_BINARY_DIR}/generated/boot_files.cpp)
 add_custom_command(
   OUTPUT ${boot_cpp}
   COMMAND ${CMAKE_COMMAND} "-DSOURCES=${boot_sources}" -DOUTPUT=${boot_cpp}
+          -DHEADER=core/system/boot_files.h -DRECORD=BootFile -DFUNCTION=boot_files
           -P ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
   DEPENDS ${boot_sources} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
   VERBATIM)

@@ -1,4 +1,5 @@
-# Writes OUTPUT, a C++ source that holds each of SOURCES as bytes.
+# Writes OUTPUT, a C++ source that holds each of SOURCES as bytes. It defines FUNCTION of HEADER, which
+# gives a RECORD of name and bytes for each.
 set(arrays "")
 set(rows "")
 set(index 0)
@@ -11,15 +12,15 @@ foreach(source ${SOURCES})
   math(EXPR index "${index} + 1")
 endforeach()
 file(WRITE ${OUTPUT}
-"#include \"core/system/boot_files.h\"
+"#include \"${HEADER}\"
 
 namespace rip {
 namespace {
-${arrays}const BootFile files[] = {
+${arrays}const ${RECORD} files[] = {
 ${rows}    {{}, {}}};
 }  // namespace
 
-std::span<const BootFile> boot_files() { return {files, ${index}}; }
+std::span<const ${RECORD}> ${FUNCTION}() { return {files, ${index}}; }
 
 }  // namespace rip
 ")

@@ -54,4 +54,42 @@ bool read_config_keys(std::span<const char> block, size_t record_size,
   return false;  // no closing entry
 }
 
+std::optional<PluginConfig> fetch_plugin_config(const PluginCall& call, int64_t config_class,
+                                                int64_t type) {
+  constexpr uint32_t kLargest = 1 << 20;
+  const auto ask = [&](Selector selector, void* result) {
+    ConfigBlock block = {config_class, type, result};
+    return call(selector, &block) == 0;
+  };
+  uint32_t table_size = 0, size = 0;
+  if (!ask(Selector::config_keys_size, &table_size) || !ask(Selector::config_size, &size) ||
+      table_size == 0 || table_size > kLargest || size > kLargest) {
+    return {};
+  }
+  PluginConfig config;
+  config.key_table.resize(table_size);
+  config.values.resize((size + 3) / 4);
+  if (!ask(Selector::config_keys, config.key_table.data()) ||
+      !ask(Selector::config_defaults, config.values.data()) ||
+      !read_config_keys(config.key_table, size, config.keys)) {
+    return {};
+  }
+  return config;
+}
+
+bool same_config_value(const ConfigKey& key, std::span<const uint32_t> a,
+                       std::span<const uint32_t> b) {
+  const char* first = reinterpret_cast<const char*>(a.data()) + key.offset;
+  const char* second = reinterpret_cast<const char*>(b.data()) + key.offset;
+  if (key.kind == ConfigKind::text) return std::strncmp(first, second, key.size) == 0;
+  return std::memcmp(first, second, value_size(key.kind, key.size)) == 0;
+}
+
+void copy_config_value(const ConfigKey& key, std::span<const uint32_t> from,
+                       std::span<uint32_t> to) {
+  std::memmove(reinterpret_cast<char*>(to.data()) + key.offset,
+               reinterpret_cast<const char*>(from.data()) + key.offset,
+               value_size(key.kind, key.size));
+}
+
 }  // namespace rip

@@ -3,13 +3,10 @@
 
 #include <cstring>
 
-#include "host/plugins/config_keys.h"
-
 namespace rip {
 namespace {
 
 constexpr int32_t kRecordLayout = 3;
-constexpr uint32_t kLargestTable = 1 << 20;
 constexpr size_t kMostDevices = 1000;
 
 }  // namespace
@@ -67,25 +64,9 @@ bool DevicePlugin::select(const Device& device, const char* address) {
   return call(Selector::select_device, &block) == 0;
 }
 
-std::optional<PluginConfig> DevicePlugin::default_config() {
-  PluginConfig config;
-  uint32_t size = 0;
-  ConfigBlock block = {.result = &size};
-  const auto ask_size = [&](Selector selector) {
-    block.result = &size;
-    return call(selector, &block) == 0 && size <= kLargestTable;
-  };
-  if (!ask_size(Selector::config_keys_size)) return {};
-  config.key_table.resize(size);
-  block.result = config.key_table.data();
-  if (call(Selector::config_keys, &block) != 0) return {};
-
-  if (!ask_size(Selector::config_size)) return {};
-  config.values.resize((size + 3) / 4);
-  block.result = config.values.data();
-  if (call(Selector::config_defaults, &block) != 0) return {};
-  if (!read_config_keys(config.key_table, size, config.keys)) return {};
-  return config;
+std::optional<PluginConfig> DevicePlugin::default_config(int64_t type) {
+  return fetch_plugin_config([this](Selector selector, void* block) { return call(selector, block); },
+                             0, type);
 }
 
 std::string DevicePlugin::error_text() {

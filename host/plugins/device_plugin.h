@@ -6,21 +6,10 @@
 #include <string>
 #include <vector>
 
+#include "host/plugins/config_keys.h"
 #include "host/plugins/plugin_library.h"
 
 namespace rip {
-
-// A configuration record as its plug-in describes it. It can be moved, not copied: the keys refer
-// to the table.
-struct PluginConfig {
-  PluginConfig() = default;
-  PluginConfig(PluginConfig&&) = default;
-  PluginConfig& operator=(PluginConfig&&) = default;
-
-  std::vector<char> key_table;  // as the plug-in gave it
-  std::vector<ConfigKey> keys;
-  std::vector<uint32_t> values;  // the record itself, at first with the defaults
-};
 
 class DevicePlugin {
  public:
@@ -39,12 +28,13 @@ class DevicePlugin {
   DevicePlugin& operator=(const DevicePlugin&) = delete;
 
   const std::string& name() const { return library_.name(); }
+  const std::string& folder() const { return folder_; }  // below the data folder
   const std::vector<Device>& devices() const { return devices_; }
 
   // The device that all further calls are about.
   bool select(const Device& device, const char* address = "");
   // Nothing when the plug-in's description of its record makes no sense.
-  std::optional<PluginConfig> default_config();
+  std::optional<PluginConfig> default_config(int64_t type = 0);
 
   // What the plug-in has to say of the call's error word.
   std::string error_text();

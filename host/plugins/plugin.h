@@ -142,13 +142,20 @@ static_assert(sizeof(PluginCapabilities) == 152);
 // A control of a configuration dialog.
 struct DialogItem {
   enum Kind : int32_t { kCheckBox = 0, kNumber = 1, kText = 3, kList = 4, kFolder = 6 };
+  // The form of a table's first item, when the table has controls 1 and 2 for OK and Cancel.
+  static constexpr uint16_t kComplete = 1;
 
   int32_t number = 0;
   int32_t kind = 0;
   int32_t flags = 0;
   int32_t key = 0;  // row of the key table
-  int32_t spare1[2] = {};
-  int32_t control = 0;
+  uint16_t form = 0;
+  uint16_t size = 0;
+  uint8_t decimals = 0;  // these count in a complete table only
+  uint8_t columns = 0;
+  uint8_t mode = 0;
+  uint8_t spare1 = 0;
+  int32_t control = 0;  // its name in the layout, the file NAME.NUMBER.dialog beside the plug-in
   int32_t browse_control = 0;
   int32_t label_control = 0;
   int32_t spare2 = 0;
@@ -348,7 +355,7 @@ struct DialogItemsBlock {
 };
 
 struct DialogChoiceBlock {
-  int64_t key;    // row of the key table
+  int64_t item;   // its number
   int64_t index;  // of the choice, from 0; past the last one the text is empty
   int64_t size;   // in: of the buffer; out: of the text
   char* text;

@@ -152,7 +152,7 @@ bool Trellis::answer_device(Selector selector, DeviceCall& call, void* parameter
       return true;
     case Selector::dialog_choice: {
       auto& block = block_of<DialogChoiceBlock>(parameters);
-      const std::string_view text = device.dialog_choice(block.key, block.index);
+      const std::string_view text = device.dialog_choice(block.item, block.index);
       if (block.size < 1) return false;
       give_text(text, block.text, size_t(block.size));
       block.size = int64_t(std::strlen(block.text));

@@ -29,7 +29,7 @@ class OutputDevice {
   virtual void config_defaults(const DeviceCall& call, void* record) const = 0;
   virtual void dialog(DialogBlock& block) const = 0;
   virtual void dialog_items(const DialogItemsBlock& block) const = 0;
-  virtual std::string_view dialog_choice(int64_t key, int64_t index) const = 0;
+  virtual std::string_view dialog_choice(int64_t item, int64_t index) const = 0;
 
   // Errors by the numbers that the plug-in writes into DeviceCall::error.
   virtual std::string error_text(int64_t number) const = 0;

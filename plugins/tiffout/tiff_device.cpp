@@ -224,11 +224,11 @@ void TiffDevice::dialog_items(const DialogItemsBlock& block) const {
   }
 }
 
-std::string_view TiffDevice::dialog_choice(int64_t key, int64_t index) const {
+std::string_view TiffDevice::dialog_choice(int64_t item, int64_t index) const {
   for (const Choices& choices : kChoices) {
-    if (choices.key != key) continue;
+    if (choices.key != item) continue;  // the items that have choices are numbered as their keys
     std::span<const std::string_view> texts = choices.texts;
-    if (key == kFormatRow && !chooses_colours()) texts = kStripChoices;
+    if (choices.key == kFormatRow && !chooses_colours()) texts = kStripChoices;
     return index >= 0 && index < int64_t(texts.size()) ? texts[size_t(index)] : "";
   }
   return "";

@@ -18,7 +18,7 @@ class TiffDevice : public OutputDevice {
   void config_defaults(const DeviceCall& call, void* record) const override;
   void dialog(DialogBlock& block) const override;
   void dialog_items(const DialogItemsBlock& block) const override;
-  std::string_view dialog_choice(int64_t key, int64_t index) const override;
+  std::string_view dialog_choice(int64_t item, int64_t index) const override;
 
   std::string error_text(int64_t number) const override;
   std::optional<int64_t> error_code(int64_t number) const override;

@@ -1,0 +1,25 @@
+# rip_gui is the Qt half of the dialog kit, with the layouts and pictures of resources/dialogs. Only
+# programs with windows link it; all others build where there is no Qt.
+find_package(Qt6 QUIET COMPONENTS Widgets Svg)
+if(NOT Qt6_FOUND)
+  message(STATUS "Without Qt 6 Widgets and Svg, the programs with windows are not built")
+  return()
+endif()
+
+file(GLOB_RECURSE dialog_files CONFIGURE_DEPENDS
+     ${CMAKE_SOURCE_DIR}/resources/dialogs/*.dialog ${CMAKE_SOURCE_DIR}/resources/dialogs/*.svg)
+set(dialogs_cpp ${CMAKE_BINARY_DIR}/generated/dialog_resources.cpp)
+add_custom_command(
+  OUTPUT ${dialogs_cpp}
+  COMMAND ${CMAKE_COMMAND} "-DSOURCES=${dialog_files}" -DOUTPUT=${dialogs_cpp}
+          -DHEADER=framework/gui/toolkit.h -DRECORD=FxResource -DFUNCTION=dialog_resources
+          -P ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
+  DEPENDS ${dialog_files} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
+  VERBATIM)
+
+# What includes Qt is a library, and so gets -fPIC. With -fPIE it would build, and compare its own
+# copies of Qt's objects with Qt's.
+file(GLOB qt_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/framework/gui/qt/*.cpp)
+add_library(rip_gui STATIC ${qt_sources} ${dialogs_cpp})
+target_compile_definitions(rip_gui PRIVATE QT_NO_KEYWORDS)
+target_link_libraries(rip_gui PUBLIC rip_framework PRIVATE Qt6::Widgets Qt6::Svg)

@@ -1,0 +1,124 @@
+// The desktop's own file chooser; with an extra choice Qt's, which has room for one more row.
+#include <QComboBox>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QLabel>
+#include <QPointer>
+#include <algorithm>
+
+#include "framework/gui/qt/control.h"
+#include "framework/gui/qt/window.h"
+
+namespace rip {
+namespace {
+
+// Qt shows what stands before the last brackets, and filters by what stands in them.
+QString name_filter(const FxFileFilter& filter) {
+  QStringList patterns = translated(filter.pattern).split(';', Qt::SkipEmptyParts);
+  std::replace(patterns.begin(), patterns.end(), QString("*.*"), QString("*"));
+  return translated(filter.description) + " (" + patterns.join(' ') + ")";
+}
+
+class Chooser : public QFileDialog {
+ public:
+  explicit Chooser(const FxSelectListDescriptor& request) : QFileDialog(FxOwnerWindow()) {
+    setWindowModality(Qt::ApplicationModal);
+    setOption(DontUseNativeDialog, !request.extra_label.empty());
+    setOption(HideNameFilterDetails);
+    setOption(DontConfirmOverwrite);
+    setOption(DontResolveSymlinks);
+    setOption(ShowDirsOnly, request.folder);
+    // The desktop's chooser takes the name of a new file only when it is asked to save.
+    if (!request.must_exist && !request.folder && !request.multiple) setAcceptMode(AcceptSave);
+    setFileMode(request.folder       ? Directory
+                : request.multiple   ? ExistingFiles
+                : request.must_exist ? ExistingFile
+                                     : AnyFile);
+    setWindowTitle(translated(request.title));
+    setLabelText(Accept, translated(request.ok_caption));
+    if (!request.path.empty()) setDirectory(to_qt(request.path));
+    if (!request.folder) set_filters(request);
+    if (!request.extra_label.empty()) add_extra_row(request);
+  }
+
+  int extra_row() const { return extra_ ? extra_->currentIndex() : -1; }
+
+  void accept() override {
+    const QStringList names = selectedFiles();
+    // A folder among files is opened. Whether the files exist is the kit's question, in our words.
+    if (names.isEmpty() || (names.size() == 1 && QFileInfo(names[0]).isDir())) {
+      return QFileDialog::accept();
+    }
+    if (extra_ && extra_->currentText().isEmpty()) {
+      FxBeep();
+      return extra_->setFocus();
+    }
+    QDialog::accept();
+  }
+
+ private:
+  void set_filters(const FxSelectListDescriptor& request) {
+    QStringList filters;
+    for (const FxFileFilter& filter : request.filters) filters << name_filter(filter);
+    setNameFilters(filters);
+    selectNameFilter(filters.value(request.filter_index));
+  }
+
+  void add_extra_row(const FxSelectListDescriptor& request) {
+    auto* grid = qobject_cast<QGridLayout*>(layout());
+    auto* label = new QLabel(translated(request.extra_label), this);
+    extra_ = new QComboBox(this);
+    extra_->setObjectName("extra");
+    label->setTextFormat(Qt::PlainText);
+    label->setBuddy(extra_);
+    for (const std::string& entry : request.extra_entries) extra_->addItem(translated(entry));
+    const auto chosen = std::ranges::find(request.extra_entries, request.extra_text);
+    extra_->setCurrentIndex(int(chosen - request.extra_entries.begin()));
+    const int row = grid->rowCount();
+    grid->addWidget(label, row, 0);
+    grid->addWidget(extra_, row, 1);
+    setTabOrder(findChild<QComboBox*>("fileTypeCombo"), extra_);
+  }
+
+  QComboBox* extra_ = nullptr;
+};
+
+// The chooser goes with its parent, which the poll may close; it counts as cancelled then.
+class ChooserView : public FxChooserView {
+ public:
+  explicit ChooserView(const FxSelectListDescriptor& request) : chooser_(new Chooser(request)) {
+    QObject::connect(chooser_, &QDialog::finished, chooser_, [this] { finished_ = true; });
+    chooser_->show();
+  }
+  ~ChooserView() override {
+    if (!chooser_) return;
+    if (QWidget* owner = chooser_->parentWidget()) owner->activateWindow();
+    delete chooser_;
+  }
+
+  bool is_open() const override { return chooser_ && !finished_; }
+  std::vector<std::string> names() const override {
+    std::vector<std::string> names;
+    if (!chooser_ || chooser_->result() != QDialog::Accepted) return names;
+    for (const QString& name : chooser_->selectedFiles()) {
+      names.push_back(QFile::encodeName(QDir::cleanPath(name)).toStdString());
+    }
+    return names;
+  }
+  int filter_index() const override {
+    return std::max(int(chooser_->nameFilters().indexOf(chooser_->selectedNameFilter())), 0);
+  }
+  int extra_row() const override { return chooser_->extra_row(); }
+
+ private:
+  QPointer<Chooser> chooser_;
+  bool finished_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<FxChooserView> make_file_chooser(const FxSelectListDescriptor& request) {
+  return std::make_unique<ChooserView>(request);
+}
+
+}  // namespace rip

@@ -1,0 +1,160 @@
+// Qt as the kit's toolkit. It has no loop of its own here: it runs only when the pump lets it.
+#include <QAbstractEventDispatcher>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QSessionManager>
+#include <QThread>
+#include <QTimer>
+#include <clocale>
+
+#include "framework/control.h"
+#include "framework/gui/qt/control.h"
+#include "framework/gui/qt/desktop_colours.h"
+#include "framework/gui/qt/window.h"
+#include "framework/messages.h"
+#include "platform/process.h"
+
+namespace rip {
+namespace {
+
+constexpr int kPollMilliseconds = 50;
+constexpr const char* kPlatformVariable = "QT_QPA_PLATFORM";
+
+FcAccelerator accelerator_of(const QKeyEvent& event) {
+  const int key = event.key();
+  const bool is_character =
+      (key >= 'A' && key <= 'Z') || (key >= '0' && key <= '9') || key == Qt::Key_Period;
+  FcAccelerator accelerator;
+  if (is_character) accelerator.key = char(key);
+  if (key >= Qt::Key_F1 && key <= Qt::Key_F24) {
+    accelerator.key = 'F' + std::to_string(key - Qt::Key_F1 + 1);
+  }
+  const Qt::KeyboardModifiers held = event.modifiers();
+  if (held & Qt::ControlModifier) accelerator.modifiers |= FcAccelerator::kCtrl;
+  if (held & Qt::AltModifier) accelerator.modifiers |= FcAccelerator::kAlt;
+  // Some keyboards need Shift for the full stop itself.
+  if ((held & Qt::ShiftModifier) && key != Qt::Key_Period) accelerator.modifiers |= FcAccelerator::kShift;
+  return accelerator;
+}
+
+// Sees every key before any widget does.
+class AcceleratorWatch : public QObject {
+  bool eventFilter(QObject* receiver, QEvent* event) override {
+    const QEvent::Type type = event->type();
+    if (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) return false;
+    const auto& key = *static_cast<QKeyEvent*>(event);
+    if (!receiver->isWindowType() || key.isAutoRepeat() || QApplication::activePopupWidget()) {
+      return false;
+    }
+    const FxDialogRecord* window = dialog_of(QApplication::activeWindow());
+    const FcMenuElement* element = FcMenuFindAccelerator(window, accelerator_of(key));
+    if (!element) return false;
+    if (type == QEvent::KeyPress) {
+      FxSendControlEvent(element->dialog, {.kind = FxEvent::menu, .value = element->serial});
+    }
+    event->accept();
+    return true;
+  }
+};
+
+// Qt aborts when no platform will start, so the last one that it is offered always does.
+std::unique_ptr<QApplication> start_application() {
+  const bool was_set = qEnvironmentVariableIsSet(kPlatformVariable);
+  const QByteArray chosen = qgetenv(kPlatformVariable);
+  QByteArray offered = chosen;
+  if (chosen.isEmpty() && !qEnvironmentVariableIsEmpty("DISPLAY")) offered += "xcb;";
+  if (chosen.isEmpty() && !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY")) offered += "wayland;";
+  if (offered.isEmpty()) return nullptr;
+  qputenv(kPlatformVariable, offered + ";minimal");
+
+  // Only the program's name: the switches of the command line are ours.
+  static std::string program = platform::program_path();
+  static char* arguments[] = {program.data(), nullptr};
+  static int count = 1;
+  const auto handler = qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
+  auto application = std::make_unique<QApplication>(count, arguments);
+  qInstallMessageHandler(handler);
+  std::setlocale(LC_ALL, "C");  // Qt has taken the environment's
+  was_set ? qputenv(kPlatformVariable, chosen) : qunsetenv(kPlatformVariable);
+  if (QApplication::platformName() == "minimal") return nullptr;
+  return application;
+}
+
+void set_font_of_language() {
+  const FwFont wanted = FwMessageFont();
+  if (wanted.name.empty()) return;
+  QFont font = QApplication::font();
+  font.setFamily(to_qt(wanted.name));
+  if (wanted.size > 0) font.setPointSize(wanted.size);
+  QApplication::setFont(font);
+}
+
+class QtToolkit : public FxToolkit {
+ public:
+  explicit QtToolkit(std::unique_ptr<QApplication> application)
+      : application_(std::move(application)) {
+    QApplication::setQuitOnLastWindowClosed(false);
+    set_font_of_language();
+    take_desktop_colours();
+    application_->installEventFilter(&accelerators_);
+    QObject::connect(application_.get(), &QApplication::commitDataRequest,
+                     [] { FxSendControlEvent(nullptr, {.kind = FxEvent::quit}); });
+    alarm_.setSingleShot(true);
+    alarm_.setTimerType(Qt::PreciseTimer);
+    // Where Qt loops by itself, as for a question of its file chooser, the program goes on.
+    QObject::connect(&poll_timer_, &QTimer::timeout, [] {
+      if (QThread::currentThread()->loopLevel() > 0) FcControlPoll(true, false);
+    });
+    if (FcControlHasPoll()) poll_timer_.start(kPollMilliseconds);
+  }
+
+  // The program may end from the poll while a chooser is open, and no widget may outlive Qt.
+  ~QtToolkit() override {
+    for (QWidget* window : QApplication::topLevelWidgets()) {
+      if (!window->inherits("QFileDialog")) continue;
+      delete window;
+      break;
+    }
+  }
+
+  std::unique_ptr<FxWindowView> make_window(FxDialogRecord& dialog) override {
+    return make_dialog_window(dialog);
+  }
+  std::unique_ptr<FxChooserView> make_chooser(const FxSelectListDescriptor& request) override {
+    return make_file_chooser(request);
+  }
+
+  bool run(int milliseconds) override {
+    depth_++;
+    if (milliseconds > 0) alarm_.start(milliseconds);
+    const bool handled = QAbstractEventDispatcher::instance()->processEvents(
+        milliseconds > 0 ? QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents);
+    if (milliseconds > 0) alarm_.stop();
+    depth_--;
+    if (handled && depth_ == 0) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return handled;
+  }
+  bool is_running() const override { return depth_ > 0; }
+  void beep() override { QApplication::beep(); }
+
+ private:
+  std::unique_ptr<QApplication> application_;
+  AcceleratorWatch accelerators_;
+  QTimer alarm_, poll_timer_;
+  int depth_ = 0;
+};
+
+}  // namespace
+
+bool FxGuiInit(FxGuiParams params) {
+  if (FxGuiIsInitialised()) return true;
+  std::unique_ptr<QApplication> application = start_application();
+  if (!application) return false;
+  const std::string icon = params.icon;
+  FxDialogKitInit(std::move(params), std::make_unique<QtToolkit>(std::move(application)),
+                  dialog_resources());
+  if (!icon.empty()) QApplication::setWindowIcon(picture_icon(icon));
+  return true;
+}
+
+}  // namespace rip

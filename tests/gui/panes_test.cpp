@@ -1,0 +1,214 @@
+// Lists, logs and views.
+#include <numeric>
+
+#include "framework/gui/lists.h"
+#include "framework/gui/log.h"
+#include "framework/gui/pixel_view.h"
+#include "framework/text.h"
+#include "tests/gui/fixture.h"
+
+namespace rip {
+namespace {
+
+class Lists : public GuiTest {
+ protected:
+  Lists() {
+    bind("active", active);
+    bind("held", held);
+    bind("output", output);
+    dialog["output"].on_drop = nullptr;
+  }
+
+  void bind(const char* name, std::vector<int>& pages) {
+    FxControlItem& list = dialog[name];
+    list.rows = {.count = [&] { return int(pages.size()); },
+                 .cell = [&](int row, int column) {
+                   cells_asked++;
+                   return (column ? "<b>&" : "") + std::to_string(pages.at(size_t(row)));
+                 },
+                 .identity = [&](int row) { return pages.at(size_t(row)); }};
+    list.on_change = [&](const FxControlEvent&) { changes++; };
+    list.on_activate = [&] { opened = pages.at(size_t(FxListSelectedRow(list))); };
+    list.accepts_drop = [](const FxControlItem&, int) { return true; };
+    list.on_drop = [&](FxControlItem& source, int row) {
+      drops.push_back(source.name + testing::PrintToString(FxListSelection(source)) + " " +
+                      list.name + std::to_string(row));
+    };
+  }
+
+  std::vector<int> active = {1, 2, 3, 4}, held = {7}, output = {9};
+  int cells_asked = 0, changes = 0, opened = 0;
+  Texts drops;
+  FxDialogRecord dialog{layout_of(R"(
+dialog "Queues"
+  list output "Output" lines 1 drag
+  row
+    list active "Active" multiple drag columns "Page" "Job"
+    list held "Held" multiple drag
+)")};
+};
+
+TEST_F(Lists, TheSelectionFollowsItsRowsAndOnlyTheOperatorsChangesAreTold) {
+  FxListSelect(dialog["active"], {0, 1, 2, 99});
+  show(dialog, [&](Driver& op) {
+    EXPECT_THAT(op.rows("active"), ElementsAre("1|<b>&1", "2|<b>&2", "3|<b>&3", "4|<b>&4"));
+    EXPECT_THAT(op.selected_rows("active"), ElementsAre(0, 1, 2));
+    EXPECT_EQ(changes, 0);
+    op.select_rows("active", {1, 3});
+    EXPECT_EQ(changes, 2);
+    op.run([&] {
+      active = {4, 5, 6, 1, 3};
+      FxControlListChanged(dialog["active"]);
+      FxDialogRefresh(dialog);
+    });
+    EXPECT_THAT(op.selected_rows("active"), ElementsAre(0));
+    op.double_click("active", 2);
+    EXPECT_EQ(opened, 6);
+
+    op.run([&] {
+      dialog["active"].rows.identity = nullptr;
+      FxListSelect(dialog["active"], {1, 2});
+      active.erase(active.begin() + 1);
+      FxColumnListRowChanged(dialog["active"], FxRowChange::deleted, 1);
+      active.insert(active.begin(), 8);
+      FxColumnListRowChanged(dialog["active"], FxRowChange::inserted, 0);
+    });
+    EXPECT_THAT(op.selected_rows("active"), ElementsAre(2));
+    op.press("End, Return");
+    EXPECT_EQ(opened, 3);
+    EXPECT_EQ(changes, 4);
+  });
+}
+
+TEST_F(Lists, RowsAreDraggedWithinAndBetweenLists) {
+  show(dialog, [&](Driver& op) {
+    op.select_rows("active", {1, 3});
+    op.drag("active", 1, "active", 0);
+    op.drag("active", 3, "held", 99);
+    op.drag("active", 3, "output", 0);  // takes none
+    op.drag("output", 0, "active", 2);
+    op.drag("active", 5, 5, 7, 7);      // too short, and so a click
+    op.press("Alt+Up, Alt+Down, Alt+Right");
+  });
+  EXPECT_THAT(drops, ElementsAre("active{ 1, 3 } active0", "active{ 1, 3 } held1",
+                                 "output{ 0 } active2", "active{ 0 } active2", "active{ 0 } held1"));
+}
+
+TEST_F(Lists, ALongListAsksOnlyForWhatIsInSight) {
+  active.resize(100000);
+  std::iota(active.begin(), active.end(), 0);
+  FxListSelect(dialog["active"], {70000});
+  show(dialog, [&](Driver& op) {
+    const int top = op.top_line("active");
+    EXPECT_NEAR(top, 70000, 20);
+    op.run([&] {
+      active.push_back(100000);
+      FxColumnListRowChanged(dialog["active"], FxRowChange::inserted, -1);
+    });
+    EXPECT_EQ(op.top_line("active"), top);
+    op.double_click("active", 65600);
+    op.press("Ctrl+A");
+  });
+  EXPECT_EQ(opened, 65600);
+  EXPECT_EQ(FxListSelection(dialog["active"]).size(), active.size());
+  EXPECT_LT(cells_asked, 1000);
+}
+
+TEST(Cells, AreFittedAtWholeCharacters) {
+  const auto fit = [](FxFit where, int width) {
+    return FxFitText("äbcdefghiö", where, width,
+                     [](std::string_view text) { return int(FwStrCountCharacters(text)); });
+  };
+  EXPECT_EQ(fit(FxFit::end, 10), "äbcdefghiö");
+  EXPECT_EQ(fit(FxFit::end, 9), "äbcdef...");
+  EXPECT_EQ(fit(FxFit::start, 4), "...ö");
+  EXPECT_EQ(fit(FxFit::middle, 6), "äb...ö");
+  EXPECT_EQ(fit(FxFit::middle, 2), "...");
+  EXPECT_EQ(fit(FxFit::none, 2), "äbcdefghiö");
+}
+
+TEST_F(GuiTest, OldTextOfALogIsProtected) {
+  FxDialogRecord dialog(layout_of("dialog \"Executive\"\n log text input"));
+  FxControlItem& log = dialog["text"];
+  Texts lines;
+  log.on_change = [&](const FxControlEvent& event) { lines.push_back(std::get<std::string>(event.value)); };
+  FxLogAppend(log, "PS>");
+  show(dialog, [&](Driver& op) {
+    op.press("Backspace, Left, X, Delete, Ctrl+A, Ctrl+X, Ctrl+V, Ctrl+End");
+    EXPECT_EQ(beeps, 5);
+    op.type("1 2");
+    op.run([&] { FxLogAppend(log, "\xC3"); });
+    op.run([&] { FxLogAppend(log, "\xA4\a\xFF\n"); });
+    op.type(" add\nlost");
+    op.press("Ctrl+U, K, Ctrl+R, Return, Escape");
+    EXPECT_EQ(op.text("text"), "PS>ä\uFFFD\n1 2 add\nk\nk\n");
+    op.press("Ctrl+D");
+  });
+  EXPECT_THAT(lines, ElementsAre("1 2 add\n", "k\n"));
+  EXPECT_EQ(beeps, 6);
+  EXPECT_FALSE(FxDialogIsVisible(dialog));
+}
+
+TEST_F(GuiTest, ALogKeepsItsLastMegabyteAndTheOperatorsPlace) {
+  FxDialogRecord dialog(layout_of("dialog \"Monitor\"\n log text"));
+  const auto add = [&](int count) {
+    for (int line = 0; line < count; line++) FxLogAppend(dialog["text"], std::string(49, 'x') + '\n');
+  };
+  show(dialog, [&](Driver& op) {
+    op.run([&] { add(200); });
+    EXPECT_GT(op.top_line("text"), 150);
+    op.press("Ctrl+Home");
+    op.run([&] { add(200); });
+    EXPECT_EQ(op.top_line("text"), 0);
+    op.press("Ctrl+End");
+    op.run([&] { add(15000); });
+    op.run([&] { add(15000); });
+    op.run([&] { FxLogAppend(dialog["text"], std::string(20000, 'y') + "end"); });
+    const std::string text = op.text("text");
+    EXPECT_NEAR(double(text.size()), double(kFxLogSize), kFxLogSize / 8.0);
+    EXPECT_TRUE(text.ends_with("yend"));
+    EXPECT_GT(op.top_line("text"), 20000);
+  });
+}
+
+TEST_F(GuiTest, AViewShowsItsOwnersPixelsAndAsksOnlyForNewOnes) {
+  FxDialogRecord dialog(layout_of("dialog \"Roam\"\n view page width 30 lines 10 stretch"));
+  const auto colour = [](int x, int y) { return uint32_t(x << 12 | y); };
+  int64_t asked = 0;
+  Texts pointer;
+  dialog["page"].paint = [&](const FxPixels& pixels) {
+    asked += pixels.area.width * pixels.area.height;
+    for (int y = 0; y < pixels.area.height; y++) {
+      for (int x = 0; x < pixels.area.width; x++) pixels.row(y)[x] = colour(pixels.area.x + x, pixels.area.y + y);
+    }
+  };
+  dialog["page"].on_pointer = [&](const FxPointer& at) {
+    if (at.action != FxPointer::kShift) pointer.push_back(testing::PrintToString(std::tuple(int(at.action), at.x, at.shift)));
+  };
+  FxDialogOpenModeless(dialog);
+  FxPixelView& view = *FxViewOf(dialog["page"]);
+  view.set_extent(4000, 3000);
+  show(dialog, [&](Driver& op) {
+    op.run([&] { view.scroll_to(1000, 9999); });
+    const FxRect sight = view.visible();
+    EXPECT_EQ(sight.y + sight.height, 3000);
+    EXPECT_EQ(op.pixel("page", 0, 0), colour(1000, sight.y));
+    asked = 0;
+    op.press("Right");
+    for (const int x : {0, 1, 2, 101, sight.width - 2}) {
+      EXPECT_EQ(op.pixel("page", x, 33), colour(1008 + x, sight.y + 33));
+    }
+    EXPECT_EQ(asked, 8 * sight.height);
+    op.drag("page", 30, 6, 60, 6, true);
+    op.run([&] {
+      view.set_extent(10, 10);
+      view.show_crosshair(5, 50);
+    });
+    EXPECT_EQ(op.pixel("page", 20, 20), 0x7F7F7Fu);
+    EXPECT_EQ(op.pixel("page", 5, 1), 0xFFFFFF - colour(5, 1));
+  });
+  EXPECT_THAT(pointer, ElementsAre("(0, 30, true)", "(1, 60, true)", "(2, 60, true)"));
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,2 @@
+target_link_libraries(test_gui PRIVATE gui_driver made_up_values plugin_support)
+add_dependencies(test_gui showdialog)
