@@ -39,7 +39,8 @@ class GuiTest : public testing::Test {
   ~GuiTest() override {
     FxGuiShutdown();
     set_window_position_files({});
-    FwMessageFileUnload(folder / "DEU");
+    fwError not_loaded;
+    static_cast<void>(FwMessageFileUnload(not_loaded, folder / "DEU"));
     if (setenv("LANG", "ENU", 1) == 0) FpLocaleInit();
     EXPECT_EQ(warnings, "");
   }

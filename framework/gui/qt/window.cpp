@@ -29,6 +29,14 @@ Qt::WindowFlags flags_for(const FxDialogRecord& dialog) {
                                          : Qt::WindowFlags(Qt::Window);
 }
 
+bool takes_enter_itself(const FxControlItem& item) {
+  return item.has(kFxTakesInput) || (item.kind == FxKind::text && item.lines > 1);
+}
+
+bool is_enter(const QKeyEvent& event) {
+  return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+}
+
 class Window : public QDialog {
  public:
   explicit Window(FxDialogRecord& dialog);
@@ -53,6 +61,7 @@ class Window : public QDialog {
   void request_close();
 
   void keyPressEvent(QKeyEvent* event) override;
+  bool eventFilter(QObject* control, QEvent* event) override;
   void closeEvent(QCloseEvent* event) override;
   bool event(QEvent* event) override;
 
@@ -76,6 +85,10 @@ Window::Window(FxDialogRecord& dialog)
     : QDialog(nullptr, flags_for(dialog)), dialog_(dialog), form_(dialog, *this) {
   if (dialog.window->modal) setWindowModality(Qt::ApplicationModal);
   setAttribute(Qt::WA_ShowWithoutActivating, dialog.items[0].has(kFxPassive));
+  for (QWidget* widget : findChildren<QWidget*>()) {
+    const auto* control = dynamic_cast<Control*>(widget);
+    if (control && !takes_enter_itself(control->item())) widget->installEventFilter(this);
+  }
 }
 
 void Window::apply_menus() {
@@ -212,9 +225,16 @@ void Window::request_close() {
 
 void Window::keyPressEvent(QKeyEvent* event) {
   if (event->isAutoRepeat()) return;  // a key that is held must not answer the next window too
-  if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return press_enter();
+  if (is_enter(*event)) return press_enter();
   if (event->key() == Qt::Key_Escape && closes_on_escape()) return request_close();
   event->ignore();
+}
+
+// On some desktops check boxes, choices and even the frames of groups would keep Enter.
+bool Window::eventFilter(QObject*, QEvent* event) {
+  if (event->type() != QEvent::KeyPress || !is_enter(*static_cast<QKeyEvent*>(event))) return false;
+  keyPressEvent(static_cast<QKeyEvent*>(event));
+  return true;
 }
 
 void Window::closeEvent(QCloseEvent* event) {

@@ -1,0 +1,112 @@
+// The notation of layouts, and every layout that the project has.
+#include <fstream>
+
+#include "framework/gui/gui.h"
+#include "tests/gui/fixture.h"
+#include "tests/tools/made_up_values.h"
+
+namespace rip {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::vector<fs::path> files_below(std::initializer_list<const char*> folders, const char* ending) {
+  std::vector<fs::path> files;
+  for (const char* folder : folders) {
+    std::error_code missing;
+    for (const auto& file : fs::recursive_directory_iterator(fs::path(PROJECT_ROOT) / folder, missing)) {
+      if (file.path().extension() == ending) files.push_back(file);
+    }
+  }
+  return files;
+}
+
+FxLayout load(const fs::path& file) {
+  FxLayout layout;
+  std::string message;
+  EXPECT_TRUE(FxLayoutLoad(file, layout, message)) << message;
+  return layout;
+}
+
+TEST(Layout, DamageIsReportedWithItsLine) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"", "f:1: there is no 'dialog' line"},
+      {"# note\n\ncheck a", "f:3: 'dialog' must be the first line, and no other"},
+      {"dialog\n chek a", "f:2: unknown kind 'chek'"},
+      {"dialog\n check \"A\"", "f:2: 'check' needs a name"},
+      {"dialog\n check a \"A", "f:2: a text has no closing quote"},
+      {"dialog\n check a \"A\" \"B\"", "f:2: a text that belongs to nothing"},
+      {"dialog\n check a wide", "f:2: unknown word 'wide'"},
+      {"dialog\n text a width 1e9", "f:2: 'width' is not followed by what it needs"},
+      {"dialog\n list a columns \"A\" widths 3 4", "f:2: 'widths' is not followed by what it needs"},
+      {"dialog\n check a\n check a", "f:3: the name 'a' is taken"},
+      {"dialog\n check a\n  check b", "f:3: the line above holds no others"},
+      {"dialog\n  row\n    ok\n   cancel", "f:4: the indentation matches no line above"},
+      {"dialog\r\nok\r\n", "f:2: the line must be indented"},
+      {"dialog\n\tok", "f:2: indent with blanks, not with tabs"}};
+  for (const auto& [text, expected] : cases) {
+    FxLayout layout;
+    std::string message;
+    EXPECT_FALSE(FxLayoutParse(text, "f", layout, message));
+    EXPECT_EQ(message, expected);
+  }
+}
+
+// Owners are checked when their windows open. This finds the name that no source has at all.
+TEST(Layout, EveryNameIsKnownToTheProgram) {
+  std::string sources;
+  for (const char* ending : {".cpp", ".h"}) {
+    for (const fs::path& file : files_below({"app", "framework/gui", "calibration", "host"}, ending)) {
+      std::ifstream stream(file);
+      sources.append(std::istreambuf_iterator<char>(stream), {});
+    }
+  }
+  for (const fs::path& file : files_below({"resources/dialogs"}, ".dialog")) {
+    for (const FxLayoutLine& line : load(file)) {
+      // Names that are numbered, such as "patch12" and "/Margins[2]", are put together.
+      const std::string stem = line.name.substr(0, line.name.find_last_not_of("[0123456789]") + 1);
+      const bool known = sources.find('"' + line.name + '"') != sources.npos ||
+                         sources.find('"' + stem + '"') != sources.npos;
+      EXPECT_TRUE(known) << line.name << " in " << file;
+    }
+  }
+}
+
+TEST_F(GuiTest, EveryLayoutFitsTheScreenAndHoldsLongerTexts) {
+  for (const fs::path& file : files_below({"resources/dialogs", "plugins", "tests/gui"}, ".dialog")) {
+    SCOPED_TRACE(file);
+    FxLayout layout = load(file);
+    for (const bool doubled : {false, true}) {
+      FxDialogRecord dialog(layout);
+      make_up_values(dialog);
+      show(dialog, [&](Driver& op) {
+        const FxRect rect = op.window_rect();
+        EXPECT_TRUE(doubled || (rect.width <= 1366 && rect.height <= 768 - 60))  // a frame, a panel
+            << rect.width << " by " << rect.height;
+        EXPECT_THAT(op.flaws(), IsEmpty());
+        op.move_window({0, 0, 1, 1});
+        EXPECT_THAT(op.flaws(), IsEmpty());
+      });
+      for (FxLayoutLine& line : layout) {
+        for (std::string* text : {&line.label, &line.unit, &line.button}) *text += *text;
+        for (std::string& text : line.columns) text += text;
+      }
+    }
+  }
+}
+
+TEST_F(GuiTest, MoreThanAScreenHoldsScrolls) {
+  std::string text = "dialog \"Long\"\n ok\n";
+  for (int line = 0; line < 200; line++) text += " text t" + std::to_string(line) + " \"Text:\"\n";
+  FxDialogRecord dialog(layout_of(text));
+  make_up_values(dialog);
+  const int result = run_modal(dialog, [&](Driver& op) {
+    EXPECT_LT(op.window_rect().height, 768);
+    EXPECT_THAT(op.flaws(), IsEmpty());
+    op.click("ok");
+  });
+  EXPECT_EQ(result, 1);
+}
+
+}  // namespace
+}  // namespace rip
