@@ -52,7 +52,8 @@ int main() {
       for (int time = 0; time < 50; time++) open_and_close();
       const size_t before = mallinfo2().uordblks;
       for (int time = 0; time < 1000; time++) open_and_close();
-      bench_value("memory kept after 1,000 of them", (double(mallinfo2().uordblks) - double(before)) / 1024, "KB");
+      bench_value("memory kept after 1,000 of them",
+                  (double(mallinfo2().uordblks) - double(before)) / 1024, "KB");
     }
 
     FxDialogShow(dialog);

@@ -133,7 +133,8 @@ size_t simpMformat(void* page, size_t page_bytes, bool zero_fill) {
   if (!page) {
     report("simpMformat !X! (%s) simpmem page start address:0x%lX is NULL\n", number(page));
   } else if (number(page) % 4 != 0) {
-    report("simpMformat !X! (%s) simpmem page start address:0x%lX is badly aligned\n", number(page));
+    report("simpMformat !X! (%s) simpmem page start address:0x%lX is badly aligned\n",
+           number(page));
   } else if (count < kFewestWords) {
     report("simpMformat !X! (%s) simpmem page smaller than 0x%lX words (%d bytes).\n",
            number(kFewestWords), int(kFewestWords * 4));
@@ -161,7 +162,8 @@ void* simpMalloc(void* page, size_t page_bytes, size_t bytes) {
   Block* block = checked.first;
   while (block->size != 0) {
     Block* next = checkBlock(checked, block);
-    if (!next) return report("simpMalloc !X! (%s) bad block found during alloc:0x%lX.\n", number(block));
+    if (!next)
+      return report("simpMalloc !X! (%s) bad block found during alloc:0x%lX.\n", number(block));
     if (block->state == kUsed) {
       run = nullptr;
     } else if (run) {
@@ -173,8 +175,8 @@ void* simpMalloc(void* page, size_t page_bytes, size_t bytes) {
     block = next;
   }
   if (number(block) == last_header(checked)) return nullptr;
-  return report("simpMalloc !X! (%s) really end of page?:0x%lX  corrupted(E):0x%lX\n", number(block),
-                number(block->payload()[1]));
+  return report("simpMalloc !X! (%s) really end of page?:0x%lX  corrupted(E):0x%lX\n",
+                number(block), number(block->payload()[1]));
 }
 
 int64_t simpMfree(void* page, size_t page_bytes, void* address) {

@@ -15,7 +15,8 @@ size_t simpMformat(void* page, size_t page_bytes, bool zero_fill);
 // Null, without a report, when there is no room.
 void* simpMalloc(void* page, size_t page_bytes, size_t bytes);
 
-// The size of the block; -1 after a report; 0, without one, for an address that is not in this page.
+// The size of the block; -1 after a report; 0, without one, for an address that is not in this
+// page.
 int64_t simpMfree(void* page, size_t page_bytes, void* address);
 
 }  // namespace rip

@@ -27,7 +27,8 @@ struct FxPen {
   bool dashed = false;  // only the thinnest pen is
 };
 
-void FxCanvasLine(FxControlItem& canvas, double x0, double y0, double x1, double y1, FxPen pen = {});
+void FxCanvasLine(FxControlItem& canvas, double x0, double y0, double x1, double y1,
+                  FxPen pen = {});
 // (x, y) is the lower left corner.
 void FxCanvasFillRect(FxControlItem& canvas, double x, double y, double width, double height,
                       FxColour colour);

@@ -36,7 +36,8 @@ bool is_bound(const FxControlItem& item) {
     case FxKind::picture:
       return has_value || !item.image.empty();
     case FxKind::button:
-      return item.on_activate || item.name == "ok" || item.name == "cancel" || item.has(kFxDisabled);
+      return item.on_activate || item.name == "ok" || item.name == "cancel" ||
+             item.has(kFxDisabled);
     case FxKind::list:
       return item.rows.count && item.rows.cell;
     case FxKind::canvas:

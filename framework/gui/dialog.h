@@ -161,7 +161,7 @@ int FxDialogRunModal(FxDialogRecord& dialog);
 void FxDialogEnd(FxDialogRecord& dialog, int result);
 
 void FxDialogOpenModeless(FxDialogRecord& dialog);  // it stays hidden until it is shown
-void FxDialogShow(FxDialogRecord& dialog);          // opens it if need be, or brings it to the front
+void FxDialogShow(FxDialogRecord& dialog);  // opens it if need be, or brings it to the front
 void FxDialogHide(FxDialogRecord& dialog);
 bool FxDialogIsVisible(const FxDialogRecord& dialog);
 void FxDialogCloseModeless(FxDialogRecord& dialog);  // deleting the record does so too

@@ -1,4 +1,5 @@
-// Starting and stopping the dialog kit, and the pump that keeps its windows alive. Main thread only.
+// Starting and stopping the dialog kit, and the pump that keeps its windows alive. Main thread
+// only.
 #pragma once
 
 #include <string>
@@ -7,10 +8,10 @@
 namespace rip {
 
 struct FxGuiParams {
-  std::string icon = {};                  // the picture that stands for the program's windows
-  bool (*may_beep)() = nullptr;         // where missing, it may
-  bool (*warnings_off)() = nullptr;     // silences the alerts and questions of manager_kit.h
-  void (*modal_begin)() = nullptr;      // around each modal dialog, alert and file chooser
+  std::string icon = {};             // the picture that stands for the program's windows
+  bool (*may_beep)() = nullptr;      // where missing, it may
+  bool (*warnings_off)() = nullptr;  // silences the alerts and questions of manager_kit.h
+  void (*modal_begin)() = nullptr;   // around each modal dialog, alert and file chooser
   void (*modal_end)() = nullptr;
 };
 

@@ -40,16 +40,31 @@ constexpr Word<FxKind> kKinds[] = {
     {"row", FxKind::row},         {"column", FxKind::column},   {"grid", FxKind::grid},
     {"toolbar", FxKind::toolbar}, {"buttons", FxKind::buttons}};
 
-constexpr Word<uint32_t> kFlags[] = {
-    {"hidden", kFxHidden},       {"disabled", kFxDisabled},   {"existing", kFxMustExist},
-    {"display", kFxDisplayOnly}, {"checks", kFxChecksRanges}, {"blank", kFxBlankWhenDisabled},
-    {"raw", kFxRaw},             {"optional", kFxMayBeEmpty}, {"unset", kFxUnset},
-    {"readonly", kFxReadOnly},   {"multiple", kFxMultiple},   {"drag", kFxDraggable},
-    {"stretch", kFxStretch},     {"default", kFxDefault},     {"focus", kFxFirstFocus},
-    {"inverted", kFxInverted},   {"numbers", kFxNumbers},     {"masked", kFxMasked},
-    {"keep", kFxKeepsRoom},      {"wrap", kFxWraps},          {"centred", kFxCentred},
-    {"input", kFxTakesInput},    {"main", kFxMainWindow},     {"passive", kFxPassive},
-    {"heading", kFxHeading}};
+constexpr Word<uint32_t> kFlags[] = {{"hidden", kFxHidden},
+                                     {"disabled", kFxDisabled},
+                                     {"existing", kFxMustExist},
+                                     {"display", kFxDisplayOnly},
+                                     {"checks", kFxChecksRanges},
+                                     {"blank", kFxBlankWhenDisabled},
+                                     {"raw", kFxRaw},
+                                     {"optional", kFxMayBeEmpty},
+                                     {"unset", kFxUnset},
+                                     {"readonly", kFxReadOnly},
+                                     {"multiple", kFxMultiple},
+                                     {"drag", kFxDraggable},
+                                     {"stretch", kFxStretch},
+                                     {"default", kFxDefault},
+                                     {"focus", kFxFirstFocus},
+                                     {"inverted", kFxInverted},
+                                     {"numbers", kFxNumbers},
+                                     {"masked", kFxMasked},
+                                     {"keep", kFxKeepsRoom},
+                                     {"wrap", kFxWraps},
+                                     {"centred", kFxCentred},
+                                     {"input", kFxTakesInput},
+                                     {"main", kFxMainWindow},
+                                     {"passive", kFxPassive},
+                                     {"heading", kFxHeading}};
 
 constexpr Word<std::string FxLayoutLine::*> kTexts[] = {{"unit", &FxLayoutLine::unit},
                                                         {"button", &FxLayoutLine::button},
@@ -169,7 +184,8 @@ bool LineReader::read_head(FxLayoutLine& line) {
     if (needs_name(*kind) && !at_word()) return fail("'" + word + "' needs a name");
     if (at_word()) {
       const std::string& name = tokens_[next_].text;
-      const bool is_option = look_up(kFlags, name) || look_up(kTexts, name) || look_up(kCounts, name);
+      const bool is_option =
+          look_up(kFlags, name) || look_up(kTexts, name) || look_up(kCounts, name);
       if (needs_name(*kind) || !is_option) line.name = take();
     }
   } else {
@@ -182,7 +198,7 @@ bool LineReader::read_head(FxLayoutLine& line) {
 bool LineReader::read_argument(const std::string& word, FxLayoutLine& line) {
   if (const auto* text = look_up(kTexts, word)) {
     if (!at_text()) return false;
-    line.**text = take();
+    line.** text = take();
     return true;
   }
   if (const Count* count = look_up(kCounts, word)) {

@@ -97,7 +97,7 @@ struct FxLayoutLine {
   std::string name;
   std::string label;  // in US English like all texts here, with '&' before its mnemonic
   std::string unit;
-  std::string button;    // of a file or folder
+  std::string button;  // of a file or folder
   std::string tip;
   std::string image;     // the name of a picture
   std::string position;  // the name under which a window's place is remembered

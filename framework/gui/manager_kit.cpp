@@ -55,7 +55,8 @@ bool check_text_given(FxControlItem& item, std::string_view text, std::string_vi
 }
 
 bool confirm_cancel_edit(FxDialogRecord& dialog, bool changed, FxControlItem* item) {
-  constexpr auto kQuestion = "If you cancel now, you will lose your changes.\nDo you wish to cancel ?";
+  constexpr auto kQuestion =
+      "If you cancel now, you will lose your changes.\nDo you wish to cancel ?";
   if (changed) FxBeep();
   if (changed && (warnings_are_off() || !FxQuestionText(FxAlertKind::question, false, kQuestion))) {
     if (item) FxControlFocus(*item);

@@ -20,7 +20,8 @@ std::optional<std::string> parse_reserved_name(std::string_view text);
 bool check_reserved_name(std::string_view name, bool complain);  // true when it is reserved
 
 // Empties a name, of kSettingNameSize bytes, that is neither the default nor in the list.
-void clear_unlisted_name(char* name, std::span<const std::string> list, std::string_view default_name);
+void clear_unlisted_name(char* name, std::span<const std::string> list,
+                         std::string_view default_name);
 
 // Refuses an empty text with the message, whose %s is the item's caption or the given one.
 bool check_text_given(FxControlItem& item, std::string_view text, std::string_view message,

@@ -56,7 +56,8 @@ struct FcMenuElement {
 
 // Each new element is the last of its parent. The options are those of `flags`.
 FcMenuElement& FcMenuBarCreate(FxDialogRecord& dialog);  // in place of the one that it had
-FcMenuElement& FcMenuPopupCreate(FcMenuElement& parent, std::string_view text, uint32_t options = 0);
+FcMenuElement& FcMenuPopupCreate(FcMenuElement& parent, std::string_view text,
+                                 uint32_t options = 0);
 FcMenuElement& FcMenuCommandCreate(FcMenuElement& parent, std::string_view text,
                                    FcMenuHandler handler, uint32_t options = 0);
 // An edit command, or the quit item with its handler.

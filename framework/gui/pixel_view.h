@@ -1,6 +1,6 @@
 // A scrolling view of pixels that its owner supplies, each on one pixel of the screen at any scale
-// factor. Scroll bars, wheel and arrow keys are the view's own; the item's `on_change` hears of what
-// they did and of a new size, its `on_pointer` of the mouse.
+// factor. Scroll bars, wheel and arrow keys are the view's own; the item's `on_change` hears of
+// what they did and of a new size, its `on_pointer` of the mouse.
 #pragma once
 
 #include "framework/gui/dialog.h"

@@ -152,7 +152,8 @@ void save_window_position(const FxPlacement& placement, std::string_view name) {
     FwStrNCpy(entry->name, name, sizeof(entry->name));
   }
   entry->placement = placement;
-  if (!list.changed) list.next_autosave = platform::monotonic_microseconds() + kAutosaveMicroseconds;
+  if (!list.changed)
+    list.next_autosave = platform::monotonic_microseconds() + kAutosaveMicroseconds;
   list.changed = true;
 }
 

@@ -36,6 +36,7 @@ std::optional<PluginConfig> fetch_plugin_config(const PluginCall& call, int64_t 
 // One key's value in two records of the same table.
 bool same_config_value(const ConfigKey& key, std::span<const uint32_t> a,
                        std::span<const uint32_t> b);
-void copy_config_value(const ConfigKey& key, std::span<const uint32_t> from, std::span<uint32_t> to);
+void copy_config_value(const ConfigKey& key, std::span<const uint32_t> from,
+                       std::span<uint32_t> to);
 
 }  // namespace rip

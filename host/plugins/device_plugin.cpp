@@ -65,8 +65,8 @@ bool DevicePlugin::select(const Device& device, const char* address) {
 }
 
 std::optional<PluginConfig> DevicePlugin::default_config(int64_t type) {
-  return fetch_plugin_config([this](Selector selector, void* block) { return call(selector, block); },
-                             0, type);
+  return fetch_plugin_config(
+      [this](Selector selector, void* block) { return call(selector, block); }, 0, type);
 }
 
 std::string DevicePlugin::error_text() {

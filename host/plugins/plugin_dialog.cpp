@@ -170,7 +170,8 @@ void Merger::add(const DialogItem& item, bool is_complete) {
   line.flags |= (uint32_t(item.flags) & kPluginFlags) | kFxNumbers;
   line.decimals = is_complete ? std::min<int>(item.decimals, 9) : kPlainDecimals;
   if (is_complete && item.mode >= 1 && item.mode <= 3) line.mode = FxComboMode(item.mode);
-  const bool is_entered = (kind >= FxKind::integer && kind <= FxKind::choice) || kind == FxKind::combo;
+  const bool is_entered =
+      (kind >= FxKind::integer && kind <= FxKind::choice) || kind == FxKind::combo;
   if (!is_complete && is_entered && !line.has(kFxHidden | kFxDisabled) && !has_focus_) {
     line.flags |= kFxFirstFocus;
     has_focus_ = true;
@@ -180,8 +181,10 @@ void Merger::add(const DialogItem& item, bool is_complete) {
 
 void Merger::bind(FxControlItem& item, const Bound& bound) const {
   item.field = FxFieldOf(*bound.key, record_.data());
-  if (item.kind != FxKind::choice && item.kind != FxKind::combo && item.kind != FxKind::list) return;
-  const auto entries = std::make_shared<std::vector<std::string>>(fetch_entries(dialog_, bound.number));
+  if (item.kind != FxKind::choice && item.kind != FxKind::combo && item.kind != FxKind::list)
+    return;
+  const auto entries =
+      std::make_shared<std::vector<std::string>>(fetch_entries(dialog_, bound.number));
   item.choices = [entries] { return *entries; };
   item.rows.count = [entries] { return int(entries->size()); };
   item.rows.cell = [entries](int row, int) { return (*entries)[size_t(row)]; };

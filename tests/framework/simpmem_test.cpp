@@ -67,10 +67,9 @@ TEST_F(FencedPage, BlocksNeverOverlapAndJoinAgain) {
 }
 
 TEST_F(FencedPage, DamageIsReportedAndStopsTheWalk) {
-  const std::pair<int, const char*> cases[] = {{0, "start fence"},     {1, "saved pageBytes"},
-                                               {2, "first block"},     {3, "unreasonable(z)"},
-                                               {4, "corrupted(F/U)"},  {7, "corrupted(..B)"},
-                                               {98, "calc pagewords"}, {99, "tail fence"}};
+  const std::pair<int, const char*> cases[] = {
+      {0, "start fence"},    {1, "saved pageBytes"}, {2, "first block"},     {3, "unreasonable(z)"},
+      {4, "corrupted(F/U)"}, {7, "corrupted(..B)"},  {98, "calc pagewords"}, {99, "tail fence"}};
   for (const auto& [word, text] : cases) {
     format(400);
     uint32_t* block = allocate(8);

@@ -62,7 +62,8 @@ class Monkey : public FxToolkit {
 
 void edit(const TestFolder& folder, std::vector<DialogItem> items) {
   const auto call = [&](Selector selector, void* block) -> int16_t {
-    if (selector == Selector::dialog) static_cast<DialogBlock*>(block)->item_count = std::ssize(items);
+    if (selector == Selector::dialog)
+      static_cast<DialogBlock*>(block)->item_count = std::ssize(items);
     if (selector == Selector::dialog_items) {
       std::ranges::copy(items, static_cast<DialogItemsBlock*>(block)->items);
     }
@@ -85,7 +86,8 @@ void place(const TestFolder& folder, const std::string& text) {
   FxPlacement placement;
   restore_window_position(placement, "Roam");
   const FxRect screens[] = {{0, 0, 1366, 768}, {-800, 0, 800, 600}};
-  const FxRect rect = FxDialogPlaceWindow(placement, {0, 0, 300, 200}, {0, 0, 50, 50}, screens[0], screens);
+  const FxRect rect =
+      FxDialogPlaceWindow(placement, {0, 0, 300, 200}, {0, 0, 50, 50}, screens[0], screens);
   if (rect.x < -800 || rect.x + rect.width > 1366 || rect.y < 0 || rect.height < 50) abort();
   set_window_position_files({});
 }
@@ -108,7 +110,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!items.empty()) std::memcpy(items.data(), data + 1, items.size() * sizeof(DialogItem));
     folder.write("p.0.dialog", "dialog\n group 3\n  text 4\n label 5 \"A\"\n button 6");
   } else {
-    for (int kind = 0; kind < 15; kind++) items.push_back({.kind = kind, .key = kind % 3, .control = 100 + kind});
+    for (int kind = 0; kind < 15; kind++)
+      items.push_back({.kind = kind, .key = kind % 3, .control = 100 + kind});
     folder.write("p.0.dialog", text);
   }
   edit(folder, std::move(items));

@@ -18,13 +18,14 @@ struct Settings {
   int32_t buffering = 1;
   char screen[32] = "Round";
 };
-constexpr ConfigKey kKeys[] = {{ConfigKind::text, "/Folder", offsetof(Settings, folder), 24},
-                               {ConfigKind::text, "/Name", offsetof(Settings, name), 8},
-                               {ConfigKind::integer, "/Copies", offsetof(Settings, copies), 0, 24, 1},
-                               {ConfigKind::reals, "/Margins", offsetof(Settings, margins), 2, -9, 9},
-                               {ConfigKind::boolean, "/Negative", offsetof(Settings, negative)},
-                               {ConfigKind::integer, "/Buffering", offsetof(Settings, buffering)},
-                               {ConfigKind::text, "/Screen", offsetof(Settings, screen), 32}};
+constexpr ConfigKey kKeys[] = {
+    {ConfigKind::text, "/Folder", offsetof(Settings, folder), 24},
+    {ConfigKind::text, "/Name", offsetof(Settings, name), 8},
+    {ConfigKind::integer, "/Copies", offsetof(Settings, copies), 0, 24, 1},
+    {ConfigKind::reals, "/Margins", offsetof(Settings, margins), 2, -9, 9},
+    {ConfigKind::boolean, "/Negative", offsetof(Settings, negative)},
+    {ConfigKind::integer, "/Buffering", offsetof(Settings, buffering)},
+    {ConfigKind::text, "/Screen", offsetof(Settings, screen), 32}};
 
 class Dialog : public GuiTest {
  protected:
@@ -77,7 +78,7 @@ TEST_F(Dialog, EveryValueReachesItsKeyByKeyboardAlone) {
   EXPECT_STREQ(settings.screen, "Square");
   EXPECT_EQ(settings.copies, 12);
   EXPECT_EQ(settings.negative, 1);
-  EXPECT_EQ(settings.buffering, 3);       // over the separator
+  EXPECT_EQ(settings.buffering, 3);           // over the separator
   EXPECT_EQ(settings.margins[0], 0.123456f);  // more digits than are shown
   EXPECT_EQ(presses, 1);
   EXPECT_EQ(beeps, 0);
@@ -88,16 +89,16 @@ TEST_F(Dialog, ARefusedValueTakesTheFocusBackAndDropsThePress) {
     std::string name, typed, button, message, shown;
   };
   const std::string out_of_range = "Value out of range: \"Copies\" should be between 1 and 24";
-  const Case cases[] = {
-      {"/Copies", "30", "ok", out_of_range, "30"},
-      {"/Copies", "0", "more", out_of_range, "0"},
-      {"/Copies", "3x", "ok", "", "1"},
-      {"/Copies", "99999999999", "more", "", "1"},
-      {"/Copies", "", "Return", "", "1"},
-      {"/Margins[0]", "1e99", "ok", "", "0.12"},
-      {"/Margins[1]", "9.5", "Return", "Value out of range: It should be between -9.00 and 9.00", "9.50"},
-      {"/Folder", "/a/folder/of/just/24/by", "ok",
-       "The path is too long: It should have at most 23 bytes", "/work/"}};
+  const Case cases[] = {{"/Copies", "30", "ok", out_of_range, "30"},
+                        {"/Copies", "0", "more", out_of_range, "0"},
+                        {"/Copies", "3x", "ok", "", "1"},
+                        {"/Copies", "99999999999", "more", "", "1"},
+                        {"/Copies", "", "Return", "", "1"},
+                        {"/Margins[0]", "1e99", "ok", "", "0.12"},
+                        {"/Margins[1]", "9.5", "Return",
+                         "Value out of range: It should be between -9.00 and 9.00", "9.50"},
+                        {"/Folder", "/a/folder/of/just/24/by", "ok",
+                         "The path is too long: It should have at most 23 bytes", "/work/"}};
   for (const Case& c : cases) {
     SCOPED_TRACE(c.typed);
     settings = {};
@@ -178,7 +179,8 @@ TEST_F(Dialog, AnActionOnWhatIsNotShownYetIsRefused) {
 }
 
 TEST_F(Dialog, TheOwnerGetsItsOwnTextsAndNumbersInAnyLanguage) {
-  speak_german({{"Line", "Linie"}, {"Round", "Rund"}, {"Settings", "Einstellungen"}, {"Left:", "Links:"}});
+  speak_german(
+      {{"Line", "Linie"}, {"Round", "Rund"}, {"Settings", "Einstellungen"}, {"Left:", "Links:"}});
   run_modal(dialog, [&](Driver& op) {
     EXPECT_EQ(op.title(), "Einstellungen");
     EXPECT_EQ(op.spoken_name("/Margins[0]"), "Links:");
@@ -271,7 +273,8 @@ TEST_F(Dialog, NamesAreCheckedAndChangesAreNotLostUnasked) {
 }
 
 TEST_F(GuiTest, AHandlerMayDeleteItsWindowOrStopTheKitUnderOpenDialogs) {
-  auto window = std::make_unique<FxDialogRecord>(layout_of("dialog \"A\"\n button go \"Go\" default"));
+  auto window =
+      std::make_unique<FxDialogRecord>(layout_of("dialog \"A\"\n button go \"Go\" default"));
   (*window)["go"].on_activate = [&] {
     EXPECT_TRUE(FcControlIsPumping());
     EXPECT_FALSE(FcControlPumpIfIdle());

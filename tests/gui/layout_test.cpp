@@ -14,7 +14,8 @@ std::vector<fs::path> files_below(std::initializer_list<const char*> folders, co
   std::vector<fs::path> files;
   for (const char* folder : folders) {
     std::error_code missing;
-    for (const auto& file : fs::recursive_directory_iterator(fs::path(PROJECT_ROOT) / folder, missing)) {
+    for (const auto& file :
+         fs::recursive_directory_iterator(fs::path(PROJECT_ROOT) / folder, missing)) {
       if (file.path().extension() == ending) files.push_back(file);
     }
   }
@@ -38,7 +39,8 @@ TEST(Layout, DamageIsReportedWithItsLine) {
       {"dialog\n check a \"A\" \"B\"", "f:2: a text that belongs to nothing"},
       {"dialog\n check a wide", "f:2: unknown word 'wide'"},
       {"dialog\n text a width 1e9", "f:2: 'width' is not followed by what it needs"},
-      {"dialog\n list a columns \"A\" widths 3 4", "f:2: 'widths' is not followed by what it needs"},
+      {"dialog\n list a columns \"A\" widths 3 4",
+       "f:2: 'widths' is not followed by what it needs"},
       {"dialog\n check a\n check a", "f:3: the name 'a' is taken"},
       {"dialog\n check a\n  check b", "f:3: the line above holds no others"},
       {"dialog\n  row\n    ok\n   cancel", "f:4: the indentation matches no line above"},
@@ -56,7 +58,8 @@ TEST(Layout, DamageIsReportedWithItsLine) {
 TEST(Layout, EveryNameIsKnownToTheProgram) {
   std::string sources;
   for (const char* ending : {".cpp", ".h"}) {
-    for (const fs::path& file : files_below({"app", "framework/gui", "calibration", "host"}, ending)) {
+    for (const fs::path& file :
+         files_below({"app", "framework/gui", "calibration", "host"}, ending)) {
       std::ifstream stream(file);
       sources.append(std::istreambuf_iterator<char>(stream), {});
     }
@@ -73,7 +76,8 @@ TEST(Layout, EveryNameIsKnownToTheProgram) {
 }
 
 TEST_F(GuiTest, EveryLayoutFitsTheScreenAndHoldsLongerTexts) {
-  for (const fs::path& file : files_below({"resources/dialogs", "plugins", "tests/gui"}, ".dialog")) {
+  for (const fs::path& file :
+       files_below({"resources/dialogs", "plugins", "tests/gui"}, ".dialog")) {
     SCOPED_TRACE(file);
     FxLayout layout = load(file);
     for (const bool doubled : {false, true}) {

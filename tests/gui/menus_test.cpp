@@ -47,7 +47,8 @@ TEST_F(Menus, StatesAreInheritedAndKept) {
   FcMenuCommandCreate(more, "Never", noting("never"), kFxHidden);
   FcMenuSeparatorCreate(file);
   FcMenuElement& mark = FcMenuCheckItemCreate(file, ",F5,Mark", noting("mark"));
-  FcMenuElement& once = FcMenuCommandCreate(file, "Once", [&] { FcObjectDestroy(*file.children[0]); });
+  FcMenuElement& once =
+      FcMenuCommandCreate(file, "Once", [&] { FcObjectDestroy(*file.children[0]); });
   show(main, [&](Driver& op) {
     op.press("F5");
     FcMenuElementMove(once, nullptr);
@@ -68,7 +69,8 @@ TEST_F(Menus, AcceleratorsWorkFromEveryWindowAndRestUnderAModalOne) {
   FcMenuCommandCreate(file, ",A-.,Kill", noting("kill"));
   FcMenuCommandCreate(file, ",C-W,Close", noting("main"));
   FcMenuCommandCreate(file, ",C-Q,Quit", FcMenuKind::quit, noting("quit"));
-  FcMenuCommandCreate(FcMenuPopupCreate(FcMenuBarCreate(other), "Own"), ",C-W,Close", noting("own"));
+  FcMenuCommandCreate(FcMenuPopupCreate(FcMenuBarCreate(other), "Own"), ",C-W,Close",
+                      noting("own"));
   FxDialogShow(main);
   show(other, [&](Driver& op) {
     op.use_window("Other");

@@ -22,10 +22,11 @@ class Lists : public GuiTest {
   void bind(const char* name, std::vector<int>& pages) {
     FxControlItem& list = dialog[name];
     list.rows = {.count = [&] { return int(pages.size()); },
-                 .cell = [&](int row, int column) {
-                   cells_asked++;
-                   return (column ? "<b>&" : "") + std::to_string(pages.at(size_t(row)));
-                 },
+                 .cell =
+                     [&](int row, int column) {
+                       cells_asked++;
+                       return (column ? "<b>&" : "") + std::to_string(pages.at(size_t(row)));
+                     },
                  .identity = [&](int row) { return pages.at(size_t(row)); }};
     list.on_change = [&](const FxControlEvent&) { changes++; };
     list.on_activate = [&] { opened = pages.at(size_t(FxListSelectedRow(list))); };
@@ -87,11 +88,12 @@ TEST_F(Lists, RowsAreDraggedWithinAndBetweenLists) {
     op.drag("active", 3, "held", 99);
     op.drag("active", 3, "output", 0);  // takes none
     op.drag("output", 0, "active", 2);
-    op.drag("active", 5, 5, 7, 7);      // too short, and so a click
+    op.drag("active", 5, 5, 7, 7);  // too short, and so a click
     op.press("Alt+Up, Alt+Down, Alt+Right");
   });
-  EXPECT_THAT(drops, ElementsAre("active{ 1, 3 } active0", "active{ 1, 3 } held1",
-                                 "output{ 0 } active2", "active{ 0 } active2", "active{ 0 } held1"));
+  EXPECT_THAT(drops,
+              ElementsAre("active{ 1, 3 } active0", "active{ 1, 3 } held1", "output{ 0 } active2",
+                          "active{ 0 } active2", "active{ 0 } held1"));
 }
 
 TEST_F(Lists, ALongListAsksOnlyForWhatIsInSight) {
@@ -131,7 +133,9 @@ TEST_F(GuiTest, OldTextOfALogIsProtected) {
   FxDialogRecord dialog(layout_of("dialog \"Executive\"\n log text input"));
   FxControlItem& log = dialog["text"];
   Texts lines;
-  log.on_change = [&](const FxControlEvent& event) { lines.push_back(std::get<std::string>(event.value)); };
+  log.on_change = [&](const FxControlEvent& event) {
+    lines.push_back(std::get<std::string>(event.value));
+  };
   FxLogAppend(log, "PS>");
   show(dialog, [&](Driver& op) {
     op.press("Backspace, Left, X, Delete, Ctrl+A, Ctrl+X, Ctrl+V, Ctrl+End");
@@ -152,7 +156,8 @@ TEST_F(GuiTest, OldTextOfALogIsProtected) {
 TEST_F(GuiTest, ALogKeepsItsLastMegabyteAndTheOperatorsPlace) {
   FxDialogRecord dialog(layout_of("dialog \"Monitor\"\n log text"));
   const auto add = [&](int count) {
-    for (int line = 0; line < count; line++) FxLogAppend(dialog["text"], std::string(49, 'x') + '\n');
+    for (int line = 0; line < count; line++)
+      FxLogAppend(dialog["text"], std::string(49, 'x') + '\n');
   };
   show(dialog, [&](Driver& op) {
     op.run([&] { add(200); });
@@ -179,11 +184,13 @@ TEST_F(GuiTest, AViewShowsItsOwnersPixelsAndAsksOnlyForNewOnes) {
   dialog["page"].paint = [&](const FxPixels& pixels) {
     asked += pixels.area.width * pixels.area.height;
     for (int y = 0; y < pixels.area.height; y++) {
-      for (int x = 0; x < pixels.area.width; x++) pixels.row(y)[x] = colour(pixels.area.x + x, pixels.area.y + y);
+      for (int x = 0; x < pixels.area.width; x++)
+        pixels.row(y)[x] = colour(pixels.area.x + x, pixels.area.y + y);
     }
   };
   dialog["page"].on_pointer = [&](const FxPointer& at) {
-    if (at.action != FxPointer::kShift) pointer.push_back(testing::PrintToString(std::tuple(int(at.action), at.x, at.shift)));
+    if (at.action != FxPointer::kShift)
+      pointer.push_back(testing::PrintToString(std::tuple(int(at.action), at.x, at.shift)));
   };
   FxDialogOpenModeless(dialog);
   FxPixelView& view = *FxViewOf(dialog["page"]);

@@ -14,8 +14,9 @@ class Positions : public GuiTest {
   void restart() {
     save_window_positions();
     reported.clear();
-    set_window_position_files({folder / "WindowPositions", folder / "Factory",
-                               [](const fwError&, std::string_view context) { reported += context; }});
+    set_window_position_files(
+        {folder / "WindowPositions", folder / "Factory",
+         [](const fwError&, std::string_view context) { reported += context; }});
   }
 
   static FxRect open_at(std::optional<FxRect> moved_to = {}) {

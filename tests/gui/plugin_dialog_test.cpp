@@ -32,7 +32,8 @@ class PluginsDialog : public GuiTest {
   }
 
   bool edit(const std::function<void(Driver&)>& script) {
-    const PluginDialog dialog = {"sample", folder / "", std::bind_front(&PluginsDialog::answer, this)};
+    const PluginDialog dialog = {"sample", folder / "",
+                                 std::bind_front(&PluginsDialog::answer, this)};
     bool confirmed = false;
     drive([&] { confirmed = EditPluginConfig(dialog, config, config.values); }, script);
     return confirmed;
@@ -45,7 +46,8 @@ class PluginsDialog : public GuiTest {
 };
 
 TEST_F(PluginsDialog, WithoutALayoutEveryGoodItemGetsALine) {
-  for (const auto& [kind, key] : {std::pair(1, 3), {1, 4}, {1, 5}, {1, -1}, {15, 1}, {-1, 1}, {6, 1}, {0, 0}}) {
+  for (const auto& [kind, key] :
+       {std::pair(1, 3), {1, 4}, {1, 5}, {1, -1}, {15, 1}, {-1, 1}, {6, 1}, {0, 0}}) {
     items.push_back({.kind = kind, .key = key, .control = 200});
   }
   const std::vector<uint32_t> before = config.values;

@@ -1,6 +1,7 @@
 // The script's steps are done inside Qt, from a timer, where the desktop's input would come too.
 #include "tests/tools/driver.h"
 
+#include <QtTest/qtest_gui.h>
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
@@ -19,7 +20,6 @@
 #include <QTableView>
 #include <QTimer>
 #include <QWindow>
-#include <QtTest/qtest_gui.h>
 #include <semaphore>
 #include <thread>
 
@@ -73,13 +73,15 @@ void find_flaws(QWidget& holder, Texts& flaws) {
   QList<QWidget*> children = holder.findChildren<QWidget*>(Qt::FindDirectChildrenOnly);
   children.removeIf([](QWidget* child) { return !child->isVisible() || child->isWindow(); });
   for (QWidget* child : children) {
-    const std::string what = from_qt(child->objectName() + " \"" + child->property("text").toString()) + '"';
+    const std::string what =
+        from_qt(child->objectName() + " \"" + child->property("text").toString()) + '"';
     const QSize least = child->minimumSizeHint();
     if (child->width() < least.width() || child->height() < least.height()) {
       flaws.push_back("cut: " + what);
     }
     const bool is_empty = child->size().isEmpty();
-    if (!is_empty && !holder.rect().contains(child->geometry())) flaws.push_back("outside: " + what);
+    if (!is_empty && !holder.rect().contains(child->geometry()))
+      flaws.push_back("outside: " + what);
     for (QWidget* other : children) {
       if (other < child && other->geometry().intersects(child->geometry())) {
         flaws.push_back("overlaps: " + what);
@@ -182,7 +184,8 @@ QWidget* Driver::State::window(const std::string& name) const {
       if (widget->windowTitle().startsWith(to_qt(wanted_title))) latest = widget;
     }
   }
-  const bool stays = name.empty() && wanted_title.empty() && dialog_of(QApplication::activeWindow());
+  const bool stays =
+      name.empty() && wanted_title.empty() && dialog_of(QApplication::activeWindow());
   return stays && QApplication::activeWindow()->isVisible() ? QApplication::activeWindow() : latest;
 }
 
@@ -434,7 +437,8 @@ std::string Driver::text(const std::string& name) {
     if (auto* choice = qobject_cast<QComboBox*>(&widget)) return from_qt(choice->currentText());
     if (auto* lines = qobject_cast<QPlainTextEdit*>(&widget)) return from_qt(lines->toPlainText());
     if (auto* line = qobject_cast<QLineEdit*>(&widget)) return from_qt(line->displayText());
-    if (auto* button = qobject_cast<QAbstractButton*>(&widget)) return from_qt(plain(button->text()));
+    if (auto* button = qobject_cast<QAbstractButton*>(&widget))
+      return from_qt(plain(button->text()));
     return from_qt(widget.accessibleName());
   });
 }
@@ -494,7 +498,8 @@ Texts Driver::rows(const std::string& list) {
 std::vector<int> Driver::selected_rows(const std::string& list) {
   return state_.ask<QTableView>(list, [](QTableView& view) {
     std::vector<int> rows;
-    for (const QModelIndex& index : view.selectionModel()->selectedRows()) rows.push_back(index.row());
+    for (const QModelIndex& index : view.selectionModel()->selectedRows())
+      rows.push_back(index.row());
     std::ranges::sort(rows);
     return rows;
   });
@@ -512,7 +517,9 @@ Texts Driver::menu(const Texts& labels) {
     for (const QAction* action : menu ? menu->actions() : QList<QAction*>()) {
       if (!action->isVisible()) continue;
       const std::string label = (action->isChecked() ? "+" : "") + from_qt(plain(action->text()));
-      texts.push_back(action->isSeparator() ? "-" : action->isEnabled() ? label : '(' + label + ')');
+      texts.push_back(action->isSeparator() ? "-"
+                      : action->isEnabled() ? label
+                                            : '(' + label + ')');
     }
     return texts;
   });
@@ -544,7 +551,8 @@ Texts Driver::flaws() {
 }
 
 void Driver::save_picture(const std::string& path) {
-  EXPECT_TRUE(state_.ask([&] { return state_.window() && state_.window()->grab().save(to_qt(path)); }));
+  EXPECT_TRUE(
+      state_.ask([&] { return state_.window() && state_.window()->grab().save(to_qt(path)); }));
 }
 
 }  // namespace rip

@@ -68,13 +68,16 @@ bool edit_defaults(const PluginDialog& dialog, std::optional<PluginConfig> confi
   FwCfgNode record;
   FwCfgWriteKeys(record, config->keys, config->values.data());
   const std::string text = FwCfgFormat(record);
-  if (std::fputs(text.c_str(), stdout) < 0 || std::fflush(stdout) != 0) fail("can't write the record");
+  if (std::fputs(text.c_str(), stdout) < 0 || std::fflush(stdout) != 0)
+    fail("can't write the record");
   return true;
 }
 
 template <typename Plugin>
 PluginDialog dialog_of(Plugin& plugin, const std::string& folder) {
-  const auto call = [&plugin](Selector selector, void* block) { return plugin.call(selector, block); };
+  const auto call = [&plugin](Selector selector, void* block) {
+    return plugin.call(selector, block);
+  };
   return {plugin.name(), folder, call};
 }
 
@@ -95,7 +98,8 @@ bool run_plugin(const std::string& path) {
   if (kind == PluginKind::output_device || kind == PluginKind::screening) {
     const auto plugin = DevicePlugin::load(folder, "", file, message);
     if (!plugin) fail(message);
-    if (plugin->devices().empty() || !plugin->select(plugin->devices()[0])) fail(file + " has no device");
+    if (plugin->devices().empty() || !plugin->select(plugin->devices()[0]))
+      fail(file + " has no device");
     const DevicePlugin::Device& device = plugin->devices()[0];
     const DeviceReference reference = {
         .config = &device.config, .capabilities = &device.capabilities, .address = ""};

@@ -55,7 +55,8 @@ class PictureEngine : public QIconEngine {
 }  // namespace
 
 void commit_typing(const QWidget& widget, bool quiet) {
-  if (auto* control = dynamic_cast<Control*>(widget.window()->focusWidget())) control->commit(quiet);
+  if (auto* control = dynamic_cast<Control*>(widget.window()->focusWidget()))
+    control->commit(quiet);
 }
 
 QString to_qt(std::string_view text) {
@@ -78,7 +79,9 @@ QString plain_tool_tip(const QString& text) {
 
 QString fitted(const QString& text, FxFit fit, int width, const QFontMetrics& metrics) {
   if (metrics.horizontalAdvance(text) <= width) return text;
-  const auto measure = [&](std::string_view part) { return metrics.horizontalAdvance(to_qt(part)); };
+  const auto measure = [&](std::string_view part) {
+    return metrics.horizontalAdvance(to_qt(part));
+  };
   return to_qt(FxFitText(from_qt(text), fit, width, measure));
 }
 

@@ -3,7 +3,8 @@
 
 namespace rip {
 
-// Before version 6.5 Qt takes such a desktop's font and file chooser but keeps its own light colours.
+// Before version 6.5 Qt takes such a desktop's font and file chooser but keeps its own light
+// colours.
 void take_desktop_colours();
 
 }  // namespace rip

@@ -117,7 +117,8 @@ class Label : public QLabel, public Control {
 
   QSize sizeHint() const override {
     const QSize size = QLabel::sizeHint();
-    return shortens() ? QSize(width_of(*this, item_.width ? item_.width : 10), size.height()) : size;
+    return shortens() ? QSize(width_of(*this, item_.width ? item_.width : 10), size.height())
+                      : size;
   }
   QSize minimumSizeHint() const override { return sizeHint(); }
 
@@ -175,7 +176,8 @@ class Picture : public Base {
     QRect place = this->rect();
     if (!this->item_.has(kFxStretch)) place.setSize(sizeHint());
     place.moveCenter(this->rect().center());
-    icon_.paint(&painter, place, Qt::AlignCenter, this->isEnabled() ? QIcon::Normal : QIcon::Disabled);
+    icon_.paint(&painter, place, Qt::AlignCenter,
+                this->isEnabled() ? QIcon::Normal : QIcon::Disabled);
     if (!this->hasFocus()) return;
     QStyleOptionFocusRect frame;
     frame.initFrom(this);
@@ -227,7 +229,8 @@ class Canvas : public Passive {
                      qRound((1 - y) * (size.height() - pen)) + pen / 2.0);
     };
     const QPointF from = point(shape.x0, shape.y0), to = point(shape.x1, shape.y1);
-    if (shape.form == FxShape::kFill) return painter.fillRect(QRectF(from, to).normalized(), colour);
+    if (shape.form == FxShape::kFill)
+      return painter.fillRect(QRectF(from, to).normalized(), colour);
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(QPen(colour, pen, shape.dashed ? Qt::DashLine : Qt::SolidLine, Qt::SquareCap,
                         Qt::MiterJoin));

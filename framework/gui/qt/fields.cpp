@@ -60,7 +60,8 @@ class LineField : public Typed<QLineEdit> {
     // A path is refused when it is too long, which it can only be if all of it gets in.
     const bool is_path =
         item.field.is_path || item.kind == FxKind::file || item.kind == FxKind::folder;
-    if (item.field.size > 0 && !is_path) setMaxLength(int(std::min<size_t>(item.field.size - 1, 32767)));
+    if (item.field.size > 0 && !is_path)
+      setMaxLength(int(std::min<size_t>(item.field.size - 1, 32767)));
   }
 
   void apply(uint32_t changes) override {
@@ -72,7 +73,8 @@ class LineField : public Typed<QLineEdit> {
   QSize sizeHint() const override {
     const bool is_path = item_.kind == FxKind::file || item_.kind == FxKind::folder;
     const int usual = is_number() ? 8 : is_path ? 34 : 20;
-    return {width_of(*this, (item_.width ? item_.width : usual) + 2), QLineEdit::sizeHint().height()};
+    return {width_of(*this, (item_.width ? item_.width : usual) + 2),
+            QLineEdit::sizeHint().height()};
   }
   QSize minimumSizeHint() const override {
     return sizeHint().boundedTo({width_of(*this, 14), QWIDGETSIZE_MAX});

@@ -159,7 +159,8 @@ bool Form::grows_across(const FxControlItem& item) const {
 
 // The item whose label stands in the column of labels for this line: a row lends its first.
 const FxControlItem* Form::labelled_in_form(const FxControlItem& item) const {
-  if (item.kind != FxKind::row) return has_caption(item) && !has_caption_above(item) ? &item : nullptr;
+  if (item.kind != FxKind::row)
+    return has_caption(item) && !has_caption_above(item) ? &item : nullptr;
   const Items children = children_of(item);
   const auto is_low = [](auto* child) { return !is_tall(*child) && !is_container(child->kind); };
   if (children.empty() || !std::ranges::all_of(children, is_low)) return nullptr;
@@ -264,10 +265,11 @@ void Form::arrange_across(const Items& items, QWidget& holder, bool to_the_right
   }
   if (!grows && to_the_right) box->addStretch(1);
   for (const FxControlItem* item : items) {
-    const bool at_top = is_high && !is_container(item->kind) && !grows_down(*item) &&
-                        item->kind != FxKind::rule;
+    const bool at_top =
+        is_high && !is_container(item->kind) && !grows_down(*item) && item->kind != FxKind::rule;
     // Beside a list, a group takes no more than it needs.
-    const bool yields = item->kind == FxKind::group && !grows_down(*item) && !item->has(kFxStretch) &&
+    const bool yields = item->kind == FxKind::group && !grows_down(*item) &&
+                        !item->has(kFxStretch) &&
                         std::ranges::any_of(items, [this](auto* it) { return grows_down(*it); });
     box->addWidget(make_cell(*item, holder), grows_across(*item) && !yields,
                    at_top ? Qt::AlignTop : Qt::Alignment());
@@ -293,7 +295,8 @@ void Form::align_labels(const FxControlItem& item) {
   const auto add = [&](const FxControlItem& holder) {
     auto* grid = static_cast<QGridLayout*>(line(holder).cell->layout());
     const QWidget& cell = *line(holder).cell;
-    const int left = &holder == &item ? 0 : grid->contentsMargins().left() + cell.contentsMargins().left();
+    const int left =
+        &holder == &item ? 0 : grid->contentsMargins().left() + cell.contentsMargins().left();
     for (const FxControlItem* child : children_of(holder)) {
       const FxControlItem* labelled = labelled_in_form(*child);
       if (!labelled) continue;
@@ -310,7 +313,8 @@ void Form::align_labels(const FxControlItem& item) {
 
 void Form::apply(const FxControlItem& item, uint32_t changes) {
   const Line& parts = line(item);
-  if (changes & (kFxEnablingChanged | kFxVisibilityChanged | kFxLabelChanged)) states_changed_ = true;
+  if (changes & (kFxEnablingChanged | kFxVisibilityChanged | kFxLabelChanged))
+    states_changed_ = true;
   if (changes & kFxVisibilityChanged) visibility_changed_ = true;
   if (changes & kFxLabelChanged) {
     if (parts.label) parts.label->setText(translated(item.label));

@@ -126,7 +126,7 @@ class List : public QTableView, public Control {
 
   Cells* cells_;
   bool is_applying_ = true;  // a change of the selection is not the operator's; so at first too
-  bool is_fitting_ = false;   // nor one of the columns
+  bool is_fitting_ = false;  // nor one of the columns
   bool operator_sized_columns_ = false;
 
   std::optional<QPoint> pressed_at_;  // on a row that may be dragged
@@ -180,7 +180,8 @@ std::vector<int> List::column_widths(bool least) const {
   const int usual = item_.width ? item_.width / count : count == 1 ? 28 : 16;
   std::vector<int> widths;
   for (int column = 0; column < count; column++) {
-    const int characters = size_t(column) < item_.widths.size() ? item_.widths[size_t(column)] : usual;
+    const int characters =
+        size_t(column) < item_.widths.size() ? item_.widths[size_t(column)] : usual;
     const QString caption = cells_->headerData(column, Qt::Horizontal, Qt::DisplayRole).toString();
     widths.push_back(std::max(width_of(*this, least ? std::min(characters, 8) : characters),
                               fontMetrics().horizontalAdvance(caption) + width_of(*this, 2)));
@@ -257,9 +258,8 @@ void List::apply(uint32_t changes) {
   is_applying_ = false;
   if ((changes & kFxSelectionChanged) && !item_.shown.selected.empty()) {
     // Later: a window that is being opened does not know yet how many rows it shows.
-    QTimer::singleShot(0, this, [this, row = item_.shown.selected[0]] {
-      scrollTo(cells_->index(row, 0));
-    });
+    QTimer::singleShot(0, this,
+                       [this, row = item_.shown.selected[0]] { scrollTo(cells_->index(row, 0)); });
   }
   viewport()->update();
 }
@@ -327,7 +327,8 @@ void List::end_drag() {
 }
 
 void List::drop_at(Place place) {
-  if (place.list) place.list->send({.kind = FxEvent::drop, .row = place.row, .source = item_.index});
+  if (place.list)
+    place.list->send({.kind = FxEvent::drop, .row = place.row, .source = item_.index});
 }
 
 // Up and down within the list; left and right to the end of the next list that takes the rows.
@@ -339,7 +340,8 @@ void List::move_by_key(int key) {
     if (rows.back() + 1 < cells_->rowCount()) drop_at({this, rows.back() + 2});
     return;
   }
-  const auto next = key == Qt::Key_Right ? &QWidget::nextInFocusChain : &QWidget::previousInFocusChain;
+  const auto next =
+      key == Qt::Key_Right ? &QWidget::nextInFocusChain : &QWidget::previousInFocusChain;
   for (QWidget* widget = (this->*next)(); widget != this; widget = (widget->*next)()) {
     auto* list = dynamic_cast<List*>(widget);
     if (list && FxListAcceptsDrop(list->item_, item_, list->cells_->rowCount())) {

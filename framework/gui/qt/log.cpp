@@ -104,7 +104,8 @@ void Log::drop_oldest() {
 
 // What the operator is typing stays behind the new text.
 void Log::append(std::string_view bytes) {
-  const QString text = code_page().is_utf8 ? QString(decoder_(QByteArrayView(bytes))) : to_qt(bytes);
+  const QString text =
+      code_page().is_utf8 ? QString(decoder_(QByteArrayView(bytes))) : to_qt(bytes);
   const bool follows = verticalScrollBar()->value() == verticalScrollBar()->maximum();
   is_appending_ = true;
   const QTextCursor selection = textCursor();
@@ -134,7 +135,8 @@ void Log::begin_line(const QString& typed) {
 }
 
 bool Log::is_refused(const QKeyEvent& key) const {
-  const bool deletes_back = key.key() == Qt::Key_Backspace || key.matches(QKeySequence::Backspace) ||
+  const bool deletes_back = key.key() == Qt::Key_Backspace ||
+                            key.matches(QKeySequence::Backspace) ||
                             key.matches(QKeySequence::DeleteStartOfWord);
   if (isReadOnly()) {
     const bool types = !key.text().isEmpty() && key.text()[0].isPrint();

@@ -54,7 +54,8 @@ void MenuBar::edit(FcMenuKind command) {
   if (auto* line = qobject_cast<QLineEdit*>(editor())) {
     command == FcMenuKind::clear ? line->del() : edit_in(*line, command);
   } else if (auto* lines = qobject_cast<QPlainTextEdit*>(editor())) {
-    command == FcMenuKind::clear ? lines->textCursor().removeSelectedText() : edit_in(*lines, command);
+    command == FcMenuKind::clear ? lines->textCursor().removeSelectedText()
+                                 : edit_in(*lines, command);
   }
 }
 

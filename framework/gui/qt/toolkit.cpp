@@ -33,7 +33,8 @@ FcAccelerator accelerator_of(const QKeyEvent& event) {
   if (held & Qt::ControlModifier) accelerator.modifiers |= FcAccelerator::kCtrl;
   if (held & Qt::AltModifier) accelerator.modifiers |= FcAccelerator::kAlt;
   // Some keyboards need Shift for the full stop itself.
-  if ((held & Qt::ShiftModifier) && key != Qt::Key_Period) accelerator.modifiers |= FcAccelerator::kShift;
+  if ((held & Qt::ShiftModifier) && key != Qt::Key_Period)
+    accelerator.modifiers |= FcAccelerator::kShift;
   return accelerator;
 }
 
@@ -71,7 +72,8 @@ std::unique_ptr<QApplication> start_application() {
   static std::string program = platform::program_path();
   static char* arguments[] = {program.data(), nullptr};
   static int count = 1;
-  const auto handler = qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
+  const auto handler =
+      qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
   auto application = std::make_unique<QApplication>(count, arguments);
   qInstallMessageHandler(handler);
   std::setlocale(LC_ALL, "C");  // Qt has taken the environment's

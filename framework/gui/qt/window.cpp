@@ -127,9 +127,9 @@ void Window::place() {
     layout()->activate();
     natural.setHeight(room * 7 / 8);
   }
-  const FxRect rect = FxDialogPlaceWindow(
-      placement, rect_of({{}, natural}), rect_of({{}, minimumSize()}),
-      on_relative ? rect_of(relative->frameGeometry()) : screens[0], screens);
+  const FxRect rect =
+      FxDialogPlaceWindow(placement, rect_of({{}, natural}), rect_of({{}, minimumSize()}),
+                          on_relative ? rect_of(relative->frameGeometry()) : screens[0], screens);
   resize(rect.width, rect.height);
   move(rect.x, rect.y);
   own_size_ = size();
