@@ -57,7 +57,7 @@ int main() {
     }
 
     FxDialogShow(dialog);
-    for (int turn = 0; turn < 50; turn++) FxSleepBriefly();
+    for (int idle = 0; idle < 5000;) idle = FxPumpMessage() ? 0 : idle + 1;
     bench("pump with nothing waiting", 1000, [] {
       for (int time = 0; time < 1000; time++) FxPumpMessage();
     });

@@ -22,6 +22,7 @@ FxLayout compiled_layout(std::string_view name) {
   const std::string file = std::string(name) + ".dialog";
   FxLayout layout;
   std::string message;
+  if (gui_resource(file).empty()) FcControlFatal(file + " is missing, or the kit does not run");
   if (!FxLayoutParse(gui_resource(file), file, layout, message)) FcControlFatal(message);
   return layout;
 }
@@ -250,7 +251,9 @@ int FxDialogRunModal(FxDialogRecord& dialog) {
   if (!open_window(dialog, true)) return 0;
   dialog.running = true;
   FxDialogShow(dialog);
-  wait_modally(dialog.window->serial, [&] { return dialog.running; });
+  const uint32_t serial = dialog.window->serial;
+  wait_modally(serial, [&] { return FxDialogFindRecord(serial) && dialog.running; });
+  if (!FxDialogFindRecord(serial)) return 0;  // closed from outside, perhaps deleted
   dialog.placement.visible = false;
   close_window(dialog);
   return dialog.result;

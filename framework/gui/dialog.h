@@ -119,7 +119,7 @@ struct FxControlItem : FxLayoutLine {
 };
 
 struct FxDialogRecord {
-  // From resources/dialogs/NAME.dialog, with its /Keys bound to the record.
+  // From resources/dialogs/NAME.dialog, with its /Keys bound to the record. After FxGuiInit.
   explicit FxDialogRecord(std::string_view name, std::span<const ConfigKey> keys = {},
                           void* record = nullptr);
   explicit FxDialogRecord(const FxLayout& layout);

@@ -8,6 +8,7 @@
 #include "framework/control.h"
 #include "framework/gui/toolkit.h"
 #include "framework/messages.h"
+#include "platform/clock.h"
 
 namespace rip {
 namespace {
@@ -157,7 +158,8 @@ bool FxPumpMessage() {
 }
 
 void FxSleepBriefly(int milliseconds) {
-  if (!FxGuiIsInitialised() || kit().menus_or_logs_changed || has_deliverable_event()) return;
+  if (!FxGuiIsInitialised()) return platform::sleep_milliseconds(unsigned(milliseconds));
+  if (kit().menus_or_logs_changed || has_deliverable_event()) return;
   kit().pumping++;
   kit().toolkit->run(milliseconds);
   kit().pumping--;

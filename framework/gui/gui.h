@@ -16,7 +16,7 @@ struct FxGuiParams {
 };
 
 // After FpControlInit and FpLocaleInit. False when there is no display. Only programs that link
-// rip_gui have it; in others the rest of the kit opens nothing.
+// rip_gui have it.
 [[nodiscard]] bool FxGuiInit(FxGuiParams params = {});
 // Closes every window, at any depth of dialogs, and saves their positions.
 void FxGuiShutdown();

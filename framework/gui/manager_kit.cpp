@@ -19,6 +19,12 @@ std::string as_name(std::string_view text) {
 
 }  // namespace
 
+std::vector<ConfigKey> join_key_tables(std::span<const ConfigKey> a, std::span<const ConfigKey> b) {
+  std::vector<ConfigKey> keys(a.begin(), a.end());
+  keys.insert(keys.end(), b.begin(), b.end());
+  return keys;
+}
+
 std::string make_reserved_name(std::string_view name) {
   return as_name('(' + std::string(name) + ')');
 }

@@ -12,6 +12,12 @@ constexpr size_t kSettingNameSize = 32;  // with the NUL
 inline bool run_dialog(FxDialogRecord& dialog) {
   return FxDialogRunModal(dialog) != 0;
 }
+inline void run_modeless_dialog(FxDialogRecord& dialog) {
+  FxDialogOpenModeless(dialog);
+}
+
+// The keys of both tables, for a dialog that edits two records which lie in one.
+std::vector<ConfigKey> join_key_tables(std::span<const ConfigKey> a, std::span<const ConfigKey> b);
 
 // The names of the standard settings stand in brackets.
 std::string make_reserved_name(std::string_view name);

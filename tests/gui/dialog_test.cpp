@@ -185,6 +185,7 @@ TEST_F(Dialog, TheOwnerGetsItsOwnTextsAndNumbersInAnyLanguage) {
     EXPECT_EQ(op.title(), "Einstellungen");
     EXPECT_EQ(op.spoken_name("/Margins[0]"), "Links:");
     EXPECT_EQ(op.text("/Margins[0]"), "0,12");
+    EXPECT_EQ(op.spoken_name("/Screen"), "Screen:");
     EXPECT_EQ(op.text("/Screen"), "Rund");
     op.choose("/Screen", "Linie");
     EXPECT_STREQ(settings.screen, "Line");

@@ -64,8 +64,9 @@ QWidget& surface_of(QWidget& widget) {
 
 std::string spoken(QWidget& widget) {
   const QAccessibleInterface* face = QAccessible::queryAccessibleInterface(&widget);
-  // A choice gives its value for its name, and has its label beside it.
-  if (qobject_cast<QComboBox*>(&widget)) return from_qt(widget.accessibleName());
+  if (face && face->role() == QAccessible::ComboBox) {  // whose name is its value
+    face = face->relations(QAccessible::Label).value(0).first;
+  }
   return face ? from_qt(face->text(QAccessible::Name)) : "";
 }
 

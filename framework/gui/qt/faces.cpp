@@ -25,7 +25,7 @@ class Pressed : public Button, public Control {
   }
 
   void drop_press() override {
-    dropped_ = true;
+    dropped_ = this->isDown();
     this->setDown(false);
   }
 

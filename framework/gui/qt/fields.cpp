@@ -1,8 +1,8 @@
 // The controls in which a value is typed, chosen or slid.
-#include <QAbstractItemView>
 #include <QComboBox>
 #include <QFocusEvent>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QSlider>
@@ -130,6 +130,7 @@ class Choice : public Typed<QComboBox> {
   }
 
   void apply(uint32_t changes) override {
+    if (changes & kFxLabelChanged) name_for_screen_readers();
     if (changes & kFxListChanged) show_entries();
     if (changes & kFxEnablingChanged) setEnabled(!item_.has(kFxReadOnly));
     if (!(changes & kFxValueChanged) || is_half_typed()) return;
@@ -162,6 +163,15 @@ class Choice : public Typed<QComboBox> {
     if (window()->focusWidget() != this) commit_typing(*this);
   }
 
+  // Qt gives a choice's value as its name, and looks for its label among its siblings only.
+  void name_for_screen_readers() {
+    if (!spoken_label_) spoken_label_ = new QLabel(parentWidget());
+    spoken_label_->hide();
+    spoken_label_->setBuddy(this);
+    spoken_label_->setAccessibleName(accessibleName());
+    setAccessibleDescription(accessibleName());
+  }
+
   void show_entries() {
     const bool editable = item_.kind == FxKind::combo && item_.mode == FxComboMode::typing;
     if (editable != isEditable()) {
@@ -185,6 +195,7 @@ class Choice : public Typed<QComboBox> {
   }
 
   std::vector<std::string> entries_;
+  QLabel* spoken_label_ = nullptr;
 };
 
 // A list, a list with typing or a field, whichever its owner wants at the time.
@@ -203,6 +214,8 @@ class Combo : public QWidget, public Control {
     const bool is_field = item_.mode == FxComboMode::field;
     choice_->setHidden(is_field);
     field_->setHidden(!is_field);
+    choice_->setAccessibleName(accessibleName());
+    field_->setAccessibleName(accessibleName());
     choice_->apply(changes);
     field_->apply(changes);
     setFocusProxy(is_field ? static_cast<QWidget*>(field_) : choice_);

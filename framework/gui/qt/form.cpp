@@ -321,11 +321,6 @@ void Form::apply(const FxControlItem& item, uint32_t changes) {
     if (parts.unit) parts.unit->setText(translated(item.unit));
     if (auto* group = qobject_cast<QGroupBox*>(parts.cell)) group->setTitle(translated(item.label));
     if (parts.widget) parts.widget->setAccessibleName(spoken_name(item));
-    if (parts.widget && item.kind == FxKind::combo) {
-      for (QWidget* part : parts.widget->findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
-        part->setAccessibleName(spoken_name(item));
-      }
-    }
   }
   if (parts.control) parts.control->apply(changes);
 }

@@ -133,6 +133,7 @@ void Window::place() {
   resize(rect.width, rect.height);
   move(rect.x, rect.y);
   own_size_ = size();
+  setWindowState(Qt::WindowNoState);
   if (placement.state == FxPlacement::kMaximised) setWindowState(Qt::WindowMaximized);
   if (placement.state == FxPlacement::kMinimised && !isModal()) setWindowState(Qt::WindowMinimized);
   is_placed_ = true;
@@ -143,7 +144,9 @@ void Window::remember(FxPlacement& placement) const {
   placement.state = isMinimized()   ? FxPlacement::kMinimised
                     : isMaximized() ? FxPlacement::kMaximised
                                     : FxPlacement::kNormal;
-  if (placement.state != FxPlacement::kNormal) return;
+  // The window manager may tell the size of a maximised window before its state.
+  const bool fills_screen = frameGeometry().contains(screen()->availableGeometry());
+  if (placement.state != FxPlacement::kNormal || fills_screen) return;
   placement.rect = rect_of({pos(), size()});
   if (placement.position_mode == FxPlacement::kNewThenFollow) {
     placement.position_mode = FxPlacement::kAsGiven;
@@ -173,7 +176,7 @@ void Window::focus_first() {
 }
 
 void Window::bring_up() {
-  const Window* main = window_of(FxGetMainWindow());
+  Window* main = window_of(FxGetMainWindow());
   waits_for_main_window_ = main && main != this && main->isMinimized() && !isModal();
   if (waits_for_main_window_) return;
   const bool passive = dialog_.items[0].has(kFxPassive);
@@ -183,7 +186,8 @@ void Window::bring_up() {
     raise();
     return activateWindow();
   }
-  if (isModal() || passive) owner_ = FxOwnerWindow();
+  if (isModal()) owner_ = FxOwnerWindow();
+  if (passive && main && main->isVisible()) owner_ = main;
   if (!focusWidget()) focus_first();
   place();
   // Not Qt's parent, which would delete this window with itself.
