@@ -24,6 +24,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/interp/vm_format.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
 
@@ -43,6 +44,7 @@ void start_memory() {
   mm_set_footing(print_on_monitor, fatal_stop);
   if (!mm_init(boot_settings.memory)) fatal_stop("Insufficient Physical Memory Provided");
   low_memory_init();
+  vm_format_init();
   system_params.DynamicBandLimit = kAutomaticBandLimit;
 }
 

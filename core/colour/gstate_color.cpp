@@ -22,10 +22,6 @@ void settings_release(color_settings*& slot) {
   PoolDelete<color_settings>{mm_pool_color}(settings);
 }
 
-bool is_reachable_globally(const ps_object& object) {
-  return !object.is_composite() || object.global();
-}
-
 }  // namespace
 
 bool gstate_colour_init(gstate_record& gstate) {
@@ -65,22 +61,22 @@ void gstate_colour_release(gstate_colour& part) {
   settings_release(part.settings);
 }
 
-bool gstate_colour_refs_global(const gstate_colour& part) {
+void gstate_colour_each_object(const gstate_colour& part, const ObjectVisitor& each) {
   for (const color_chain_head* head : part.heads) {
     if (!head) continue;
-    if (!is_reachable_globally(head->space) || !is_reachable_globally(head->pattern)) return false;
+    each(head->space);
+    each(head->pattern);
   }
+  if (!part.settings) return;
   const color_settings& settings = *part.settings;
-  auto global_tones = [](const tone_setting& tones) {
-    return is_reachable_globally(tones.function);
-  };
-  return global_tones(settings.black_generation) && global_tones(settings.undercolor_removal) &&
-         !halftone_state_refers_local(*settings.halftone) &&
-         is_reachable_globally(settings.reproduction_criteria) &&
-         is_reachable_globally(settings.rendering_dictionary) &&
-         (!settings.calibration || is_reachable_globally(settings.calibration->operand)) &&
-         std::ranges::all_of(settings.intercepts.spaces, is_reachable_globally) &&
-         std::all_of(std::begin(settings.transfer), std::end(settings.transfer), global_tones);
+  each(settings.black_generation.function);
+  each(settings.undercolor_removal.function);
+  for (const tone_setting& transfer : settings.transfer) each(transfer.function);
+  if (settings.calibration) each(settings.calibration->operand);
+  each(settings.rendering_dictionary);
+  each(settings.reproduction_criteria);
+  for (const ps_object& space : settings.intercepts.spaces) each(space);
+  halftone_state_each_object(*settings.halftone, each);
 }
 
 bool gstate_colour_is_pattern(const gstate_colour& part, int color_type) {

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "core/interp/object_visitor.h"
+
 namespace rip {
 
 struct color_chain_head;
@@ -40,8 +42,7 @@ struct gstate_colour {
 // Adds references to what the part shares.
 void gstate_colour_copy(gstate_colour& to, const gstate_colour& from);
 void gstate_colour_release(gstate_colour& part);
-// True when no composite object of the part lies in local VM.
-bool gstate_colour_refs_global(const gstate_colour& part);
+void gstate_colour_each_object(const gstate_colour& part, const ObjectVisitor& each);
 
 // True when the colour type paints with a pattern.
 bool gstate_colour_is_pattern(const gstate_colour& part, int color_type);

@@ -26,6 +26,7 @@ struct clip_record {
   const dl_clip_element* element;
   path_record path;   // closed
   pixel_box box;      // the graphics state's clip box after this record was added
+  uint32_t sweep;     // the last that has cleared `element`, here and in all older records
   clip_record* next;  // older
 };
 
@@ -44,6 +45,7 @@ struct clip_state {
 struct clipsave_record {
   clip_state clip;  // its `clipsaves` is the next older record
   uint32_t references;
+  uint32_t sweep = 0;
 };
 
 // Adds a clip of the path to the current state. The path stays the caller's with `copy`; without it

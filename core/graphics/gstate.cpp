@@ -281,12 +281,20 @@ void gstate_free(gstate_record& gstate) {
   gstate.colorants = nullptr;
 }
 
-bool gstate_refs_global(const gstate_record& gstate) {
+void gstate_each_object(const gstate_record& gstate, const ObjectVisitor& each) {
   for (const ps_object* object :
        {&gstate.line.dash_array, &gstate.device_object, &gstate.page_device, &gstate.text.font}) {
-    if (object->is_composite() && !object->global()) return false;
+    each(*object);
   }
-  return gstate_colour_refs_global(gstate.colour);
+  gstate_colour_each_object(gstate.colour, each);
+}
+
+bool gstate_refs_global(const gstate_record& gstate) {
+  bool global = true;
+  gstate_each_object(gstate, [&](const ps_object& object) {
+    global = global && (!object.is_composite() || object.global());
+  });
+  return global;
 }
 
 // ---------------------------------------------------------------- all of them
@@ -303,22 +311,28 @@ bool gstate_walk(GstateVisitor each, void* argument, bool current_too) {
 
 namespace {
 
+// States share their older clips, which one sweep over all of them passes only once.
+uint32_t sweep = 0;
+
 void forget_clip_elements(clip_record* chain) {
-  for (; chain; chain = chain->next) chain->element = nullptr;
+  for (; chain && std::exchange(chain->sweep, sweep) != sweep; chain = chain->next) {
+    chain->element = nullptr;
+  }
 }
 
-}  // namespace
-
-void gstate_forget_dl_references(gstate_record& gstate) {
-  gstate.clip.element = nullptr;
-  forget_clip_elements(gstate.clip.chain);
-  for (clipsave_record* save = gstate.clip.clipsaves; save; save = save->clip.clipsaves) {
+void forget_clip_elements(clip_state& clip) {
+  clip.element = nullptr;
+  forget_clip_elements(clip.chain);
+  for (clipsave_record* save = clip.clipsaves; save && std::exchange(save->sweep, sweep) != sweep;
+       save = save->clip.clipsaves) {
     save->clip.element = nullptr;
     forget_clip_elements(save->clip.chain);
   }
 }
 
-namespace {
+void begin_sweep() {
+  if (++sweep == 0) sweep = 1;  // 0 is what new records have
+}
 
 // Records are shared, so each is stamped once it has moved.
 void transform_clips(clip_record* chain, const ps_matrix& matrix) {
@@ -330,7 +344,13 @@ void transform_clips(clip_record* chain, const ps_matrix& matrix) {
 
 }  // namespace
 
+void gstate_forget_dl_references(gstate_record& gstate) {
+  begin_sweep();
+  forget_clip_elements(gstate.clip);
+}
+
 bool gstates_retransform(const ps_matrix& new_base, uint32_t device_serial) {
+  begin_sweep();
   return gstates_forall(
       [&](gstate_record& gstate) {
         if (gstate.device.serial != device_serial) return true;
@@ -349,15 +369,16 @@ bool gstates_retransform(const ps_matrix& new_base, uint32_t device_serial) {
         for (clipsave_record* save = gstate.clip.clipsaves; save; save = save->clip.clipsaves) {
           transform_clips(save->clip.chain, to);
         }
-        gstate_forget_dl_references(gstate);
+        forget_clip_elements(gstate.clip);
         return true;
       },
       false);
 }
 
 void gstates_reset_dl_references() {
+  begin_sweep();
   gstates_forall([](gstate_record& gstate) {
-    gstate_forget_dl_references(gstate);
+    forget_clip_elements(gstate.clip);
     return true;
   });
   forget_clip_elements(imposition.clip_chain);

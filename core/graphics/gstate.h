@@ -148,6 +148,8 @@ void gstate_free(gstate_record& gstate);
 
 // True when every composite object that the state refers to lies in global VM.
 bool gstate_refs_global(const gstate_record& gstate);
+// Every object that a job has put into the state.
+void gstate_each_object(const gstate_record& gstate, const ObjectVisitor& each);
 
 // Every graphics state there is: the stack, graphics-state objects, those of PDF contexts. Stops
 // with false when `each` answers it.

@@ -23,10 +23,6 @@ halftone_state unscreened_state() {
   return state;
 }
 
-bool is_local(const ps_object& object) {
-  return object.is_composite() && !object.global();
-}
-
 }  // namespace
 
 halftone_ref::halftone_ref(halftone_state state) : shared_(new Shared{std::move(state)}) {
@@ -80,10 +76,19 @@ ps_object halftone_transfer_for_colorant(const halftone_state& state, std::strin
   return state.default_transfer;
 }
 
+void halftone_state_each_object(const halftone_state& state, const ObjectVisitor& each) {
+  each(state.source.dictionary);
+  each(state.default_transfer);
+  for (const screen_operands& screen : state.source.screens) each(screen.spot_function);
+  for (const auto& [colorant, transfer] : state.transfers) each(transfer);
+}
+
 bool halftone_state_refers_local(const halftone_state& state) {
-  return is_local(state.source.dictionary) || is_local(state.default_transfer) ||
-         std::ranges::any_of(state.source.screens, is_local, &screen_operands::spot_function) ||
-         std::ranges::any_of(state.transfers, [](const auto& one) { return is_local(one.second); });
+  bool local = false;
+  halftone_state_each_object(state, [&](const ps_object& object) {
+    local = local || (object.is_composite() && !object.global());
+  });
+  return local;
 }
 
 }  // namespace rip

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/interp/object.h"
+#include "core/interp/object_visitor.h"
 
 namespace rip {
 
@@ -87,6 +88,7 @@ int32_t screen_of(const gstate_record& gstate);
 
 // The TransferFunction that holds for a colorant, or a null object.
 ps_object halftone_transfer_for_colorant(const halftone_state& state, std::string_view colorant);
+void halftone_state_each_object(const halftone_state& state, const ObjectVisitor& each);
 // True when one of its composite objects lies in local VM.
 bool halftone_state_refers_local(const halftone_state& state);
 

@@ -5,6 +5,7 @@
 
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/held_objects.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
@@ -21,7 +22,7 @@ constexpr sys::Number kEventNames[kEventKinds] = {sys::StartImage,    sys::EndIm
 bool enabled[kEventKinds] = {true, true, true, true, true, true, true, true, true, true};
 
 struct Hook {
-  const name_record* name;  // null when there is none left
+  name_record* name;  // null when there is none left
   ps_object procedure;
 };
 
@@ -60,6 +61,8 @@ bool run_event_hooks(const ps_object& page_device, EventKind kind) {
   if (!found) return pending_error == PsError::none;
   if (!found->is(PsType::dict)) return raise_error(PsError::typecheck);
   ps_object hooks = *found;
+  HeldObjects held;
+  if (!held.hold(hooks)) return false;
   flag = false;
   Hook hook = {nullptr, ps_null()};
   for (;;) {
@@ -67,7 +70,8 @@ bool run_event_hooks(const ps_object& page_device, EventKind kind) {
     if (!next_hook(hooks, last, hook)) return false;
     if (!hook.name) return true;
     flag = true;
-    if (!execute_object(hook.procedure, true)) return false;
+    HeldObjects running;
+    if (!running.hold(ps_name(hook.name)) || !execute_object(hook.procedure, true)) return false;
   }
 }
 

@@ -8,6 +8,7 @@
 
 #include "core/interp/errors.h"
 #include "core/interp/vm.h"
+#include "core/interp/vm_format.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -135,6 +136,16 @@ void purge_names(int level) {
     }
   }
   fit_table();
+}
+
+void fix_name_table(ScanState& state) {
+  for (const name_record* name : buckets) {
+    for (; name; name = name->next) {
+      fix_name(state, *name);
+      fix_dict(state, name->cache_dict);
+      fix_dict(state, name->restore_dict);
+    }
+  }
 }
 
 }  // namespace rip

@@ -11,7 +11,9 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/system_params.h"
+#include "core/interp/vm_format.h"
 #include "memory/mm.h"
+#include "memory/vm_pool.h"
 
 namespace rip {
 
@@ -237,6 +239,40 @@ void put_back_saved_slots(int level, int target) {
     }
   }
   head = nullptr;
+}
+
+namespace {
+
+// The old contents, and the place that they will be written to.
+void fix_saved(ScanState& state, saved_slots& saved) {
+  auto keep_copies = [&](size_t bytes) { vm_fix_record(state, &saved, sizeof saved + bytes); };
+  if (saved.kind == saved_slots::gstate) {
+    keep_copies(sizeof(gstate_record));
+    fix_gstate(state, *static_cast<gstate_record*>(saved.place));
+    return fix_gstate_fields(state, *saved.copies<gstate_record>());
+  }
+  ps_object* first = saved.copies<ps_object>();
+  ps_object* end = first + saved.count;
+  if (saved.kind == saved_slots::dict) {
+    auto* body = static_cast<dict_body*>(saved.place);
+    fix_dict(state, body);
+    first = &saved.copies<saved_dict>()->link;
+    end = first + 2 + 2 * body->capacity;
+  } else {
+    vm_fix_grains(state, saved.place, saved.count * sizeof(ps_object));
+  }
+  keep_copies(static_cast<size_t>(end - saved.copies<ps_object>()) * sizeof(ps_object));
+  ps_object_scan(state, first, end);
+}
+
+}  // namespace
+
+void fix_saved_slots(ScanState& state) {
+  for (int level = 0; level < vm->save_level; level += 2) {
+    for (saved_slots* saved = save_records[level / 2].context.saved; saved; saved = saved->next) {
+      fix_saved(state, *saved);
+    }
+  }
 }
 
 void register_restore_hook(RestoreHook hook) {

@@ -15,6 +15,9 @@ extern file_record* file_lists[2];
 // Stamps the record with the save level and puts it at the head of the current VM's list.
 void file_record_link(file_record* file);
 
+// How many bytes lie at the record's name.
+size_t file_name_room(const file_record& file);
+
 // Writes and closes whatever is still open, at the end of the run.
 void close_all_files();
 

@@ -311,6 +311,10 @@ file_record* record_for(const std::string& name, bool reusable) {
 
 }  // namespace
 
+size_t file_name_room(const file_record& file) {
+  return file.flags & kFileReusable ? kReusableNameSize : size_t{file.name_length} + 1;
+}
+
 void close_all_files() {
   for (file_record*& list : file_lists) close_files_above_level(list, -1);
 }

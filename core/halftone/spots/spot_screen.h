@@ -6,7 +6,7 @@
 #include "core/halftone/form_files.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
-#include "core/halftone/held_objects.h"
+#include "core/interp/held_objects.h"
 
 namespace rip {
 

@@ -8,7 +8,9 @@
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/interp/vm_format.h"
 #include "memory/mm.h"
+#include "memory/vm_pool.h"
 
 namespace rip {
 namespace {
@@ -233,6 +235,18 @@ bool idiom_replace_top(const IdiomSignature& signature) {
     pending_error = before;
   }
   return true;
+}
+
+void fix_idioms(ScanState& state) {
+  for (const idiom* one : chains) {
+    for (; one; one = one->next) {
+      vm_fix_record(state, one, sizeof *one);
+      for (const ps_object* part :
+           {&one->definition, &one->pattern, &one->replacement, &one->procedure}) {
+        fix_object(state, *part);
+      }
+    }
+  }
 }
 
 namespace op {
