@@ -81,7 +81,8 @@ TEST_F(CollectionTest, recordsAreNotReadAsObjectsAndKeepWhatTheyReferTo) {
   run("/keeper save def g currentgstate pop");
   collect();
   run(kLitter);
-  EXPECT_EQ(after_restore("keeper", "g setgstate currentdash pop currenttransfer"), "[5 6] {dup mul}");
+  EXPECT_EQ(after_restore("keeper", "g setgstate currentdash pop currenttransfer"),
+            "[5 6] {dup mul}");
 }
 
 #if defined(__SANITIZE_ADDRESS__)
