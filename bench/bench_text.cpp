@@ -4,17 +4,8 @@
 #include <string>
 
 #include "bench/bench.h"
-#include "core/devices/device.h"
-#include "core/devices/files/file_record.h"
-#include "core/fonts/character_cache.h"
-#include "core/fonts/encodings.h"
-#include "core/fonts/fonts.h"
-#include "core/host_services.h"
 #include "core/interp/errors.h"
-#include "core/pagedev/page_device.h"
-#include "core/system/boot_files.h"
-#include "tests/interp/bare_interpreter.h"
-#include "tests/pagedev/kept_pages.h"
+#include "tests/fonts/text_interpreter.h"
 
 namespace rip {
 namespace {
@@ -30,27 +21,6 @@ void bench_program(const char* name, size_t count, std::string_view program) {
   bench(name, count, [&] { run_or_die(program); });
 }
 
-void start() {
-  if (!start_bare_interpreter()) exit(1);
-  host_services = {};
-  host_services.data_folder = DATA_FOLDER;
-  init_os_device();
-  init_files_and_devices();
-  mount_kept_pages();
-  page_device_init();
-  fonts_init();
-  if (!encodings_init()) exit(1);
-  cache_limits_init();
-  character_cache_limits_init();
-  run_or_die("systemdict begin");
-  for (const char* name : {"internal.ps", "printing.ps", "errors.ps", "statusdict.ps", "devices.ps",
-                           "pagedev.ps", "resources.ps", "fonts.ps"}) {
-    for (const BootFile& file : boot_files()) {
-      if (file.name == std::string_view(name)) run_or_die(file.text);
-    }
-  }
-}
-
 // 70 lines of 72 characters in text size: an A4 page full.
 constexpr char kText[] =
     "/text { 70 { 40 20 moveto (The quick brown fox jumps over the lazy dog, and 3 or 4 more "
@@ -61,10 +31,7 @@ constexpr char kText[] =
 
 int main() {
   using namespace rip;
-  start();
-  run_or_die(
-      "<< /PageSize [595 842] /HWResolution [600 600] /ValuesPerComponent 2 >> setpagedevice");
-  run_or_die("end save pop save pop");
+  if (!start_bare_interpreter() || !start_text(DATA_FOLDER)) return 1;
   run_or_die(kText);
   run_or_die("/Times-Roman findfont 10 scalefont setfont gsave text grestore");
   constexpr size_t kCharacters = 70 * 81;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
 #include "core/fonts/character_cache.h"
 #include "core/fonts/character_device.h"
@@ -10,6 +11,7 @@
 
 namespace rip {
 
+struct bitmap_glyph;
 struct ps_stack;
 
 struct Character {
@@ -23,6 +25,7 @@ struct Character {
   ps_point position;  // in device space
   ps_object key = ps_null();
   ps_point advance = {};
+  const gstate_text* font = nullptr;  // as its outline sees it, while that is being made
 
   // While its procedure runs.
   bool wants_metrics = false;          // until it has given them, once
@@ -37,14 +40,17 @@ extern Character* current_character;
 
 // Runs a glyph procedure: BuildGlyph, BuildChar, or one that stands in place of a charstring. What
 // it caches becomes the character's entry.
-[[nodiscard]] bool run_type3_glyph(Character& character, name_record* name);
+[[nodiscard]] bool run_type3_glyph(Character& character, const ps_object& glyph);
 [[nodiscard]] bool run_charstring_procedure(Character& character, const ps_object& procedure);
 
 // The operators by which a glyph procedure gives its metrics, for operands on any stack.
 [[nodiscard]] bool setcachedevice_core(ps_stack& stack, bool both_directions);
 [[nodiscard]] bool setcharwidth_core(ps_stack& stack);
 
-// Turns a charstring into the character's entry, or paints, measures or collects it.
-[[nodiscard]] bool draw_charstring(Character& character, const ps_object& program);
+// These turn a glyph into the character's entry, or paint, measure or collect it.
+[[nodiscard]] bool draw_charstring(Character& character, const gstate_text& text,
+                                   std::span<const uint8_t> program);
+[[nodiscard]] bool draw_truetype(Character& character, int32_t glyph);
+[[nodiscard]] bool draw_bitmap(Character& character, const bitmap_glyph& glyph);
 
 }  // namespace rip

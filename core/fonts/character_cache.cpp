@@ -121,18 +121,6 @@ bool has_private_metrics(const gstate_text& text) {
          !(text.cdevproc.is(PsType::null) || is_standard_cdevproc(text.cdevproc));
 }
 
-// The font that was defined: scaled copies may come and go, and share its identity.
-const dict_body* defined_font(const ps_object& font) {
-  constexpr int kLongestChain = 64;
-  ps_object first = font;
-  for (int i = 0; i < kLongestChain; ++i) {
-    const ps_object* original = dict_lookup(first, sys::OrigFont);
-    if (!original || !original->is(PsType::dict)) break;
-    first = *original;
-  }
-  return first.dict;
-}
-
 bool can_be_bound_again(const cache_font_entry& font) {
   return font.identity.unique_id >= 0 && !font.private_metrics;
 }
@@ -163,7 +151,7 @@ void delist(cache_font_entry& font) {
 
 cache_font_entry* bind_font(cache_font_entry& font, const gstate_text& text) {
   font.fid = text.fid;
-  font.font = defined_font(text.font);
+  font.font = original_font(text.font).dict;
   int level = 0;
   while (mm_vm_is_newer(level, font.font)) ++level;
   enlist<&cache_font_entry::listed>(font, cached.lists[level]);
@@ -171,9 +159,9 @@ cache_font_entry* bind_font(cache_font_entry& font, const gstate_text& text) {
   return &font;
 }
 
-cache_font_entry* find_font(const gstate_text& text) {
-  return cached.bound.find(number_hash(text.fid),
-                           [&](const cache_font_entry& font) { return font.fid == text.fid; });
+cache_font_entry* find_font(int32_t fid) {
+  return cached.bound.find(number_hash(fid),
+                           [fid](const cache_font_entry& font) { return font.fid == fid; });
 }
 
 // A font that was defined again after a restore finds its glyphs.
@@ -346,7 +334,7 @@ bool purge_for_memory(int level) {
 }  // namespace
 
 void cache_bind(gstate_text& text) {
-  if (!text.font_entry) text.font_entry = find_font(text);
+  if (!text.font_entry) text.font_entry = find_font(text.fid);
   if (!text.font_entry) text.font_entry = rebind_font(text);
   if (text.font_entry && !text.matrix_entry) {
     text.matrix_entry = find_matrix(*text.font_entry, text.font_to_device);
@@ -441,6 +429,19 @@ void cache_remove(const gstate_text& text, cache_glyph_entry* entry) {
   if (!*link) return;
   *link = entry->next;
   free_glyph(entry);
+}
+
+void cache_forget_cids(int32_t fid, int32_t first, int32_t last) {
+  cache_font_entry* font = find_font(fid);
+  for (cache_matrix_entry* matrix = font ? font->matrices : nullptr; matrix;
+       matrix = matrix->next) {
+    for (int64_t cid = first; cid <= last && cid - first < std::ssize(matrix->buckets); ++cid) {
+      cache_glyph_entry* glyph = bucket(*matrix, ps_integer(static_cast<int32_t>(cid)));
+      for (; glyph; glyph = glyph->next) {
+        if (glyph->key.integer >= first && glyph->key.integer <= last) glyph->key = ps_null();
+      }
+    }
+  }
 }
 
 void cache_trim() {

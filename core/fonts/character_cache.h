@@ -61,6 +61,9 @@ void cache_note_use(cache_glyph_entry& entry);
 // Takes back what cache_add has given and nothing has painted yet.
 void cache_remove(const gstate_text& text, cache_glyph_entry* entry);
 
+// What was drawn for these CIDs of a font is never found again.
+void cache_forget_cids(int32_t fid, int32_t first, int32_t last);
+
 // Keeps every entry where it is for as long as one lives.
 class CharacterCacheLock {
  public:

@@ -3,11 +3,19 @@
 #include <array>
 
 #include "core/fonts/character_cache.h"
+#include "core/fonts/composite/bitmap_glyphs.h"
+#include "core/fonts/composite/cid_glyphs.h"
+#include "core/fonts/composite/cmap_index.h"
+#include "core/fonts/composite/composite_font.h"
+#include "core/fonts/composite/composite_text.h"
 #include "core/fonts/fonts.h"
+#include "core/fonts/truetype/truetype.h"
+#include "core/fonts/type1/indexed_file.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -31,25 +39,49 @@ bool enter_in_directory(int directory, const ps_object& key, const ps_object& fo
   return done;
 }
 
-bool definefont_core(const ps_object& key, const ps_object& font) {
+// What is defined as a CIDFont resource is in no font directory.
+bool definefont_core(const ps_object& key, const ps_object& font, bool as_cid_font) {
   if (!font.is(PsType::dict) || key.is(PsType::null)) return raise_error(PsError::typecheck);
+  const bool cid_keyed = dict_lookup(font, sys::CIDFontType);
+  if (as_cid_font && !cid_keyed) return invalid_font();
   bool level1 = vm->language_level == 1;
   if (!is_font(font) || level1) {
     if (level1 && dict_lookup(font, sys::FID)) return raise_error(PsError::invalidfont);
     if (!writable(font)) return raise_error(PsError::invalidaccess);
-    if (dict_lookup(font, sys::CIDFontType)) return raise_error(PsError::invalidfont);
-    if (!font_base_validate(font)) return false;
+    if (!(cid_keyed ? cidfont_validate(font) : font_base_validate(font))) return false;
     ps_object fid = ps_simple(ps_tag(PsType::font_id));
     fid.integer = font_counter;
     if (!dict_insert_name(font, sys::FID, fid)) return false;
     ++font_counter;
     if (vm->save_level == 0) boot_fonts = font_counter;
   }
-  if (vm->global && !enter_in_directory(sys::GlobalFontDirectory, key, font)) return false;
-  if (!enter_in_directory(sys::FontDirectory, key, font)) return false;
+  if (!as_cid_font) {
+    if (vm->global && !enter_in_directory(sys::GlobalFontDirectory, key, font)) return false;
+    if (!enter_in_directory(sys::FontDirectory, key, font)) return false;
+  }
   if (!font_info_record(font, key)) return false;
   mark_as_font(font);
   return true;
+}
+
+bool validate_operands(bool as_cid_font) {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  ps_object font = operand(0);
+  if (!definefont_core(operand(1), font, as_cid_font)) return false;
+  operand(1) = font;
+  pop_operands(1);
+  return true;
+}
+
+// What is kept of fonts beside their characters; at first all but the last used of each kind.
+bool purge_font_data(int level) {
+  if (CharacterCacheLock::count > 0) return false;
+  const size_t kept = level == 0 ? 1 : 0;
+  bool any = false;
+  for (auto purge : {cid_data_purge, cmap_indexes_purge, truetype_purge, indexed_files_purge}) {
+    any |= purge(kept);
+  }
+  return any;
 }
 
 // ---------------------------------------------------------------- scaled copies
@@ -117,6 +149,13 @@ void fonts_init() {
   register_restore_hook(forget_newer);
   font_info_init();
   character_cache_init();
+  truetype_init();
+  indexed_files_init();
+  composite_text_init();
+  cmap_indexes_init();
+  cid_data_init();
+  bitmap_glyphs_init();
+  set_purge_action(PurgeAction::cid_fonts, purge_font_data);
 }
 
 void fonts_restart() {
@@ -124,7 +163,49 @@ void fonts_restart() {
   font_counter = boot_fonts;
 }
 
+ps_object font_value(const ps_object& dict, int system_name) {
+  const ps_object* value = dict_lookup(dict, system_name);
+  return value ? *value : ps_null();
+}
+
+const ps_object* font_entry(const ps_object& dict, const ps_object& key) {
+  if (!dict.is(PsType::dict)) return nullptr;
+  ++superexec_active;
+  const ps_object* value = dict_lookup_checked(dict, key);
+  --superexec_active;
+  return value;
+}
+
+bool font_integer(const ps_object& dict, int system_name, int32_t least, int32_t most,
+                  int32_t& value) {
+  const ps_object* found = dict_lookup(dict, system_name);
+  if (!found || !found->is(PsType::integer)) return false;
+  value = found->integer;
+  return value >= least && value <= most;
+}
+
+bool put_font_matrix(const ps_object& dict, const ps_matrix& matrix) {
+  VmMode mode(dict.global());
+  ps_object array;
+  return matrix_object(matrix, array) && dict_insert_name(dict, sys::FontMatrix, array);
+}
+
+ps_object original_font(const ps_object& font) {
+  constexpr int kLongestChain = 64;
+  ps_object first = font;
+  for (int i = 0; i < kLongestChain; ++i) {
+    const ps_object* original = dict_lookup(first, sys::OrigFont);
+    if (!original || !original->is(PsType::dict)) break;
+    first = *original;
+  }
+  return first;
+}
+
 bool makefont_core(const ps_object& font, const ps_matrix& matrix, ps_object& result) {
+  // A matrix that holds only for the moment makes copies that suit no other.
+  const ps_object* own = dict_lookup(font, sys::FontMatrix);
+  if (own && CombinedFontMatrix::own(*own).bits != own->bits)
+    return make_scaled(font, matrix, result);
   auto end = scaled_fonts.begin() + scaled_count;
   auto found = std::find_if(scaled_fonts.begin(), end, [&](const ScaledFont& entry) {
     return entry.font == font.dict && same_entries(entry.matrix, matrix);
@@ -163,12 +244,10 @@ bool setfont_core(const ps_object& font) {
 namespace op {
 
 bool validatefont() {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
-  ps_object font = operand(0);
-  if (!definefont_core(operand(1), font)) return false;
-  operand(1) = font;
-  pop_operands(1);
-  return true;
+  return validate_operands(false);
+}
+bool validateCIDfont() {
+  return validate_operands(true);
 }
 
 bool undefinefont() {

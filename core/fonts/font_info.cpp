@@ -169,6 +169,17 @@ void font_info_init() {
   register_restore_hook(forget_marks);
 }
 
+bool font_info_lookup(const ps_object& font, ps_object& base_name, ps_object& base,
+                      bool& embedded) {
+  const ps_object* record =
+      font_entry(font_value(internaldict, sys::FontInfo), original_font(font));
+  if (!record || !record->is(PsType::dict)) return false;
+  base_name = font_value(*record, sys::BaseFontName);
+  base = font_value(*record, sys::BaseFont);
+  embedded = font_value(*record, sys::Embedded).integer;
+  return base.is(PsType::dict);
+}
+
 bool font_info_record(const ps_object& font, const ps_object& key) {
   const ps_object* found = dict_lookup(internaldict, sys::FontInfo);
   if (!found || !found->is(PsType::dict)) return true;  // not before the boot files have run

@@ -7,11 +7,18 @@
 #include <cmath>
 
 #include "core/graphics/paths/path_flatten.h"
+#include "core/interp/errors.h"
+#include "core/interp/run.h"
 #include "core/render/bit_rows.h"
 #include "memory/growing_array.h"
 
 namespace rip {
 namespace {
+
+// False when the job is to end.
+bool keep_alive() {
+  return !poll_due() || (poll() && check_interrupt());
+}
 
 struct Crossing {
   int32_t line;
@@ -71,7 +78,7 @@ bool Scan::add_line(ps_point from, ps_point to) {
       return false;
     }
   }
-  return true;
+  return keep_alive();
 }
 
 bool Scan::add_subpath(const path_segment* segment) {
@@ -152,6 +159,7 @@ bool glyph_fill(const path_record& path, int32_t x, int32_t y, const bitmap_form
   Scan rows(false, corner, form.height), columns(true, corner, form.width);
   if (!rows.add_path(path) || !rows.find_spans()) return false;
   for (size_t i = 0; i < rows.spans().size(); ++i) {
+    if (!keep_alive()) return false;
     const Span& span = rows.spans()[i];
     if (!span.thin()) {
       set_pixels(form, span.line, span.first(), span.last());
@@ -161,6 +169,7 @@ bool glyph_fill(const path_record& path, int32_t x, int32_t y, const bitmap_form
   }
   if (!columns.add_path(path) || !columns.find_spans()) return false;
   for (size_t i = 0; i < columns.spans().size(); ++i) {
+    if (!keep_alive()) return false;
     const Span& span = columns.spans()[i];
     if (span.thin() && !columns.is_spur(i)) {
       set_pixels(form, span.nearest(), span.line, span.line);

@@ -8,7 +8,7 @@
 namespace rip {
 
 // Into a cleared form whose top left pixel is (x, y) of the path. Curves are flattened with the
-// tolerance in force. False after VMerror.
+// tolerance in force. It polls. False after raising an error.
 [[nodiscard]] bool glyph_fill(const path_record& path, int32_t x, int32_t y,
                               const bitmap_form& form);
 

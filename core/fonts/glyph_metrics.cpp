@@ -1,6 +1,8 @@
 // Reading a font's overrides of glyph metrics, and running its CDevProc.
 #include "core/fonts/glyph_metrics.h"
 
+#include "core/fonts/character.h"
+#include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
@@ -12,10 +14,6 @@
 
 namespace rip {
 namespace {
-
-const ps_object* entry_of(const ps_object& dict, const ps_object& key) {
-  return dict.is(PsType::dict) && key.is(PsType::name) ? dict_lookup(dict, key) : nullptr;
-}
 
 bool read_numbers(const ps_object& array, std::span<double> values) {
   if (!array.is_array() || array.length != values.size() || !readable(array)) {
@@ -36,7 +34,7 @@ constexpr double kTopOfBody = 0.88;
 
 bool read_metrics_override(const gstate_text& text, const ps_object& key, metrics_override& given) {
   glyph_metrics& metrics = given.metrics;
-  if (const ps_object* own = entry_of(text.metrics, key)) {
+  if (const ps_object* own = font_entry(text.metrics, key)) {
     double v[4] = {};
     if (own->is_array() && own->length == 2) {
       if (!read_numbers(*own, {v, 2})) return false;
@@ -53,7 +51,7 @@ bool read_metrics_override(const gstate_text& text, const ps_object& key, metric
     }
     metrics.has_width = true;
   }
-  if (const ps_object* own = entry_of(text.metrics2, key)) {
+  if (const ps_object* own = font_entry(text.metrics2, key)) {
     double v[4];
     if (!read_numbers(*own, v)) return false;
     metrics.width1 = {v[0], v[1]};
@@ -102,7 +100,8 @@ bool stdCDevProc() {
   if (operand_count() < 11) return raise_error(PsError::stackunderflow);
   double v[10];
   if (!get_number_operands(v, 1)) return false;
-  const gstate_text& text = current_gstate->text;
+  const Character* character = current_character;
+  const gstate_text& text = character && character->font ? *character->font : current_gstate->text;
   ps_matrix to_glyph;
   if (!matrix_inverse(text.glyph_to_user, to_glyph)) return raise_error(PsError::undefinedresult);
   matrix_mult(text.scale_to_user, to_glyph, to_glyph);

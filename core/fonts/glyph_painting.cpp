@@ -1,5 +1,7 @@
-// From a charstring to pixels: the outline becomes a stencil in the cache, a fill on the page, or a
+// From an outline to pixels: it becomes a stencil in the cache, a fill on the page, or a
 // part of the path that charpath collects.
+#include "core/fonts/glyph_painting.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -9,9 +11,6 @@
 #include "core/dl/edge_scan.h"
 #include "core/fonts/character.h"
 #include "core/fonts/glyph_fill.h"
-#include "core/fonts/glyph_metrics.h"
-#include "core/fonts/type1/glyph_hints.h"
-#include "core/fonts/type1/type1_charstring.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
@@ -76,6 +75,7 @@ ps_box size_box(const gstate_text& text) {
 bool fills_by_centres(const gstate_text& text) {
   constexpr uint8_t kAlways = 50;
   double limit = system_params.AccurateRenderThreshold;
+  if (text.font_class == FontClass::bitmaps) return true;  // they are made of whole pixels
   if (text.paint_mode != 0 || limit == 0) return false;
   if (limit == kAlways) return true;
   ps_box box = bbox_transform(size_box(text), text.font_to_device);
@@ -119,10 +119,10 @@ bool fill_page(path_record& path, ps_point at) {
   return path_to_edge_list(path.first_subpath, edges) && device_ops.fill_edges(kFillNonzero, edges);
 }
 
-bool paint(Character& character, path_record& path, ps_point offset) {
+bool paint(Character& character, const gstate_text& font, path_record& path, ps_point offset) {
   gstate_text& text = current_gstate->text;
-  if (vm->user.RecordStats && text.font_class == FontClass::type1) ++system_stats.Type1CharFills;
-  bool by_centres = fills_by_centres(text);
+  if (vm->user.RecordStats && font.font_class == FontClass::type1) ++system_stats.Type1CharFills;
+  bool by_centres = fills_by_centres(font);
   set_flatness_tolerance(by_centres ? kFineFlatness : glyph_flatness());
   PixelExtent extent = pixels_of(path);
   if (text.caching_allowed && cache_accepts(extent.width, extent.height)) {
@@ -156,6 +156,8 @@ bool collect(path_record& path, ps_point at) {
   return true;
 }
 
+}  // namespace
+
 // The font's size on the page decides: large characters need no help to look even.
 bool wants_hints(const gstate_text& text) {
   constexpr uint8_t kAlways = 255;
@@ -167,45 +169,17 @@ bool wants_hints(const gstate_text& text) {
   return std::fabs(area) < 100 * limit * limit;
 }
 
-}  // namespace
-
-bool draw_charstring(Character& character, const ps_object& program) {
-  if (!program.is(PsType::string)) return raise_error(PsError::invalidfont);
-  const gstate_text text = current_gstate->text;
-  metrics_override given;
-  if (!read_metrics_override(text, character.key, given)) return false;
-  bool vertical = text.wmode == 1 && given.metrics.has_vertical;
-  if (character.mode == CharMode::metrics && text.cdevproc.is(PsType::null) &&
-      (given.metrics.has_width || vertical)) {
-    character.advance = transform_vector(given.metrics.advance(text.wmode), text.font_to_device);
-    return true;
-  }
-  GlyphOutline outline;
-  std::optional<GlyphHints> hints;
-  if (character.mode != CharMode::metrics && wants_hints(text)) hints.emplace(text);
-  if (!type1_charstring_run({program.string, program.length}, text, hints ? &*hints : nullptr,
-                            outline)) {
-    return pending_error == PsError::unwinding ? false : raise_error(PsError::invalidfont);
-  }
-  glyph_metrics metrics;
-  ps_point width = {double(outline.width_x), double(outline.width_y)};
-  if (!complete_metrics(text, character.key, given, width, outline.box(), metrics)) return false;
-  character.advance = transform_vector(metrics.advance(text.wmode), text.font_to_device);
-  if (character.mode == CharMode::metrics) return true;
-
+bool finish_outline(Character& character, const gstate_text& text, const GlyphOutline& outline,
+                    const ps_matrix& to_device, const glyph_metrics& metrics) {
   ps_point offset = transform_point(metrics.offset(text.wmode), text.font_to_device);
   OwnedPath path;
-  if (outline.has_marks) {
-    ps_matrix linear = text.font_to_device;
-    linear.tx = linear.ty = 0;
-    if (!outline.to_path(path, linear, {0, 0})) return false;
-  }
+  if (outline.has_marks && !outline.to_path(path, to_device, {0, 0})) return false;
   bool collects = character.mode == CharMode::path;
   bool strokes = text.paint_mode != 0;
   if (collects)
     strokes = text.paint_mode == 1 && charpath_collecting && charpath_collecting->strokes;
   if (strokes && !stroke_outline(text, path)) return false;
-  if (!collects) return paint(character, path, offset);
+  if (!collects) return paint(character, text, path, offset);
   return collect(path, {character.position.x + offset.x, character.position.y + offset.y});
 }
 

@@ -99,6 +99,7 @@ bool in_own_state(Character& character, Run&& run) {
   }
   bool done;
   {
+    CombinedFontMatrix matrix;
     ProcedureState state(character);
     done = state.leave(state.ready() && run());
   }
@@ -124,12 +125,12 @@ int32_t code_for_buildchar(const Character& character, const gstate_text& text) 
 
 }  // namespace
 
-bool run_type3_glyph(Character& character, name_record* name) {
+bool run_type3_glyph(Character& character, const ps_object& glyph) {
   const ps_object font = current_gstate->text.font;
   const ps_object* by_name = dict_lookup(font, sys::BuildGlyph);
   const ps_object* procedure = by_name ? by_name : dict_lookup(font, sys::BuildChar);
   if (!procedure) return raise_error(PsError::invalidfont);
-  ps_object argument = ps_name(name);
+  ps_object argument = glyph;
   if (!by_name) {
     argument = ps_integer(code_for_buildchar(character, current_gstate->text));
     if (argument.integer < 0) return raise_error(PsError::invalidfont);

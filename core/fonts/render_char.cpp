@@ -4,7 +4,11 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/fonts/character.h"
+#include "core/fonts/composite/bitmap_glyphs.h"
+#include "core/fonts/composite/cid_glyphs.h"
 #include "core/fonts/fonts.h"
+#include "core/fonts/truetype/truetype.h"
+#include "core/fonts/type1/font_programs.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -43,7 +47,7 @@ namespace {
 bool glyph_name_of(const char_spec& spec, const gstate_text& text, name_record*& name) {
   name = spec.glyph_name;
   if (name) return true;
-  if (spec.code >= text.encoding.length) return raise_error(PsError::rangecheck);
+  if (spec.code < 0 || spec.code >= text.encoding.length) return raise_error(PsError::rangecheck);
   const ps_object& element = text.encoding.array[spec.code];
   if (element.is(PsType::name)) {
     name = element.name;
@@ -74,57 +78,101 @@ bool place(cache_glyph_entry& entry, ps_point position) {
 }
 
 // Glyphs that the font doesn't have all look like .notdef, and are cached as that: a font of the
-// same UniqueID may have them.
-bool build_charstring(Character& character, const gstate_text& text) {
-  if (!text.char_strings.is(PsType::dict)) return raise_error(PsError::invalidfont);
-  const ps_object* program = dict_lookup(text.char_strings, character.key);
-  if (!program) {
-    character.key = sys_name(sys::dotnotdef);
-    program = dict_lookup(text.char_strings, character.key);
-    if (!program) return raise_error(PsError::undefined);
-    if (character.mode != CharMode::path) character.entry = cache_find(text, character.key);
-    if (character.entry) return true;
-  }
-  const ps_object found = *program;
-  return found.is_array() ? run_charstring_procedure(character, found)
-                          : draw_charstring(character, found);
+// same UniqueID may have them, and this one may get them yet. True when it is cached.
+bool take_as_notdef(Character& character, const gstate_text& text) {
+  character.key = sys_name(sys::dotnotdef);
+  if (character.mode != CharMode::path) character.entry = cache_find(text, character.key);
+  return character.entry;
 }
 
-bool build(Character& character, name_record* name) {
+bool build_truetype(Character& character, const gstate_text& text, int32_t glyph) {
+  return (!truetype_has_glyph(text, glyph) && take_as_notdef(character, text)) ||
+         draw_truetype(character, glyph);
+}
+
+bool build_from_char_strings(Character& character) {
+  const gstate_text text = current_gstate->text;
+  if (!text.char_strings.is(PsType::dict)) return invalid_font();
+  const ps_object* entry = dict_lookup(text.char_strings, character.key);
+  if (!entry) {
+    if (take_as_notdef(character, text)) return true;
+    entry = dict_lookup(text.char_strings, character.key);
+    if (!entry) return raise_error(PsError::undefined);
+  }
+  const ps_object found = *entry;
+  if (found.is_array()) return run_charstring_procedure(character, found);
+  if (text.font_class == FontClass::truetype) {
+    return found.is(PsType::integer) ? build_truetype(character, text, found.integer)
+                                     : invalid_font();
+  }
+  Fragment program;
+  return fetch_charstring(text, found, program) && draw_charstring(character, text, program.bytes);
+}
+
+bool build_named(Character& character, name_record* name) {
   const gstate_text& text = current_gstate->text;
   if (character.code < 0) character.code = code_of(text, name);
-  if (text.font_class == FontClass::type1) return build_charstring(character, text);
-  if (text.font_class == FontClass::procedures) return run_type3_glyph(character, name);
-  return raise_error(PsError::invalidfont);
+  if (text.font_class == FontClass::composite) return invalid_font();
+  if (text.font_class == FontClass::procedures) return run_type3_glyph(character, ps_name(name));
+  return build_from_char_strings(character);
+}
+
+// The glyphs of all entries of FDArray are cached under the CIDFont's own matrix, so that one that
+// is there is found without a look at the font's data.
+bool build_by_cid(Character& character, bool& found) {
+  gstate_text text = current_gstate->text;
+  const int32_t cid = character.code;
+  if (text.font_type == kCidProcedure) return run_type3_glyph(character, character.key);
+  if (text.font_type == kCidBitmaps) {
+    const bitmap_glyph* glyph = bitmap_glyph_find(text.fid, cid);
+    return !(found = glyph) || draw_bitmap(character, *glyph);
+  }
+  if (text.font_type == kCidTrueType) {
+    int32_t glyph;
+    return cid2_glyph_source(text.font, cid, glyph) &&
+           (!(found = glyph >= 0) || build_truetype(character, text, glyph));
+  }
+  cid_charstring glyph;
+  if (!cid0_glyph_source(text.font, cid, glyph)) return false;
+  return !(found = glyph.found) || (cid_fd_setup(glyph.font_dict, text) &&
+                                    draw_charstring(character, text, glyph.program.bytes));
+}
+
+bool stand_in(int32_t cid, CharMode mode, ps_point position, bool* missing) {
+  if (cid == 0) return invalid_font();
+  return missing ? (*missing = true) : render_char({.code = 0}, mode, position);
 }
 
 }  // namespace
 
-bool render_char(const char_spec& spec, CharMode mode, ps_point position) {
+bool render_char(const char_spec& spec, CharMode mode, ps_point position, bool* missing) {
   if (cache_over_limit) cache_trim();
   if (!font_setup()) return false;
   gstate_text& text = current_gstate->text;
   if (!text.matrix_entry) cache_bind(text);
-  name_record* name;
-  if (!glyph_name_of(spec, text, name)) return false;
+  name_record* name = nullptr;
+  if (!is_cid_keyed(text.font_type) && !glyph_name_of(spec, text, name)) return false;
   // What the procedure of an outline shows belongs to the outline.
   if (mode == CharMode::paint && current_character && current_character->mode == CharMode::path) {
     mode = CharMode::path;
   }
-  ps_object key = ps_name(name);
   // Procedures that go by the code need no names: all codes may be .notdef.
-  if (text.font_class == FontClass::procedures && spec.code >= 0 &&
-      name == system_name(sys::dotnotdef)) {
-    key = ps_integer(spec.code);
-  }
+  bool by_code = !name || (text.font_class == FontClass::procedures && spec.code >= 0 &&
+                           name == system_name(sys::dotnotdef));
+  const ps_object key = by_code ? ps_integer(spec.code) : ps_name(name);
   CharacterCacheLock lock;
-  cache_glyph_entry* entry = mode == CharMode::path ? nullptr : cache_find(text, key);
+  cache_glyph_entry* entry = nullptr;
+  if (mode != CharMode::path && spec.type3_cid < 0) entry = cache_find(text, key);
   if (!entry) {
-    Character character(mode, spec.code, position);
-    character.key = key;
-    if (!build(character, name)) return false;
-    entry = character.entry;
-    char_device_advance = character.advance;
+    bool found = true;
+    {
+      Character character(mode, spec.code, position);
+      character.key = key;
+      if (!(name ? build_named(character, name) : build_by_cid(character, found))) return false;
+      entry = character.entry;
+      char_device_advance = character.advance;
+    }
+    if (!found) return stand_in(spec.code, mode, position, missing);
   }
   if (!entry) return true;
   char_device_advance = entry->advance;

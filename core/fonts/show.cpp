@@ -1,8 +1,10 @@
 // The operators that show text: one walk over the string, and what each of them does differently.
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "core/dl/device_operations.h"
+#include "core/fonts/composite/composite_text.h"
 #include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
 #include "core/graphics/ctm.h"
@@ -101,6 +103,42 @@ bool serve_poll() {
   return done;
 }
 
+// A character of a composite font, while a procedure runs for it: that of cshow, or of the Type 3
+// font that a CMap has led to. Only such a procedure can show a string in a CIDFont, and only the
+// one byte that stands for this character.
+struct CharacterInHand {
+  CharacterInHand(const CharacterInHand*& place, const char_spec& spec, CompositeText* text)
+      : spec(spec), font(current_gstate->text.font.dict), text(text), place_(place), outer_(place) {
+    place = this;
+  }
+  ~CharacterInHand() { place_ = outer_; }
+  CharacterInHand(const CharacterInHand&) = delete;
+  CharacterInHand& operator=(const CharacterInHand&) = delete;
+
+  const char_spec& spec;
+  const dict_body* font;
+  CompositeText* text;
+
+ private:
+  const CharacterInHand*& place_;
+  const CharacterInHand* outer_;
+};
+const CharacterInHand* cshow_context = nullptr;
+const CharacterInHand* drawing_context = nullptr;
+
+bool current_font_is_composite() {
+  return current_gstate->text.font_type == 0 && current_gstate->text.font.is(PsType::dict);
+}
+
+// A CID without a glyph gives way to what its CMap has for that, perhaps in another font.
+bool render_notdef(char_spec spec, CompositeText& text, CharMode mode, ps_point at) {
+  gstate_text font = current_gstate->text;
+  gstate_text_forget_cache(font);
+  bool done = text.replace_by_notdef(spec) && render_char(spec, mode, at);
+  current_gstate->text = font;
+  return done;
+}
+
 class Show {
  public:
   explicit Show(const Variant& variant) : variant_(variant) {}
@@ -118,11 +156,15 @@ class Show {
   bool number_at(size_t index, double& value);
   bool next_shift(ps_point& shift);
   bool find_advance(int32_t code, ps_point& advance);
+  bool take_character_in_hand();
+  bool next_character(ByteSpan& rest, char_spec& spec);
+  bool draw(const char_spec& spec, ps_point at);
+  bool walk_string();
   bool walk();
   bool show_all();
   bool call(bool& ended);
   bool call_between(int32_t code, bool& ended);
-  bool call_after(int32_t code, ps_point advance, bool& ended);
+  bool call_after(const char_spec& spec, ps_point advance, bool& ended);
 
   const Variant& variant_;
   ps_object string_ = ps_null();
@@ -137,7 +179,10 @@ class Show {
   ps_point every_ = {};
   int32_t previous_code_ = -1;
   ps_point total_ = {};
-  bool unwinding_ = false;  // a procedure of the job has stopped: its stack is left alone
+  bool composite_ = current_font_is_composite();
+  CompositeText* text_ = nullptr;     // where the characters come from, in a composite font
+  std::optional<char_spec> in_hand_;  // the one that the string stands for
+  bool unwinding_ = false;            // a procedure of the job has stopped: its stack is left alone
 };
 
 bool Show::read_numbers() {
@@ -154,9 +199,34 @@ bool Show::read_numbers() {
   return true;
 }
 
+bool Show::take_character_in_hand() {
+  gstate_text& font = current_gstate->text;
+  const bool by_cid = is_cid_keyed(font.font_type);
+  if (!by_cid && font.font_type != 3) return true;
+  auto stands_for = [this](const char_spec& spec) {
+    return string_.length == 1 && string_.string[0] == static_cast<uint8_t>(spec.show_code);
+  };
+  const bool in_cshow = cshow_context && cshow_context->font == font.font.dict;
+  if (by_cid && in_cshow) {
+    in_hand_ = cshow_context->spec;
+    text_ = cshow_context->text;
+    return stands_for(*in_hand_) || raise_error(PsError::rangecheck);
+  }
+  const CharacterInHand* context = in_cshow ? cshow_context : drawing_context;
+  if (!context || context->spec.type3_cid < 0 || !stands_for(context->spec)) {
+    return !by_cid || invalid_font();
+  }
+  in_hand_ = context->spec;
+  if (by_cid) {
+    in_hand_->code = std::exchange(in_hand_->type3_cid, -1);
+  } else {
+    font.caching_allowed = false;
+  }
+  return true;
+}
+
 bool Show::read_operands() {
-  if (variant_.between && current_gstate->text.font_type == 0 &&
-      current_gstate->text.font.is(PsType::dict)) {
+  if (variant_.between && composite_) {
     return raise_error(PsError::invalidfont);  // codes of composite fonts come in several bytes
   }
   if (operand_count() < variant_.count) return raise_error(PsError::stackunderflow);
@@ -164,7 +234,8 @@ bool Show::read_operands() {
     const ps_object& code = operand(variant_.extra_width - 2);
     if (!read_shift(variant_.extra_width, extra_)) return false;
     if (!code.is(PsType::integer)) return raise_error(PsError::typecheck);
-    if (code.integer < 0 || code.integer > 255) return raise_error(PsError::rangecheck);
+    if (code.integer < 0 || (code.integer > 255 && !composite_))
+      return raise_error(PsError::rangecheck);
     extra_code_ = code.integer;
   }
   if (variant_.every_width >= 0 && !read_shift(variant_.every_width, every_)) return false;
@@ -182,6 +253,7 @@ bool Show::read_operands() {
   string_ = operand(string);
   if (!string_.is(PsType::string)) return raise_error(PsError::typecheck);
   if (!readable(string_)) return raise_error(PsError::invalidaccess);
+  if (!take_character_in_hand()) return false;
   if (variant_.boolean >= 0) {
     const ps_object& strokes = operand(variant_.boolean);
     if (!strokes.is(PsType::boolean)) return raise_error(PsError::typecheck);
@@ -191,7 +263,7 @@ bool Show::read_operands() {
   if (variant_.mode != CharMode::metrics && !current_gstate->path.last_segment) {
     return raise_error(PsError::nocurrentpoint);
   }
-  return string_.length * variant_.numbers_each() <= number_count_ ||
+  return composite_ || string_.length * variant_.numbers_each() <= number_count_ ||
          raise_error(PsError::rangecheck);
 }
 
@@ -201,6 +273,8 @@ bool Show::number_at(size_t index, double& value) {
 }
 
 bool Show::next_shift(ps_point& shift) {
+  if (next_number_ + variant_.numbers_each() > number_count_)
+    return raise_error(PsError::rangecheck);
   ps_point user = {};
   if (variant_.x_numbers && !number_at(next_number_++, user.x)) return false;
   if (variant_.y_numbers && !number_at(next_number_++, user.y)) return false;
@@ -228,42 +302,77 @@ bool Show::call_between(int32_t code, bool& ended) {
   return true;
 }
 
-bool Show::call_after(int32_t code, ps_point advance, bool& ended) {
+bool Show::call_after(const char_spec& spec, ps_point advance, bool& ended) {
+  const bool by_cid = is_cid_keyed(current_gstate->text.font_type);
   ps_point user;
-  return device_to_user(advance, user) && push_integer(code) && push_real(user.x) &&
-         push_real(user.y) && call(ended);
+  if (!device_to_user(advance, user) || !push_integer(by_cid ? spec.show_code & 0xff : spec.code) ||
+      !push_real(user.x) || !push_real(user.y)) {
+    return false;
+  }
+  CombinedFontMatrix matrix;
+  CharacterInHand context(cshow_context, spec, text_);
+  return call(ended);
 }
 
 bool Show::find_advance(int32_t code, ps_point& advance) {
   if (variant_.numbers >= 0) return next_shift(advance);
   advance = char_device_advance + every_;
-  if (code == extra_code_) advance = advance + extra_;
+  if (code == extra_code_ && variant_.extra_width >= 0) advance = advance + extra_;
   return true;
 }
 
-bool Show::walk() {
+bool Show::next_character(ByteSpan& rest, char_spec& spec) {
+  if (composite_) return text_->next(rest, spec);
+  spec.code = spec.show_code = rest[0];
+  if (in_hand_) spec = *in_hand_;
+  rest = rest.subspan(1);
+  return true;
+}
+
+bool Show::draw(const char_spec& spec, ps_point at) {
+  if (!text_ && !in_hand_) return render_char(spec, variant_.mode, at);
+  CharacterInHand context(drawing_context, spec, text_);
+  bool missing = false;
+  return render_char(spec, variant_.mode, at, text_ ? &missing : nullptr) &&
+         (!missing || render_notdef(spec, *text_, variant_.mode, at));
+}
+
+bool Show::walk_string() {
   bool measures = variant_.mode == CharMode::metrics, ended = false;
-  for (int i = 0; i < string_.length; ++i) {
+  for (ByteSpan rest(string_.string, string_.length); !rest.empty();) {
     if (poll_due() && !serve_poll()) return false;
+    const auto most = static_cast<int32_t>(rest.size());
     char_spec spec;
-    spec.code = string_.string[i];
+    if (!next_character(rest, spec)) return false;
     if (variant_.between && (!call_between(spec.code, ended) || ended)) return ended;
-    text_device.characters = variant_.between ? 1 : string_.length - i;
+    text_device.characters = variant_.between ? 1 : most;
     path_record& path = current_gstate->path;
     ps_point at = measures ? ps_point{} : path.last_segment->point();
     ps_point advance;
-    if (!render_char(spec, variant_.mode, at) || !find_advance(spec.code, advance)) return false;
+    if (!draw(spec, at) || !find_advance(spec.show_code, advance)) return false;
     if (measures) {
       total_ = total_ + advance;
     } else if (!path_moveto_more(at + advance, seg_moveto, path)) {
       return false;
     }
     if (variant_.procedure >= 0 && !variant_.between &&
-        (!call_after(spec.code, advance, ended) || ended)) {
+        (!call_after(spec, advance, ended) || ended)) {
       return ended;
     }
   }
   return true;
+}
+
+// No restore takes the root away while it lies on the temporary stack.
+bool Show::walk() {
+  if (!composite_) return walk_string();
+  if (!font_setup() || !push_object(current_gstate->text.font, temporary_stack)) return false;
+  CompositeText text;
+  text_ = &text;
+  bool done = walk_string();
+  text_ = nullptr;
+  pop_object(temporary_stack);
+  return done;
 }
 
 bool Show::show_all() {
@@ -355,10 +464,16 @@ bool glyphshow() {
     if (!spec.glyph_name) return false;
   } else if (glyph.is(PsType::name)) {
     spec.glyph_name = glyph.name;
+  } else if (glyph.is(PsType::integer)) {
+    spec.code = glyph.integer;
   } else {
     return raise_error(PsError::typecheck);
   }
   if (!current_gstate->path.last_segment) return raise_error(PsError::nocurrentpoint);
+  if (current_font_is_composite()) return invalid_font();
+  if (is_cid_keyed(current_gstate->text.font_type) == (spec.glyph_name != nullptr)) {
+    return raise_error(PsError::typecheck);
+  }
   const ps_object kept = glyph;
   pop_operands(1);
   path_record& path = current_gstate->path;

@@ -7,7 +7,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/names.h"
 #include "core/interp/vm.h"
-#include "tests/interp/fixture.h"
+#include "tests/devices/fixture.h"
 
 namespace rip {
 namespace {
@@ -50,7 +50,7 @@ std::string bytes(const Program& program) {
   return text;
 }
 
-class CharstringsTest : public InterpreterTest {
+class CharstringsTest : public DevicesTest {
  protected:
   CharstringsTest() {
     EXPECT_TRUE(encodings_init());

@@ -37,6 +37,8 @@ const filter_table_entry kFilters[] = {
     {"ReusableStreamDecode", kFileInput | kFileReusableStream, &reusable_stream_methods, nullptr},
     {"FlateEncode", kFileOutput, &encode_filter_methods, make_flate_encoder},
     {"FlateDecode", kCompressed, &decode_filter_methods, make_flate_decoder},
+    {"DecodeType1C", kFileInput, &decode_filter_methods, make_type1c_decoder},
+    {"DecodeTrueType", kFileInput, &decode_filter_methods, make_truetype_decoder},
     {"RC4Encode", kFileOutput, &encode_filter_methods, make_rc4_codec},
     {"RC4Decode", kFileInput, &decode_filter_methods, make_rc4_codec},
     {"ZiredOZAZavEVID", kFileInput, &line_work_methods, nullptr},

@@ -142,8 +142,8 @@ void GlyphHints::add(Axis axis, int32_t position, int32_t width) {
   int64_t low = int64_t{position} + (axis == kVertical ? origin_x_ : 0);
   if (width < 0) low += width;
   Stem& stem = stems_[count_++];
-  stem = {axis, whole(static_cast<double>(low)), whole(std::fabs(static_cast<double>(width))), 0,
-          0};
+  stem = {axis, whole(static_cast<double>(low)), whole(std::fabs(static_cast<double>(width))), 0, 0,
+          false};
   fit(stem);
 }
 
@@ -160,6 +160,12 @@ void GlyphHints::add_three(Axis axis, const int32_t (&pairs)[6]) {
   double difference = std::trunc(gap(*three[1], *three[2]) - first);
   three[2]->low -= difference;
   three[2]->high -= difference;
+}
+
+void GlyphHints::apply_mask(uint8_t bits, int first) {
+  for (int i = first; i < std::min({first + 8, count_, kStems}); ++i) {
+    stems_[i].disabled = !(bits & 0x80 >> (i - first));
+  }
 }
 
 void GlyphHints::fit(Stem& stem) {
@@ -282,7 +288,7 @@ GlyphHints::Fitted GlyphHints::fitted(int32_t x, int32_t y) {
   at[kVertical] = int64_t{x} + origin_x_;
   for (int i = 0; i < std::min(count_, kStems) && !in_dot_; ++i) {
     const Stem& stem = stems_[i];
-    if (inside[stem.axis]) continue;
+    if (inside[stem.axis] || stem.disabled) continue;
     int64_t from = stem.position, to = from + stem.width, p = at[stem.axis];
     inside[stem.axis] = from <= p && p <= to;
     bool near = from - kMargin[stem.axis] <= p && p <= to + kMargin[stem.axis];
@@ -325,6 +331,10 @@ void GlyphHints::map_curve(int32_t (&x)[3], int32_t (&y)[3]) {
     y[i] = whole(p[i].y);
   }
   last_ = p[2];
+}
+
+double GlyphHints::pixels(double units, bool along_x) const {
+  return std::fabs(units) * axes_[along_x ? kVertical : kHorizontal].scale;
 }
 
 bool GlyphHints::flex_is_flat(int32_t x0, int32_t y0, int32_t middle_x, int32_t middle_y,

@@ -19,6 +19,8 @@ class GlyphHints {
   void add_vstem(int32_t x, int32_t dx) { add(kVertical, x, dx); }
   void add_hstem3(const int32_t (&pairs)[6]) { add_three(kHorizontal, pairs); }
   void add_vstem3(const int32_t (&pairs)[6]) { add_three(kVertical, pairs); }
+  // For the eight stems from `first` on: only those with a bit, from the highest down, count.
+  void apply_mask(uint8_t bits, int first);
   void toggle_dot_section() { in_dot_ = !in_dot_; }
   void clear() { count_ = 0; }
   void subpath_ended() { last_ = {}; }
@@ -30,6 +32,8 @@ class GlyphHints {
   // `height` is in hundredths of a pixel.
   bool flex_is_flat(int32_t x0, int32_t y0, int32_t middle_x, int32_t middle_y, int32_t x1,
                     int32_t y1, int32_t height) const;
+  // How long a distance along one of the axes is on the page.
+  double pixels(double units, bool along_x) const;
 
  private:
   enum Axis { kHorizontal, kVertical };
@@ -48,6 +52,7 @@ class GlyphHints {
     int32_t width;
     double low;  // displacements of the edges
     double high;
+    bool disabled;
   };
   // Where edges have gone that points lie on: others near them go there too.
   struct EdgeMemory {

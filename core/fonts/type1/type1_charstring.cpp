@@ -7,6 +7,8 @@
 
 #include "core/fonts/encodings.h"
 #include "core/fonts/render_char.h"
+#include "core/fonts/type1/charstring_reader.h"
+#include "core/fonts/type1/font_programs.h"
 #include "core/fonts/type1/glyph_hints.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
@@ -39,31 +41,6 @@ Point operator+(Point a, Point b) {
   return {add(a.x, b.x), add(a.y, b.y)};
 }
 
-// The published cipher, undone byte by byte as the program is read.
-class Reader {
- public:
-  Reader(std::span<const uint8_t> program, int lead)
-      : next_(program.data()), encrypted_(lead >= 0) {
-    end_ = next_ + program.size();
-    for (int i = 0; i < lead && !at_end(); ++i) byte();
-  }
-  bool at_end() const { return next_ == end_; }
-  size_t left() const { return static_cast<size_t>(end_ - next_); }
-  uint8_t byte() {
-    uint8_t cipher = *next_++;
-    if (!encrypted_) return cipher;
-    auto plain = static_cast<uint8_t>(cipher ^ (key_ >> 8));
-    key_ = static_cast<uint16_t>((cipher + key_) * 52845u + 22719u);
-    return plain;
-  }
-
- private:
-  const uint8_t* next_;
-  const uint8_t* end_;
-  uint16_t key_ = 4330;
-  bool encrypted_;
-};
-
 class Interpreter {
  public:
   Interpreter(const gstate_text& font, GlyphHints* hints, GlyphOutline& outline)
@@ -72,7 +49,7 @@ class Interpreter {
   bool run(std::span<const uint8_t> program, int depth);
 
  private:
-  bool command(int code, Reader& reader, int depth);
+  bool command(int code, CharstringReader& reader, int depth);
   bool escape(int code, int depth);
 
   // ------------------------------------------------------------ operands
@@ -135,7 +112,7 @@ class Interpreter {
 bool Interpreter::run(std::span<const uint8_t> program, int depth) {
   if (depth >= kDeepest) return true;
   if (font_.lenIV >= 0 && program.size() < static_cast<size_t>(font_.lenIV)) return false;
-  Reader reader(program, font_.lenIV);
+  CharstringReader reader(program, font_.lenIV);
   while (!reader.at_end()) {
     if (++steps_ > kLongest) return false;
     int v = reader.byte();
@@ -146,24 +123,12 @@ bool Interpreter::run(std::span<const uint8_t> program, int depth) {
       if (ended_) return true;
       continue;
     }
-    if (v <= 246) {
-      number = v - 139;
-    } else if (v <= 254) {
-      if (reader.at_end()) return false;
-      int w = reader.byte();
-      number = v <= 250 ? (v - 247) * 256 + w + 108 : -(v - 251) * 256 - w - 108;
-    } else {
-      if (reader.left() < 4) return false;
-      uint32_t word = 0;
-      for (int i = 0; i < 4; ++i) word = word << 8 | reader.byte();
-      number = static_cast<int32_t>(word);
-    }
-    if (!push(number)) return false;
+    if (!reader.number(v, number) || !push(number)) return false;
   }
   return true;
 }
 
-bool Interpreter::command(int code, Reader& reader, int depth) {
+bool Interpreter::command(int code, CharstringReader& reader, int depth) {
   bool done = true;
   switch (code) {
     case 1:  // hstem
@@ -358,12 +323,8 @@ const ps_object* Interpreter::private_value(int name) const {
 
 bool Interpreter::call_subroutine(int depth) {
   if (count_ == 0) return false;
-  int32_t number = stack_[--count_];
-  const ps_object* subroutines = private_value(sys::Subrs);
-  if (!subroutines || !subroutines->is_array()) return false;
-  if (number < 0 || number >= subroutines->length) return false;
-  const ps_object& program = subroutines->array[number];
-  return program.is(PsType::string) && run({program.string, program.length}, depth + 1);
+  Fragment program;
+  return fetch_subroutine(font_, stack_[--count_], program) && run(program.bytes, depth + 1);
 }
 
 // An accented character is a base glyph and an accent, named by their codes in StandardEncoding.
@@ -382,10 +343,11 @@ bool Interpreter::accented(int depth) {
 
 bool Interpreter::component(int32_t code, int depth) {
   if (code < 0 || code > 255 || !font_.char_strings.is(PsType::dict)) return false;
-  const ps_object* program =
+  const ps_object* entry =
       dict_lookup(font_.char_strings, ps_name(standard_encoding(static_cast<uint8_t>(code))));
-  if (!program || !program->is(PsType::string)) return false;
-  if (!run({program->string, program->length}, depth + 1)) return false;
+  Fragment program;
+  if (!entry || !fetch_charstring(font_, *entry, program) || !run(program.bytes, depth + 1))
+    return false;
   ended_ = false;
   count_ = 0;
   return true;
