@@ -3,7 +3,7 @@
 
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_table.h"
-#include "core/halftone/spots/blue_noise.h"
+#include "core/halftone/blue_noise.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

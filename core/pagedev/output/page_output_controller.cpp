@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/devices/device_stubs.h"
+#include "core/halftone/threshold_rows.h"
 #include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
@@ -54,7 +55,8 @@ struct Page {
   PageDescription description;  // as it leaves
   PageHeader painted;           // as it comes: larger when it is reduced on its way
   int32_t reduction = 1;
-  std::vector<uint8_t> reduced;
+  std::unique_ptr<ThresholdRows> few_levels;  // for MultiLevelBitsPerSample
+  std::vector<uint8_t> reduced;  // the band after either
 
   PageFile file;     // that the page is painted to
   PageFile earlier;  // that it was painted to before, when that is another one
@@ -65,6 +67,7 @@ struct Page {
   int32_t band = 0;  // the next to be written or read
   int32_t bands_written = 0;
 
+  bool converted() const { return reduction > 1 || few_levels; }
   PageFile& source() { return earlier.is_open() ? earlier : file; }
 };
 std::unique_ptr<Page> page;
@@ -200,7 +203,7 @@ bool open_to_disk(bool again, DeviceError& error) {
   std::string name = paint_file_name();
   int32_t passes = 0;
   // A page that leaves in another place or size needs a file of its own beside the earlier one.
-  bool beside = again && (redirect || page->reduction > 1);
+  bool beside = again && (redirect || page->converted());
   PageFile& earlier = beside ? page->earlier : page->file;
   if (again && !open_earlier(earlier, name, beside ? kOpenRead : kOpenBoth, passes)) {
     error = earlier.error();
@@ -238,15 +241,25 @@ bool can_open(int32_t flags) {
   bool described =
       flags != kNewPage || settings.num_colorants <= int32_t(settings.colorants.size());
   // Nobody paints these yet.
-  bool unknown = settings.run_length || settings.multi_level_bits_per_sample != 0;
+  bool unknown = settings.run_length;
   return (flags == kNewPage || flags == kOpenBoth) && !page && described && !unknown &&
          output_settings_suffice(settings) && device_for_pages(settings.raster_rdwr) &&
          (!settings.output_redirect || device_for_pages(settings.raster_redirect_rdwr));
 }
 
-// The finished page may leave smaller than it is painted.
+bool has_planes_of_bytes(const PageHeader& header) {
+  return header.raster_depth == 8 && (header.interleaving_style != 2 || header.num_channels == 1) &&
+         std::min({header.image_width, header.image_height, header.band_height, header.num_channels}) > 0 &&
+         header.image_width <= header.bytes_in_line;
+}
+
+// The finished page may leave smaller than it is painted, and with fewer levels.
 bool set_reduction() {
   page->painted = page->description.header;
+  int32_t bits = settings.multi_level_bits_per_sample;
+  if (settings.print_page && bits >= 1 && bits < 8 && has_planes_of_bytes(page->painted)) {
+    page->few_levels = std::make_unique<ThresholdRows>(bits);
+  }
   if (!settings.print_page || settings.resampling_factor <= 1) return true;
   if (settings.raster_depth != 8) return false;
   page->reduction = settings.resampling_factor;
@@ -312,7 +325,21 @@ int32_t band_to_device(std::span<const uint8_t> data) {
     pending = page->device->band(data.data(), static_cast<int>(int64_t(data.size()) / line_bytes));
   }
   // What was reduced here is gone with the next band.
-  return wait_for_device(pending, page->reduction > 1 ? 0 : 1);
+  return wait_for_device(pending, page->converted() ? 0 : 1);
+}
+
+// By the place of each line on the page, whichever bands there are.
+void threshold_band(std::span<uint8_t> band) {
+  const PageHeader& header = page->description.header;
+  size_t planes = header.interleaving_style == 3 ? size_t(header.num_channels) : 1;
+  size_t stride = size_t(header.bytes_in_line), lines = band.size() / stride / planes;
+  int32_t bands = (header.image_height + header.band_height - 1) / header.band_height;
+  int64_t top = int64_t{page->band % bands} * header.band_height;
+  for (size_t line = 0; line < lines * planes; ++line) {
+    auto channel = static_cast<int32_t>(line / lines) + page->band / bands;
+    page->few_levels->threshold_rows_lookup(channel, top + int64_t(line % lines),
+                                            band.subspan(line * stride, size_t(header.image_width)));
+  }
 }
 
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
@@ -321,8 +348,11 @@ int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* 
   std::span<const uint8_t> data(buffer, size_t(size));
   if (page->reduction > 1) {
     reduce_band(page->painted, page->reduction, data, page->reduced);
-    data = page->reduced;
+  } else if (page->few_levels) {
+    page->reduced.assign(data.begin(), data.end());
   }
+  if (page->few_levels && size > 0) threshold_band(page->reduced);
+  if (page->converted()) data = page->reduced;
   if (page->way == Way::to_disk && !page->file.write(page->band, data)) {
     return Output::refuse(page->file.error());
   }
@@ -511,7 +541,7 @@ ParamResult controller_set_param(device_entry* /*device*/, const device_param* p
 // What the renderer may leave to the controller.
 void derive_settings() {
   bool queued = queues_pages();
-  bool converted = settings.resampling_factor > 1;
+  bool converted = settings.resampling_factor > 1 || settings.multi_level_bits_per_sample != 0;
   settings.multiple_copies = queued;
   settings.write_all_output =
       settings.page_buffer_type == "Preview" || (settings.print_page && (!queued || converted));

@@ -3,7 +3,7 @@
 // that half is thinned out, always where it is densest, and so is the other one: which gives the
 // order from the middle towards both ends. As a set gets thin its bells widen, so that neighbours
 // go on feeling each other.
-#include "core/halftone/spots/blue_noise.h"
+#include "core/halftone/blue_noise.h"
 
 #include <algorithm>
 
