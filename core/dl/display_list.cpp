@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <optional>
+#include <vector>
 
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
@@ -48,11 +50,11 @@ void announce_levels(const dl_object& object) {
 }
 
 // Every band begins with the erase object, whose colour is paper until the device has its say.
-dl_object* make_bands() {
+dl_erase* make_bands() {
   size_t count = size_t(dl_page.band_count);
   auto* bands = static_cast<dl_band*>(mm_alloc(mm_pool_dl, count * sizeof(dl_band)));
   auto* heads = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
-  auto* erase = static_cast<dl_object*>(mm_alloc(mm_pool_dl, sizeof(dl_object)));
+  auto* erase = static_cast<dl_erase*>(mm_alloc(mm_pool_dl, sizeof(dl_erase)));
   if (!bands || !heads || !erase) {
     dl_page.band_count = 0;  // nothing can be added
     return nullptr;
@@ -67,6 +69,41 @@ dl_object* make_bands() {
   dl_page.bands = bands;
   return erase;
 }
+
+// The erase colour and its screen, while the page's pool is dropped.
+class KeptBackground {
+ public:
+  KeptBackground() {
+    if (!dl_page.bands) return;
+    const auto& erase = static_cast<const dl_erase&>(*dl_page.bands[0].head->object);
+    const dl_color_entry& color = *erase.background();
+    if (color.kind != ColorKind::colorants || !erase.state) return;
+    screen_retain(screen_ = erase.state->screen);
+    if (color.all_further) {
+      colorants_ = {kColorantAll};
+      levels_ = {color.levels()[color.listed]};
+    }
+    colorants_.insert(colorants_.end(), color.colorants(), color.colorants() + color.listed);
+    levels_.insert(levels_.end(), color.levels(), color.levels() + color.listed);
+  }
+  ~KeptBackground() { screen_release(screen_); }
+  KeptBackground(const KeptBackground&) = delete;
+  KeptBackground& operator=(const KeptBackground&) = delete;
+
+  bool give_to(dl_erase& erase) const {
+    if (levels_.empty()) return true;
+    dl_color_cursor color;
+    dl_color_get_none(color);
+    if (!dl_color_make(int(levels_.size()), colorants_.data(), levels_.data(), color, 0)) return false;
+    erase.earlier = color.entry;
+    return (erase.state = dl_state_for(nullptr, screen_));
+  }
+
+ private:
+  std::vector<int32_t> colorants_;
+  std::vector<uint16_t> levels_;
+  int32_t screen_ = 0;
+};
 
 }  // namespace
 
@@ -92,6 +129,8 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   }
 
   image_memory.page_reset(mode == PageReset::partial_render);
+  std::optional<KeptBackground> background;
+  if (mode == PageReset::partial_render) background.emplace();
   drop_page_memory();
   halftone_cache_page_reset();
   announced = {};
@@ -100,10 +139,11 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   dl_page.bands_per_dl_band = bands_per_dl_band;
   dl_page.band_count = (render_bands + bands_per_dl_band - 1) / bands_per_dl_band;
   dl_page.band_height = std::max(lines_per_band, 1) * bands_per_dl_band;
-  dl_object* erase = make_bands();
+  dl_erase* erase = make_bands();
   if (!erase) return false;
   if (mode == PageReset::partial_render) {
     dl_color_set_none(erase->color);  // the background is what the page buffer holds
+    if (!background->give_to(*erase)) return false;
   } else if (mode == PageReset::new_page) {
     int32_t screen = 0;
     if (!erase_color_setup(screen) || !(erase->state = dl_state_for(nullptr, screen))) return false;

@@ -56,6 +56,13 @@ struct dl_object {
   uint8_t flags;  // DlObjectFlag
 };
 
+// After a partial paint it has no colour, since the page buffer holds the background.
+struct dl_erase : dl_object {
+  dl_color_entry* earlier;  // the colour that it had before, which knockouts still need; or null
+
+  dl_color_entry* background() const { return earlier ? earlier : color; }
+};
+
 // One entry of a band's list.
 struct dl_node {
   dl_object* object;

@@ -8,7 +8,7 @@ namespace rip {
 
 // How far a pixel keeps others away in the middle tones: what is left of that, in 65536ths, with
 // every step of the squared distance.
-enum class NoiseReach : uint32_t { close = 41600, smooth = 52477 };
+enum class NoiseReach : uint32_t { close = 35500, smooth = 52477 };
 
 // The pixels of a square that repeats, as y * side + x. The side is at least 16. The same arguments
 // give the same order on every machine.

@@ -64,11 +64,12 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
 }
 
 void BandPainter::erase(const dl_object& object) {
-  background_ = object.color;
-  blank_ = !dl_color_is_none(background_);
+  dl_object ground = object;
+  ground.color = background_ = static_cast<const dl_erase&>(object).background();
+  blank_ = !dl_color_is_none(object.color);
   marked_ = !blank_;
   erased_ = {};
-  if (!blank_ || !resolve(object, erased_)) return;
+  if (!resolve(ground, erased_) || !blank_) return;
   if (raster_.one_bit) return erase_one_bit();
   context_.fill = erased_.fill;
   fill_raster(context_, raster_.channels);

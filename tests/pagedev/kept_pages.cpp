@@ -13,6 +13,7 @@ std::vector<DeviceError> refused_writes;
 namespace {
 
 KeptPage current;  // its parameters hold for the pages to come
+size_t opened;     // its place among the kept pages
 int64_t position;
 bool open;
 DeviceError last_error;
@@ -31,13 +32,13 @@ ParamResult set_param(device_entry*, const device_param* param) {
 int32_t open_file(device_entry*, const char*, int32_t flags) {
   EXPECT_FALSE(open) << "the page before was not closed";
   open = true;
-  if (flags & kOpenCreate) {
-    kept_pages.push_back(current);
-  } else {
-    EXPECT_FALSE(kept_pages.empty());
-    kept_pages.back().parameters = current.parameters;
-  }
-  ++kept_pages.back().times_opened;
+  if (flags & kOpenCreate) kept_pages.push_back(current);
+  EXPECT_FALSE(kept_pages.empty());
+  // Each separation of a page that is painted in parts comes again.
+  opened = kept_pages.size() - 1;
+  while (opened > 0 && kept_pages[opened].color_name != current.color_name) --opened;
+  kept_pages[opened].parameters = current.parameters;
+  ++kept_pages[opened].times_opened;
   return 1;
 }
 
@@ -47,12 +48,12 @@ int32_t write_file(device_entry*, int32_t, const uint8_t* buffer, int32_t size) 
     refused_writes.erase(refused_writes.begin());
     if (last_error != DeviceError::none) return -1;
   }
-  kept_pages.back().bands[position].assign(buffer, buffer + size);
+  kept_pages[opened].bands[position].assign(buffer, buffer + size);
   return size;
 }
 
 int32_t read_file(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
-  const std::vector<uint8_t>& band = kept_pages.back().bands[position];
+  const std::vector<uint8_t>& band = kept_pages[opened].bands[position];
   if (band.empty()) {
     std::fill(buffer, buffer + size, uint8_t{0});
   } else {

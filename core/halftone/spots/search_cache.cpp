@@ -61,9 +61,9 @@ bool is_sound(const Entry& entry, const search_settings& settings) {
                  screen.achieved_angle == screen.angle;
   found_screen again =
       measure_screen(request.resolution, screen.frequency, screen.angle, screen.multiplier);
+  double slack = settings.angle_set > 0 ? 0 : settings.frequency_accuracy;
   bool of_the_set = screen.deviated_frequency == screen.frequency ||
-                    std::abs(screen.deviated_frequency - screen.achieved_frequency) <=
-                        settings.frequency_accuracy;
+                    std::abs(screen.deviated_frequency - screen.achieved_frequency) <= slack;
   return derived || (of_the_set && again.achieved_frequency == screen.achieved_frequency &&
                      again.achieved_angle == screen.achieved_angle);
 }

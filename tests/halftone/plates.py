@@ -1,0 +1,122 @@
+#!/usr/bin/python3
+"""plates.py RUNJOB CHECK: other programs judge screened plates."""
+import pathlib
+import subprocess
+import sys
+import tempfile
+
+import numpy
+
+RUNJOB = sys.argv[1]
+FOLDER = tempfile.TemporaryDirectory()
+HERE = pathlib.Path(FOLDER.name)
+ACCURATE = "<< /AccurateScreens true >> setsystemparams "
+
+
+def run(job, *options):
+    """What the job prints. Its pages are job-1.pbm, ..."""
+    (HERE / "job.ps").write_text(job)
+    line = [RUNJOB, "--out", HERE, *map(str, options), HERE / "job.ps"]
+    return subprocess.run(line, check=True, capture_output=True, text=True).stdout
+
+
+def shell(line):
+    return subprocess.run(line, shell=True, cwd=HERE, check=True, capture_output=True).stdout
+
+
+def ink_of(name):
+    _, size, data = (HERE / name).read_bytes().split(b"\n", 2)
+    width, height = map(int, size.split())
+    return numpy.unpackbits(numpy.frombuffer(data, numpy.uint8).reshape(height, -1), axis=1)[:, :width]
+
+
+def strongest_wave(ink, resolution):
+    """Ruling and angle, y downwards. The peak's neighbours tell where it lies between two bins."""
+    window = numpy.outer(numpy.hanning(ink.shape[0]), numpy.hanning(ink.shape[1]))
+    power = numpy.abs(numpy.fft.fft2((ink - ink.mean()) * window))
+    y, x = numpy.unravel_index(power.argmax(), power.shape)
+
+    def cycles(place, line):
+        before, peak, after = line[place - 1], line[place], line[(place + 1) % len(line)]
+        exact = place + 2 * (after - before) / (before + 2 * peak + after)
+        return (exact / len(line) + 0.5) % 1 - 0.5
+
+    across, down = cycles(x, power[y]) * resolution[0], cycles(y, power[:, x]) * resolution[1]
+    return numpy.hypot(across, down), numpy.degrees(numpy.arctan2(down, across))
+
+
+def rulings():
+    cases = [("", (2400, 2400), 150, 15), ("", (1200, 600), 60, 30)]
+    cases += [(ACCURATE, (2400, 2400), 150, angle) for angle in (15, 75, 0, 45)]
+    cases += [(ACCURATE, (2540, 2540), 175, 105), (ACCURATE, (2400, 1200), 133, 15),
+              (ACCURATE + "<< /ScreenAngles [7.5 67.5 22.5 37.5] >> setsystemparams", (2400, 2400), 150, 37.5)]
+    for parameters, resolution, ruling, angle in cases:
+        said = run(f"""<< /HWResolution [{resolution[0]} {resolution[1]}] >> setpagedevice {parameters}
+            << /HalftoneType 1 /Frequency {ruling} /Angle {angle} /SpotFunction /Round
+               /ActualFrequency 0 /ActualAngle 0 >> dup sethalftone
+            dup /ActualFrequency get = /ActualAngle get = .7 setgray clippath fill showpage""",
+                   "--raster", "mono", "--size", 30, 30)
+        told_ruling, told_angle = map(float, said.split())
+        found_ruling, found_angle = strongest_wave(ink_of("job-1.pbm"), resolution)
+        assert abs(found_ruling - told_ruling) < 0.01, (resolution, angle, found_ruling, told_ruling)
+        assert abs((found_angle - told_angle + 45) % 90 - 45) < 0.004, (resolution, found_angle, told_angle)
+
+
+def tones():
+    # A page for every tone, each as large as the screen's period.
+    run(ACCURATE + """<< /ScreenExtraGrays true >> setsystemparams 150 45 /Euclidean setscreen
+        0 1 1023 { 1023 div setgray clippath fill showpage } for""",
+        "--raster", "mono", "--dpi", 2400, "--size", 1.44, 1.44)
+    pages = [ink_of(f"job-{level + 1}.pbm") for level in range(1024)]
+    assert pages[0].all() and not pages[1023].any()
+    for level in range(1, 1024):
+        assert (pages[level] <= pages[level - 1]).all() and (pages[level] != pages[level - 1]).any(), level
+        assert abs(1 - pages[level].mean() - level / 1023) < 0.001, level
+    for screen, levels in ("150 15 /Round", 288), ("100 75 /EllipticalP", 500), ("60 45 /TDS-B", 1023):
+        run(ACCURATE + screen + " setscreen [.03 .31 .5 .88] { setgray clippath fill showpage } forall",
+            "--raster", "mono", "--dpi", 2400, "--size", 61.44, 61.44)
+        for page, tone in enumerate((0.03, 0.31, 0.5, 0.88), 1):
+            assert abs(float(shell(f"pamsumm -mean -brief job-{page}.pbm")) - tone) < 1 / levels, (screen, tone)
+
+
+def thresholds():
+    values = numpy.random.default_rng(1).integers(1, 256, (13, 37), numpy.uint8).tobytes()
+    (HERE / "cell.pgm").write_bytes(b"P5 37 13 255\n" + values)
+    job = f"""<< /HalftoneType 3 /Width 37 /Height 13 /Thresholds <{values.hex()}> >> sethalftone
+        0 1 399 {{ dup 399 div setgray 2 div 0 .5 70 rectfill }} for
+        .3 setgray /Times-Bold 40 selectfont 5 50 moveto (Plate) show
+        .77 setgray 5 setlinewidth 150 50 40 0 360 arc stroke showpage"""
+    for raster in "gray", "mono":
+        run(job, "--raster", raster, "--dpi", 360, "--size", 200, 100)
+    # 0 where the page is darker than the threshold.
+    shell("pnmtile 1000 500 cell.pgm | pamarith -compare job-1.pgm - | pamtopnm -assume > compared.pgm")
+    compared = numpy.frombuffer((HERE / "compared.pgm").read_bytes()[-500000:], numpy.uint8).reshape(500, 1000)
+    assert ((compared == 0) == ink_of("job-1.pbm")).all()
+
+
+def few_levels():
+    job = """<< /ProcessColorModel /DeviceCMYK /InterleavingStyle %d >> setpagedevice
+        (%%pagebuffer%%) << /MultiLevelBitsPerSample %d >> setdevparams
+        .1 .37 .5 .93 setcmykcolor clippath fill showpage"""
+    for style, bits in [(3, bits) for bits in range(1, 9)] + [(4, 2)]:
+        pages = []
+        for band_memory in 8192, 30:
+            run(job % (style, bits), "--size", 400, 400, "--band-memory", band_memory)
+            pages.append((HERE / "job-1.pam").read_bytes()[-640000:])
+        assert pages[0] == pages[1]
+        samples = numpy.frombuffer(pages[0], numpy.uint8).reshape(-1, 4)
+        top = 2**bits - 1
+        assert set(numpy.unique(samples)) <= {int(255 * level / top + 0.5) for level in range(top + 1)}
+        assert (abs(samples.mean(axis=0) - (26, 94, 128, 237)) < 1.1).all(), (bits, samples.mean(axis=0))
+
+
+def kept_screens():
+    job = ACCURATE + "100 15 { mul .7 mul } setscreen .4 setgray clippath fill showpage"
+    options = "--raster", "mono", "--dpi", 600, "--size", 50, 50, "--digest", "--screen-log"
+    first, second = (run(job, *options, "--screen-cache", HERE / "kept") for _ in range(2))
+    assert "Searching" in first and "About to" in first
+    assert "Searching" not in second and "About to" not in second
+    assert [line for line in first.splitlines() if line.startswith("job-1")][0] in second
+
+
+globals()[sys.argv[2]]()
