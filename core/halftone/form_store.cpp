@@ -49,7 +49,7 @@ bool same_contents(const halftone_form& a, const halftone_form& b) {
 
 void form_store_init() {
   forms.abandon();
-  set_purge_action(PurgeAction::halftone_forms, [](int) { return forms.remove_if(is_spare) > 0; });
+  set_purge_action(PurgeAction::halftone_forms, [](int) { return form_store_purge(); });
 }
 
 form_ptr form_store_find(const form_key& key) {
@@ -64,6 +64,10 @@ form_ptr halftone_form_register(form_ptr form) {
   form_store_trim();
   forms.push_front(form);
   return form;
+}
+
+bool form_store_purge() {
+  return forms.remove_if(is_spare) > 0;
 }
 
 void form_store_trim() {

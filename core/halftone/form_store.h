@@ -16,5 +16,7 @@ form_ptr halftone_form_register(form_ptr form);
 
 // Lets go of the oldest forms that no screen has.
 void form_store_trim();
+// Of all of them; false when there were none.
+bool form_store_purge();
 
 }  // namespace rip

@@ -1,7 +1,6 @@
 // What is kept of screens, in memory and on disk, saves time and changes nothing.
 #include <filesystem>
 
-#include "core/halftone/spots/search_cache.h"
 #include "tests/halftone/fixture.h"
 
 namespace rip {
@@ -14,13 +13,6 @@ class ScreenCache : public ScreensTest {
   ScreenCache() {
     use_device(8, 8, 600);
     run("/calls 0 def /counted { /calls calls 1 add def dup mul exch dup mul add 2 div } def");
-  }
-
-  // As the next run would find it.
-  void forget_memory() {
-    run("<< /HalftoneType 3 /Width 1 /Height 1 /Thresholds (a) >> sethalftone erasepage");
-    for (int i = 0; i < 70; ++i) run("<< /HalftoneType 3 /Width 1 /Height 1 /Thresholds 1 string dup 0 " + std::to_string(i) + " put >> sethalftone");
-    search_cache_init();
   }
 
   std::vector<std::string> files() const {
@@ -47,7 +39,7 @@ TEST_F(ScreenCache, ANamedScreenIsMadeOnce) {
   EXPECT_EQ(files(), std::vector<std::string>{"Screens/Mine/Default/0C030C03.001"});
   EXPECT_EQ(folder_.read(files()[0]).size(), 232u + 4 * 153);
   EXPECT_FALSE(set_named("Mine"));
-  forget_memory();
+  forget_screens_in_memory();
   EXPECT_FALSE(set_named("Mine"));
   EXPECT_EQ(order(), made);
   EXPECT_TRUE(set_named("MINE"));
@@ -64,14 +56,14 @@ TEST_F(ScreenCache, DamagedFilesAreMadeAnew) {
   const std::string name = files()[0], whole = folder_.read(name);
   auto changed = [&](size_t place, char value) { return std::string(whole).replace(place, 1, 1, value); };
   for (const std::string& damaged : {changed(0, 'x'), changed(84, 1), changed(233, 9), changed(232, char(whole[232] ^ 1)), whole.substr(0, 100), whole.substr(0, 800)}) {
-    forget_memory();
+    forget_screens_in_memory();
     folder_.write(name, damaged);
     EXPECT_TRUE(set_named("Mine"));
     EXPECT_EQ(order(), made);
     EXPECT_EQ(folder_.read(name), whole);
   }
   // Levels and sizes are not taken from it.
-  forget_memory();
+  forget_screens_in_memory();
   folder_.write(name, changed(212, 3).replace(200, 4, "\xff\xff\xff\x7f"));
   EXPECT_FALSE(set_named("Mine"));
   EXPECT_EQ(entry().form->top_level(), 153);
@@ -90,7 +82,7 @@ TEST_F(ScreenCache, ThresholdsCountAndNotTheirName) {
   std::vector<uint16_t> second = order();
   EXPECT_NE(first, second);
   // Without data, the name is all there is.
-  forget_memory();
+  forget_screens_in_memory();
   EXPECT_EQ(run(member(keys + "() /ASCIIHexDecode filter dup closefile")), "");
   EXPECT_EQ(order(), second);
 }

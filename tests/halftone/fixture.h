@@ -5,6 +5,8 @@
 
 #include "core/boot_settings.h"
 #include "core/graphics/gstate.h"
+#include "core/halftone/form_store.h"
+#include "core/halftone/spots/search_cache.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/system_params.h"
@@ -33,6 +35,13 @@ class ScreensTest : public PagesTest {
                   std::to_string(width) + scale + "mul " + std::to_string(height) + scale +
                   "mul] /Install {" + scale + "dup scale} " + more + " >> setpagedevice"),
               "");
+  }
+
+  // As the next run would find them.
+  void forget_screens_in_memory() {
+    run("<< /HalftoneType 3 /Width 1 /Height 1 /Thresholds (a) >> sethalftone erasepage");
+    form_store_purge();
+    search_cache_init();
   }
 
   // Of the current screen.

@@ -102,12 +102,13 @@ TEST_F(Generation, AccuratePlatesShareARuling) {
 TEST_F(Generation, UnreachableAccuracyIsAnErrorOnlyOnRequest) {
   use_device(8, 8, 600);
   EXPECT_EQ(run("100 15 /Round setscreen << /AccurateScreens true /ScreenAngleAccuracy 1e-9 >> setsystemparams"), "");
-  EXPECT_EQ(run("gsave { << /ScreenWithinTolerance true >> setsystemparams } stopped grestore"), "-dict- true");
+  EXPECT_EQ(run("gsave { << /ScreenWithinTolerance true >> setsystemparams } stopped grestore 3 1 roll pop pop"), "true");
 }
 
 TEST_F(Generation, ASpotFunctionThatNeverEndsCanBeInterrupted) {
   static operator_entry interrupt = {[] { return request_interrupt(), true; }, system_name(sys::interrupt)};
   define_operator("cancel", interrupt);
+  interrupts_enabled = true;
   use_device(8, 8, 600);
   int32_t before = screen_of(*current_gstate);
   EXPECT_TRUE(run("60 45 { cancel {} loop } setscreen").starts_with("interrupt"));

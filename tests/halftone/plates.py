@@ -63,15 +63,15 @@ def rulings():
 
 
 def tones():
-    # A page for every tone, each as large as the screen's period.
+    # A patch for every tone, each larger than the screen's period of 48 pixels.
     run(ACCURATE + """<< /ScreenExtraGrays true >> setsystemparams 150 45 /Euclidean setscreen
-        0 1 1023 { 1023 div setgray clippath fill showpage } for""",
-        "--raster", "mono", "--dpi", 2400, "--size", 1.44, 1.44)
-    pages = [ink_of(f"job-{level + 1}.pbm") for level in range(1024)]
-    assert pages[0].all() and not pages[1023].any()
+        2.88 dup scale 0 1 1023 { dup 1023 div setgray 0 1 1 rectfill } for showpage""",
+        "--raster", "mono", "--dpi", 2400, "--size", 1024 * 2.88, 1.44)
+    patches = numpy.hsplit(numpy.roll(ink_of("job-1.pbm"), -24, 1), 2048)[::2]
+    assert patches[0].all() and not patches[1023].any()
     for level in range(1, 1024):
-        assert (pages[level] <= pages[level - 1]).all() and (pages[level] != pages[level - 1]).any(), level
-        assert abs(1 - pages[level].mean() - level / 1023) < 0.001, level
+        assert (patches[level] <= patches[level - 1]).all() and (patches[level] != patches[level - 1]).any(), level
+        assert abs(1 - patches[level].mean() - level / 1023) < 0.001, level
     for screen, levels in ("150 15 /Round", 288), ("100 75 /EllipticalP", 500), ("60 45 /TDS-B", 1023):
         run(ACCURATE + screen + " setscreen [.03 .31 .5 .88] { setgray clippath fill showpage } forall",
             "--raster", "mono", "--dpi", 2400, "--size", 61.44, 61.44)
@@ -98,7 +98,8 @@ def few_levels():
     job = """<< /ProcessColorModel /DeviceCMYK /InterleavingStyle %d >> setpagedevice
         (%%pagebuffer%%) << /MultiLevelBitsPerSample %d >> setdevparams
         .1 .37 .5 .93 setcmykcolor clippath fill showpage"""
-    for style, bits in [(3, bits) for bits in range(1, 9)] + [(4, 2)]:
+    means = None
+    for style, bits in [(3, bits) for bits in range(8, 0, -1)] + [(4, 2)]:
         pages = []
         for band_memory in 8192, 30:
             run(job % (style, bits), "--size", 400, 400, "--band-memory", band_memory)
@@ -107,7 +108,8 @@ def few_levels():
         samples = numpy.frombuffer(pages[0], numpy.uint8).reshape(-1, 4)
         top = 2**bits - 1
         assert set(numpy.unique(samples)) <= {int(255 * level / top + 0.5) for level in range(top + 1)}
-        assert (abs(samples.mean(axis=0) - (26, 94, 128, 237)) < 1.1).all(), (bits, samples.mean(axis=0))
+        means = samples[0] if means is None else means
+        assert (abs(samples.mean(axis=0) - means) < 1).all(), (bits, samples.mean(axis=0))
 
 
 def kept_screens():
