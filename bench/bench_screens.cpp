@@ -22,8 +22,10 @@ class Screens : public ScreensTest {
   void TestBody() override {}
 
   void making() {
-    must("<< /AccurateScreens true >> setsystemparams"
-         "/four { 150 15 /Euclidean 150 75 /Euclidean 150 0 /Euclidean 150 45 /Euclidean setcolorscreen } def");
+    must(
+        "<< /AccurateScreens true >> setsystemparams"
+        "/four { 150 15 /Euclidean 150 75 /Euclidean 150 0 /Euclidean 150 45 /Euclidean "
+        "setcolorscreen } def");
     bench("four accurate screens at 2400 dpi, from nothing", 1, [&] {
       forget_screens_in_memory();
       std::filesystem::remove_all(folder_ / "Screens");
@@ -39,11 +41,13 @@ class Screens : public ScreensTest {
   void spans(const std::string& name, const std::string& screen) {
     must(screen + " setscreen");
     select_tint();
-    bench((name + ": 32 pixels of a wide span").c_str(), kLines * (kWidth / 32), [&] { fill_band(); });
+    bench((name + ": 32 pixels of a wide span").c_str(), kLines * (kWidth / 32),
+          [&] { fill_band(); });
     bench((name + ": a span within a word").c_str(), kLines * 20, [&] {
       for (int32_t y = 0; y < kLines; ++y) {
         context_.place(y);
-        for (int32_t x = 3; x < 20 * 960; x += 960) context_.layers[kPaintLayer].span(context_, y, x, x + 20);
+        for (int32_t x = 3; x < 20 * 960; x += 960)
+          context_.layers[kPaintLayer].span(context_, y, x, x + 20);
       }
     });
   }
@@ -65,7 +69,8 @@ class Screens : public ScreensTest {
 
  private:
   void must(const std::string& program) {
-    if (std::string left = run(program); !left.empty()) std::printf("%s: %s\n", program.c_str(), left.c_str());
+    if (std::string left = run(program); !left.empty())
+      std::printf("%s: %s\n", program.c_str(), left.c_str());
   }
 
   void select_tint() {
@@ -76,7 +81,8 @@ class Screens : public ScreensTest {
     if (!halftone_cache_prepare_page({&cyan, 1}, *screens_)) std::abort();
     const page_screen& found = screens_->find(screen, cyan);
     context_.target = &band_;
-    layer_install(context_, kPaintLayer, screened_paint(context_, found, uint16_t(found.top_level * 3 / 5), false));
+    layer_install(context_, kPaintLayer,
+                  screened_paint(context_, found, uint16_t(found.top_level * 3 / 5), false));
   }
 
   void fill_band() {

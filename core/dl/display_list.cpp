@@ -94,7 +94,8 @@ class KeptBackground {
     if (levels_.empty()) return true;
     dl_color_cursor color;
     dl_color_get_none(color);
-    if (!dl_color_make(int(levels_.size()), colorants_.data(), levels_.data(), color, 0)) return false;
+    if (!dl_color_make(int(levels_.size()), colorants_.data(), levels_.data(), color, 0))
+      return false;
     erase.earlier = color.entry;
     return (erase.state = dl_state_for(nullptr, screen_));
   }

@@ -52,7 +52,8 @@ threshold_matrix make_matrix(int32_t channel) {
 }  // namespace
 
 const threshold_matrix& threshold_matrix_of(int32_t channel) {
-  static const threshold_matrix kMatrices[] = {make_matrix(0), make_matrix(1), make_matrix(2), make_matrix(3)};
+  static const threshold_matrix kMatrices[] = {make_matrix(0), make_matrix(1), make_matrix(2),
+                                               make_matrix(3)};
   return kMatrices[channel % 4];
 }
 
@@ -95,7 +96,8 @@ void ThresholdRows::build_levels(int32_t steps) {
     }
     auto low = static_cast<int32_t>(lower), high = static_cast<int32_t>(upper);
     for (int32_t threshold = 0; threshold < 256; ++threshold) {
-      table_[size_t(sample)][size_t(threshold)] = code(threshold < low ? level - 1 : level + (threshold >= high));
+      table_[size_t(sample)][size_t(threshold)] =
+          code(threshold < low ? level - 1 : level + (threshold >= high));
     }
     if (sample != first_half) continue;
     ++level;
@@ -105,7 +107,8 @@ void ThresholdRows::build_levels(int32_t steps) {
   }
 }
 
-void ThresholdRows::threshold_rows_lookup(int32_t channel, int64_t y, std::span<uint8_t> line) const {
+void ThresholdRows::threshold_rows_lookup(int32_t channel, int64_t y,
+                                          std::span<uint8_t> line) const {
   const threshold_matrix& matrix = threshold_matrix_of(channel);
   auto side = size_t(matrix.side);
   const uint8_t* thresholds = &matrix.thresholds[size_t(y) % side * side];

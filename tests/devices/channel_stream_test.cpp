@@ -29,7 +29,8 @@ int32_t read_profile(device_entry* device, int32_t, uint8_t*, int32_t) {
   int32_t handle = kChannelStream.stream_open(static_cast<filter_channel*>(device));
   EXPECT_EQ(read_at(handle, 36, 4), "acsp");
   for (int32_t tag = number(read_at(handle, 128, 4)); tag-- > 0;) {
-    int32_t offset = number(read_at(handle, 136 + 12 * tag, 4)), size = number(read_at(handle, 140 + 12 * tag, 4));
+    int32_t offset = number(read_at(handle, 136 + 12 * tag, 4)),
+            size = number(read_at(handle, 140 + 12 * tag, 4));
     EXPECT_TRUE(read_at(handle, offset, size) == profile.substr(size_t(offset), size_t(size)));
   }
   EXPECT_FALSE(kChannelStream.stream_seek(handle, -1));

@@ -6,19 +6,79 @@ namespace {
 
 using namespace rip;
 
-constexpr const char* kKeys[] = {
-    "HalftoneType", "Frequency", "Angle", "SpotFunction", "Width", "Height", "Thresholds", "Xsquare",
-    "Ysquare", "Width2", "Height2", "Default", "Cyan", "Red", "Gold", "Black", "HalftoneName",
-    "Halftone", "HalftoneColor", "TransferFunction", "DoubleScreens", "ScreenChanges", "Override",
-    "ScreenExtraGrays", "ActualFrequency", "InheritAngle", "InheritFrequency", "Separations",
-    "Positions", "Background", "DCS", "OverrideAngle", "DetectSeparation"};
+constexpr const char* kKeys[] = {"HalftoneType",
+                                 "Frequency",
+                                 "Angle",
+                                 "SpotFunction",
+                                 "Width",
+                                 "Height",
+                                 "Thresholds",
+                                 "Xsquare",
+                                 "Ysquare",
+                                 "Width2",
+                                 "Height2",
+                                 "Default",
+                                 "Cyan",
+                                 "Red",
+                                 "Gold",
+                                 "Black",
+                                 "HalftoneName",
+                                 "Halftone",
+                                 "HalftoneColor",
+                                 "TransferFunction",
+                                 "DoubleScreens",
+                                 "ScreenChanges",
+                                 "Override",
+                                 "ScreenExtraGrays",
+                                 "ActualFrequency",
+                                 "InheritAngle",
+                                 "InheritFrequency",
+                                 "Separations",
+                                 "Positions",
+                                 "Background",
+                                 "DCS",
+                                 "OverrideAngle",
+                                 "DetectSeparation"};
 
-constexpr const char* kValues[] = {
-    "<<", ">>", "1", "2", "3", "5", "6", "10", "16", "199", "0", "-1", "45", "60.5", "1e30", "65536",
-    "2147483647", "true", "false", "null", "/Round", "/HexChain", "/TCS", "/Default", "/Cyan", "/Five",
-    "{mul}", "{pop 0 gt {one} {0} ifelse}", "{pop}", "{exch}", "{pop pop}", "{1 exch sub}", "[0 0 1 1]",
-    "[[1 2 3]]", "(a)", "(abcd)", "(abcde)", "(0123456789abcdef0123456789>) /ASCIIHexDecode filter",
-    "() /ASCIIHexDecode filter dup closefile"};
+constexpr const char* kValues[] = {"<<",
+                                   ">>",
+                                   "1",
+                                   "2",
+                                   "3",
+                                   "5",
+                                   "6",
+                                   "10",
+                                   "16",
+                                   "199",
+                                   "0",
+                                   "-1",
+                                   "45",
+                                   "60.5",
+                                   "1e30",
+                                   "65536",
+                                   "2147483647",
+                                   "true",
+                                   "false",
+                                   "null",
+                                   "/Round",
+                                   "/HexChain",
+                                   "/TCS",
+                                   "/Default",
+                                   "/Cyan",
+                                   "/Five",
+                                   "{mul}",
+                                   "{pop 0 gt {one} {0} ifelse}",
+                                   "{pop}",
+                                   "{exch}",
+                                   "{pop pop}",
+                                   "{1 exch sub}",
+                                   "[0 0 1 1]",
+                                   "[[1 2 3]]",
+                                   "(a)",
+                                   "(abcd)",
+                                   "(abcde)",
+                                   "(0123456789abcdef0123456789>) /ASCIIHexDecode filter",
+                                   "() /ASCIIHexDecode filter dup closefile"};
 
 std::string dictionary_of(std::span<const uint8_t> data) {
   std::string text = "<<";
@@ -37,7 +97,8 @@ std::string dictionary_of(std::span<const uint8_t> data) {
 class Session : public ScreensTest {
  public:
   Session() {
-    use_device(64, 8, 200, "/ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames [/Gold]");
+    use_device(64, 8, 200,
+               "/ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames [/Gold]");
     run("/one 1 def $printerdict /switchscreens get /Five << /HalftoneType 5 /Default"
         "<< /HalftoneType 1 /Frequency 50 /Angle 0 /SpotFunction /Line >> >> put");
   }

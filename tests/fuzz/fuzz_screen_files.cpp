@@ -8,7 +8,8 @@ namespace {
 
 using namespace rip;
 
-constexpr const char* kFiles[] = {"Screens/SCREENCACHESTRUCTS", "Screens/Round/Default/03030303.001",
+constexpr const char* kFiles[] = {"Screens/SCREENCACHESTRUCTS",
+                                  "Screens/Round/Default/03030303.001",
                                   "Screens/Mine/Gray/02000200.001"};
 
 class Session : public ScreensTest {
@@ -39,6 +40,7 @@ class Session : public ScreensTest {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static Session& session = *new Session;
-  if (size) session.try_file(kFiles[data[0] % std::size(kFiles)], std::string(data + 1, data + size));
+  if (size)
+    session.try_file(kFiles[data[0] % std::size(kFiles)], std::string(data + 1, data + size));
   return 0;
 }

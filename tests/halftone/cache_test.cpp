@@ -29,7 +29,10 @@ class ScreenCache : public ScreensTest {
   }
   // Whether the procedure had to run.
   bool set_named(const std::string& name) {
-    return run("/calls 0 def " + member("/HalftoneType 1 /HalftoneName (" + name + ") /Frequency 50 /Angle 15 /SpotFunction /counted load") + "calls") != "0";
+    return run("/calls 0 def " +
+               member("/HalftoneType 1 /HalftoneName (" + name +
+                      ") /Frequency 50 /Angle 15 /SpotFunction /counted load") +
+               "calls") != "0";
   }
 };
 
@@ -47,15 +50,20 @@ TEST_F(ScreenCache, ANamedScreenIsMadeOnce) {
 
 TEST_F(ScreenCache, NamesStayInsideTheFolder) {
   set_named("../../a*b");
-  EXPECT_EQ(files(), std::vector<std::string>{"Screens/#2E#2E#2F#2E#2E#2Fa#2Ab/Default/0C030C03.001"});
+  EXPECT_EQ(files(),
+            std::vector<std::string>{"Screens/#2E#2E#2F#2E#2E#2Fa#2Ab/Default/0C030C03.001"});
 }
 
 TEST_F(ScreenCache, DamagedFilesAreMadeAnew) {
   set_named("Mine");
   std::vector<uint16_t> made = order();
   const std::string name = files()[0], whole = folder_.read(name);
-  auto changed = [&](size_t place, char value) { return std::string(whole).replace(place, 1, 1, value); };
-  for (const std::string& damaged : {changed(0, 'x'), changed(84, 1), changed(233, 9), changed(232, char(whole[232] ^ 1)), whole.substr(0, 100), whole.substr(0, 800)}) {
+  auto changed = [&](size_t place, char value) {
+    return std::string(whole).replace(place, 1, 1, value);
+  };
+  for (const std::string& damaged :
+       {changed(0, 'x'), changed(84, 1), changed(233, 9), changed(232, char(whole[232] ^ 1)),
+        whole.substr(0, 100), whole.substr(0, 800)}) {
     forget_screens_in_memory();
     folder_.write(name, damaged);
     EXPECT_TRUE(set_named("Mine"));
@@ -107,7 +115,8 @@ TEST_F(ScreenCache, SearchesAreKeptAndChecked) {
     search_cache_init();
     found_screen found;
     EXPECT_TRUE(accurate_screen_find({2400, 2400}, 150, 75, ZeroAdjust::none, found));
-    return std::tuple(found.achieved_frequency, found.achieved_angle, found.deviated_frequency, found.multiplier);
+    return std::tuple(found.achieved_frequency, found.achieved_angle, found.deviated_frequency,
+                      found.multiplier);
   };
   auto wanted = ruling();
   const std::string whole = folder_.read(name);

@@ -6,9 +6,9 @@
 #include "core/boot_settings.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/form_store.h"
-#include "core/halftone/spots/search_cache.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
+#include "core/halftone/spots/search_cache.h"
 #include "core/interp/system_params.h"
 #include "tests/pagedev/fixture.h"
 
@@ -31,10 +31,11 @@ class ScreensTest : public PagesTest {
   // A device whose default user space counts pixels.
   void use_device(int width, int height, int dpi, const std::string& more = "") {
     std::string scale = " 72 " + std::to_string(dpi) + " div ";
-    EXPECT_EQ(run("<< /ValuesPerComponent 2 /HWResolution [" + std::to_string(dpi) + " dup] /PageSize [" +
-                  std::to_string(width) + scale + "mul " + std::to_string(height) + scale +
-                  "mul] /Install {" + scale + "dup scale} " + more + " >> setpagedevice"),
-              "");
+    EXPECT_EQ(
+        run("<< /ValuesPerComponent 2 /HWResolution [" + std::to_string(dpi) + " dup] /PageSize [" +
+            std::to_string(width) + scale + "mul " + std::to_string(height) + scale +
+            "mul] /Install {" + scale + "dup scale} " + more + " >> setpagedevice"),
+        "");
   }
 
   // As the next run would find them.
@@ -70,7 +71,8 @@ class ScreensTest : public PagesTest {
     std::vector<std::string> rows(size_t(page.at("ImageHeight")));
     const uint8_t* row = raster.data();
     for (std::string& text : rows) {
-      for (int x = 0; x < page.at("ImageWidth"); ++x) text += row[x / 8 ^ 3] >> (7 - x % 8) & 1 ? '#' : '.';
+      for (int x = 0; x < page.at("ImageWidth"); ++x)
+        text += row[x / 8 ^ 3] >> (7 - x % 8) & 1 ? '#' : '.';
       row += page.at("BandWidth") / 8;
     }
     return rows;

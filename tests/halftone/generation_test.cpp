@@ -27,11 +27,13 @@ TEST_F(Generation, EachShapesProcedureIsItsFormulaAndHasItsName) {
   for (const auto& [name, number] : builtin_spot_table()) {
     SCOPED_TRACE(name);
     std::string procedure = "$printerdict /switchscreens get /" + std::string(name) + " get ";
-    EXPECT_EQ(run(procedure + "findspotfunctionnumber"), std::to_string(builtin_spot_index(name)) + " true");
+    EXPECT_EQ(run(procedure + "findspotfunctionnumber"),
+              std::to_string(builtin_spot_index(name)) + " true");
     for (int x = -1009; x < 1009; x += 173) {
       for (int y = -1000; y < 1009; y += 131) {
         std::string place = std::to_string(x) + " 1009 div " + std::to_string(y) + " 1009 div ";
-        ASSERT_NEAR(std::stod(run(place + procedure + "exec")), builtin_spot_value(number, x, y, 1009), 1e-4);
+        ASSERT_NEAR(std::stod(run(place + procedure + "exec")),
+                    builtin_spot_value(number, x, y, 1009), 1e-4);
       }
     }
   }
@@ -57,20 +59,28 @@ TEST_F(Generation, CellsAndLevels) {
       {"/AccurateScreens true", 2400, "150 3.74", {16, 0, 16, 0}, 1, 256},
       {"/AccurateScreens true /ScreenZeroFromRequest true", 2400, "150 0", {15, 0, 15, 0}, 1, 225},
       {"/AccurateScreens true /ScreenExtraGrays true", 2400, "150 45", {24, 24, 24, 24}, 2, 1023},
-      {"/AccurateScreens true /MaxScreenTable 0 /ScreenAngles [1 2 3 4]", 600, "100 15", {6, 2, 6, 2}, 1, 40},
+      {"/AccurateScreens true /MaxScreenTable 0 /ScreenAngles [1 2 3 4]",
+       600,
+       "100 15",
+       {6, 2, 6, 2},
+       1,
+       40},
   };
   const system_params_record usual = system_params;
   for (const auto& [parameters, dpi, screen, cell, multiplier, levels] : cases) {
     SCOPED_TRACE(std::string(parameters) + " " + screen);
     system_params = usual;
     use_device(8, 8, dpi);
-    EXPECT_EQ(run(std::string(screen) + " /Round setscreen << " + parameters + " >> setsystemparams"), "");
+    EXPECT_EQ(
+        run(std::string(screen) + " /Round setscreen << " + parameters + " >> setsystemparams"),
+        "");
     const halftone_form& form = *entry().form;
     EXPECT_TRUE(form.key.cell == cell);
     EXPECT_EQ(form.key.multiplier, multiplier);
     EXPECT_EQ(form.top_level(), levels);
     EXPECT_EQ(form.paper_pixels(levels), form.pixels());
-    for (int level = 1; level <= levels; ++level) ASSERT_GT(form.paper_pixels(level), form.paper_pixels(level - 1));
+    for (int level = 1; level <= levels; ++level)
+      ASSERT_GT(form.paper_pixels(level), form.paper_pixels(level - 1));
   }
 }
 
@@ -78,7 +88,8 @@ TEST_F(Generation, AccuratePlatesShareARuling) {
   const struct {
     const char* parameters;
     double angles[3];
-  } sets[] = {{"/ScreenAngles [15 75 0 45]", {15, 75, 45}}, {"/ScreenAngles [0 60 15 30]", {0, 60, 30}}};
+  } sets[] = {{"/ScreenAngles [15 75 0 45]", {15, 75, 45}},
+              {"/ScreenAngles [0 60 15 30]", {0, 60, 30}}};
   for (const auto& [parameters, angles] : sets) {
     for (int dpi : {2400, 2540}) {
       for (double ruling : {133, 144, 150, 165, 175, 200}) {
@@ -86,13 +97,16 @@ TEST_F(Generation, AccuratePlatesShareARuling) {
         std::vector<double> rulings;
         for (double angle : angles) {
           found_screen found;
-          ASSERT_TRUE(accurate_screen_find({double(dpi), double(dpi)}, ruling, angle, ZeroAdjust::none, found));
+          ASSERT_TRUE(accurate_screen_find({double(dpi), double(dpi)}, ruling, angle,
+                                           ZeroAdjust::none, found));
           screen_cell cell;
-          ASSERT_TRUE(screen_cell_from_frequency({double(dpi), double(dpi)}, found.frequency, found.angle, found.multiplier, cell));
+          ASSERT_TRUE(screen_cell_from_frequency({double(dpi), double(dpi)}, found.frequency,
+                                                 found.angle, found.multiplier, cell));
           EXPECT_NEAR(std::atan2(cell.sy, cell.cx) * 180 / M_PI, angle, 0.004);
           rulings.push_back(dpi * found.multiplier / std::hypot(cell.cx, cell.sy));
         }
-        EXPECT_LT(std::ranges::max(rulings) - std::ranges::min(rulings), 0.02) << dpi << " " << ruling;
+        EXPECT_LT(std::ranges::max(rulings) - std::ranges::min(rulings), 0.02)
+            << dpi << " " << ruling;
         EXPECT_NEAR(rulings[0], ruling, 0.0701 * ruling);
       }
     }
@@ -101,12 +115,17 @@ TEST_F(Generation, AccuratePlatesShareARuling) {
 
 TEST_F(Generation, UnreachableAccuracyIsAnErrorOnlyOnRequest) {
   use_device(8, 8, 600);
-  EXPECT_EQ(run("100 15 /Round setscreen << /AccurateScreens true /ScreenAngleAccuracy 1e-9 >> setsystemparams"), "");
-  EXPECT_EQ(run("gsave { << /ScreenWithinTolerance true >> setsystemparams } stopped grestore 3 1 roll pop pop"), "true");
+  EXPECT_EQ(run("100 15 /Round setscreen << /AccurateScreens true /ScreenAngleAccuracy 1e-9 >> "
+                "setsystemparams"),
+            "");
+  EXPECT_EQ(run("gsave { << /ScreenWithinTolerance true >> setsystemparams } stopped grestore 3 1 "
+                "roll pop pop"),
+            "true");
 }
 
 TEST_F(Generation, ASpotFunctionThatNeverEndsCanBeInterrupted) {
-  static operator_entry interrupt = {[] { return request_interrupt(), true; }, system_name(sys::interrupt)};
+  static operator_entry interrupt = {[] { return request_interrupt(), true; },
+                                     system_name(sys::interrupt)};
   define_operator("cancel", interrupt);
   interrupts_enabled = true;
   use_device(8, 8, 600);
@@ -125,8 +144,11 @@ int widest_spread(const halftone_form& form, bool dots) {
   int widest = 0;
   for (size_t i = 0; i < form.pixels() * 2 / 5; ++i) {
     size_t place = dots ? form.pixels() - 1 - i : i;
-    double x = form.xs()[place] + 0.5 - double(cell.width()) / 2, y = form.ys()[place] + 0.5 - double(cell.height()) / 2;
-    auto number = [&](double along) { return int(std::floor((along / n + 1.5) * m + (dots ? 0 : 0.5))) % m; };
+    double x = form.xs()[place] + 0.5 - double(cell.width()) / 2,
+           y = form.ys()[place] + 0.5 - double(cell.height()) / 2;
+    auto number = [&](double along) {
+      return int(std::floor((along / n + 1.5) * m + (dots ? 0 : 0.5))) % m;
+    };
     ++sizes[size_t(number(x * cell.cy + y * cell.sx) * m + number(y * cell.cx - x * cell.sy))];
     if (i % 97 == 0) widest = std::max(widest, std::ranges::max(sizes) - std::ranges::min(sizes));
   }
@@ -136,7 +158,8 @@ int widest_spread(const halftone_form& form, bool dots) {
 TEST_F(Generation, TheDotsOfASupercellGrowTogether) {
   use_device(8, 8, 2400);
   for (const char* more : {"/TPS2 true", "/TPS2 false"}) {
-    run(std::string("150 15 /Euclidean setscreen << /AccurateScreens true ") + more + " >> setsystemparams");
+    run(std::string("150 15 /Euclidean setscreen << /AccurateScreens true ") + more +
+        " >> setsystemparams");
     EXPECT_LE(widest_spread(*entry().form, true), 2) << more;
     EXPECT_LE(widest_spread(*entry().form, false), 2) << more;
   }
@@ -149,7 +172,9 @@ void balance_by_searching(std::vector<screen_sample>& order, size_t groups) {
   for (int side = 0; first != end; side ^= 1) {
     std::vector<int>& count = counts[side];
     auto group = [&](const screen_sample& sample) { return side ? sample.dot : sample.gap; };
-    auto waits = [&, fewest = std::ranges::min(count)](const screen_sample& sample) { return count[group(sample)] == fewest; };
+    auto waits = [&, fewest = std::ranges::min(count)](const screen_sample& sample) {
+      return count[group(sample)] == fewest;
+    };
     if (side) std::reverse(first, end);
     auto last = std::max(first + 1, end - 1), found = std::find_if(first, last, waits);
     if (found == last) ++*std::ranges::min_element(count);
@@ -162,14 +187,17 @@ void balance_by_searching(std::vector<screen_sample>& order, size_t groups) {
 
 TEST_F(Generation, BalancingDealsTheNearestPixelThatIsInTurn) {
   uint32_t random = 1;
-  auto next = [&](uint32_t range) { return ((random = random * 1664525 + 1013904223) >> 16) % range; };
+  auto next = [&](uint32_t range) {
+    return ((random = random * 1664525 + 1013904223) >> 16) % range;
+  };
   for (uint16_t count : {1, 2, 9, 100, 777}) {
     std::vector<screen_sample> order;
     for (uint16_t i = 0; i < count; ++i) order.push_back({0, i, 0, next(9), next(1 + next(9))});
     std::vector<screen_sample> wanted = order;
     balance_by_searching(wanted, 9);
     ASSERT_TRUE(balance_order(order, 3));
-    EXPECT_TRUE(std::ranges::equal(order, wanted, {}, &screen_sample::x, &screen_sample::x)) << count;
+    EXPECT_TRUE(std::ranges::equal(order, wanted, {}, &screen_sample::x, &screen_sample::x))
+        << count;
   }
 }
 
@@ -182,7 +210,8 @@ TEST_F(Generation, ValuesBecomeLevels) {
   };
   use_device(8, 8, 300);
   run("/one 1 def 30 0 {pop 0 gt {one} {0} ifelse} setscreen");
-  EXPECT_EQ(std::vector({level(0.001f), level(0.002f), level(0.998f), level(0.999f)}), (std::vector<uint16_t>{0, 1, 1, 2}));
+  EXPECT_EQ(std::vector({level(0.001f), level(0.002f), level(0.998f), level(0.999f)}),
+            (std::vector<uint16_t>{0, 1, 1, 2}));
   // Printers of low resolution know 256 grays.
   run("20 0 /Round setscreen");
   EXPECT_EQ(level(0.4979f), 112);
@@ -194,7 +223,9 @@ TEST_F(Generation, ValuesBecomeLevels) {
 }
 
 TEST_F(Generation, DispersedScreensHaveAnOrderForEachInk) {
-  use_device(8, 8, 300, "/ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames [/Orange /Green]");
+  use_device(
+      8, 8, 300,
+      "/ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames [/Orange /Green]");
   EXPECT_EQ(run("60 45 /Tds-b6 setscreen"), "");
   std::set<std::vector<uint16_t>> beginnings;
   for (int32_t colorant = 0; colorant < 6; ++colorant) {
@@ -206,7 +237,8 @@ TEST_F(Generation, DispersedScreensHaveAnOrderForEachInk) {
     auto apart = [&](int a, int b) { return std::min(std::abs(a - b), side - std::abs(a - b)); };
     for (size_t a = 0; a < form.pixels() / 100; a += 4) {
       for (size_t b = 0; b < a; b += 4) {
-        ASSERT_GT(std::hypot(apart(form.xs()[a], form.xs()[b]), apart(form.ys()[a], form.ys()[b])), 10);
+        ASSERT_GT(std::hypot(apart(form.xs()[a], form.xs()[b]), apart(form.ys()[a], form.ys()[b])),
+                  10);
       }
     }
   }

@@ -21,13 +21,13 @@ class Painting : public ScreensTest {
     static operator_entry part = {[] { return partial_paint() || pending_error == PsError::none; },
                                   system_name(sys::renderbands)};
     define_operator("paintpart", part);
-    static operator_entry stencil = {
-        [] {
-          int32_t x = operand(1).integer, y = operand(0).integer;
-          pop_operands(2);
-          return device_ops.prepare_paint(0) && device_ops.add_form(stencil_, x, y);
-        },
-        system_name(sys::renderbands)};
+    static operator_entry stencil = {[] {
+                                       int32_t x = operand(1).integer, y = operand(0).integer;
+                                       pop_operands(2);
+                                       return device_ops.prepare_paint(0) &&
+                                              device_ops.add_form(stencil_, x, y);
+                                     },
+                                     system_name(sys::renderbands)};
     define_operator("stencil", stencil);
     stencil_ = form_alloc(mm_pool_temp, 70, 40);
     for (int32_t y = 0; y < 40; ++y) std::memset(stencil_->row(y), 255 - y, 8);
@@ -40,15 +40,18 @@ class Painting : public ScreensTest {
     const halftone_form& form = *entry().form;
     const screen_cell& cell = form.key.cell;
     auto place_in_cell = [&, n = cell.pixels()](int64_t x, int64_t y) {
-      return std::pair(((x * cell.cy + y * cell.sx) % n + n) % n, ((y * cell.cx - x * cell.sy) % n + n) % n);
+      return std::pair(((x * cell.cy + y * cell.sx) % n + n) % n,
+                       ((y * cell.cx - x * cell.sy) % n + n) % n);
     };
     std::set<std::pair<int64_t, int64_t>> paper;
-    for (size_t i = 0; i < form.paper_pixels(level); ++i) paper.insert(place_in_cell(form.xs()[i], form.ys()[i]));
+    for (size_t i = 0; i < form.paper_pixels(level); ++i)
+      paper.insert(place_in_cell(form.xs()[i], form.ys()[i]));
     cell_point origin = entry().tile().origin;
     Rows rows;
     for (int y = 0; y < height; ++y) {
       std::string& row = rows.emplace_back();
-      for (int x = 0; x < width; ++x) row += paper.count(place_in_cell(x - origin.x, y - origin.y)) ? '.' : '#';
+      for (int x = 0; x < width; ++x)
+        row += paper.count(place_in_cell(x - origin.x, y - origin.y)) ? '.' : '#';
     }
     return rows;
   }
@@ -62,13 +65,14 @@ TEST_F(Painting, HalfATintOfTheSmallestCellIsACheckerboard) {
 
 TEST_F(Painting, EveryCellRepeatsAlongItsVectors) {
   for (const char* resolution : {"[600 600]", "[600 300]", "[400 1000]"}) {
-    for (const char* screen : {"75 0", "100 0", "17 90", "53 45", "40 15", "9 108", "3.3 200", "61 345"}) {
+    for (const char* screen :
+         {"75 0", "100 0", "17 90", "53 45", "40 15", "9 108", "3.3 200", "61 345"}) {
       SCOPED_TRACE(std::string(resolution) + screen);
       run(std::string("<< /ValuesPerComponent 2 /PageSize [220 9] /HWResolution ") + resolution +
           " >> setpagedevice -7 1000003 sethalftonephase " + screen + " /EllipseA setscreen");
       int level = entry().form->top_level() * 2 / 5;
       std::string tint =
-                         std::to_string(level) + " " + std::to_string(entry().form->top_level()) + " div setgray ";
+          std::to_string(level) + " " + std::to_string(entry().form->top_level()) + " div setgray ";
       Rows rows = picture(tint + "clippath fill");
       EXPECT_TRUE(rows == screen_by_hand(level, int(rows[0].size()), int(rows.size())));
     }
@@ -77,7 +81,8 @@ TEST_F(Painting, EveryCellRepeatsAlongItsVectors) {
 
 TEST_F(Painting, ThresholdsStartAtTheTopLeftAndMoveWithThePhase) {
   use_device(6, 3, 72);
-  const std::string set = "<< /HalftoneType 3 /Width 3 /Height 2 /Thresholds <ff0180 7fff00> >> sethalftone ";
+  const std::string set =
+      "<< /HalftoneType 3 /Width 3 /Height 2 /Thresholds <ff0180 7fff00> >> sethalftone ";
   const std::string fill = " 255 div setgray clippath fill";
   EXPECT_EQ(picture(set + "127" + fill), (Rows{"#.##.#", ".#..#.", "#.##.#"}));
   EXPECT_EQ(picture("128" + fill), (Rows{"#..#..", ".#..#.", "#..#.."}));
@@ -89,24 +94,32 @@ TEST_F(Painting, TwoRectanglesOfThresholdsInterlock) {
   use_device(5, 5, 72);
   const Rows knights = {"#....", "..#..", "....#", ".#...", "...#."};
   const char* fill = " >> sethalftone .5 setgray clippath fill";
-  EXPECT_EQ(picture(std::string("<< /HalftoneType 10 /Xsquare 2 /Ysquare 1 /Thresholds <ff01010101>") + fill),
-            (Rows{"#....", "...#.", ".#...", "....#", "..#.."}));
-  EXPECT_EQ(picture(std::string("<< /HalftoneType 16 /Width 1 /Height 1 /Width2 2 /Height2 2 /Thresholds "
-                                "(8010 7ff0 0001 0000 7f00>) /ASCIIHexDecode filter") + fill),
-            knights);
+  EXPECT_EQ(
+      picture(std::string("<< /HalftoneType 10 /Xsquare 2 /Ysquare 1 /Thresholds <ff01010101>") +
+              fill),
+      (Rows{"#....", "...#.", ".#...", "....#", "..#.."}));
+  EXPECT_EQ(
+      picture(std::string("<< /HalftoneType 16 /Width 1 /Height 1 /Width2 2 /Height2 2 /Thresholds "
+                          "(8010 7ff0 0001 0000 7f00>) /ASCIIHexDecode filter") +
+              fill),
+      knights);
 }
 
 TEST_F(Painting, OldDriversFillWithBitmapsWhateverIsOverridden) {
   use_device(8, 8, 72);
-  run("<< /OverrideFrequency 30 /OverrideSpotFunctionName /Line >> setsystemparams /bits <f080808000000001> def");
-  const char* procedures[] = {"{1 add 4 mul cvi bits exch get exch 1 add 4 mul cvi 7 sub bitshift 1 and}",
-                              "{1 add 4 mul cvi bits exch get exch 1 add 4 mul cvi 7 exch sub neg bitshift 1 and}"};
+  run("<< /OverrideFrequency 30 /OverrideSpotFunctionName /Line >> setsystemparams /bits "
+      "<f080808000000001> def");
+  const char* procedures[] = {
+      "{1 add 4 mul cvi bits exch get exch 1 add 4 mul cvi 7 sub bitshift 1 and}",
+      "{1 add 4 mul cvi bits exch get exch 1 add 4 mul cvi 7 exch sub neg bitshift 1 and}"};
   std::set<Rows> pictures;
   for (const char* procedure : procedures) {
-    pictures.insert(picture(std::string("9 0 ") + procedure + " setscreen .9 setgray clippath fill"));
+    pictures.insert(
+        picture(std::string("9 0 ") + procedure + " setscreen .9 setgray clippath fill"));
     EXPECT_TRUE(screen_uses_own_form(screen_of(*current_gstate)));
   }
-  const Rows corner = {"####....", "#.......", "#.......", "#.......", "........", "........", "........", ".......#"};
+  const Rows corner = {"####....", "#.......", "#.......", "#.......",
+                       "........", "........", "........", ".......#"};
   EXPECT_EQ(pictures, std::set{corner});
   default_cell cell;
   ASSERT_TRUE(screen_default_cell(screen_of(*current_gstate), mm_pool_temp, cell));
@@ -142,8 +155,11 @@ TEST_F(Painting, NeitherBandsNorPartialPaintsNorCachesChangeABit) {
       part 45 30 /Diamond setscreen true setoverprint 0 .6 0 0 setcmykcolor 0 30 300 20 rectfill
       showpage
     } def)");
-  const std::string inks = "/ProcessColorModel /DeviceCMYK /EraseColor { 20 10 /Line setscreen .1 .2 .3 1 setcmykcolor } ";
-  for (const char* style : {"/Separations true /SeparationColorNames [/Gold]", "/InterleavingStyle 3", "/InterleavingStyle 4"}) {
+  const std::string inks =
+      "/ProcessColorModel /DeviceCMYK /EraseColor { 20 10 /Line setscreen .1 .2 .3 1 setcmykcolor "
+      "} ";
+  for (const char* style : {"/Separations true /SeparationColorNames [/Gold]",
+                            "/InterleavingStyle 3", "/InterleavingStyle 4"}) {
     SCOPED_TRACE(style);
     auto painted = [&](const std::string& setting) {
       use_device(300, 120, 300, inks + style);

@@ -27,9 +27,10 @@ TEST(ThresholdRows, OnlyCodesOfLevelsAndTheMeanStays) {
     EXPECT_EQ(codes.size(), size_t{1} << bits);
   }
   ThresholdRows four(2);
-  EXPECT_EQ(std::vector({four.code(43, 127), four.code(43, 128), four.code(43, 253), four.code(43, 254),
-                         four.code(128, 0), four.code(128, 1), four.code(128, 126), four.code(128, 127)}),
-            (std::vector<uint8_t>{0, 85, 85, 170, 0, 85, 85, 170}));
+  EXPECT_EQ(
+      std::vector({four.code(43, 127), four.code(43, 128), four.code(43, 253), four.code(43, 254),
+                   four.code(128, 0), four.code(128, 1), four.code(128, 126), four.code(128, 127)}),
+      (std::vector<uint8_t>{0, 85, 85, 170, 0, 85, 85, 170}));
 }
 
 TEST(ThresholdRows, MatricesAreEvenAndDispersed) {

@@ -1,5 +1,6 @@
-// The file below a filter as the reader of ICC profiles wants it: a table of functions that read and
-// seek. The last buffer stays at hand, since that reader goes to and fro between header and tags.
+// The file below a filter as the reader of ICC profiles wants it: a table of functions that read
+// and seek. The last buffer stays at hand, since that reader goes to and fro between header and
+// tags.
 //
 // There is one stream at a time.
 #pragma once

@@ -2,8 +2,8 @@
 #include "core/halftone/spots/dispersed_screens.h"
 
 #include "core/graphics/gstate.h"
-#include "core/halftone/halftone_table.h"
 #include "core/halftone/blue_noise.h"
+#include "core/halftone/halftone_table.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

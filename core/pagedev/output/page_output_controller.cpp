@@ -56,7 +56,7 @@ struct Page {
   PageHeader painted;           // as it comes: larger when it is reduced on its way
   int32_t reduction = 1;
   std::unique_ptr<ThresholdRows> few_levels;  // for MultiLevelBitsPerSample
-  std::vector<uint8_t> reduced;  // the band after either
+  std::vector<uint8_t> reduced;               // the band after either
 
   PageFile file;     // that the page is painted to
   PageFile earlier;  // that it was painted to before, when that is another one
@@ -249,7 +249,8 @@ bool can_open(int32_t flags) {
 
 bool has_planes_of_bytes(const PageHeader& header) {
   return header.raster_depth == 8 && (header.interleaving_style != 2 || header.num_channels == 1) &&
-         std::min({header.image_width, header.image_height, header.band_height, header.num_channels}) > 0 &&
+         std::min({header.image_width, header.image_height, header.band_height,
+                   header.num_channels}) > 0 &&
          header.image_width <= header.bytes_in_line;
 }
 
@@ -337,8 +338,9 @@ void threshold_band(std::span<uint8_t> band) {
   int64_t top = int64_t{page->band % bands} * header.band_height;
   for (size_t line = 0; line < lines * planes; ++line) {
     auto channel = static_cast<int32_t>(line / lines) + page->band / bands;
-    page->few_levels->threshold_rows_lookup(channel, top + int64_t(line % lines),
-                                            band.subspan(line * stride, size_t(header.image_width)));
+    page->few_levels->threshold_rows_lookup(
+        channel, top + int64_t(line % lines),
+        band.subspan(line * stride, size_t(header.image_width)));
   }
 }
 
