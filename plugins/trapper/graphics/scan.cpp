@@ -15,6 +15,8 @@ namespace {
 
 constexpr int kSubBits = 5;  // lines are followed in 32nds of a pixel
 
+constexpr GPS_box kScanBox = {-2 * kReach, -2 * kReach, 2 * kReach, 2 * kReach};
+
 // Rounded to 12 bits first, so that a figure moved by whole pixels covers the same ones.
 int64_t fine(double v) {
   return integer_from_double<int64_t>(std::floor(v * 4096 + 0.5)) >> 7;
@@ -39,6 +41,8 @@ struct Chain {
 
 class ChainSet {
  public:
+  explicit ChainSet(const GPS_bounds& visible) : visible_(visible) {}
+
   // Of a closed polygon, whose last point repeats the first.
   void add_polygon(std::span<const GPS_point> points) {
     size_t start = 0;
@@ -86,12 +90,15 @@ class ChainSet {
 
   void add_chain(std::span<const GPS_point> points) {
     const int32_t from = pixel(points.front().y), to = pixel(points.back().y);
-    const Chain chain = {std::min(from, to), std::max(from, to), covers_.size(),
+    // From the row before the visible ones, since a chain does not count in its first.
+    const Chain chain = {std::max(std::min(from, to), visible_.ymin - 1),
+                         std::min(std::max(from, to), visible_.ymax), covers_.size(),
                          to > from ? 1 : -1};
+    if (chain.first_row > chain.last_row) return;
     covers_.resize(covers_.size() + size_t(chain.last_row - chain.first_row) + 1);
     for (size_t i = 1; i < points.size(); i++) {
       poll_host();
-      dda_edge(points[i - 1], points[i], &covers_[chain.covers], chain.first_row);
+      dda_edge(points[i - 1], points[i], std::span(covers_).subspan(chain.covers), chain.first_row);
     }
     chains_.push_back(chain);
   }
@@ -111,6 +118,7 @@ class ChainSet {
     }
   }
 
+  GPS_bounds visible_;
   Vec<Chain> chains_;
   Vec<RowCover> covers_;
 };
@@ -120,18 +128,19 @@ void render_convex(GPS_span_target& target, std::span<const GPS_point> corners,
   GPS_box box;
   for (const GPS_point corner : corners) box.add(corner);
   if (!box.meets(target.bounds().box().grown(1))) return;
-  if (!target.bounds().box().grown(1024).contains(box)) {
+  if (!kScanBox.contains(box)) {
     const PathRef path = GPS_new_path();
     path->add_polygon(corners);
     return GPS_fill_path_shape(target, path, FillRule::nonzero, 1);
   }
-  const int32_t top = pixel(box.y0);
-  int32_t bottom = pixel(box.y1);
-  Vec<RowCover> rows(size_t(bottom - top) + 1);
+  const int32_t end = pixel(box.y1);
+  const bool only_touches_end = end > pixel(box.y0) && box.y1 <= end;
+  const int32_t top = std::max(pixel(box.y0), target.bounds().ymin);
+  const int32_t bottom = std::min(end - (only_touches_end && !with_touched_row), target.bounds().ymax);
+  Vec<RowCover> rows(size_t(std::max(bottom - top + 1, 0)));
   for (size_t i = 0; i < corners.size(); i++) {
-    dda_edge(corners[i], corners[(i + 1) % corners.size()], rows.data(), top);
+    dda_edge(corners[i], corners[(i + 1) % corners.size()], rows, top);
   }
-  if (!with_touched_row && bottom > top && box.y1 <= bottom) bottom--;
   for (int32_t y = top; y <= bottom; y++) target.add({y, rows[y - top].first, rows[y - top].last});
 }
 
@@ -155,31 +164,38 @@ void GPS_span_target::add(GPS_span span) {
   }
 }
 
-void dda_edge(GPS_point from, GPS_point to, RowCover* rows, int32_t first_row) {
+void dda_edge(GPS_point from, GPS_point to, std::span<RowCover> rows, int32_t first_row) {
   if (to.x < from.x) std::swap(from, to);
   const int64_t x0 = fine(from.x), y0 = fine(from.y);
   const int64_t dx = fine(to.x) - x0, dy = fine(to.y) - y0;
   const bool rising = dy > 0;
   // Through a pixel's very corner, a steep line changes the row first, a flat one the column.
   const bool steep = rising ? dy >= dx : -dy > dx;
-  const int64_t last_row = (y0 + dy) >> kSubBits, height = std::abs(dy);
-  int64_t column = x0 >> kSubBits;
-  for (int64_t row = y0 >> kSubBits; row != last_row; row += rising ? 1 : -1) {
-    const int64_t risen = std::abs(((row + rising) << kSubBits) - y0);
-    const int64_t leaves_at = floor_divide(x0 * height + risen * dx - steep, height << kSubBits);
-    const int64_t next_column = std::max(column, leaves_at);
-    widen(rows[row - first_row], column, next_column);
-    column = next_column;
+  const int64_t low = std::min(y0, y0 + dy) >> kSubBits, high = std::max(y0, y0 + dy) >> kSubBits;
+  // The column that both rows get, where the line passes between this row and the one below.
+  const auto column_at = [&](int64_t row) {
+    if (row <= low || row > high) return (x0 + ((row > high) == rising ? dx : 0)) >> kSubBits;
+    const int64_t height = std::abs(dy), risen = std::abs(row * (1 << kSubBits) - y0);
+    return std::max(x0 >> kSubBits,
+                    floor_divide(x0 * height + risen * dx - steep, height << kSubBits));
+  };
+  const int64_t begin = std::max<int64_t>(low, first_row);
+  const int64_t end = std::min(high + 1, first_row + int64_t(rows.size()));
+  int64_t below = column_at(begin);
+  for (int64_t row = begin; row < end; row++) {
+    const int64_t above = column_at(row + 1);
+    widen(rows[size_t(row - first_row)], std::min(below, above), std::max(below, above));
+    below = above;
   }
-  widen(rows[last_row - first_row], column, (x0 + dx) >> kSubBits);
 }
 
 void GPS_fill_path_shape(GPS_span_target& target, const PathRef& path, FillRule rule,
                          double flatness) {
   const GPS_box visible = target.bounds().box();
   if (visible.empty() || !path->box().meets(visible.grown(1))) return;
-  const PathRef bounded = GPS_bound_path_to(GPS_flatten_path(path, flatness), visible.grown(5));
-  ChainSet chains;
+  // Not to what is visible: a line with other ends might pass through other pixels.
+  const PathRef bounded = GPS_bound_path_to(GPS_flatten_path(path, flatness), kScanBox);
+  ChainSet chains(target.bounds());
   Vec<GPS_point> points;
   const auto finish_subpath = [&] {
     if (points.size() > 1) {

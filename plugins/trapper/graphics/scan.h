@@ -33,8 +33,8 @@ struct RowCover {
 };
 
 // Widens the covers by the staircase of pixels that a line passes through. `rows` begins with
-// `first_row` and holds all of the line's.
-void dda_edge(GPS_point from, GPS_point to, RowCover* rows, int32_t first_row);
+// `first_row`; the line may reach beyond them.
+void dda_edge(GPS_point from, GPS_point to, std::span<RowCover> rows, int32_t first_row);
 
 // Into an empty shape the spans come normalised.
 void GPS_fill_path_shape(GPS_span_target& target, const PathRef& path, FillRule rule,

@@ -42,7 +42,7 @@ VeDl& VeCreateDl() {
 
 VeDl& veExistingDl(VeDl* dl) {
   if (std::ranges::count(ve().display_lists, dl) > 0) return *dl;
-  ve_internal_error(VE_FAILED, "dl does not exist!\n");
+  ve_report_unknown("dl", dl);
   ve_fail(VE_INVALID_DL);
 }
 

@@ -8,6 +8,7 @@
 #include "plugins/trapper/graphics/path_operators.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/rip_queries.h"
+#include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/passes.h"
 #include "plugins/trapper/trapping/real_choke.h"
 
@@ -24,6 +25,7 @@ void RenderPrimZones(VePrim& prim, const VeView& view) {
 }
 
 void render_atom(VePrim& prim, const VeView& view) {
+  if (ve().numbered_vp != &view.viewport) VeBuildAtomicPrimList(view.viewport);
   if (prim.object) tell_rip(callbacks().trapcb_select_object, prim.object);
   if (prim.filled) renderInterior(prim, view);
   RenderPrimZones(prim, view);
@@ -65,7 +67,7 @@ void renderInterior(VePrim& prim, const VeView& view) {
 void veCheckDevice(GPS_device& device) {
   const int32_t error = std::exchange(device.error, 0);
   if (error == 0) return;
-  ve_internal_error(error, "GPS device failed with error");
+  ve_internal_error(error, "GPS device failed with error " + std::to_string(error));
   ve_fail(error);
 }
 

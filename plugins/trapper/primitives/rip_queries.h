@@ -79,9 +79,7 @@ inline double rip_pixel() {
   return 1 / ve().scale;
 }
 GPS_box rip_object_box(TrapObject object);
-inline int32_t rip_object_index(const VePrim& prim) {
-  return callbacks().trapcb_object_index(host.context, prim.object);
-}
+
 
 // The primitives of the objects whose boxes meet a box, in painting order.
 class RipObjectsNear {

@@ -12,7 +12,7 @@ constexpr double kPointsPerMillimetre = 72 / 25.4;
 
 VeDev& veExistingDev(VeDev* device) {
   if (std::ranges::count(ve().devices, device) > 0) return *device;
-  ve_internal_error(VE_FAILED, "device does not exist!\n");
+  ve_report_unknown("device", device);
   ve_fail(VE_INVALID_DEVICE);
 }
 

@@ -26,13 +26,18 @@ const char* ve_error_name(int32_t number) {
   return found != std::end(kErrorNames) ? found->name : "unknown error";
 }
 
-void ve_internal_error(int32_t number, const char* what, int line) {
+void ve_internal_error(int32_t number, std::string_view what, int line) {
   if (!ve_report_hook) return;
   // Not in the pool, which may be what failed. The file's name is left blank.
   const std::string report = "Internal error '" + std::to_string(number) + "' (" +
                              ve_error_name(number) + ") in file   at line number " +
-                             std::to_string(line) + " [" + what + "]";
+                             std::to_string(line) + " [" + std::string(what) + "]";
   ve_report_hook(number, report.c_str());
+}
+
+void ve_report_unknown(const char* kind, const void* handle, int line) {
+  const std::string number = std::to_string(reinterpret_cast<uintptr_t>(handle));
+  ve_internal_error(VE_FAILED, kind + (" " + number) + " does not exist!\n", line);
 }
 
 void ve_fail(int32_t number, const char* operation, int line) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace rip::plugin::trapper {
 
@@ -30,7 +31,9 @@ inline void (*ve_report_hook)(int32_t number, const char* report) = nullptr;
 
 const char* ve_error_name(int32_t number);
 // `what` is the name of an operation, or a remark.
-void ve_internal_error(int32_t number, const char* what, int line = __builtin_LINE());
+void ve_internal_error(int32_t number, std::string_view what, int line = __builtin_LINE());
+// The remark that a handle is none of this kind.
+void ve_report_unknown(const char* kind, const void* handle, int line = __builtin_LINE());
 
 // Reports, with a pending error of the graphics library in place of `number`, and throws
 // CallFailure.

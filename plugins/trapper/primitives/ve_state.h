@@ -35,6 +35,11 @@ struct VeState {
   float stroke_width = 0;           // of new primitives
   Vec<String> font_names;           // as the page knows its fonts
 
+  // Kept for a renderer of contents; trapping reads none of them.
+  double vignette_resolution = 1;
+  double raster_resolution = 2;
+  double imagemask_resolution = 2;
+
   Vec<VeDl*> display_lists;
   Vec<VeVp*> viewports;
   Vec<VeDev*> devices;

@@ -42,12 +42,13 @@ VeVp& VeCreateVp() {
 
 VeVp& veExistingVp(VeVp* vp) {
   if (std::ranges::count(ve().viewports, vp) > 0) return *vp;
-  ve_internal_error(VE_FAILED, "viewport does not exist!\n");
+  ve_report_unknown("viewport", vp);
   ve_fail(VE_INVALID_VP);
 }
 
 void VeSetVpBox(VeVp* vp, const GPS_box& box) {
   veExistingVp(vp).box = box;
+  ve().numbered_vp = nullptr;
 }
 
 void VeSetVpTransform(VeVp* vp, const VePlacement& placement) {
@@ -87,6 +88,9 @@ void VeBuildAtomicPrimList(VeVp& vp) {
     if (prim.is_group()) return;
     number(prim, int32_t(vp.atoms.size()));
     vp.atoms.push_back(&prim);
+    // Its traps depend on its neighbours and on the window, which may be others now.
+    prim.real_choked.reset();
+    if (VeZone* cache = veFindZone(prim, kCachePathZone)) cache->bounds_changed();
   });
   ve().numbered_vp = &vp;
 }

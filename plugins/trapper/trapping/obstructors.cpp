@@ -23,9 +23,9 @@ GPS_shape pixels_of(const VeOutline& outline, const GPS_box& box) {
   return shape;
 }
 
-GPS_shape pixels_along(const PathRef& edge) {
+GPS_shape pixels_along(const PathRef& edge, const GPS_box& box) {
   GPS_shape shape;
-  GPS_span_target target(shape, GPS_bounds::of(edge->box().grown(1)));
+  GPS_span_target target(shape, GPS_bounds::of(box));
   const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
   for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
     if (line->kind == SegmentKind::moveto || line->to == line->from) continue;
@@ -63,8 +63,18 @@ int64_t obstruction_area(VePart part, const GPS_shape& shape, VeVp& viewport) {
   return hidden.area;
 }
 
-VeObstructorQueue veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
-                                            const GPS_shape& shape, VeVp& viewport) {
+// To share all pixels with an edge does not yet hide it: the part's own outline must keep clear.
+bool hides_all(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport) {
+  if (entry.obstruction_area < shape.area) return false;
+  const GPS_box box = shape.bounds.box();
+  const GPS_cut outline = GPS_cut_path(veGetClippedPrimPath(entry.part, viewport).path, box.grown(2));
+  return !GPS_shapes_overlap(pixels_along(outline.path, box), shape);
+}
+
+// With `stop_at_full_cover`, nothing when one part hides all of the shape.
+std::optional<VeObstructorQueue> veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
+                                                           const GPS_shape& shape, VeVp& viewport,
+                                                           bool stop_at_full_cover) {
   VeObstructorQueue queue;
   for (VePrim* prim : candidates) {
     poll_host();
@@ -73,8 +83,10 @@ VeObstructorQueue veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
     const int32_t count = text ? int32_t(text->text.size()) : 1;
     for (int32_t i = 0; i < count; i++) {
       const VePart part = {prim, count > 1 ? i : kAllGlyphs};
-      const int64_t area = obstruction_area(part, shape, viewport);
-      if (area > 0) queue.push_back({part, area});
+      const VeObstructor entry = {part, obstruction_area(part, shape, viewport)};
+      if (entry.obstruction_area == 0) continue;
+      if (stop_at_full_cover && hides_all(entry, shape, viewport)) return {};
+      queue.push_back(entry);
     }
   }
   const auto rank = [](const VeObstructor& entry) {
@@ -84,7 +96,7 @@ VeObstructorQueue veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
   return queue;
 }
 
-// Sharing all pixels with an edge would not prove that it is hidden; this does.
+// The commonest way to hide an edge, and one that needs no pixels to see.
 bool covers(VePrim& prim, const GPS_box& box) {
   const auto covers_box = [&](const VeOutline& outline) {
     return GPS_cut_path(outline.path, box).covers_all(outline.rule);
@@ -111,7 +123,8 @@ VeOutline chop_out_obstructors(VePart part, VeVp& viewport, ClipMode mode) {
   const GPS_box box = outline.path->box();
   const GPS_shape shape = pixels_of(outline, box);
   const Vec<VePrim*> candidates = candidates_above(box, *part.prim, nullptr, viewport);
-  for (const VeObstructor& entry : veGetObstructingNeutQueue(candidates, shape, viewport)) {
+  const VeObstructorQueue queue = *veGetObstructingNeutQueue(candidates, shape, viewport, false);
+  for (const VeObstructor& entry : queue) {
     const bool is_large =
         !vePrimText(*entry.part.prim) && entry.obstruction_area * 10 >= shape.area * 3;
     if (mode == ClipMode::minus_obstructors || is_large) {
@@ -130,7 +143,7 @@ std::optional<VeObstructorQueue> veGetSpreadObstructingNeutQueue(const PathRef& 
   const Vec<VePrim*> candidates = candidates_above(box, lower, &upper, viewport);
   if (candidates.empty()) return VeObstructorQueue();
   if (std::ranges::any_of(candidates, [&](VePrim* prim) { return covers(*prim, box); })) return {};
-  return veGetObstructingNeutQueue(candidates, pixels_along(edge), viewport);
+  return veGetObstructingNeutQueue(candidates, pixels_along(edge, box.grown(1)), viewport, true);
 }
 
 VeOutline veGetClippedPrimPath(VePart part, VeVp& viewport, ClipMode mode) {

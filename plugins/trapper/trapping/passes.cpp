@@ -40,7 +40,10 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   const bool stays_inside = !info.centre_line || info.from_image_side;
   if (stays_inside && !clip_to_receiver(info.receiver, edge->box().grown(line_width / 2 + 2)))
     return;
-  veStrokeClippedSpreadPath(edge, *info.colour, line_width);
+  // A little more than a choke has cut, so that no thread opens between the two; over the object
+  // itself its own inks do not show.
+  const double overlap = info.from_image_side ? rip_pixel() : 0;
+  veStrokeClippedSpreadPath(edge, *info.colour, line_width + overlap);
 }
 
 void TrySpreading(VePrim& spreader, VePrim& receiver, const VeView& view) {

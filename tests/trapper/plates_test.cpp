@@ -1,0 +1,443 @@
+// Whole scenes through the 21 calls, judged on the plates.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+
+#include "plugins/trapper/primitives/ve_state.h"
+#include "tests/trapper/support/test_host.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+const Colour kCyan = cmyk(1, 0, 0, 0), kMagenta = cmyk(0, 1, 0, 0), kYellow = cmyk(0, 0, 1, 0);
+const Colour kBlack = cmyk(0, 0, 0, 1), kRichBlack = cmyk(0.5f, 0.5f, 0, 1);
+const Colour kPicture = cmyk(0.6f, 0.4f, 0, 0);
+constexpr int kWidth = 6;  // of a trap, in pixels
+
+Tints inks(float c, float m, float y, float k, float spot1 = 0, float spot2 = 0) {
+  return {c, m, y, k, spot1, spot2};
+}
+
+std::set<Tints> colours_near(const Plates& plates, int x, int y, double radius) {
+  std::set<Tints> found;
+  const Tints* last = nullptr;
+  for (int v = std::max(0, y - int(radius)); v <= std::min(plates.size - 1, y + int(radius)); v++) {
+    for (int u = std::max(0, x - int(radius)); u <= std::min(plates.size - 1, x + int(radius)); u++) {
+      if (squared({double(u - x), double(v - y)}) > radius * radius) continue;
+      if (!last || *last != plates.at(u, v)) found.insert(*(last = &plates.at(u, v)));
+    }
+  }
+  return found;
+}
+
+// Which object shows where, as a tint of its own; the paper has none.
+Plates object_map(TestHost& host) {
+  const std::deque<SceneObject> objects = host.objects;
+  for (size_t i = 0; i < objects.size(); i++) host.objects[i].colour = cmyk(float(i), 0, 0, 0);
+  const Plates map = host.plates(false);
+  host.objects = objects;
+  return map;
+}
+
+// Pixels that are bare with one plate moved, and have just two objects near, neither of them paper.
+int flashes(const Plates& printed, const Plates& design, double reach) {
+  int count = 0;
+  for (int y = kWidth; y < design.size - kWidth; y++) {
+    for (int x = kWidth; x < design.size - kWidth; x++) {
+      const Tints& own = printed.at(x, y);
+      if (std::ranges::count(own, 0) < int(kSeparations) - 1) continue;
+      const size_t plate = size_t(std::ranges::max_element(own) - own.begin());
+      bool bare = false;
+      for (int turn = 0; turn < 16; turn++) {
+        const GPS_point shift = heading(turn * kPi / 8) * reach;
+        bare = bare || printed.at(x + int(shift.x), y + int(shift.y))[plate] == 0;
+      }
+      if (!bare) continue;
+      const std::set<Tints> near = colours_near(design, x, y, 2 * kWidth + 1);
+      count += near.size() == 2 && !near.contains(Tints());
+    }
+  }
+  return count;
+}
+
+class TrappedPlates : public testing::Test {
+ protected:
+  TrappedPlates() {
+    host_.params.trap_width = host_.params.image_trap_width = host_.points(kWidth);
+    host_.params.black_width = host_.points(kWidth);
+    host_.params.sliding_trap_limit = 1;
+  }
+
+  void begin_scene(const Colour& ground, SceneObject::Kind kind = SceneObject::kRectangle) {
+    host_.objects.resize(1);
+    host_.add(rectangle(0, 0, 120, 120), ground, kind);
+  }
+
+  void trap() {
+    ASSERT_TRUE(host_.trap()) << host_.errors.at(0).second;
+    EXPECT_EQ(host_.open_clip_saves(), 0u);
+    plates_ = host_.plates();
+  }
+
+  // The press's test: no paper with a plate moved, and no change far from an edge.
+  void expect_tight() {
+    ASSERT_NO_FATAL_FAILURE(trap());
+    const Plates design = host_.plates(false);
+    EXPECT_GT(flashes(design, object_map(host_), kWidth - 1.5), 0);
+    EXPECT_EQ(flashes(plates_, object_map(host_), kWidth - 1.5), 0);
+    int strays = 0;
+    for (int y = 0; y < design.size; y++) {
+      for (int x = 0; x < design.size; x++) {
+        if (plates_.at(x, y) == design.at(x, y)) continue;
+        strays += colours_near(design, x, y, kWidth + 2).size() == 1;
+      }
+    }
+    EXPECT_EQ(strays, 0);
+  }
+
+  // A square from 40 to 80 on a ground, and where the trap lies on row 60 at its left edge: from
+  // `first` up to `end`, with the edge at 0.
+  struct Band {
+    int first = 0, end = 0;
+    Tints tints = {};
+    bool operator==(const Band&) const = default;
+    friend void PrintTo(const Band& band, std::ostream* out) {
+      *out << band.first << ".." << band.end << " " << testing::PrintToString(band.tints);
+    }
+  };
+  SceneObject& square_on(const Colour& ground, const Colour& square,
+                         SceneObject::Kind ground_kind = SceneObject::kRectangle,
+                         SceneObject::Kind kind = SceneObject::kPath) {
+    begin_scene(ground, ground_kind);
+    return host_.add(rectangle(40, 40, 80, 80), square, kind);
+  }
+  Band band() {
+    trap();
+    const Plates design = host_.plates(false);
+    Band band;
+    for (int x = 20; x < 60; x++) {
+      if (plates_.at(x, 60) == design.at(x, 60)) continue;
+      band = {band.first == band.end ? x - 40 : band.first, x - 39, plates_.at(x, 60)};
+    }
+    return band;
+  }
+  Band band(const Colour& ground, const Colour& square) {
+    square_on(ground, square);
+    return band();
+  }
+  size_t fills() const { return size_t(std::ranges::count(host_.marks(), 0, &Mark::stroke_width)); }
+
+  TestHost host_;
+  Plates plates_;
+};
+
+TEST_F(TrappedPlates, AYellowSquareOnCyanComesBackAsOneGreenStroke) {
+  square_on(kCyan, kYellow);
+  trap();
+  ASSERT_EQ(host_.marks().size(), 1u);
+  const Mark& mark = host_.objects[1].marks.at(0);
+  EXPECT_EQ(mark.colour.tints, cmyk(1, 0, 1, 0).tints);
+  EXPECT_FALSE(mark.colour.overprint);
+  EXPECT_FLOAT_EQ(mark.stroke_width, 2 * kWidth);
+  EXPECT_EQ(mark.figure.box(), (GPS_box{40, 40, 80, 80}));
+  EXPECT_EQ(mark.figure.count(SegmentKind::closepath), 1u);
+  EXPECT_EQ(host_.calls->trap_generate(), 1);
+  EXPECT_EQ(host_.marks().size(), 1u) << "nothing is damaged the second time";
+}
+
+struct Scene {
+  const char* name;
+  std::function<void(TestHost&, const Colour& ink, const Colour& third)> paint;
+};
+
+const Scene kScenes[] = {
+    {"overlap", [](TestHost& h, auto ink, auto) { h.add(polygon({{20, 15}, {100, 30}, {55, 105}}), ink); }},
+    {"off the page", [](TestHost& h, auto ink, auto) { h.add(polygon({{0.5 - 1e12, -1e12}, {0.5 + 1e12, 1e12}, {1e300, -1e300}}), ink); }},
+    {"abutting", [](TestHost& h, auto ink, auto) {
+       h.objects[1] = {SceneObject::kPath, polygon({{0, 0}, {37, 0}, {83, 120}, {0, 120}}), h.objects[1].colour};
+       h.add(polygon({{37, 0}, {120, 0}, {120, 120}, {83, 120}}), ink);
+     }},
+    {"abutting along curves", [](TestHost& h, auto ink, auto) {
+       h.objects[1] = {SceneObject::kPath, (rectangle(0, 0, 120, 120) + circle(60, 60, 33.3)).even_odd(), h.objects[1].colour};
+       h.add(circle(60, 60, 33.3), ink);
+     }},
+    {"hole", [](TestHost& h, auto ink, auto) { h.add((circle(60, 60, 45) + rectangle(45, 45, 75, 75)).even_odd(), ink); }},
+    {"painted twice", [](TestHost& h, auto ink, auto) {
+       h.add(circle(60, 60, 30), ink);
+       h.add(circle(60, 60, 30), ink);
+     }},
+    {"nested clips", [](TestHost& h, auto ink, auto) {
+       const Figure frame = (rectangle(15, 15, 105, 105) + rectangle(50, 50, 70, 70)).even_odd();
+       h.add(rectangle(0, 0, 120, 80), ink).clips = {frame, circle(60, 50, 45)};
+       h.add(rectangle(0, 95, 50, 120), ink).clips = {frame};
+       h.add(rectangle(90, 100, 120, 120), ink);
+     }},
+    {"glyphs", [](TestHost& h, auto ink, auto) {
+       h.add_glyph(glyph_figure("NimbusSans-Bold", 'B', 90), {3.3, 25}, ink);
+       h.add_glyph(glyph_figure("NimbusSans-Bold", 'g', 90), {58, 35.7}, ink);
+     }},
+    {"partly hidden", [](TestHost& h, auto ink, auto third) {
+       h.add(rectangle(0, 0, 45, 45), third);
+       h.add(rectangle(25, 25, 95, 95), ink);
+       h.add(circle(95, 85, 22), third);
+     }},
+};
+
+TEST_F(TrappedPlates, NoPaperShowsWhenAPlateMoves) {
+  for (const Scene& scene : kScenes) {
+    for (const auto& [ground, ink, third, limit] : {std::tuple(kCyan, kYellow, kMagenta, 1.0f),
+                                                    {kYellow, kCyan, kMagenta, 1.0f},
+                                                    {kCyan, kMagenta, kYellow, 0.7f},
+                                                    {kMagenta, kCyan, kYellow, 0.7f}}) {
+      SCOPED_TRACE(testing::Message() << scene.name << testing::PrintToString(ground.tints) << limit);
+      host_.params.sliding_trap_limit = limit;
+      begin_scene(ground);
+      scene.paint(host_, ink, third);
+      expect_tight();
+    }
+  }
+}
+
+TEST_F(TrappedPlates, EditPathsAndNoCacheGiveTheSamePlates) {
+  host_.params.sliding_trap_limit = 0.7f;
+  host_.params.object_to_image_rule = TrapImageRule::choke;
+  for (const Scene& scene : kScenes) {
+    begin_scene(kMagenta);
+    host_.add(rectangle(70, 0, 120, 60), kPicture, SceneObject::kImage);
+    scene.paint(host_, kCyan, kYellow);
+    host_.add(Figure().move({5, 5}).curve({60, 5}, {5, 60}, {5, 5}).move({9, 9}).line({9, 9}), kYellow);
+    host_.after_reset = nullptr;
+    trap();
+    const Plates usual = plates_;
+    for (bool VeState::*setting : {&VeState::gps_path_primitives, &VeState::path_cache}) {
+      host_.after_reset = [&] { ve().*setting = false; };
+      trap();
+      EXPECT_TRUE(plates_.pixels == usual.pixels) << scene.name;
+    }
+  }
+}
+
+TEST_F(TrappedPlates, AHiddenEdgeGetsNoTrap) {
+  for (const Figure& cover : {rectangle(30, 30, 90, 90), circle(60, 60, 29), rectangle(40, 40, 80, 80)}) {
+    square_on(kCyan, kYellow);
+    host_.add(cover, kCyan);
+    trap();
+    EXPECT_EQ(host_.marks().size(), 0u);
+  }
+}
+
+TEST_F(TrappedPlates, AnObstructorThatOnlySharesTheEdgesPixelsHidesNothing) {
+  square_on(kCyan, kYellow);
+  host_.add(rectangle(40.2, 40.2, 79.8, 79.8), kYellow);
+  EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0)}));
+}
+
+TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
+  begin_scene(kCyan);
+  host_.add(rectangle(60, 0, 120, 120), kYellow);
+  for (int i = 0; i < 1000; i++) host_.add(rectangle(50, 10 + i * 0.1, 70, 10.05 + i * 0.1), Colour());
+  ASSERT_TRUE(host_.trap());
+  EXPECT_EQ(host_.objects[1].marks.size(), 1001u);
+}
+
+TEST_F(TrappedPlates, TheLighterColourSpreads) {
+  EXPECT_EQ(band(kCyan, kYellow), (Band{-kWidth, 0, inks(1, 0, 1, 0)}));
+  EXPECT_EQ(band(kYellow, kCyan), (Band{0, kWidth, inks(1, 0, 1, 0)}));
+  EXPECT_EQ(band(Colour(), kCyan), Band());
+  EXPECT_EQ(band(kCyan, Colour()), Band());
+  host_.ink_density[1] = host_.ink_density[0];
+  EXPECT_EQ(band(kCyan, kMagenta), (Band{0, kWidth, inks(1, 1, 0, 0)})) << "of equals the lower one";
+  EXPECT_EQ(band(kMagenta, kCyan), (Band{0, kWidth, inks(1, 1, 0, 0)}));
+}
+
+TEST_F(TrappedPlates, EachColourMustBeDarkerSomewhereByTheStepLimit) {
+  EXPECT_EQ(band(kCyan, cmyk(1, 0, 1, 0)), Band());
+  const Colour a = cmyk(0.5f, 0.4f, 0, 0), b = cmyk(0.4f, 0.5f, 0, 0);
+  EXPECT_EQ(band(a, b).tints, inks(0.5f, 0.5f, 0, 0));
+  host_.params.step_limit = 0.4f;
+  EXPECT_EQ(band(a, b), Band());
+  host_.params.step_limit = 0.1f;
+  EXPECT_NE(band(cmyk(0.04f, 0, 0, 0), kYellow), Band());
+  host_.params.poor_trap_rule = 1;
+  EXPECT_EQ(band(cmyk(0.04f, 0, 0, 0), kYellow), Band());
+}
+
+TEST_F(TrappedPlates, ColourScalingLightensTheTrap) {
+  const auto density = [&](const Tints& tints) {
+    double sum = 0;
+    for (size_t i = 0; i < 4; i++) sum -= std::log10(1 - tints[i] * (1 - std::pow(10, -host_.ink_density[i])));
+    return sum;
+  };
+  host_.params.trap_color_scaling = 0;
+  EXPECT_NEAR(density(band(kCyan, kYellow).tints), 0.61, 1e-4);
+  host_.params.trap_color_scaling = 0.5f;
+  EXPECT_NEAR(density(band(kCyan, kYellow).tints), 0.69, 1e-4);
+  EXPECT_EQ(band(kYellow, kBlack).tints, inks(0, 0, 1, 1)) << "never against black";
+}
+
+TEST_F(TrappedPlates, ACentreLineTrapIsPaintedOnceAboveBoth) {
+  host_.params.sliding_trap_limit = 0.7f;
+  for (const auto& [ground, square] : {std::pair(kCyan, kMagenta), {kMagenta, kCyan}}) {
+    EXPECT_EQ(band(ground, square), (Band{-kWidth / 2, kWidth / 2, inks(1, 1, 0, 0)}));
+    EXPECT_EQ(host_.marks().size(), 1u);
+  }
+  EXPECT_EQ(band(kCyan, kYellow).end, 0);
+}
+
+TEST_F(TrappedPlates, WidthsForBlackSmallTextAndThinStrokes) {
+  host_.params.black_width = host_.points(10);
+  host_.params.small_text_trap_width = host_.points(2);
+  EXPECT_EQ(band(kYellow, kBlack), (Band{0, 10, inks(0, 0, 1, 1)}));
+  for (const auto& [size, width] : {std::pair(8.0f, 2), {12.0f, 10}, {0.0f, 10}}) {
+    square_on(kYellow, kBlack, SceneObject::kRectangle, SceneObject::kGlyph).text_size = size;
+    EXPECT_EQ(band().end, width) << size;
+    EXPECT_EQ(fills(), 0u);
+  }
+  square_on(kYellow, kCyan).stroke_width = host_.points(12);
+  EXPECT_EQ(band().end, 3);
+  host_.params.trap_width = 0;
+  EXPECT_EQ(band(kYellow, kCyan), Band());
+  EXPECT_EQ(host_.marks().size(), 0u);
+}
+
+TEST_F(TrappedPlates, ARichBlackGetsARimOfPlainBlack) {
+  EXPECT_EQ(band(Colour(), kRichBlack), (Band{0, kWidth, inks(0, 0, 0, 1)}));
+  EXPECT_EQ(band(kRichBlack, Colour()), (Band{-kWidth, 0, inks(0, 0, 0, 1)}));
+  EXPECT_EQ(band(kYellow, kRichBlack), (Band{0, kWidth, inks(0, 0, 1, 1)}));
+  host_.params.auto_choke_super_black = 0;
+  EXPECT_EQ(band(Colour(), kRichBlack), Band());
+}
+
+TEST_F(TrappedPlates, SpotColoursOpaqueTransparentAndOverprinting) {
+  const Colour spot = {{kNo, kNo, kNo, kNo, 1, kNo}}, overprinting = {spot.tints, true};
+  EXPECT_EQ(band(kCyan, spot), (Band{-kWidth, 0, inks(1, 0, 0, 0, 1)}));
+  EXPECT_EQ(band(kCyan, overprinting), Band());
+  EXPECT_EQ(host_.marks().size(), 0u);
+
+  host_.ink_type[4] = InkType::opaque;
+  EXPECT_EQ(band(kCyan, spot), (Band{0, kWidth, inks(1, 0, 0, 0, 1)})) << "though it is the lighter";
+  band(kCyan, overprinting);
+  EXPECT_TRUE(host_.marks().at(0).colour.overprint);
+
+  host_.ink_type[4] = InkType::transparent;
+  EXPECT_EQ(band(kYellow, spot), Band());
+  square_on(kCyan, kYellow);
+  host_.add(rectangle(0, 0, 120, 120), overprinting);
+  EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0, 1)})) << "a varnish hides no edge";
+}
+
+TEST_F(TrappedPlates, TheFiveImageRules) {
+  using Rule = TrapImageRule;
+  const Tints both = inks(0.6f, 0.4f, 1, 0);
+  const struct {
+    Rule rule;
+    Band image_below, image_above;
+  } cases[] = {
+      {Rule::spread, {-kWidth, 0, both}, {0, kWidth, both}},
+      {Rule::choke, {0, kWidth, both}, {0, kWidth, both}},
+      {Rule::center, {-kWidth / 2, 0, both}, {0, kWidth / 2, both}},
+      {Rule::normal, {-kWidth, 0, both}, {0, kWidth, both}},
+      {Rule::none, {}, {}},
+  };
+  for (const auto& [rule, below, above] : cases) {
+    for (const auto flat : {SceneObject::kPath, SceneObject::kGlyph}) {
+      for (const auto image : {SceneObject::kImage, SceneObject::kVignette}) {
+        SCOPED_TRACE(testing::Message() << int(rule) << flat << image);
+        host_.params.object_to_image_rule = flat == SceneObject::kPath ? rule : Rule::none;
+        host_.params.text_to_image_rule = flat == SceneObject::kGlyph ? rule : Rule::none;
+        square_on(kPicture, kYellow, image, flat);
+        EXPECT_EQ(band(), below);
+        EXPECT_EQ(fills(), size_t(rule == Rule::choke));
+        square_on(kYellow, kPicture, flat, image);
+        EXPECT_EQ(band(), above);
+        EXPECT_EQ(fills(), 0u);
+      }
+    }
+  }
+}
+
+TEST_F(TrappedPlates, BlackAndOverprintAgainstImages) {
+  const Tints both = inks(0.6f, 0.4f, 0, 1);
+  square_on(kPicture, kBlack, SceneObject::kImage);
+  EXPECT_EQ(band(), (Band{0, kWidth, both})) << "black does not grow: the image comes under it";
+  host_.params.object_to_image_rule = TrapImageRule::center;
+  EXPECT_EQ(band(), (Band{0, kWidth / 2, both}));
+  host_.params.object_to_image_rule = TrapImageRule::spread;
+
+  square_on(kBlack, kPicture, SceneObject::kPath, SceneObject::kImage);
+  EXPECT_EQ(band(), (Band{0, kWidth, both}));
+  host_.params.special_case_spread_into_image = 0;
+  EXPECT_EQ(band(), Band());
+
+  square_on(kPicture, {{kNo, kNo, 1, kNo, kNo, kNo}, true}, SceneObject::kImage);
+  EXPECT_EQ(band(), Band());
+  square_on(kPicture, kYellow, SceneObject::kImage, SceneObject::kImage);
+  EXPECT_EQ(band(), Band());
+}
+
+TEST_F(TrappedPlates, RealChokesOfShapesAndText) {
+  host_.params.object_to_image_rule = host_.params.text_to_image_rule = TrapImageRule::choke;
+  for (const char* name : {"hole", "glyphs", "nested clips", "overlap", "off the page"}) {
+    SCOPED_TRACE(name);
+    begin_scene(kMagenta, SceneObject::kImage);
+    std::ranges::find(kScenes, std::string_view(name), &Scene::name)->paint(host_, kYellow, kCyan);
+    expect_tight();
+    EXPECT_GT(fills(), 0u);
+  }
+  begin_scene(kPicture, SceneObject::kImage);
+  host_.add(rectangle(50, 50, 58, 58), kYellow);
+  trap();
+  EXPECT_TRUE(host_.objects[2].marks.at(0).figure.elements.empty()) << "choked away";
+}
+
+TEST_F(TrappedPlates, AChokeCutsOnlyOverTheImage) {
+  host_.params.object_to_image_rule = TrapImageRule::choke;
+  // The trap colour lacks the weak magenta, so a cut over paper would show.
+  const Colour ink = cmyk(0, 0.1f, 1, 0);
+  host_.add(rectangle(0, 0, 42, 120), kPicture, SceneObject::kImage);
+  host_.add(rectangle(40, 40, 80, 80), ink);
+  EXPECT_EQ(band(), (Band{0, 2, inks(0.6f, 0.4f, 1, 0)}));
+  host_.objects[1].figure = rectangle(0, 0, 40, 120);
+  EXPECT_EQ(band(), Band());
+  EXPECT_EQ(fills(), 0u);
+}
+
+TEST_F(TrappedPlates, ARingShapedVignetteKeepsItsHole) {
+  begin_scene(kYellow);
+  host_.add(rectangle(15, 15, 105, 105) + polygon({{45, 45}, {45, 75}, {75, 75}, {75, 45}}), kMagenta,
+            SceneObject::kVignette);
+  expect_tight();
+}
+
+TEST_F(TrappedPlates, TheTestModeSendsEveryObjectBackAndNoTrap) {
+  host_.params.rtf_test = 1;
+  begin_scene(kCyan);
+  kScenes[6].paint(host_, kYellow, kMagenta);
+  kScenes[7].paint(host_, kMagenta, kMagenta);
+  trap();
+  EXPECT_EQ(fills(), host_.objects.size());
+  EXPECT_EQ(host_.marks().size(), host_.objects.size());
+  EXPECT_TRUE(plates_.pixels == host_.plates(false).pixels);
+}
+
+TEST_F(TrappedPlates, RandomDrawingsAtSeveralResolutions) {
+  std::mt19937 random(7);
+  const auto place = [&] { return double(random() % 7 * 20); };
+  for (int page = 0; page < 24; page++) {
+    SCOPED_TRACE(page);
+    host_.dpi = std::array{150, 600, 1016, 2400}[page % 4];
+    host_.params.trap_width = host_.points(kWidth);
+    begin_scene(kCyan);
+    for (int i = 0; i < 5; i++) {
+      const Figure figure = i % 2 ? circle(place(), place(), 40) : rectangle(place(), place(), place(), place());
+      SceneObject& object = host_.add(figure, std::array{kYellow, kCyan, kMagenta}[(i + page) % 3]);
+      if (random() % 3 == 0) object.clips = {rectangle(place(), 0, 120, 120)};
+    }
+    trap();
+    EXPECT_EQ(flashes(plates_, object_map(host_), kWidth - 1.5), 0);
+  }
+}
+
+}  // namespace
+}  // namespace rip::plugin::trapper
