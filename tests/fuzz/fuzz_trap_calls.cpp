@@ -23,9 +23,9 @@ class Player {
     while (!bytes_.empty()) {
       // As a rule a new zone follows a failure, or little would be reached.
       if (!in_zone && byte() < 250) begin_zone();
-      const size_t reports = host_.errors.size();
+      host_.errors.clear();
       in_zone = call(byte() % 21);
-      if (host_.errors.size() != reports + !in_zone) std::abort();
+      if (host_.errors.size() != (in_zone ? 0 : 1)) std::abort();
       // The graph's failure.
       if (!in_zone && host_.errors.back().second == 7) std::abort();
     }
