@@ -66,30 +66,52 @@ class Player {
     const size_t count = slot == 6 ? 6 : slot == 9 || slot == 13 ? 4 : 2;
     for (size_t i = 0; i < count; i++) n[i] = number();
     switch (slot) {
-      case 0: host_.bind(); return t.trap_reset();
-      case 1: return t.trap_set_resolution(n[0], n[1]);
-      case 2: return set_params();
-      case 3: return t.trap_newpath();
-      case 4: return t.trap_moveto(n[0], n[1]);
-      case 5: return t.trap_lineto(n[0], n[1]);
-      case 6: return t.trap_curveto(n[0], n[1], n[2], n[3], n[4], n[5]);
-      case 7: return t.trap_closepath();
-      case 8: return t.trap_clip(n[0] > 50);
-      case 9: return t.trap_rectclip(n[0], n[1], n[2], n[3]);
-      case 10: return t.trap_end_clip();
-      case 11: return t.trap_begin_area(0, whole_number(), 120, 120);
-      case 12: return t.trap_show_glyph(whole_number() + 20, 2, n[0], n[1]);
-      case 13: return t.trap_rectfill(0, n[0], n[1], n[2], n[3]);
-      case 14: return t.trap_fill(n[0], n[1] > 50);
+      case 0:
+        host_.bind();
+        return t.trap_reset();
+      case 1:
+        return t.trap_set_resolution(n[0], n[1]);
+      case 2:
+        return set_params();
+      case 3:
+        return t.trap_newpath();
+      case 4:
+        return t.trap_moveto(n[0], n[1]);
+      case 5:
+        return t.trap_lineto(n[0], n[1]);
+      case 6:
+        return t.trap_curveto(n[0], n[1], n[2], n[3], n[4], n[5]);
+      case 7:
+        return t.trap_closepath();
+      case 8:
+        return t.trap_clip(n[0] > 50);
+      case 9:
+        return t.trap_rectclip(n[0], n[1], n[2], n[3]);
+      case 10:
+        return t.trap_end_clip();
+      case 11:
+        return t.trap_begin_area(0, whole_number(), 120, 120);
+      case 12:
+        return t.trap_show_glyph(whole_number() + 20, 2, n[0], n[1]);
+      case 13:
+        return t.trap_rectfill(0, n[0], n[1], n[2], n[3]);
+      case 14:
+        return t.trap_fill(n[0], n[1] > 50);
       case 15: {
-        const TrapImageCorners corners = {whole_number(), whole_number(), whole_number(), 0, 0, 0, 0, whole_number()};
+        const TrapImageCorners corners = {
+            whole_number(), whole_number(), whole_number(), 0, 0, 0, 0, whole_number()};
         return t.trap_image(&corners);
       }
-      case 16: return t.trap_stroke(n[0]);
-      case 17: return t.trap_vignette();
-      case 18: return t.trap_set_object(next_object_ < host_.objects.size() ? ++next_object_ : 0);
-      case 19: return t.trap_prepare();
-      default: return t.trap_generate();
+      case 16:
+        return t.trap_stroke(n[0]);
+      case 17:
+        return t.trap_vignette();
+      case 18:
+        return t.trap_set_object(next_object_ < host_.objects.size() ? ++next_object_ : 0);
+      case 19:
+        return t.trap_prepare();
+      default:
+        return t.trap_generate();
     }
   }
 

@@ -9,8 +9,8 @@
 namespace rip::plugin::trapper {
 namespace {
 
-// Three bytes a corner: its place on a lattice, how far it is off in which direction, and whether it
-// begins a ring.
+// Three bytes a corner: its place on a lattice, how far it is off in which direction, and whether
+// it begins a ring.
 Figure figure_from(std::span<const uint8_t> bytes, double degrees, bool even_odd) {
   constexpr double kJitters[] = {0, 1e-12, 1e-7, 3e-6, 1e-5, 2e-5, 1e-4, 0.3};
   Rings rings(1);
@@ -32,7 +32,8 @@ void judge(std::span<const uint8_t> bytes) {
   const Figure b = figure_from(corners.subspan(half), degrees, bytes[1] & 2);
   const SetOperation operation = kSetOperations[bytes[1] / 4 % 3];
   const PathRef result = apply(operation, a, b);
-  const std::string fault = result ? judge_by_samples(operation, a, b, figure_of(*result)) : "failed";
+  const std::string fault =
+      result ? judge_by_samples(operation, a, b, figure_of(*result)) : "failed";
   if (fault.empty()) return;
   std::fprintf(stderr, "%s\n", fault.c_str());
   std::abort();

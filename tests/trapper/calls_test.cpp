@@ -17,8 +17,10 @@ void paint_small_scene(TestHost& host) {
   host.add(rectangle(0, 0, 30, 60), cmyk(1, 0, 0, 0), SceneObject::kRectangle);
   host.add(rectangle(30, 0, 60, 30), cmyk(0.5f, 0, 0.5f, 0), SceneObject::kImage);
   host.add(rectangle(30, 40, 60, 60), cmyk(0.5f, 0, 0.5f, 0), SceneObject::kVignette);
-  host.add(rectangle(20, 20, 40, 50), cmyk(0, 1, 0, 0)).clips = {polygon({{0, 0}, {60, 30}, {0, 60}})};
-  host.add_glyph(Figure().move({0, 0}).line({12, 0}).curve({12, 1}, {8, 8}, {0, 12}), {42, 4}, cmyk(0, 0, 0, 1));
+  host.add(rectangle(20, 20, 40, 50), cmyk(0, 1, 0, 0)).clips = {
+      polygon({{0, 0}, {60, 30}, {0, 60}})};
+  host.add_glyph(Figure().move({0, 0}).line({12, 0}).curve({12, 1}, {8, 8}, {0, 12}), {42, 4},
+                 cmyk(0, 0, 0, 1));
 }
 
 TEST(Calls, TheModuleAnswersItsSelectorsAndTraps) {
@@ -26,7 +28,8 @@ TEST(Calls, TheModuleAnswersItsSelectorsAndTraps) {
   void* library = platform::open_library(BINARY_ROOT "/plugins/trapper.i32", message);
   ASSERT_TRUE(library) << message;
   auto* entry = reinterpret_cast<PluginEntry*>(platform::library_symbol(library, "PLUGIN"));
-  for (const auto& [selector, answer] : {std::pair(13, 0), {404, 0}, {408, 0}, {405, -1}, {14, -1}}) {
+  for (const auto& [selector, answer] :
+       {std::pair(13, 0), {404, 0}, {408, 0}, {405, -1}, {14, -1}}) {
     SupportsBlock block = {selector};
     EXPECT_EQ(entry(13, nullptr, &block), answer) << selector;
   }
@@ -70,7 +73,8 @@ TEST(Calls, EveryRefusalIsReportedOnceAndTheNextZoneIsRight) {
       }
       ASSERT_FALSE(trapped) << kind << " " << n;
       ASSERT_EQ(host.errors.size(), 1u) << kind << " " << n;
-      ASSERT_EQ(host.errors[0].first, kind == kTrapInterrupt && n % 2 == 0 ? kTrapTimeout : kind) << n;
+      ASSERT_EQ(host.errors[0].first, kind == kTrapInterrupt && n % 2 == 0 ? kTrapTimeout : kind)
+          << n;
       if (n % 16 > 0) continue;
       ASSERT_TRUE(host.trap());
       ASSERT_EQ(output(), expected) << kind << " " << n;
@@ -135,7 +139,8 @@ TEST(Calls, TextThatNeedsNoTrapIsFetchedOncePerGlyph) {
 TEST(Calls, ClipsMayNestVeryDeep) {
   TestHost host;
   host.add(rectangle(0, 0, 60, 120), cmyk(1, 0, 0, 0));
-  host.add(rectangle(40, 40, 80, 80), cmyk(0, 0, 1, 0)).clips.assign(30000, rectangle(50, 0, 120, 120));
+  host.add(rectangle(40, 40, 80, 80), cmyk(0, 0, 1, 0))
+      .clips.assign(30000, rectangle(50, 0, 120, 120));
   ASSERT_TRUE(host.send_scene());
   ASSERT_TRUE(host.calls->trap_generate());
   EXPECT_EQ(host.marks().at(0).figure.box(), (GPS_box{50, 40, 60, 80}));

@@ -25,7 +25,8 @@ class Graph : public testing::Test {
     for (Ring& ring : rings) {
       ring.resize(3 + random_() % 6);
       for (GPS_point& p : ring) {
-        p = {double(random_() % 6) + jitter * uniform(), double(random_() % 6) + jitter * uniform()};
+        p = {double(random_() % 6) + jitter * uniform(),
+             double(random_() % 6) + jitter * uniform()};
       }
     }
     return random_() % 2 ? polygons(rings) : polygons(rings).even_odd();
@@ -50,7 +51,9 @@ TEST_F(Graph, LatticePolygonsAsTheyAreTurnedAndMoved) {
     for (const double degrees : {0.0, 17.3}) {
       for (int i = 0; i < 25; i++) {
         SCOPED_TRACE(testing::Message() << jitter << " " << degrees << " " << i);
-        const auto next = [&] { return lattice_figure(jitter).transformed(GPSrotatematrix(degrees)); };
+        const auto next = [&] {
+          return lattice_figure(jitter).transformed(GPSrotatematrix(degrees));
+        };
         const Figure a = next(), b = next(), c = next(), d = next();
         ASSERT_NO_FATAL_FAILURE(expect_right(a, b));
         ASSERT_EQ(judge_common_edges(a, b), "");
@@ -66,7 +69,8 @@ TEST_F(Graph, AHundredLinesThroughOnePoint) {
     for (int i = 0; i < 50; i++) {
       const GPS_point p = heading(i * kPi / 50) * 3, q = heading((i + 0.45) * kPi / 50) * 3;
       Ring& ring = bow_ties[i % 2].emplace_back(Ring{p, -p, -q, q});
-      for (GPS_point& corner : ring) corner = corner + GPS_point{1.1, 2.3} + GPS_point{uniform(), uniform()} * jitter;
+      for (GPS_point& corner : ring)
+        corner = corner + GPS_point{1.1, 2.3} + GPS_point{uniform(), uniform()} * jitter;
     }
     SCOPED_TRACE(jitter);
     expect_right(polygons(bow_ties[0]), polygons(bow_ties[1]).even_odd());
@@ -78,7 +82,8 @@ TEST_F(Graph, AShapeWithItselfAndItsReverse) {
     const Figure a = lattice_figure(0).transformed(GPSrotatematrix(i));
     Rings reversed = a.rings();
     for (Ring& ring : reversed) std::ranges::reverse(ring);
-    for (const Figure& b : {a, polygons(reversed), a + a, a + polygons(reversed), a.moved(3e-6, 1e-5)}) {
+    for (const Figure& b :
+         {a, polygons(reversed), a + a, a + polygons(reversed), a.moved(3e-6, 1e-5)}) {
       ASSERT_NO_FATAL_FAILURE(expect_right(a, b));
     }
   }
@@ -114,7 +119,8 @@ TEST_F(Graph, ACutCircleComesBackAsCurves) {
   EXPECT_EQ(result.count(SegmentKind::curveto), 3u);
   EXPECT_EQ(result.count(SegmentKind::lineto), 2u);
   EXPECT_EQ(judge_by_clipper(SetOperation::intersect, polygons(disc.rings(256)), bar,
-                             polygons(result.rings(256))), "");
+                             polygons(result.rings(256))),
+            "");
   // One curve that crosses itself and closes on itself is two loops.
   const Figure knot = Figure().move({0, 0}).curve({30, 20}, {-20, 20}, {10, 0}).close();
   const Figure untied = figure_of(*GPS_self_union_path(knot.path(), FillRule::nonzero));
@@ -139,12 +145,14 @@ TEST_F(Graph, SelfUnionFillsEachSubpathOnItsOwn) {
 
 TEST_F(Graph, IntersectsManyAndUserPaths) {
   GPS_PathComp graph(0, GraphMode::intersect);
-  for (int i = 0; i < 3; i++) GPS_PathCompAddPath(graph, 1, *rectangle(i, 0, 5 + i, 5).path(), FillRule::nonzero);
+  for (int i = 0; i < 3; i++)
+    GPS_PathCompAddPath(graph, 1, *rectangle(i, 0, 5 + i, 5).path(), FillRule::nonzero);
   EXPECT_EQ(GPS_pathcomp_result_path(graph)->box(), (GPS_box{2, 0, 5, 5}));
   GPS_PathCompAddPath(graph, 1, *polygon({{3, 3}, {3.001, 3}}).path(), FillRule::nonzero);
   EXPECT_TRUE(GPS_pathcomp_result_path(graph)->empty());
 
-  const GPS_upath a = {rectangle(0, 0, 4, 4).path()}, b = {rectangle(4, 4, 12, 12).path(), GPSscalematrix(2, 2)};
+  const GPS_upath a = {rectangle(0, 0, 4, 4).path()},
+                  b = {rectangle(4, 4, 12, 12).path(), GPSscalematrix(2, 2)};
   GPStranslate({10, 0});
   EXPECT_EQ(GPS_intersect_upaths(a, FillRule::nonzero, b, FillRule::nonzero)->path->box(),
             (GPS_box{12, 2, 14, 4}));
@@ -157,10 +165,12 @@ TEST_F(Graph, AFailureIsNeverAnEmptyResult) {
     EXPECT_FALSE(apply(SetOperation::unite, rectangle(0, 0, 1, 1), rectangle(0, 0, 1, bad)));
     EXPECT_EQ(gps().error, GPSundefined);
   }
-  for (const auto& kinds : std::vector<std::vector<uint32_t>>{{1}, {0, 0}, {0, 2}, {0, 1, 5}, {0, 1, 3, 7, 5}, {0, 1, 3, 9}}) {
+  for (const auto& kinds : std::vector<std::vector<uint32_t>>{
+           {1}, {0, 0}, {0, 2}, {0, 1, 5}, {0, 1, 3, 7, 5}, {0, 1, 3, 9}}) {
     GPS_PathComp graph(0, GraphMode::select_traps);
     for (size_t i = 0; i < kinds.size(); i++) {
-      EXPECT_EQ(GPS_PathCompAddPath(graph, kinds[i], *square, FillRule::nonzero), i + 1 < kinds.size() ? 0 : -1);
+      EXPECT_EQ(GPS_PathCompAddPath(graph, kinds[i], *square, FillRule::nonzero),
+                i + 1 < kinds.size() ? 0 : -1);
     }
     EXPECT_EQ(GPS_pathcomp_is_empty(graph), -1);
   }
@@ -202,10 +212,12 @@ TEST_F(Graph, ACutKeepsTheWindingsInItsBox) {
 
 TEST_F(Graph, StrokeOutlinesAgreeWithClippersOffsets) {
   using namespace ClipperLib;
-  const Figure zigzag = Figure().move({0, 0}).line({10, 0}).line({12, 8}).line({20, 3}).line({5, -6}).line({4, 9});
+  const Figure zigzag =
+      Figure().move({0, 0}).line({10, 0}).line({12, 8}).line({20, 3}).line({5, -6}).line({4, 9});
   GPSsetflat(0.0005);
   GPSsetlinewidth(2);
-  for (const Figure& figure : {zigzag, Figure(zigzag).close(), rectangle(0, 0, 9, 5), rectangle(0, 0, 9, 1.5)}) {
+  for (const Figure& figure :
+       {zigzag, Figure(zigzag).close(), rectangle(0, 0, 9, 5), rectangle(0, 0, 9, 1.5)}) {
     for (int cap = 0; cap < 3; cap++) {
       for (int join = 0; join < 3; join++) {
         GPSsetlinecap(cap);
@@ -238,7 +250,8 @@ TEST_F(Graph, StrokeOutlinesAgreeWithClippersOffsets) {
           }
           const GPS_point out = points[i + 1 < points.size() ? i + 1 : 1] - b;
           const double outside = cross(way, out) > 0 ? -1 : 1;
-          Path wedge = to_clipper({{b, b + turned_left(way) * outside, b + turned_left(out) * (outside / length(out))}})[0];
+          Path wedge = to_clipper({{b, b + turned_left(way) * outside,
+                                    b + turned_left(out) * (outside / length(out))}})[0];
           if (!Orientation(wedge)) ReversePath(wedge);
           expected.push_back(wedge);
         }
@@ -256,7 +269,8 @@ TEST_F(Graph, StrokeOutlinesOfDotsShortLinesAndLongMiters) {
     gstate().path = figure.path();
     return GPSstrokepath() == 0 && winding_at(figure_of(*gstate().path).rings(), p) != 0;
   };
-  const Figure dot = Figure().move({0, 0}).line({0, 0}), corner = Figure().move({-9, 0}).line({0, 0}).line({0, -9});
+  const Figure dot = Figure().move({0, 0}).line({0, 0}),
+               corner = Figure().move({-9, 0}).line({0, 0}).line({0, -9});
   EXPECT_FALSE(covers(dot, {1, 1}));
   EXPECT_TRUE(covers(corner, {1.9, 1.9}));
   GPSsetmiterlimit(1.4);
@@ -273,7 +287,8 @@ TEST_F(Graph, StrokeOutlinesOfDotsShortLinesAndLongMiters) {
     for (int sample = 0; sample < 200; sample++) {
       const GPS_point p = {2.5 + 5 * uniform(), 2.5 + 5 * uniform()};
       const double distance = distance_to(lines, p);
-      ASSERT_TRUE(std::abs(distance - 2) < 0.01 || winding_at(outline, p) == (distance < 2)) << figure.postscript();
+      ASSERT_TRUE(std::abs(distance - 2) < 0.01 || winding_at(outline, p) == (distance < 2))
+          << figure.postscript();
     }
   }
 }

@@ -49,17 +49,21 @@ TEST_F(GpsImages, EveryDepthInGrayAndCmyk) {
   for (const int bits : {1, 2, 4, 8}) {
     GPSsetgray(0);
     ASSERT_EQ(GPSimage(image_of(data, 4, 2, bits)), 0);
-    for (size_t x = 0; x < 4; x++) EXPECT_EQ(at(int(x) * 10 + 9, 10)[0], sample(32 / bits + x, bits)) << bits;
+    for (size_t x = 0; x < 4; x++)
+      EXPECT_EQ(at(int(x) * 10 + 9, 10)[0], sample(32 / bits + x, bits)) << bits;
     GPSsetcmykcolor(0, 0, 0, 0);
     ASSERT_EQ(GPSimage(image_of(data, 2, 1, bits)), 0);
-    EXPECT_EQ(at(15, 5), (Pixel{sample(4, bits), sample(5, bits), sample(6, bits), sample(7, bits)})) << bits;
+    EXPECT_EQ(at(15, 5),
+              (Pixel{sample(4, bits), sample(5, bits), sample(6, bits), sample(7, bits)}))
+        << bits;
   }
 }
 
 TEST_F(GpsImages, PlanesFromASourceDecodeTransferAndTurning) {
   GPSsetcmykcolor(0, 0, 0, 0);
   const GPS_function same = GPS_identity_function;
-  GPSsetcolortransfer(same, same, [](double light) { return light / 5; }, same);
+  GPSsetcolortransfer(
+      same, same, [](double light) { return light / 5; }, same);
   GPSconcat(GPSscalematrix(10, 10) * GPSrotatematrix(90) * GPStranslatematrix({50, 20}));
   GPS_image image = image_of(Bytes(2), 2, 1);
   image.data = {};
@@ -98,7 +102,8 @@ TEST_F(GpsImages, KindsAndRanges) {
   EXPECT_EQ(device_.count(), 0u);
   GPSsetdevice(choosy);
   for (const int kind : {0, -1, -6}) {
-    for (const DeviceAnswer answer : {DeviceAnswer::failed, DeviceAnswer::handled, DeviceAnswer::declined}) {
+    for (const DeviceAnswer answer :
+         {DeviceAnswer::failed, DeviceAnswer::handled, DeviceAnswer::declined}) {
       choosy.clear();
       choosy.answer = answer;
       image.kind = kind;
@@ -106,7 +111,8 @@ TEST_F(GpsImages, KindsAndRanges) {
       EXPECT_EQ(choosy.count() > 0, answer == DeviceAnswer::declined);
     }
   }
-  for (const GPS_image& bad : {image_of(data, -1, 2), image_of(data, 1, 2, 12), image_of(data, 3, 2)}) {
+  for (const GPS_image& bad :
+       {image_of(data, -1, 2), image_of(data, 1, 2, 12), image_of(data, 3, 2)}) {
     EXPECT_EQ(GPSimage(bad), -1);
     EXPECT_EQ(gps().error, GPSrangecheck);
   }
@@ -131,7 +137,8 @@ IflImage read_ifl(const std::string& file, int64_t offset) {
 TEST_F(GpsImages, ThoseThatTheRecorderRefusesGoToOneFile) {
   const ScratchFolder folder;
   VeSetActiveDl(&VeCreateDl());
-  const VePageDescription page = {.width = 4, .height = 4, .resolution = 1, .in_millimetres = false, .font_names = {}};
+  const VePageDescription page = {
+      .width = 4, .height = 4, .resolution = 1, .in_millimetres = false, .font_names = {}};
   GPSsetdevice(*create<PrimDevice>(page, folder.path + "page#.ifl", true));
   const GPS_matrix place = {0, 7, -3, 0, 40, 10};
   GPSsetmatrix(place);
@@ -140,7 +147,8 @@ TEST_F(GpsImages, ThoseThatTheRecorderRefusesGoToOneFile) {
   whole.data_procedure = [] { return 1; };
   ASSERT_EQ(GPSimage(whole), 0);
   EXPECT_TRUE(std::filesystem::is_empty(folder.path));
-  const Bytes bits = {0b10100000, 0b01000000, 0b11000000, 0b00000000}, inks = {1, 2, 3, 4, 5, 6, 7, 8};
+  const Bytes bits = {0b10100000, 0b01000000, 0b11000000, 0b00000000},
+              inks = {1, 2, 3, 4, 5, 6, 7, 8};
   GPS_image mask = image_of(bits, 9, 2, 1);
   mask.decode[0] = {1, 0};
   ASSERT_EQ(GPSimage(mask), 0);
@@ -159,7 +167,8 @@ TEST_F(GpsImages, ThoseThatTheRecorderRefusesGoToOneFile) {
   };
   const IflImage first = read(*prims[1]), second = read(*prims[2]);
   EXPECT_EQ(first.numbers, (std::array{2, 8, 9, 2, 9}));
-  EXPECT_EQ(first.samples, (Bytes{0, 255, 0, 255, 255, 255, 255, 255, 255, 0, 0, 255, 255, 255, 255, 255, 255, 255}));
+  EXPECT_EQ(first.samples, (Bytes{0, 255, 0, 255, 255, 255, 255, 255, 255, 0, 0, 255, 255, 255, 255,
+                                  255, 255, 255}));
   EXPECT_EQ(second.numbers, (std::array{0, 32, 1, 2, 4}));
   EXPECT_EQ(second.samples, inks);
   EXPECT_EQ(second.description, "3");
@@ -184,7 +193,8 @@ TEST_F(GpsImages, TheFileWriterPadsLinesAndKeepsItsErrors) {
   EXPECT_EQ(image.samples, (Bytes{9, 0}));
 
   static std::string report;
-  const Setting<decltype(ifl_error_hook)> hook(ifl_error_hook, [](int32_t, const char* text) { report = text; });
+  const Setting<decltype(ifl_error_hook)> hook(ifl_error_hook,
+                                               [](int32_t, const char* text) { report = text; });
   IflWriter other;
   EXPECT_EQ(IflWriteLine(other, kIflGray, {}), kIflWrongPixelType);
   other.pixel_type = 8;

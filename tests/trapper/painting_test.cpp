@@ -18,8 +18,12 @@ namespace {
 
 using Spans = std::vector<GPS_span>;
 
-Spans spans_of(const GPS_shape& shape) { return {shape.spans.begin(), shape.spans.end()}; }
-void set_path(const Figure& figure) { GPS_upath_set_current({figure.path()}); }
+Spans spans_of(const GPS_shape& shape) {
+  return {shape.spans.begin(), shape.spans.end()};
+}
+void set_path(const Figure& figure) {
+  GPS_upath_set_current({figure.path()});
+}
 
 class GpsPainting : public testing::Test {
  protected:
@@ -45,13 +49,18 @@ Drawing operator+(const Drawing& a, const Drawing& b) {
 
 Drawing pen(double width, int cap, int join, double limit = 10) {
   std::ostringstream text;
-  text << width << " setlinewidth " << cap << " setlinecap " << join << " setlinejoin " << limit << " setmiterlimit";
-  return {text.str(), [=] { GPSsetlinewidth(width), GPSsetlinecap(cap), GPSsetlinejoin(join), GPSsetmiterlimit(limit); }};
+  text << width << " setlinewidth " << cap << " setlinecap " << join << " setlinejoin " << limit
+       << " setmiterlimit";
+  return {text.str(), [=] {
+            GPSsetlinewidth(width), GPSsetlinecap(cap), GPSsetlinejoin(join),
+                GPSsetmiterlimit(limit);
+          }};
 }
 
 std::vector<Drawing> drawings() {
   const Figure star = polygon({{50, 95}, {23, 10}, {95, 63}, {5, 63}, {77, 10}});
-  const Figure zigzag = Figure().move({15, 15}).line({80, 25}).line({30, 50}).curve({30, 90}, {60, 90}, {80, 70});
+  const Figure zigzag =
+      Figure().move({15, 15}).line({80, 25}).line({30, 50}).curve({30, 90}, {60, 90}, {80, 70});
   const Figure far = Figure().move({-4000, 30}).line({50, 60}).line({3000, -900}).line({900, 5000});
   const Drawing skew = {"[1 .3 -.4 .6 25 5] concat", [] { GPSconcat({1, 0.3, -0.4, 0.6, 25, 5}); }};
   const Drawing mirror = {"[-1 0 0 1 100 0] concat", [] { GPSconcat({-1, 0, 0, 1, 100, 0}); }};
@@ -68,14 +77,21 @@ std::vector<Drawing> drawings() {
       pen(8, 2, 0) + painted(zigzag, "strokepath fill", [] { return GPSstrokepath() + GPSfill(); }),
       box,
       skew + box,
-      painted(star, "eoclip newpath", GPSeoclip) + painted(circle(50, 50, 35), "clip", GPSclip) + box,
-      Drawing{"30 10 30 80 rectclip", [] { GPSrectclip({30, 10}, {30, 80}); }} + pen(7, 0, 1) + painted(star, "stroke", GPSstroke),
-      {"50 50 40 90 0 arc 50 50 20 0 200 arcn fill", [] {
+      painted(star, "eoclip newpath", GPSeoclip) + painted(circle(50, 50, 35), "clip", GPSclip) +
+          box,
+      Drawing{"30 10 30 80 rectclip",
+              [] {
+                GPSrectclip({30, 10}, {30, 80});
+              }} +
+          pen(7, 0, 1) + painted(star, "stroke", GPSstroke),
+      {"50 50 40 90 0 arc 50 50 20 0 200 arcn fill",
+       [] {
          GPS_arc(GPS_own_path(), {}, {50, 50}, 40, kPi / 2, 0);
          GPS_arcn(GPS_own_path(), {}, {50, 50}, 20, 0, 200 * kRadiansPerDegree);
          GPSfill();
        }},
-      {"10 10 moveto 90 20 40 90 15 arct 40 60 10 95 20 arct 10 95 lineto stroke", [] {
+      {"10 10 moveto 90 20 40 90 15 arct 40 60 10 95 20 arct 10 95 lineto stroke",
+       [] {
          GPS_point first, second;
          GPSmoveto({10, 10});
          GPS_arcto(GPS_own_path(), {}, {90, 20}, {40, 90}, 15, first, second);
@@ -83,7 +99,8 @@ std::vector<Drawing> drawings() {
          GPSlineto({10, 95});
          GPSstroke();
        }},
-      {star.postscript() + "fill [.5 0 0 .5 50 0] concat " + star.postscript() + "eofill", [=] {
+      {star.postscript() + "fill [.5 0 0 .5 50 0] concat " + star.postscript() + "eofill",
+       [=] {
          GPS_upath kept = {star.path(), {}, true};
          GPS_upath_fill(kept);
          GPSconcat({0.5, 0, 0, 0.5, 50, 0});
@@ -93,7 +110,8 @@ std::vector<Drawing> drawings() {
   for (int style = 0; style < 9; style++) {
     const Drawing line = pen(11, style % 3, style / 3);
     all.push_back(line + painted(zigzag, "stroke", GPSstroke));
-    all.push_back((style % 2 ? skew : mirror) + line + painted(Figure(zigzag).close(), "stroke", GPSstroke));
+    all.push_back((style % 2 ? skew : mirror) + line +
+                  painted(Figure(zigzag).close(), "stroke", GPSstroke));
   }
   return all;
 }
@@ -118,18 +136,22 @@ TEST_F(GpsPainting, AgreesWithTheInterpreterWithinAPixel) {
   const std::vector<Drawing> all = drawings();
   {
     std::ofstream job(folder.path + "job.ps");
-    for (const Drawing& drawing : all) job << "0.2 setflat false setstrokeadjust " << drawing.postscript << " showpage\n";
+    for (const Drawing& drawing : all)
+      job << "0.2 setflat false setstrokeadjust " << drawing.postscript << " showpage\n";
   }
   int status = -1;
-  ASSERT_EQ(platform::run_program({BINARY_ROOT "/bin/runjob", "--raster", "gray", "--dpi", "72", "--size", "100",
-                                   "100", "--out", folder.path, folder.path + "job.ps"}, status),
-            platform::Error::none);
+  ASSERT_EQ(
+      platform::run_program({BINARY_ROOT "/bin/runjob", "--raster", "gray", "--dpi", "72", "--size",
+                             "100", "100", "--out", folder.path, folder.path + "job.ps"},
+                            status),
+      platform::Error::none);
   ASSERT_EQ(status, 0);
   GPSsetflat(0.2);
   for (size_t page = 0; page < all.size(); page++) {
     const std::string file = folder.read("job-" + std::to_string(page + 1) + ".pgm");
     std::vector<bool> expected;
-    for (size_t i = 0; i < 100 * 100; i++) expected.push_back(file.at(file.size() - (i / 100 + 1) * 100 + i % 100) == 0);
+    for (size_t i = 0; i < 100 * 100; i++)
+      expected.push_back(file.at(file.size() - (i / 100 + 1) * 100 + i % 100) == 0);
     device_.clear();
     GPSinitgraphics();
     all[page].paint();
@@ -162,17 +184,21 @@ TEST_F(GpsPainting, WhatAnOutlineTouchesIsPainted) {
     return shape.bounds.box();
   };
   EXPECT_EQ(GPS_path_shape(rectangle(1, 1, 4, 4).path(), Painting::fill)->area, 16);
-  EXPECT_EQ(spans_of(*GPS_path_shape(polygon({{2, 3.5}, {9, 3.5}}).path(), Painting::fill)), (Spans{{3, 2, 9}}));
+  EXPECT_EQ(spans_of(*GPS_path_shape(polygon({{2, 3.5}, {9, 3.5}}).path(), Painting::fill)),
+            (Spans{{3, 2, 9}}));
   EXPECT_EQ(bounds_of([](auto& t) { GPS_quad_render(t, GPS_box{0, 0, 4, 4}.corners()); }).y1, 3);
   EXPECT_EQ(bounds_of([](auto& t) { GPS_quad_render(t, GPS_box{0, 0, 4, 4.5}.corners()); }).y1, 4);
   EXPECT_EQ(bounds_of([](auto& t) { render_triangle(t, {{{2, 0}, {0, 4}, {4, 4}}}); }).y1, 4);
-  EXPECT_EQ(bounds_of([](auto& t) { GPS_quad_render(t, GPS_box{-1e30, 5, 1e30, 1e30}.corners()); }),
+  EXPECT_EQ(bounds_of([](auto& t) {
+              GPS_quad_render(t, GPS_box{-1e30, 5, 1e30, 1e30}.corners());
+            }),
             (GPS_box{0, 5, 99, 99}));
 }
 
 TEST_F(GpsPainting, Shapes) {
   GPS_shape shape, other, common;
-  for (const GPS_span span : Spans{{6, 10, 19}, {5, 10, 19}, {6, 0, 10}, {5, 0, 9}}) GPS_shape_add_span(shape, span);
+  for (const GPS_span span : Spans{{6, 10, 19}, {5, 10, 19}, {6, 0, 10}, {5, 0, 9}})
+    GPS_shape_add_span(shape, span);
   GPS_shape_normalise(shape);
   EXPECT_EQ(spans_of(shape), (Spans{{5, 0, 9}, {5, 10, 19}, {6, 0, 19}}));
   GPS_shape_add_span(other, {4, 20, 30});
@@ -181,7 +207,8 @@ TEST_F(GpsPainting, Shapes) {
   GPS_shape_intersect(shape, other, common);
   EXPECT_EQ(spans_of(common), (Spans{{5, 8, 9}, {5, 10, 12}}));
   const auto overlap = [](double x) {
-    return GPS_prims_overlap(circle(9e4, 9e4, 9).path(), FillRule::nonzero, circle(9e4 + x, 9e4 + x, 9).path(), FillRule::nonzero);
+    return GPS_prims_overlap(circle(9e4, 9e4, 9).path(), FillRule::nonzero,
+                             circle(9e4 + x, 9e4 + x, 9).path(), FillRule::nonzero);
   };
   EXPECT_TRUE(overlap(12));
   EXPECT_FALSE(overlap(16));
@@ -207,7 +234,8 @@ TEST_F(GpsPainting, BuildingPaths) {
   EXPECT_FALSE(GPSpathisrect());
   Figure walked;
   GPSpathforall([&](const GPS_pathelement& element) { walked.add(element); });
-  EXPECT_EQ(walked.postscript(), "0 0 moveto 4 0 lineto 4 3 lineto 0 3 lineto closepath 0 0 moveto -1 -1 lineto ");
+  EXPECT_EQ(walked.postscript(),
+            "0 0 moveto 4 0 lineto 4 3 lineto 0 3 lineto closepath 0 0 moveto -1 -1 lineto ");
   GPSgrestore();
   EXPECT_EQ(GPSpathsize(), 3u);
   GPSsetmatrix({0, 0, 0, 0, 0, 0});
@@ -217,7 +245,8 @@ TEST_F(GpsPainting, BuildingPaths) {
 }
 
 TEST_F(GpsPainting, ArcsFlatteningAndBounding) {
-  for (const auto& [to, curves] : {std::pair(0.0, 0u), {kPi / 2, 1u}, {kPi / 2 + 1e-9, 2u}, {-kPi / 2, 3u}}) {
+  for (const auto& [to, curves] :
+       {std::pair(0.0, 0u), {kPi / 2, 1u}, {kPi / 2 + 1e-9, 2u}, {-kPi / 2, 3u}}) {
     GPS_path path;
     GPS_arc(path, {}, {}, 1, 0, to);
     EXPECT_EQ(figure_of(path).count(SegmentKind::curveto), curves);

@@ -23,7 +23,8 @@ std::set<Tints> colours_near(const Plates& plates, int x, int y, double radius) 
   std::set<Tints> found;
   const Tints* last = nullptr;
   for (int v = std::max(0, y - int(radius)); v <= std::min(plates.size - 1, y + int(radius)); v++) {
-    for (int u = std::max(0, x - int(radius)); u <= std::min(plates.size - 1, x + int(radius)); u++) {
+    for (int u = std::max(0, x - int(radius)); u <= std::min(plates.size - 1, x + int(radius));
+         u++) {
       if (squared({double(u - x), double(v - y)}) > radius * radius) continue;
       if (!last || *last != plates.at(u, v)) found.insert(*(last = &plates.at(u, v)));
     }
@@ -152,32 +153,48 @@ struct Scene {
 };
 
 const Scene kScenes[] = {
-    {"overlap", [](TestHost& h, auto ink, auto) { h.add(polygon({{20, 15}, {100, 30}, {55, 105}}), ink); }},
-    {"off the page", [](TestHost& h, auto ink, auto) { h.add(polygon({{0.5 - 1e12, -1e12}, {0.5 + 1e12, 1e12}, {1e300, -1e300}}), ink); }},
-    {"abutting", [](TestHost& h, auto ink, auto) {
-       h.objects[1] = {SceneObject::kPath, polygon({{0, 0}, {37, 0}, {83, 120}, {0, 120}}), h.objects[1].colour};
+    {"overlap",
+     [](TestHost& h, auto ink, auto) {
+       h.add(polygon({{20, 15}, {100, 30}, {55, 105}}), ink);
+     }},
+    {"off the page",
+     [](TestHost& h, auto ink, auto) {
+       h.add(polygon({{0.5 - 1e12, -1e12}, {0.5 + 1e12, 1e12}, {1e300, -1e300}}), ink);
+     }},
+    {"abutting",
+     [](TestHost& h, auto ink, auto) {
+       h.objects[1] = {SceneObject::kPath, polygon({{0, 0}, {37, 0}, {83, 120}, {0, 120}}),
+                       h.objects[1].colour};
        h.add(polygon({{37, 0}, {120, 0}, {120, 120}, {83, 120}}), ink);
      }},
-    {"abutting along curves", [](TestHost& h, auto ink, auto) {
-       h.objects[1] = {SceneObject::kPath, (rectangle(0, 0, 120, 120) + circle(60, 60, 33.3)).even_odd(), h.objects[1].colour};
+    {"abutting along curves",
+     [](TestHost& h, auto ink, auto) {
+       h.objects[1] = {SceneObject::kPath,
+                       (rectangle(0, 0, 120, 120) + circle(60, 60, 33.3)).even_odd(),
+                       h.objects[1].colour};
        h.add(circle(60, 60, 33.3), ink);
      }},
-    {"hole", [](TestHost& h, auto ink, auto) { h.add((circle(60, 60, 45) + rectangle(45, 45, 75, 75)).even_odd(), ink); }},
-    {"painted twice", [](TestHost& h, auto ink, auto) {
+    {"hole", [](TestHost& h, auto ink,
+                auto) { h.add((circle(60, 60, 45) + rectangle(45, 45, 75, 75)).even_odd(), ink); }},
+    {"painted twice",
+     [](TestHost& h, auto ink, auto) {
        h.add(circle(60, 60, 30), ink);
        h.add(circle(60, 60, 30), ink);
      }},
-    {"nested clips", [](TestHost& h, auto ink, auto) {
+    {"nested clips",
+     [](TestHost& h, auto ink, auto) {
        const Figure frame = (rectangle(15, 15, 105, 105) + rectangle(50, 50, 70, 70)).even_odd();
        h.add(rectangle(0, 0, 120, 80), ink).clips = {frame, circle(60, 50, 45)};
        h.add(rectangle(0, 95, 50, 120), ink).clips = {frame};
        h.add(rectangle(90, 100, 120, 120), ink);
      }},
-    {"glyphs", [](TestHost& h, auto ink, auto) {
+    {"glyphs",
+     [](TestHost& h, auto ink, auto) {
        h.add_glyph(glyph_figure("NimbusSans-Bold", 'B', 90), {3.3, 25}, ink);
        h.add_glyph(glyph_figure("NimbusSans-Bold", 'g', 90), {58, 35.7}, ink);
      }},
-    {"partly hidden", [](TestHost& h, auto ink, auto third) {
+    {"partly hidden",
+     [](TestHost& h, auto ink, auto third) {
        h.add(rectangle(0, 0, 45, 45), third);
        h.add(rectangle(25, 25, 95, 95), ink);
        h.add(circle(95, 85, 22), third);
@@ -190,7 +207,8 @@ TEST_F(TrappedPlates, NoPaperShowsWhenAPlateMoves) {
                                                     {kYellow, kCyan, kMagenta, 1.0f},
                                                     {kCyan, kMagenta, kYellow, 0.7f},
                                                     {kMagenta, kCyan, kYellow, 0.7f}}) {
-      SCOPED_TRACE(testing::Message() << scene.name << testing::PrintToString(ground.tints) << limit);
+      SCOPED_TRACE(testing::Message()
+                   << scene.name << testing::PrintToString(ground.tints) << limit);
       host_.params.sliding_trap_limit = limit;
       begin_scene(ground);
       scene.paint(host_, ink, third);
@@ -206,7 +224,8 @@ TEST_F(TrappedPlates, EditPathsAndNoCacheGiveTheSamePlates) {
     begin_scene(kMagenta);
     host_.add(rectangle(70, 0, 120, 60), kPicture, SceneObject::kImage);
     scene.paint(host_, kCyan, kYellow);
-    host_.add(Figure().move({5, 5}).curve({60, 5}, {5, 60}, {5, 5}).move({9, 9}).line({9, 9}), kYellow);
+    host_.add(Figure().move({5, 5}).curve({60, 5}, {5, 60}, {5, 5}).move({9, 9}).line({9, 9}),
+              kYellow);
     host_.after_reset = nullptr;
     trap();
     const Plates usual = plates_;
@@ -219,7 +238,8 @@ TEST_F(TrappedPlates, EditPathsAndNoCacheGiveTheSamePlates) {
 }
 
 TEST_F(TrappedPlates, AHiddenEdgeGetsNoTrap) {
-  for (const Figure& cover : {rectangle(30, 30, 90, 90), circle(60, 60, 29), rectangle(40, 40, 80, 80)}) {
+  for (const Figure& cover :
+       {rectangle(30, 30, 90, 90), circle(60, 60, 29), rectangle(40, 40, 80, 80)}) {
     square_on(kCyan, kYellow);
     host_.add(cover, kCyan);
     trap();
@@ -236,7 +256,8 @@ TEST_F(TrappedPlates, AnObstructorThatOnlySharesTheEdgesPixelsHidesNothing) {
 TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
   begin_scene(kCyan);
   host_.add(rectangle(60, 0, 120, 120), kYellow);
-  for (int i = 0; i < 1000; i++) host_.add(rectangle(50, 10 + i * 0.1, 70, 10.05 + i * 0.1), Colour());
+  for (int i = 0; i < 1000; i++)
+    host_.add(rectangle(50, 10 + i * 0.1, 70, 10.05 + i * 0.1), Colour());
   ASSERT_TRUE(host_.trap());
   EXPECT_EQ(host_.objects[1].marks.size(), 1001u);
 }
@@ -247,7 +268,8 @@ TEST_F(TrappedPlates, TheLighterColourSpreads) {
   EXPECT_EQ(band(Colour(), kCyan), Band());
   EXPECT_EQ(band(kCyan, Colour()), Band());
   host_.ink_density[1] = host_.ink_density[0];
-  EXPECT_EQ(band(kCyan, kMagenta), (Band{0, kWidth, inks(1, 1, 0, 0)})) << "of equals the lower one";
+  EXPECT_EQ(band(kCyan, kMagenta), (Band{0, kWidth, inks(1, 1, 0, 0)}))
+      << "of equals the lower one";
   EXPECT_EQ(band(kMagenta, kCyan), (Band{0, kWidth, inks(1, 1, 0, 0)}));
 }
 
@@ -266,7 +288,8 @@ TEST_F(TrappedPlates, EachColourMustBeDarkerSomewhereByTheStepLimit) {
 TEST_F(TrappedPlates, ColourScalingLightensTheTrap) {
   const auto density = [&](const Tints& tints) {
     double sum = 0;
-    for (size_t i = 0; i < 4; i++) sum -= std::log10(1 - tints[i] * (1 - std::pow(10, -host_.ink_density[i])));
+    for (size_t i = 0; i < 4; i++)
+      sum -= std::log10(1 - tints[i] * (1 - std::pow(10, -host_.ink_density[i])));
     return sum;
   };
   host_.params.trap_color_scaling = 0;
@@ -316,7 +339,8 @@ TEST_F(TrappedPlates, SpotColoursOpaqueTransparentAndOverprinting) {
   EXPECT_EQ(host_.marks().size(), 0u);
 
   host_.ink_type[4] = InkType::opaque;
-  EXPECT_EQ(band(kCyan, spot), (Band{0, kWidth, inks(1, 0, 0, 0, 1)})) << "though it is the lighter";
+  EXPECT_EQ(band(kCyan, spot), (Band{0, kWidth, inks(1, 0, 0, 0, 1)}))
+      << "though it is the lighter";
   band(kCyan, overprinting);
   EXPECT_TRUE(host_.marks().at(0).colour.overprint);
 
@@ -405,8 +429,8 @@ TEST_F(TrappedPlates, AChokeCutsOnlyOverTheImage) {
 
 TEST_F(TrappedPlates, ARingShapedVignetteKeepsItsHole) {
   begin_scene(kYellow);
-  host_.add(rectangle(15, 15, 105, 105) + polygon({{45, 45}, {45, 75}, {75, 75}, {75, 45}}), kMagenta,
-            SceneObject::kVignette);
+  host_.add(rectangle(15, 15, 105, 105) + polygon({{45, 45}, {45, 75}, {75, 75}, {75, 45}}),
+            kMagenta, SceneObject::kVignette);
   expect_tight();
 }
 
@@ -430,7 +454,8 @@ TEST_F(TrappedPlates, RandomDrawingsAtSeveralResolutions) {
     host_.params.trap_width = host_.points(kWidth);
     begin_scene(kCyan);
     for (int i = 0; i < 5; i++) {
-      const Figure figure = i % 2 ? circle(place(), place(), 40) : rectangle(place(), place(), place(), place());
+      const Figure figure =
+          i % 2 ? circle(place(), place(), 40) : rectangle(place(), place(), place(), place());
       SceneObject& object = host_.add(figure, std::array{kYellow, kCyan, kMagenta}[(i + page) % 3]);
       if (random() % 3 == 0) object.clips = {rectangle(place(), 0, 120, 120)};
     }

@@ -38,7 +38,9 @@ bool near(const GPS_box& a, const GPS_box& b, double by = 1e-9) {
 
 class Ve : public testing::Test {
  protected:
-  VePrim& prim(size_t object) { return *reinterpret_cast<VePrim*>(host_.objects.at(object).primitive); }
+  VePrim& prim(size_t object) {
+    return *reinterpret_cast<VePrim*>(host_.objects.at(object).primitive);
+  }
   static VePrim& prim_of(const Figure& figure) {
     gstate().path = figure.path();
     VePrim& prim = *VeMakePrimFromGPSPath();
@@ -61,7 +63,8 @@ class Ve : public testing::Test {
     return device;
   }
 
-  PrimDevice& start_recording(const VePageDescription& page = {.resolution = 72, .in_millimetres = false, .font_names = {}}) {
+  PrimDevice& start_recording(const VePageDescription& page = {
+                                  .resolution = 72, .in_millimetres = false, .font_names = {}}) {
     VeSetActiveDl(&VeCreateDl());
     PrimDevice& device = *create<PrimDevice>(page, "", false);
     GPSsetdevice(device);
@@ -86,7 +89,8 @@ TEST_F(Ve, TurnedScaledAndMirroredViewports) {
   for (const auto& [placement, box] : cases) {
     VeSetVpTransform(ve().current_vp, placement);
     VeRepairDevice(&show_on_raster());
-    EXPECT_TRUE(near(raster_.box(), box, 1.2)) << placement.rotation << " " << raster_.box().x0 << " " << raster_.box().y0;
+    EXPECT_TRUE(near(raster_.box(), box, 1.2))
+        << placement.rotation << " " << raster_.box().x0 << " " << raster_.box().y0;
   }
   // By itself a device takes millimetres with y upwards, and has the origin in its middle.
   const GPS_point inch = GPS_transform(VeCreateDevice(&raster_).layout_to_hardware, {25.4, 25.4});
@@ -97,7 +101,8 @@ TEST_F(Ve, TurnedScaledAndMirroredViewports) {
 TEST_F(Ve, OnlyTheDamageIsRepaired) {
   record_square();
   VeDev& device = show_on_raster();
-  EXPECT_EQ(failure_of([&] { VeAssignVpToDevice(ve().current_vp, &device); }), VE_VP_ALREADY_ASSIGNED);
+  EXPECT_EQ(failure_of([&] { VeAssignVpToDevice(ve().current_vp, &device); }),
+            VE_VP_ALREADY_ASSIGNED);
   const auto repaired = [&](const GPS_box& damage) {
     raster_.clear();
     VeDamageArea(ve().current_vp, damage, 1);
@@ -182,7 +187,8 @@ TEST_F(Ve, ContoursOfEditPaths) {
   EXPECT_FALSE(prim.contours[2].points[1].is_smooth());
   GPSnewpath();
   veDrawContour(prim.contours[2]);
-  EXPECT_EQ(figure_of(*gstate().path).postscript(), "0 0 moveto 1 1 2 0 2 0 curveto 3 3 lineto 0 0 lineto closepath ");
+  EXPECT_EQ(figure_of(*gstate().path).postscript(),
+            "0 0 moveto 1 1 2 0 2 0 curveto 3 3 lineto 0 0 lineto closepath ");
   EXPECT_EQ(failure_of([] { veDrawContour({}); }), VE_INVALID_CONTOUR);
   GPSnewpath();
   GPSmoveto({});
@@ -225,22 +231,28 @@ TEST_F(Ve, TheFourColourAlgorithms) {
     flat = cmyk(tints[0], tints[1], tints[2], tints[3]);
     SpreadColor& trap = veClearSpreadColor();
     ASSERT_TRUE(VeSetIndeterminantSpreadColor(RipColour(2), RipColour(), trap));
-    EXPECT_EQ((Four{trap.values()[0], trap.values()[1], trap.values()[2], trap.values()[3]}), expected);
+    EXPECT_EQ((Four{trap.values()[0], trap.values()[1], trap.values()[2], trap.values()[3]}),
+              expected);
     EXPECT_TRUE(trap.overprint);
   }
   host_.add({}, kCyan);
   flat = cmyk(0.4f, 0, 0, 0);
   EXPECT_FALSE(VeSetIndeterminantSpreadColor(RipColour(2), RipColour(3), veClearSpreadColor()));
   flat.tints.fill(kNo);
-  EXPECT_EQ(failure_of([] { VeSetIndeterminantSpreadColor(RipColour(2), RipColour(3), veClearSpreadColor()); }),
+  EXPECT_EQ(failure_of([] {
+              VeSetIndeterminantSpreadColor(RipColour(2), RipColour(3), veClearSpreadColor());
+            }),
             VE_INVALID_SEP_ID);
 }
 
 TEST_F(Ve, ThePrimitivesOwnMarks) {
   record_square();
-  const auto spreads = [&] { return bool(VePrimsShouldSpreadAgainst(prim(2), prim(1), *ve().current_vp)); };
+  const auto spreads = [&] {
+    return bool(VePrimsShouldSpreadAgainst(prim(2), prim(1), *ve().current_vp));
+  };
   EXPECT_TRUE(spreads());
-  for (bool* mark : {&prim(2).may_not_spread, &prim(1).takes_no_spread, &prim(2).trapping_candidate}) {
+  for (bool* mark :
+       {&prim(2).may_not_spread, &prim(1).takes_no_spread, &prim(2).trapping_candidate}) {
     const Setting flipped(*mark, !*mark);
     EXPECT_FALSE(spreads());
   }
@@ -252,7 +264,14 @@ TEST_F(Ve, ThePrimitivesOwnMarks) {
 TEST_F(Ve, TheTwoStrokers) {
   callbacks().trapcb_select_object(nullptr, 1);
   GPSsetdevice(trapout_create({0, 0, 99, 99}));
-  gstate().path = Figure().move({0, 0}).line({9, 0}).line({4e-6, 0}).move({5, 5}).line({9, 9}).line({5, 5.00001}).path();
+  gstate().path = Figure()
+                      .move({0, 0})
+                      .line({9, 0})
+                      .line({4e-6, 0})
+                      .move({5, 5})
+                      .line({9, 9})
+                      .line({5, 5.00001})
+                      .path();
   GPSsetlinewidth(0.5);
   veStrokePathIndividually(true);
   ASSERT_EQ(host_.marks().size(), 2u);
@@ -291,7 +310,8 @@ TEST_F(Ve, AGradientOfStepsAndAPieceOfPostScript) {
   EXPECT_EQ(veClipIPrim(gradient), (GPS_box{0, 0, 90, 90}));
   EXPECT_EQ(VeGetPrimZorder(step, *ve().current_vp), VeGetPrimZorder(gradient, *ve().current_vp));
   ASSERT_TRUE(host_.calls->trap_generate());
-  EXPECT_FALSE(host_.objects[1].marks.empty()) << "the square spreads into the step that is a gradient";
+  EXPECT_FALSE(host_.objects[1].marks.empty())
+      << "the square spreads into the step that is a gradient";
   EXPECT_TRUE(host_.objects[2].marks.empty());
 
   VePrim& described = prim_of(rectangle(0, 0, 50, 50));
@@ -325,13 +345,15 @@ TEST_F(Ve, RecordingInMillimetresAndInGroups) {
   testing::internal::CaptureStderr();
   EXPECT_EQ(GPSinitclip(), -1);
   EXPECT_EQ(GPSerasepage(1), 0);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "GpsPrim: Initclip is illegal in an EPSF file\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "GpsPrim: Initclip is illegal in an EPSF file\n");
 }
 
 TEST_F(Ve, RecordingText) {
   GPSsetfontfinder(nullptr);
   const char* name = "!o!17!|______Outline-Tent";
-  PrimDevice& device = start_recording({.resolution = 72, .in_millimetres = false, .font_names = {name}});
+  PrimDevice& device =
+      start_recording({.resolution = 72, .in_millimetres = false, .font_names = {name}});
   GPSmoveto({10, 10});
   EXPECT_EQ(GPSshow("d"), -1);
   EXPECT_EQ(device.error, kNoUsableFont);
@@ -358,12 +380,15 @@ TEST_F(Ve, ErrorNamesAndTheReportHook) {
   EXPECT_STREQ(ve_error_name(21069), "unknown error");
   static std::vector<std::string> reports;
   reports.clear();
-  const Setting<decltype(ve_report_hook)> hook(ve_report_hook, [](int32_t, const char* text) { reports.push_back(text); });
+  const Setting<decltype(ve_report_hook)> hook(
+      ve_report_hook, [](int32_t, const char* text) { reports.push_back(text); });
   GPSlineto({});
   EXPECT_EQ(failure_of([] { ve_fail(VE_FAILED, "VeSomething", 12); }), VE_FAILED);
-  EXPECT_EQ(reports.at(0), "Internal error '1' (GPSnocurrentpoint) in file   at line number 12 [VeSomething]");
+  EXPECT_EQ(reports.at(0),
+            "Internal error '1' (GPSnocurrentpoint) in file   at line number 12 [VeSomething]");
   EXPECT_EQ(gps().error, 0);
-  EXPECT_EQ(failure_of([] { VeSetVpTransform(&VeCreateVp(), {.scale = 0.0099}); }), VE_INVALID_SCALE_FACTOR);
+  EXPECT_EQ(failure_of([] { VeSetVpTransform(&VeCreateVp(), {.scale = 0.0099}); }),
+            VE_INVALID_SCALE_FACTOR);
   EXPECT_TRUE(reports.at(2).starts_with("Internal error '21046' (Invalid Scale Factor)"));
   EXPECT_TRUE(reports.at(2).ends_with("[VeSetVpTransform]"));
   VeDl stranger;

@@ -19,8 +19,10 @@ class GpsText : public testing::Test {
     GPSsetfontfinder(nullptr);
   }
 
-  static const GPS_scaled_font* composite(int32_t type, std::initializer_list<const GPS_scaled_font*> fonts,
-                                          int32_t subs_width = 0, std::initializer_list<int32_t> ranges = {}) {
+  static const GPS_scaled_font* composite(int32_t type,
+                                          std::initializer_list<const GPS_scaled_font*> fonts,
+                                          int32_t subs_width = 0,
+                                          std::initializer_list<int32_t> ranges = {}) {
     GPS_font_record record;
     record.font_type = GPS_font_record::kComposite;
     record.fmap_type = type;
@@ -30,7 +32,9 @@ class GpsText : public testing::Test {
     return GPSdefinefont("composite", record);
   }
 
-  static void expect_pen_at(double x, double y) { EXPECT_LT(length(*GPScurrentpoint() - GPS_point{x, y}), 1e-9); }
+  static void expect_pen_at(double x, double y) {
+    EXPECT_LT(length(*GPScurrentpoint() - GPS_point{x, y}), 1e-9);
+  }
 
   TestHost host_;
   RasterDevice device_;
@@ -117,7 +121,6 @@ TEST_F(GpsText, PixelsAreTheSameWithAndWithoutTheCache) {
         }
         EXPECT_EQ(std::ranges::count(font_.built, 'A'), cached ? 4 : 40);
         pixels[cached] = device_.painted;
-        
       }
       EXPECT_GT(device_.count(), 100u);
       EXPECT_TRUE(pixels[0] == pixels[1]) << wmode;
@@ -169,7 +172,8 @@ TEST_F(GpsText, CompositeFonts) {
       {composite(kMapSubsVector, {a, b}, 0, {10, 30}), "\11\12\35\36", "A9 B0 B19 error"},
       {composite(kMapSubsVector, {a, pairs}, 1, {200, 800}), "\0\7\1\315"sv, "A7 C5 "},
       {composite(kMapEscape, {a, pairs}), "\377\1\0\4\1\5\377\0\6"sv, "B4 C5 A6 "},
-      {composite(kMapEscape, {a, composite(kMapEscape, {b, c})}), "\377\1\4\377\1\5\377\377\0\6"sv, "B4 C5 A6 "},
+      {composite(kMapEscape, {a, composite(kMapEscape, {b, c})}), "\377\1\4\377\1\5\377\377\0\6"sv,
+       "B4 C5 A6 "},
       {composite(kMap8_8, {a, composite(kMap1_7, {b, c})}), "\1\205\0\2"sv, "C5 A2 "},
   };
   for (const auto& [root, string, expected] : cases) {

@@ -136,7 +136,8 @@ void render_convex(GPS_span_target& target, std::span<const GPS_point> corners,
   const int32_t end = pixel(box.y1);
   const bool only_touches_end = end > pixel(box.y0) && box.y1 <= end;
   const int32_t top = std::max(pixel(box.y0), target.bounds().ymin);
-  const int32_t bottom = std::min(end - (only_touches_end && !with_touched_row), target.bounds().ymax);
+  const int32_t bottom =
+      std::min(end - (only_touches_end && !with_touched_row), target.bounds().ymax);
   Vec<RowCover> rows(size_t(std::max(bottom - top + 1, 0)));
   for (size_t i = 0; i < corners.size(); i++) {
     dda_edge(corners[i], corners[(i + 1) % corners.size()], rows, top);

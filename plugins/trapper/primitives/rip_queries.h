@@ -80,7 +80,6 @@ inline double rip_pixel() {
 }
 GPS_box rip_object_box(TrapObject object);
 
-
 // The primitives of the objects whose boxes meet a box, in painting order.
 class RipObjectsNear {
  public:

@@ -67,7 +67,8 @@ int64_t obstruction_area(VePart part, const GPS_shape& shape, VeVp& viewport) {
 bool hides_all(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport) {
   if (entry.obstruction_area < shape.area) return false;
   const GPS_box box = shape.bounds.box();
-  const GPS_cut outline = GPS_cut_path(veGetClippedPrimPath(entry.part, viewport).path, box.grown(2));
+  const GPS_cut outline =
+      GPS_cut_path(veGetClippedPrimPath(entry.part, viewport).path, box.grown(2));
   return !GPS_shapes_overlap(pixels_along(outline.path, box), shape);
 }
 

@@ -10,7 +10,9 @@
 namespace rip::plugin::trapper {
 namespace {
 
-GPS_point point_of(const FT_Vector* vector) { return {double(vector->x), double(vector->y)}; }
+GPS_point point_of(const FT_Vector* vector) {
+  return {double(vector->x), double(vector->y)};
+}
 
 template <typename Each>
 void for_each_edge(const Rings& rings, Each each) {
@@ -96,7 +98,8 @@ Figure operator+(Figure a, const Figure& b) {
 
 Figure figure_of(const GPS_path& path) {
   Figure figure;
-  for (GPS_path_walk walk(path); const GPS_pathelement* element = walk.next();) figure.add(*element);
+  for (GPS_path_walk walk(path); const GPS_pathelement* element = walk.next();)
+    figure.add(*element);
   return figure;
 }
 

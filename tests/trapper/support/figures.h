@@ -37,7 +37,9 @@ struct Figure {
 Figure operator+(Figure a, const Figure& b);
 Figure figure_of(const GPS_path& path);
 Figure polygons(const Rings& rings);
-inline Figure polygon(const Ring& ring) { return polygons({ring}); }
+inline Figure polygon(const Ring& ring) {
+  return polygons({ring});
+}
 Figure rectangle(double x0, double y0, double x1, double y1);
 Figure circle(double x, double y, double radius);
 // A character of one of the URW base fonts, such as "NimbusRoman-Bold".

@@ -159,9 +159,9 @@ std::string judge_by_clipper(SetOperation operation, const Figure& a, const Figu
                              const Figure& result) {
   const ClipperLib::ClipType type = std::array{ClipperLib::ctUnion, ClipperLib::ctIntersection,
                                                ClipperLib::ctDifference}[size_t(operation)];
-  const double area = area_of_difference(
-      clip(type, to_clipper(a.rings()), a.rule, to_clipper(b.rings()), b.rule),
-      to_clipper(result.rings()));
+  const double area =
+      area_of_difference(clip(type, to_clipper(a.rings()), a.rule, to_clipper(b.rings()), b.rule),
+                         to_clipper(result.rings()));
   if (area <= 0.001 * perimeter(result.rings()) + 1e-3) return "";
   return "differs from Clipper by an area of " + std::to_string(area);
 }

@@ -11,7 +11,9 @@ namespace {
 TestHost* the_host = nullptr;
 constexpr int kGridSize = 64;
 
-bool same_figure(const Figure& a, const Figure& b) { return a.rule == b.rule && a.rings() == b.rings(); }
+bool same_figure(const Figure& a, const Figure& b) {
+  return a.rule == b.rule && a.rings() == b.rings();
+}
 
 }  // namespace
 
@@ -61,7 +63,8 @@ struct Callbacks {
   template <typename Test>
   static int count(TrapColour colour, Test test) {
     int passed = 0;
-    for (size_t i = 0; colour && i < kSeparations; i++) passed += test(i, object(colour).colour.tints[i]);
+    for (size_t i = 0; colour && i < kSeparations; i++)
+      passed += test(i, object(colour).colour.tints[i]);
     return passed;
   }
   static int marks_of_type(TrapColour colour, InkType type) {
@@ -78,7 +81,8 @@ struct Callbacks {
 
   static int32_t paint(FillRule rule, float width) {
     return answer([&] {
-      object(h().selected_).marks.push_back({{h().path_.elements, rule}, h().trap_colour_, width, h().clips_});
+      object(h().selected_)
+          .marks.push_back({{h().path_.elements, rule}, h().trap_colour_, width, h().clips_});
     });
   }
   static int32_t clip(FillRule rule) {
@@ -86,16 +90,24 @@ struct Callbacks {
   }
 
   static void fill_in_output(trap_callback_table& t) {
-    t.trapcb_select_object = [](void*, TrapObject handle) { return answer(&h().selected_, handle); };
+    t.trapcb_select_object = [](void*, TrapObject handle) {
+      return answer(&h().selected_, handle);
+    };
     t.trapcb_trap_begin = [](void*, int32_t) { return answer(&h().path_, Figure()); };
     t.trapcb_newpath = [](void*) { return answer(&h().path_, Figure()); };
-    t.trapcb_moveto = [](void*, double x, double y) { return answer([&] { h().path_.move({x, y}); }); };
-    t.trapcb_lineto = [](void*, double x, double y) { return answer([&] { h().path_.line({x, y}); }); };
+    t.trapcb_moveto = [](void*, double x, double y) {
+      return answer([&] { h().path_.move({x, y}); });
+    };
+    t.trapcb_lineto = [](void*, double x, double y) {
+      return answer([&] { h().path_.line({x, y}); });
+    };
     t.trapcb_curveto = [](void*, double x1, double y1, double x2, double y2, double x3, double y3) {
       return answer([&] { h().path_.curve({x1, y1}, {x2, y2}, {x3, y3}); });
     };
     t.trapcb_closepath = [](void*) { return answer([] { h().path_.close(); }); };
-    t.trapcb_stroke = [](void*, float width) { return width > 0 ? paint(FillRule::nonzero, width) : 0; };
+    t.trapcb_stroke = [](void*, float width) {
+      return width > 0 ? paint(FillRule::nonzero, width) : 0;
+    };
     t.trapcb_fill = [](void*) { return paint(FillRule::nonzero, 0); };
     t.trapcb_eofill = [](void*) { return paint(FillRule::even_odd, 0); };
     t.trapcb_clip = [](void*) { return clip(FillRule::nonzero); };
@@ -126,7 +138,9 @@ struct Callbacks {
       h().outlines_sent++;
       return !h().refused_callback.now() && h().send_path(object(glyph).figure.moved(dx, dy));
     };
-    t.trapcb_glyph_value = [](TrapGlyph glyph, float* size) { return answer(size, object(glyph).text_size); };
+    t.trapcb_glyph_value = [](TrapGlyph glyph, float* size) {
+      return answer(size, object(glyph).text_size);
+    };
     t.trapcb_object_index = [](void*, TrapObject handle) { return int32_t(handle); };
     t.trapcb_object_set_prim = [](void*, TrapObject handle, TrapPrimitive primitive) {
       return answer(&object(handle).primitive, primitive);
@@ -136,7 +150,8 @@ struct Callbacks {
       const auto next = std::ranges::upper_bound(near, after);
       return answer(found, next == near.end() ? 0 : object(*next).primitive);
     };
-    t.trapcb_object_bbox = [](void*, TrapObject handle, double* x0, double* y0, double* x1, double* y1) {
+    t.trapcb_object_bbox = [](void*, TrapObject handle, double* x0, double* y0, double* x1,
+                              double* y1) {
       const GPS_box& box = object(handle).box;
       return answer([&] { *x0 = box.x0, *y0 = box.y0, *x1 = box.x1, *y1 = box.y1; });
     };
@@ -144,12 +159,19 @@ struct Callbacks {
 
   static void fill_in_inks(trap_callback_table& t) {
     t.trapcb_separation_count = [](void*, int32_t* out) { return answer(out, kSeparations); };
-    t.trapcb_tint_density = [](void*, int32_t i, float tint, float* out) { return answer(out, density(i, tint)); };
-    t.trapcb_density_tint = [](void*, int32_t i, float wanted, float* out) {
-      return answer(out, (1 - std::pow(10.0f, -wanted)) / (1 - std::pow(10.0f, -h().ink_density[i])));
+    t.trapcb_tint_density = [](void*, int32_t i, float tint, float* out) {
+      return answer(out, density(i, tint));
     };
-    t.trapcb_tint_is_black = [](void*, int32_t i, float tint, int32_t* out) { return answer(out, is_black(i, tint)); };
-    t.trapcb_separation_step_limit = [](void*, int32_t, float* out) { return answer(out, h().params.step_limit); };
+    t.trapcb_density_tint = [](void*, int32_t i, float wanted, float* out) {
+      return answer(out,
+                    (1 - std::pow(10.0f, -wanted)) / (1 - std::pow(10.0f, -h().ink_density[i])));
+    };
+    t.trapcb_tint_is_black = [](void*, int32_t i, float tint, int32_t* out) {
+      return answer(out, is_black(i, tint));
+    };
+    t.trapcb_separation_step_limit = [](void*, int32_t, float* out) {
+      return answer(out, h().params.step_limit);
+    };
     t.trapcb_separation_color_scaling = [](void*, int32_t, float* out) {
       return answer(out, h().params.trap_color_scaling);
     };
@@ -160,11 +182,15 @@ struct Callbacks {
     t.trapcb_object_color = [](void*, TrapObject handle, TrapColour* out) {
       return answer(out, object(handle).kind < SceneObject::kImage ? handle : 0);
     };
-    t.trapcb_color_is_black = [](void*, TrapColour c, int32_t* out) { return answer(out, count(c, is_black) > 0); };
+    t.trapcb_color_is_black = [](void*, TrapColour c, int32_t* out) {
+      return answer(out, count(c, is_black) > 0);
+    };
     t.trapcb_color_is_white = [](void*, TrapColour c, int32_t* out) {
       return answer(out, total_density(c) < h().params.white_density_limit);
     };
-    t.trapcb_color_density = [](void*, TrapColour c, float* out) { return answer(out, total_density(c)); };
+    t.trapcb_color_density = [](void*, TrapColour c, float* out) {
+      return answer(out, total_density(c));
+    };
     t.trapcb_color_lacks_opaque = [](void*, TrapColour c, int32_t* out) {
       return answer(out, marks_of_type(c, InkType::opaque) == 0);
     };
@@ -175,11 +201,14 @@ struct Callbacks {
       return answer(out, marks(c) > marks_of_type(c, InkType::transparent));
     };
     t.trapcb_color_only_transparent = [](void*, TrapColour c, int32_t* out) {
-      const auto other = [](size_t i, float tint) { return tint >= 0 && h().ink_type[i] != InkType::transparent; };
+      const auto other = [](size_t i, float tint) {
+        return tint >= 0 && h().ink_type[i] != InkType::transparent;
+      };
       return answer(out, c && count(c, other) == 0);
     };
     t.trapcb_color_knocks_out = [](void*, TrapColour c, int32_t* out) {
-      return answer(out, count(c, [](size_t, float tint) { return tint < 0; }) > 0 && object(c).colour.overprint);
+      return answer(out, count(c, [](size_t, float tint) { return tint < 0; }) > 0 &&
+                             object(c).colour.overprint);
     };
     t.trapcb_color_is_super_black = [](void*, TrapColour c, int32_t* out, int32_t* black) {
       *black = -1;
@@ -213,7 +242,9 @@ TestHost::TestHost(int size, double dpi) : size(size), dpi(dpi), binder(bind_tra
   calls->trap_reset();
 }
 
-TestHost::~TestHost() { drop_pool(); }
+TestHost::~TestHost() {
+  drop_pool();
+}
 
 SceneObject& TestHost::add(const Figure& figure, const Colour& colour, SceneObject::Kind kind) {
   return objects.emplace_back(SceneObject{kind, figure, colour});
@@ -236,7 +267,8 @@ void TestHost::bind() {
   trapping_binding binding;
   binding.countdown = &countdown;
   binding.callbacks = &kTable;
-  calls = binder(binding) && binding.version == trapping_binding::kVersion ? binding.functions : nullptr;
+  calls = binder(binding) && binding.version == trapping_binding::kVersion ? binding.functions
+                                                                           : nullptr;
   errors.clear();
   clips_.clear();
   saved_clips_.clear();
@@ -252,7 +284,9 @@ void TestHost::bind() {
 
 const std::vector<TrapObject>& TestHost::objects_near(const GPS_box& box) {
   const auto for_each_cell = [&](const GPS_box& area, auto each) {
-    const auto cell = [&](double v) { return int(std::clamp(v * kGridSize / size, 0.0, kGridSize - 1.0)); };
+    const auto cell = [&](double v) {
+      return int(std::clamp(v * kGridSize / size, 0.0, kGridSize - 1.0));
+    };
     for (int y = cell(area.y0); y <= cell(area.y1); y++) {
       for (int x = cell(area.x0); x <= cell(area.x1); x++) each(grid_[size_t(y * kGridSize + x)]);
     }
@@ -269,11 +303,14 @@ const std::vector<TrapObject>& TestHost::objects_near(const GPS_box& box) {
     std::vector<TrapObject> near;
     for (size_t i = 0; grid_.empty() && i < objects.size(); i++) near.push_back(i + 1);
     if (!grid_.empty()) {
-      for_each_cell(box, [&](const auto& cell) { near.insert(near.end(), cell.begin(), cell.end()); });
+      for_each_cell(box,
+                    [&](const auto& cell) { near.insert(near.end(), cell.begin(), cell.end()); });
     }
     std::ranges::sort(near);
     near.erase(std::unique(near.begin(), near.end()), near.end());
-    std::erase_if(near, [&](TrapObject i) { return !objects[i - 1].primitive || !objects[i - 1].box.meets(box); });
+    std::erase_if(near, [&](TrapObject i) {
+      return !objects[i - 1].primitive || !objects[i - 1].box.meets(box);
+    });
     searches_.resize(4);
     searches_.back() = {box, std::move(near)};
     search = searches_.end() - 1;
@@ -287,19 +324,22 @@ bool TestHost::send_path(const Figure& figure) {
     if (e.kind == SegmentKind::moveto) return calls->trap_moveto(e.to.x, e.to.y);
     if (e.kind == SegmentKind::lineto) return calls->trap_lineto(e.to.x, e.to.y);
     if (e.kind == SegmentKind::closepath) return calls->trap_closepath();
-    return calls->trap_curveto(e.control1.x, e.control1.y, e.control2.x, e.control2.y, e.to.x, e.to.y);
+    return calls->trap_curveto(e.control1.x, e.control1.y, e.control2.x, e.control2.y, e.to.x,
+                               e.to.y);
   });
 }
 
 bool TestHost::send_object(size_t index, std::vector<Figure>& open_clips) {
   const SceneObject& object = objects[index];
-  const auto kept = std::ranges::mismatch(open_clips, object.clips, same_figure).in1 - open_clips.begin();
+  const auto kept =
+      std::ranges::mismatch(open_clips, object.clips, same_figure).in1 - open_clips.begin();
   for (; open_clips.size() > size_t(kept); open_clips.pop_back()) {
     if (!calls->trap_end_clip()) return false;
   }
   while (open_clips.size() < object.clips.size()) {
     const Figure& clip = open_clips.emplace_back(object.clips[open_clips.size()]);
-    if (!calls->trap_newpath() || !send_path(clip) || !calls->trap_clip(int32_t(clip.rule))) return false;
+    if (!calls->trap_newpath() || !send_path(clip) || !calls->trap_clip(int32_t(clip.rule)))
+      return false;
   }
   if (!calls->trap_set_object(index + 1)) return false;
   const GPS_box box = object.figure.box();
@@ -310,14 +350,17 @@ bool TestHost::send_object(size_t index, std::vector<Figure>& open_clips) {
     case SceneObject::kRectangle:
       return calls->trap_rectfill(object.stroke_width, box.x0, box.y0, box.width(), box.height());
     case SceneObject::kGlyph:
-      return calls->trap_show_glyph(object.glyph_index, index + 1, object.origin.x, object.origin.y);
+      return calls->trap_show_glyph(object.glyph_index, index + 1, object.origin.x,
+                                    object.origin.y);
     case SceneObject::kVignette:
       return calls->trap_newpath() && send_path(object.figure) && calls->trap_vignette();
-    case SceneObject::kImage: break;
+    case SceneObject::kImage:
+      break;
   }
   const Ring p = object.figure.rings()[0];
-  const TrapImageCorners corners = {int32_t(p[0].x), int32_t(p[0].y), int32_t(p[1].x), int32_t(p[1].y),
-                                    int32_t(p[2].x), int32_t(p[2].y), int32_t(p[3].x), int32_t(p[3].y)};
+  const TrapImageCorners corners = {int32_t(p[0].x), int32_t(p[0].y), int32_t(p[1].x),
+                                    int32_t(p[1].y), int32_t(p[2].x), int32_t(p[2].y),
+                                    int32_t(p[3].x), int32_t(p[3].y)};
   return calls->trap_image(&corners);
 }
 
@@ -341,7 +384,8 @@ bool TestHost::send_scene() {
 
 std::vector<Mark> TestHost::marks() const {
   std::vector<Mark> all;
-  for (const SceneObject& object : objects) all.insert(all.end(), object.marks.begin(), object.marks.end());
+  for (const SceneObject& object : objects)
+    all.insert(all.end(), object.marks.begin(), object.marks.end());
   return all;
 }
 

@@ -1,5 +1,5 @@
-// A small RIP for the trapper: it holds a scene, sends it, answers the callbacks, and paints objects
-// and traps into plates.
+// A small RIP for the trapper: it holds a scene, sends it, answers the callbacks, and paints
+// objects and traps into plates.
 #pragma once
 
 #include <deque>
@@ -21,7 +21,9 @@ struct Colour {
   bool overprint = false;
 };
 
-inline Colour cmyk(float c, float m, float y, float k) { return {{c, m, y, k, kNo, kNo}}; }
+inline Colour cmyk(float c, float m, float y, float k) {
+  return {{c, m, y, k, kNo, kNo}};
+}
 
 enum class InkType { normal, opaque, transparent };
 

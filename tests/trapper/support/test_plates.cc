@@ -7,7 +7,9 @@ namespace {
 using Mask = std::vector<uint8_t>;
 
 // A hair off the centre, so that no edge of a scene passes through it.
-GPS_point centre_of(int x, int y) { return {x + 0.50013, y + 0.50029}; }
+GPS_point centre_of(int x, int y) {
+  return {x + 0.50013, y + 0.50029};
+}
 
 Mask filled(const Figure& figure, int size) {
   Mask mask(size_t(size * size));
@@ -44,7 +46,8 @@ Mask stroked(const Figure& figure, double width, int size) {
           const GPS_point p = centre_of(x, y);
           const bool beside = dot(p - a, b - a) >= 0 && dot(p - b, a - b) > 0;
           const bool in_join = before != a && dot(p - a, b - a) < 0 && dot(p - a, a - before) >= 0;
-          if ((beside || in_join) && distance_to(a, b, p) <= width / 2) mask[size_t(y * size + x)] = 1;
+          if ((beside || in_join) && distance_to(a, b, p) <= width / 2)
+            mask[size_t(y * size + x)] = 1;
         }
       }
     }
