@@ -81,7 +81,7 @@ bool find_spot_function(Find&& find) {
 }  // namespace
 
 ps_object switchscreens_lookup(std::string_view name) {
-  const ps_object* screens = switchscreens();
+  const ps_object* screens = name.empty() ? nullptr : switchscreens();
   name_record* key = screens ? lookup_name(name) : nullptr;
   const ps_object* value = key ? dict_lookup(*screens, ps_name(key)) : nullptr;
   return value ? *value : ps_null();
@@ -132,7 +132,7 @@ bool spot_function_register(const ps_object& procedure, std::string& name) {
     uint64_t procedure, newsf;
     std::string name;
   } known[16];
-  uint64_t fingerprint = contents_fingerprint(procedure), namer = contents_fingerprint(*newsf);
+  uint64_t fingerprint = contents_fingerprint(procedure), namer = newsf->bits + newsf->length;
   auto& last = known[fingerprint % std::size(known)];
   if (last.procedure == fingerprint && last.newsf == namer) {
     name = last.name;

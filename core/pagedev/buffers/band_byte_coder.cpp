@@ -7,10 +7,11 @@
 //   C9-F9  c - 200 bytes
 //   FB, FC zeros, FD, FE 255s; their count follows in one or two bytes
 //   FF     the end, and A3 after it where the length would be odd
+#include <array>
 #include <bit>
 
 #ifdef __SSE2__
-#include <emmintrin.h>
+#include <tmmintrin.h>
 #endif
 
 #include "core/pagedev/buffers/band_coders.h"
@@ -32,6 +33,7 @@ uint64_t bytes_equal(const uint8_t* bytes, uint8_t value) {
   uint64_t mask = 0;
 #ifdef __SSE2__
   const __m128i wanted = _mm_set1_epi8(static_cast<char>(value));
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) {
     __m128i data = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes) + i);
     mask |= uint64_t(uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi8(data, wanted)))) << 16 * i;
@@ -42,26 +44,105 @@ uint64_t bytes_equal(const uint8_t* bytes, uint8_t value) {
   return mask;
 }
 
-// The next 64 bytes of a band.
+// The next bytes of a band.
 struct Window {
-  uint8_t bytes[64];
-  uint64_t zeros;       // bit k: byte k is 0
-  uint64_t full;        // bit k: byte k is 255
-  uint64_t run_starts;  // bit k: byte k and the two after it are all 0 or all 255
+  static constexpr size_t kSize = 56;
 
-  Window(const DifferencedBand& band, size_t at) {
-    size_t count = std::min(sizeof bytes, band.size() - at);
-    if (count == sizeof bytes) {
-      band.copy<sizeof bytes>(at, bytes);
-    } else {
-      for (size_t i = 0; i < sizeof bytes; ++i) bytes[i] = i < count ? band[at + i] : 0;
-    }
-    zeros = bytes_equal(bytes, 0);
-    full = bytes_equal(bytes, 0xFF);
-    if (count < sizeof bytes) zeros &= (uint64_t{1} << count) - 1;
-    run_starts = (zeros & zeros >> 1 & zeros >> 2) | (full & full >> 1 & full >> 2);
+  const uint8_t* bytes;
+  uint64_t zeros;  // bit k: byte k is 0
+  uint64_t full;   // bit k: byte k is 255
+
+  // Bit k: byte k and the two after it are all 0 or all 255.
+  uint64_t run_starts() const {
+    return (zeros & zeros >> 1 & zeros >> 2) | (full & full >> 1 & full >> 2);
   }
 };
+
+// A stretch of the band that is looked at once, for the many windows in it: in a screened plate a
+// code covers only a few bytes.
+class Stretch {
+ public:
+  explicit Stretch(const DifferencedBand& band) : band_(band) { fill(0); }
+
+  Window window(size_t at) {
+    if (at - start_ > kSize - 64) fill(at);
+    size_t offset = at - start_;
+    return {bytes_ + offset, bits_from(zeros_, offset), bits_from(full_, offset)};
+  }
+
+ private:
+  static constexpr size_t kSize = 768;
+
+  static uint64_t bits_from(const uint64_t* masks, size_t offset) {
+    uint64_t bits;
+    std::memcpy(&bits, reinterpret_cast<const uint8_t*>(masks) + offset / 8, sizeof bits);
+    return bits >> offset % 8 & ((uint64_t{1} << Window::kSize) - 1);
+  }
+
+  [[gnu::noinline]] void fill(size_t at) {
+    start_ = at;
+    for (size_t i = 0; i < kSize; i += 64, at += 64) {
+      uint8_t piece[64];
+      if (at + 64 <= band_.size()) {
+        band_.copy<64>(at, piece);
+      } else {
+        // Behind the end there is nothing that could be a run.
+        for (size_t k = 0; k < 64; ++k) piece[k] = at + k < band_.size() ? band_[at + k] : 1;
+      }
+      std::memcpy(bytes_ + i, piece, 64);
+      zeros_[i / 64] = bytes_equal(piece, 0);
+      full_[i / 64] = bytes_equal(piece, 0xFF);
+    }
+  }
+
+  const DifferencedBand& band_;
+  size_t start_ = 0;
+  uint8_t bytes_[kSize];
+  uint64_t zeros_[kSize / 64], full_[kSize / 64];
+};
+
+// Groups of 8 bytes, each as the mask of those that are present, and these. It may write up to 8
+// bytes behind the end that it answers.
+uint8_t* put_groups(uint8_t* to, const uint8_t* bytes, size_t count, uint64_t present) {
+  for (size_t i = 0; i < count; ++i) {
+    if (i % 8 == 0) *to++ = static_cast<uint8_t>(present >> i);
+    // Every byte is put; the next one takes the place of a zero. Nothing to guess wrong.
+    *to = bytes[i];
+    to += bytes[i] != 0;
+  }
+  return to;
+}
+
+#ifdef __x86_64__
+// For each mask, the places of its set bits.
+constexpr auto kGathers = [] {
+  std::array<uint64_t, 256> gathers = {};
+  for (size_t mask = 0; mask < 256; ++mask) {
+    for (uint64_t place = 8; place-- > 0;) {
+      if (mask >> place & 1) gathers[mask] = gathers[mask] << 8 | place;
+    }
+  }
+  return gathers;
+}();
+
+[[gnu::target("ssse3,popcnt")]] uint8_t* gather_groups(uint8_t* to, const uint8_t* bytes,
+                                                       size_t count, uint64_t present) {
+  for (const uint8_t* end = bytes + count; bytes < end; bytes += 8, present >>= 8) {
+    auto mask = static_cast<uint8_t>(present);
+    *to++ = mask;
+    _mm_storeu_si64(to, _mm_shuffle_epi8(_mm_loadu_si64(bytes), _mm_loadu_si64(&kGathers[mask])));
+    to += __builtin_popcount(mask);
+  }
+  return to;
+}
+#endif
+
+// Without the instruction for it, the library's function is a call.
+size_t count_bits(uint64_t bits) {
+  bits -= bits >> 1 & 0x5555555555555555;
+  bits = (bits & 0x3333333333333333) + (bits >> 2 & 0x3333333333333333);
+  return ((bits + (bits >> 4)) & 0x0F0F0F0F0F0F0F0F) * 0x0101010101010101 >> 56;
+}
 
 // Where the run that goes on at `at` ends.
 size_t run_end(const DifferencedBand& band, size_t at, size_t limit, uint8_t value) {
@@ -86,13 +167,14 @@ class Encoder {
   Encoder(const DifferencedBand& band, std::span<uint8_t> out) : band_(band), out_(out) {}
 
   std::optional<size_t> encode() {
+    Stretch stretch(band_);
     size_t at = 0;
     while (band_.size() - at > 2) {
       if (!room_for(kLongestCode)) return std::nullopt;
-      Window window(band_, at);
+      Window window = stretch.window(at);
       // The last byte is kept for the end, which needs no mask of zeros.
       size_t longest = std::min(kLongestLiteral, band_.size() - at - 1);
-      auto first_run = static_cast<size_t>(std::countr_zero(window.run_starts));
+      auto first_run = static_cast<size_t>(std::countr_zero(window.run_starts()));
       size_t literal = std::min(longest, first_run);
       if (literal) put_literal(window, literal);
       at += literal;
@@ -109,25 +191,16 @@ class Encoder {
   void put(uint8_t byte) { out_[length_++] = byte; }
 
   void put_literal(const Window& window, size_t count) {
-    uint64_t zeros = window.zeros & ((uint64_t{1} << count) - 1);
-    if (size_t(std::popcount(zeros)) <= (count + 7) / 8) {
-      put(static_cast<uint8_t>(0xC8 + count));
-      std::memcpy(&out_[length_], window.bytes, count);
-      length_ += count;
+    uint64_t present = ~window.zeros & ((uint64_t{1} << count) - 1);
+    uint8_t* to = &out_[length_];
+    if (count - count_bits(present) <= (count + 7) / 8) {
+      *to = static_cast<uint8_t>(0xC8 + count);
+      std::memcpy(to + 1, window.bytes, kLongestLiteral + 1);  // a fixed size is quicker
+      length_ += 1 + count;
       return;
     }
-    put(static_cast<uint8_t>(0x97 + count));
-    uint8_t* to = &out_[length_];
-    for (size_t group = 0; group < count; group += 8) {
-      size_t end = std::min(group + 8, count);
-      *to++ = static_cast<uint8_t>(~zeros >> group & ((1u << (end - group)) - 1));
-      // Every byte is put; the next one takes the place of a zero. Nothing to guess wrong.
-      for (size_t i = group; i < end; ++i) {
-        *to = window.bytes[i];
-        to += window.bytes[i] != 0;
-      }
-    }
-    length_ = static_cast<size_t>(to - out_.data());
+    *to = static_cast<uint8_t>(0x97 + count);
+    length_ = static_cast<size_t>(put_groups_(to + 1, window.bytes, count, present) - out_.data());
   }
 
   // `offset` is where the run starts in the window. Most end there, too.
@@ -135,7 +208,7 @@ class Encoder {
     uint8_t value = window.bytes[offset];
     auto seen = size_t(std::countr_one((value ? window.full : window.zeros) >> offset));
     size_t end = start + seen;
-    if (offset + seen == sizeof window.bytes) {
+    if (offset + seen == Window::kSize) {
       end = run_end(band_, end, std::min(band_.size(), start + kLongestRun), value);
     }
     size_t run = end - start, left = band_.size() - end;
@@ -146,10 +219,17 @@ class Encoder {
       return end;
     }
     // Up to three of the bytes behind the run fit into its code.
-    size_t taken = value ? 1 : band_[end + 2] ? 3 : band_[end + 1] ? 2 : 1;
+    const uint8_t* behind = window.bytes + offset + run;
+    uint8_t beyond[3];
+    if (offset + run + 3 > Window::kSize) {
+      band_.copy<3>(end, beyond);
+      behind = beyond;
+    }
+    size_t taken = value ? 1 : behind[2] ? 3 : behind[1] ? 2 : 1;
     static constexpr uint8_t kFirstCode[] = {0, 0x00, 0x26, 0x4C};
     put(static_cast<uint8_t>((value ? 0x72 : kFirstCode[taken]) + run - 3));
-    for (size_t i = 0; i < taken; ++i) put(band_[end + i]);
+    std::memcpy(&out_[length_], behind, 3);
+    length_ += taken;
     return end + taken;
   }
 
@@ -166,6 +246,11 @@ class Encoder {
   const DifferencedBand& band_;
   std::span<uint8_t> out_;
   size_t length_ = 1;  // the mode stands before
+#ifdef __x86_64__
+  decltype(&put_groups) put_groups_ = __builtin_cpu_supports("ssse3") && __builtin_cpu_supports("popcnt") ? gather_groups : put_groups;
+#else
+  decltype(&put_groups) put_groups_ = put_groups;
+#endif
 };
 
 class Decoder {
@@ -243,7 +328,8 @@ class Decoder {
 
 }  // namespace
 
-std::optional<size_t> encode_band_bytes(const DifferencedBand& band, std::span<uint8_t> out) {
+// Flat, so that the encoder lies in registers: any byte that is stored might be one of its own.
+[[gnu::flatten]] std::optional<size_t> encode_band_bytes(const DifferencedBand& band, std::span<uint8_t> out) {
   return Encoder(band, out).encode();
 }
 

@@ -29,6 +29,7 @@ class DifferencedBand {
     const uint8_t* data = band_.data() + at;
     if (at >= row_bytes_) {
       const uint8_t* above = data - row_bytes_;
+#pragma GCC unroll 4
       for (size_t i = 0; i < kCount; ++i) to[i] = data[i] ^ above[i];
     } else {
       for (size_t i = 0; i < kCount; ++i) to[i] = (*this)[at + i];
