@@ -247,7 +247,9 @@ class Encoder {
   std::span<uint8_t> out_;
   size_t length_ = 1;  // the mode stands before
 #ifdef __x86_64__
-  decltype(&put_groups) put_groups_ = __builtin_cpu_supports("ssse3") && __builtin_cpu_supports("popcnt") ? gather_groups : put_groups;
+  decltype(&put_groups) put_groups_ =
+      __builtin_cpu_supports("ssse3") && __builtin_cpu_supports("popcnt") ? gather_groups
+                                                                          : put_groups;
 #else
   decltype(&put_groups) put_groups_ = put_groups;
 #endif
@@ -329,7 +331,8 @@ class Decoder {
 }  // namespace
 
 // Flat, so that the encoder lies in registers: any byte that is stored might be one of its own.
-[[gnu::flatten]] std::optional<size_t> encode_band_bytes(const DifferencedBand& band, std::span<uint8_t> out) {
+[[gnu::flatten]] std::optional<size_t> encode_band_bytes(const DifferencedBand& band,
+                                                         std::span<uint8_t> out) {
   return Encoder(band, out).encode();
 }
 
