@@ -182,6 +182,8 @@ bool font_matrix_setup() {
   ctm.tx = ctm.ty = 0;
   matrix_mult(text.glyph_to_user, ctm, text.font_to_device);
   if (has_charstrings(text)) snap_font_matrix(text.font_to_device);
+  // Bitmap fonts scale by 0.012 and 83.3333; a hair short, they would slip a pixel within a word.
+  if (text.font_type == 3) matrix_clean(text.font_to_device);
   return true;
 }
 

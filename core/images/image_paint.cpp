@@ -28,6 +28,8 @@
 #include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
 #include "core/system/system_stats.h"
+#include "core/fonts/character.h"
+#include "core/graphics/protected_call.h"
 
 namespace rip {
 
@@ -39,9 +41,19 @@ void pop_image_operands(ps_stack& stack, const image_args& args) {
   pop_objects(std::min(args.operand_count, stack.count()), stack);  // hooks may have taken some
 }
 
+// The character cache puts a character's origin on a pixel. A bitmap that it has no room for goes to
+// the same place.
+void place_as_cached(ps_matrix& to_device) {
+  if (!current_character || paints_into_cell(*current_gstate)) return;
+  ps_point origin = current_character->position;
+  to_device.tx += std::floor(origin.x + kPixelSlack) - origin.x;
+  to_device.ty += std::floor(origin.y + kPixelSlack) - origin.y;
+}
+
 bool place_image(const image_args& args, image_geometry& geometry) {
   ps_matrix to_device;
   if (!image_check_row(args) || !image_device_matrix(args, to_device)) return false;
+  if (args.kind == ImageKind::mask) place_as_cached(to_device);
   geometry = image_grid_build(to_device, args.width, args.height, args.pixel_centres);
   return true;
 }
@@ -261,8 +273,7 @@ bool ImageBuild::add() {
 }
 
 bool run_image_event(EventKind event) {
-  return current_gstate->device_kind == DeviceKind::character_cache ||
-         run_event_hooks(current_gstate->page_device, event);
+  return current_gstate->device_kind == DeviceKind::character_cache || run_hooks_protected(event);
 }
 
 bool image_build_objects(ps_stack& stack, image_args& args) {

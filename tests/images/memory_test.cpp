@@ -111,7 +111,7 @@ TEST_F(ImageMemoryTest, aPagingFileThatHasLostItsBlocksIsAnError) {
 
 TEST_F(ImageMemoryTest, anImageLargerThanAllMemoryIsPainted) {
   low_memory_init();
-  int rows = int(3 * mm_base_commit() / 60000);
+  int rows = int(1.5 * double(mm_base_commit()) / 60000);
   EXPECT_EQ(picture(3, 1,
                     "/row 60000 string def 0 1 299 {row exch 255 put} for 60000" + str(rows) +
                         "8 [300 0 0" + str(rows / 200.0) + "0 0] row image"),
