@@ -1,4 +1,6 @@
 // Images into their store, and from there into bands.
+#include <sys/mman.h>
+
 #include <cmath>
 #include <cstring>
 
@@ -75,7 +77,7 @@ class Pictures : public PagesTest {
     };
     paint();  // builds the screen's levels
     size_t row = size_t(by_pixel ? page_raster.width : page_raster.bytes_per_row);
-    bench(name, row * size_t(page_raster.height), paint);
+    bench(name, row * size_t(page_raster.height) / 1000, paint);
   }
 };
 
@@ -94,8 +96,13 @@ std::string turned(int side, const std::string& scale = "") {
 void yardsticks() {
   std::vector<uint8_t> from(3000000, 1), to(from.size());
   auto keep = [&] { asm volatile("" : : "r"(to.data()) : "memory"); };
-  bench("memcpy, a byte", from.size(), [&] { std::memcpy(to.data(), from.data(), to.size()), keep(); });
-  bench("memset, a byte", from.size(), [&] { std::memset(to.data(), 7, to.size()), keep(); });
+  bench("memcpy, 1000 bytes", from.size() / 1000, [&] { std::memcpy(to.data(), from.data(), to.size()), keep(); });
+  bench("memcpy into fresh memory, 1000 bytes", from.size() / 1000, [&] {
+    void* fresh = mmap(nullptr, from.size(), PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    std::memcpy(fresh, from.data(), from.size());
+    munmap(fresh, from.size());
+  });
+  bench("memset, 1000 bytes", from.size() / 1000, [&] { std::memset(to.data(), 7, to.size()), keep(); });
 }
 
 }  // namespace
@@ -103,7 +110,7 @@ void yardsticks() {
 int main() {
   yardsticks();
   Pictures p;
-  p.reading("read RGB, a byte", kRgb, picture(1000, 3), 3000000);
+  p.reading("read RGB, 1000 bytes", kRgb, picture(1000, 3), 3000);
   bench_value("memory for its samples", image_memory.usage.memory / 3000000, "times");
   p.reading("read RGB into CMYK, a pixel", kCmyk, picture(1000, 3), 1000000);
   p.reading("read through a tint transform, a pixel", kCmyk,
@@ -117,23 +124,25 @@ int main() {
     const char* device;
     std::string image;
   } rasters[] = {
-      {"paint RGB one to one, a byte", kRgb, picture(1000, 3)},
-      {"paint RGB through tables, a byte", kRgb, picture(1000, 3, "{dup mul} settransfer")},
-      {"paint gray through a table, a byte", kGray, picture(1000, 1, "{dup mul} settransfer")},
-      {"paint CMYK one to one, a byte", kCmyk, picture(1000, 4)},
-      {"paint RGB enlarged 8 times, a byte", kRgb, picture(125, 3, "8 8 scale")},
-      {"paint RGB on its side, a byte", kRgb, picture(1000, 3, "[0 1 1 0 0 0] concat")},
-      {"paint RGB turned by 15 degrees, a byte", kRgb, picture(1000, 3, turned(1000))},
-      {"paint RGB enlarged and turned, a byte", kRgb, picture(125, 3, turned(1000, "8 8 scale"))},
+      {"erase alone, which all these do, 1000 bytes", kRgb, "0 0 1 1 rectfill"},
+      {"paint RGB one to one, 1000 bytes", kRgb, picture(2000, 3)},
+      {"paint RGB through tables, 1000 bytes", kRgb, picture(2000, 3, "{dup mul} settransfer")},
+      {"paint gray through a table, 1000 bytes", kGray, picture(2000, 1, "{dup mul} settransfer")},
+      {"paint CMYK one to one, 1000 bytes", kCmyk, picture(2000, 4)},
+      {"paint RGB enlarged 8 times, 1000 bytes", kRgb, picture(250, 3, "8 8 scale")},
+      {"paint RGB on its side, 1000 bytes", kRgb, picture(2000, 3, "[0 1 1 0 0 0] concat")},
+      {"paint RGB turned by 15 degrees, 1000 bytes", kRgb, picture(2000, 3, turned(2000))},
+      {"paint RGB enlarged and turned, 1000 bytes", kRgb, picture(250, 3, turned(2000, "8 8 scale"))},
   };
   for (const auto& raster : rasters) {
-    p.start_page(raster.device, 1000);
+    p.start_page(raster.device, 2000, 300);
     p.painting(raster.name, raster.image, false);
   }
-  p.start_page(kOneBit, 4896);
-  p.painting("paint a scan of one bit, a byte", "3 0 translate 4896 4896 1 matrix data image", false);
+  const std::string screen = "150 45 {dup mul exch dup mul add 1 exch sub} setscreen ";
+  p.start_page(kOneBit, 14400, 2400);
+  p.painting("paint a scan of one bit, 1000 bytes", "3 0 translate 14400 14400 1 matrix data image", false);
   p.start_page(kOneBit, 4000, 2400);
-  p.painting("screen 300 dpi at 2400, a pixel", picture(500, 1, "8 8 scale"), true);
+  p.painting("screen 300 dpi at 2400, 1000 pixels", screen + picture(500, 1, "8 8 scale"), true);
   p.start_page(kOneBit, 4000, 2400);
-  p.painting("screen it turned by 15 degrees, a pixel", picture(500, 1, turned(4000, "8 8 scale")), true);
+  p.painting("screen it turned by 15 degrees, 1000 pixels", screen + picture(500, 1, turned(4000, "8 8 scale")), true);
 }

@@ -11,8 +11,8 @@ namespace rip {
 namespace {
 
 // All the gray goes into black.
-void replace_gray(const float* in, float* out) {
-  float c = 1 - in[0], m = 1 - in[1], y = 1 - in[2], k = std::min({c, m, y});
+inline void replace_gray(const float* in, float* out) {
+  float c = 1 - in[0], m = 1 - in[1], y = 1 - in[2], k = std::min(c, std::min(m, y));
   out[0] = c - k;
   out[1] = m - k;
   out[2] = y - k;

@@ -405,12 +405,12 @@ bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float
   ChainInUse in_use(&chain);
   bool noted = head.op_record && color_type != kImageColor;
   if (noted && !note_block(gstate, color_type, values, count)) return false;
-  return color_chain_convert_block(chain, values, levels, count);
+  return color_chain_convert_block(chain, values, levels, count, false);
 }
 
 bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t* levels,
-                               int count) {
-  if (!chain.first) return chain.end->convert_block(values, levels, count);
+                               int count, bool as_fills) {
+  if (!chain.first) return chain.end->convert_block(values, levels, count, as_fills);
   // As many colours at a time as the buffers hold.
   float buffers[2][4 * kColorBlock];
   int widest = 4;
@@ -426,7 +426,7 @@ bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t
       if (!link->convert_block(in, buffers[turn], now)) return false;
       in = buffers[turn];
     }
-    if (!chain.end->convert_block(in, levels, now)) return false;
+    if (!chain.end->convert_block(in, levels, now, as_fills)) return false;
     values += now * chain.first->inputs;
     levels += static_cast<size_t>(now) * chain.end->colorants().size();
     count -= now;

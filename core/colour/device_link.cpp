@@ -59,14 +59,11 @@ bool device_link::make_color(const float* values, const overprinting& overprint)
                                 current_dl_color);
 }
 
-bool device_link::convert_block(const float* values, uint16_t* levels, int count) {
+bool device_link::convert_block(const float* values, uint16_t* levels, int count, bool as_fills) {
   const size_t inputs = size_t(inks_.inputs()), outputs = colorants().size();
   for (size_t i = 0; i < outputs; ++i) {
-    tone_table& tones = tones_[i];
-    if (!tones.complete()) return false;
     const float* in = values + inks_.input_of(int(i));
-    const size_t end = size_t(count) * outputs;
-    for (size_t out = i; out < end; out += outputs, in += inputs) levels[out] = tones[*in];
+    if (!tones_[i].levels(in, inputs, levels + i, outputs, size_t(count), as_fills)) return false;
   }
   return true;
 }

@@ -21,7 +21,7 @@ class device_link {
   // overprinted ones as dropped, so that colours can be blended first.
   [[nodiscard]] bool make_color(const float* values, const overprinting& overprint);
   // A level for each of `colorants`, colour after colour.
-  [[nodiscard]] bool convert_block(const float* values, uint16_t* levels, int count);
+  [[nodiscard]] bool convert_block(const float* values, uint16_t* levels, int count, bool as_fills);
 
   const colorant_link& inks() const { return inks_; }
   std::span<const int32_t> colorants() const { return inks_.colorants(); }

@@ -34,6 +34,7 @@ bool tone_table::set(const gstate_record& gstate, const DeviceLinkRequest& reque
   const colorant_set& page = page_colorants(gstate);
   const std::string_view name = colorant_name(page, colorant);
   colorant_ = ink;
+  table_based_ = system_params.TableBasedColor;
   additive_ = space_is_additive(request.kind);
   screen_ = screen_of(gstate);
   fine_ = !page.contone() && any_deep_levels(screen_, {&ink, 1});
@@ -71,7 +72,6 @@ bool tone_table::step(int i) {
   levels_[i] = level;
   if (i == kSteps) levels_[i + 1] = level;
   known_[i] = true;
-  ++known_count_;
   return true;
 }
 
@@ -79,16 +79,52 @@ bool tone_table::level(float value, uint16_t& level) {
   float place = unit_value(value) * kSteps;
   auto i = static_cast<int>(place);
   bool between = place != static_cast<float>(i);
-  if (between && (fine_ || !system_params.TableBasedColor))
+  if (between && (fine_ || !table_based_))
     return compute(unit_value(value), level);
   if (!step(i) || (between && !step(i + 1))) return false;
-  level = (*this)[value];
+  auto weight = static_cast<int>((place - static_cast<float>(i)) * 256);
+  level = static_cast<uint16_t>((weight * levels_[i + 1] + (256 - weight) * levels_[i] + 128) >> 8);
   return true;
 }
 
 bool tone_table::complete() {
-  for (int i = 0; known_count_ <= kSteps && i <= kSteps; ++i) {
+  if (complete_) return true;
+  for (int i = 0; i <= kSteps; ++i) {
     if (!step(i)) return false;
+  }
+  for (uint32_t i = 0; i <= kSteps; ++i) {
+    slopes_[i] = static_cast<uint32_t>(levels_[i + 1] - levels_[i]);
+    bases_[i] = static_cast<uint32_t>(levels_[i]) * 256 + 128 - slopes_[i] * i * 256;
+  }
+  return complete_ = true;
+}
+
+bool tone_table::levels(const float* values, size_t in_step, uint16_t* levels, size_t out_step,
+                        size_t count, bool as_fills) {
+  if (!table_based_ || (as_fills && fine_)) {
+    for (size_t i = 0; i < count; ++i) {
+      if (!level(values[i * in_step], levels[i * out_step])) return false;
+    }
+    return true;
+  }
+  if (!complete()) return false;
+  using Floats = float __attribute__((vector_size(16)));
+  using Places = int32_t __attribute__((vector_size(16)));
+  const Floats one = {1, 1, 1, 1};
+  auto put = [&](uint32_t place) {
+    *levels = static_cast<uint16_t>((bases_[place / 256] + slopes_[place / 256] * place) >> 8);
+    levels += out_step;
+  };
+  for (; count >= 4; count -= 4, values += 4 * in_step) {
+    Floats four = {values[0], values[in_step], values[2 * in_step], values[3 * in_step]};
+    four = Floats(Places(four) & (four > 0));
+    four = four < one ? four : one;
+    Places places = __builtin_convertvector(four * float{kSteps * 256}, Places);
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) put(static_cast<uint32_t>(places[i]));
+  }
+  for (size_t i = 0; i < count; ++i) {
+    put(static_cast<uint32_t>(unit_value(values[i * in_step]) * (kSteps * 256)));
   }
   return true;
 }

@@ -19,32 +19,34 @@ class tone_table {
   // Computes what it needs and no more. False after an error in a transfer function.
   [[nodiscard]] bool level(float value, uint16_t& level);
 
-  // For many colours: once all of it is computed, looking up cannot fail.
-  [[nodiscard]] bool complete();
-  uint16_t operator[](float value) const {
-    auto place = static_cast<int>(unit_value(value) * (kSteps * 256));  // in 256ths of a step
-    int32_t low = levels_[place >> 8], high = levels_[(place >> 8) + 1];
-    return static_cast<uint16_t>(low + (((high - low) * (place & 255) + 128) >> 8));
-  }
+  // Of many values, `in_step` and `out_step` apart. Between its steps the table is interpolated even
+  // for a screen with more levels, unless `as_fills`: a transfer function can't run for every pixel.
+  [[nodiscard]] bool levels(const float* values, size_t in_step, uint16_t* levels, size_t out_step,
+                            size_t count, bool as_fills);
 
  private:
   static constexpr int kSteps = 255;
 
   bool compute(double value, uint16_t& level) const;
   bool step(int i);
+  bool complete();
 
   int32_t colorant_ = 0;
   int32_t screen_ = 0;
   bool fine_ = false;  // the screen has more levels than the table has steps
+  bool table_based_ = true;
   bool additive_ = false;
   bool negative_ = false;
   ink_transfer transfer_;
   tone_function output_;  // of the job's parameters
   // Copies: the job's procedures may replace the calibration or the page.
   PoolPtr<calibration_table> calibration_, share_;  // null where there is none
-  int known_count_ = 0;
   bool known_[kSteps + 1] = {};
   int32_t levels_[kSteps + 2] = {};  // the last one twice, so that every step has a next one
+  // Once it is complete: the level in 256ths is base + slope * place, with places in 256ths of a step.
+  bool complete_ = false;
+  uint32_t bases_[kSteps + 1] = {};
+  uint32_t slopes_[kSteps + 1] = {};
 };
 
 }  // namespace rip

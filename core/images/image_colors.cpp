@@ -18,11 +18,22 @@ namespace {
 constexpr size_t kBlockValues = 4 * kColorBlock;
 constexpr float kNotPainted = -1;
 
+template <size_t kComponents, typename Value>
+void look_up_pixels(const Value* tables, size_t entries, const uint16_t* samples, size_t count,
+                    Value* values) {
+#pragma GCC unroll 4
+  for (size_t i = 0; i < count * kComponents; i += kComponents) {
+#pragma GCC unroll 4
+    for (size_t c = 0; c < kComponents; ++c) values[i + c] = (tables + c * entries)[samples[i + c]];
+  }
+}
+
 template <typename Value>
 void image_lut_apply(const Value* tables, size_t entries, size_t components,
                      const uint16_t* samples, size_t count, Value* values) {
+  if (components == 3) return look_up_pixels<3>(tables, entries, samples, count, values);
+  if (components == 4) return look_up_pixels<4>(tables, entries, samples, count, values);
   for (size_t c = 0; c < components; ++c, tables += entries) {
-#pragma GCC unroll 8
     for (size_t i = c; i < count * components; i += components) values[i] = tables[samples[i]];
   }
 }
@@ -56,6 +67,10 @@ bool image_color_converter::start(const image_args& args, int32_t screen) {
     wide_ |= tops_[i] > UINT8_MAX;
   }
   return build_decode_tables();
+}
+
+bool image_color_converter::runs_procedures() const {
+  return chain().first || (few_ && wide_) || !system_params.TableBasedColor;
 }
 
 bool image_color_converter::separable() const {
@@ -114,6 +129,8 @@ bool image_color_converter::build_quantised_tables() {
 }
 
 bool image_color_converter::choose_lookup(bool tiny) {
+  constexpr int64_t kFewPixels = 8192;
+  few_ = int64_t{args_->width} * args_->height <= kFewPixels || args_->is_coded();
   lookup_ = image_lookup_mode(tiny);
   if (lookup_ == Lookup::none) return true;
   ExactColors& exact = *this;
@@ -127,7 +144,7 @@ bool image_color_converter::choose_lookup(bool tiny) {
 // Shadings run no data procedures, and their head keeps track of how they overprint.
 bool image_color_converter::convert(const float* values, uint16_t* levels, int count) {
   if (args_->color_type == kImageColor) {
-    return color_chain_convert_block(chain(), values, levels, count);
+    return color_chain_convert_block(chain(), values, levels, count, few_ || cache_);
   }
   return color_chain_invoke_block(*current_gstate, args_->color_type, values, levels, count);
 }

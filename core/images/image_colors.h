@@ -26,7 +26,7 @@ class image_color_converter : private ExactColors {
   std::span<const int32_t> colorants() const { return chain().end->colorants(); }
   // Each output depends on the component in its own place alone.
   bool separable() const;
-  bool has_links() const { return chain().first != nullptr; }  // which may run procedures
+  bool runs_procedures() const;  // or may, when it converts
   bool transparent() const { return transparent_; }
   bool wide() const { return wide_; }  // a level takes two bytes
 
@@ -50,6 +50,7 @@ class image_color_converter : private ExactColors {
   size_t entries_ = 0;  // of a component's table
   bool transparent_ = false;
   bool wide_ = false;
+  bool few_ = true;  // colours: those of tables, or of a small image
   PoolArray<Interval> ranges_;
   PoolArray<uint16_t> tops_;
   PoolArray<float> decoded_;  // component after component

@@ -205,7 +205,7 @@ bool ImageBuild::set_object_color() {
 // The chain runs procedures of the job, which a restore in a data procedure must not take away. It
 // refuses when it finds something on the stacks that is newer than its save.
 bool ImageBuild::keep_what_colors_need() {
-  if (!colors_.has_links()) return true;
+  if (!colors_.runs_procedures()) return true;
   VmMode local(false);
   ps_object witness;
   return make_string(1, witness) && push_object(witness, temporary_stack);

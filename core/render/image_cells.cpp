@@ -83,27 +83,35 @@ const uint8_t* ImageCells::pixels(int32_t index) {
                       : samples_.from_row(plane, across_.data(), down_, count_);
 }
 
+namespace {
+
+using FourWords = uint32_t __attribute__((vector_size(16)));
+
+// With the first byte of each word highest.
+FourWords load_words(const uint8_t* bytes) {
+  static_assert(std::endian::native == std::endian::little);
+  using Halves = uint16_t __attribute__((vector_size(16)));
+  Halves halves;
+  std::memcpy(&halves, bytes, sizeof halves);
+  halves = halves << 8 | halves >> 8;
+  return FourWords(__builtin_shufflevector(halves, halves, 1, 0, 3, 2, 5, 4, 7, 6));
+}
+
+}  // namespace
+
 void ImageCells::bits(int32_t plane, bool inverted, uint32_t* words) {
   int32_t before = across_[0] & 7;
   const uint8_t* bytes =
       samples_.bytes(*record_->store.planes[plane], across_[0] - before, down_, count_ + before);
-  auto load = [](const uint8_t* at) {
-    static_assert(std::endian::native == std::endian::little);
-    uint64_t eight;
-    std::memcpy(&eight, at, sizeof eight);
-    return __builtin_bswap64(eight);
-  };
-  const uint64_t flip = inverted ? ~uint64_t{0} : 0;
-  int32_t in_first = 32 - (first() & 31);
-  *words++ = uint32_t((load(bytes) ^ flip) << before >> (64 - in_first));
-  // Two words at a time, which may be one too many.
-  bytes += (before + in_first) / 8;
-  const int shift = (before + in_first) % 8;
-  const uint32_t* end = words + ((last() >> 5) - (first() >> 5));
-  for (; words < end; words += 2, bytes += 8) {
-    uint64_t two = shift ? load(bytes) << shift | bytes[8] >> (8 - shift) : load(bytes);
-    two = std::rotl(two ^ flip, 32);
-    std::memcpy(words, &two, sizeof two);
+  const uint32_t flip = inverted ? ~0u : 0;
+  const uint32_t* end = words + ((last() >> 5) - (first() >> 5)) + 1;
+  // The first word begins left of the first cell, in the spare bytes.
+  const int32_t start = before - (first() & 31), shift = start & 7;
+  for (bytes += start >> 3; words < end; words += 4, bytes += sizeof(FourWords)) {
+    FourWords following;  // its highest byte is the one behind the word
+    std::memcpy(&following, bytes + 1, sizeof following);
+    FourWords four = (load_words(bytes) << shift | following >> 24 >> (8 - shift)) ^ flip;
+    std::memcpy(words, &four, sizeof four);
   }
 }
 

@@ -27,7 +27,8 @@ class ImageCells {
   // One for each cell, as ImageSamples gives them.
   const uint8_t* pixels(int32_t plane);
   // The row of an image of one bit that is one to one, as words of the device row from the one that
-  // holds first() on. Beside the cells they hold anything.
+  // holds first() on. Beside the cells they hold anything, and so do kSpareWords behind them.
+  static constexpr size_t kSpareWords = 3;
   void bits(int32_t plane, bool inverted, uint32_t* words);
 
  private:

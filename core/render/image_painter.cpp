@@ -85,7 +85,7 @@ void ImagePainter::paint_stencil(RenderContext& context, const image_dl_record& 
   auto as_form = [&](int32_t y0, int32_t y1, Stretches) {
     int32_t first = cells_.first(), last = cells_.last(), left = first & ~31;
     size_t count = words_between(first, last), size = count * sizeof(uint32_t);
-    uint32_t* words = room_for(words_, count + 1);
+    uint32_t* words = room_for(words_, count + ImageCells::kSpareWords);
     cells_.bits(0, !record.polarity, words);
     words[0] &= ~0u >> (first & 31);
     words[count - 1] &= ~0u << (31 - (last & 31));
@@ -171,7 +171,7 @@ void ImagePainter::paint_bits(RenderContext& context, const image_dl_record& rec
                               bool ink_is_1, bool masked) {
   auto prepare = [&] {
     size_t count = words_between(cells_.first(), cells_.last());
-    cells_.bits(plane, !ink_is_1, room_for(words_, count + 1));
+    cells_.bits(plane, !ink_is_1, room_for(words_, count + ImageCells::kSpareWords));
   };
   for_rows(context, record, prepare, [&](int32_t y0, int32_t y1, Stretches stretches) {
     for (int32_t y = y0; y <= y1; ++y) write_bits(context, masked, y, stretches, words_.data());

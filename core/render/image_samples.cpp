@@ -48,19 +48,18 @@ inline const uint8_t* ImageSamples::block_at(const image_store_plane& plane, int
 
 const uint8_t* ImageSamples::bytes(const image_store_plane& plane, int32_t column, int32_t row,
                                    int32_t count) {
-  constexpr size_t kSpare = 16;  // for those who read whole words
   const PlaneFormat& format = plane.format();
   const int32_t block_width = 1 << plane.column_shift();
   const auto line = size_t(row & ((1 << plane.row_shift()) - 1));
   size_t left = format.bytes(count), skipped = format.bytes(column & (block_width - 1));
-  uint8_t* to = room_for(bytes_, left + kSpare);
+  uint8_t* to = room_for(bytes_, left + 2 * kSpareBytes) + kSpareBytes;
   for (; left > 0; column += block_width, skipped = 0) {
     size_t row_bytes = plane.block_row_bytes(column), part = std::min(row_bytes - skipped, left);
     std::memcpy(to, block_at(plane, column, row) + line * row_bytes + skipped, part);
     to += part;
     left -= part;
   }
-  return bytes_.data();
+  return bytes_.data() + kSpareBytes;
 }
 
 namespace {

@@ -23,7 +23,9 @@ struct SampleLine {
 // has less, and are good until the next call.
 class ImageSamples {
  public:
-  // Packed as they are stored, from a byte that begins at `column`.
+  // Packed as they are stored, from a byte that begins at `column`. So many bytes before and
+  // behind them may be read.
+  static constexpr size_t kSpareBytes = 32;
   const uint8_t* bytes(const image_store_plane& plane, int32_t column, int32_t row, int32_t count);
   const uint8_t* stretch(const image_store_plane& plane, int32_t column, int32_t row,
                          int32_t count);

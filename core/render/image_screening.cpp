@@ -22,7 +22,7 @@ class WordColumn {
     for (size_t i = 0; i < kLines; ++i, row = tile.next(row)) {
       first_word_[i] = row.first_word;
       position_[i] = tile.position(row, x);
-      word_[i] = first_word_[i] + position_[i] / 32;
+      locate(i);
     }
   }
 
@@ -34,7 +34,7 @@ class WordColumn {
       static_assert(std::endian::native == std::endian::little);
       uint64_t two;
       std::memcpy(&two, bitmap + word_[i], sizeof two);
-      bits_[i] |= uint32_t(std::rotl(two, int(position_[i] % 32))) & mask;
+      bits_[i] |= uint32_t(std::rotl(two, int(shift_[i]))) & mask;
     }
   }
 
@@ -44,7 +44,7 @@ class WordColumn {
     for (size_t i = 0; i < kRoom; ++i) {
       bits_[i] = 0;
       position_[i] = tile_.next_word(position_[i]);
-      word_[i] = first_word_[i] + position_[i] / 32;
+      locate(i);
     }
     solid_ = 0;
   }
@@ -52,8 +52,15 @@ class WordColumn {
  private:
   static constexpr size_t kRoom = kLines < 3 ? kLines : (kLines + 3) / 4 * 4;  // whole vectors
 
+  void locate(size_t i) {
+    word_[i] = first_word_[i] + position_[i] / 32;
+    shift_[i] = position_[i] % 32;
+  }
+
   const screen_tile tile_;
-  uint32_t first_word_[kRoom] = {}, position_[kRoom] = {}, word_[kRoom] = {}, bits_[kRoom] = {};
+  uint32_t first_word_[kRoom] = {}, position_[kRoom] = {};  // of the row in a bitmap, and in the row
+  uint32_t word_[kRoom] = {}, shift_[kRoom] = {};
+  uint32_t bits_[kRoom] = {};
   uint32_t solid_ = 0;
 };
 

@@ -99,6 +99,15 @@ TEST_F(ImageColoursTest, transferAndBlackGenerationInEveryLayout) {
   }
 }
 
+TEST_F(ImageColoursTest, betweenTheStepsOfToneTables) {
+  const std::string curve = "{sqrt} settransfer ";
+  for (const Space& space : {kSpaces[1], kSpaces[2], kSpaces[5]}) {
+    compare(kOneBit, "2 0 {add 2 div} setscreen " + curve, space, 8, 27, 20);
+    compare(kGray, "<< /TableBasedColor false >> setsystemparams " + curve, space, 8, 27, 20);
+    system_params.TableBasedColor = true;
+  }
+}
+
 TEST_F(ImageColoursTest, overprintLeavesPlatesThatTheSpaceDoesNotName) {
   auto inks = [&](const std::string& program) {
     page(kCmyk, ".2 .4 .6 .8 setcmykcolor 0 0 9 9 rectfill " + program);
