@@ -11,7 +11,6 @@
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
-#include "core/images/image_memory.h"
 #include "core/interp/errors.h"
 #include "core/interp/fatal.h"
 #include "core/interp/low_memory.h"
@@ -86,7 +85,6 @@ void start_interpreter(const BootSettings& settings, HostServices services) {
 }
 
 void stop_interpreter() {
-  image_memory.delete_paging_file();
   page_device_shutdown();
   shut_down_devices();
   stacks_shutdown();

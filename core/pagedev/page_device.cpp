@@ -18,6 +18,7 @@
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
 #include "core/separation/colorant_set.h"
+#include "core/images/image_memory.h"
 
 namespace rip {
 
@@ -145,6 +146,7 @@ void page_device_init() {
 
 // Graphics states go with their memory; what they share outside of it has to be let go of.
 void page_device_shutdown() {
+  image_memory.page_reset(false);
   render_memory_release();
   gstates_forall([](gstate_record& gstate) {
     if (gstate.colorants) colorant_set_release(gstate.colorants);

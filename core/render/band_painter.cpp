@@ -26,8 +26,7 @@ size_t scratch_size(const BandRaster& raster) {
 bool BandPainter::allocate() {
   context_.scratch_row = static_cast<uint32_t*>(mm_alloc(mm_pool_temp, scratch_size(raster_)));
   if (!context_.scratch_row || !mask_.allocate(raster_.width, raster_.lines)) return false;
-  // One bit a pixel is written as fast as it is held back.
-  return raster_.one_bit || !boot_settings.omit_hidden_fills || hidden_.allocate(raster_.lines);
+  return !boot_settings.omit_hidden_fills || hidden_.allocate(raster_.lines);
 }
 
 BandPainter::~BandPainter() {
@@ -186,10 +185,9 @@ const pixel_box* fill_box(const dl_object& object) {
 }
 
 // Whether the next object is a fill that covers enough of this one to make holding it back pay.
-bool overlapped(const dl_node& node, const pixel_box& clip) {
-  constexpr int64_t kLong = 128;  // pixels that take longer to write than to hold back
+bool overlapped(const dl_node& node, const pixel_box& clip, int64_t long_span) {
   const pixel_box* own = fill_box(*node.object);
-  if (!own || int64_t{own->x2} - own->x1 < kLong || !node.next) return false;
+  if (!own || int64_t{own->x2} - own->x1 < long_span || !node.next) return false;
   const dl_object& next = *node.next->object;
   const pixel_box* over = fill_box(next);
   if (!over || next.state != node.object->state) return false;
@@ -197,7 +195,7 @@ bool overlapped(const dl_node& node, const pixel_box& clip) {
   int64_t width =
       int64_t{std::min({own->x2, over->x2, clip.x2})} - std::max({own->x1, over->x1, clip.x1});
   int64_t height = std::min<int64_t>(bottom, over->y2) - std::max<int64_t>(top, over->y1);
-  return width >= kLong && 2 * height >= bottom - top;
+  return width >= long_span && 2 * height >= bottom - top;
 }
 
 }  // namespace
@@ -206,12 +204,19 @@ bool overlapped(const dl_node& node, const pixel_box& clip) {
 bool BandPainter::holds(const dl_node& node, const Paint& paint) {
   if (!hidden_.allocated()) return false;
   bool covers = overlapped_;
-  overlapped_ = overlapped(node, context_.clip);
-  return (covers || overlapped_) && fill_box(*node.object) && !paint.fill.combined;
+  // Pixels that take longer to write than to hold back.
+  overlapped_ = overlapped(node, context_.clip, raster_.one_bit ? 2048 : 128);
+  bool replaces = raster_.one_bit ? paint.screen && !paint.merge : !paint.fill.combined;
+  return (covers || overlapped_) && fill_box(*node.object) && replaces;
 }
 
 void BandPainter::install(const Paint& paint, bool masked, bool held) {
   context_.active = 0;
+  if (raster_.one_bit && held) {
+    layer_install(context_, kPaintLayer,
+                  hidden_.screened_paint_layer(context_, *paint.screen, paint.level));
+    return layer_install(context_, kHiddenLayer, hidden_fill_layer(masked));
+  }
   if (raster_.one_bit) {
     layer_install(context_, kPaintLayer,
                   paint.paper() ? one_bit_paint(false, masked)

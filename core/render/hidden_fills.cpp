@@ -6,6 +6,7 @@
 
 #include "core/render/clip_mask.h"
 #include "memory/mm.h"
+#include "core/render/paint_tint.h"
 
 namespace rip {
 
@@ -62,6 +63,20 @@ void HiddenFills::flush(RenderContext& context) {
   }
   top_ = lines_;
   bottom_ = -1;
+}
+
+void HiddenFills::paint_held_level(RenderContext& context, int32_t y, int32_t x0, int32_t x1) {
+  uint16_t level;
+  std::memcpy(&level, context.fill.bytes, sizeof level);
+  screened_paint(context, *context.hidden->screen_, level, false).span(context, y, x0, x1);
+}
+
+span_layer HiddenFills::screened_paint_layer(RenderContext& context, const page_screen& screen,
+                                             uint16_t level) {
+  if (&screen != screen_) flush(context);
+  screen_ = &screen;
+  std::memcpy(context.fill.bytes, &level, sizeof level);
+  return {paint_held_level, block_as_layer_spans, form_as_layer_spans};
 }
 
 namespace {

@@ -22,6 +22,9 @@ class HiddenFills {
   void hold(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
   // Paints all that is held, through the paint layer as it was installed for it.
   void flush(RenderContext& context);
+  // For rasters of one bit a pixel: the paint layer to have below the hidden one. The fill value
+  // then holds a tint level. What is held under another screen is painted first.
+  span_layer screened_paint_layer(RenderContext& context, const page_screen& screen, uint16_t level);
 
  private:
   struct HeldSpan {
@@ -33,7 +36,9 @@ class HiddenFills {
   static constexpr HeldSpan kNothing = {INT32_MAX, INT32_MIN, {}};
 
   void release();
+  static void paint_held_level(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
 
+  const page_screen* screen_ = nullptr;
   HeldSpan* rows_ = nullptr;
   int32_t lines_ = 0;
   int32_t top_ = 0;  // around the rows that hold something, counted in the band

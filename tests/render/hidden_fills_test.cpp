@@ -29,7 +29,7 @@ constexpr const char* kJob = R"(
     rand 3 mod 0 eq { 150 200 200 upto 20 add 0 360 arc clip newpath } if
     rand 4 mod 0 eq { 50 20 moveto 300 100 lineto 0 300 lineto 300 390 lineto 150 0 lineto
                       closepath eoclip newpath } if
-    6 { tint step } repeat
+    6 { rand 4 mod 0 eq { 9 90 upto { add 2 div } setscreen } if tint step } repeat
     rand 3 mod 0 eq { tint 200 upto 300 upto 20 30 rectfill } if
     rand 3 mod 0 eq { tint stencil } if
     grestore
@@ -63,8 +63,7 @@ class HiddenFillsTest : public PagesTest {
   std::vector<Bands> painted(const std::string& device, bool omit) {
     boot_settings.omit_hidden_fills = omit;
     kept_pages.clear();
-    EXPECT_EQ(run("<< /PageSize [300 400] /HWResolution [100 100] " + device +
-                  " >> setpagedevice " + kJob),
+    EXPECT_EQ(run("<< " + device + " /PageSize [300 400] /HWResolution [100 100] >> setpagedevice " + kJob),
               "");
     std::vector<Bands> all;
     for (const KeptPage& page : kept_pages) all.push_back(page.bands);
@@ -85,7 +84,8 @@ TEST_F(HiddenFillsTest, noPixelChanges) {
       "/ProcessColorModel /DeviceCMYK /InterleavingStyle 3",
       "/ProcessColorModel /DeviceCMYK /InterleavingStyle 4",
       "/ProcessColorModel /DeviceCMYK /InterleavingStyle 1 /Separations true",
-      "/ValuesPerComponent 2",  // and the others after it, so this comes last
+      // Spans of one bit a pixel are held only when they are very long.
+      "/ValuesPerComponent 2 /HWResolution [3000 50]",  // and the others after it, so this comes last
   };
   for (const char* device : devices) {
     for (size_t memory : {20000, 100000, 8000000}) {
