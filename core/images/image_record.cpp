@@ -52,11 +52,11 @@ Flatness image_expander_samples_flat(const image_dl_record& record, const Expand
   ImageSamples samples;
   StoreInUse in_use(&record.store);
   for (int32_t row = 0; row < record.window.rows; ++row) {
-    if (!check_interrupt()) return Flatness::failed;
+    if (!poll_interrupt()) return Flatness::failed;
     for (int32_t column = 0; column < record.window.columns; column += kAtOnce) {
       int32_t count = std::min(kAtOnce, record.window.columns - column);
       samples.expand(record.store, channel, column, row, count, levels);
-      if (samples.failed()) return raise_error(PsError::ioerror), Flatness::failed;
+      if (samples.failed()) return Flatness::failed;
       if (std::count(levels, levels + count, level) < count) return Flatness::not_flat;
     }
   }

@@ -76,7 +76,8 @@ void BandPainter::paint_image_levels(const dl_image& image, const Paint& paint, 
 void BandPainter::paint_image_one_bit(const dl_image& image, const Paint& paint, bool masked) {
   const image_dl_record& record = *image.record;
   const ExpanderChannel* samples = samples_of(image, plane_.colorants[0]);
-  if (samples && !paint.merge && !record.expander.transparent && !has_long_cells(record.geometry)) {
+  bool plain = !paint.merge && !record.expander.transparent && context_.x_origin == 0;
+  if (samples && plain && !has_long_cells(record.geometry)) {
     return images_.paint_screened(context_, record, *samples, *paint.screen, masked);
   }
   const ImageChannel channel = {samples, 0};

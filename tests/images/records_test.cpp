@@ -8,6 +8,8 @@
 #include "core/images/sample_unpack.h"
 #include "core/render/image_samples.h"
 #include "tests/images/fixture.h"
+#include "core/dl/device_operations.h"
+#include "core/render/image_painter.h"
 
 namespace rip {
 namespace {
@@ -69,6 +71,37 @@ TEST_F(ImageRecordsTest, aShadingCoversWhatAFillWouldAndOverprintsWhatItNeverPai
   EXPECT_EQ(kept.pixel(5, 3, 4), (std::vector{0, 51, 102, 51}));
   EXPECT_EQ(kept.pixel(6, 3, 4), (std::vector{51, 51, 51, 51}));
   EXPECT_EQ(kept.pixel(5, 4, 4), (std::vector{51, 51, 51, 51}));
+}
+
+TEST_F(ImageRecordsTest, aCellGetsTheObjectsAndAMaskIsPaintedThroughAnyLayer) {
+  start(kGray, "1 1 8 matrix () image");  // no hooks will run again, and select another device
+  static std::vector<dl_object*> cell;
+  cell.clear();
+  current_gstate->device_kind = DeviceKind::pattern_cell;
+  device_ops.add_object = [](dl_object* object, const pixel_box&) {
+    return cell.push_back(object), AddResult::kept;
+  };
+  EXPECT_EQ(run("1 1 8 matrix <00> image 8 1 true matrix <6c> imagemask "
+                "8 1 true [.5 0 0 1 0 0] <6c> imagemask"),
+            "");
+  current_gstate->device_kind = DeviceKind::pattern_variant;
+  EXPECT_EQ(run("1 1 8 matrix <00> image").substr(0, 10), "undefined:");
+  ASSERT_EQ(cell.size(), 3u);
+  EXPECT_FALSE(dl_page_has_objects());
+
+  static Samples spans;
+  spans.clear();
+  uint8_t row[4];
+  const bitmap_form target = {FormKind::raster, 32, 1, 4, 0, sizeof row, row};
+  RenderContext context = {};
+  context.target = &target;
+  context.clip = {0, 0, 31, 0};
+  auto note = [](RenderContext&, int32_t, int32_t x0, int32_t x1) { spans.insert(spans.end(), {x0, x1}); };
+  layer_install(context, kPatternLayer, {note, block_as_layer_spans, form_as_layer_spans});
+  for (dl_object* mask : {cell[1], cell[2]}) {
+    ImagePainter().paint_stencil(context, *static_cast<dl_image*>(mask)->record);
+  }
+  EXPECT_EQ(spans, (Samples{1, 2, 4, 5, 2, 5, 8, 11}));
 }
 
 TEST_F(ImageRecordsTest, platesAreMergedAndSelected) {

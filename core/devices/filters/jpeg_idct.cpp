@@ -32,6 +32,20 @@ struct Basis {
 };
 const Basis kBasis;
 
+[[gnu::always_inline]] inline void add_multiple(uint32_t* __restrict sums,
+                                                const uint32_t* __restrict basis, uint32_t value) {
+  for (int i = 0; i < 64; ++i) sums[i] += value * basis[i];
+}
+
+#if defined(__x86_64__)
+// Most of a photograph's time goes here, and the oldest of these processors can't multiply whole
+// vectors of words. The sums are the same.
+[[gnu::target("avx2")]] void add_multiple_wide(uint32_t* __restrict sums,
+                                               const uint32_t* __restrict basis, uint32_t value) {
+  add_multiple(sums, basis, value);
+}
+#endif
+
 }  // namespace
 
 void InverseDct::start(uint32_t dc) {
@@ -40,7 +54,10 @@ void InverseDct::start(uint32_t dc) {
 
 void InverseDct::add(int zigzag, uint32_t value) {
   const uint32_t* basis = kBasis.values[zigzag];
-  for (int i = 0; i < 64; ++i) sums_[i] += value * basis[i];
+#if defined(__x86_64__)
+  if (__builtin_cpu_supports("avx2")) return add_multiple_wide(sums_.data(), basis, value);
+#endif
+  add_multiple(sums_.data(), basis, value);
 }
 
 void InverseDct::output(uint8_t* samples, size_t stride) const {
