@@ -83,8 +83,8 @@ class Pictures : public PagesTest {
 
 std::string picture(int side, int components, const std::string& before = "") {
   std::string size = std::to_string(side) + " ";
-  return "gsave " + before + " " + size + size + "8 matrix data false " + std::to_string(components) +
-         " colorimage grestore";
+  return "gsave " + before + " " + size + size + "8 matrix data false " +
+         std::to_string(components) + " colorimage grestore";
 }
 
 // About the middle of a page of that size, which it still covers for the most part.
@@ -96,13 +96,15 @@ std::string turned(int side, const std::string& scale = "") {
 void yardsticks() {
   std::vector<uint8_t> from(3000000, 1), to(from.size());
   auto keep = [&] { asm volatile("" : : "r"(to.data()) : "memory"); };
-  bench("memcpy, 1000 bytes", from.size() / 1000, [&] { std::memcpy(to.data(), from.data(), to.size()), keep(); });
+  bench("memcpy, 1000 bytes", from.size() / 1000,
+        [&] { std::memcpy(to.data(), from.data(), to.size()), keep(); });
   bench("memcpy into fresh memory, 1000 bytes", from.size() / 1000, [&] {
     void* fresh = mmap(nullptr, from.size(), PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     std::memcpy(fresh, from.data(), from.size());
     munmap(fresh, from.size());
   });
-  bench("memset, 1000 bytes", from.size() / 1000, [&] { std::memset(to.data(), 7, to.size()), keep(); });
+  bench("memset, 1000 bytes", from.size() / 1000,
+        [&] { std::memset(to.data(), 7, to.size()), keep(); });
 }
 
 }  // namespace
@@ -113,11 +115,12 @@ int main() {
   p.reading("read RGB, 1000 bytes", kRgb, picture(1000, 3), 3000);
   bench_value("memory for its samples", image_memory.usage.memory / 3000000, "times");
   p.reading("read RGB into CMYK, a pixel", kCmyk, picture(1000, 3), 1000000);
-  p.reading("read through a tint transform, a pixel", kCmyk,
-            "[/DeviceN [/A /B /C] /DeviceCMYK {2 copy mul}] setcolorspace << /ImageType 1 /Width 600 "
-            "/Height 600 /BitsPerComponent 8 /Decode [0 1 0 1 0 1] /ImageMatrix matrix "
-            "/DataSource data >> image",
-            360000);
+  p.reading(
+      "read through a tint transform, a pixel", kCmyk,
+      "[/DeviceN [/A /B /C] /DeviceCMYK {2 copy mul}] setcolorspace << /ImageType 1 /Width 600 "
+      "/Height 600 /BitsPerComponent 8 /Decode [0 1 0 1 0 1] /ImageMatrix matrix "
+      "/DataSource data >> image",
+      360000);
 
   const struct {
     const char* name;
@@ -132,7 +135,8 @@ int main() {
       {"paint RGB enlarged 8 times, 1000 bytes", kRgb, picture(250, 3, "8 8 scale")},
       {"paint RGB on its side, 1000 bytes", kRgb, picture(2000, 3, "[0 1 1 0 0 0] concat")},
       {"paint RGB turned by 15 degrees, 1000 bytes", kRgb, picture(2000, 3, turned(2000))},
-      {"paint RGB enlarged and turned, 1000 bytes", kRgb, picture(250, 3, turned(2000, "8 8 scale"))},
+      {"paint RGB enlarged and turned, 1000 bytes", kRgb,
+       picture(250, 3, turned(2000, "8 8 scale"))},
   };
   for (const auto& raster : rasters) {
     p.start_page(raster.device, 2000, 300);
@@ -140,9 +144,11 @@ int main() {
   }
   const std::string screen = "150 45 {dup mul exch dup mul add 1 exch sub} setscreen ";
   p.start_page(kOneBit, 14400, 2400);
-  p.painting("paint a scan of one bit, 1000 bytes", "3 0 translate 14400 14400 1 matrix data image", false);
+  p.painting("paint a scan of one bit, 1000 bytes", "3 0 translate 14400 14400 1 matrix data image",
+             false);
   p.start_page(kOneBit, 4000, 2400);
   p.painting("screen 300 dpi at 2400, 1000 pixels", screen + picture(500, 1, "8 8 scale"), true);
   p.start_page(kOneBit, 4000, 2400);
-  p.painting("screen it turned by 15 degrees, 1000 pixels", screen + picture(500, 1, turned(4000, "8 8 scale")), true);
+  p.painting("screen it turned by 15 degrees, 1000 pixels",
+             screen + picture(500, 1, turned(4000, "8 8 scale")), true);
 }

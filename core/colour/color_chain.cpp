@@ -408,8 +408,8 @@ bool color_chain_invoke_block(gstate_record& gstate, int color_type, const float
   return color_chain_convert_block(chain, values, levels, count, false);
 }
 
-bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t* levels,
-                               int count, bool as_fills) {
+bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t* levels, int count,
+                               bool as_fills) {
   if (!chain.first) return chain.end->convert_block(values, levels, count, as_fills);
   // As many colours at a time as the buffers hold.
   float buffers[2][4 * kColorBlock];

@@ -79,8 +79,7 @@ bool tone_table::level(float value, uint16_t& level) {
   float place = unit_value(value) * kSteps;
   auto i = static_cast<int>(place);
   bool between = place != static_cast<float>(i);
-  if (between && (fine_ || !table_based_))
-    return compute(unit_value(value), level);
+  if (between && (fine_ || !table_based_)) return compute(unit_value(value), level);
   if (!step(i) || (between && !step(i + 1))) return false;
   auto weight = static_cast<int>((place - static_cast<float>(i)) * 256);
   level = static_cast<uint16_t>((weight * levels_[i + 1] + (256 - weight) * levels_[i] + 128) >> 8);

@@ -19,8 +19,9 @@ class tone_table {
   // Computes what it needs and no more. False after an error in a transfer function.
   [[nodiscard]] bool level(float value, uint16_t& level);
 
-  // Of many values, `in_step` and `out_step` apart. Between its steps the table is interpolated even
-  // for a screen with more levels, unless `as_fills`: a transfer function can't run for every pixel.
+  // Of many values, `in_step` and `out_step` apart. Between its steps the table is interpolated
+  // even for a screen with more levels, unless `as_fills`: a transfer function can't run for every
+  // pixel.
   [[nodiscard]] bool levels(const float* values, size_t in_step, uint16_t* levels, size_t out_step,
                             size_t count, bool as_fills);
 
@@ -43,7 +44,8 @@ class tone_table {
   PoolPtr<calibration_table> calibration_, share_;  // null where there is none
   bool known_[kSteps + 1] = {};
   int32_t levels_[kSteps + 2] = {};  // the last one twice, so that every step has a next one
-  // Once it is complete: the level in 256ths is base + slope * place, with places in 256ths of a step.
+  // Once it is complete: the level in 256ths is base + slope * place, with places in 256ths of a
+  // step.
   bool complete_ = false;
   uint32_t bases_[kSteps + 1] = {};
   uint32_t slopes_[kSteps + 1] = {};

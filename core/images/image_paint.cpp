@@ -13,8 +13,10 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/edge_builder.h"
 #include "core/dl/objects.h"
+#include "core/fonts/character.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
+#include "core/graphics/protected_call.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/image_filtering.h"
 #include "core/images/image_memory.h"
@@ -28,8 +30,6 @@
 #include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
 #include "core/system/system_stats.h"
-#include "core/fonts/character.h"
-#include "core/graphics/protected_call.h"
 
 namespace rip {
 
@@ -41,8 +41,8 @@ void pop_image_operands(ps_stack& stack, const image_args& args) {
   pop_objects(std::min(args.operand_count, stack.count()), stack);  // hooks may have taken some
 }
 
-// The character cache puts a character's origin on a pixel. A bitmap that it has no room for goes to
-// the same place.
+// The character cache puts a character's origin on a pixel. A bitmap that it has no room for goes
+// to the same place.
 void place_as_cached(ps_matrix& to_device) {
   if (!current_character || paints_into_cell(*current_gstate)) return;
   ps_point origin = current_character->position;

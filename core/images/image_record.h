@@ -52,8 +52,8 @@ struct RunLineFormat {
 // Sets the span encoding. limitcheck when a row would take more than 65535 runs, or VMerror.
 [[nodiscard]] bool dl_prepare_image_runs(image_dl_record& record, const RunLineFormat& format);
 
-// Whether every stored sample gives the level; `failed`, and no error, when an interrupt is waiting or
-// the disk fails.
+// Whether every stored sample gives the level; `failed`, and no error, when an interrupt is waiting
+// or the disk fails.
 Flatness image_expander_samples_flat(const image_dl_record& record, const ExpanderChannel& channel,
                                      uint16_t level);
 // The same for a colorant, by the tables where they tell. One that the image lacks is not flat.

@@ -9,6 +9,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/images/image_memory.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
@@ -18,7 +19,6 @@
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
 #include "core/separation/colorant_set.h"
-#include "core/images/image_memory.h"
 
 namespace rip {
 

@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "core/render/clip_mask.h"
-#include "memory/mm.h"
 #include "core/render/paint_tint.h"
+#include "memory/mm.h"
 
 namespace rip {
 

@@ -24,7 +24,8 @@ class HiddenFills {
   void flush(RenderContext& context);
   // For rasters of one bit a pixel: the paint layer to have below the hidden one. The fill value
   // then holds a tint level. What is held under another screen is painted first.
-  span_layer screened_paint_layer(RenderContext& context, const page_screen& screen, uint16_t level);
+  span_layer screened_paint_layer(RenderContext& context, const page_screen& screen,
+                                  uint16_t level);
 
  private:
   struct HeldSpan {

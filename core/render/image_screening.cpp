@@ -58,7 +58,8 @@ class WordColumn {
   }
 
   const screen_tile tile_;
-  uint32_t first_word_[kRoom] = {}, position_[kRoom] = {};  // of the row in a bitmap, and in the row
+  uint32_t first_word_[kRoom] = {},
+           position_[kRoom] = {};  // of the row in a bitmap, and in the row
   uint32_t word_[kRoom] = {}, shift_[kRoom] = {};
   uint32_t bits_[kRoom] = {};
   uint32_t solid_ = 0;

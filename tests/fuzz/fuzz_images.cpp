@@ -37,7 +37,8 @@ std::string size(Choices& choose) {
 std::string matrix(Choices& choose) {
   std::string text = "[";
   for (int i = 0; i < 6; ++i) {
-    text += choose.one_of({"0", "0", "0", "1", "1", "-1", ".3", "-2.5", "7", "-20", "1e30", "1e-30"});
+    text +=
+        choose.one_of({"0", "0", "0", "1", "1", "-1", ".3", "-2.5", "7", "-20", "1e30", "1e-30"});
   }
   return text + "]";
 }
@@ -48,7 +49,8 @@ std::string dictionary(Choices& choose, const std::string& type) {
   text += "/Height" + size(choose);
   text += "/BitsPerComponent" + choose.one_of({"8", "8", "1", "1", "2", "4", "12"});
   text += "/ImageMatrix" + matrix(choose);
-  text += "/Decode [n {" + choose.one_of({"0 1", "1 0", "0 255", "-1 1", "1e30 -1e30"}) + "} repeat]";
+  text +=
+      "/Decode [n {" + choose.one_of({"0 1", "1 0", "0 255", "-1 1", "1e30 -1e30"}) + "} repeat]";
   text += "/Interpolate" + choose.one_of({"false", "false", "true"});
   text += "/MaskColor [n {" + choose.one_of({"0", "1 200"}) + "} repeat]";
   return text +
@@ -84,7 +86,8 @@ class Session : public PagesTest {
     // Smoothing to millions of samples finds nothing that a few hundred don't.
     std::string text = procset.str();
     text.replace(text.find("33554432"), 8, "4096");
-    run("/defineresource {pop userdict 3 1 roll put null} def /findresource {pop load} def " + text);
+    run("/defineresource {pop userdict 3 1 roll put null} def /findresource {pop load} def " +
+        text);
     if (!make_string(65535, data_)) abort();
   }
   void TestBody() override {}

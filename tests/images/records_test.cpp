@@ -1,15 +1,15 @@
 // What shadings, recombination and pages of run lines ask of images.
 #include "core/colour/color_chain.h"
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_args.h"
 #include "core/images/image_paint.h"
 #include "core/images/image_record.h"
 #include "core/images/sample_unpack.h"
+#include "core/render/image_painter.h"
 #include "core/render/image_samples.h"
 #include "tests/images/fixture.h"
-#include "core/dl/device_operations.h"
-#include "core/render/image_painter.h"
 
 namespace rip {
 namespace {
@@ -96,7 +96,9 @@ TEST_F(ImageRecordsTest, aCellGetsTheObjectsAndAMaskIsPaintedThroughAnyLayer) {
   RenderContext context = {};
   context.target = &target;
   context.clip = {0, 0, 31, 0};
-  auto note = [](RenderContext&, int32_t, int32_t x0, int32_t x1) { spans.insert(spans.end(), {x0, x1}); };
+  auto note = [](RenderContext&, int32_t, int32_t x0, int32_t x1) {
+    spans.insert(spans.end(), {x0, x1});
+  };
   layer_install(context, kPatternLayer, {note, block_as_layer_spans, form_as_layer_spans});
   for (dl_object* mask : {cell[1], cell[2]}) {
     ImagePainter().paint_stencil(context, *static_cast<dl_image*>(mask)->record);

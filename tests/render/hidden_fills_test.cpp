@@ -63,7 +63,8 @@ class HiddenFillsTest : public PagesTest {
   std::vector<Bands> painted(const std::string& device, bool omit) {
     boot_settings.omit_hidden_fills = omit;
     kept_pages.clear();
-    EXPECT_EQ(run("<< " + device + " /PageSize [300 400] /HWResolution [100 100] >> setpagedevice " + kJob),
+    EXPECT_EQ(run("<< " + device +
+                  " /PageSize [300 400] /HWResolution [100 100] >> setpagedevice " + kJob),
               "");
     std::vector<Bands> all;
     for (const KeptPage& page : kept_pages) all.push_back(page.bands);
@@ -76,8 +77,7 @@ class HiddenFillsTest : public PagesTest {
 
 TEST_F(HiddenFillsTest, noPixelChanges) {
   const char* devices[] = {
-      "/ProcessColorModel /DeviceGray",
-      "/ProcessColorModel /DeviceRGB /InterleavingStyle 2",
+      "/ProcessColorModel /DeviceGray", "/ProcessColorModel /DeviceRGB /InterleavingStyle 2",
       "/ProcessColorModel /DeviceRGB /InterleavingStyle 3",
       "/ProcessColorModel /DeviceRGB /InterleavingStyle 4",
       "/ProcessColorModel /DeviceCMYK /InterleavingStyle 2",
@@ -85,7 +85,8 @@ TEST_F(HiddenFillsTest, noPixelChanges) {
       "/ProcessColorModel /DeviceCMYK /InterleavingStyle 4",
       "/ProcessColorModel /DeviceCMYK /InterleavingStyle 1 /Separations true",
       // Spans of one bit a pixel are held only when they are very long.
-      "/ValuesPerComponent 2 /HWResolution [3000 50]",  // and the others after it, so this comes last
+      "/ValuesPerComponent 2 /HWResolution [3000 50]",  // and the others after it, so this comes
+                                                        // last
   };
   for (const char* device : devices) {
     for (size_t memory : {20000, 100000, 8000000}) {
