@@ -8,6 +8,7 @@
 #include "framework/control.h"
 #include "framework/gui/gui.h"
 #include "framework/gui/log.h"
+#include "platform/clock.h"
 #include "tests/tools/made_up_values.h"
 
 namespace {
@@ -57,9 +58,12 @@ int main() {
     }
 
     FxDialogShow(dialog);
-    for (int idle = 0; idle < 5000;) idle = FxPumpMessage() ? 0 : idle + 1;
-    bench("pump with nothing waiting", 1000, [] {
-      for (int time = 0; time < 1000; time++) FxPumpMessage();
+    for (int turn = 0; turn < 100; turn++) {  // until the window has been painted and activated
+      FxPumpMessage();
+      platform::sleep_milliseconds(20);
+    }
+    bench("pump with nothing waiting", 100, [] {
+      for (int time = 0; time < 100; time++) FxPumpMessage();
     });
     bench("line of a log, 200 between two pumps", 2000, [&] {
       for (int line = 1; line <= 2000; line++) {

@@ -122,6 +122,9 @@ void Window::place() {
   ensurePolished();
   layout()->activate();
   QSize natural = sizeHint();
+  // Room for the title between the buttons of the frame.
+  const int title = fontMetrics().horizontalAdvance(windowTitle()) * 4 / 3 + width_of(*this, 18);
+  natural.setWidth(std::max(natural.width(), std::min(title, width_of(*this, 70))));
   if (const int room = std::max(screens[0].height, kLowestScreen); minimumHeight() > room) {
     form_.make_scrollable();
     layout()->activate();
