@@ -73,6 +73,8 @@ TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
   FxSelectListDescriptor request;
   request.path = folder / "gone/file.ps";
   request.multiple = true;
+  request.filters.insert(request.filters.begin(), {"Fonts (*.pfb)", "*.pfb"});
+  request.filter_index = 1;
   request.extra_label = "Page Setup:";
   request.extra_entries = {"Proof", "Plates"};
   Texts names;
@@ -90,6 +92,7 @@ TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
         });
   EXPECT_THAT(names, ElementsAre(folder / "a (1) ü.ps", folder / "no ending"));
   EXPECT_EQ(request.extra_text, "Plates");
+  EXPECT_EQ(request.filter_index, 1);
   EXPECT_EQ(beeps, 1);
 }
 

@@ -106,7 +106,13 @@ class ChooserView : public FxChooserView {
     return names;
   }
   int filter_index() const override {
-    return std::max(int(chooser_->nameFilters().indexOf(chooser_->selectedNameFilter())), 0);
+    // Qt's own chooser tells it without the patterns, the desktop's with them.
+    const QString chosen = chooser_->selectedNameFilter();
+    const QStringList filters = chooser_->nameFilters();
+    for (int index = 0; index < filters.size(); index++) {
+      if (filters[index] == chosen || filters[index].section(" (", 0, -2) == chosen) return index;
+    }
+    return 0;
   }
   int extra_row() const override { return chooser_->extra_row(); }
 
