@@ -26,6 +26,7 @@
 #include "core/interp/vm_format.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip {
 
@@ -59,6 +60,7 @@ bool start_core() {
   init_files_and_devices();
   page_device_init();
   fonts_init();
+  upath_cache_init();
   return permanent_dictionaries_init() && encodings_init();
 }
 

@@ -6,6 +6,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip::op {
 
@@ -53,7 +54,10 @@ bool setcachelimit() {
 // False from within a character that is being cached.
 bool flushcache() {
   bool may_flush = CharacterCacheLock::count == 0;
-  if (may_flush) (void)font_cache_purge();
+  if (may_flush) {
+ (void)font_cache_purge();
+ (void)upath_cache_purge();
+ }
   return push_boolean(may_flush);
 }
 

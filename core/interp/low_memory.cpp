@@ -206,6 +206,7 @@ void cache_limits_init() {
   }
   user.MaxUPathItem = 4 * user.MaxFontItem;
   system_params.MaxFontCache = bytes < 2147483647 ? static_cast<int32_t>(bytes) : 2147483647;
+  system_params.MaxUPathCache = system_params.MaxFontCache / 4;
 }
 
 }  // namespace rip

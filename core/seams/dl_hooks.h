@@ -8,6 +8,8 @@ namespace rip {
 
 struct image_args;
 struct path_record;
+struct ps_object;
+struct stroke_params;
 
 // The hooks' part of a graphics state.
 struct gstate_hooks {
@@ -47,6 +49,13 @@ inline HookAnswer run_dl_hooks_for_object(HookedObject /*kind*/, const path_reco
   return true;
 }
 inline HookAnswer run_dl_hooks_for_image(const image_args& /*args*/) {
+  return HookAnswer::not_taken;
+}
+
+// A user path as the job gave it, and its path where it will be painted. `stroke` is null for a fill.
+inline HookAnswer run_dl_hooks_for_user_path(const ps_object& /*user_path*/,
+                                             const path_record& /*path*/, uint32_t /*fill_rule*/,
+                                             const stroke_params* /*stroke*/) {
   return HookAnswer::not_taken;
 }
 

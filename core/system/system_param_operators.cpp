@@ -21,6 +21,7 @@
 #include "core/seams/separation_detection.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip {
 
@@ -295,6 +296,11 @@ bool get_font_cache_bytes(ps_object& value) {
   return true;
 }
 
+bool get_user_path_cache_bytes(ps_object& value) {
+  value = ps_integer(upath_cache_usage().bytes);
+  return true;
+}
+
 template <auto constant>
 bool get_constant(ps_object& value) {
   if constexpr (std::is_same_v<decltype(constant), bool>) {
@@ -510,7 +516,7 @@ constexpr Parameter kSystemParameters[] = {
     read_only(sys::Picture, get_picture),
     // Nothing is kept in these yet.
     read_only(sys::CurFontCache, get_font_cache_bytes),
-    read_only(sys::CurUPathCache, get_constant<0>),
+    read_only(sys::CurUPathCache, get_user_path_cache_bytes),
     read_only(sys::CurOutlineCache, get_constant<0>),
     read_only(sys::CurFormCache, get_constant<0>),
     read_only(sys::CurPatternCache, get_constant<0>),

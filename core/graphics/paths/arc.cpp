@@ -118,6 +118,11 @@ bool path_append_arc(const arc_shape& given, ArcStart start, path_record& path) 
   return remaining <= kNear || out.piece(sign * remaining, angle + sign * remaining);
 }
 
+arc_shape arc_in_degrees(std::span<const double, 5> v, bool clockwise) {
+  constexpr double kDegree = kPi / 180;
+  return {{v[0], v[1]}, v[2], v[3] * kDegree, v[4] * kDegree, clockwise};
+}
+
 // ---------------------------------------------------------------- operators
 
 namespace {
@@ -125,9 +130,7 @@ namespace {
 bool arc_operator(bool clockwise) {
   double v[5];
   if (!get_number_operands(v)) return false;
-  constexpr double kDegree = kPi / 180;
-  arc_shape arc{{v[0], v[1]}, v[2], v[3] * kDegree, v[4] * kDegree, clockwise};
-  if (!path_append_arc(arc, ArcStart::line, current_gstate->path)) return false;
+  if (!path_append_arc(arc_in_degrees(v, clockwise), ArcStart::line, current_gstate->path)) return false;
   pop_operands(5);
   return true;
 }
@@ -187,12 +190,8 @@ bool corner_operator(bool push_tangents) {
   if (!path.last_segment) return raise_error(PsError::nocurrentpoint);
   double v[5];
   if (!get_number_operands(v)) return false;
-  const ps_matrix* inverse = ctm_inverse();
-  if (!inverse) return raise_error(PsError::undefinedresult);
-  Corner corner{
-      transform_point(path.last_segment->point(), *inverse), {v[0], v[1]}, {v[2], v[3]}, v[4]};
   ps_point tangents[2] = {};
-  if (!round_corner(corner, tangents, path)) return false;
+  if (!path_round_corner(v, tangents, path)) return false;
   pop_operands(push_tangents ? 1 : 5);
   if (!push_tangents) return true;
   operand(3) = ps_real(tangents[0].x);
@@ -203,6 +202,13 @@ bool corner_operator(bool push_tangents) {
 }
 
 }  // namespace
+
+bool path_round_corner(std::span<const double, 5> v, ps_point (&tangents)[2], path_record& path) {
+  const ps_matrix* inverse = ctm_inverse();
+  if (!inverse) return raise_error(PsError::undefinedresult);
+  ps_point from = transform_point(path.last_segment->point(), *inverse);
+  return round_corner({from, {v[0], v[1]}, {v[2], v[3]}, v[4]}, tangents, path);
+}
 
 namespace op {
 

@@ -1,6 +1,8 @@
 // Arcs of circles, appended to paths as curves.
 #pragma once
 
+#include <span>
+
 #include "core/graphics/paths/path.h"
 
 namespace rip {
@@ -23,5 +25,11 @@ enum class ArcStart {
   here,         // the current point is the arc's start
 };
 [[nodiscard]] bool path_append_arc(const arc_shape& arc, ArcStart start, path_record& path);
+
+// As arc and arcn take it: centre, radius and two angles.
+arc_shape arc_in_degrees(std::span<const double, 5> operands, bool clockwise);
+// As arcto takes it: the corner, a point beyond it and the radius. The path has a current point.
+[[nodiscard]] bool path_round_corner(std::span<const double, 5> operands, ps_point (&tangents)[2],
+                                     path_record& path);
 
 }  // namespace rip

@@ -1,4 +1,4 @@
-// Whether a point lies in what fill or stroke would paint.
+// Whether a point, or some of an area, lies in what fill or stroke would paint.
 #include "core/dl/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
@@ -7,6 +7,8 @@
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/graphics/paths/region.h"
+#include "core/graphics/user_paths/user_path.h"
 
 namespace rip {
 
@@ -29,18 +31,47 @@ bool in_point_test(ps_point point, const path_record& path, FillRule rule, bool&
 
 namespace {
 
-// The aperture is a point of user space. Apertures given as user paths wait for user paths.
-bool test_aperture(const path_record& path, FillRule rule) {
-  if (operand_count() > 0 && operand(0).is_array()) return raise_error(PsError::undefined);
-  XyOperands xy;
-  bool inside;
-  if (!get_xy_operands(xy) ||
-      !in_point_test(transform_point({xy.x, xy.y}, current_gstate->ctm), path, rule, inside)) {
+// Whether the two have an area in common.
+bool in_aperture_test(const ps_object& user_path, const path_record& path, FillRule rule,
+                      bool& inside) {
+  OwnedPath aperture, flat_aperture, flat, common;
+  inside = false;
+  if (!userpath_append_to_path(user_path, aperture) ||
+      !path_close_subpath(seg_implicit_close, aperture)) {
     return false;
   }
-  pop_operands(1);
+  if (!aperture.first_subpath || !path.first_subpath) return true;
+  set_flatness_tolerance(current_gstate->line.flatness);
+  if (!flatten_path(aperture, flat_aperture) || !flatten_path(path, flat)) return false;
+  const region_area areas[] = {{flat_aperture.first_subpath, kFillNonzero},
+                               {flat.first_subpath, rule}};
+  const ps_box box = path_extent(flat_aperture, kBboxAll);
+  if (!intersect_areas(areas, box.y1, box.y2, false, common)) return false;
+  inside = common.first_subpath;
+  return true;
+}
+
+// The aperture lies below `depth` other operands: a point of user space, or a user path.
+bool test_aperture(const path_record& path, FillRule rule, int depth = 0) {
+  bool inside;
+  const bool is_path = operand_count() > depth && operand(depth).is_array();
+  if (is_path) {
+    if (!in_aperture_test(operand(depth), path, rule, inside)) return false;
+  } else if (double xy[2];
+             !get_number_operands(xy, depth) ||
+             !in_point_test(transform_point({xy[0], xy[1]}, current_gstate->ctm), path, rule, inside)) {
+    return false;
+  }
+  pop_operands(is_path ? depth : depth + 1);
   operand(0) = ps_boolean(inside);
   return true;
+}
+
+bool in_user_path(FillRule rule) {
+  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  OwnedPath path;
+  return userpath_append_to_path(operand(0), path) &&
+         path_close_subpath(seg_implicit_close, path) && test_aperture(path, rule, 1);
 }
 
 bool in_current_path(FillRule rule) {
@@ -63,6 +94,18 @@ bool instroke() {
   return stroke_core(stroke_params_init(current_gstate->path, &outline, true), -1,
                      kStrokeNoVignette) &&
          test_aperture(outline, kFillNonzero);
+}
+
+bool inufill() {
+  return in_user_path(kFillNonzero);
+}
+bool inueofill() {
+  return in_user_path(kFillEvenOdd);
+}
+bool inustroke() {
+  OwnedPath outline;
+  int depth;
+  return userpath_stroke_outline(outline, depth) && test_aperture(outline, kFillNonzero, depth + 1);
 }
 
 }  // namespace op

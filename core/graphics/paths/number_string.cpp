@@ -13,18 +13,10 @@ namespace rip {
 
 namespace {
 
-constexpr uint8_t kShortCount = 149;  // 16 bits
-constexpr uint8_t kLongCount = 150;   // 32 bits
-
 uint32_t read_bytes(const uint8_t* at, int size, bool low_first) {
   uint32_t value = 0;
   for (int i = 0; i < size; ++i) value = value << 8 | at[low_first ? size - 1 - i : i];
   return value;
-}
-
-std::span<const uint8_t> string_bytes(const ps_object& string) {
-  if (string.is(PsType::long_string)) return {string.longstring->bytes, string.longstring->length};
-  return {string.string, string.length};
 }
 
 double read_number(const uint8_t* at, int representation, bool low_first) {
@@ -41,16 +33,21 @@ double read_number(const uint8_t* at, int representation, bool low_first) {
 
 }  // namespace
 
+std::span<const uint8_t> string_bytes(const ps_object& string) {
+  if (string.is(PsType::long_string)) return {string.longstring->bytes, string.longstring->length};
+  return {string.string, string.length};
+}
+
 bool read_number_string(const ps_object& string, size_t group, number_list& numbers) {
   if (!readable(string)) return raise_error(PsError::invalidaccess);
   std::span<const uint8_t> bytes = string_bytes(string);
-  if (bytes.size() < 4 || (bytes[0] != kShortCount && bytes[0] != kLongCount)) {
+  if (bytes.size() < 4 || (bytes[0] != kNumbersShortCount && bytes[0] != kNumbersLongCount)) {
     return raise_error(PsError::typecheck);
   }
   bool low_first = bytes[1] & 0x80;
   int representation = bytes[1] & 0x7f;
   if (representation > 49) return raise_error(PsError::typecheck);
-  size_t head = bytes[0] == kLongCount ? 8 : 4;
+  size_t head = bytes[0] == kNumbersLongCount ? 8 : 4;
   if (bytes.size() < head) return raise_error(PsError::typecheck);
   size_t count =
       head == 8 ? read_bytes(&bytes[4], 4, low_first) : read_bytes(&bytes[2], 2, low_first);

@@ -1,6 +1,4 @@
 // The operators that work on the current path as a whole: its box, its curves, its direction.
-#include <algorithm>
-
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/path_flatten.h"
@@ -30,20 +28,9 @@ bool pathbbox() {
 }
 
 bool setbbox() {
-  constexpr double kMargin = 1e-5;  // for points that rounding puts outside
   double v[4];
-  if (!get_number_operands(v)) return false;
-  if (v[0] > v[2] || v[1] > v[3]) return raise_error(PsError::rangecheck);
-  path_record& path = current_gstate->path;
-  ps_box box = bbox_transform({v[0], v[1], v[2], v[3]}, current_gstate->ctm);
-  box = {box.x1 - kMargin, box.y1 - kMargin, box.x2 + kMargin, box.y2 + kMargin};
-  if (path.bbox_state != 0 || path.first_subpath) {
-    const ps_box& old = path.bbox_state != 0 ? path.bbox : path_bbox(path, kBboxAll);
-    box = {std::min(box.x1, old.x1), std::min(box.y1, old.y1), std::max(box.x2, old.x2),
-           std::max(box.y2, old.y2)};
-  }
-  path.bbox = box;
-  path.bbox_state = kDeclaredBox;
+  if (!get_number_operands(v) || !path_declare_box({v[0], v[1], v[2], v[3]}, current_gstate->path)) {
+ return false; }
   pop_operands(4);
   return true;
 }

@@ -5,6 +5,7 @@
 
 #include "core/interp/errors.h"
 #include "core/interp/vm.h"
+#include "core/graphics/gstate.h"
 
 namespace rip {
 
@@ -102,6 +103,21 @@ const ps_box& path_bbox(path_record& path, BboxMode mode) {
   return path.bbox;
 }
 
+bool path_declare_box(const ps_box& user, path_record& path) {
+  constexpr double kMargin = 1e-5;  // for points that rounding puts outside
+  if (user.x1 > user.x2 || user.y1 > user.y2) return raise_error(PsError::rangecheck);
+  ps_box box = bbox_transform(user, current_gstate->ctm);
+  box = {box.x1 - kMargin, box.y1 - kMargin, box.x2 + kMargin, box.y2 + kMargin};
+  if (path.bbox_state != 0 || path.first_subpath) {
+    const ps_box& old = path.bbox_state != 0 ? path.bbox : path_bbox(path, kBboxAll);
+    box = {std::min(box.x1, old.x1), std::min(box.y1, old.y1), std::max(box.x2, old.x2),
+           std::max(box.y2, old.y2)};
+  }
+  path.bbox = box;
+  path.bbox_state = kDeclaredBox;
+  return true;
+}
+
 ps_box path_extent(const path_record& path, BboxMode mode) {
   return box_of(path, mode, [](ps_point p) { return p; });
 }
@@ -185,6 +201,24 @@ void path_transform(path_record& path, const ps_matrix& matrix) {
     path.bbox = path_extent(path, static_cast<BboxMode>(path.bbox_state));
   } else {
     path.bbox = bbox_transform(path.bbox, matrix);
+  }
+}
+
+void path_replace_conics(path_record& path) {
+  for (subpath_record* subpath = path.first_subpath; subpath; subpath = subpath->next) {
+    for (path_segment* from = subpath->first; from->next; from = from->next) {
+      if (from->next->type != seg_conic) continue;
+      path_segment *first = from->next, *second = first->next, *third = second->next;
+      const ps_point middle = first->point(), end = second->point();
+      const double k = 4 * third->x / (3 * (1 + third->x));
+      auto put = [&](path_segment* segment, ps_point p, double share) {
+        *segment = {p.x + share * (middle.x - p.x), p.y + share * (middle.y - p.y), segment->next,
+                    seg_curveto, 0};
+      };
+      put(first, from->point(), k);
+      put(second, end, k);
+      put(third, end, 0);
+    }
   }
 }
 

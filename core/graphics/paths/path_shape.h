@@ -15,6 +15,8 @@ enum BboxMode : uint8_t {
 // Device space. Answered from the path's own box while that is valid for the mode or was declared
 // by setbbox, and kept there. The path must not be empty.
 const ps_box& path_bbox(path_record& path, BboxMode mode);
+// What setbbox does with a box of user space.
+[[nodiscard]] bool path_declare_box(const ps_box& user, path_record& path);
 // The box of the points, whatever setbbox said.
 ps_box path_extent(const path_record& path, BboxMode mode);
 ps_box path_bbox_transformed(path_record& path, BboxMode mode, const ps_matrix& matrix);
@@ -30,6 +32,8 @@ void path_append(path_record& to, path_record& from);
 
 void path_translate(path_record& path, double dx, double dy);
 void path_transform(path_record& path, const ps_matrix& matrix);
+// Programs know no conics, and get the nearest curve for each.
+void path_replace_conics(path_record& path);
 
 // Subpaths that hold more than a moveto and its implicit close.
 int path_count_drawn_subpaths(const path_record& path);

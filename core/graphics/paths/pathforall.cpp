@@ -59,25 +59,6 @@ const path_segment* next_segment(PathWalk& walk) {
   }
 }
 
-// Programs know no conics, and get the nearest curve for each.
-void replace_conics(path_record& path) {
-  for (subpath_record* subpath = path.first_subpath; subpath; subpath = subpath->next) {
-    for (path_segment* from = subpath->first; from->next; from = from->next) {
-      if (from->next->type != seg_conic) continue;
-      path_segment *first = from->next, *second = first->next, *third = second->next;
-      const ps_point middle = first->point(), end = second->point();
-      const double k = 4 * third->x / (3 * (1 + third->x));
-      auto put = [&](path_segment* segment, ps_point p, double share) {
-        *segment = {p.x + share * (middle.x - p.x), p.y + share * (middle.y - p.y), segment->next,
-                    seg_curveto, 0};
-      };
-      put(first, from->point(), k);
-      put(second, end, k);
-      put(third, end, 0);
-    }
-  }
-}
-
 }  // namespace
 
 void pathforall_release(const ps_object& marker) {
@@ -123,7 +104,7 @@ bool op::pathforall() {
   if (!inverse) return raise_error(PsError::undefinedresult);
   PoolPtr<PathWalk> walk = pool_new<PathWalk>(mm_pool_temp);
   if (!walk || !path_copy(walk->path, current)) return false;
-  replace_conics(walk->path);
+  path_replace_conics(walk->path);
   walk->to_user_space = *inverse;
   walk->subpath = walk->path.first_subpath;
 
