@@ -11,6 +11,7 @@
 #include "core/fonts/encodings.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 #include "core/interp/errors.h"
 #include "core/interp/fatal.h"
 #include "core/interp/low_memory.h"
@@ -26,7 +27,6 @@
 #include "core/interp/vm_format.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
-#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip {
 

@@ -1,12 +1,12 @@
 // Asking the character cache what it holds, and limiting it.
 #include "core/fonts/character_cache.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
-#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip::op {
 
@@ -55,9 +55,9 @@ bool setcachelimit() {
 bool flushcache() {
   bool may_flush = CharacterCacheLock::count == 0;
   if (may_flush) {
- (void)font_cache_purge();
- (void)upath_cache_purge();
- }
+    (void)font_cache_purge();
+    (void)upath_cache_purge();
+  }
   return push_boolean(may_flush);
 }
 

@@ -52,7 +52,8 @@ inline HookAnswer run_dl_hooks_for_image(const image_args& /*args*/) {
   return HookAnswer::not_taken;
 }
 
-// A user path as the job gave it, and its path where it will be painted. `stroke` is null for a fill.
+// A user path as the job gave it, and its path where it will be painted. `stroke` is null for a
+// fill.
 inline HookAnswer run_dl_hooks_for_user_path(const ps_object& /*user_path*/,
                                              const path_record& /*path*/, uint32_t /*fill_rule*/,
                                              const stroke_params* /*stroke*/) {

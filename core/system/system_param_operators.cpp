@@ -6,6 +6,7 @@
 #include "core/devices/activation.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 #include "core/halftone/halftone_install.h"
 #include "core/host_services.h"
 #include "core/images/image_memory.h"
@@ -21,7 +22,6 @@
 #include "core/seams/separation_detection.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"
-#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip {
 

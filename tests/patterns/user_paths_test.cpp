@@ -32,14 +32,26 @@ class UserPathsTest : public ImagesTest {
 };
 
 TEST_F(UserPathsTest, malformedOnesLeaveThePathAlone) {
-  for (const char* user_path :
-       {"5", "{1 2 3}", "{0 0 9 9 setbbox 1 1 lineto}", "{0 0 9 9 setbbox 1 1 rmoveto}",
-        "{1 1 moveto 2 2 lineto}", "{0 0 9 9 setbbox ucache}", "{0 ucache 0 9 9 setbbox}",
-        "{0 0 9 9 setbbox 1 2 3 4 5 6 7 8 9 moveto}", "{0 0 9 9 setbbox 1 1 moveto 2}",
-        "{0 0 9 9 setbbox 1 1 1 moveto}", "{0 0 9 9 setbbox 1 1 moveto fill}",
-        "{0 0 9 9 setbbox 1 (1) moveto}", "[[0 0 9 9 1 1] <00 01 21>]", "[[0 0 9 9 1 1] <00 0c>]",
-        "[[0 0 9 9 1 1] <00 20 01>]", "[[0 0 9 9 1 1] <00 22 22 01>]", "[[0 0 9 9 1] <00 01>]",
-        "[[0 0 9 9 1 1 1] <00 01>]", "[(text) <00>]", "[[0 0 9 9] 0]"}) {
+  for (const char* user_path : {"5",
+                                "{1 2 3}",
+                                "{0 0 9 9 setbbox 1 1 lineto}",
+                                "{0 0 9 9 setbbox 1 1 rmoveto}",
+                                "{1 1 moveto 2 2 lineto}",
+                                "{0 0 9 9 setbbox ucache}",
+                                "{0 ucache 0 9 9 setbbox}",
+                                "{0 0 9 9 setbbox 1 2 3 4 5 6 7 8 9 moveto}",
+                                "{0 0 9 9 setbbox 1 1 moveto 2}",
+                                "{0 0 9 9 setbbox 1 1 1 moveto}",
+                                "{0 0 9 9 setbbox 1 1 moveto fill}",
+                                "{0 0 9 9 setbbox 1 (1) moveto}",
+                                "[[0 0 9 9 1 1] <00 01 21>]",
+                                "[[0 0 9 9 1 1] <00 0c>]",
+                                "[[0 0 9 9 1 1] <00 20 01>]",
+                                "[[0 0 9 9 1 1] <00 22 22 01>]",
+                                "[[0 0 9 9 1] <00 01>]",
+                                "[[0 0 9 9 1 1 1] <00 01>]",
+                                "[(text) <00>]",
+                                "[[0 0 9 9] 0]"}) {
     EXPECT_EQ(error_of(user_path), "typecheck") << user_path;
   }
   EXPECT_EQ(error_of("{9 0 0 9 setbbox}"), "rangecheck");
@@ -130,7 +142,8 @@ TEST_F(UserPathsTest, cachedOrNotTheyPaintWhatThePathWould) {
 
 TEST_F(UserPathsTest, theCacheKeepsItsLimitsAndGivesWay) {
   run("<< /PageSize [99 99] >> setpagedevice /forms { ucachestatus pop pop 4 1 roll pop pop pop } "
-      "def /disc { gsave dup scale {ucache -1 -1 1 1 setbbox 0 0 1 0 360 arc} ufill grestore } def");
+      "def /disc { gsave dup scale {ucache -1 -1 1 1 setbbox 0 0 1 0 360 arc} ufill grestore } "
+      "def");
   EXPECT_EQ(run("10 disc 10 disc 1e4 disc 1e30 disc forms"), "1");
   EXPECT_EQ(run("mark 7 0 setucacheparams 11 disc forms mark 5000 setucacheparams"), "1");
   EXPECT_EQ(run("ucachestatus"),

@@ -130,7 +130,8 @@ namespace {
 bool arc_operator(bool clockwise) {
   double v[5];
   if (!get_number_operands(v)) return false;
-  if (!path_append_arc(arc_in_degrees(v, clockwise), ArcStart::line, current_gstate->path)) return false;
+  if (!path_append_arc(arc_in_degrees(v, clockwise), ArcStart::line, current_gstate->path))
+    return false;
   pop_operands(5);
   return true;
 }

@@ -2,13 +2,13 @@
 #include "core/dl/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
+#include "core/graphics/paths/region.h"
 #include "core/graphics/strokes/stroke.h"
+#include "core/graphics/user_paths/user_path.h"
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
-#include "core/graphics/paths/region.h"
-#include "core/graphics/user_paths/user_path.h"
 
 namespace rip {
 
@@ -57,9 +57,9 @@ bool test_aperture(const path_record& path, FillRule rule, int depth = 0) {
   const bool is_path = operand_count() > depth && operand(depth).is_array();
   if (is_path) {
     if (!in_aperture_test(operand(depth), path, rule, inside)) return false;
-  } else if (double xy[2];
-             !get_number_operands(xy, depth) ||
-             !in_point_test(transform_point({xy[0], xy[1]}, current_gstate->ctm), path, rule, inside)) {
+  } else if (double xy[2]; !get_number_operands(xy, depth) ||
+                           !in_point_test(transform_point({xy[0], xy[1]}, current_gstate->ctm),
+                                          path, rule, inside)) {
     return false;
   }
   pop_operands(is_path ? depth : depth + 1);

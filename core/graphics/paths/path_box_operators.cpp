@@ -29,8 +29,10 @@ bool pathbbox() {
 
 bool setbbox() {
   double v[4];
-  if (!get_number_operands(v) || !path_declare_box({v[0], v[1], v[2], v[3]}, current_gstate->path)) {
- return false; }
+  if (!get_number_operands(v) ||
+      !path_declare_box({v[0], v[1], v[2], v[3]}, current_gstate->path)) {
+    return false;
+  }
   pop_operands(4);
   return true;
 }

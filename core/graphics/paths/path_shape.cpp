@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
+#include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/vm.h"
-#include "core/graphics/gstate.h"
 
 namespace rip {
 

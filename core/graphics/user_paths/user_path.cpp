@@ -11,13 +11,13 @@
 #include "core/graphics/paths/arc.h"
 #include "core/graphics/paths/number_string.h"
 #include "core/graphics/paths/path_shape.h"
+#include "core/graphics/strokes/stroke.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
-#include "core/interp/operators.h"
-#include "core/interp/system_params.h"
-#include "core/graphics/strokes/stroke.h"
 #include "core/interp/operands.h"
+#include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/interp/system_params.h"
 
 namespace rip {
 

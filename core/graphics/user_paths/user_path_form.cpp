@@ -1,5 +1,5 @@
-// A fill is scanned straight into a coded form. A stroke is many shapes, and thin ones have rules of
-// their own that its outline would lose: so it is painted as ever, on a device that is a bitmap.
+// A fill is scanned straight into a coded form. A stroke is many shapes, and thin ones have rules
+// of their own that its outline would lose: so it is painted as ever, on a device that is a bitmap.
 #include "core/graphics/user_paths/user_path_form.h"
 
 #include <utility>

@@ -40,8 +40,8 @@ bool offer(const ps_object& user_path, const path_record& given, const path_pain
 
 bool upath_cache_place_form(const placed_form& stencil, ps_point at) {
   if (vm->user.RecordStats) stats_count_character(*stencil.form);
-  return dl_commit_object() && device_ops.add_form(stencil.form, stencil.x + int32_t(at.x),
-                                                   stencil.y + int32_t(at.y));
+  return dl_commit_object() &&
+         device_ops.add_form(stencil.form, stencil.x + int32_t(at.x), stencil.y + int32_t(at.y));
 }
 
 bool paint_directly(path_record& path, const path_painting& how, ps_point at) {
@@ -53,7 +53,8 @@ bool paint_directly(path_record& path, const path_painting& how, ps_point at) {
   }
   stroke_params stroke = *how.stroke;
   stroke.path = &path;
-  return stroke_core(stroke, 0, kStrokeNoVignette | kStrokePrepared | kStrokeNoHooks | kStrokeNoPdf);
+  return stroke_core(stroke, 0,
+                     kStrokeNoVignette | kStrokePrepared | kStrokeNoHooks | kStrokeNoPdf);
 }
 
 bool paint(const ps_object user_path, const path_painting& how) {
