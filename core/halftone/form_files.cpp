@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 
 #include "core/halftone/cache_file.h"
 #include "core/interp/format.h"
@@ -18,11 +19,21 @@ constexpr uint32_t kVersion = 4140;
 constexpr size_t kHeaderSize = 232;
 constexpr int kMostFiles = 0xfff;  // of one name
 
+// How a reader that keeps the box around the cell, and not its bricks, would repeat it.
+struct BoxTile {
+  int32_t kind = 0, row_shift = 0;
+  int32_t width = 0, height = 0;
+  int32_t repeat_width = 0, repeat_height = 0;
+  int32_t bitmap_width = 0, bitmap_height = 0;
+  int32_t bytes_per_repeat = 0;
+};
+
 struct Header {
   uint32_t magic = kMagic, version = kVersion;
+  screen_description description = {};
   double pixels_per_level = 1;
   uint32_t has_map = 0;
-  int32_t tile_kind = 0, width = 0, height = 0;
+  BoxTile box;
   screen_cell cell;
   int32_t accurate = 0, multiplier = 1, pixels = 0, level_divisor = 0;
   uint16_t levels = 0, name_check = 0, map_length = 0, technique = 0;
@@ -35,20 +46,15 @@ void transfer(Fields& file, Header& h) {
   auto skip = [&](int bytes) {
     for (uint8_t zero = 0; bytes > 0; --bytes, zero = 0) file(zero);
   };
-  int32_t one = 1;
+  int32_t level_tables = 1;
   file(h.magic, h.version);
-  skip(56);
-  file(h.pixels_per_level);
+  auto& [frequency, angle, actual_frequency, actual_angle, deviated, frequency_off, angle_off] = h.description;
+  file(frequency, angle, actual_frequency, actual_angle, deviated, frequency_off, angle_off, h.pixels_per_level);
   skip(12);
   file(h.has_map);
   skip(36);
-  file(h.tile_kind);
-  skip(4);
-  file(h.width, h.height);
-  skip(16);
-  file(h.cell.cx, h.cell.sy, h.cell.cy, h.cell.sx);
-  skip(4);
-  file(one);
+  file(h.box.kind, h.box.row_shift, h.box.width, h.box.height, h.box.repeat_width, h.box.repeat_height, h.box.bitmap_width, h.box.bitmap_height);
+  file(h.cell.cx, h.cell.sy, h.cell.cy, h.cell.sx, h.box.bytes_per_repeat, level_tables);
   skip(12);
   file(h.accurate, h.multiplier, h.pixels, h.level_divisor);
   skip(4);
@@ -64,13 +70,27 @@ void transfer(Fields& file, Header& h) {
   skip(3);
 }
 
-// How a reader that keeps the box around the cell would repeat it.
-int32_t tile_kind(const screen_cell& cell) {
+BoxTile box_tile_of(const screen_cell& cell) {
   auto [a, b, c, d] = cell.upright();
-  bool rectangular = (a == 0 && c == 0) || (b == 0 && d == 0) || (a == d && b == c);
-  if (!rectangular) return cell.width() >= 65 ? 4 : 3;
-  if (32 % cell.width() == 0 && 32 % cell.height() == 0) return 0;
-  return cell.width() < 32 ? 1 : 2;
+  auto with_overhang = [](int32_t pixels) { return (pixels + 63) & ~31; };
+  const int32_t width = a + d, height = b + c, pixels = int32_t(cell.pixels());
+  BoxTile box = {2, 0, width, height, width, height, with_overhang(width), height};
+  if (!(a == 0 && c == 0) && !(b == 0 && d == 0) && !(a == d && b == c)) {
+    box.kind = width >= 65 ? 4 : 3;
+    box.repeat_width = pixels / std::gcd(b, c);
+    box.repeat_height = pixels / std::gcd(a, d);
+    if (box.kind == 3) box.bitmap_width = with_overhang(box.repeat_width);
+    box.bitmap_height = height - std::min(b, c);
+  } else if (32 % width == 0 && 32 % height == 0) {
+    box.kind = 0;
+    box.bitmap_width = box.bitmap_height = 32;
+  } else if (width < 32) {
+    box.kind = 1;
+    box.row_shift = 32 % width;
+    box.bitmap_width = 32;
+  }
+  box.bytes_per_repeat = box.repeat_width / std::gcd(box.repeat_width, 8);
+  return box;
 }
 
 // Folders are found without regard to case, and names are not. Never 0, which any name fits.
@@ -83,9 +103,7 @@ uint16_t name_check(std::string_view name) {
 Header header_of(const form_key& key) {
   return {.pixels_per_level = key.pixels_per_level,
           .has_map = key.map_length > 0,
-          .tile_kind = tile_kind(key.cell),
-          .width = int32_t(key.cell.width()),
-          .height = int32_t(key.cell.height()),
+          .box = box_tile_of(key.cell),
           .cell = key.cell,
           .accurate = key.accurate,
           .multiplier = key.multiplier,
@@ -196,9 +214,10 @@ bool read_contents(CacheFile& file, halftone_form& form) {
 
 // ---------------------------------------------------------------- writing
 
-std::vector<uint8_t> contents_of(const halftone_form& form) {
+std::vector<uint8_t> contents_of(const halftone_form& form, const screen_description& description) {
   FieldWriter fields;
   Header header = header_of(form.key);
+  header.description = description;
   transfer(fields, header);
   for (int32_t i = 0; form.has_thresholds() && i <= form.key.map_length; ++i) {
     fields(form.level_map[size_t(i)]);
@@ -218,7 +237,9 @@ form_ptr form_file_load(const form_key& key, const screen_names& names) {
     if (fit == Fit::fits) {
       LowMemoryMode quiet(kNoVMerror);
       form_ptr form = halftone_form_create(key);
-      if (!form || read_contents(file, *form)) return form;
+      if (!form) return nullptr;
+      form->file_name = name;
+      if (read_contents(file, *form)) return form;
     }
     file.close();
     cache_file_delete(name);
@@ -226,7 +247,7 @@ form_ptr form_file_load(const form_key& key, const screen_names& names) {
   return nullptr;
 }
 
-void form_file_store(const halftone_form& form, const screen_names& names) {
+void form_file_store(halftone_form& form, const screen_description& description, const screen_names& names) {
   if (!is_kept_on_disk(form.key, names) || is_redirected(names) || form.is_pattern()) return;
   std::string path = path_of(form.key, names);
   for (int number = 1; number <= kMostFiles; ++number) {
@@ -234,7 +255,7 @@ void form_file_store(const halftone_form& form, const screen_names& names) {
     CacheFile file;
     if (file.open(name) && open_and_compare(file, name, form.key, false) == Fit::other) continue;
     file.close();
-    cache_file_write(name, contents_of(form));
+    if (cache_file_write(name, contents_of(form, description))) form.file_name = name;
     return;
   }
 }

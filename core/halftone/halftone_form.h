@@ -47,6 +47,7 @@ struct halftone_form {
   std::vector<bool> wanted;  // by level: it is on the page
   int32_t levels_wanted = 0;
   bool reported = false;
+  std::string file_name;  // on the os device, if it has been written or read
 
   size_t pixels() const { return static_cast<size_t>(key.cell.pixels()); }
   uint16_t* xs() const { return order.get(); }

@@ -13,6 +13,8 @@
 namespace rip {
 namespace {
 
+bool usage_reported;  // for the page in progress
+
 bool write_info(const std::string& text) {
   device_entry* device = progress_device();
   if (!device) return true;
@@ -96,7 +98,13 @@ std::string screen_usage_text(const screen_entry& entry) {
 }
 
 bool report_screen_usage(const std::string& lines) {
+  usage_reported |= !lines.empty();
   return lines.empty() || write_info("Screen Usage:\n" + lines);
+}
+
+void halftone_report_close() {
+  device_entry* device = std::exchange(usage_reported, false) ? progress_device() : nullptr;
+  if (device) device->type->delete_file(device, nullptr);
 }
 
 }  // namespace rip

@@ -17,5 +17,7 @@ std::string screen_display_name(std::string_view pdf_name, std::string_view spot
 // The lines for a screen on a page; none for ordinary ones.
 std::string screen_usage_text(const screen_entry& entry);
 [[nodiscard]] bool report_screen_usage(const std::string& lines);
+// After the last separation of a page.
+void halftone_report_close();
 
 }  // namespace rip

@@ -127,7 +127,7 @@ bool threshold_screen_make(const threshold_request& request, const screen_names&
   form_ptr form = form_of_thresholds(request, key);
   if (!form) return false;
   screen.form = halftone_form_register(form);
-  if (screen.form == form) form_file_store(*form, names);
+  if (screen.form == form) form_file_store(*form, {}, names);
   return true;
 }
 

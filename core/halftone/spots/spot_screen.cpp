@@ -225,7 +225,7 @@ bool halftone_form_find_or_load(const Plan& plan, const screen_names& names, for
   if (!plan.key.name.empty() && (form = form_store_find(plan.key))) return true;
   if (!(form = form_file_load(plan.key, names))) {
     if (!generate_form(plan, names, form)) return false;
-    form_file_store(*form, names);
+    form_file_store(*form, plan.description, names);
   }
   form = halftone_form_register(form);
   return true;

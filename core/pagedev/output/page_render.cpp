@@ -6,6 +6,7 @@
 #include "core/colour/calibration_warnings.h"
 #include "core/dl/display_list.h"
 #include "core/halftone/cache_sizing.h"
+#include "core/halftone/screen_log.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -342,6 +343,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
     if (!SeparationRender(plates, plate, purpose).run()) return false;
     if (!partial && plates.plates.size() > 1 && !log_separation_time()) return false;
   }
+  halftone_report_close();
   if (purpose == PageRender::last) partial_separations = 0;
   return true;
 }
