@@ -41,8 +41,8 @@ bool try_share(std::deque<LevelCache>& caches, double share, uint32_t mode) {
   return false;
 }
 
-// The share of the wanted bitmaps that there was memory for. Other caches are given up for the first
-// two attempts only.
+// The share of the wanted bitmaps that there was memory for. Other caches are given up for the
+// first two attempts only.
 double allocate_most(std::deque<LevelCache>& caches, double most) {
   double share = std::min<double>(system_params.HTCacheUpperThreshold, most);
   if (try_share(caches, share, kWithoutPressure)) return share;
@@ -57,7 +57,8 @@ double allocate_most(std::deque<LevelCache>& caches, double most) {
 void allocate_bitmaps(std::deque<LevelCache>& caches) {
   size_t needed = 0;
   for (const LevelCache& cache : caches) needed += bytes_of(cache, share_of(cache, 1));
-  double share = allocate_most(caches, needed > kMostBytes ? double(kMostBytes) / double(needed) : 1);
+  double share =
+      allocate_most(caches, needed > kMostBytes ? double(kMostBytes) / double(needed) : 1);
   size_t available = 0;
   for (const LevelCache& cache : caches) available += bytes_of(cache, share_of(cache, share));
   if (available == 0 || available >= needed) return;

@@ -48,12 +48,15 @@ void transfer(Fields& file, Header& h) {
   };
   int32_t level_tables = 1;
   file(h.magic, h.version);
-  auto& [frequency, angle, actual_frequency, actual_angle, deviated, frequency_off, angle_off] = h.description;
-  file(frequency, angle, actual_frequency, actual_angle, deviated, frequency_off, angle_off, h.pixels_per_level);
+  auto& [frequency, angle, actual_frequency, actual_angle, deviated, frequency_off, angle_off] =
+      h.description;
+  file(frequency, angle, actual_frequency, actual_angle, deviated, frequency_off, angle_off,
+       h.pixels_per_level);
   skip(12);
   file(h.has_map);
   skip(36);
-  file(h.box.kind, h.box.row_shift, h.box.width, h.box.height, h.box.repeat_width, h.box.repeat_height, h.box.bitmap_width, h.box.bitmap_height);
+  file(h.box.kind, h.box.row_shift, h.box.width, h.box.height, h.box.repeat_width,
+       h.box.repeat_height, h.box.bitmap_width, h.box.bitmap_height);
   file(h.cell.cx, h.cell.sy, h.cell.cy, h.cell.sx, h.box.bytes_per_repeat, level_tables);
   skip(12);
   file(h.accurate, h.multiplier, h.pixels, h.level_divisor);
@@ -247,7 +250,8 @@ form_ptr form_file_load(const form_key& key, const screen_names& names) {
   return nullptr;
 }
 
-void form_file_store(halftone_form& form, const screen_description& description, const screen_names& names) {
+void form_file_store(halftone_form& form, const screen_description& description,
+                     const screen_names& names) {
   if (!is_kept_on_disk(form.key, names) || is_redirected(names) || form.is_pattern()) return;
   std::string path = path_of(form.key, names);
   for (int number = 1; number <= kMostFiles; ++number) {

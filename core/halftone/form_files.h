@@ -16,6 +16,7 @@ struct screen_names {
 // are deleted.
 form_ptr form_file_load(const form_key& key, const screen_names& names);
 // Keeps the form if it is of a kind that is looked for there, in place of another with its key.
-void form_file_store(halftone_form& form, const screen_description& description, const screen_names& names);
+void form_file_store(halftone_form& form, const screen_description& description,
+                     const screen_names& names);
 
 }  // namespace rip
