@@ -1,4 +1,6 @@
 // CIE-based spaces, rendering dictionaries, tables and embedded profiles.
+#include "core/colour/converted_colors.h"
+#include "core/colour/cie/parsed_record.h"
 #include "tests/colour/managed.h"
 
 namespace rip {
@@ -225,6 +227,16 @@ TEST_F(Cie, embeddedProfilesAreConvertedOnceForEachStream) {
   EXPECT_EQ(error_of("(/text) << /N 3 >> icc setcolorspace"), "undefined");
   EXPECT_EQ(error_of("(1 0 div) << /N 3 >> icc setcolorspace"), "undefined");
   EXPECT_EQ(run("reported currentcolorspace"), "true [/DeviceGray]");
+}
+
+TEST_F(Cie, whatIsKeptIsGivenUpForMemory) {
+  EXPECT_EQ(run("[/CalGray white] setcolorspace 20 { 0 0 1 1 rectfill } repeat"), "");
+  converted_colors::purge(false);
+  EXPECT_FALSE(converted_colors::purge(false));
+  EXPECT_TRUE(converted_colors::purge(true));  // the one that has paid
+  run("0 setgray 0 0 1 1 rectfill save restore");
+  EXPECT_TRUE(parsed_records_purge());
+  EXPECT_EQ(ink("RGB", "[/CalGray white] setcolorspace 1 setcolor"), (Ink{255, 255, 255}));
 }
 
 TEST_F(Cie, renderingsAreFoundByName) {

@@ -58,7 +58,8 @@ TEST_F(Intercepts, deviceColoursGoThroughTheirSpaces) {
       // Transfer functions come first, and a negative is made last.
       {"{0.5 mul} settransfer 0 0 0 0 setcmykcolor", {102, 51, 51, 51}},
       {"{1 exch sub} settransfer erasepage 0 1 0 0.5 setcmykcolor", {204, 153, 255, 204}},
-      {"erasepage 0 setgray", {0, 0, 0, 255}},
+      {"erasepage 0 0 1 1 rectclip", {0, 0, 0, 0}},
+      {"0 setgray", {0, 0, 0, 255}},
       {"0 0 0 1 setcmykcolor", {0, 0, 0, 255}},
       {"[/Indexed /DeviceCMYK 0 <000000ff>] setcolorspace", {0, 0, 0, 255}},
       {"<< /Black true >> intercept 0 setgray", {51, 0, 0, 102}},

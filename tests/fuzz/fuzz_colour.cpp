@@ -7,8 +7,8 @@
 
 #include "core/colour/color_chain.h"
 #include "core/graphics/gstate.h"
-#include "core/interp/elements.h"
 #include "core/interp/vm.h"
+#include "tests/interp/bare_interpreter.h"
 #include "tests/colour/managed.h"
 
 namespace {
@@ -79,13 +79,19 @@ class Session : public ManagedTest {
     const ps_object odd = operand(0);
     pop_operands(1);
     if (choice + 1 < std::size(kObjects)) change(operand(0), odd, bytes);
-    run(kObjects[choice].use);
-    run("0 0 1 1 rectfill currentcmykcolor");
+    try_to(kObjects[choice].use);
+    try_to("0 0 1 1 rectfill currentcmykcolor");
     convert_block(bytes);
     run("before restore erasepage");
   }
 
  private:
+  // What is left may hold itself, so nobody prints it.
+  static void try_to(std::string_view program) {
+    static_cast<void>(run_text(program));
+    pop_operands(operand_count());
+  }
+
   static void collect(const ps_object& object, std::vector<ps_object*>& places) {
     auto add = [&](const ps_object&, ps_object& part) {
       places.push_back(&part);
@@ -126,7 +132,7 @@ class Session : public ManagedTest {
                                    },
                                    system_name(sys::image)};
     define_operator("convertblock", entry);
-    run("convertblock");
+    try_to("convertblock");
   }
 };
 

@@ -9,6 +9,7 @@
 #include "core/colour/function_types.h"
 #include "core/devices/files/file_record.h"
 #include "core/interp/access.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/syntax/binary_data.h"
 
 namespace rip {
@@ -52,7 +53,6 @@ class NumberReader {
     int byte;
     while ((byte = file_getc(file_)) != kArrayToken) {
       if (byte < 0) return fail(PsError::typecheck);
-      if (poll_due() && !check_interrupt()) return false;
     }
     representation_ = file_getc(file_);
     if (representation_ < 0 || representation_ > kLastRepresentation) {
@@ -199,7 +199,8 @@ bool TableSpace::load() {
   file_record* file = file_.file;
   if (file_is_seekable(file) && !rewind_source(file_, file)) return false;
   loading_ = true;
-  loaded_ = fill_table(file);
+  ProtectedState state(0, 0);
+  loaded_ = state.leave(state.ready() && fill_table(file));
   loading_ = false;
   if (!loaded_) table_.release();
   return loaded_;
