@@ -248,12 +248,13 @@ TEST_F(Intercepts, platesHaveProcessEquivalents) {
     return std::pair(color.cmyk, color.priority);
   };
   EXPECT_EQ(asked("Gold").second, process_color::none);
-  run("/Recombine [/Book] /NamedColorOrder defineresource pop systemdict /statusdict statusdict "
+  run("/Recombine [/Book /Looks] /NamedColorOrder defineresource pop systemdict /statusdict statusdict "
       "put "
       "statusdict /CMYKCustomColors << /Cyan [0 0 0 1] /Rust [0 1 1 0 (Rust)] >> put");
   EXPECT_EQ(asked("Cyan"), std::pair(Cmyk{1, 0, 0, 0}, process_color::process_name));
   EXPECT_EQ(asked("Rust"), std::pair(Cmyk{0, 1, 1, 0}, process_color::custom_colors));
   EXPECT_EQ(asked("Gold"), std::pair(Cmyk{0, 0.2f, 1, 0}, process_color::named_colors));
+  EXPECT_EQ(asked("Night").first, (Cmyk{0, 0, 0, 1}));
   process_color color;
   run_and_keep("[[1 1 1 1 (Rust) 1] [0 0.5 1 0 (Gold) 1]]");
   recombine_note_custom_colors(operand(0), "Gold", color);

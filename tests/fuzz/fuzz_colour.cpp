@@ -56,7 +56,7 @@ constexpr struct {
 };
 
 constexpr char kOddValues[] =
-    "[null true 1e38 -1e38 1e-37 2147483647 65536 [] [[]] {} () <00> << >> /DeviceN /Pattern lab "
+    "[null true 1e38 -1e38 1e-37 -2147483648 65536 [] [[]] {} () <00> << >> /DeviceN /Pattern lab "
     "{pop dup exch roll copy index get length exec repeat if ifelse div exp cvi mod idiv sqrt "
     "interpop abcop [ ] lt and setgray currentgray save stop} bind aload pop]";
 
@@ -82,7 +82,7 @@ class Session : public ManagedTest {
     try_to(kObjects[choice].use);
     try_to("0 0 1 1 rectfill currentcmykcolor");
     convert_block(bytes);
-    run("before restore erasepage");
+    if (run("before restore") != "" || run("erasepage") != "") abort();
   }
 
  private:
