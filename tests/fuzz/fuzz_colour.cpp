@@ -109,9 +109,10 @@ class Session : public ManagedTest {
     for (; bytes.size() >= 3; bytes = bytes.subspan(3)) {
       ps_object& place = *places[bytes[0] % places.size()];
       const auto value = static_cast<int8_t>(bytes[2]);
+      ps_object other = *places[bytes[2] % places.size()];
+      other.set_executable(false);  // a procedure that held itself might run for ever, and rightly
       const ps_object changes[] = {ps_integer(value), ps_real(value / 16.0),
-                                   odd.array[bytes[2] % odd.length],
-                                   *places[bytes[2] % places.size()]};
+                                   odd.array[bytes[2] % odd.length], other};
       if (bytes[1] % 5 < 4) {
         place = changes[bytes[1] % 5];
       } else if (place.is_array() || place.is(PsType::string)) {
