@@ -1,6 +1,6 @@
 // CIE-based spaces, rendering dictionaries, tables and embedded profiles.
-#include "core/colour/converted_colors.h"
 #include "core/colour/cie/parsed_record.h"
+#include "core/colour/converted_colors.h"
 #include "tests/colour/managed.h"
 
 namespace rip {

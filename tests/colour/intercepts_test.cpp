@@ -248,7 +248,8 @@ TEST_F(Intercepts, platesHaveProcessEquivalents) {
     return std::pair(color.cmyk, color.priority);
   };
   EXPECT_EQ(asked("Gold").second, process_color::none);
-  run("/Recombine [/Book /Looks] /NamedColorOrder defineresource pop systemdict /statusdict statusdict "
+  run("/Recombine [/Book /Looks] /NamedColorOrder defineresource pop systemdict /statusdict "
+      "statusdict "
       "put "
       "statusdict /CMYKCustomColors << /Cyan [0 0 0 1] /Rust [0 1 1 0 (Rust)] >> put");
   EXPECT_EQ(asked("Cyan"), std::pair(Cmyk{1, 0, 0, 0}, process_color::process_name));

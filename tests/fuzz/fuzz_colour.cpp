@@ -8,8 +8,8 @@
 #include "core/colour/color_chain.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/vm.h"
-#include "tests/interp/bare_interpreter.h"
 #include "tests/colour/managed.h"
+#include "tests/interp/bare_interpreter.h"
 
 namespace {
 

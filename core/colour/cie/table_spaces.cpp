@@ -8,8 +8,8 @@
 #include "core/colour/cie/grid_table.h"
 #include "core/colour/function_types.h"
 #include "core/devices/files/file_record.h"
-#include "core/interp/access.h"
 #include "core/graphics/protected_call.h"
+#include "core/interp/access.h"
 #include "core/interp/syntax/binary_data.h"
 
 namespace rip {
