@@ -13,13 +13,13 @@ using Report = std::pair<int32_t, int32_t>;
 
 // One of each kind of object, and a trap of each kind.
 void paint_small_scene(TestHost& host) {
-  host.params.trap_width = host.params.black_width = host.points(3);
+  host.params.trap_width = host.params.black_width = host.points(1);
   host.add(rectangle(0, 0, 30, 60), cmyk(1, 0, 0, 0), SceneObject::kRectangle);
   host.add(rectangle(30, 0, 60, 30), cmyk(0.5f, 0, 0.5f, 0), SceneObject::kImage);
-  host.add(rectangle(30, 40, 60, 60), cmyk(0.5f, 0, 0.5f, 0), SceneObject::kVignette);
+  host.add(rectangle(30, 55, 60, 60), cmyk(0.5f, 0, 0.5f, 0), SceneObject::kVignette);
   host.add(rectangle(20, 20, 40, 50), cmyk(0, 1, 0, 0)).clips = {
       polygon({{0, 0}, {60, 30}, {0, 60}})};
-  host.add_glyph(Figure().move({0, 0}).line({12, 0}).curve({12, 1}, {8, 8}, {0, 12}), {42, 4},
+  host.add_glyph(Figure().move({0, 0}).line({4, 0}).curve({3, 1.5}, {1.5, 3}, {0, 4}), {42, 4},
                  cmyk(0, 0, 0, 1));
 }
 
@@ -49,7 +49,8 @@ TEST(Calls, TheModuleAnswersItsSelectorsAndTraps) {
   EXPECT_FALSE(expected.pixels == host.plates(false).pixels);
 }
 
-TEST(Calls, EveryRefusalIsReportedOnceAndTheNextZoneIsRight) {
+// Refuses the n-th, for every n.
+void expect_one_report_and_a_right_next_zone(TestHost::Refusal TestHost::*refusal, TrapFailure kind) {
   TestHost host(60, 300);
   paint_small_scene(host);
   const auto output = [&] {
@@ -59,27 +60,34 @@ TEST(Calls, EveryRefusalIsReportedOnceAndTheNextZoneIsRight) {
   };
   ASSERT_TRUE(host.trap());
   const std::vector<Rings> expected = output();
-  host.countdown = 0;
-  for (const auto& [refusal, kind] : {std::pair(&TestHost::refused_allocation, kTrapNoMemory),
-                                      {&TestHost::refused_poll, kTrapInterrupt},
-                                      {&TestHost::refused_callback, kTrapInternal}}) {
-    for (int64_t n = 0;; n++) {
-      (host.*refusal).left = n;
-      host.poll_answer = n % 2 ? -1 : -2;
-      const bool trapped = host.trap();
-      if (std::exchange((host.*refusal).left, -1) >= 0) {
-        EXPECT_GT(n, 300);
-        break;
-      }
-      ASSERT_FALSE(trapped) << kind << " " << n;
-      ASSERT_EQ(host.errors.size(), 1u) << kind << " " << n;
-      ASSERT_EQ(host.errors[0].first, kind == kTrapInterrupt && n % 2 == 0 ? kTrapTimeout : kind)
-          << n;
-      if (n % 16 > 0) continue;
-      ASSERT_TRUE(host.trap());
-      ASSERT_EQ(output(), expected) << kind << " " << n;
+  host.countdown = kind == kTrapInterrupt ? 0 : 1;
+  for (int64_t n = 0;; n++) {
+    (host.*refusal).left = n;
+    host.poll_answer = n % 2 ? -1 : -2;
+    const bool trapped = host.trap();
+    if (std::exchange((host.*refusal).left, -1) >= 0) {
+      EXPECT_GT(n, 300);
+      return;
     }
+    ASSERT_FALSE(trapped) << n;
+    ASSERT_EQ(host.errors.size(), 1u) << n;
+    ASSERT_EQ(host.errors[0].first, kind == kTrapInterrupt && n % 2 == 0 ? kTrapTimeout : kind) << n;
+    if (n % 16 > 0) continue;
+    ASSERT_TRUE(host.trap());
+    ASSERT_EQ(output(), expected) << n;
   }
+}
+
+TEST(Calls, AnyAllocationMayBeRefused) {
+  expect_one_report_and_a_right_next_zone(&TestHost::refused_allocation, kTrapNoMemory);
+}
+
+TEST(Calls, AnyPollMayInterrupt) {
+  expect_one_report_and_a_right_next_zone(&TestHost::refused_poll, kTrapInterrupt);
+}
+
+TEST(Calls, AnyCallbackMayRefuse) {
+  expect_one_report_and_a_right_next_zone(&TestHost::refused_callback, kTrapInternal);
 }
 
 TEST(Calls, BadCallsAreReported) {
