@@ -50,7 +50,8 @@ TEST(Calls, TheModuleAnswersItsSelectorsAndTraps) {
 }
 
 // Refuses the n-th, for every n.
-void expect_one_report_and_a_right_next_zone(TestHost::Refusal TestHost::*refusal, TrapFailure kind) {
+void expect_one_report_and_a_right_next_zone(TestHost::Refusal TestHost::*refusal,
+                                             TrapFailure kind) {
   TestHost host(60, 300);
   paint_small_scene(host);
   const auto output = [&] {
@@ -71,7 +72,8 @@ void expect_one_report_and_a_right_next_zone(TestHost::Refusal TestHost::*refusa
     }
     ASSERT_FALSE(trapped) << n;
     ASSERT_EQ(host.errors.size(), 1u) << n;
-    ASSERT_EQ(host.errors[0].first, kind == kTrapInterrupt && n % 2 == 0 ? kTrapTimeout : kind) << n;
+    ASSERT_EQ(host.errors[0].first, kind == kTrapInterrupt && n % 2 == 0 ? kTrapTimeout : kind)
+        << n;
     if (n % 16 > 0) continue;
     ASSERT_TRUE(host.trap());
     ASSERT_EQ(output(), expected) << n;
