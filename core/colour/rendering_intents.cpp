@@ -7,7 +7,9 @@
 #include "core/colour/color_refusal.h"
 #include "core/colour/color_settings.h"
 #include "core/devices/files/file_record.h"
+#include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
@@ -21,7 +23,7 @@ constexpr int16_t kIntentNames[] = {sys::Picture, sys::Logo, sys::Vignette, sys:
                                     sys::Other,   sys::None, sys::Detect};
 
 // Runs a procedure of internaldict, which must leave the graphics state that it finds the current
-// one: somebody is in the middle of painting with it.
+// one: its caller goes on with it.
 bool run_internal(int name) {
   const ps_object* procedure = dict_lookup(internaldict, name);
   if (!procedure) return raise_error(PsError::undefined);
@@ -57,6 +59,25 @@ bool install_rendering(int intent_name) {
   if (!ran) return false;
   if (!answered) return raise_error(PsError::stackunderflow);
   return !refused || raise_error(PsError::rangecheck);
+}
+
+// In the middle of painting: of all that the procedure does, only the rendering is kept.
+bool install_rendering_protected(gstate_record& gstate, int intent_name) {
+  DisplayListUse page;
+  ProtectedState state(0, 0);
+  bool done = state.ready() && install_rendering(intent_name);
+  const color_settings& chosen = *current_gstate->colour.settings;
+  const color_settings& old = *gstate.colour.settings;
+  if (done && chosen.serial != old.serial) {
+    color_settings* settings = color_settings_for_change(gstate);
+    if ((done = settings != nullptr)) {
+      settings->rendering = chosen.rendering;
+      settings->rendering_dictionary = chosen.rendering_dictionary;
+      settings->relative_white = chosen.relative_white;
+      settings->relative_black = chosen.relative_black;
+    }
+  }
+  return state.leave(done);
 }
 
 bool check_criteria(const ps_object& criteria) {
@@ -129,7 +150,7 @@ bool set_intent_for_object_kind(gstate_record& gstate, int color_type) {
   ObjectKind kind = intent_of_object_kind(gstate, color_type), before = colour.rendered_kind;
   if (kind == before || colors_are_refused(gstate)) return true;
   colour.rendered_kind = kind;  // first, in case the procedure converts colours itself
-  if (install_rendering(intent_kind_name(kind))) return true;
+  if (install_rendering_protected(gstate, intent_kind_name(kind))) return true;
   if (&gstate == current_gstate) colour.rendered_kind = before;
   return false;
 }

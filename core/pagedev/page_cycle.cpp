@@ -317,6 +317,7 @@ bool erase_color_setup(int32_t& screen) {
   if (!procedure) return raise_error(PsError::unregistered);
   if (!gstate_push(PushKind::gsave)) return false;
   uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
+  DisplayListUse half_erased;
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
   screen = screen_of(*current_gstate);
   screen_note_on_page(screen);  // the procedure may have set one of its own

@@ -96,7 +96,9 @@ class TableSpace : public cie_space {
 
   bool read(const ps_object& space) override;
   bool convert(const float* in, float* out, int count) override;
-  bool can_be_read_again() const override { return !loaded_ || file_is_live(file_); }
+  bool can_be_read_again() const override { 
+    return !loaded_ || (file_is_live(file_) && file_is_seekable(file_.file));
+  }
 
  private:
   bool read_input_side(const cie_dictionary& dict);
