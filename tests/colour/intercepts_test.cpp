@@ -212,10 +212,13 @@ TEST_F(Intercepts, imagesAreManagedLikeFills) {
 TEST_F(Intercepts, choosingARenderingCannotSpoilWhatIsBeingPainted) {
   for (std::string deed : {"newpath", "initgraphics", "0 0 1 1 rectclip", "{erasepage} stopped pop",
                            "{copypage} stopped pop"}) {
-    EXPECT_EQ(ink("CMYK", "/Detect setcolorrenderingintent 1183615869 internaldict "
-                          "/setcolorrenderingintent {" + deed + " true} put "
-                          "1 1 8 [1 0 0 1 0 0] (a) image 1 0 0 0 setcmykcolor clippath fill newpath "
-                          "0 0 0 0 rectclip"),
+    EXPECT_EQ(ink("CMYK",
+                  "/Detect setcolorrenderingintent 1183615869 internaldict "
+                  "/setcolorrenderingintent {" +
+                      deed +
+                      " true} put "
+                      "1 1 8 [1 0 0 1 0 0] (a) image 1 0 0 0 setcmykcolor clippath fill newpath "
+                      "0 0 0 0 rectclip"),
               (Ink{255, 0, 0, 0}))
         << deed;
   }

@@ -96,7 +96,7 @@ class TableSpace : public cie_space {
 
   bool read(const ps_object& space) override;
   bool convert(const float* in, float* out, int count) override;
-  bool can_be_read_again() const override { 
+  bool can_be_read_again() const override {
     return !loaded_ || (file_is_live(file_) && file_is_seekable(file_.file));
   }
 
