@@ -8,6 +8,7 @@
 
 #include "core/colour/calibration_warnings.h"
 #include "core/colour/color_settings.h"
+#include "core/devices/monitor_output.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_dictionary.h"
 #include "core/halftone/spots/spot_lookup.h"
@@ -314,6 +315,7 @@ bool Installation::install() {
 
 // The screen stays what it is, and is taken for up to date.
 bool keep_screen(gstate_record& gstate) {
+  monitor_write_string("%%[ Warning: the screen cannot be made anew, and stays as it was ]%%\n");
   halftone_state state = halftone_of(gstate);
   state.conditions = conditions_of(gstate);
   return halftone_state_change(gstate, std::move(state));

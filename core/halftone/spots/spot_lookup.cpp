@@ -16,7 +16,7 @@
 namespace rip {
 namespace {
 
-constexpr int kDeepest = 16;
+constexpr int kDeepest = 16, kMostElements = 100000;
 
 const ps_object* printer_entry(int key) {
   const ps_object* printer = systemdict_lookup(sys_name(sys::dollarprinterdict));
@@ -38,7 +38,9 @@ const ps_object& resolved(const ps_object& object) {
   return object;
 }
 
-bool objects_equivalent(const ps_object& first, const ps_object& second, int depth) {
+// Procedures may hold each other many times over, so only so many elements are `left` to compare.
+bool objects_equivalent(const ps_object& first, const ps_object& second, int depth, int& left) {
+  if (--left < 0) return false;
   const ps_object &a = resolved(first), &b = resolved(second);
   if (a.is_number() && b.is_number()) return std::abs(number_value(a) - number_value(b)) < 1e-5;
   if (a.executable() != b.executable()) return false;
@@ -46,7 +48,7 @@ bool objects_equivalent(const ps_object& first, const ps_object& second, int dep
     if (a.length != b.length) return false;
     if (a.array == b.array) return true;
     for (int i = 0; i < a.length; ++i) {
-      if (depth == 0 || !objects_equivalent(a.array[i], b.array[i], depth - 1)) return false;
+      if (depth == 0 || !objects_equivalent(a.array[i], b.array[i], depth - 1, left)) return false;
     }
     return true;
   }
@@ -92,7 +94,8 @@ name_record* find_spot_function_by_name(const ps_object& procedure) {
   name_record* found = nullptr;
   if (!screens || !procedure.executable()) return nullptr;
   dict_each(*screens, [&](const ps_object& key, const ps_object& value) {
-    if (!objects_equivalent(procedure, value, kDeepest)) return true;
+    int left = kMostElements;
+    if (!objects_equivalent(procedure, value, kDeepest, left)) return true;
     if (key.is(PsType::name)) found = key.name;
     return false;
   });
