@@ -48,9 +48,9 @@ extern Character* current_character;
 [[nodiscard]] bool setcharwidth_core(ps_stack& stack);
 
 // These turn a glyph into the character's entry, or paint, measure or collect it.
-[[nodiscard]] bool draw_charstring(Character& character, const gstate_text& text,
+[[nodiscard]] bool glyph_charstring_build(Character& character, const gstate_text& text,
                                    std::span<const uint8_t> program);
-[[nodiscard]] bool draw_truetype(Character& character, int32_t glyph);
+[[nodiscard]] bool tt_build_char(Character& character, int32_t glyph);
 [[nodiscard]] bool draw_bitmap(Character& character, const bitmap_glyph& glyph);
 
 }  // namespace rip

@@ -150,7 +150,7 @@ void fonts_init() {
   font_info_init();
   character_cache_init();
   truetype_init();
-  indexed_files_init();
+  indexed_cache_init();
   composite_text_init();
   cmap_indexes_init();
   cid_data_init();

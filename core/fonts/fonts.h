@@ -55,7 +55,7 @@ struct font_matrices {
   ps_matrix scale_to_user;
 };
 // Those of a font within another.
-[[nodiscard]] bool descendant_matrices(const ps_object& font, const font_matrices& parent,
+[[nodiscard]] bool font_descendant_matrices(const ps_object& font, const font_matrices& parent,
                                        font_matrices& own);
 // Makes the text state of a composite font that of one of its descendants ...
 [[nodiscard]] bool descendant_setup(const ps_object& font, const font_matrices& parent,

@@ -37,7 +37,7 @@ bool measure(Character& character, const gstate_text& text, const metrics_overri
 
 }  // namespace
 
-bool draw_charstring(Character& character, const gstate_text& text, ByteSpan program) {
+bool glyph_charstring_build(Character& character, const gstate_text& text, ByteSpan program) {
   metrics_override given;
   if (!read_metrics_override(text, character.key, given)) return false;
   if (measured_by_font(character, text, given.metrics)) return true;
@@ -53,10 +53,10 @@ bool draw_charstring(Character& character, const gstate_text& text, ByteSpan pro
   ps_point width = {double(outline.width_x), double(outline.width_y)};
   if (!measure(character, text, given, width, outline.box(), metrics)) return false;
   return only_measures(character) ||
-         finish_outline(character, text, outline, text.font_to_device, metrics);
+         char_finish_outline(character, text, outline, text.font_to_device, metrics);
 }
 
-bool draw_truetype(Character& character, int32_t glyph) {
+bool tt_build_char(Character& character, int32_t glyph) {
   gstate_text text = current_gstate->text;
   metrics_override given;
   if (!read_metrics_override(text, character.key, given)) return false;
@@ -73,7 +73,7 @@ bool draw_truetype(Character& character, int32_t glyph) {
   GlyphOutline outline;
   double unit;
   return truetype_glyph_outline(text, glyph, outline, unit) &&
-         finish_outline(character, text, outline, make_matrix(unit, 0, 0, unit, 0, 0), metrics);
+         char_finish_outline(character, text, outline, make_matrix(unit, 0, 0, unit, 0, 0), metrics);
 }
 
 // A bitmap has no outline to give to charpath.
@@ -84,7 +84,7 @@ bool draw_bitmap(Character& character, const bitmap_glyph& glyph) {
   if (character.mode != CharMode::paint) return true;
   GlyphOutline outline;
   return glyph.to_outline(outline) &&
-         finish_outline(character, text, outline, text.font_to_device, metrics);
+         char_finish_outline(character, text, outline, text.font_to_device, metrics);
 }
 
 }  // namespace rip

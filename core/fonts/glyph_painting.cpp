@@ -169,7 +169,7 @@ bool wants_hints(const gstate_text& text) {
   return std::fabs(area) < 100 * limit * limit;
 }
 
-bool finish_outline(Character& character, const gstate_text& text, const GlyphOutline& outline,
+bool char_finish_outline(Character& character, const gstate_text& text, const GlyphOutline& outline,
                     const ps_matrix& to_device, const glyph_metrics& metrics) {
   ps_point offset = transform_point(metrics.offset(text.wmode), text.font_to_device);
   OwnedPath path;

@@ -87,7 +87,7 @@ bool take_as_notdef(Character& character, const gstate_text& text) {
 
 bool build_truetype(Character& character, const gstate_text& text, int32_t glyph) {
   return (!truetype_has_glyph(text, glyph) && take_as_notdef(character, text)) ||
-         draw_truetype(character, glyph);
+         tt_build_char(character, glyph);
 }
 
 bool build_from_char_strings(Character& character) {
@@ -106,7 +106,7 @@ bool build_from_char_strings(Character& character) {
                                      : invalid_font();
   }
   Fragment program;
-  return fetch_charstring(text, found, program) && draw_charstring(character, text, program.bytes);
+  return fetch_charstring(text, found, program) && glyph_charstring_build(character, text, program.bytes);
 }
 
 bool build_named(Character& character, name_record* name) {
@@ -124,7 +124,7 @@ bool build_by_cid(Character& character, bool& found) {
   const int32_t cid = character.code;
   if (text.font_type == kCidProcedure) return run_type3_glyph(character, character.key);
   if (text.font_type == kCidBitmaps) {
-    const bitmap_glyph* glyph = bitmap_glyph_find(text.fid, cid);
+    const bitmap_glyph* glyph = bitmap_cid_glyph_source(text.fid, cid);
     return !(found = glyph) || draw_bitmap(character, *glyph);
   }
   if (text.font_type == kCidTrueType) {
@@ -135,7 +135,7 @@ bool build_by_cid(Character& character, bool& found) {
   cid_charstring glyph;
   if (!cid0_glyph_source(text.font, cid, glyph)) return false;
   return !(found = glyph.found) || (cid_fd_setup(glyph.font_dict, text) &&
-                                    draw_charstring(character, text, glyph.program.bytes));
+                                    glyph_charstring_build(character, text, glyph.program.bytes));
 }
 
 bool stand_in(int32_t cid, CharMode mode, ps_point position, bool* missing) {

@@ -18,6 +18,7 @@ using Points = std::vector<ps_point>;
 const std::string kFonts = "/usr/share/fonts/";
 const std::string kDejaVu = kFonts + "truetype/dejavu/DejaVuSerif-Bold.ttf";
 const std::string kLiberation = kFonts + "truetype/liberation/LiberationSans-Regular.ttf";
+const std::string kSlanted = kFonts + "truetype/liberation/LiberationSans-BoldItalic.ttf";
 const std::string kJapanese = kFonts + "opentype/ipafont-gothic/ipagp.ttf";
 
 class Judge {
@@ -145,8 +146,10 @@ TEST_F(JudgedTest, truetype_glyphs_at_a_thousand_pixels) {
   }
 }
 
+// The few others: a move nearly at right angles to its measure keeps its sign here; a composite is
+// measured in font units; a component keeps its own bearing; the font's box is a limit.
 TEST_F(JudgedTest, truetype_glyphs_are_hinted_alike) {
-  for (auto [path, step] : {std::pair(kDejaVu, 20), {kLiberation, 5}, {kJapanese, 160}}) {
+  for (auto [path, step] : {std::pair(kDejaVu, 20), {kLiberation, 5}, {kSlanted, 5}, {kJapanese, 160}}) {
     Judge judge(file_contents(path));
     load_truetype(file_contents(path));
     int all = 0, alike = 0;

@@ -47,7 +47,7 @@ PsError cff_font::read_index_at(int64_t offset, cff_index& index) const {
   return data ? invalid_unless(index.read(*data)) : PsError::rangecheck;
 }
 
-std::optional<std::string_view> cff_font::sid_string(int64_t sid) const {
+std::optional<std::string_view> cff_font::cff_sid_string(int64_t sid) const {
   std::span<const std::string_view> standard = cff_standard_strings();
   auto number = static_cast<size_t>(sid);
   if (number < standard.size()) return standard[number];

@@ -35,7 +35,7 @@ class cff_font {
 
   // Adds the Private DICT that `dict` names to it, and reads its subroutines.
   PsError read_private(CffDict& dict, cff_index& subroutines) const;
-  std::optional<std::string_view> sid_string(int64_t sid) const;
+  std::optional<std::string_view> cff_sid_string(int64_t sid) const;
   bool is_cid_keyed() const { return top.has(CffKey::ROS); }
 
   cff_index names;

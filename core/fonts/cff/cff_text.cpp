@@ -7,6 +7,7 @@
 
 #include "core/geometry/matrix.h"
 #include "core/interp/format.h"
+#include "core/interp/run.h"
 
 namespace rip {
 namespace {
@@ -23,6 +24,8 @@ constexpr CffKey kPrivateKeys[] = {
     BlueFuzz,   StemSnapH,        StemSnapV,       ForceBold,         ForceBoldThreshold,
     lenIV,      LanguageGroup,    ExpansionFactor, initialRandomSeed, NDV,
     CDV,        lenBuildCharArray};
+
+constexpr size_t kLongestString = 65535, kLongestName = 127;  // that the language has
 
 std::string number_text(const CffNumber& number) {
   return number.integer ? std::to_string(static_cast<int32_t>(number.value))
@@ -45,7 +48,7 @@ class Writer {
   void fail(PsError error) {
     if (error_ == PsError::none) error_ = error;
   }
-  std::string_view string_of(int64_t sid);
+  std::string_view string_of(int64_t sid, size_t longest = kLongestString);
   void key(const char* indent, const CffDict& dict, CffKey key);
   void keys(const char* indent, const CffDict& dict, std::span<const CffKey> all) {
     for (CffKey each : all) key(indent, dict, each);
@@ -62,10 +65,11 @@ class Writer {
   PsError error_ = PsError::none;
 };
 
-std::string_view Writer::string_of(int64_t sid) {
-  std::optional<std::string_view> string = font_.sid_string(sid);
-  if (!string) fail(PsError::rangecheck);
-  return string.value_or("");
+std::string_view Writer::string_of(int64_t sid, size_t longest) {
+  std::optional<std::string_view> string = font_.cff_sid_string(sid);
+  if (string && string->size() <= longest) return *string;
+  fail(string ? PsError::limitcheck : PsError::rangecheck);
+  return "";
 }
 
 std::string Writer::value_text(CffKind kind, std::span<const CffNumber> values) {
@@ -121,7 +125,7 @@ class Type2Writer : public Writer {
 };
 
 std::string_view Type2Writer::glyph_name(size_t glyph) {
-  if (glyph < font_.charset.size()) return string_of(font_.charset[glyph]);
+  if (glyph < font_.charset.size()) return string_of(font_.charset[glyph], kLongestName);
   fail(PsError::ioerror);
   return {};
 }
@@ -136,7 +140,7 @@ void Type2Writer::encoding() {
   for (int code = 0; code < 256; ++code) {
     const cff_font::Encoded& entry = font_.encoding[code];
     std::string_view name =
-        entry.kind == cff_font::Encoded::sid ? string_of(entry.number) : glyph_name(entry.number);
+        entry.kind == cff_font::Encoded::sid ? string_of(entry.number, kLongestName) : glyph_name(entry.number);
     if (name != ".notdef") text_.print("    dup %d %s put\n", code, name_token(name).c_str());
   }
   text_.write("  readonly def\n");
@@ -246,6 +250,7 @@ void CidWriter::font_matrix(const CffDict& own) {
 }
 
 void CidWriter::font_dict(size_t number) {
+  if (poll_due() && !poll()) return fail(pending_error);
   CffDict dict;
   cff_index programs;
   fail(dict.parse(font_.font_dicts[number]));

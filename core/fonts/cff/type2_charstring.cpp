@@ -38,9 +38,9 @@ int32_t whole(double value) {
   return static_cast<int32_t>(value < 0 ? value : value + 0.5);
 }
 
-class Interpreter {
+class type2_context {
  public:
-  Interpreter(const gstate_text& font, GlyphHints* hints, GlyphOutline& outline)
+  type2_context(const gstate_text& font, GlyphHints* hints, GlyphOutline& outline)
       : font_(font), hints_(hints), outline_(outline) {}
 
   bool set_up();
@@ -95,7 +95,7 @@ class Interpreter {
   ps_point origin_ = {};  // of an accent
 };
 
-bool Interpreter::set_up() {
+bool type2_context::set_up() {
   private_ = dict_lookup(font_.glyph_font, sys::Private);
   if (private_ && !private_->is(PsType::dict)) return false;
   local_subroutines_ = private_value(sys::Subrs);
@@ -112,7 +112,7 @@ bool Interpreter::set_up() {
 
 // ---------------------------------------------------------------- the program
 
-inline bool Interpreter::read_number(int first, CharstringReader& reader) {
+inline bool type2_context::read_number(int first, CharstringReader& reader) {
   int32_t number;
   if (first == shortint) {
     if (reader.left() < 2) return false;
@@ -122,7 +122,7 @@ inline bool Interpreter::read_number(int first, CharstringReader& reader) {
   return reader.number(first, number) && stack_.push(first == 255 ? number / 65536.0 : number);
 }
 
-bool Interpreter::run(ByteSpan program, int depth) {
+bool type2_context::run(ByteSpan program, int depth) {
   if (depth > kDeepest) return false;
   CharstringReader reader(program, font_.lenIV);
   while (phase_ != Phase::ended) {
@@ -136,7 +136,7 @@ bool Interpreter::run(ByteSpan program, int depth) {
   return true;
 }
 
-bool Interpreter::obey(int code, CharstringReader& reader, int depth) {
+bool type2_context::obey(int code, CharstringReader& reader, int depth) {
   if (code == callsubr) return call(local_subroutines_, depth);
   if (code == callgsubr) return call(global_subroutines_, depth);
   if (code == blend) return stack_.blend();
@@ -154,7 +154,7 @@ bool Interpreter::obey(int code, CharstringReader& reader, int depth) {
 }
 
 // Reserved operators do nothing else.
-bool Interpreter::clearing(int code, CharstringReader& reader, int depth) {
+bool type2_context::clearing(int code, CharstringReader& reader, int depth) {
   switch (code) {
     case hstem:
     case hstemhm:
@@ -176,14 +176,14 @@ bool Interpreter::clearing(int code, CharstringReader& reader, int depth) {
   }
 }
 
-bool Interpreter::enter(Phase phase) {
+bool type2_context::enter(Phase phase) {
   bool in_order = phase >= phase_;
   phase_ = phase;
   return in_order;
 }
 
 // The first operator may have the width below its own operands. That of a component doesn't count.
-Operands Interpreter::without_width(bool has_width) {
+Operands type2_context::without_width(bool has_width) {
   Operands all = stack_.values();
   if (phase_ != Phase::start) return all;
   if (!outline_.width_given) {
@@ -193,7 +193,7 @@ Operands Interpreter::without_width(bool has_width) {
   return all.subspan(has_width);
 }
 
-bool Interpreter::stems(bool horizontal) {
+bool type2_context::stems(bool horizontal) {
   Operands v = without_width(stack_.count() % 2 == 1);
   double edge = 0;
   for (size_t i = 0; i + 1 < v.size(); i += 2) {
@@ -210,7 +210,7 @@ bool Interpreter::stems(bool horizontal) {
 }
 
 // The vertical stems may stand before the first mask without an operator of their own.
-bool Interpreter::mask(CharstringReader& reader, bool counters) {
+bool type2_context::mask(CharstringReader& reader, bool counters) {
   if (phase_ < (counters ? Phase::vstems : Phase::counters)) {
     if (stack_.count() == 1 || !stems(false)) return false;
   }
@@ -224,7 +224,7 @@ bool Interpreter::mask(CharstringReader& reader, bool counters) {
   return true;
 }
 
-bool Interpreter::call(const ps_object* subroutines, int depth) {
+bool type2_context::call(const ps_object* subroutines, int depth) {
   if (stack_.count() == 0 || !subroutines || !subroutines->is_array()) return false;
   const int count = subroutines->length;
   const int bias = count < 1240 ? 107 : count < 33900 ? 1131 : 32768;
@@ -236,7 +236,7 @@ bool Interpreter::call(const ps_object* subroutines, int depth) {
 
 // With four operands the glyph is a base glyph and an accent, named by their codes in
 // StandardEncoding.
-bool Interpreter::end(int depth) {
+bool type2_context::end(int depth) {
   const bool early = phase_ <= Phase::vstems;
   Operands v = without_width(stack_.count() % 2 == 1);
   if (early && v.size() == 4) {
@@ -248,7 +248,7 @@ bool Interpreter::end(int depth) {
   return close();
 }
 
-bool Interpreter::component(double code, ps_point offset, int depth) {
+bool type2_context::component(double code, ps_point offset, int depth) {
   if (!(code >= 0 && code < 256) || !font_.char_strings.is(PsType::dict)) return false;
   const ps_object* program =
       dict_lookup(font_.char_strings, ps_name(standard_encoding(static_cast<uint8_t>(code))));
@@ -270,7 +270,7 @@ bool Interpreter::component(double code, ps_point offset, int depth) {
 
 // ---------------------------------------------------------------- points
 
-void Interpreter::place(int32_t& x, int32_t& y) {
+void type2_context::place(int32_t& x, int32_t& y) {
   x = whole(at_.x);
   y = whole(at_.y);
   if (hints_) return hints_->map_point(x, y);
@@ -278,14 +278,14 @@ void Interpreter::place(int32_t& x, int32_t& y) {
   y += whole(origin_.y);
 }
 
-bool Interpreter::close() {
+bool type2_context::close() {
   if (!subpath_open_) return true;
   subpath_open_ = false;
   if (hints_) hints_->subpath_ended();
   return outline_.closepath();
 }
 
-bool Interpreter::move(int code) {
+bool type2_context::move(int code) {
   const size_t needed = code == rmoveto ? 2 : 1;
   if (stack_.count() < needed || stack_.count() > needed + 1) return false;
   Operands v = without_width(stack_.count() > needed);
@@ -295,7 +295,7 @@ bool Interpreter::move(int code) {
   return close();
 }
 
-bool Interpreter::start_drawing() {
+bool type2_context::start_drawing() {
   if (subpath_open_) return true;
   subpath_open_ = true;
   int32_t x, y;
@@ -303,7 +303,7 @@ bool Interpreter::start_drawing() {
   return outline_.moveto(x, y);
 }
 
-bool Interpreter::line(double dx, double dy) {
+bool type2_context::line(double dx, double dy) {
   if (!start_drawing()) return false;
   at_ = {at_.x + dx, at_.y + dy};
   int32_t x, y;
@@ -311,7 +311,7 @@ bool Interpreter::line(double dx, double dy) {
   return outline_.lineto(x, y);
 }
 
-bool Interpreter::curve(double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) {
+bool type2_context::curve(double dx1, double dy1, double dx2, double dy2, double dx3, double dy3) {
   if (!start_drawing()) return false;
   int32_t x[3] = {whole(at_.x += dx1), whole(at_.x += dx2), whole(at_.x += dx3)};
   int32_t y[3] = {whole(at_.y += dy1), whole(at_.y += dy2), whole(at_.y += dy3)};
@@ -326,7 +326,7 @@ bool Interpreter::curve(double dx1, double dy1, double dx2, double dy2, double d
 
 // ---------------------------------------------------------------- the drawing operators
 
-bool Interpreter::lines(Operands v) {
+bool type2_context::lines(Operands v) {
   if (v.empty() || v.size() % 2 != 0) return false;
   for (; !v.empty(); v = v.subspan(2)) {
     if (!line(v[0], v[1])) return false;
@@ -334,7 +334,7 @@ bool Interpreter::lines(Operands v) {
   return true;
 }
 
-bool Interpreter::curves(Operands v) {
+bool type2_context::curves(Operands v) {
   if (v.empty() || v.size() % 6 != 0) return false;
   for (; !v.empty(); v = v.subspan(6)) {
     if (!curve(v[0], v[1], v[2], v[3], v[4], v[5])) return false;
@@ -342,7 +342,7 @@ bool Interpreter::curves(Operands v) {
   return true;
 }
 
-bool Interpreter::turning_lines(Operands v, bool horizontal) {
+bool type2_context::turning_lines(Operands v, bool horizontal) {
   for (double length : v) {
     if (!(horizontal ? line(length, 0) : line(0, length))) return false;
     horizontal = !horizontal;
@@ -351,7 +351,7 @@ bool Interpreter::turning_lines(Operands v, bool horizontal) {
 }
 
 // An odd operand lets the first curve start aslant.
-bool Interpreter::parallel_curves(Operands v, bool horizontal) {
+bool type2_context::parallel_curves(Operands v, bool horizontal) {
   if (v.size() < 4 || v.size() % 4 > 1) return false;
   double aside = v.size() % 4 == 1 ? v[0] : 0;
   for (v = v.subspan(v.size() % 4); !v.empty(); v = v.subspan(4), aside = 0) {
@@ -363,7 +363,7 @@ bool Interpreter::parallel_curves(Operands v, bool horizontal) {
 }
 
 // An odd operand lets the last curve end aslant.
-bool Interpreter::turning_curves(Operands v, bool horizontal) {
+bool type2_context::turning_curves(Operands v, bool horizontal) {
   if (v.size() < 4 || v.size() % 4 > 1) return false;
   for (; v.size() >= 4; v = v.subspan(4), horizontal = !horizontal) {
     double aside = v.size() == 5 ? v[4] : 0;
@@ -374,7 +374,7 @@ bool Interpreter::turning_curves(Operands v, bool horizontal) {
   return true;
 }
 
-bool Interpreter::draw(int code) {
+bool type2_context::draw(int code) {
   Operands v = stack_.values();
   bool done;
   switch (code) {
@@ -409,7 +409,7 @@ bool Interpreter::draw(int code) {
 }
 
 // Two shallow curves, which are a line when they are less deep than `depth` hundredths of a pixel.
-bool Interpreter::flex_by(const double (&d)[12], bool vertical, double depth) {
+bool type2_context::flex_by(const double (&d)[12], bool vertical, double depth) {
   ps_point back = {d[6] + d[8] + d[10], d[7] + d[9] + d[11]};
   if (hints_ && hints_->pixels(vertical ? back.x : back.y, vertical) < depth / 100) {
     return line(d[0] + d[2] + d[4] + back.x, d[1] + d[3] + d[5] + back.y);
@@ -417,7 +417,7 @@ bool Interpreter::flex_by(const double (&d)[12], bool vertical, double depth) {
   return curves(d);
 }
 
-bool Interpreter::draw_flex(int code) {
+bool type2_context::draw_flex(int code) {
   constexpr size_t kOperands[] = {7, 13, 9, 11};
   constexpr double kUsualDepth = 50;
   Operands v = stack_.values();
@@ -445,7 +445,7 @@ bool Interpreter::draw_flex(int code) {
 
 bool type2_charstring_run(ByteSpan program, const gstate_text& font, GlyphHints* hints,
                           GlyphOutline& outline) {
-  Interpreter interpreter(font, hints, outline);
+  type2_context interpreter(font, hints, outline);
   return interpreter.set_up() && interpreter.run(program, 0);
 }
 

@@ -109,7 +109,7 @@ bool bitmap_glyph::to_outline(GlyphOutline& outline) const {
   return true;
 }
 
-const bitmap_glyph* bitmap_glyph_find(int32_t fid, int32_t cid) {
+const bitmap_glyph* bitmap_cid_glyph_source(int32_t fid, int32_t cid) {
   BitmapFont* font = find_font(fid);
   if (!font) return nullptr;
   return font->bucket(cid).find([cid](const bitmap_glyph& glyph) { return glyph.cid == cid; });

@@ -18,7 +18,7 @@ struct bitmap_glyph {
 };
 
 // Null when the font has none for the CID.
-const bitmap_glyph* bitmap_glyph_find(int32_t fid, int32_t cid);
+const bitmap_glyph* bitmap_cid_glyph_source(int32_t fid, int32_t cid);
 
 void bitmap_glyphs_init();
 

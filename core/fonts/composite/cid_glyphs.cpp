@@ -40,18 +40,18 @@ class DataInFile {
 
  private:
   static constexpr size_t kBlockSize = 32768;
-  struct Block {
+  struct cid_data_block {
     uint64_t number = 0;
     uint64_t last_use = 0;  // 0: it is empty
     Fragment data;
   };
-  const Block* block(uint64_t number);
+  const cid_data_block* block(uint64_t number);
 
   FontFile file_;
   uint64_t size_ = 0;
   uint64_t map_offset_ = 0;
   Fragment map_;
-  Block blocks_[16];
+  cid_data_block blocks_[16];
   uint64_t uses_ = 0;
 };
 
@@ -68,11 +68,11 @@ bool DataInFile::open(const ps_object& font, int32_t length) {
   return file_.read(map_offset_, layout.map_size(), map_);
 }
 
-const DataInFile::Block* DataInFile::block(uint64_t number) {
-  Block* found = std::ranges::find_if(
-      blocks_, [&](const Block& each) { return each.last_use != 0 && each.number == number; });
+const DataInFile::cid_data_block* DataInFile::block(uint64_t number) {
+  cid_data_block* found = std::ranges::find_if(
+      blocks_, [&](const cid_data_block& each) { return each.last_use != 0 && each.number == number; });
   if (found == std::end(blocks_)) {
-    found = std::ranges::min_element(blocks_, {}, &Block::last_use);
+    found = std::ranges::min_element(blocks_, {}, &cid_data_block::last_use);
     found->last_use = 0;
     found->number = number;
     const uint64_t start = number * kBlockSize;
@@ -92,7 +92,7 @@ bool DataInFile::read(uint64_t offset, size_t count, Fragment& fragment) {
   }
   uint8_t* to = fragment.make_copy(count);
   for (const uint64_t end = offset + count; to && offset < end;) {
-    const Block* from = block(offset / kBlockSize);
+    const cid_data_block* from = block(offset / kBlockSize);
     if (!from) return false;
     size_t part = std::min<uint64_t>(end - offset, kBlockSize - offset % kBlockSize);
     to = std::copy_n(&from->data.bytes[offset % kBlockSize], part, to);
@@ -101,15 +101,15 @@ bool DataInFile::read(uint64_t offset, size_t count, Fragment& fragment) {
   return to;
 }
 
-struct CidData {
-  CidData(const ps_object& source, int32_t fid) : source(source), fid(fid) {}
+struct cid_data_record {
+  cid_data_record(const ps_object& source, int32_t fid) : source(source), fid(fid) {}
 
   ps_object source;  // the strings, or the font's FontFile
   int32_t fid;
   int save_level = vm->save_level;  // the lowest since it was made: its source is no newer
   StringSequence strings;
   PoolPtr<DataInFile> file;
-  CidData* next = nullptr;
+  cid_data_record* next = nullptr;
 
   uint64_t size() const { return file ? file->size() : strings.size(); }
   bool read(uint64_t offset, size_t count, Fragment& fragment) {
@@ -118,21 +118,21 @@ struct CidData {
     return done || (pending_error == PsError::none && invalid_font());
   }
 };
-KeptRecords<CidData> kept_data;
+KeptRecords<cid_data_record> kept_data;
 
 // `key` is GlyphData or CIDMap. Null after raising the error.
-CidData* cid_data_select(const ps_object& font, int key) {
+cid_data_record* cid_data_select(const ps_object& font, int key) {
   const ps_object data = font_value(font, key);
   const bool in_file = data.is(PsType::integer);
   const ps_object source = in_file ? font_value(font, sys::FontFile) : data;
   const int32_t fid = font_value(font, sys::FID).integer;
-  CidData* known = kept_data.find([&](const CidData& each) {
+  cid_data_record* known = kept_data.find([&](const cid_data_record& each) {
     return each.fid == fid && each.source.bits == source.bits &&
            each.source.length == source.length;
   });
   if (known) return known;
   kept_data.keep_only(kKeptFonts - 1);
-  PoolPtr<CidData> made = pool_new<CidData>(mm_pool_temp, source, fid);
+  PoolPtr<cid_data_record> made = pool_new<cid_data_record>(mm_pool_temp, source, fid);
   if (!made) return nullptr;
   bool opened = in_file ? (made->file = pool_new<DataInFile>(mm_pool_temp)) &&
                               made->file->open(font, data.integer)
@@ -141,7 +141,7 @@ CidData* cid_data_select(const ps_object& font, int key) {
 }
 
 bool forget_restored(int level) {
-  kept_data.drop([level](CidData& data) {
+  kept_data.drop([level](cid_data_record& data) {
     if (data.save_level <= level) return false;
     data.save_level = level;
     return data.file ? mm_vm_is_newer(level / 2, data.source.file)
@@ -150,7 +150,7 @@ bool forget_restored(int level) {
   return true;
 }
 
-bool read_program(CidData& data, uint32_t start, uint32_t end, Fragment& program) {
+bool read_program(cid_data_record& data, uint32_t start, uint32_t end, Fragment& program) {
   if (end < start || end - start > kLongestProgram) return invalid_font();
   return data.read(start, end - start, program);
 }
@@ -186,7 +186,7 @@ bool cid0_glyph_source(const ps_object& font, int32_t cid, cid_charstring& glyph
   if (const ps_object* directory = dict_lookup(font, sys::GlyphDirectory)) {
     return from_directory(*directory, layout, cid, glyph);
   }
-  CidData* data = cid_data_select(font, sys::GlyphData);
+  cid_data_record* data = cid_data_select(font, sys::GlyphData);
   if (!data) return false;
   const auto map = static_cast<uint64_t>(layout.map_offset);
   if (layout.map_offset < 0 || map + layout.map_size() > data->size()) return invalid_font();
@@ -212,7 +212,7 @@ bool cid_subr_fetch(const ps_object& font, const ps_object& private_dict, int32_
     return invalid_font();
   }
   const auto width = static_cast<size_t>(bytes);
-  CidData* data = cid_data_select(font, sys::GlyphData);
+  cid_data_record* data = cid_data_select(font, sys::GlyphData);
   if (!data ||
       !data->read(static_cast<uint64_t>(map + int64_t{number} * bytes), 2 * width, program)) {
     return false;
@@ -238,7 +238,7 @@ bool cid2_glyph_source(const ps_object& font, int32_t cid, int32_t& glyph) {
   } else {
     if (!font_integer(font, sys::GDBytes, 1, 4, bytes)) return invalid_font();
     const auto width = static_cast<size_t>(bytes);
-    CidData* data = cid_data_select(font, sys::CIDMap);
+    cid_data_record* data = cid_data_select(font, sys::CIDMap);
     Fragment entry;
     if (!data || !data->read(width * static_cast<uint64_t>(cid), width, entry)) return false;
     index = ByteReader(entry.bytes).number(width);

@@ -153,7 +153,7 @@ bool CompositeText::descend(int32_t number) {
   Level& level = levels_[depth_ + 1];
   if (level.serial == 0 || level.font.dict != font.dict || level.above != parent.serial) {
     level.serial = 0;
-    if (!level.read(font) || !descendant_matrices(font, parent.matrices, level.matrices)) {
+    if (!level.read(font) || !font_descendant_matrices(font, parent.matrices, level.matrices)) {
       return false;
     }
     // The escape of the outermost font holds for all below it.

@@ -124,7 +124,7 @@ bool truetype_glyph_metrics(const gstate_text& text, int32_t glyph, truetype_met
   SfntsRecord record(text.font, kept->file);
   const TtFont& font = kept->scaler.font();
   TtGlyphMetrics own;
-  if (!succeeded(tt_glyph_metrics(font, record, static_cast<uint16_t>(glyph), own))) return false;
+  if (!succeeded(tt_glyph_metrics_lookup(font, record, static_cast<uint16_t>(glyph), own))) return false;
   const double em = font.units_per_em;
   metrics = {own.advance / em,
              {own.x_min / em, own.y_min / em, own.x_max / em, own.y_max / em},
@@ -144,8 +144,10 @@ bool truetype_glyph_outline(const gstate_text& text, int32_t glyph, GlyphOutline
 
 bool truetype_has_glyph(const gstate_text& text, int32_t glyph) {
   const ps_object* directory = dict_lookup(text.font, sys::GlyphDirectory);
+  const SetUpFont* kept = directory ? set_up(text) : nullptr;
+  if (!kept || !kept->scaler.font().has_glyph_directory()) return true;
   ps_object entry;
-  return !directory || !directory_entry(*directory, glyph, entry) || !entry.is(PsType::null);
+  return !directory_entry(*directory, glyph, entry) || !entry.is(PsType::null);
 }
 
 bool truetype_purge(size_t kept) {

@@ -32,7 +32,7 @@ PsError tt_reduce_font(ByteSpan file, const tt_font_info& info, ReducedFont& red
   GrowingArray<TtTableEntry, 9> tables;
   size_t size = 12;
   for (const char* tag : {"cvt ", "fpgm", "glyf", "head", "hhea", "hmtx", "loca", "maxp", "prep"}) {
-    const TtTableEntry* table = info.find_table(tag);
+    const TtTableEntry* table = info.tt_find_table(tag);
     if (!table) continue;
     if (size_t{table->offset} + table->length > file.size()) return PsError::invalidfont;
     if (!tables.push(*table)) return PsError::VMerror;
@@ -134,7 +134,7 @@ PsError Writer::encoding() {
   std::string name;
   for (uint16_t code = 0; code < 256 && !parameters_.cid_keyed; ++code) {
     uint32_t state = 0;
-    if (info_.glyph_name(state, info_.glyph_for_code(code), name) != PsError::none) {
+    if (info_.tt_glyph_name(state, info_.tt_glyph_for_code(code), name) != PsError::none) {
       return PsError::undefined;
     }
     if (name != ".notdef") text_.print("    dup %d %s put\n", code, name_token(name).c_str());
@@ -206,7 +206,7 @@ PsError Writer::name_glyphs() {
   std::string name;
   for (uint16_t glyph = 1; glyph < info_.glyph_count; ++glyph) {
     for (uint32_t state = 0;;) {
-      if (info_.glyph_name(state, glyph, name) != PsError::none) return PsError::undefined;
+      if (info_.tt_glyph_name(state, glyph, name) != PsError::none) return PsError::undefined;
       if (name.empty() || name == ".notdef") break;
       name_record* record = cache_name(name);
       if (!record || !glyphs_.push({record, glyph})) return PsError::VMerror;

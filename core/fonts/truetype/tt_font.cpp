@@ -86,7 +86,7 @@ TtError TtFont::side_metrics(tt_font_record& record, uint16_t glyph, TtSideMetri
 TtError TtFont::glyph_data(tt_font_record& record, uint16_t glyph, Fragment& description,
                            TtSideMetrics& metrics) const {
   if (glyph >= limits.glyphs) return TtError::no_such_glyph;
-  if (tables_[gdir].present) {
+  if (has_glyph_directory()) {
     std::optional<TtSideMetrics> own;
     if (!record.directory_glyph(glyph, description.bytes, own)) return TtError::not_in_directory;
     if (!own || tables_[hmtx].length != 0) return side_metrics(record, glyph, metrics);

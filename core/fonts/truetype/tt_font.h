@@ -87,6 +87,7 @@ class TtFont {
   // The description is empty for a glyph without an outline.
   TtError glyph_data(tt_font_record& record, uint16_t glyph, Fragment& description,
                      TtSideMetrics& metrics) const;
+  bool has_glyph_directory() const { return tables_[gdir].present || tables_[loca].length == 0; }
   // Through the character map that was asked for; 0 for a code that it doesn't have.
   TtError glyph_for_code(tt_font_record& record, uint16_t code, uint16_t& glyph) const;
 

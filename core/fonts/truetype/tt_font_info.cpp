@@ -58,7 +58,7 @@ PsError tt_font_info::read_directory(tt_font_record& record) {
   return PsError::none;
 }
 
-const TtTableEntry* tt_font_info::find_table(std::string_view tag) const {
+const TtTableEntry* tt_font_info::tt_find_table(std::string_view tag) const {
   const TtTableEntry* found = std::ranges::find(directory_, tt_tag(tag), &TtTableEntry::tag);
   return found == directory_.end() ? nullptr : found;
 }
@@ -66,7 +66,7 @@ const TtTableEntry* tt_font_info::find_table(std::string_view tag) const {
 // A count of 0 asks for all of it.
 bool tt_font_info::read_table(tt_font_record& record, std::string_view tag, size_t count,
                               Fragment& into) const {
-  const TtTableEntry* table = find_table(tag);
+  const TtTableEntry* table = tt_find_table(tag);
   return table && record.get_fragment(table->offset, count ? count : table->length, into);
 }
 
@@ -104,7 +104,7 @@ bool tt_font_info::read_headers(tt_font_record& record) {
 
 // Of equally good records the last one counts.
 bool tt_font_info::read_names(tt_font_record& record) {
-  if (!find_table("name")) return true;
+  if (!tt_find_table("name")) return true;
   Fragment table;
   if (!read_table(record, "name", 0, table)) return false;
   ByteReader header(table.bytes);
@@ -133,7 +133,7 @@ bool tt_font_info::read_names(tt_font_record& record) {
 
 // The codes of each glyph are chained, so that naming all glyphs takes one look at each code.
 PsError tt_font_info::read_character_maps(tt_font_record& record) {
-  if (!find_table("cmap")) return PsError::none;
+  if (!tt_find_table("cmap")) return PsError::none;
   if (!read_table(record, "cmap", 0, cmap_)) return PsError::invalidfont;
   if (PsError error = character_maps.read(cmap_.bytes); error != PsError::none) return error;
   best_map_ = character_maps.find(TtCmapTable::kAny, TtCmapTable::kAny);
@@ -171,7 +171,7 @@ PsError tt_font_info::read_name_numbers(ByteReader& data) {
 }
 
 PsError tt_font_info::read_post(tt_font_record& record) {
-  if (!find_table("post")) return PsError::none;
+  if (!tt_find_table("post")) return PsError::none;
   if (!read_table(record, "post", 0, post_)) return PsError::invalidfont;
   ByteReader data(post_.bytes);
   post_version_ = data.u32();
@@ -227,7 +227,7 @@ PsError tt_font_info::name_without_code(uint16_t glyph, std::string& name) const
   return name.size() > 127 ? PsError::limitcheck : PsError::none;
 }
 
-PsError tt_font_info::glyph_name(uint32_t& state, uint16_t glyph, std::string& name) const {
+PsError tt_font_info::tt_glyph_name(uint32_t& state, uint16_t glyph, std::string& name) const {
   name.clear();
   if (state >= kNoMoreCodes) return PsError::none;
   const bool first = state == 0;
@@ -244,7 +244,7 @@ PsError tt_font_info::glyph_name(uint32_t& state, uint16_t glyph, std::string& n
 }
 
 // A code that the character map doesn't cover is looked for by its usual name.
-uint16_t tt_font_info::glyph_for_code(uint16_t code) const {
+uint16_t tt_font_info::tt_glyph_for_code(uint16_t code) const {
   if (code < glyph_of_code_.size() && glyph_of_code_[code] != TtCmapTable::kUncovered) {
     return static_cast<uint16_t>(glyph_of_code_[code]);
   }

@@ -32,12 +32,12 @@ class tt_font_info {
 
   // Answers invalidfont for whatever is missing or malformed.
   PsError read(tt_font_record& record);
-  const TtTableEntry* find_table(std::string_view tag) const;
+  const TtTableEntry* tt_find_table(std::string_view tag) const;
 
   // The next name of a glyph, which has one for each code that leads to it; empty when there is no
   // further one. `state` is 0 for the first.
-  PsError glyph_name(uint32_t& state, uint16_t glyph, std::string& name) const;
-  uint16_t glyph_for_code(uint16_t code) const;
+  PsError tt_glyph_name(uint32_t& state, uint16_t glyph, std::string& name) const;
+  uint16_t tt_glyph_for_code(uint16_t code) const;
 
   uint32_t sfnt_version = 0;
   int32_t revision = 0;

@@ -25,6 +25,7 @@ enum ComponentFlag : uint16_t {
   kTwoScales = 0x040,
   kTwoByTwo = 0x080,
   kHasInstructions = 0x100,
+  kUseMyMetrics = 0x200,
 };
 
 F26Dot6 to_grid(F26Dot6 value) {
@@ -64,21 +65,8 @@ void move_all(std::span<TtPoint> points, TtVector by) {
 
 }  // namespace
 
-TtError tt_glyph_metrics(const TtFont& font, tt_font_record& record, uint16_t glyph,
-                         TtGlyphMetrics& metrics) {
-  Fragment description;
-  TtSideMetrics side;
-  if (TtError error = font.glyph_data(record, glyph, description, side); failed(error)) {
-    return error;
-  }
-  ByteReader header(description.bytes, 2);
-  int32_t x_min = header.s16(), y_min = header.s16(), x_max = header.s16(), y_max = header.s16();
-  metrics = {side.advance, side.bearing, y_min, side.bearing + x_max - x_min, y_max};
-  return TtError::none;
-}
-
-struct TtGlyphLoader::Component {
-  explicit Component(ByteReader& data) : flags(data.u16()), glyph(data.u16()) {
+struct TtComponent {
+  explicit TtComponent(ByteReader& data) : flags(data.u16()), glyph(data.u16()) {
     for (int32_t* argument : {&arguments.x, &arguments.y}) {
       if (flags & kWordArguments) {
         *argument = flags & kOffsetArguments ? data.s16() : data.u16();
@@ -101,6 +89,39 @@ struct TtGlyphLoader::Component {
   TtVector arguments;
   TtMatrix matrix;
 };
+
+namespace {
+
+// The component whose advance is that of the whole, if there is one.
+std::optional<uint16_t> lender_of_metrics(ByteSpan description) {
+  ByteReader data(description);
+  std::optional<uint16_t> lender;
+  bool more = data.s16() == -1;
+  for (data.skip(8); more;) {
+    TtComponent component(data);
+    if (component.flags & kUseMyMetrics) lender = component.glyph;
+    more = component.flags & kMoreComponents;
+  }
+  return lender;
+}
+
+}  // namespace
+
+TtError tt_glyph_metrics_lookup(const TtFont& font, tt_font_record& record, uint16_t glyph,
+                                TtGlyphMetrics& metrics) {
+  std::optional<uint16_t> next = glyph;
+  for (int depth = 0; next && depth <= kDeepest; ++depth) {
+    Fragment description;
+    TtSideMetrics side;
+    if (TtError error = font.glyph_data(record, *next, description, side); failed(error)) return error;
+    ByteReader header(description.bytes, 2);
+    int32_t x_min = header.s16(), y_min = header.s16(), x_max = header.s16(), y_max = header.s16();
+    if (depth == 0) metrics = {0, side.bearing, y_min, side.bearing + x_max - x_min, y_max};
+    metrics.advance = side.advance;
+    next = lender_of_metrics(description.bytes);
+  }
+  return TtError::none;
+}
 
 TtGlyphLoader::TtGlyphLoader(const TtFont& font, tt_font_record& record, const TtSize& size,
                              const TtGraphicsState& state, TtMemory& memory,
@@ -126,6 +147,9 @@ TtError TtGlyphLoader::load_part(uint16_t glyph, const TtShape& shape, int depth
   if (TtError error = font_.glyph_data(record_, glyph, description, part.metrics); failed(error)) {
     return error;
   }
+  // A large description that is a component again and again takes time as instructions do.
+  memory_.budget -= static_cast<int32_t>(description.bytes.size() / 64);
+  if (memory_.budget < 0) return TtError::too_many_points;
   ByteReader data(description.bytes);
   if (description.bytes.empty()) return load_simple(part, 0, data);
   int contours = data.s16();
@@ -220,7 +244,7 @@ TtError TtGlyphLoader::load_simple(const Part& part, int contours, ByteReader& d
 
 // ---------------------------------------------------------------- composite glyphs
 
-TtError TtGlyphLoader::add_component(const Part& part, const Component& component, int depth) {
+TtError TtGlyphLoader::add_component(const Part& part, const TtComponent& component, int depth) {
   const size_t first_point = point_count_, first_contour = contour_count_;
   const bool transformed = component.matrix != TtMatrix();
   const TtShape shape = transformed ? tt_component_shape(part.shape, component.matrix) : part.shape;
@@ -252,12 +276,10 @@ TtError TtGlyphLoader::add_component(const Part& part, const Component& componen
   return TtError::none;
 }
 
-// The advance is always the one of `hmtx`, so it makes no difference which component lends its
-// phantom points.
 TtError TtGlyphLoader::load_composite(const Part& part, ByteReader& data, int depth) {
   uint16_t flags;
   do {
-    Component component(data);
+    TtComponent component(data);
     if (!data.sound()) return TtError::missing_bytes;
     if (TtError error = add_component(part, component, depth); failed(error)) return error;
     flags = component.flags;

@@ -11,8 +11,10 @@ struct TtGlyphMetrics {
   int32_t advance = 0;
   int32_t x_min = 0, y_min = 0, x_max = 0, y_max = 0;
 };
-TtError tt_glyph_metrics(const TtFont& font, tt_font_record& record, uint16_t glyph,
+TtError tt_glyph_metrics_lookup(const TtFont& font, tt_font_record& record, uint16_t glyph,
                          TtGlyphMetrics& metrics);
+
+struct TtComponent;
 
 class TtGlyphLoader {
  public:
@@ -25,7 +27,6 @@ class TtGlyphLoader {
   TtError load(uint16_t glyph, TtZone& outline);
 
  private:
-  struct Component;
   // A glyph or a component: what lies in the zone from here on.
   struct Part {
     size_t first_point;
@@ -39,7 +40,7 @@ class TtGlyphLoader {
   TtError load_simple(const Part& part, int contours, ByteReader& data);
   TtError read_contour_ends(int contours, ByteReader& data, size_t& count);
   TtError load_composite(const Part& part, ByteReader& data, int depth);
-  TtError add_component(const Part& part, const Component& component, int depth);
+  TtError add_component(const Part& part, const TtComponent& component, int depth);
   std::span<TtPoint> add_phantom_points(const Part& part);
   TtError fit(const Part& part, std::span<TtPoint> points, ByteSpan instructions, bool composite);
 

@@ -19,7 +19,7 @@ bool from_file(const ps_object& font, const ps_object& first, int32_t number, Fr
   if (!first.is(PsType::integer)) return invalid_font();
   IndexedFile* file = indexed_file_select(font);
   return file &&
-         (indexed_file_entry(*file, int64_t{first.integer} + number, program) || invalid_font());
+         (romfile_read_entry(*file, int64_t{first.integer} + number, program) || invalid_font());
 }
 
 }  // namespace

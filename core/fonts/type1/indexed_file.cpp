@@ -93,7 +93,7 @@ IndexedFile* indexed_file_select(const ps_object& font) {
   return files.add(std::move(indexed));
 }
 
-bool indexed_file_entry(IndexedFile& indexed, int64_t key, Fragment& entry) {
+bool romfile_read_entry(IndexedFile& indexed, int64_t key, Fragment& entry) {
   size_t place;
   if (key < 0 || key > UINT16_MAX || !find_key(indexed, static_cast<uint32_t>(key), place)) {
     return false;
@@ -111,7 +111,7 @@ bool indexed_files_purge(size_t kept) {
   return files.keep_only(kept);
 }
 
-void indexed_files_init() {
+void indexed_cache_init() {
   files.forget();
   register_restore_hook(forget_at_end_of_job);
 }

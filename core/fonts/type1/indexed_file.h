@@ -16,13 +16,13 @@ inline bool keeps_programs_in_file(int font_type) {
 
 struct IndexedFile;
 
-// The file that the font's FontFile and FontOffset name. It stays until memory is next allocated
-// outside of a character. Null after raising the error.
+// The file that the font's FontFile and FontOffset name. It stays until another is selected, for as
+// long as the character cache is locked. Null after raising the error.
 [[nodiscard]] IndexedFile* indexed_file_select(const ps_object& font);
 // A copy of the entry. False when there is none, and after the device's error.
-[[nodiscard]] bool indexed_file_entry(IndexedFile& file, int64_t key, Fragment& entry);
+[[nodiscard]] bool romfile_read_entry(IndexedFile& file, int64_t key, Fragment& entry);
 
 bool indexed_files_purge(size_t kept);
-void indexed_files_init();
+void indexed_cache_init();
 
 }  // namespace rip

@@ -99,6 +99,7 @@ class Writer {
   bool definition(const ps_object& key, const ps_object& object);
   bool definitions(const ps_object& dictionary, std::span<const DictKey> keys);
   bool program(std::string_view head, ByteSpan bytes, std::string_view tail);
+  bool file_entry(int64_t key, Fragment& entry) const;
   bool header();
   bool encoding();
   bool subroutines(const ps_object& all);
@@ -111,7 +112,7 @@ class Writer {
   file_record* file_;
   const Type1Progress& progress_;
   text_writer_state state_;
-  IndexedFile* programs_ = nullptr;
+  bool from_file_ = false;
 };
 
 bool Writer::text(std::string_view text) {
@@ -142,7 +143,7 @@ bool Writer::definitions(const ps_object& dictionary, std::span<const DictKey> k
     const ps_object* found = dict_lookup(dictionary, key.key);
     if (!found) continue;
     // What is written has its charstrings with it.
-    bool leaves_file = programs_ && key.key == sys::FontType;
+    bool leaves_file = from_file_ && key.key == sys::FontType;
     if (!definition(sys_name(key.key), leaves_file ? ps_integer(1) : *found)) return false;
   }
   return true;
@@ -151,6 +152,13 @@ bool Writer::definitions(const ps_object& dictionary, std::span<const DictKey> k
 bool Writer::program(std::string_view head, ByteSpan bytes, std::string_view tail) {
   return text(head) && text(format_text(" %d -| ", static_cast<int>(bytes.size()))) &&
          text(as_text(bytes)) && text(tail);
+}
+
+// The file is asked for each time: what is written to may be a procedure, which can do anything.
+bool Writer::file_entry(int64_t key, Fragment& entry) const {
+  CharacterCacheLock keeps_file;
+  IndexedFile* file = indexed_file_select(font_);
+  return file && romfile_read_entry(*file, key, entry);
 }
 
 bool Writer::header() {
@@ -183,10 +191,10 @@ bool Writer::encoding() {
 
 // In a file they are the entries that follow each other from the first on.
 bool Writer::subroutines(const ps_object& all) {
-  if (all.is(integer) && !programs_) return raise_error(PsError::invalidfont);
+  if (all.is(integer) && !from_file_) return raise_error(PsError::invalidfont);
   Fragment entry;
   auto fetch = [&](int64_t i) {
-    if (all.is(integer)) return indexed_file_entry(*programs_, all.integer + i, entry);
+    if (all.is(integer)) return file_entry(all.integer + i, entry);
     if (all.array[i].is(string)) entry.bytes = {all.array[i].string, all.array[i].length};
     return all.array[i].is(string);
   };
@@ -203,9 +211,9 @@ bool Writer::charstring(const ps_object& key, const ps_object& object) {
   Fragment entry;
   if (object.is(string)) {
     entry.bytes = {object.string, object.length};
-  } else if (!programs_ || !object.is(integer)) {
+  } else if (!from_file_ || !object.is(integer)) {
     return true;
-  } else if (!indexed_file_entry(*programs_, object.integer, entry)) {
+  } else if (!file_entry(object.integer, entry)) {
     return raise_error(PsError::invalidfont);
   }
   return value(key) && program("", entry.bytes, " |-\n");
@@ -259,10 +267,8 @@ bool Writer::trailer() {
 bool Writer::write() {
   constexpr size_t kOwnForms = 3;
   if (!matches(font_, kFontKeys)) return false;
-  if (keeps_programs_in_file(value_of(sys::FontType).integer) &&
-      !(programs_ = indexed_file_select(font_))) {
-    return false;
-  }
+  from_file_ = keeps_programs_in_file(value_of(sys::FontType).integer);
+  if (from_file_ && !indexed_file_select(font_)) return false;
   return header() &&
          definitions(font_, std::span(kFontKeys).first(std::size(kFontKeys) - kOwnForms)) &&
          encoding() && text("currentdict end\ncurrentfile eexec\n") && report() &&
@@ -284,7 +290,6 @@ bool is_standard_encoding(const ps_object& encoding) {
 
 bool write_type1_font(const ps_object& font, file_record* file, const Type1Progress& progress) {
   if (!font.is(dict)) return raise_error(PsError::typecheck);
-  CharacterCacheLock keeps_indexed_file;
   ++superexec_active;
   bool done = Writer(font, file, progress).write();
   --superexec_active;
