@@ -9,7 +9,7 @@ set_source_files_properties(${CMAKE_SOURCE_DIR}/core/fonts/truetype/glyph_list.c
                             PROPERTIES INCLUDE_DIRECTORIES ${CMAKE_BINARY_DIR}/generated/fonts)
 
 set(cmaps_made ${CMAKE_BINARY_DIR}/generated/fonts/cmaps_made)
-add_custom_command(OUTPUT ${cmaps_made}
+add_custom_command(OUTPUT ${cmaps_made} ${DATA_FOLDER}/CMap/UniJIS-UTF16-H
                    COMMAND ${CMAKE_SOURCE_DIR}/tools/make_cmaps ${DATA_FOLDER}/CMap
                    COMMAND ${CMAKE_COMMAND} -E touch ${cmaps_made}
                    DEPENDS ${CMAKE_SOURCE_DIR}/tools/make_cmaps VERBATIM)
