@@ -49,7 +49,7 @@ extern Character* current_character;
 
 // These turn a glyph into the character's entry, or paint, measure or collect it.
 [[nodiscard]] bool glyph_charstring_build(Character& character, const gstate_text& text,
-                                   std::span<const uint8_t> program);
+                                          std::span<const uint8_t> program);
 [[nodiscard]] bool tt_build_char(Character& character, int32_t glyph);
 [[nodiscard]] bool draw_bitmap(Character& character, const bitmap_glyph& glyph);
 

@@ -187,7 +187,8 @@ bool font_matrix_setup() {
   return true;
 }
 
-bool font_descendant_matrices(const ps_object& font, const font_matrices& parent, font_matrices& own) {
+bool font_descendant_matrices(const ps_object& font, const font_matrices& parent,
+                              font_matrices& own) {
   const ps_object* array = dict_lookup(font, sys::FontMatrix);
   if (!array) return invalid_font();
   ps_matrix matrix;
@@ -227,8 +228,8 @@ bool cid_fd_setup(uint32_t number, gstate_text& text) {
   text.glyph_font = font_dict;
   text.font_class = type == 1 ? FontClass::type1 : FontClass::type2;
   font_matrices own;
-  if (!font_descendant_matrices(font_dict, {text.font_to_device, text.glyph_to_user, text.scale_to_user},
-                           own)) {
+  if (!font_descendant_matrices(
+          font_dict, {text.font_to_device, text.glyph_to_user, text.scale_to_user}, own)) {
     return false;
   }
   take_matrices(text, own);

@@ -56,7 +56,7 @@ struct font_matrices {
 };
 // Those of a font within another.
 [[nodiscard]] bool font_descendant_matrices(const ps_object& font, const font_matrices& parent,
-                                       font_matrices& own);
+                                            font_matrices& own);
 // Makes the text state of a composite font that of one of its descendants ...
 [[nodiscard]] bool descendant_setup(const ps_object& font, const font_matrices& parent,
                                     gstate_text& text);

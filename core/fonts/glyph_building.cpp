@@ -73,7 +73,8 @@ bool tt_build_char(Character& character, int32_t glyph) {
   GlyphOutline outline;
   double unit;
   return truetype_glyph_outline(text, glyph, outline, unit) &&
-         char_finish_outline(character, text, outline, make_matrix(unit, 0, 0, unit, 0, 0), metrics);
+         char_finish_outline(character, text, outline, make_matrix(unit, 0, 0, unit, 0, 0),
+                             metrics);
 }
 
 // A bitmap has no outline to give to charpath.

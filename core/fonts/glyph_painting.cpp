@@ -170,7 +170,7 @@ bool wants_hints(const gstate_text& text) {
 }
 
 bool char_finish_outline(Character& character, const gstate_text& text, const GlyphOutline& outline,
-                    const ps_matrix& to_device, const glyph_metrics& metrics) {
+                         const ps_matrix& to_device, const glyph_metrics& metrics) {
   ps_point offset = transform_point(metrics.offset(text.wmode), text.font_to_device);
   OwnedPath path;
   if (outline.has_marks && !outline.to_path(path, to_device, {0, 0})) return false;

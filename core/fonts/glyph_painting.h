@@ -13,7 +13,7 @@ bool wants_hints(const gstate_text& text);
 // Makes it the character's entry, or paints or collects it. `text` is the font as the glyph sees
 // it; the linear part of `to_device` is for the outline's points.
 [[nodiscard]] bool char_finish_outline(Character& character, const gstate_text& text,
-                                  const GlyphOutline& outline, const ps_matrix& to_device,
-                                  const glyph_metrics& metrics);
+                                       const GlyphOutline& outline, const ps_matrix& to_device,
+                                       const glyph_metrics& metrics);
 
 }  // namespace rip

@@ -106,7 +106,8 @@ bool build_from_char_strings(Character& character) {
                                      : invalid_font();
   }
   Fragment program;
-  return fetch_charstring(text, found, program) && glyph_charstring_build(character, text, program.bytes);
+  return fetch_charstring(text, found, program) &&
+         glyph_charstring_build(character, text, program.bytes);
 }
 
 bool build_named(Character& character, name_record* name) {

@@ -187,7 +187,8 @@ TEST_F(CffTest, cid_keyed_fonts) {
   EXPECT_EQ(outline("<02bc> false charpath"), "0,0 20,0 60,0");
   EXPECT_EQ(outline("<02bd> false charpath"), "0,0 1000,0");
   EXPECT_EQ(outline("<0005> false charpath"), "0,0 100,0");
-  folder_.write("set", "/FontSetInit /ProcSet findresource begin /S " + std::to_string(font.file().size()) + " StartData " + font.file());
+  folder_.write("set", "/FontSetInit /ProcSet findresource begin /S " +
+                           std::to_string(font.file().size()) + " StartData " + font.file());
   EXPECT_EQ(outcome("(set) run /S /FontSet findresource /F get /CIDCount get"), "702");
 }
 

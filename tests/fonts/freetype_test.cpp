@@ -149,7 +149,8 @@ TEST_F(JudgedTest, truetype_glyphs_at_a_thousand_pixels) {
 // The few others: a move nearly at right angles to its measure keeps its sign here; a composite is
 // measured in font units; a component keeps its own bearing; the font's box is a limit.
 TEST_F(JudgedTest, truetype_glyphs_are_hinted_alike) {
-  for (auto [path, step] : {std::pair(kDejaVu, 20), {kLiberation, 5}, {kSlanted, 5}, {kJapanese, 160}}) {
+  for (auto [path, step] :
+       {std::pair(kDejaVu, 20), {kLiberation, 5}, {kSlanted, 5}, {kJapanese, 160}}) {
     Judge judge(file_contents(path));
     load_truetype(file_contents(path));
     int all = 0, alike = 0;

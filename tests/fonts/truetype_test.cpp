@@ -179,11 +179,14 @@ TEST_F(TrueTypeTest, components) {
 }
 
 TEST_F(TrueTypeTest, a_component_lends_its_advance) {
-  SfntBuilder font = {{"", simple_glyph(kTriangle), composite_glyph({0x203, 1, 0, 0}), composite_glyph({3, 1, 0, 0})}};
+  SfntBuilder font = {{"", simple_glyph(kTriangle), composite_glyph({0x203, 1, 0, 0}),
+                       composite_glyph({3, 1, 0, 0})}};
   font.tables["hhea"] = numbers(4, {0x10000}) + std::string(30, 0) + numbers(2, {3});
   font.tables["hmtx"] = numbers(2, {0, 0, 100, 0, 700, 0, 0});
   define(font, "/GlyphDirectory 1 dict");  // which a font with glyphs of its own doesn't ask
-  EXPECT_EQ(outcome("/T 1000 selectfont 0 0 moveto <02> show currentpoint pop <03> stringwidth pop"), "100.0 700.0");
+  EXPECT_EQ(
+      outcome("/T 1000 selectfont 0 0 moveto <02> show currentpoint pop <03> stringwidth pop"),
+      "100.0 700.0");
 }
 
 TEST_F(TrueTypeTest, glyphs_from_a_directory) {

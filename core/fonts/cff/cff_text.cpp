@@ -139,8 +139,9 @@ void Type2Writer::encoding() {
   text_.write("  /Encoding 256 array\n    0 1 255 { 1 index exch /.notdef put } bind for\n");
   for (int code = 0; code < 256; ++code) {
     const cff_font::Encoded& entry = font_.encoding[code];
-    std::string_view name =
-        entry.kind == cff_font::Encoded::sid ? string_of(entry.number, kLongestName) : glyph_name(entry.number);
+    std::string_view name = entry.kind == cff_font::Encoded::sid
+                                ? string_of(entry.number, kLongestName)
+                                : glyph_name(entry.number);
     if (name != ".notdef") text_.print("    dup %d %s put\n", code, name_token(name).c_str());
   }
   text_.write("  readonly def\n");

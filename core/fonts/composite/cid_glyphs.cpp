@@ -69,8 +69,9 @@ bool DataInFile::open(const ps_object& font, int32_t length) {
 }
 
 const DataInFile::cid_data_block* DataInFile::block(uint64_t number) {
-  cid_data_block* found = std::ranges::find_if(
-      blocks_, [&](const cid_data_block& each) { return each.last_use != 0 && each.number == number; });
+  cid_data_block* found = std::ranges::find_if(blocks_, [&](const cid_data_block& each) {
+    return each.last_use != 0 && each.number == number;
+  });
   if (found == std::end(blocks_)) {
     found = std::ranges::min_element(blocks_, {}, &cid_data_block::last_use);
     found->last_use = 0;

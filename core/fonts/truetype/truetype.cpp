@@ -124,7 +124,8 @@ bool truetype_glyph_metrics(const gstate_text& text, int32_t glyph, truetype_met
   SfntsRecord record(text.font, kept->file);
   const TtFont& font = kept->scaler.font();
   TtGlyphMetrics own;
-  if (!succeeded(tt_glyph_metrics_lookup(font, record, static_cast<uint16_t>(glyph), own))) return false;
+  if (!succeeded(tt_glyph_metrics_lookup(font, record, static_cast<uint16_t>(glyph), own)))
+    return false;
   const double em = font.units_per_em;
   metrics = {own.advance / em,
              {own.x_min / em, own.y_min / em, own.x_max / em, own.y_max / em},

@@ -113,7 +113,8 @@ TtError tt_glyph_metrics_lookup(const TtFont& font, tt_font_record& record, uint
   for (int depth = 0; next && depth <= kDeepest; ++depth) {
     Fragment description;
     TtSideMetrics side;
-    if (TtError error = font.glyph_data(record, *next, description, side); failed(error)) return error;
+    if (TtError error = font.glyph_data(record, *next, description, side); failed(error))
+      return error;
     ByteReader header(description.bytes, 2);
     int32_t x_min = header.s16(), y_min = header.s16(), x_max = header.s16(), y_max = header.s16();
     if (depth == 0) metrics = {0, side.bearing, y_min, side.bearing + x_max - x_min, y_max};

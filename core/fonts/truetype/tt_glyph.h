@@ -12,7 +12,7 @@ struct TtGlyphMetrics {
   int32_t x_min = 0, y_min = 0, x_max = 0, y_max = 0;
 };
 TtError tt_glyph_metrics_lookup(const TtFont& font, tt_font_record& record, uint16_t glyph,
-                         TtGlyphMetrics& metrics);
+                                TtGlyphMetrics& metrics);
 
 struct TtComponent;
 
