@@ -15,6 +15,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
+#include "core/graphics/patterns/pattern_dict.h"
 
 namespace rip {
 
@@ -100,8 +101,9 @@ bool pattern_operand(int32_t& paint_type) {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object& pattern = operand(0);
   const ps_object* value[std::size(kPatternKeys)];
+  pattern_implementation implementation;
   bool made = pattern.is(PsType::dict) && pattern.dict->header.access() == kReadOnly &&
-              dictmatch(pattern, kPatternKeys, value);
+              dictmatch(pattern, kPatternKeys, value) && pattern_implementation_read(pattern, implementation);
   if (!made) return raise_error(PsError::typecheck);
   paint_type = value[1] ? value[1]->integer : 1;
   return (paint_type == 1 || paint_type == 2) || raise_error(PsError::undefined);

@@ -34,7 +34,7 @@ uint32_t element_hash(const dl_clip_element& element) {
 }
 
 uint32_t state_hash(const dl_state& state) {
-  return hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.clip)),
+  return hash_mix(hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.pattern)), reinterpret_cast<uintptr_t>(state.clip)),
                   static_cast<uint32_t>(state.screen));
 }
 
@@ -66,10 +66,10 @@ const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* 
   return known;
 }
 
-const dl_state* intern_state(const dl_clip_element* clip, int32_t screen) {
-  const dl_state wanted = {clip, screen, nullptr};
+const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern) {
+  const dl_state wanted = {clip, screen, pattern, nullptr};
   const dl_state* known = tables.states.find(state_hash(wanted), [&](const dl_state& one) {
-    return one.clip == clip && one.screen == screen;
+    return one.clip == clip && one.screen == screen && one.pattern == pattern;
   });
   return known ? known : add_copy(tables.states, wanted);
 }
@@ -138,7 +138,7 @@ bool build_elements(clip_record* chain, clip_record* page_chain) {
 
 }  // namespace
 
-bool clip_state_prepare() {
+bool clip_elements_prepare() {
   gstate_record& gstate = *current_gstate;
   if (!gstate.clip.element) {
     clip_record* page_chain =
@@ -159,18 +159,32 @@ bool clip_state_prepare() {
       if (!(gstate.clip.element = intern_element(whole, nullptr))) return false;
     }
   }
-  const dl_clip_element* element = gstate.clip.element;
-  dl_clip_box = element->box;
-  int32_t screen = screen_of(gstate);
-  if (current_dl_state && current_dl_state->clip == element && current_dl_state->screen == screen)
-    return true;
-  stats_count_state(current_dl_state != nullptr);
-  return (current_dl_state = dl_state_for(element, screen));
+  dl_clip_box = gstate.clip.element->box;
+  return true;
 }
 
-const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen) {
+bool clip_state_prepare(const dl_pattern* pattern) {
+  if (!clip_elements_prepare()) return false;
+  const dl_clip_element* element = current_gstate->clip.element;
+  if (!element) return true;
+  const int32_t screen = screen_of(*current_gstate);
+  const dl_state* old = current_dl_state;
+  if (old && old->clip == element && old->screen == screen && old->pattern == pattern) return true;
+  stats_count_state(old && old->clip != element, old && old->pattern != pattern);
+  return (current_dl_state = dl_state_for(element, screen, pattern));
+}
+
+bool clip_state_use_box(const pixel_box& box, int32_t screen) {
+  dl_clip_element wanted = {};
+  wanted.box = dl_clip_box = box;
+  dl_nothing_to_paint = false;
+  const dl_clip_element* element = intern_element(wanted, nullptr);
+  return element && (current_dl_state = dl_state_for(element, screen));
+}
+
+const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern) {
   screen_note_on_page(screen);
-  return intern_state(clip, screen);
+  return intern_state(clip, screen, pattern);
 }
 
 void dl_reset_intern_tables() {

@@ -8,9 +8,13 @@ namespace rip {
 
 struct clip_record;
 
-// Turns the clip of the current graphics state into elements and makes its state record the one
-// that new objects get. Sets dl_nothing_to_paint and dl_clip_box. False after VMerror.
-[[nodiscard]] bool clip_state_prepare();
+// Turns the clip of the current graphics state into elements. Sets dl_nothing_to_paint and
+// dl_clip_box. False after VMerror.
+[[nodiscard]] bool clip_elements_prepare();
+// That, and makes its state record the one that new objects get.
+[[nodiscard]] bool clip_state_prepare(const dl_pattern* pattern = nullptr);
+// The same for a box in place of that clip.
+[[nodiscard]] bool clip_state_use_box(const pixel_box& box, int32_t screen);
 
 // The record for new objects, and the box of what may be painted.
 extern const dl_state* current_dl_state;
@@ -20,6 +24,6 @@ extern pixel_box dl_clip_box;
 void dl_reset_intern_tables();
 
 // The shared record for a clip and a screen, which stays until the page ends. Null after VMerror.
-[[nodiscard]] const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen);
+[[nodiscard]] const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern = nullptr);
 
 }  // namespace rip

@@ -1,9 +1,13 @@
 // Looking through the page's bands for a colorant.
 #include "core/dl/colorant_marks.h"
 
+#include <set>
+
 #include "core/dl/display_list.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/image_record.h"
+#include "core/dl/dl_pattern.h"
+#include "core/dl/shading/shade_piece.h"
 
 namespace rip {
 
@@ -38,24 +42,80 @@ bool image_marks(const dl_image& image, int32_t colorant, TintClass ground) {
          image_colorant_flat(*image.record, colorant, level) != Flatness::flat;
 }
 
-bool band_marked(const dl_band& band, int32_t colorant, uint8_t ignored) {
-  const dl_object* background = band.head->object;
-  TintClass ground = TintClass::paper, tint;
-  painted_class(*background, colorant, ground);
+bool piece_marks(const shade_piece_record& piece, int32_t colorant, TintClass ground) {
+  const int channel = piece.channel_of(colorant);
+  if (channel < 0) return false;
+  auto corners_mark = [&](const uint16_t* levels) {
+    for (size_t i = 0; i < 3; ++i) {
+      TintClass tint = classify_tint_level(piece.state->screen, colorant, levels[i * piece.channels + channel]);
+      if (tint != ground || tint == TintClass::tint) return true;
+    }
+    return false;
+  };
+  const std::span<const uint16_t> words = piece.words();
+  if (corners_mark(words.data())) return true;
+  for (size_t i = 3 * piece.channels; i < words.size();) {
+    if (static_cast<PieceNode>(words[i++]) != PieceNode::split) continue;
+    if (corners_mark(&words[i + 2])) return true;
+    i += 2 + 3 * piece.channels;
+  }
+  return false;
+}
+
+class MarkSearch {
+ public:
+  MarkSearch(int32_t colorant, uint8_t ignored) : colorant_(colorant), ignored_(ignored) {}
+  bool band_marked(const dl_band& band);
+
+ private:
+  // What is costly is looked through once, however many bands and objects have it.
+  bool is_new(const void* record) { return seen_.emplace(record, ground_).second; }
+  bool members_mark(const dl_member_list& members);
+  bool marks(const dl_object& object);
+  void use_background(const dl_object& object);
+
+  const int32_t colorant_;
+  const uint8_t ignored_;
+  const dl_color_entry* background_ = nullptr;
+  TintClass ground_ = TintClass::paper;
+  std::set<std::pair<const void*, TintClass>> seen_;
+};
+
+bool MarkSearch::members_mark(const dl_member_list& members) {
+  return is_new(&members) &&
+         !members.for_members([this](const dl_object& member) { return !marks(member); });
+}
+
+bool MarkSearch::marks(const dl_object& object) {
+  const dl_pattern* pattern = object.state->pattern;
+  if (pattern && pattern->paint_type != PaintType::uncolored) return members_mark(pattern->cell);
+  switch (TintClass tint; object.kind) {
+    case DlKind::group:
+      return members_mark(static_cast<const dl_group&>(object).members);
+    case DlKind::piece:
+      return piece_marks(static_cast<const shade_piece_record&>(object), colorant_, ground_);
+    case DlKind::image:
+      return is_new(&object) && image_marks(static_cast<const dl_image&>(object), colorant_, ground_);
+    default:
+      return object.color != background_ && painted_class(object, colorant_, tint) &&
+             (tint != ground_ || tint == TintClass::tint);
+  }
+}
+
+void MarkSearch::use_background(const dl_object& object) {
+  background_ = object.color;
+  ground_ = TintClass::paper;
+  painted_class(object, colorant_, ground_);
+}
+
+bool MarkSearch::band_marked(const dl_band& band) {
+  use_background(*band.head->object);
   for (const dl_node* node = band.head->next; node; node = node->next) {
     const dl_object& object = *node->object;
-    if (object.flags & ignored) continue;
+    if (object.flags & ignored_) continue;
     if (object.flags & kDlErasePaint) {
-      background = &object;
-      ground = TintClass::paper;
-      painted_class(object, colorant, ground);
-    } else if (object.kind == DlKind::image) {
-      // Once, in the first band that has it.
-      const auto& image = static_cast<const dl_image&>(object);
-      bool first = &band == &dl_page.bands[image.record->bounds.y1 / dl_page.band_height];
-      if (first && image_marks(image, colorant, ground)) return true;
-    } else if (object.color != background->color && painted_class(object, colorant, tint) &&
-               (tint != ground || tint == TintClass::tint)) {
+      use_background(object);
+    } else if (marks(object)) {
       return true;
     }
   }
@@ -65,10 +125,11 @@ bool band_marked(const dl_band& band, int32_t colorant, uint8_t ignored) {
 }  // namespace
 
 bool dl_colorant_marked(int32_t colorant, uint8_t ignored) {
+  MarkSearch search(colorant, ignored);
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     const dl_band& band = dl_page.bands[i];
     if (dl_color_is_none(band.head->object->color) && dl_page.has_marks) return true;
-    if (band_marked(band, colorant, ignored)) return true;
+    if (search.band_marked(band)) return true;
   }
   return false;
 }

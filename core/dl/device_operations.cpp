@@ -12,6 +12,8 @@
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
 #include "core/system/system_stats.h"
+#include "core/dl/member_collector.h"
+#include "core/dl/shading/shading_builders.h"
 
 namespace rip {
 
@@ -20,17 +22,6 @@ device_operations device_ops;
 namespace {
 
 bool page_skipped;
-
-// Offers a new object to the device and frees it unless it was kept.
-bool add_new_object(dl_object* object, const pixel_box& bounds) {
-  AddResult result = device_ops.add_object(object, bounds);
-  if (result == AddResult::kept) {
-    stats_count_object();
-  } else {
-    dl_object_free(object);
-  }
-  return result != AddResult::no_memory;
-}
 
 // ---------------------------------------------------------------- cached forms
 
@@ -70,9 +61,7 @@ bool page_add_form(const bitmap_form* form, int32_t x, int32_t y) {
     pending.capacity = capacity;
     pending.bounds = box;
   }
-  pixel_box& all = pending.bounds;
-  all = {std::min(all.x1, box.x1), std::min(all.y1, box.y1), std::max(all.x2, box.x2),
-         std::max(all.y2, box.y2)};
+  pending.bounds = unite(pending.bounds, box);
   pending.object->entries[pending.object->count++] = {form, x, y};
   return --pending.capacity > 0 || dl_commit_object();
 }
@@ -84,7 +73,7 @@ bool page_fill_rectangle(const pixel_box& box) {
   if (dl_nothing_to_paint || !intersect(box, dl_clip_box, visible)) return true;
   if (!dl_commit_object()) return false;
   dl_rect* rect = dl_new_rect(box);
-  return rect && add_new_object(rect, visible);
+  return rect && dl_add_new_object(rect, visible);
 }
 
 bool page_fill_edges(FillFlags rule, edge_list* edges) {
@@ -99,12 +88,24 @@ bool page_fill_edges(FillFlags rule, edge_list* edges) {
     dl_fill_shape_free(edges);
     return false;
   }
-  return add_new_object(fill, bounds);
+  return dl_add_new_object(fill, bounds);
+}
+
+// A job can make a cell's graphics state the current one when no cell is being recorded.
+AddResult dl_pattern_add_object(dl_object* object, const pixel_box& bounds) {
+  MemberCollector* collector = MemberCollector::current();
+  if (!collector || dl_color_is_none(object->color)) return AddResult::invisible;
+  return collector->add(object, bounds) ? AddResult::kept : AddResult::no_memory;
+}
+
+AddResult page_add_object(dl_object* object, const pixel_box& bounds) {
+  return MemberCollector::current() ? dl_pattern_add_object(object, bounds)
+                                    : dl_page_add_object(object, bounds);
 }
 
 constexpr device_operations kPageOperations = {
-    page_prepare_paint, image_paint,         dl_page_add_object, page_fill_edges,
-    dl_fill_polygon,    page_fill_rectangle, page_add_form,
+    page_prepare_paint, image_paint,         page_add_object, page_fill_edges,
+    dl_fill_polygon,    page_fill_rectangle, page_add_form, shading_page_primitive,
 };
 
 // ---------------------------------------------------------------- the null device
@@ -123,9 +124,20 @@ constexpr device_operations kNullOperations = {
     [](const int32_t*, const int32_t*, int, bool) { return true; },
     [](const pixel_box&) { return true; },
     [](const bitmap_form*, int32_t, int32_t) { return true; },
+    [](const shading_primitive&, shading_params&) { return true; },
 };
 
 }  // namespace
+
+bool dl_add_new_object(dl_object* object, const pixel_box& bounds) {
+  AddResult result = device_ops.add_object(object, bounds);
+  if (result == AddResult::kept) {
+    stats_count_object();
+  } else {
+    dl_object_free(object);
+  }
+  return result != AddResult::no_memory;
+}
 
 bool dl_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_repeats) {
   EdgeBuilder builder(dl_clip_box);
@@ -142,7 +154,7 @@ bool dl_commit_object(int capacity) {
   dl_forms* object = pending.object;
   pending.object = nullptr;
   pending.capacity = capacity;
-  return !object || add_new_object(object, pending.bounds);
+  return !object || dl_add_new_object(object, pending.bounds);
 }
 
 void select_device_operations(DeviceKind kind) {
@@ -150,6 +162,9 @@ void select_device_operations(DeviceKind kind) {
     device_ops = kCharacterOperations;
   } else if (kind == DeviceKind::page || (kind == DeviceKind::page_selection && !page_skipped)) {
     device_ops = kPageOperations;
+  } else if (kind == DeviceKind::pattern_cell || kind == DeviceKind::pattern_variant) {
+    device_ops = kPageOperations;
+    device_ops.add_object = dl_pattern_add_object;
   } else {
     device_ops = kNullOperations;
   }

@@ -13,6 +13,8 @@ struct bitmap_form;
 struct dl_object;
 struct image_args;
 struct ps_stack;
+struct shading_params;
+struct shading_primitive;
 
 // What became of an object that a device was offered.
 enum class AddResult {
@@ -37,6 +39,8 @@ struct device_operations {
   bool (*fill_rectangle)(const pixel_box& box);
   // A stencil with its top left pixel at (x, y). It must live as long as the page.
   bool (*add_form)(const bitmap_form* form, int32_t x, int32_t y);
+  // A triangle of the shading that is being painted.
+  bool (*shading)(const shading_primitive& triangle, shading_params& params);
 };
 
 // Those of the current device.

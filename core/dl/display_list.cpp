@@ -18,6 +18,7 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
+#include "core/graphics/patterns/pattern_cells.h"
 
 namespace rip {
 
@@ -27,14 +28,13 @@ bool dl_nothing_to_paint;
 
 namespace {
 
-constexpr pixel_box kEmptyBox = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
-
 // Whatever points into the page's pool lets go of it.
 void drop_page_memory() {
   dl_color_table_init();
   current_dl_color.entry = nullptr;
   dl_color_get_black(current_dl_color);
   dl_reset_intern_tables();
+  pattern_cells_forget();
   gstates_reset_dl_references();
   mm_pool_reset(mm_pool_dl);
   dl_page.bands = nullptr;
@@ -42,12 +42,6 @@ void drop_page_memory() {
 
 // The colour of the object before; the next one mostly has the same.
 dl_object announced;
-
-void announce_levels(const dl_object& object) {
-  if (!object.state || (object.color == announced.color && object.state == announced.state)) return;
-  announced = object;
-  form_prepare_color(object.state->screen, *object.color);
-}
 
 // Every band begins with the erase object, whose colour is paper until the device has its say.
 dl_erase* make_bands() {
@@ -112,7 +106,7 @@ void display_list_init() {
   dl_page = {};
   images_init();
   dl_page.band_height = 1;
-  dl_page.marked = kEmptyBox;
+  dl_page.marked = kNoPixels;
   drop_page_memory();
 }
 
@@ -125,7 +119,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   dl_page.rendered_since_mark = mode == PageReset::partial_render && !dl_bands_unchanged();
   ++dl_page.generation;
   if (mode != PageReset::partial_render) {
-    dl_page.marked = kEmptyBox;
+    dl_page.marked = kNoPixels;
     discard_partial_pages();
   }
 
@@ -149,7 +143,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
     int32_t screen = 0;
     if (!erase_color_setup(screen) || !(erase->state = dl_state_for(nullptr, screen))) return false;
     dl_object_set_color(*erase, current_dl_color);
-    announce_levels(*erase);
+    dl_announce_levels(*erase);
   }
   return true;
 }
@@ -184,6 +178,12 @@ bool dl_bands_unchanged() {
                      [](const dl_band& band) { return band.tail == band.mark; });
 }
 
+void dl_announce_levels(const dl_object& object) {
+  if (!object.state || (object.color == announced.color && object.state == announced.state)) return;
+  announced = object;
+  form_prepare_color(object.state->screen, *object.color);
+}
+
 AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
   if (dl_color_is_none(object->color)) return AddResult::invisible;
   int32_t first = std::max(bounds.y1, 0) / dl_page.band_height;
@@ -192,13 +192,9 @@ AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
   size_t count = size_t(last - first + 1);
   auto* node = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
   if (!node) return AddResult::no_memory;
-  announce_levels(*object);
+  dl_announce_levels(*object);
 
-  if (!(object->flags & kDlNoMark)) {
-    pixel_box& marked = dl_page.marked;
-    marked = {std::min(marked.x1, bounds.x1), std::min(marked.y1, bounds.y1),
-              std::max(marked.x2, bounds.x2), std::max(marked.y2, bounds.y2)};
-  }
+  if (!(object->flags & kDlNoMark)) dl_page.marked = unite(dl_page.marked, bounds);
   for (int32_t band = first; band <= last; ++band, ++node) {
     dl_node*& tail = dl_page.bands[band].tail;
     *node = {object, tail->next};

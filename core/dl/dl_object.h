@@ -30,6 +30,9 @@ enum class DlKind : uint8_t {
   fill,     // the edges of a path
   stencil,  // an image mask
   image,
+  piece,   // a triangle of a shading
+  group,   // all that a shading paints
+  shfill,  // a piece of one that is only recorded
 };
 
 enum DlObjectFlag : uint8_t {
@@ -42,10 +45,13 @@ enum DlObjectFlag : uint8_t {
 // Objects with one of these do not count as marks of the job.
 constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPagePaint;
 
-// What objects painted under one clip and screen share. Equal ones are one record.
+struct dl_pattern;
+
+// What objects painted under one clip, screen and pattern share. Equal ones are one record.
 struct dl_state {
   const dl_clip_element* clip;  // null: nothing but the device clips
   int32_t screen;
+  const dl_pattern* pattern;  // or null
   dl_state* next;  // in its hash chain
 };
 

@@ -3,6 +3,9 @@
 
 #include "core/dl/clip_states.h"
 #include "core/images/image_record.h"
+#include "core/dl/member_collector.h"
+#include "core/dl/shading/shade_piece.h"
+#include "core/dl/shading/shfill_record.h"
 
 namespace rip {
 
@@ -13,8 +16,7 @@ template <typename Object>
 Object* new_object(DlKind kind, size_t size = sizeof(Object)) {
   auto* object = static_cast<Object*>(mm_alloc(mm_pool_dl, size));
   if (!object) return nullptr;
-  dl_object& header = *object;
-  header = {};
+  dl_object& header = *new (object) Object{};
   header.kind = kind;
   header.state = current_dl_state;
   header.flags = dl_context_flags;
@@ -26,7 +28,7 @@ size_t forms_size(int32_t capacity) {
   return sizeof(dl_forms) + size_t(capacity - 1) * sizeof(dl_form_entry);
 }
 
-size_t object_size(const dl_object& object) {
+size_t object_size(dl_object& object) {
   switch (object.kind) {
     case DlKind::rect:
       return sizeof(dl_rect);
@@ -37,6 +39,12 @@ size_t object_size(const dl_object& object) {
     case DlKind::stencil:
     case DlKind::image:
       return sizeof(dl_image);
+    case DlKind::group:
+      return sizeof(dl_group);
+    case DlKind::piece:
+      return sizeof(shade_piece_record) + static_cast<shade_piece_record&>(object).words().size_bytes();
+    case DlKind::shfill:
+      return sizeof(shfill_record) + static_cast<shfill_record&>(object).points().size_bytes();
     default:
       return sizeof(dl_object);
   }
@@ -72,11 +80,35 @@ dl_image* dl_new_image(DlKind kind) {
   return image;
 }
 
+dl_group* dl_new_group() {
+  return new_object<dl_group>(DlKind::group);
+}
+
+shade_piece_record* dl_new_piece(std::span<const uint16_t> words) {
+  auto* piece = new_object<shade_piece_record>(DlKind::piece, sizeof(shade_piece_record) + words.size_bytes());
+  if (!piece) return nullptr;
+  piece->word_count = static_cast<uint32_t>(words.size());
+  std::ranges::copy(words, reinterpret_cast<uint16_t*>(piece + 1));
+  return piece;
+}
+
+shfill_record* dl_new_shfill(std::span<const ps_point> points) {
+  auto* record = new_object<shfill_record>(DlKind::shfill, sizeof(shfill_record) + points.size_bytes());
+  if (!record) return nullptr;
+  record->point_count = static_cast<uint32_t>(points.size());
+  std::ranges::copy(points, record->points().begin());
+  return record;
+}
+
 void dl_object_free(dl_object* object) {
   dl_color_unref(object->color);
   if (object->kind == DlKind::fill) dl_fill_shape_free(static_cast<dl_fill*>(object)->edges);
   if (object->kind == DlKind::stencil || object->kind == DlKind::image) {
     image_dl_record_free(static_cast<dl_image*>(object)->record);
+  }
+  if (object->kind == DlKind::group) dl_members_free(static_cast<dl_group*>(object)->members);
+  if (object->kind == DlKind::shfill) {
+    for (shfill_corner& corner : static_cast<shfill_record*>(object)->corners) dl_color_unref(corner.color);
   }
   mm_free(mm_pool_dl, object, object_size(*object));
 }

@@ -1,7 +1,7 @@
 // Preparing the page device to paint.
 #include "core/dl/prepare_paint.h"
 
-#include "core/colour/color_chain.h"
+#include "core/graphics/patterns/pattern_cells.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
@@ -30,10 +30,11 @@ bool page_prepare_paint(int color_type) {
   // A colour space may have added a colorant since the screen was made.
   if (!start_painting() || !halftone_follow_gstate(current_gstate)) return false;
   dl_nothing_to_paint = false;
-  if (!clip_state_prepare()) return false;
+  if (!clip_elements_prepare()) return false;
   if (dl_nothing_to_paint) return true;
   // Converting a colour may run PostScript, and that may begin another page.
-  return color_chain_invoke_single(*current_gstate, color_type) && clip_state_prepare();
+  const dl_pattern* pattern;
+  return pattern_for_color(color_type, pattern) && clip_state_prepare(pattern);
 }
 
 }  // namespace rip

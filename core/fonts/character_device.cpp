@@ -118,6 +118,7 @@ const device_operations kCharacterOperations = {
     [](const bitmap_form* form, int32_t x, int32_t y) {
       return on_current([&](CharacterDevice& device) { return device.add_form(*form, x, y); });
     },
+    [](const shading_primitive&, shading_params&) { return raise_error(PsError::unregistered); },
 };
 
 }  // namespace rip

@@ -22,6 +22,12 @@ inline bool intersect(const pixel_box& a, const pixel_box& b, pixel_box& both) {
   return both.x1 <= both.x2 && both.y1 <= both.y2;
 }
 
+// The box around both. With kNoPixels that is the other one.
+constexpr pixel_box kNoPixels = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+inline pixel_box unite(const pixel_box& a, const pixel_box& b) {
+  return {std::min(a.x1, b.x1), std::min(a.y1, b.y1), std::max(a.x2, b.x2), std::max(a.y2, b.y2)};
+}
+
 // A pixel is touched by whatever comes this near to it.
 constexpr double kPixelSlack = 1.0 / 16384;
 // The pixel of a device coordinate; out of reach of every raster it stays at about 2^30.

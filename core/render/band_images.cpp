@@ -38,9 +38,7 @@ bool BandPainter::has_samples(const dl_object& object) const {
 }
 
 bool BandPainter::paint_image(const dl_image& image, const Paint& paint, bool masked) {
-  if (image.kind == DlKind::stencil) {
-    images_.paint_stencil(context_, *image.record);
-  } else if (raster_.one_bit) {
+  if (raster_.one_bit) {
     paint_image_one_bit(image, paint, masked);
   } else {
     paint_image_levels(image, paint, masked);
@@ -57,7 +55,7 @@ void BandPainter::paint_image_levels(const dl_image& image, const Paint& paint, 
     channels[i].samples = samples_of(image, plane_.colorants[i]);
     if (!(paint.fill.combined >> i & 1)) channels[i].level = paint.fill.bytes[i] ^ invert;
   }
-  if (paint.fill.combine == FillValue::keep && !record.expander.transparent) {
+  if (!output_ && paint.fill.combine == FillValue::keep && !record.expander.transparent) {
     return images_.paint_bytes(context_, record, channels, invert, masked);
   }
   images_.paint_runs(context_, record, channels, [&](const uint16_t* levels) {
@@ -76,7 +74,7 @@ void BandPainter::paint_image_levels(const dl_image& image, const Paint& paint, 
 void BandPainter::paint_image_one_bit(const dl_image& image, const Paint& paint, bool masked) {
   const image_dl_record& record = *image.record;
   const ExpanderChannel* samples = samples_of(image, plane_.colorants[0]);
-  bool plain = !paint.merge && !record.expander.transparent && context_.x_origin == 0;
+  bool plain = !output_ && !paint.merge && !record.expander.transparent && context_.x_origin == 0;
   if (samples && plain && !has_long_cells(record.geometry)) {
     return images_.paint_screened(context_, record, *samples, *paint.screen, masked);
   }

@@ -10,6 +10,7 @@
 #include "core/render/paint_one_bit.h"
 #include "core/render/paint_tint.h"
 #include "core/render/run_form.h"
+#include "core/dl/shading/shade_piece.h"
 
 namespace rip {
 
@@ -38,7 +39,7 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
   int32_t first = band * raster_.lines;
   int32_t lines = std::min(raster_.lines, raster_.height - first);
   if (band_.y1 != first || band_.y2 != first + lines - 1) mask_.forget();
-  band_ = {0, first, raster_.width - 1, first + lines - 1};
+  window_ = band_ = {0, first, raster_.width - 1, first + lines - 1};
   target_ = {FormKind::raster,
              raster_.width,
              lines,
@@ -211,6 +212,10 @@ bool BandPainter::holds(const dl_node& node, const Paint& paint) {
 }
 
 void BandPainter::install(const Paint& paint, bool masked, bool held) {
+  if (output_) {
+    output_->select(paint);
+    return sink_install(context_, *output_, masked);
+  }
   context_.active = 0;
   if (raster_.one_bit && held) {
     layer_install(context_, kPaintLayer,
@@ -233,57 +238,134 @@ void BandPainter::install(const Paint& paint, bool masked, bool held) {
 
 bool BandPainter::paint_object(const dl_node& node) {
   const dl_object& object = *node.object;
+  if (object.kind == DlKind::group) return paint_members(static_cast<const dl_group&>(object).members);
+  const dl_pattern* pattern = colorless_ ? nullptr : object.state->pattern;
+  const bool own_color = !colorless_ && (!pattern || pattern->paint_type == PaintType::uncolored);
   Paint paint = {};
-  if (!resolve(object, paint) || !(shows(paint) || has_samples(object))) return true;
+  if (own_color && (!resolve(object, paint) ||
+                    !(shows(paint) || object.kind == DlKind::piece || has_samples(object)))) {
+    return true;
+  }
   const dl_clip_element& clip = *object.state->clip;
-  context_.clip = {std::max(clip.box.x1, 0), std::max(clip.box.y1, band_.y1),
-                   std::min(clip.box.x2, band_.x2), std::min(clip.box.y2, band_.y2)};
-  if (context_.clip.x1 > context_.clip.x2 || context_.clip.y1 > context_.clip.y2) return true;
+  if (!intersect(clip.box, window_, context_.clip)) return true;
   const dl_clip_element* shapes = clip.shapes();
+  if (shapes && !mask_.allocated() && !mask_.allocate(raster_.width + 32, raster_.lines)) return false;
   if (shapes && !mask_.prepare(shapes, band_)) return false;
-  bool held = holds(node, paint);
+  bool held = !pattern && holds(node, paint);
   if (!held) hidden_.flush(context_);
-  install(paint, shapes, held);
   blank_ = false;
+  if (pattern) return paint_with_pattern(object, paint, shapes);
+  install(paint, shapes, held);
+  if (own_color && object.kind == DlKind::image) {
+    return paint_image(static_cast<const dl_image&>(object), paint, shapes);
+  }
+  if (own_color && object.kind == DlKind::piece) {
+    return paint_piece(static_cast<const shade_piece_record&>(object), paint, shapes);
+  }
+  return draw_shape(context_, object);
+}
+
+namespace {
+
+bool draw_rect(RenderContext& context, const dl_rect& rect) {
+  pixel_box box;
+  if (!intersect(rect.box, context.clip, box)) return true;
+  context.place(box.y1);
+  block_dispatch(context, box.y1, box.y2, box.x1, box.x2);
+  return true;
+}
+
+bool draw_fill(RenderContext& context, const dl_fill& fill) {
+  EdgeScan scan(*fill.edges, fill.rule, context.clip);
+  return scan.run([&context](int32_t y, int32_t x1, int32_t x2) {
+    context.place(y);
+    span_dispatch(context, y, x1, x2);
+    return true;
+  });
+}
+
+bool draw_forms(RenderContext& context, const dl_forms& forms) {
+  for (int32_t i = forms.count; i-- > 0;) {
+    const dl_form_entry& entry = forms.entries[i];
+    if (entry.y > context.clip.y2) continue;
+    draw_form(context, *entry.form, entry.x, entry.y);
+  }
+  return true;
+}
+
+pixel_box forms_bounds(const dl_forms& forms) {
+  pixel_box all = kNoPixels;
+  for (const auto& [form, x, y] : std::span(forms.entries, size_t(forms.count))) {
+    all = unite(all, {x, y, x + form->width - 1, y + form->height - 1});
+  }
+  return all;
+}
+
+}  // namespace
+
+bool BandPainter::draw_shape(RenderContext& context, const dl_object& object) {
   switch (object.kind) {
     case DlKind::rect:
-      return paint_rect(static_cast<const dl_rect&>(object));
+      return draw_rect(context, static_cast<const dl_rect&>(object));
     case DlKind::fill:
-      return paint_fill(static_cast<const dl_fill&>(object));
+      return draw_fill(context, static_cast<const dl_fill&>(object));
     case DlKind::forms:
-      return paint_forms(static_cast<const dl_forms&>(object));
+      return draw_forms(context, static_cast<const dl_forms&>(object));
     case DlKind::stencil:
-    case DlKind::image:
-      return paint_image(static_cast<const dl_image&>(object), paint, shapes);
+      images_.paint_stencil(context, *static_cast<const dl_image&>(object).record);
+      return !images_.failed();
     default:
       return true;
   }
 }
 
-bool BandPainter::paint_rect(const dl_rect& rect) {
+bool BandPainter::shape_bounds(const dl_object& object, pixel_box& bounds) const {
   const pixel_box& clip = context_.clip;
-  int32_t x1 = std::max(rect.box.x1, clip.x1), x2 = std::min(rect.box.x2, clip.x2);
-  int32_t y1 = std::max(rect.box.y1, clip.y1), y2 = std::min(rect.box.y2, clip.y2);
-  if (x1 > x2 || y1 > y2) return true;
-  context_.place(y1);
-  block_dispatch(context_, y1, y2, x1, x2);
-  return true;
+  switch (object.kind) {
+    case DlKind::rect:
+      return intersect(static_cast<const dl_rect&>(object).box, clip, bounds);
+    case DlKind::fill:
+      return edge_list_bounds(*static_cast<const dl_fill&>(object).edges, clip, bounds);
+    case DlKind::forms:
+      return intersect(forms_bounds(static_cast<const dl_forms&>(object)), clip, bounds);
+    case DlKind::stencil:
+      return intersect(static_cast<const dl_image&>(object).record->bounds, clip, bounds);
+    default:
+      return false;
+  }
 }
 
-bool BandPainter::paint_fill(const dl_fill& fill) {
-  EdgeScan scan(*fill.edges, fill.rule, context_.clip);
-  return scan.run([this](int32_t y, int32_t x1, int32_t x2) {
-    context_.place(y);
-    span_dispatch(context_, y, x1, x2);
-    return true;
+// ---------------------------------------------------------------- groups and patterns
+
+bool BandPainter::paint_members(const dl_member_list& members) {
+  return members.for_members_in(window_, [this](dl_object& member) {
+    return go_on_() && paint_object({&member, nullptr});
   });
 }
 
-bool BandPainter::paint_forms(const dl_forms& forms) {
-  for (int32_t i = forms.count; i-- > 0;) {
-    const dl_form_entry& entry = forms.entries[i];
-    if (entry.y > context_.clip.y2) continue;
-    draw_form(context_, *entry.form, entry.x, entry.y);
+bool BandPainter::paint_with_pattern(const dl_object& object, const Paint& paint, bool masked) {
+  if (!patterns_) patterns_ = std::make_unique<PatternPainter>(*this);
+  return patterns_->paint(object, paint, masked);
+}
+
+// In parts that are no larger than a band, since the clip mask isn't.
+bool BandPainter::paint_cell(const BandPainter& other, const dl_pattern& pattern,
+                             const pixel_box& window, PaintSink& output) {
+  plane_ = other.plane_;
+  background_ = other.background_;
+  erased_ = other.erased_;
+  context_.screens = other.context_.screens;
+  context_.mask = &mask_;
+  output_ = &output;
+  colorless_ = other.colorless_ || pattern.paint_type == PaintType::uncolored;
+  for (int32_t y = window.y1; y <= window.y2; y += raster_.lines) {
+    for (int32_t x = window.x1; x <= window.x2; x += raster_.width) {
+      window_ = band_ = {x, y, std::min(window.x2, x + raster_.width - 1),
+                         std::min(window.y2, y + raster_.lines - 1)};
+      band_.x1 &= ~31;
+      mask_.forget();
+      if (!paint_members(pattern.cell)) return false;
+    }
   }
   return true;
 }

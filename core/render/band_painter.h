@@ -7,8 +7,11 @@
 #include "core/render/hidden_fills.h"
 #include "core/render/image_painter.h"
 #include "core/render/render_context.h"
+#include "core/render/pattern_painter.h"
 
 namespace rip {
+
+struct shade_piece_record;
 
 class BandPainter {
  public:
@@ -25,11 +28,13 @@ class BandPainter {
   void start_page() {
     mask_.forget();
     images_.start_page();
+    if (patterns_) patterns_->forget();
   }
   // For rasters of one bit a pixel. They stay until others, or none, are given.
   void use_screens(const PageScreens* screens) {
     context_.tint.hold.release();
     context_.screens = screens;
+    if (patterns_) patterns_->forget();
   }
   // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
   // holds what was painted before. False when the job is to stop.
@@ -38,20 +43,18 @@ class BandPainter {
   // Whether the plane painted last holds anything but zeros.
   bool marked() const { return marked_; }
   // Why it has stopped, when it was not told to: the samples of an image could not be read back.
-  bool disk_failed() const { return images_.failed(); }
+  bool disk_failed() const { return images_.failed() || (patterns_ && patterns_->disk_failed()); }
+
+  // While a band is painted, for those who bring paint and pixels themselves.
+  void select(const Paint& paint) { install(paint, false, false); }
+  void block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
+    context_.place(y0);
+    y0 == y1 ? span_dispatch(context_, y0, x0, x1) : block_dispatch(context_, y0, y1, x0, x1);
+  }
 
  private:
-  // What an object's colour comes to in the plane.
-  struct Paint {
-    FillValue fill;
-    // In rasters of one bit a pixel:
-    const page_screen* screen;
-    uint16_t level;
-    bool merge;  // ink is only added
-
-    bool paper() const { return !screen || level >= screen->top_level; }
-    bool full_ink() const { return screen && level == 0; }
-  };
+  friend class PatternPainter;
+  class PiecePainter;
 
   void erase(const dl_object& object);
   void erase_one_bit();
@@ -64,9 +67,19 @@ class BandPainter {
   bool holds(const dl_node& node, const Paint& paint);
   void install(const Paint& paint, bool masked, bool held);
 
-  bool paint_rect(const dl_rect& rect);
-  bool paint_fill(const dl_fill& fill);
-  bool paint_forms(const dl_forms& forms);
+  // False when it paints nothing within the clip box.
+  bool shape_bounds(const dl_object& object, pixel_box& bounds) const;
+  // In whatever paint the context has. For all kinds that have but one colour.
+  bool draw_shape(RenderContext& context, const dl_object& object);
+  bool paint_members(const dl_member_list& members);
+  bool paint_with_pattern(const dl_object& object, const Paint& paint, bool masked);
+  // Paints a window of a pattern's cell for another painter, as that would paint it in its plane.
+  bool paint_cell(const BandPainter& other, const dl_pattern& pattern, const pixel_box& window,
+                  PaintSink& output);
+  bool writes_bytes() const { return !output_ && !raster_.one_bit; }
+
+  // In band_shadings.cpp.
+  bool paint_piece(const shade_piece_record& piece, const Paint& paint, bool masked);
 
   // In band_images.cpp.
   bool has_samples(const dl_object& object) const;
@@ -80,8 +93,12 @@ class BandPainter {
   ClipMask mask_;
   HiddenFills hidden_;
   ImagePainter images_;
+  std::unique_ptr<PatternPainter> patterns_;  // from the first pattern on
+  PaintSink* output_ = nullptr;  // of a painter of cells, in place of a raster
+  bool colorless_ = false;       // the cell is a stencil
   bitmap_form target_ = {};
   pixel_box band_ = {};
+  pixel_box window_ = {};  // what is painted of it
   ColorantPlane plane_;
   dl_color_entry* background_ = nullptr;
   Paint erased_ = {};

@@ -33,6 +33,7 @@ void ClipMask::release() {
 bool ClipMask::prepare(const dl_clip_element* shapes, const pixel_box& band) {
   if (shapes == shapes_) return true;
   bits_.first_row = band.y1;
+  left_ = band.x1;
   // From the newest shape down to what the mask holds already.
   const dl_clip_element* held = shapes;
   while (held && held != shapes_) held = held->parent;
@@ -52,8 +53,8 @@ bool ClipMask::prepare(const dl_clip_element* shapes, const pixel_box& band) {
 }
 
 bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh) {
-  size_t first_word = size_t(window.x1) >> 5;
-  size_t word_bytes = ((size_t(window.x2) >> 5) - first_word + 1) * sizeof(uint32_t);
+  size_t first_word = size_t(window.x1 - left_) >> 5;
+  size_t word_bytes = ((size_t(window.x2 - left_) >> 5) - first_word + 1) * sizeof(uint32_t);
   int32_t y = window.y1;
   Row drawn;
   auto begin_row = [&] {
@@ -71,10 +72,10 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
   bool scanned = scan.run([&](int32_t line, int32_t x0, int32_t x1) {
     rows_up_to(line);
     if (element.outside) {
-      change_bits<ClearBits>(scratch_, x0, x1);
+      change_bits<ClearBits>(scratch_, x0 - left_, x1 - left_);
       drawn.solid = false;
     } else {
-      change_bits<SetBits>(scratch_, x0, x1);
+      change_bits<SetBits>(scratch_, x0 - left_, x1 - left_);
       drawn.solid = drawn.first > drawn.last;  // runs of a row do not touch
       drawn.first = std::min(drawn.first, x0);
       drawn.last = std::max(drawn.last, x1);
@@ -88,7 +89,7 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
 void ClipMask::commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh) {
   Row& row = rows_[y - bits_.first_row];
   auto* bits = reinterpret_cast<uint32_t*>(bits_.row(y));
-  int32_t first = window.x1 >> 5, last = window.x2 >> 5;
+  int32_t first = (window.x1 - left_) >> 5, last = (window.x2 - left_) >> 5;
   if (fresh) {
     row = drawn;
     std::copy(scratch_ + first, scratch_ + last + 1, bits + first);

@@ -14,10 +14,11 @@ class ClipMask {
  public:
   // For bands of this size; false after VMerror.
   [[nodiscard]] bool allocate(int32_t width, int32_t lines);
+  bool allocated() const { return rows_; }
   ~ClipMask() { release(); }
 
-  // Makes the mask that of a clip's shapes, on the lines of `band`. What it held before is used
-  // where the two have shapes in common. False after VMerror.
+  // Makes the mask that of a clip's shapes, within `band`, which begins with a whole word. What it
+  // held before is used where the two have shapes in common. False after VMerror.
   [[nodiscard]] bool prepare(const dl_clip_element* shapes, const pixel_box& band);
   // The next band begins.
   void forget() { shapes_ = nullptr; }
@@ -30,10 +31,8 @@ class ClipMask {
     x1 = std::min(x1, row.last);
     if (x0 > x1) return;
     if (row.solid) return run(x0, x1);
-    for_bit_runs(words(y), x0, x1, run);
+    for_bit_runs(words(y), x0 - left_, x1 - left_, [&](int32_t first, int32_t last) { run(first + left_, last + left_); });
   }
-
-  const uint32_t* words(int32_t y) const { return reinterpret_cast<const uint32_t*>(bits_.row(y)); }
 
  private:
   struct Row {
@@ -42,11 +41,13 @@ class ClipMask {
     bool solid;    // everything between them is
   };
 
+  const uint32_t* words(int32_t y) const { return reinterpret_cast<const uint32_t*>(bits_.row(y)); }
   void release();
   bool add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh);
   void commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh);
 
   bitmap_form bits_ = {};
+  int32_t left_ = 0;  // the column of the first bit
   Row* rows_ = nullptr;
   uint32_t* scratch_ = nullptr;  // the row under way
   const dl_clip_element* shapes_ = nullptr;

@@ -15,6 +15,7 @@
 namespace rip {
 
 struct RenderContext;
+class BlockSink;
 class ClipMask;
 class HiddenFills;
 
@@ -30,7 +31,7 @@ using FormOperation = void (*)(RenderContext& context, const bitmap_form& form, 
 enum SpanLayer : int {
   kPaintLayer = 0,    // the object's own paint
   kMergeLayer = 1,    // combines with what lies below
-  kPatternLayer = 2,  // repeats a pattern cell
+  kPatternLayer = 2,  // takes what a pattern's cell paints, or the shape that it fills
   kHiddenLayer = 3,   // holds fills back until it is known what hides them
   kCaptureLayer = 4,  // takes spans for a clip mask or a coded form
   kLayerCount = 5,
@@ -49,6 +50,8 @@ struct FillValue {
   uint8_t bytes[4];  // for each channel of the pixel, as they are stored
   uint8_t combined;  // bit i: channel i is combined with what is stored there
   Combine combine;
+
+  bool operator==(const FillValue&) const = default;
 };
 
 // What a tint is painted with in a raster of one bit a pixel.
@@ -62,6 +65,7 @@ struct RenderContext {
   const bitmap_form* target;  // the raster being drawn
   const ClipMask* mask;       // what the masked operations draw through
   HiddenFills* hidden;        // where the hidden layer holds its spans
+  BlockSink* sink;  // what the pattern layer draws to
   pixel_box clip;             // painters draw nothing outside
   int32_t x_origin;           // added to every x to find its place in a row
   uint8_t* target_row;

@@ -9,7 +9,10 @@ namespace rip {
 struct image_args;
 struct path_record;
 struct ps_object;
+struct shading_params;
+struct shading_primitive;
 struct stroke_params;
+enum class ShadingForm : uint8_t;
 
 // The hooks' part of a graphics state.
 struct gstate_hooks {
@@ -58,6 +61,30 @@ inline HookAnswer run_dl_hooks_for_user_path(const ps_object& /*user_path*/,
                                              const path_record& /*path*/, uint32_t /*fill_rule*/,
                                              const stroke_params* /*stroke*/) {
   return HookAnswer::not_taken;
+}
+
+// The cell of a pattern is painted between these two, in its own graphics state. The matrix leads
+// from pattern space to default user space.
+[[nodiscard]] inline bool begin_dl_hooks_for_pattern(const ps_object& /*dict*/, int32_t /*serial*/,
+                                                     const ps_object& /*matrix*/) {
+  return true;
+}
+[[nodiscard]] inline bool end_dl_hooks_for_pattern(bool /*painted*/) {
+  return true;
+}
+// Whether the hooks have seen that cell. If not it is painted again for them.
+inline bool dl_hook_pattern_tag_find(int32_t /*serial*/) {
+  return true;
+}
+
+// A shading before it is built; the answer goes into its rendering_form. Its fills and its image
+// are then offered as any others, and its linear triangles here, whose answer goes into `form`.
+[[nodiscard]] inline bool run_dl_hooks_for_shading(const ps_object& /*dict*/, shading_params& /*params*/) {
+  return true;
+}
+[[nodiscard]] inline bool run_dl_hooks_for_gouraud(const shading_primitive& /*triangle*/,
+                                                   const shading_params& /*params*/, ShadingForm& /*form*/) {
+  return true;
 }
 
 }  // namespace rip

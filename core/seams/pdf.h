@@ -10,6 +10,7 @@ struct file_record;
 struct gstate_record;
 struct image_args;
 struct path_record;
+struct ps_object;
 struct stroke_params;
 
 inline bool pdfout_is_active() {
@@ -33,6 +34,22 @@ inline bool pdfout_is_active() {
   return true;
 }
 [[nodiscard]] inline bool pdfout_image_end(int32_t /*rows*/) {
+  return true;
+}
+inline bool pdfout_wants_pattern(int32_t /*serial*/) {
+  return false;
+}
+[[nodiscard]] inline bool pdfout_pattern_begin(const ps_object& /*dict*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_pattern_end() {
+  return true;
+}
+// It may put a file that can be read again in the place of the data.
+[[nodiscard]] inline bool pdfout_add_shading(const ps_object& /*dict*/, ps_object& /*data*/) {
+  return true;
+}
+[[nodiscard]] inline bool pdfout_end_shading() {
   return true;
 }
 inline void pdf_restore_hook(int /*level*/) {}

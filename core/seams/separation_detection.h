@@ -8,6 +8,10 @@ namespace rip {
 [[nodiscard]] inline bool sepdetect_note_separation_name(name_record* /*name*/) {
   return true;
 }
+// A colour of more than one component.
+[[nodiscard]] inline bool sepdetect_note_setcolor() {
+  return true;
+}
 // The screen that the job has asked for in gray or black.
 [[nodiscard]] inline bool sepdetect_note_screen(double /*frequency*/, double /*angle*/) {
   return true;

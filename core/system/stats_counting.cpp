@@ -145,10 +145,11 @@ void stats_count_object() {
   if (target == Target::pattern) ++system_stats.PatternObjects;
 }
 
-void stats_count_state(bool clip_changed) {
+void stats_count_state(bool clip_changed, bool pattern_changed) {
   if (!vm->user.RecordStats) return;
   ++system_stats.StateChanges;
   if (clip_changed) ++system_stats.ClipChanges;
+  if (pattern_changed) ++system_stats.PatternChanges;
 }
 
 void stats_count_clip(const pixel_box& box, uint32_t nesting) {

@@ -1,0 +1,95 @@
+// Steps are fitted to the pixels, and the cell is stretched to go with them.
+#include "core/graphics/patterns/cell_geometry.h"
+
+#include <cmath>
+#include <utility>
+
+namespace rip {
+
+namespace {
+
+constexpr double kLargest = INT32_MAX;
+
+// The multiple of `unit` nearest to a length, and the matrix entry that makes a step a little longer
+// than that, so that neighbours leave no gap.
+double fit_length(double length, double unit, double step, double& entry) {
+  const double fitted = std::floor(std::trunc(length + unit / 2) / unit) * unit;
+  const double overlap = length < 100 ? length * 0.005 : 0.5;
+  entry = std::copysign((fitted + overlap) / step, entry);
+  return fitted;
+}
+
+// `along` and `across` are the entries of the matrix for one axis of pattern space. Answers the
+// step in their order, the first not negative.
+ps_point fit_step(double step, double unit, double& along, double& across) {
+  step = std::fabs(step);
+  const bool opposed = (along < 0) != (across < 0);
+  double u = std::fabs(along * step), v = std::fabs(across * step);
+  if (double longer = std::max(u, v); longer < unit / 2) {
+    u = u / longer * unit;
+    v = v / longer * unit;
+  }
+  u = fit_length(u, unit, step, along);
+  v = fit_length(v, unit, step, across);
+  return {u, opposed ? -v : v};
+}
+
+void point_forwards(ps_point& x, ps_point& y) {
+  if (x.x < 0) x = {-x.x, -x.y};
+  if (y.y < 0) y = {-y.x, -y.y};
+}
+
+// The same lattice from steps that run as nearly across and down as they can.
+void reduce(ps_point& x, ps_point& y) {
+  if (y.y * x.x < std::fabs(y.x * x.y)) {
+    std::swap(x, y);
+    point_forwards(x, y);
+  }
+  if (x.x == 0) return;
+  const double times = std::trunc(y.x / x.x);
+  y = {y.x - times * x.x, y.y - times * x.y};
+  const double sign = y.x <= 0 ? 1 : -1;
+  const ps_point other = {y.x + sign * x.x, y.y + sign * x.y};
+  if (std::fabs(other.x * y.y) < std::fabs(other.y * y.x)) y = other;
+}
+
+bool in_range(ps_point p) {
+  return std::fabs(p.x) <= kLargest && std::fabs(p.y) <= kLargest;
+}
+
+void limit(tile_lattice& lattice) {
+  auto limit_step = [](ps_point& step, ps_point unit) {
+    if (std::fabs(step.x) < 1 && std::fabs(step.y) < 1) step = unit;
+    if (!in_range(step)) step = {unit.x * kLargest, unit.y * kLargest};
+  };
+  if (!in_range(lattice.origin)) lattice.origin = {0, 0};
+  limit_step(lattice.x_step, {1, 0});
+  limit_step(lattice.y_step, {0, 1});
+}
+
+}  // namespace
+
+cell_geometry cell_geometry_of(const tiling_keys& keys, ps_matrix m) {
+  constexpr double kNoArea = 1e-5;
+  const ps_box& box = keys.box;
+  if (!(std::fabs((m.a * m.d - m.b * m.c) * (box.x2 - box.x1) * (box.y2 - box.y1)) >= kNoArea)) {
+    return {make_matrix(m.a, m.b, m.c, m.d, 0, 0), {}, 0, 0};
+  }
+  ps_point x = {m.a * keys.x_step, m.b * keys.x_step}, y = {m.c * keys.y_step, m.d * keys.y_step};
+  if (keys.tiling_type != 2) {
+    const double unit = keys.tiling_type == 1 ? 1 : 32;
+    x = fit_step(keys.x_step, unit, m.a, m.b);
+    y = fit_step(keys.y_step, unit, m.d, m.c);
+    std::swap(y.x, y.y);
+  }
+  point_forwards(x, y);
+  reduce(x, y);
+
+  const ps_box cell = bbox_transform(box, make_matrix(m.a, m.b, m.c, m.d, 0, 0));
+  tile_lattice lattice = {x, y, {m.tx + cell.x1, m.ty + cell.y1}};
+  limit(lattice);
+  return {make_matrix(m.a, m.b, m.c, m.d, -cell.x1, -cell.y1), lattice, cell.x2 - cell.x1,
+          cell.y2 - cell.y1};
+}
+
+}  // namespace rip

@@ -1,0 +1,239 @@
+// The ways in which a pattern gets into a shape, and the choice between them.
+#include "core/render/pattern_painter.h"
+
+#include <cstring>
+#include <utility>
+
+#include "core/render/band_painter.h"
+#include "core/render/bit_rows.h"
+
+namespace rip {
+
+namespace {
+
+template <typename Function>
+class FunctionSink final : public BlockSink {
+ public:
+  explicit FunctionSink(Function function) : function_(function) {}
+  void block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) override { function_(y0, y1, x0, x1); }
+
+ private:
+  Function function_;
+};
+
+// Paints with a painter's layers. The cell of an uncoloured pattern has no say in the paint.
+class PainterSink final : public PaintSink {
+ public:
+  PainterSink(BandPainter& painter, const Paint* only_paint)
+      : painter_(painter), selects_(!only_paint) {
+    if (only_paint) painter.select(*only_paint);
+  }
+  void select(const Paint& paint) override {
+    if (selects_) painter_.select(paint);
+  }
+  void block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) override {
+    painter_.block(y0, y1, x0, x1);
+  }
+
+ private:
+  BandPainter& painter_;
+  bool selects_;
+};
+
+pixel_box moved(const pixel_box& box, int32_t dx, int32_t dy) {
+  return {box.x1 + dx, box.y1 + dy, box.x2 + dx, box.y2 + dy};
+}
+
+double pixels_in(const pixel_box& box) {
+  return (box.x2 + 1.0 - box.x1) * (box.y2 + 1.0 - box.y1);
+}
+
+pixel_box box_of(const lattice_brick& shape) {
+  return {0, 0, shape.width - 1, shape.height - 1};
+}
+
+uint64_t key_of(const FillValue& fill) {
+  uint32_t bytes;
+  std::memcpy(&bytes, fill.bytes, sizeof bytes);
+  return uint64_t{bytes} << 16 | uint32_t{fill.combined} << 8 | fill.combine;
+}
+
+}  // namespace
+
+// The pixels of the patterned shape.
+class PatternPainter::ShapeMask final : public BlockSink {
+ public:
+  ShapeMask(std::vector<uint32_t>& words, const pixel_box& area)
+      : area_(area), row_words_(size_t(area.x2 - area.x1) / 32 + 1) {
+    words.assign(row_words_ * size_t(area.y2 - area.y1 + 1), 0);
+    words_ = words.data();
+  }
+
+  void block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) override {
+    touched = unite(touched, {x0, y0, x1, y1});
+    for (int32_t y = y0; y <= y1; ++y) change_bits<SetBits>(row(y), x0 - area_.x1, x1 - area_.x1);
+  }
+
+  void pass(const pixel_box& block, BlockSink& sink) const {
+    for (int32_t y = block.y1; y <= block.y2; ++y) {
+      for_bit_runs(row(y), block.x1 - area_.x1, block.x2 - area_.x1, [&](int32_t x0, int32_t x1) {
+        sink.block(y, y, x0 + area_.x1, x1 + area_.x1);
+      });
+    }
+  }
+
+  pixel_box touched = kNoPixels;
+
+ private:
+  uint32_t* row(int32_t y) const { return words_ + size_t(y - area_.y1) * row_words_; }
+
+  pixel_box area_;
+  size_t row_words_;
+  uint32_t* words_;
+};
+
+PatternPainter::PatternPainter(BandPainter& owner)
+    : owner_(owner), cell_painter_(std::make_unique<BandPainter>(owner.raster_, owner.go_on_)) {}
+
+PatternPainter::~PatternPainter() = default;
+
+void PatternPainter::forget() {
+  limit_bricks_.clear();
+  stencil_bricks_.clear();
+  brick_bytes_ = 0;
+  cell_painter_->start_page();
+}
+
+bool PatternPainter::disk_failed() const {
+  return cell_painter_->disk_failed();
+}
+
+bool PatternPainter::draw_shape(const Job& job, BlockSink& sink) {
+  shape_context_.mask = &owner_.mask_;
+  shape_context_.clip = job.area;
+  sink_install(shape_context_, sink, job.masked);
+  return owner_.draw_shape(shape_context_, job.object);
+}
+
+// ---------------------------------------------------------------- tile by tile
+
+bool PatternPainter::paint_tiles(const dl_pattern& pattern, const pixel_box& area,
+                                 const ShapeMask* shape, PaintSink& sink) {
+  struct Tile final : PaintSink {
+    Tile(const ShapeMask* shape, PaintSink& sink) : shape(shape), sink(sink) {}
+    void select(const Paint& paint) override { sink.select(paint); }
+    void block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) override {
+      const pixel_box at = moved({x0, y0, x1, y1}, dx, dy);
+      shape ? shape->pass(at, sink) : sink.block(at.y1, at.y2, at.x1, at.x2);
+    }
+    const ShapeMask* shape;
+    PaintSink& sink;
+    int32_t dx = 0, dy = 0;
+  } tile(shape, sink);
+
+  auto paint_tile = [&] {
+    pixel_box window;
+    return !intersect(moved(area, -tile.dx, -tile.dy), pattern.cell.bounds, window) ||
+           cell_painter_->paint_cell(owner_, pattern, window, tile);
+  };
+  if (!pattern.repeats) return paint_tile();
+  for (TileWalk walk(pattern.lattice, pattern.cell.bounds, area); walk.next_row();) {
+    if (!owner_.go_on_()) return false;
+    while (walk.next_tile(tile.dx, tile.dy)) {
+      if (!paint_tile()) return false;
+    }
+  }
+  return true;
+}
+
+bool PatternPainter::paint_tile_by_tile(const Job& job) {
+  PainterSink sink(owner_, job.uncolored() ? &job.paint : nullptr);
+  if (job.object.kind == DlKind::rect && !job.masked) {
+    return paint_tiles(job.pattern, job.area, nullptr, sink);
+  }
+  ShapeMask shape(shape_words_, job.area);
+  return draw_shape(job, shape) &&
+         (shape.touched == kNoPixels || paint_tiles(job.pattern, shape.touched, &shape, sink));
+}
+
+// ---------------------------------------------------------------- by bricks
+
+void PatternPainter::make_room() {
+  constexpr size_t kMostBytes = 8 << 20;
+  if (brick_bytes_ > kMostBytes) forget();
+}
+
+bool PatternPainter::paint_by_limits(const Job& job, const lattice_brick& shape) {
+  RenderContext& context = owner_.context_;
+  const BrickKey key = {&job.pattern, owner_.plane_.colorants[0],
+                        job.uncolored() ? key_of(job.paint.fill) : 0};
+  auto found = limit_bricks_.find(key);
+  if (found == limit_bricks_.end()) {
+    make_room();
+    LimitBrick brick(shape, owner_.raster_.channels);
+    for (int which : {0, 1}) {
+      const bitmap_form raster = brick.raster(which);
+      const bitmap_form* band = std::exchange(context.target, &raster);
+      PainterSink sink(owner_, job.uncolored() ? &job.paint : nullptr);
+      const bool painted = paint_tiles(job.pattern, box_of(shape), nullptr, sink);
+      context.target = band;
+      if (!painted) return false;
+    }
+    brick.finish();
+    brick_bytes_ += brick.bytes();
+    found = limit_bricks_.emplace(key, std::move(brick)).first;
+  }
+  FunctionSink lay([&](int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
+    for (int32_t y = y0; y <= y1; ++y) found->second.lay(context, y, x0, x1);
+  });
+  return draw_shape(job, lay);
+}
+
+bool PatternPainter::stencil_brick(const Job& job, const lattice_brick& shape,
+                                   const StencilBrick*& brick) {
+  const BrickKey key = {&job.pattern, job.uncolored() ? 0 : owner_.plane_.colorants[0], 0};
+  auto found = stencil_bricks_.find(key);
+  if (found == stencil_bricks_.end()) {
+    make_room();
+    StencilBrick made(shape);
+    if (!paint_tiles(job.pattern, box_of(shape), nullptr, made)) return false;
+    made.finish();
+    brick_bytes_ += made.bytes() + sizeof made;
+    found = stencil_bricks_.emplace(key, std::move(made)).first;
+  }
+  brick = &found->second;
+  return true;
+}
+
+bool PatternPainter::paint_by_stencils(const Job& job, const StencilBrick& brick) {
+  for (const StencilBrick::Layer& layer : brick.layers()) {
+    owner_.select(job.uncolored() ? job.paint : layer.paint);
+    FunctionSink lay([&](int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
+      brick.lay(owner_.context_, layer, {x0, y0, x1, y1});
+    });
+    if (!draw_shape(job, lay)) return false;
+  }
+  return true;
+}
+
+// Every way gives the same pixels.
+bool PatternPainter::paint(const dl_object& object, const Paint& paint, bool masked) {
+  constexpr double kSmallBrick = 1 << 15, kLargeShape = 1 << 15;
+  Job job = {object, *object.state->pattern, paint, masked, {}};
+  if (!owner_.shape_bounds(object, job.area)) return true;
+  const std::optional<lattice_brick> shape =
+      job.pattern.repeats ? job.pattern.lattice.brick() : std::nullopt;
+  const double pixels = pixels_in(job.area);
+  if (!shape || job.pattern.lattice.area() > std::max(kSmallBrick, 4 * pixels)) {
+    return paint_tile_by_tile(job);
+  }
+  // Each small shape of an uncoloured pattern may have a colour of its own.
+  if (owner_.writes_bytes() && (!job.uncolored() || pixels >= kLargeShape)) {
+    return paint_by_limits(job, *shape);
+  }
+  const StencilBrick* brick;
+  return stencil_brick(job, *shape, brick) &&
+         (brick->usable() ? paint_by_stencils(job, *brick) : paint_tile_by_tile(job));
+}
+
+}  // namespace rip

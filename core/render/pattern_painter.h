@@ -1,0 +1,66 @@
+// Paints the objects that have a pattern, for a painter of bands.
+//
+// The objects of a cell are painted by a second painter, which has no raster: what it draws is moved
+// to the tile's place and handed to the first, as far as it lies in the patterned shape. So a cell
+// can hold whatever a page can, its tints are screened where they come to lie, and no memory depends
+// on its size. That painter has a PatternPainter of its own for patterns within the pattern.
+//
+// Tiles are painted whole, one after the other. Where the lattice has a brick, that is done once.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <tuple>
+
+#include "core/dl/dl_pattern.h"
+#include "core/render/pattern_bricks.h"
+
+namespace rip {
+
+class BandPainter;
+
+class PatternPainter {
+ public:
+  explicit PatternPainter(BandPainter& owner);
+  ~PatternPainter();
+
+  // Within the owner's clip. `paint` is that of the object's own colour.
+  [[nodiscard]] bool paint(const dl_object& object, const Paint& paint, bool masked);
+  // Another page, or other screens.
+  void forget();
+  bool disk_failed() const;
+
+ private:
+  // The pattern, the plane's first colorant, and the paint of an uncoloured one.
+  using BrickKey = std::tuple<const dl_pattern*, int32_t, uint64_t>;
+  class ShapeMask;
+
+  struct Job {
+    const dl_object& object;
+    const dl_pattern& pattern;
+    const Paint& paint;
+    bool masked;
+    pixel_box area;
+
+    bool uncolored() const { return pattern.paint_type == PaintType::uncolored; }
+  };
+
+  bool draw_shape(const Job& job, BlockSink& sink);
+  bool paint_tiles(const dl_pattern& pattern, const pixel_box& area, const ShapeMask* shape,
+                   PaintSink& sink);
+  bool paint_tile_by_tile(const Job& job);
+  bool paint_by_limits(const Job& job, const lattice_brick& shape);
+  bool stencil_brick(const Job& job, const lattice_brick& shape, const StencilBrick*& brick);
+  bool paint_by_stencils(const Job& job, const StencilBrick& brick);
+  void make_room();
+
+  BandPainter& owner_;
+  std::unique_ptr<BandPainter> cell_painter_;
+  RenderContext shape_context_ = {};
+  std::vector<uint32_t> shape_words_;
+  std::map<BrickKey, LimitBrick> limit_bricks_;
+  std::map<BrickKey, StencilBrick> stencil_bricks_;
+  size_t brick_bytes_ = 0;
+};
+
+}  // namespace rip
