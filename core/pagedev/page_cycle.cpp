@@ -188,6 +188,7 @@ bool count_page_of_range() {
 
 bool showpage_core() {
   if (!on_page()) return true;
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   int32_t copies = page_copy_count();
   bool output;
   if (!run_end_page(PageReason::showpage, output)) return false;
@@ -204,6 +205,7 @@ bool showpage_core() {
 
 bool copypage_core() {
   if (!on_page()) return true;
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   bool clears = vm->language_level >= 3;
   int32_t copies = page_copy_count();
   bool output;

@@ -77,7 +77,8 @@ const file_methods string_methods = {
 // ---------------------------------------------------------------- procedures
 
 // The operands of the operator that reads or writes lie on the stack while a procedure runs. It
-// must not find others there afterwards.
+// must not find others there afterwards. But numbers may change: procedures keep their counters
+// there.
 class OperandGuard {
  public:
   OperandGuard() : count_(operand_count()), kept_(std::min(count_, kMost)) {
@@ -87,7 +88,9 @@ class OperandGuard {
   bool intact() const {
     const ps_object* now = operand_stack.base + count_ - kept_;
     return operand_count() >= count_ &&
-           std::memcmp(now, objects_, sizeof(ps_object) * static_cast<size_t>(kept_)) == 0;
+           std::equal(now, now + kept_, objects_, [](const ps_object& a, const ps_object& b) {
+             return (a.is_number() && a.tag == b.tag) || std::memcmp(&a, &b, sizeof a) == 0;
+           });
   }
 
  private:

@@ -1,0 +1,6 @@
+foreach(case cairo_scene pdftops gnuplot)
+  add_test(NAME patterns.real_files.${case}
+           COMMAND ${CMAKE_CURRENT_LIST_DIR}/real_files $<TARGET_FILE:runjob> ${case})
+  set_tests_properties(patterns.real_files.${case} PROPERTIES TIMEOUT 300)
+endforeach()
+tests_need(patterns runjob)
