@@ -23,8 +23,10 @@ class PaintedPage : public DrawingTest {
 
   // A4 at 600 dpi.
   void start(const std::string& device) {
-    must("<< " + device + " /PageSize [595 842] /HWResolution [600 600] /ValuesPerComponent 256 "
-         "/InterleavingStyle 1 >> setpagedevice 60 45 { dup mul exch dup mul add 1 exch sub } setscreen");
+    must("<< " + device +
+         " /PageSize [595 842] /HWResolution [600 600] /ValuesPerComponent 256 "
+         "/InterleavingStyle 1 >> setpagedevice 60 45 { dup mul exch dup mul add 1 exch sub } "
+         "setscreen");
   }
 
   // From the program's text to the last band.

@@ -7,6 +7,7 @@
 #include "core/colour/color_refusal.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
+#include "core/graphics/patterns/pattern_dict.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/elements.h"
@@ -15,7 +16,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/graphics/patterns/pattern_dict.h"
 
 namespace rip {
 
@@ -103,7 +103,8 @@ bool pattern_operand(int32_t& paint_type) {
   const ps_object* value[std::size(kPatternKeys)];
   pattern_implementation implementation;
   bool made = pattern.is(PsType::dict) && pattern.dict->header.access() == kReadOnly &&
-              dictmatch(pattern, kPatternKeys, value) && pattern_implementation_read(pattern, implementation);
+              dictmatch(pattern, kPatternKeys, value) &&
+              pattern_implementation_read(pattern, implementation);
   if (!made) return raise_error(PsError::typecheck);
   paint_type = value[1] ? value[1]->integer : 1;
   return (paint_type == 1 || paint_type == 2) || raise_error(PsError::undefined);

@@ -34,7 +34,8 @@ uint32_t element_hash(const dl_clip_element& element) {
 }
 
 uint32_t state_hash(const dl_state& state) {
-  return hash_mix(hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.pattern)), reinterpret_cast<uintptr_t>(state.clip)),
+  return hash_mix(hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.pattern)),
+                           reinterpret_cast<uintptr_t>(state.clip)),
                   static_cast<uint32_t>(state.screen));
 }
 
@@ -66,7 +67,8 @@ const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* 
   return known;
 }
 
-const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern) {
+const dl_state* intern_state(const dl_clip_element* clip, int32_t screen,
+                             const dl_pattern* pattern) {
   const dl_state wanted = {clip, screen, pattern, nullptr};
   const dl_state* known = tables.states.find(state_hash(wanted), [&](const dl_state& one) {
     return one.clip == clip && one.screen == screen && one.pattern == pattern;
@@ -182,7 +184,8 @@ bool clip_state_use_box(const pixel_box& box, int32_t screen) {
   return element && (current_dl_state = dl_state_for(element, screen));
 }
 
-const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern) {
+const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen,
+                             const dl_pattern* pattern) {
   screen_note_on_page(screen);
   return intern_state(clip, screen, pattern);
 }

@@ -24,6 +24,7 @@ extern pixel_box dl_clip_box;
 void dl_reset_intern_tables();
 
 // The shared record for a clip and a screen, which stays until the page ends. Null after VMerror.
-[[nodiscard]] const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern = nullptr);
+[[nodiscard]] const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen,
+                                           const dl_pattern* pattern = nullptr);
 
 }  // namespace rip

@@ -4,10 +4,10 @@
 #include <set>
 
 #include "core/dl/display_list.h"
-#include "core/halftone/tint_levels.h"
-#include "core/images/image_record.h"
 #include "core/dl/dl_pattern.h"
 #include "core/dl/shading/shade_piece.h"
+#include "core/halftone/tint_levels.h"
+#include "core/images/image_record.h"
 
 namespace rip {
 
@@ -47,7 +47,8 @@ bool piece_marks(const shade_piece_record& piece, int32_t colorant, TintClass gr
   if (channel < 0) return false;
   auto corners_mark = [&](const uint16_t* levels) {
     for (size_t i = 0; i < 3; ++i) {
-      TintClass tint = classify_tint_level(piece.state->screen, colorant, levels[i * piece.channels + channel]);
+      TintClass tint =
+          classify_tint_level(piece.state->screen, colorant, levels[i * piece.channels + channel]);
       if (tint != ground || tint == TintClass::tint) return true;
     }
     return false;
@@ -95,7 +96,8 @@ bool MarkSearch::marks(const dl_object& object) {
     case DlKind::piece:
       return piece_marks(static_cast<const shade_piece_record&>(object), colorant_, ground_);
     case DlKind::image:
-      return is_new(&object) && image_marks(static_cast<const dl_image&>(object), colorant_, ground_);
+      return is_new(&object) &&
+             image_marks(static_cast<const dl_image&>(object), colorant_, ground_);
     default:
       return object.color != background_ && painted_class(object, colorant_, tint) &&
              (tint != ground_ || tint == TintClass::tint);

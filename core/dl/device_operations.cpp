@@ -6,14 +6,14 @@
 
 #include "core/dl/clip_states.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
+#include "core/dl/shading/shading_builders.h"
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
 #include "core/system/system_stats.h"
-#include "core/dl/member_collector.h"
-#include "core/dl/shading/shading_builders.h"
 
 namespace rip {
 
@@ -105,7 +105,7 @@ AddResult page_add_object(dl_object* object, const pixel_box& bounds) {
 
 constexpr device_operations kPageOperations = {
     page_prepare_paint, image_paint,         page_add_object, page_fill_edges,
-    dl_fill_polygon,    page_fill_rectangle, page_add_form, shading_page_primitive,
+    dl_fill_polygon,    page_fill_rectangle, page_add_form,   shading_page_primitive,
 };
 
 // ---------------------------------------------------------------- the null device

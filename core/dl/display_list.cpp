@@ -10,6 +10,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/patterns/pattern_cells.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/image_memory.h"
@@ -18,7 +19,6 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
-#include "core/graphics/patterns/pattern_cells.h"
 
 namespace rip {
 

@@ -52,7 +52,7 @@ struct dl_state {
   const dl_clip_element* clip;  // null: nothing but the device clips
   int32_t screen;
   const dl_pattern* pattern;  // or null
-  dl_state* next;  // in its hash chain
+  dl_state* next;             // in its hash chain
 };
 
 struct dl_object {

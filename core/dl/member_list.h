@@ -1,7 +1,8 @@
-// Objects that belong together, in the order of painting: those of a pattern's cell or of a shading.
+// Objects that belong together, in the order of painting: those of a pattern's cell or of a
+// shading.
 //
-// They lie in blocks with a box around each, so that a band passes over most of a large mesh without
-// looking at it.
+// They lie in blocks with a box around each, so that a band passes over most of a large mesh
+// without looking at it.
 #pragma once
 
 #include <span>

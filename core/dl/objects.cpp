@@ -2,10 +2,10 @@
 #include "core/dl/objects.h"
 
 #include "core/dl/clip_states.h"
-#include "core/images/image_record.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/shading/shade_piece.h"
 #include "core/dl/shading/shfill_record.h"
+#include "core/images/image_record.h"
 
 namespace rip {
 
@@ -42,7 +42,8 @@ size_t object_size(dl_object& object) {
     case DlKind::group:
       return sizeof(dl_group);
     case DlKind::piece:
-      return sizeof(shade_piece_record) + static_cast<shade_piece_record&>(object).words().size_bytes();
+      return sizeof(shade_piece_record) +
+             static_cast<shade_piece_record&>(object).words().size_bytes();
     case DlKind::shfill:
       return sizeof(shfill_record) + static_cast<shfill_record&>(object).points().size_bytes();
     default:
@@ -85,7 +86,8 @@ dl_group* dl_new_group() {
 }
 
 shade_piece_record* dl_new_piece(std::span<const uint16_t> words) {
-  auto* piece = new_object<shade_piece_record>(DlKind::piece, sizeof(shade_piece_record) + words.size_bytes());
+  auto* piece = new_object<shade_piece_record>(DlKind::piece,
+                                               sizeof(shade_piece_record) + words.size_bytes());
   if (!piece) return nullptr;
   piece->word_count = static_cast<uint32_t>(words.size());
   std::ranges::copy(words, reinterpret_cast<uint16_t*>(piece + 1));
@@ -93,7 +95,8 @@ shade_piece_record* dl_new_piece(std::span<const uint16_t> words) {
 }
 
 shfill_record* dl_new_shfill(std::span<const ps_point> points) {
-  auto* record = new_object<shfill_record>(DlKind::shfill, sizeof(shfill_record) + points.size_bytes());
+  auto* record =
+      new_object<shfill_record>(DlKind::shfill, sizeof(shfill_record) + points.size_bytes());
   if (!record) return nullptr;
   record->point_count = static_cast<uint32_t>(points.size());
   std::ranges::copy(points, record->points().begin());
@@ -108,7 +111,8 @@ void dl_object_free(dl_object* object) {
   }
   if (object->kind == DlKind::group) dl_members_free(static_cast<dl_group*>(object)->members);
   if (object->kind == DlKind::shfill) {
-    for (shfill_corner& corner : static_cast<shfill_record*>(object)->corners) dl_color_unref(corner.color);
+    for (shfill_corner& corner : static_cast<shfill_record*>(object)->corners)
+      dl_color_unref(corner.color);
   }
   mm_free(mm_pool_dl, object, object_size(*object));
 }

@@ -1,10 +1,10 @@
 // Preparing the page device to paint.
 #include "core/dl/prepare_paint.h"
 
-#include "core/graphics/patterns/pattern_cells.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/patterns/pattern_cells.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/event_hooks.h"

@@ -44,7 +44,8 @@ std::optional<lattice_brick> tile_lattice::brick() const {
 
 TileWalk::TileWalk(const tile_lattice& lattice, const pixel_box& cell, const pixel_box& window)
     : lattice_(lattice),
-      whole_{std::floor(lattice.origin.x + kPixelSlack), std::floor(lattice.origin.y + kPixelSlack)} {
+      whole_{std::floor(lattice.origin.x + kPixelSlack),
+             std::floor(lattice.origin.y + kPixelSlack)} {
   reach_ = {double(window.x1) - cell.x2 - whole_.x, double(window.y1) - cell.y2 - whole_.y,
             window.x2 + 1.0 - cell.x1 - whole_.x, window.y2 + 1.0 - cell.y1 - whole_.y};
   const double area = cross(lattice.x_step, lattice.y_step);

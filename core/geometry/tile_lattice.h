@@ -1,6 +1,6 @@
-// The places at which a pattern's cell is repeated: origin + i x_step + j y_step for all whole i and
-// j, each taken down to a whole pixel. They are counted from the page's origin, so a tile lies where
-// it lies whichever part of the page is looked at.
+// The places at which a pattern's cell is repeated: origin + i x_step + j y_step for all whole i
+// and j, each taken down to a whole pixel. They are counted from the page's origin, so a tile lies
+// where it lies whichever part of the page is looked at.
 #pragma once
 
 #include <optional>
@@ -49,7 +49,7 @@ class TileWalk {
   void narrow_row(double start, double step, double low, double high);
 
   const tile_lattice& lattice_;
-  ps_box reach_;  // of the places that count, from the origin; the upper ends are excluded
+  ps_box reach_;    // of the places that count, from the origin; the upper ends are excluded
   ps_point whole_;  // the origin's pixel
   double j_, last_j_;
   double i_ = 0, last_i_ = -1;

@@ -6,11 +6,11 @@
 
 #include "core/boot_settings.h"
 #include "core/dl/edge_scan.h"
+#include "core/dl/shading/shade_piece.h"
 #include "core/render/paint_levels.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/paint_tint.h"
 #include "core/render/run_form.h"
-#include "core/dl/shading/shade_piece.h"
 
 namespace rip {
 
@@ -238,7 +238,8 @@ void BandPainter::install(const Paint& paint, bool masked, bool held) {
 
 bool BandPainter::paint_object(const dl_node& node) {
   const dl_object& object = *node.object;
-  if (object.kind == DlKind::group) return paint_members(static_cast<const dl_group&>(object).members);
+  if (object.kind == DlKind::group)
+    return paint_members(static_cast<const dl_group&>(object).members);
   const dl_pattern* pattern = colorless_ ? nullptr : object.state->pattern;
   const bool own_color = !colorless_ && (!pattern || pattern->paint_type == PaintType::uncolored);
   Paint paint = {};
@@ -249,7 +250,8 @@ bool BandPainter::paint_object(const dl_node& node) {
   const dl_clip_element& clip = *object.state->clip;
   if (!intersect(clip.box, window_, context_.clip)) return true;
   const dl_clip_element* shapes = clip.shapes();
-  if (shapes && !mask_.allocated() && !mask_.allocate(raster_.width + 32, raster_.lines)) return false;
+  if (shapes && !mask_.allocated() && !mask_.allocate(raster_.width + 32, raster_.lines))
+    return false;
   if (shapes && !mask_.prepare(shapes, band_)) return false;
   bool held = !pattern && holds(node, paint);
   if (!held) hidden_.flush(context_);

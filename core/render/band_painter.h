@@ -6,8 +6,8 @@
 #include "core/render/clip_mask.h"
 #include "core/render/hidden_fills.h"
 #include "core/render/image_painter.h"
-#include "core/render/render_context.h"
 #include "core/render/pattern_painter.h"
+#include "core/render/render_context.h"
 
 namespace rip {
 
@@ -94,8 +94,8 @@ class BandPainter {
   HiddenFills hidden_;
   ImagePainter images_;
   std::unique_ptr<PatternPainter> patterns_;  // from the first pattern on
-  PaintSink* output_ = nullptr;  // of a painter of cells, in place of a raster
-  bool colorless_ = false;       // the cell is a stencil
+  PaintSink* output_ = nullptr;               // of a painter of cells, in place of a raster
+  bool colorless_ = false;                    // the cell is a stencil
   bitmap_form target_ = {};
   pixel_box band_ = {};
   pixel_box window_ = {};  // what is painted of it

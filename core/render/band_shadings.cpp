@@ -20,7 +20,8 @@ void ramp_bytes(uint8_t* to, int32_t count, int stride, int64_t value, gouraud_c
   for (int64_t last = value + (count - 1) * step; count > 0 && beyond(last); last -= step) {
     to[--count * stride] = static_cast<uint8_t>(channel.level(last));
   }
-  for (; count > 0; --count, to += stride, value += step) *to = static_cast<uint8_t>(value >> kShift);
+  for (; count > 0; --count, to += stride, value += step)
+    *to = static_cast<uint8_t>(value >> kShift);
 }
 
 // 255 less the level, by the same rounding.
@@ -47,7 +48,8 @@ class BandPainter::PiecePainter final : public ShadedTriangleSink {
   bool triangle(const ShadedTriangle& triangle) override {
     for (size_t i = 0; i < count_; ++i) {
       channels_[i] = triangle.channel(sources_[i].place);
-      if (!painter_.raster_.one_bit && !painter_.raster_.light) channels_[i] = inverted(channels_[i]);
+      if (!painter_.raster_.one_bit && !painter_.raster_.light)
+        channels_[i] = inverted(channels_[i]);
     }
     const bool direct = painter_.writes_bytes() && paint_.fill.combine == FillValue::keep;
     triangle.for_spans(context_.clip, [&](int32_t y, int32_t x0, int32_t x1) {

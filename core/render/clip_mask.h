@@ -31,7 +31,8 @@ class ClipMask {
     x1 = std::min(x1, row.last);
     if (x0 > x1) return;
     if (row.solid) return run(x0, x1);
-    for_bit_runs(words(y), x0 - left_, x1 - left_, [&](int32_t first, int32_t last) { run(first + left_, last + left_); });
+    for_bit_runs(words(y), x0 - left_, x1 - left_,
+                 [&](int32_t first, int32_t last) { run(first + left_, last + left_); });
   }
 
  private:

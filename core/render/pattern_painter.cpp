@@ -76,9 +76,8 @@ class PatternPainter::ShapeMask final : public BlockSink {
 
   void pass(const pixel_box& block, BlockSink& sink) const {
     for (int32_t y = block.y1; y <= block.y2; ++y) {
-      for_bit_runs(row(y), block.x1 - area_.x1, block.x2 - area_.x1, [&](int32_t x0, int32_t x1) {
-        sink.block(y, y, x0 + area_.x1, x1 + area_.x1);
-      });
+      for_bit_runs(row(y), block.x1 - area_.x1, block.x2 - area_.x1,
+                   [&](int32_t x0, int32_t x1) { sink.block(y, y, x0 + area_.x1, x1 + area_.x1); });
     }
   }
 

@@ -1,9 +1,10 @@
 // Paints the objects that have a pattern, for a painter of bands.
 //
-// The objects of a cell are painted by a second painter, which has no raster: what it draws is moved
-// to the tile's place and handed to the first, as far as it lies in the patterned shape. So a cell
-// can hold whatever a page can, its tints are screened where they come to lie, and no memory depends
-// on its size. That painter has a PatternPainter of its own for patterns within the pattern.
+// The objects of a cell are painted by a second painter, which has no raster: what it draws is
+// moved to the tile's place and handed to the first, as far as it lies in the patterned shape. So a
+// cell can hold whatever a page can, its tints are screened where they come to lie, and no memory
+// depends on its size. That painter has a PatternPainter of its own for patterns within the
+// pattern.
 //
 // Tiles are painted whole, one after the other. Where the lattice has a brick, that is done once.
 #pragma once

@@ -65,7 +65,7 @@ struct RenderContext {
   const bitmap_form* target;  // the raster being drawn
   const ClipMask* mask;       // what the masked operations draw through
   HiddenFills* hidden;        // where the hidden layer holds its spans
-  BlockSink* sink;  // what the pattern layer draws to
+  BlockSink* sink;            // what the pattern layer draws to
   pixel_box clip;             // painters draw nothing outside
   int32_t x_origin;           // added to every x to find its place in a row
   uint8_t* target_row;

@@ -83,8 +83,8 @@ class ShadedTriangle {
   // Where a line between two rows passes through it.
   Across across(int32_t y) const {
     const double along = p_[0].x + (y - p_[0].y) * slopes_[0];
-    const double other = y < p_[1].y ? p_[0].x + (y - p_[0].y) * slopes_[1]
-                                     : p_[1].x + (y - p_[1].y) * slopes_[2];
+    const double other =
+        y < p_[1].y ? p_[0].x + (y - p_[0].y) * slopes_[1] : p_[1].x + (y - p_[1].y) * slopes_[2];
     return {std::min(along, other), std::max(along, other)};
   }
 

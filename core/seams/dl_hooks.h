@@ -79,11 +79,13 @@ inline bool dl_hook_pattern_tag_find(int32_t /*serial*/) {
 
 // A shading before it is built; the answer goes into its rendering_form. Its fills and its image
 // are then offered as any others, and its linear triangles here, whose answer goes into `form`.
-[[nodiscard]] inline bool run_dl_hooks_for_shading(const ps_object& /*dict*/, shading_params& /*params*/) {
+[[nodiscard]] inline bool run_dl_hooks_for_shading(const ps_object& /*dict*/,
+                                                   shading_params& /*params*/) {
   return true;
 }
 [[nodiscard]] inline bool run_dl_hooks_for_gouraud(const shading_primitive& /*triangle*/,
-                                                   const shading_params& /*params*/, ShadingForm& /*form*/) {
+                                                   const shading_params& /*params*/,
+                                                   ShadingForm& /*form*/) {
   return true;
 }
 

@@ -89,7 +89,7 @@ struct ImageFigures {
 void stats_count_image(const ImageFigures& image);  // on the page
 void stats_count_cell_image(bool mask);             // elsewhere
 void stats_count_clip(const pixel_box& box, uint32_t nesting);
-void stats_count_object();                  // on the display list
+void stats_count_object();  // on the display list
 // What the objects from now on have in common.
 void stats_count_state(bool clip_changed, bool pattern_changed);
 

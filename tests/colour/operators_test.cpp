@@ -34,8 +34,9 @@ TEST_F(ColorOperators, colorsAndWhatTheyConvertTo) {
       {"currentblackgeneration currentundercolorremoval currenttransfer", "{} {} {}"},
       {"75 45 {pop} setscreen currentscreen currenthalftone /Angle get",
        "75.0 45.0 {--pop--} 45.0"},
-      {"/pat << /PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 1 1] /XStep 1 /YStep 1 /PaintProc {pop} >> "
- "matrix makepattern def "
+      {"/pat << /PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 1 1] /XStep 1 /YStep 1 "
+       "/PaintProc {pop} >> "
+       "matrix makepattern def "
        "0 0 0 setrgbcolor 1 0.5 0 pat setpattern currentcolor currentcolorspace 1 get",
        "1.0 0.5 0.0 -dict- [/DeviceRGB]"},
       {"true setoverprintmode currentoverprint currentoverprintmode", "false true"},
@@ -70,8 +71,9 @@ TEST_F(ColorOperators, errorsLeaveEverythingAsItWas) {
       {"0 45 {} setscreen", "rangecheck: --setscreen-- | 0 45 {}"},
       {"/Pattern setcolorspace << /PaintType 1 >> setcolor", "typecheck: --setcolor-- | -dict-"},
       {"[/Pattern /DeviceGray] setcolorspace /a << "
-"/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 1 1] /XStep 1 /YStep 1 /PaintProc {pop} >> "
- "matrix makepattern setcolor",
+       "/PatternType 1 /PaintType 2 /TilingType 1 /BBox [0 0 1 1] /XStep 1 /YStep 1 /PaintProc "
+       "{pop} >> "
+       "matrix makepattern setcolor",
        "rangecheck: --setcolor-- | /a -dict-"},
       {"1 setoverprint", "typecheck: --setoverprint-- | 1"},
   };

@@ -32,7 +32,9 @@ class DrawingTest : public ImagesTest {
   }
 
   // Of a page of one byte a pixel: 0 is full ink.
-  int light(const Bytes8& raster, int x, int y) const { return 255 - raster[size_t(y * size_ + x)]; }
+  int light(const Bytes8& raster, int x, int y) const {
+    return 255 - raster[size_t(y * size_ + x)];
+  }
 
   // The name of the error that the program ends with, on a page of its own.
   std::string error_of(const std::string& program) {

@@ -19,8 +19,9 @@ TEST_F(PatternsTest, stepsAreFittedToThePixels) {
       {"<< >> tiling [1 1 1 1 0 0]", "0.0 0.0 0.0 0.0"},
   };
   for (auto [pattern, steps] : cases) {
-    EXPECT_EQ(run(std::string(pattern) + " makepattern /Implementation get 2 4 getinterval aload pop"),
-              steps);
+    EXPECT_EQ(
+        run(std::string(pattern) + " makepattern /Implementation get 2 4 getinterval aload pop"),
+        steps);
   }
   EXPECT_EQ(run("<< >> tiling dup matrix makepattern wcheck exch /Implementation known"),
             "false false");
@@ -28,11 +29,16 @@ TEST_F(PatternsTest, stepsAreFittedToThePixels) {
 
 TEST_F(PatternsTest, faultyDictionaries) {
   const std::pair<const char*, const char*> cases[] = {
-      {"/XStep 0", "rangecheck"},        {"/BBox [1 0 1 9]", "rangecheck"},
-      {"/BBox [0 0 9]", "rangecheck"},   {"/PaintType 3", "rangecheck"},
-      {"/TilingType 0", "rangecheck"},   {"/Implementation 1", "rangecheck"},
-      {"/PatternType 3", "rangecheck"},  {"/YStep (1)", "typecheck"},
-      {"/PaintProc [1]", "typecheck"},   {"/PatternType 2", "undefined"},
+      {"/XStep 0", "rangecheck"},
+      {"/BBox [1 0 1 9]", "rangecheck"},
+      {"/BBox [0 0 9]", "rangecheck"},
+      {"/PaintType 3", "rangecheck"},
+      {"/TilingType 0", "rangecheck"},
+      {"/Implementation 1", "rangecheck"},
+      {"/PatternType 3", "rangecheck"},
+      {"/YStep (1)", "typecheck"},
+      {"/PaintProc [1]", "typecheck"},
+      {"/PatternType 2", "undefined"},
       {"/PatternType 2 /Shading << /ShadingType 8 >>", "rangecheck"},
   };
   for (auto [keys, error] : cases) {
@@ -46,7 +52,8 @@ TEST_F(PatternsTest, faultyDictionaries) {
 constexpr const char* kCells[] = {
     "0 .6 1 0 setcmykcolor 1 1 6 4 rectfill .4 setgray 3 0 moveto 10 9 lineto 0 7 lineto fill",
     "5 5 4.5 0 360 arc clip 0 1 9 { dup 10 div 0 .5 setrgbcolor 0 .5 10 rectfill } for",
-    "true setoverprint 0 0 .7 0 setcmykcolor 0 0 9 6 rectfill 1 0 0 0 setcmykcolor 4 0 2 9 rectfill",
+    "true setoverprint 0 0 .7 0 setcmykcolor 0 0 9 6 rectfill 1 0 0 0 setcmykcolor 4 0 2 9 "
+    "rectfill",
     "3 2 8 [.3 0 0 .2 0 0] <ff0000 00ff00 0000ff 808080 ffff00 102030> false 3 colorimage",
     "<< /ShadingType 4 /DataSource [0 0 0 0  0 10 2 1  0 3 10 .5] >> gray shfill",
     "<< /Coords [1 0 9 0] >> axial shfill",
@@ -82,7 +89,8 @@ TEST_F(PatternsTest, tilesAreWhatWouldBePaintedByHand) {
       for (const char* cell : kCells) {
         const Bytes8 wanted =
             page(device, kGround + (kShape + ("clip newpath " + by_hand(lattice, cell))));
-        EXPECT_TRUE(page(device, kGround + pattern_of(lattice, 1, cell) + kShape + "fill") == wanted)
+        EXPECT_TRUE(page(device, kGround + pattern_of(lattice, 1, cell) + kShape + "fill") ==
+                    wanted)
             << device << "; " << lattice.x_step << "; " << cell;
       }
     }
@@ -91,7 +99,8 @@ TEST_F(PatternsTest, tilesAreWhatWouldBePaintedByHand) {
 
 TEST_F(PatternsTest, uncoloredCellsTakeTheColorOfTheShape) {
   size_ = 224;  // so that large shapes go their own way
-  const std::string cell = "0 0 moveto 10 10 lineto stroke 4 4 true [1 0 0 1 -6 0] <a050a050> imagemask";
+  const std::string cell =
+      "0 0 moveto 10 10 lineto stroke 4 4 true [1 0 0 1 -6 0] <a050a050> imagemask";
   for (const std::string& device : all_devices()) {
     for (const Lattice& lattice : {Lattice{19, 17}, Lattice{19.5, 17}}) {
       for (const char* box : {" 2 3 40 50 ", " 0 0 223 223 "}) {
@@ -110,16 +119,18 @@ TEST_F(PatternsTest, uncoloredCellsTakeTheColorOfTheShape) {
 
 // One pattern has a brick, and painting it tile by tile must come to the same.
 TEST_F(PatternsTest, skewedAndOverlappingTilesDoNotDependOnBandsOrParts) {
-  const std::string job = std::string(kGround) + "/p << /XStep 7 /YStep 8 /PaintProc { pop " + kCells[0] +
-                    " } >> tiling [23 9 -5 24 3 3] makepattern def /q << /XStep 6 /PaintProc { pop " +
-                    kCells[3] + " } >> tiling 20 matrix rotate makepattern def p setpattern ";
+  const std::string job =
+      std::string(kGround) + "/p << /XStep 7 /YStep 8 /PaintProc { pop " + kCells[0] +
+      " } >> tiling [23 9 -5 24 3 3] makepattern def /q << /XStep 6 /PaintProc { pop " + kCells[3] +
+      " } >> tiling 20 matrix rotate makepattern def p setpattern ";
   size_ = 224;
   for (const std::string& device : all_devices()) {
     boot_settings.band_memory = 8 << 20;
     const Bytes8 whole = page(device, job + "0 0 224 224 rectfill q setpattern" + kShape + "fill");
     boot_settings.band_memory = 3000;
-    EXPECT_TRUE(page(device, job + "0 0 224 99 rectfill paintpart 0 99 224 200 rectfill q setpattern " +
-                                 "paintpart" + kShape + "fill") == whole)
+    EXPECT_TRUE(
+        page(device, job + "0 0 224 99 rectfill paintpart 0 99 224 200 rectfill q setpattern " +
+                         "paintpart" + kShape + "fill") == whole)
         << device;
   }
 }
@@ -127,18 +138,22 @@ TEST_F(PatternsTest, skewedAndOverlappingTilesDoNotDependOnBandsOrParts) {
 TEST_F(PatternsTest, aProcedureRunsOnceForAPage) {
   run("<< /PageSize [96 96] >> setpagedevice /runs 0 def "
       "/counted { << /PaintProc { /runs runs 1 add def 0 0 5 5 rectfill } >> made } def "
-      "/a counted def /b counted def /both { [a b] { gsave setpattern 0 0 50 50 rectfill grestore } forall } def");
+      "/a counted def /b counted def /both { [a b] { gsave setpattern 0 0 50 50 rectfill grestore "
+      "} forall } def");
   EXPECT_EQ(run("both both runs"), "2");
   EXPECT_EQ(run("showpage both both runs"), "4");
   const size_t used = mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl);
-  run("<< /BBox [0 0 1e6 1e6] /XStep 1e6 /YStep 1e6 /PaintProc { pop 0 0 1e6 1e6 rectfill } >> made "
+  run("<< /BBox [0 0 1e6 1e6] /XStep 1e6 /YStep 1e6 /PaintProc { pop 0 0 1e6 1e6 rectfill } >> "
+      "made "
       "setpattern 0 0 96 96 rectfill");
   EXPECT_LT(mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl), used + 2000);
 }
 
 TEST_F(PatternsTest, platesThatOnlyACellMarksAreNotBlank) {
-  run(std::string("<< ") + kPlates + "/PageSize [96 96] >> setpagedevice "
-      "<< /PaintProc { pop 0 1 0 0 setcmykcolor 0 0 5 5 rectfill } >> made setpattern 0 0 50 50 rectfill "
+  run(std::string("<< ") + kPlates +
+      "/PageSize [96 96] >> setpagedevice "
+      "<< /PaintProc { pop 0 1 0 0 setcmykcolor 0 0 5 5 rectfill } >> made setpattern 0 0 50 50 "
+      "rectfill "
       "<< /ShadingType 4 /ColorSpace /DeviceCMYK /DataSource "
       "[0 0 0 0 0 0 0  0 50 0 0 0 .5 0  0 0 50 0 0 0 0] >> shfill");
   for (int32_t colorant = 0; colorant < 5; ++colorant) {
@@ -148,7 +163,8 @@ TEST_F(PatternsTest, platesThatOnlyACellMarksAreNotBlank) {
 
 TEST_F(PatternsTest, aScreenThatIsABitmapIsPaintedOnPagesOfBytes) {
   const std::string screen = "9 0 { pop 0 gt { 1 } { 0 } ifelse } setscreen ";
-  const Bytes8 bytes = page(kGray, screen + ".5 setgray 0 0 96 47 rectfill 0 setgray 0 48 96 9 rectfill");
+  const Bytes8 bytes =
+      page(kGray, screen + ".5 setgray 0 0 96 47 rectfill 0 setgray 0 48 96 9 rectfill");
   page(kOneBit, screen + ".5 setgray 0 0 96 47 rectfill 0 setgray 0 48 96 9 rectfill");
   int ink = 0;
   for (int i = 0; i < size_ * size_; ++i) {
@@ -167,8 +183,8 @@ TEST_F(PatternsTest, whatAProcedureDoesStaysInItsCell) {
                            "0 setgray 50 50 9 9 rectfill");
   };
   const Bytes8 wanted = with_procedure("");
-  for (const char* body : {"grestoreall grestore", "1 2 3", "gsave gsave",
-                           "save restore", "initmatrix", "gsave nulldevice 0 0 9 9 rectfill grestore"}) {
+  for (const char* body : {"grestoreall grestore", "1 2 3", "gsave gsave", "save restore",
+                           "initmatrix", "gsave nulldevice 0 0 9 9 rectfill grestore"}) {
     EXPECT_TRUE(with_procedure(body) == wanted) << body;
   }
 }
@@ -185,7 +201,8 @@ TEST_F(PatternsTest, anErrorComesEachTimeAndLeavesThePageSound) {
   for (auto [body, error] : cases) {
     kept_pages.clear();
     run(std::string("<< /PageSize [96 96] >> setpagedevice 2 2 scale save /s exch def "
-                    "/p << /PaintProc { pop ") + body + " } >> made def p setpattern");
+                    "/p << /PaintProc { pop ") +
+        body + " } >> made def p setpattern");
     for (int again = 0; again < 2; ++again) {
       EXPECT_EQ(run("0 0 40 40 rectfill").substr(0, std::strlen(error)), error) << body;
     }
@@ -193,10 +210,12 @@ TEST_F(PatternsTest, anErrorComesEachTimeAndLeavesThePageSound) {
     ASSERT_EQ(kept_pages.size(), 1u);
     EXPECT_EQ(std::ranges::count(kept_pages[0].raster(), 255), 6) << body;
   }
-  EXPECT_EQ(error_of("0 << /PaintType 2 /PaintProc { 1 setgray } >> made 0 setgray setpattern 0 0 9 9 rectfill"),
+  EXPECT_EQ(error_of("0 << /PaintType 2 /PaintProc { 1 setgray } >> made 0 setgray setpattern 0 0 "
+                     "9 9 rectfill"),
             "undefined");
   // Each is recorded before the next, so none is made within another.
-  EXPECT_EQ(error_of("20 { << /PaintProc { pop 0 0 5 5 rectfill } >> made setpattern 0 0 9 9 rectfill } repeat"),
+  EXPECT_EQ(error_of("20 { << /PaintProc { pop 0 0 5 5 rectfill } >> made setpattern 0 0 9 9 "
+                     "rectfill } repeat"),
             "limitcheck");
 }
 
@@ -209,7 +228,9 @@ TEST_F(PatternsTest, forgedImplementations) {
                        " currentgstate pop grestore setpattern 0 0 90 90 rectfill showpage"),
               "");
   }
-  EXPECT_EQ(error_of("gsave << >> made /Implementation get 1 get setgstate 0 0 9 9 rectfill grestore showpage"), "");
+  EXPECT_EQ(error_of("gsave << >> made /Implementation get 1 get setgstate 0 0 9 9 rectfill "
+                     "grestore showpage"),
+            "");
 }
 
 TEST_F(PatternsTest, extremeSizesEndSoon) {
@@ -219,10 +240,11 @@ TEST_F(PatternsTest, extremeSizesEndSoon) {
         for (const char* angle : {"0", "33"}) {
           const std::string keys = std::string("/TilingType ") + type + " /XStep " + step +
                                    " /YStep " + step + " /BBox [" + box + "] ";
-          const std::string error = error_of(
-              "<< " + keys + "/PaintProc { pop clippath fill } >> tiling " + angle +
-              " matrix rotate makepattern setpattern 0 0 96 96 rectfill showpage");
-          EXPECT_TRUE(error == "" || error == "limitcheck" || error == "undefinedresult") << keys << error;
+          const std::string error =
+              error_of("<< " + keys + "/PaintProc { pop clippath fill } >> tiling " + angle +
+                       " matrix rotate makepattern setpattern 0 0 96 96 rectfill showpage");
+          EXPECT_TRUE(error == "" || error == "limitcheck" || error == "undefinedresult")
+              << keys << error;
         }
       }
     }

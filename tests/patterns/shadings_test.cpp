@@ -43,7 +43,8 @@ std::optional<double> extended(double s, bool before, bool behind) {
 }
 
 std::string extend_of(int both) {
-  return std::string(" /Extend [") + (both & 1 ? "true " : "false ") + (both & 2 ? "true] " : "false] ");
+  return std::string(" /Extend [") + (both & 1 ? "true " : "false ") +
+         (both & 2 ? "true] " : "false] ");
 }
 
 TEST_F(ShadingsTest, axial) {
@@ -78,16 +79,21 @@ std::optional<double> radial_gray(const std::array<double, 6>& c, int both, doub
 
 TEST_F(ShadingsTest, radial) {
   const std::array<double, 6> cases[] = {
-      {48, 48, 0, 48, 48, 40},  {40, 45, 35, 50, 50, 9}, {30, 30, 6, 60, 55, 17},
-      {25, 60, 22, 70, 40, 5},  {30, 48, 14, 60, 48, 14}, {-9, 48, 10, 11, 48, 30},
+      {48, 48, 0, 48, 48, 40},
+      {40, 45, 35, 50, 50, 9},
+      {30, 30, 6, 60, 55, 17},
+      {25, 60, 22, 70, 40, 5},
+      {30, 48, 14, 60, 48, 14},
+      {-9, 48, 10, 11, 48, 30},
       {-3e4, 48, 30010, -3e4, 48, 30080},
   };
   for (const auto& c : cases) {
     std::string coords;
     for (double value : c) coords += str(value);
     for (int both = 0; both < 4; ++both) {
-      expect_picture("<< /ShadingType 3 /Coords [" + coords + "]" + extend_of(both) + ">> axial",
-                     [&](double x, double y) { return radial_gray(c, both, x, y); }, 4);
+      expect_picture(
+          "<< /ShadingType 3 /Coords [" + coords + "]" + extend_of(both) + ">> axial",
+          [&](double x, double y) { return radial_gray(c, both, x, y); }, 4);
     }
   }
 }
@@ -103,25 +109,29 @@ TEST_F(ShadingsTest, functionsOfEveryTypeAndTheirJumps) {
   };
   for (const char* shape :
        {"/Coords [0 0 96 0]", "/ShadingType 4 /DataSource [0 0 0 0  0 96 0 1  0 0 96 0  1 96 96 1]",
-        "/ShadingType 6 /DataSource [0 0 0 0 9 0 80 0 96 32 96 64 96 96 96 96 64 96 32 96 0 64 0 32 0 0 0 1 1]"}) {
+        "/ShadingType 6 /DataSource [0 0 0 0 9 0 80 0 96 32 96 64 96 96 96 96 64 96 32 96 0 64 0 "
+        "32 0 0 0 1 1]"}) {
     expect_picture("<< " + (shape + function) + " >> axial", saw);
     const Bytes8 raster = page(kGray, "<< " + (shape + function) + " >> axial shfill");
     for (int x = 26; x < 32; ++x) EXPECT_GT(std::abs(light(raster, x, 50) - 128), 100) << shape;
   }
-  expect_picture("<< /Domain [0 .01] /Coords [0 0 96 0] /Function [<< /C1 [8000] /N 2 >> ramp with] >> axial",
-                 [](double x, double) { return .8 * x * x / 96 / 96; });
+  expect_picture(
+      "<< /Domain [0 .01] /Coords [0 0 96 0] /Function [<< /C1 [8000] /N 2 >> ramp with] >> axial",
+      [](double x, double) { return .8 * x * x / 96 / 96; });
   // A narrow stripe that three samples of the whole would miss.
-  expect_picture("<< /Coords [0 0 96 0] /Function << /FunctionType 0 /Domain [0 1] /Range [0 1] "
-                 "/Size [17] /BitsPerSample 8 /DataSource <0000cc0000 000000000000 000000000000> >> >> axial",
-                 [](double x, double) { return .8 * std::max(1 - std::abs(x - 12) / 6, 0.0); }, 6);
-  expect_picture("<< /ShadingType 1 /Domain [-1 1 -1 1] /Matrix [40 0 0 30 48 48] /Function "
-                 "<< /FunctionType 4 /Domain [-1 1 -1 1] /Range [0 1] /DataSource "
-                 "({ dup mul exch dup mul add .4 mul }) /ReusableStreamDecode filter >> >> gray",
-                 [](double x, double y) -> std::optional<double> {
-                   x = (x - 48) / 40, y = (y - 48) / 30;
-                   if (std::abs(x) > 1 || std::abs(y) > 1) return {};
-                   return .4 * (x * x + y * y);
-                 });
+  expect_picture(
+      "<< /Coords [0 0 96 0] /Function << /FunctionType 0 /Domain [0 1] /Range [0 1] "
+      "/Size [17] /BitsPerSample 8 /DataSource <0000cc0000 000000000000 000000000000> >> >> axial",
+      [](double x, double) { return .8 * std::max(1 - std::abs(x - 12) / 6, 0.0); }, 6);
+  expect_picture(
+      "<< /ShadingType 1 /Domain [-1 1 -1 1] /Matrix [40 0 0 30 48 48] /Function "
+      "<< /FunctionType 4 /Domain [-1 1 -1 1] /Range [0 1] /DataSource "
+      "({ dup mul exch dup mul add .4 mul }) /ReusableStreamDecode filter >> >> gray",
+      [](double x, double y) -> std::optional<double> {
+        x = (x - 48) / 40, y = (y - 48) / 30;
+        if (std::abs(x) > 1 || std::abs(y) > 1) return {};
+        return .4 * (x * x + y * y);
+      });
 }
 
 // ---------------------------------------------------------------- meshes
@@ -160,12 +170,13 @@ TEST_F(ShadingsTest, meshDataInEveryForm) {
       {6, {{0, "000001010111111110101000", "0101"}, {2, "1000000001010111", "10"}}},
       {7, {{0, "00000101011111111010100000011110", "0110"}, {3, "000001011111101000111001", "01"}}},
   };
-  const int bit_counts[][3] = {{2, 1, 1},  {4, 2, 2},   {8, 4, 4},  {2, 8, 8},
+  const int bit_counts[][3] = {{2, 1, 1},   {4, 2, 2},   {8, 4, 4},  {2, 8, 8},
                                {2, 12, 12}, {4, 16, 16}, {8, 24, 2}, {2, 32, 12}};
   for (const auto& [type, mesh] : meshes) {
     auto painted = [&, type = type](const std::string& keys) {
-      return page(kGray, "<< /ShadingType" + str(type) + "/VerticesPerRow 2 /Decode [3 90 3 90 0 .8] " +
-                             keys + " >> gray shfill");
+      return page(kGray, "<< /ShadingType" + str(type) +
+                             "/VerticesPerRow 2 /Decode [3 90 3 90 0 .8] " + keys +
+                             " >> gray shfill");
     };
     const Bytes8 wanted = painted("/DataSource " + as_array(mesh));
     EXPECT_GT(std::set(wanted.begin(), wanted.end()).size(), 50u) << type;
@@ -173,8 +184,8 @@ TEST_F(ShadingsTest, meshDataInEveryForm) {
       const std::string keys = "/BitsPerFlag" + str(flag) + "/BitsPerCoordinate" + str(coordinate) +
                                "/BitsPerComponent" + str(component) + "/DataSource " +
                                as_string(mesh, flag, coordinate, component);
-      for (const char* source : {"", " 0 () /SubFileDecode filter",
-                                 " /ReusableStreamDecode filter dup flushfile"}) {
+      for (const char* source :
+           {"", " 0 () /SubFileDecode filter", " /ReusableStreamDecode filter dup flushfile"}) {
         EXPECT_TRUE(painted(keys + source) == wanted) << type << keys << source;
       }
     }
@@ -190,7 +201,8 @@ TEST_F(ShadingsTest, edgeFlagsShareWhatTheyShould) {
               painted(4, triangle + "0 60 30 .4  0 45 60 .8  0 80 70 .1"));
   EXPECT_TRUE(painted(4, triangle + "2 9 70 .1") ==
               painted(4, triangle + "0 30 30 0  0 45 60 .8  0 9 70 .1"));
-  const std::string patch = "0 30 30 28 40 33 50 30 60 40 62 50 57 60 60 63 50 58 40 60 30 50 27 40 33 0 .2 .5 .8 ";
+  const std::string patch =
+      "0 30 30 28 40 33 50 30 60 40 62 50 57 60 60 63 50 58 40 60 30 50 27 40 33 0 .2 .5 .8 ";
   const std::string rest = " 9 9 20 5 40 9 80 20 90 40 85 60 80 90 50 85 ";
   const std::pair<const char*, const char*> edges[] = {{"30 60 40 62 50 57 60 60", ".2 .5"},
                                                        {"60 60 63 50 58 40 60 30", ".5 .8"},
@@ -232,9 +244,10 @@ TEST_F(ShadingsTest, neighboursLeaveNoCrack) {
 
 TEST_F(ShadingsTest, whereAPatchFoldsTheLaterPartLiesOnTop) {
   // It goes out to x = 70 as v grows, and comes back.
-  const Bytes8 raster = page(kGray,
-                             "<< /ShadingType 6 /DataSource [0 10 10 90 10 90 10 10 10 10 30 10 60 10 80 "
-                             "90 80 90 80 10 80 10 60 10 30  0 .8 .8 0] >> gray shfill");
+  const Bytes8 raster =
+      page(kGray,
+           "<< /ShadingType 6 /DataSource [0 10 10 90 10 90 10 10 10 10 30 10 60 10 80 "
+           "90 80 90 80 10 80 10 60 10 30  0 .8 .8 0] >> gray shfill");
   EXPECT_GT(light(raster, 20, 40), 180);
   EXPECT_LT(light(raster, 20, 40), 204);
 }
@@ -249,27 +262,36 @@ TEST_F(ShadingsTest, colourSpaces) {
   auto near = [](std::vector<int> a, std::vector<int> b) {
     return std::ranges::equal(a, b, [](int x, int y) { return std::abs(x - y) <= 2; });
   };
-  EXPECT_PRED2(near, middle("/ShadingType 2 /Function ramp /ColorSpace [/Separation /Gold /DeviceGray {}]"),
-               (std::vector{0, 0, 0, 0, 128}));
-  EXPECT_PRED2(near, middle("/ShadingType 2 /Function [ramp ramp ramp ramp ramp ramp] /ColorSpace "
-                            "[/DeviceN [/a /b /c /d /e /f] /DeviceCMYK { pop pop pop mul 0 0 }]"),
+  EXPECT_PRED2(
+      near, middle("/ShadingType 2 /Function ramp /ColorSpace [/Separation /Gold /DeviceGray {}]"),
+      (std::vector{0, 0, 0, 0, 128}));
+  EXPECT_PRED2(near,
+               middle("/ShadingType 2 /Function [ramp ramp ramp ramp ramp ramp] /ColorSpace "
+                      "[/DeviceN [/a /b /c /d /e /f] /DeviceCMYK { pop pop pop mul 0 0 }]"),
                (std::vector{128, 64, 0, 0, 0}));
-  EXPECT_PRED2(near, middle(flat + "[0 -.5 0 0  0 99.5 0 1  0 -.5 99 0] /ColorSpace [/Separation /All /DeviceGray {}]"),
-               (std::vector{128, 128, 128, 128, 128}));
+  EXPECT_PRED2(
+      near,
+      middle(flat +
+             "[0 -.5 0 0  0 99.5 0 1  0 -.5 99 0] /ColorSpace [/Separation /All /DeviceGray {}]"),
+      (std::vector{128, 128, 128, 128, 128}));
   // Not through the colour in between.
-  EXPECT_PRED2(near, middle(flat + "[0 -.5 0 0  0 99.5 0 2  0 -.5 99 0] /ColorSpace "
-                            "[/Indexed /DeviceCMYK 2 <ff000000 00ff0000 0000ff00>]"),
+  EXPECT_PRED2(near,
+               middle(flat + "[0 -.5 0 0  0 99.5 0 2  0 -.5 99 0] /ColorSpace "
+                             "[/Indexed /DeviceCMYK 2 <ff000000 00ff0000 0000ff00>]"),
                (std::vector{128, 0, 128, 0, 0}));
 }
 
 // Magenta runs out, and goes on clearing its plate.
 TEST_F(ShadingsTest, overprintLeavesThePlatesThatNoColourHas) {
-  const std::string ground = ".4 .4 .4 .4 setcmykcolor 0 0 96 96 rectfill /fade << /C0 [0 1 0 1] "
-                             "/C1 [0 0 0 1] >> ramp with def ";
-  for (const char* shape : {"/ShadingType 2 /Coords [0 0 40 0]", "/ShadingType 3 /Coords [0 0 0 0 0 40]",
-                            "/ShadingType 4 /DataSource [0 0 0 0  0 400 0 10  0 0 99 0]"}) {
-    const std::string paint = std::string(" setoverprint << ") + shape +
-                              " /Extend [true true] /ColorSpace /DeviceCMYK /Function fade >> shfill";
+  const std::string ground =
+      ".4 .4 .4 .4 setcmykcolor 0 0 96 96 rectfill /fade << /C0 [0 1 0 1] "
+      "/C1 [0 0 0 1] >> ramp with def ";
+  for (const char* shape :
+       {"/ShadingType 2 /Coords [0 0 40 0]", "/ShadingType 3 /Coords [0 0 0 0 0 40]",
+        "/ShadingType 4 /DataSource [0 0 0 0  0 400 0 10  0 0 99 0]"}) {
+    const std::string paint =
+        std::string(" setoverprint << ") + shape +
+        " /Extend [true true] /ColorSpace /DeviceCMYK /Function fade >> shfill";
     EXPECT_EQ(inks_at(60, 9, ground + "true" + paint), (std::vector{102, 0, 102, 255, 0})) << shape;
     EXPECT_EQ(inks_at(9, 9, ground + "true" + paint)[0], 102) << shape;
     EXPECT_EQ(inks_at(9, 9, ground + "false" + paint)[0], 0) << shape;
@@ -320,12 +342,14 @@ TEST_F(ShadingsTest, settingsTakeEffect) {
   EXPECT_EQ(grays_of("<< /MinShadingSize 12 >> setuserparams" + across), 8u);
 
   // A wave that is 0 at both ends and in the middle, or in the corners and the centroid.
-  const std::string wave = " /wave << /FunctionType 4 /Domain [0 1] /Range [0 1] /DataSource "
-                           "({ 1080 mul sin abs }) /ReusableStreamDecode filter >> def ";
+  const std::string wave =
+      " /wave << /FunctionType 4 /Domain [0 1] /Range [0 1] /DataSource "
+      "({ 1080 mul sin abs }) /ReusableStreamDecode filter >> def ";
   const std::pair<const char*, const char*> linearities[] = {
       {"/BlendLinearity", " << /Coords [0 0 96 0] /Function wave >> axial shfill"},
-      {"/GouraudLinearity", " << /ShadingType 4 /DataSource [0 0 0 0 0 999 0 1 0 0 999 0] "
-                            "/Function wave >> gray shfill"}};
+      {"/GouraudLinearity",
+       " << /ShadingType 4 /DataSource [0 0 0 0 0 999 0 1 0 0 999 0] "
+       "/Function wave >> gray shfill"}};
   for (auto [key, paint] : linearities) {
     EXPECT_LE(grays_of(wave + "<<" + key + " 0 >> setuserparams" + paint), 2u) << key;
     EXPECT_GT(grays_of(wave + paint), 10u) << key;
@@ -333,10 +357,10 @@ TEST_F(ShadingsTest, settingsTakeEffect) {
 
   // Dithered steps differ along their length.
   auto dithers = [&](const char* mode, const char* key) {
-    const Bytes8 raster =
-        page("/HWResolution [144 144]", std::string("<< /ShadingAntiAliasDefault /") + mode +
-                                          " >> setuserparams .25 setsmoothness << /Coords [0 0 192 0] " +
-                                          key + " >> axial shfill");
+    const Bytes8 raster = page("/HWResolution [144 144]",
+                               std::string("<< /ShadingAntiAliasDefault /") + mode +
+                                   " >> setuserparams .25 setsmoothness << /Coords [0 0 192 0] " +
+                                   key + " >> axial shfill");
     return !std::equal(raster.begin(), raster.begin() + 192, raster.begin() + 192 * 9);
   };
   EXPECT_TRUE(dithers("DefaultTrue", "") && dithers("ForceTrue", "/AntiAlias false") &&
@@ -348,8 +372,9 @@ TEST_F(ShadingsTest, settingsTakeEffect) {
 TEST_F(ShadingsTest, onlyPatternsHaveABackground) {
   const std::string shading = "<< /Background [.2] /BBox [0 0 90 50] >> axial ";
   const Bytes8 filled = page(kGray, shading + "shfill");
-  const Bytes8 pattern = page(kGray, "<< /PatternType 2 /Shading " + shading +
-                                         ">> matrix makepattern 9 9 scale setpattern 0 0 99 99 rectfill");
+  const Bytes8 pattern =
+      page(kGray, "<< /PatternType 2 /Shading " + shading +
+                      ">> matrix makepattern 9 9 scale setpattern 0 0 99 99 rectfill");
   EXPECT_EQ(light(filled, 3, 3), 255);
   EXPECT_EQ(light(pattern, 3, 3), 51);
   EXPECT_EQ(light(pattern, 40, 3), light(filled, 40, 3));
@@ -359,7 +384,8 @@ TEST_F(ShadingsTest, onlyPatternsHaveABackground) {
 // ---------------------------------------------------------------- hostile jobs
 
 TEST_F(ShadingsTest, anErrorPaintsNothingAndLeavesTheDictionary) {
-  const std::string bits = "/Decode [0 9 0 9 0 1] /BitsPerFlag 8 /BitsPerComponent 8 /BitsPerCoordinate 8 ";
+  const std::string bits =
+      "/Decode [0 9 0 9 0 1] /BitsPerFlag 8 /BitsPerComponent 8 /BitsPerCoordinate 8 ";
   const std::string triangle = "/ShadingType 4 /DataSource [0 0 0 0 0 50 0 0 0 0 50 0 ";
   const std::pair<std::string, const char*> cases[] = {
       {"/BBox [9 0 0 9]", "rangecheck"},
@@ -385,7 +411,8 @@ TEST_F(ShadingsTest, anErrorPaintsNothingAndLeavesTheDictionary) {
   };
   run("<< /PageSize [96 96] >> setpagedevice");
   for (const auto& [keys, error] : cases) {
-    EXPECT_EQ(run("<< " + keys + " >> axial shfill"), error + std::string(": --shfill-- | -dict-")) << keys;
+    EXPECT_EQ(run("<< " + keys + " >> axial shfill"), error + std::string(": --shfill-- | -dict-"))
+        << keys;
     EXPECT_FALSE(dl_page_has_objects()) << keys;
   }
   EXPECT_EQ(run("gsave nulldevice 5 shfill grestore"), "");
@@ -393,15 +420,17 @@ TEST_F(ShadingsTest, anErrorPaintsNothingAndLeavesTheDictionary) {
 
 TEST_F(ShadingsTest, aTintTransformDamagesNothing) {
   auto shading = [](const std::string& body) {
-    return "save /s exch def /again << /ShadingType 4 /DataSource [0 0 0 0 0 50 0 1 0 0 50 0] /ColorSpace "
-           "[/Separation /Odd /DeviceGray { " + body + " }] >> def again shfill";
+    return "save /s exch def /again << /ShadingType 4 /DataSource [0 0 0 0 0 50 0 1 0 0 50 0] "
+           "/ColorSpace "
+           "[/Separation /Odd /DeviceGray { " +
+           body + " }] >> def again shfill";
   };
   const Bytes8 wanted = page(kGray, shading(""));
   for (const char* body : {"grestoreall", "save restore", "gsave 9 9 scale initclip"}) {
     EXPECT_TRUE(page(kGray, shading(body)) == wanted) << body;
   }
-  for (const char* body : {"showpage", "s restore", "<< /PageSize [9 9] >> setpagedevice",
-                           "again shfill"}) {
+  for (const char* body :
+       {"showpage", "s restore", "<< /PageSize [9 9] >> setpagedevice", "again shfill"}) {
     EXPECT_NE(error_of(shading(body)), "") << body;
     EXPECT_EQ(run("0 0 9 9 rectfill showpage"), "") << body;
   }
@@ -413,7 +442,8 @@ TEST_F(ShadingsTest, extremeSizesEndSoon) {
          {"/Coords [0 0 z z]", "/Coords [n n z z] /BBox [n n z z] /AntiAlias true",
           "/ShadingType 3 /Coords [0 0 0 9 9 z]", "/ShadingType 3 /Coords [n 0 z z 9 z]",
           "/ShadingType 4 /DataSource [0 n n 0 0 z n 1 0 0 z .5]",
-          "/ShadingType 6 /DataSource [0 0 0 n z z n 0 z z z n n z 9 n 0 0 z z 0 9 n n z 0 1 0 1]"}) {
+          "/ShadingType 6 /DataSource [0 0 0 n z z n 0 z z z n n z 9 n 0 0 z z 0 9 n n z 0 1 0 "
+          "1]"}) {
       const std::string error =
           error_of(std::string("/z ") + size + " def /n z neg def << /Extend [true true] " + shape +
                    " >> axial shfill showpage");
@@ -426,8 +456,10 @@ TEST_F(ShadingsTest, aLinearTriangleIsSmall) {
   run("<< /PageSize [96 96] /ProcessColorModel /DeviceCMYK /InterleavingStyle 2 >> setpagedevice");
   auto used = [] { return mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl); };
   const size_t before = used();
-  EXPECT_EQ(run("<< /ShadingType 4 /ColorSpace /DeviceCMYK /DataSource [ 3000 { 0 2 { rand 96 mod } repeat "
-                "4 { rand 99 mod 99 div } repeat } repeat ] >> shfill"), "");
+  EXPECT_EQ(run("<< /ShadingType 4 /ColorSpace /DeviceCMYK /DataSource [ 3000 { 0 2 { rand 96 mod "
+                "} repeat "
+                "4 { rand 99 mod 99 div } repeat } repeat ] >> shfill"),
+            "");
   EXPECT_LT(used() - before, 1000u * 300);
 }
 

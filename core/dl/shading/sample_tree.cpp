@@ -53,7 +53,8 @@ bool TreeBuilder::test_linear(int input, Interval where, bool& linear) {
     double first, last, found;
     if (!shading_sample_tint(input, where.low, Side::upper, first) ||
         !shading_sample_tint(input, where.high, Side::lower, last) ||
-        !shading_sample_tint(input, std::lerp(where.low, where.high, point.x), Side::upper, found)) {
+        !shading_sample_tint(input, std::lerp(where.low, where.high, point.x), Side::upper,
+                             found)) {
       return false;
     }
     linear = std::fabs(found - std::lerp(first, last, point.x)) <= tolerance;

@@ -17,8 +17,8 @@ namespace {
 
 bool is_small(const shading_primitive& triangle, double pixels) {
   const auto [a, b, c] = triangle.corners;
-  return shading_side_is_small(a->at, b->at, pixels) && shading_side_is_small(b->at, c->at, pixels) &&
-         shading_side_is_small(c->at, a->at, pixels);
+  return shading_side_is_small(a->at, b->at, pixels) &&
+         shading_side_is_small(b->at, c->at, pixels) && shading_side_is_small(c->at, a->at, pixels);
 }
 
 pixel_box bounds_of(const shading_primitive& triangle) {
@@ -29,7 +29,8 @@ pixel_box bounds_of(const shading_primitive& triangle) {
 bool color_inside(const shading_primitive& triangle, ps_point weights, const shading_params& params,
                   shading_vertex& vertex) {
   const auto [a, b, c] = triangle.corners;
-  shading_mix_vertices(params, {weights.x, weights.y, 1 - weights.x - weights.y}, {a, b, c}, vertex);
+  shading_mix_vertices(params, {weights.x, weights.y, 1 - weights.x - weights.y}, {a, b, c},
+                       vertex);
   return shading_vertex_color(params, vertex, triangle.piece);
 }
 
@@ -48,8 +49,9 @@ struct Quartering {
   template <typename Function>
   bool for_parts(Function&& each) {
     auto corner = [this](int i) { return i < 3 ? whole->corners[i] : &middles[i - 3]; };
-    return std::ranges::all_of(kPieceParts, [&](const int (&part)[3]) {
-      return each(shading_primitive{{corner(part[0]), corner(part[1]), corner(part[2])}, whole->piece});
+    return std::ranges::all_of(kPieceParts, [&](const int(&part)[3]) {
+      return each(
+          shading_primitive{{corner(part[0]), corner(part[1]), corner(part[2])}, whole->piece});
     });
   }
 
@@ -64,7 +66,8 @@ bool test_inside(const shading_primitive& triangle, const shading_params& params
                  bool& all_fit) {
   constexpr double kPointsForTest = 9;
   const pixel_box box = bounds_of(triangle);
-  const double size = params.functions.empty() ? 0 : length_in_points(box.x2 - box.x1, box.y2 - box.y1);
+  const double size =
+      params.functions.empty() ? 0 : length_in_points(box.x2 - box.x1, box.y2 - box.y1);
   const auto further =
       shading_test_points(vm->user.GouraudLinearity * (1 + int64_t(size / kPointsForTest)));
   shading_vertex vertex;
@@ -141,7 +144,8 @@ bool PieceBuilder::shading_piece_subdivide(const shading_primitive& triangle) {
   if (linear) return put(PieceNode::linear) && offer_leaf(triangle);
 
   Quartering parts;
-  if (!parts.cut(triangle, params_) || !put(PieceNode::split) || !words_.push(0) || !words_.push(0)) {
+  if (!parts.cut(triangle, params_) || !put(PieceNode::split) || !words_.push(0) ||
+      !words_.push(0)) {
     return false;
   }
   const size_t start = words_.size();

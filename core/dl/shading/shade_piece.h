@@ -11,8 +11,8 @@ namespace rip {
 
 // Behind the record lie 16-bit words: a level for each channel of each corner, then the triangle's
 // node. A node is one of these words; `split` is followed by the number of words that still belong
-// to it (the low half first), the levels in the middles of the sides 01, 12 and 20, and the nodes of
-// the four parts.
+// to it (the low half first), the levels in the middles of the sides 01, 12 and 20, and the nodes
+// of the four parts.
 enum class PieceNode : uint16_t { linear, outside, split };
 
 // The corners of the parts: 0 to 2 are the triangle's own, 3 to 5 those middles.

@@ -80,10 +80,12 @@ double AxialShading::points_along(Interval along) const {
 Grain AxialShading::grain(Interval along, int32_t steps) const {
   constexpr double kPerPoint = 100.0 / 72, kMostSamples = 1 << 24;
   const double height = seen_.y2 - seen_.y1;
-  const double across = std::ceil(kPerPoint * length_in_points(to_device_.c, to_device_.d) * height);
+  const double across =
+      std::ceil(kPerPoint * length_in_points(to_device_.c, to_device_.d) * height);
   const double rows = std::ceil(kPerPoint * points_along(along) / steps);
-  const bool too_fine = across > std::hypot(to_device_.c, to_device_.d) * height &&
-                        rows * steps > std::hypot(to_device_.a, to_device_.b) * (along.high - along.low);
+  const bool too_fine =
+      across > std::hypot(to_device_.c, to_device_.d) * height &&
+      rows * steps > std::hypot(to_device_.a, to_device_.b) * (along.high - along.low);
   const bool dithers = params_.anti_alias && across >= 2 && rows >= 2 && !too_fine &&
                        across * rows * steps * params_.components <= kMostSamples;
   return dithers ? Grain{int32_t(across), int32_t(rows)} : Grain{};
@@ -108,7 +110,9 @@ bool AxialShading::step_samples(double t, std::span<const float> decode, uint16_
 bool AxialShading::write_samples(Interval t, int32_t steps, Grain grain, const image_args& image,
                                  uint8_t* bytes) const {
   const std::span<const float> decode(image.decode.get(), 2 * size_t(params_.components));
-  auto t_of = [&](int32_t step) { return std::lerp(t.low, t.high, std::min((step + 0.5) / steps, 1.0)); };
+  auto t_of = [&](int32_t step) {
+    return std::lerp(t.low, t.high, std::min((step + 0.5) / steps, 1.0));
+  };
   uint16_t colors[2][kMostComponents];
   uint32_t seed = 0;
   if (!step_samples(t_of(0), decode, colors[0])) return false;
@@ -189,7 +193,8 @@ bool AxialShading::paint(const shading_axis& axis) {
   // Otherwise the steps are the same under any clip, so that parts of one shading fit together.
   if ((seen_.x2 - seen_.x1) * kLong < 1 && points_along(along) > 2000) {
     along = {std::max(along.low, seen_.x1), std::min(along.high, seen_.x2)};
-    t = {std::lerp(t.low, t.high, along.low - start_), std::lerp(t.low, t.high, along.high - start_)};
+    t = {std::lerp(t.low, t.high, along.low - start_),
+         std::lerp(t.low, t.high, along.high - start_)};
   }
   return paint_steps(along, t);
 }

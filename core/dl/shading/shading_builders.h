@@ -54,7 +54,8 @@ struct shading_primitive {
 };
 
 // That of every device that paints in colour.
-[[nodiscard]] bool shading_page_primitive(const shading_primitive& triangle, shading_params& params);
+[[nodiscard]] bool shading_page_primitive(const shading_primitive& triangle,
+                                          shading_params& params);
 
 // The triangle in parts of one colour each, for those who watch. `offer` finds that colour in the
 // graphics state and in current_dl_color. The corners have their levels.

@@ -20,7 +20,7 @@ constexpr Types kFunction = {array, packed_array, dict, file};
 struct ShadingKey {
   int first_type, last_type;
   DictKey key;
-  ps_object Keys::* value;
+  ps_object Keys::*value;
 };
 
 constexpr ShadingKey kKeys[] = {
@@ -34,7 +34,10 @@ constexpr ShadingKey kKeys[] = {
     {1, 3, {sys::Function, kFunction, kRequired}, &Keys::function},
     {2, 3, {sys::Extend, kArray}, &Keys::extend},
     {5, 5, {sys::VerticesPerRow, {integer}, kRequired}, &Keys::vertices_per_row},
-    {4, 7, {sys::DataSource, {string, long_string, array, packed_array, file}, kRequired}, &Keys::data_source},
+    {4,
+     7,
+     {sys::DataSource, {string, long_string, array, packed_array, file}, kRequired},
+     &Keys::data_source},
     {4, 7, {sys::Function, kFunction}, &Keys::function},
 };
 // Of meshes whose data are bits.

@@ -1,5 +1,5 @@
-// Shadings whose colour is a function of the place: reading the three types, painting the first, and
-// the steps of the other two.
+// Shadings whose colour is a function of the place: reading the three types, painting the first,
+// and the steps of the other two.
 #include <algorithm>
 
 #include "core/dl/shading/sample_tree.h"
@@ -59,8 +59,9 @@ bool shading_split_at_discontinuities(const ps_point (&corners)[4], shading_para
     vertex.values[1] = static_cast<float>(v);
     u = u == x.high ? 1 : (u - x.low) / (x.high - x.low);
     v = v == y.high ? 1 : (v - y.low) / (y.high - y.low);
-    vertex.at = {corners[0].x + u * (corners[1].x - corners[0].x) + v * (corners[2].x - corners[0].x),
-                 corners[0].y + u * (corners[1].y - corners[0].y) + v * (corners[2].y - corners[0].y)};
+    vertex.at = {
+        corners[0].x + u * (corners[1].x - corners[0].x) + v * (corners[2].x - corners[0].x),
+        corners[0].y + u * (corners[1].y - corners[0].y) + v * (corners[2].y - corners[0].y)};
   };
   const std::vector<double>&us = params.jumps[0], &vs = params.jumps[1];
   shading_vertex a, b, c, d;

@@ -38,7 +38,8 @@ bool shading_free_form_mesh(shading_data_source& data, shading_params& params) {
       if (flag > 0) std::rotate(corners + flag - 1, corners + flag, corners + 3);
     }
     if (!read_vertex(data, *corners[3 - missing])) return false;
-    if (--missing == 0 && !add_triangle(*corners[0], *corners[1], *corners[2], params)) return false;
+    if (--missing == 0 && !add_triangle(*corners[0], *corners[1], *corners[2], params))
+      return false;
   }
   return false;
 }
@@ -106,10 +107,11 @@ ps_point& point_in_order(shading_patch& patch, int i) {
 void shading_coons_interior(shading_patch& patch) {
   for (int flip_u : {0, 3}) {
     for (int flip_v : {0, 3}) {
-      auto inner = [&](double ps_point::* axis) {
+      auto inner = [&](double ps_point::*axis) {
         auto p = [&](int u, int v) { return patch.points[u ^ flip_u][v ^ flip_v].*axis; };
         return (-4 * p(0, 0) + 6 * (p(0, 1) + p(1, 0)) - 2 * (p(0, 3) + p(3, 0)) +
-                3 * (p(3, 1) + p(1, 3)) - p(3, 3)) / 9;
+                3 * (p(3, 1) + p(1, 3)) - p(3, 3)) /
+               9;
       };
       patch.points[1 ^ flip_u][1 ^ flip_v] = {inner(&ps_point::x), inner(&ps_point::y)};
     }
@@ -185,7 +187,8 @@ bool read_mesh_functions(const ps_object& given, shading_params& params) {
 
 bool shading_mesh(const shading_keys& keys, shading_params& params) {
   shading_data_source data(params);
-  if ((is_given(keys.function) && !read_mesh_functions(keys.function, params)) || !data.open(keys)) {
+  if ((is_given(keys.function) && !read_mesh_functions(keys.function, params)) ||
+      !data.open(keys)) {
     return false;
   }
   if (keys.type == 4) return shading_free_form_mesh(data, params);

@@ -4,13 +4,13 @@
 #include <algorithm>
 #include <cfloat>
 
+#include "core/colour/function_types.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/number_string.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
-#include "core/colour/function_types.h"
 
 namespace rip {
 

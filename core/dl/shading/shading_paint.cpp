@@ -13,10 +13,10 @@
 #include "core/graphics/gstate_parameters.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_shape.h"
+#include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
 #include "core/interp/operators.h"
-#include "core/interp/dict.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
@@ -85,7 +85,8 @@ bool shading_paint_background(const ps_object& given) {
   float values[kMostComponents];
   if (!shading_read_numbers(given, {numbers, count})) return false;
   std::transform(numbers, numbers + count, values, [](double v) { return float(v); });
-  if (!set_color_values(gstate, kShadingColor, values) || !device_ops.prepare_paint(kShadingColor)) {
+  if (!set_color_values(gstate, kShadingColor, values) ||
+      !device_ops.prepare_paint(kShadingColor)) {
     return false;
   }
   if (dl_nothing_to_paint) return true;

@@ -34,7 +34,8 @@ bool find_breaks(ps_function& function, int input, shading_params& params) {
     left.pop_back();
     FunctionBreak one;
     if (!function.find_break(input, where, one)) return false;
-    if (one.kind == FunctionBreak::none || one.position <= where.low || one.position >= where.high) {
+    if (one.kind == FunctionBreak::none || one.position <= where.low ||
+        one.position >= where.high) {
       continue;
     }
     ++found;
@@ -111,7 +112,8 @@ bool shading_levels_at(const shading_params& params, const double* inputs, Side 
 
 bool shading_vertex_color(const shading_params& params, shading_vertex& vertex, Interval piece) {
   if (params.functions.empty()) return shading_convert(params, vertex.values, vertex.levels);
-  const double inputs[2] = {clip(vertex.values[0], piece), params.values > 1 ? vertex.values[1] : 0};
+  const double inputs[2] = {clip(vertex.values[0], piece),
+                            params.values > 1 ? vertex.values[1] : 0};
   const Side side = inputs[0] == piece.high && piece.low < piece.high ? Side::lower : Side::upper;
   return shading_levels_at(params, inputs, side, vertex.levels);
 }
@@ -162,7 +164,8 @@ double length_in_points(double dx, double dy) {
 
 bool shading_side_is_small(ps_point a, ps_point b, double pixels) {
   const double dx = b.x - a.x, dy = b.y - a.y;
-  return !(dx * dx + dy * dy > pixels * pixels && length_in_points(dx, dy) > vm->user.MinShadingSize);
+  return !(dx * dx + dy * dy > pixels * pixels &&
+           length_in_points(dx, dy) > vm->user.MinShadingSize);
 }
 
 std::span<const ps_point> shading_test_points(int64_t wanted) {

@@ -1,5 +1,5 @@
-// A patch is halved until its parts have straight sides, and those are quartered until two triangles
-// give their colours.
+// A patch is halved until its parts have straight sides, and those are quartered until two
+// triangles give their colours.
 //
 // Parts of different sizes don't meet exactly. But each stays within less than half a pixel of the
 // true surface, and a pixel is painted when it is touched: so none fits into a crack, whether that
@@ -24,7 +24,7 @@ enum Direction { kU, kV };
 
 struct PatchPart {
   ps_point points[16];  // row by row
-  Interval range[2];  // of u and v
+  Interval range[2];    // of u and v
   int halvings[2];
 
   // The i-th point of one of the four curves that run in a direction.
@@ -145,7 +145,8 @@ bool PatchPainter::triangles_will_do(const Quad& quad, shading_vertex& centre,
                                      bool& will_do) const {
   const auto [a, b, c, d] = quad;
   const double right = cross(a->at, b->at, c->at), left = cross(a->at, c->at, d->at);
-  const bool folded = right * left < 0 || cross(b->at, c->at, d->at) * cross(b->at, d->at, a->at) < 0;
+  const bool folded =
+      right * left < 0 || cross(b->at, c->at, d->at) * cross(b->at, d->at, a->at) < 0;
   will_do = !folded || squared_distance(centre.at, midpoint(a->at, c->at)) <= kFlat * kFlat / 4;
   if (!will_do) return true;
 
@@ -166,7 +167,8 @@ bool PatchPainter::triangles_will_do(const Quad& quad, shading_vertex& centre,
     will_do = std::fabs(painted.values[0] - centre.values[0]) * size <= high - low;
     return true;
   }
-  if (!shading_vertex_color(params_, painted) || !shading_vertex_color(params_, centre)) return false;
+  if (!shading_vertex_color(params_, painted) || !shading_vertex_color(params_, centre))
+    return false;
   will_do = shading_colors_match(params_, painted.levels, centre.levels);
   return true;
 }
@@ -204,7 +206,8 @@ bool PatchPainter::paint() {
   for (int i = 0; i < 4; ++i) std::ranges::copy(patch_.points[i], &whole.points[4 * i]);
   if (!shading_patch_subdivide(whole)) return false;
   std::ranges::sort(leaves_, {}, &Leaf::order);
-  return std::ranges::all_of(leaves_, [this](const Leaf& leaf) { return shading_patch_leaf(leaf); });
+  return std::ranges::all_of(leaves_,
+                             [this](const Leaf& leaf) { return shading_patch_leaf(leaf); });
 }
 
 }  // namespace

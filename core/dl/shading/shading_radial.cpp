@@ -167,8 +167,8 @@ double RadialShading::extension(int end) const {
   const ps_point centre = axis_.ends[end];
   const double reach = 2 * (r + std::hypot(std::max(centre.x - box.x1, box.x2 - centre.x),
                                            std::max(centre.y - box.y1, box.y2 - centre.y)));
-  const double past = reach / std::max(std::fabs(distance_ - growth),
-                                       std::max(distance_, growth) / kFarEnough);
+  const double past =
+      reach / std::max(std::fabs(distance_ - growth), std::max(distance_, growth) / kFarEnough);
   return growth < 0 && -growth >= distance_ ? r / -growth
          : growth < 0                       ? std::min(r / -growth, past)
                                             : past;

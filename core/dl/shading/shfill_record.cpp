@@ -41,7 +41,8 @@ bool color_from_tree(const Recorded& piece, const shading_params& params, dl_col
 // Gives the record's corners their own colours as well.
 bool shading_record_color(const Recorded& piece, const shading_params& params,
                           shfill_record& record, dl_color_cursor& color) {
-  for (size_t i = 0; i < piece.corners.size(); ++i) record.corners[i].t = piece.corners[i]->values[0];
+  for (size_t i = 0; i < piece.corners.size(); ++i)
+    record.corners[i].t = piece.corners[i]->values[0];
   if (record.has_function) return color_from_tree(piece, params, color);
   for (size_t i = 0; i < piece.corners.size(); ++i) {
     uint16_t levels[kMostComponents];

@@ -10,8 +10,8 @@ namespace {
 
 constexpr double kLargest = INT32_MAX;
 
-// The multiple of `unit` nearest to a length, and the matrix entry that makes a step a little longer
-// than that, so that neighbours leave no gap.
+// The multiple of `unit` nearest to a length, and the matrix entry that makes a step a little
+// longer than that, so that neighbours leave no gap.
 double fit_length(double length, double unit, double step, double& entry) {
   const double fitted = std::floor(std::trunc(length + unit / 2) / unit) * unit;
   const double overlap = length < 100 ? length * 0.005 : 0.5;

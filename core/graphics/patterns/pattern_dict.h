@@ -20,10 +20,10 @@ struct pattern_implementation {
   int32_t serial;
   ps_object gstate;  // that the cell is painted in
   tile_lattice lattice;
-  double width, height;       // of the cell, in pixels
-  ps_object given_matrix;     // the operand of makepattern
+  double width, height;         // of the cell, in pixels
+  ps_object given_matrix;       // the operand of makepattern
   ps_object matrix_in_default;  // from pattern space to default user space
-  bool imposed;               // made on a page that is placed on a sheet
+  bool imposed;                 // made on a page that is placed on a sheet
 };
 
 // An array in the current VM.
