@@ -18,6 +18,7 @@
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
 #include "core/interp/string_text.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip {
 namespace {
@@ -115,6 +116,7 @@ bool op::quit() {
   random_seed_reset();
   (void)op::endofjob();
   fonts_restart();
+  upath_cache_purge();
   interrupts_enabled = false;
   clear_interrupt();
   pending_error = PsError::none;

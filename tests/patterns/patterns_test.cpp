@@ -204,7 +204,7 @@ TEST_F(PatternsTest, anErrorComesEachTimeAndLeavesThePageSound) {
                     "/p << /PaintProc { pop ") +
         body + " } >> made def p setpattern");
     for (int again = 0; again < 2; ++again) {
-      EXPECT_EQ(run("0 0 40 40 rectfill").substr(0, std::strlen(error)), error) << body;
+      EXPECT_TRUE(run("0 0 40 40 rectfill").starts_with(error)) << body;
     }
     EXPECT_EQ(run("0 setgray 0 0 1 1 rectfill 1 0 dtransform pop showpage"), "2.0") << body;
     ASSERT_EQ(kept_pages.size(), 1u);
