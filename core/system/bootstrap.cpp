@@ -7,6 +7,7 @@
 #include "core/devices/files/file_record.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/user_paths/user_path_cache.h"
 #include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -18,7 +19,6 @@
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
 #include "core/interp/string_text.h"
-#include "core/graphics/user_paths/user_path_cache.h"
 
 namespace rip {
 namespace {
