@@ -40,6 +40,17 @@ platform::Error write_file(const std::string& path, std::string_view text) {
   return code == platform::Error::none ? closed : code;
 }
 
+// Only a file beside the target can take its place in one step.
+platform::Error replace_across_volumes(const std::string& source, const std::string& target) {
+  const std::string beside = std::string(FwFileParent(target)) + std::string(FwFileLeaf(source));
+  std::string text;
+  auto code = read_file(source, text);
+  if (code == platform::Error::none) code = write_file(beside, text);
+  if (code == platform::Error::none) code = platform::replace_file(beside, target);
+  static_cast<void>(platform::delete_file(code == platform::Error::none ? source : beside));
+  return code;
+}
+
 class FileIo final : public FwCfgIo {
   bool read(fwError& error, const std::string& name, std::string& text) const override {
     std::string path = name;
@@ -53,8 +64,11 @@ class FileIo final : public FwCfgIo {
   }
   bool replace(fwError& error, const std::string& from, const std::string& to) const override {
     std::string source = from, target = to;
-    return FwFileCheckName(error, source, kNameFile) && FwFileCheckName(error, target, kNameFile) &&
-           FwErrorSetSystem(error, platform::replace_file(source, target), target);
+    if (!FwFileCheckName(error, source, kNameFile) || !FwFileCheckName(error, target, kNameFile))
+      return false;
+    platform::Error code = platform::replace_file(source, target);
+    if (code == platform::Error::other_volume) code = replace_across_volumes(source, target);
+    return FwErrorSetSystem(error, code, target);
   }
   void remove(const std::string& name) const override {
     fwError ignored;

@@ -1,6 +1,8 @@
 // Where the program's data is.
 #include "framework/data_folders.h"
 
+#include <cstdlib>
+
 #include "framework/file_system.h"
 #include "framework/paths.h"
 
@@ -68,7 +70,15 @@ std::string find_data_folder(const std::string& app, const std::string& startup,
 
 const std::string& FwFindDvFolder() {
   static std::string folder;
-  if (folder.empty()) folder = find_data_folder(FwAppDir(), FwStartupDir(), "DV");
+  if (!folder.empty()) return folder;
+  const char* chosen = std::getenv("RIP_DV");
+  if (chosen && *chosen) {
+    std::string path = FwFileIsAbsolute(chosen) ? chosen : FwStartupDir() + chosen;
+    FwFileEnsureTrailingSeparator(path);
+    if (exists(path)) folder = path;
+  } else {
+    folder = find_data_folder(FwAppDir(), FwStartupDir(), "DV");
+  }
   return folder;
 }
 

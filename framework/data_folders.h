@@ -7,6 +7,7 @@
 namespace rip {
 
 // Each ends in '/', or is empty when there is no such folder. What was found is kept for the run.
+// The environment's RIP_DV names the first, where it is set.
 const std::string& FwFindDvFolder();
 const std::string& FwFindMessagesFolder();
 

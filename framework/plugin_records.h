@@ -24,7 +24,10 @@ enum class ConfigKind : uint16_t {
 };
 
 enum ConfigKeyFlags : uint32_t {
-  kConfigPathText = 16,  // the text names a file or folder
+  kConfigPostScript = 1,       // the text is PostScript that runs before each job
+  kConfigInputAttribute = 2,   // the value selects media
+  kConfigOutputAttribute = 4,  // or where they go afterwards
+  kConfigPathText = 16,        // the text names a file or folder
 };
 
 // One key of a configuration record as code writes it, in tables such as

@@ -3,6 +3,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <signal.h>
 #include <strings.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -107,7 +108,7 @@ Error open_file(const std::string& path, unsigned flags, File& file) {
   // Without O_NONBLOCK a pipe that somebody put in a file's place would hold the program here.
   mode |= O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
   File opened;
-  opened.descriptor_ = uninterrupted([&] { return open(path.c_str(), mode, 0666); });
+  opened.descriptor_ = uninterrupted([&] { return open(path.c_str(), mode, flags & kPrivate ? 0600 : 0666); });
   if (opened.descriptor_ < 0) return last_error();
   struct stat status;
   if (fstat(opened.descriptor_, &status) != 0) return last_error();
@@ -246,6 +247,23 @@ Error disk_space(const std::string& path, DiskSpace& space) {
   space.free = uint64_t{status.f_bavail} * status.f_frsize;
   space.block = static_cast<uint32_t>(status.f_frsize);
   return Error::none;
+}
+
+bool is_being_written(const std::string& path) {
+  File file;
+  if (open_file(path, kRead, file) != Error::none) return false;
+  // A writer that comes during the lease is announced by a signal: let it be a harmless one.
+  fcntl(file.descriptor(), F_SETSIG, SIGURG);
+  return fcntl(file.descriptor(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+}
+
+Error sync_folder(const std::string& path) {
+  int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (folder < 0) return last_error();
+  // Some file systems have nothing to sync, and say so.
+  Error error = fsync(folder) == 0 || errno == EINVAL ? Error::none : last_error();
+  close(folder);
+  return error;
 }
 
 bool resolve_without_case(const std::string& folder, std::string_view relative, std::string& path) {

@@ -38,6 +38,7 @@ enum OpenFlags : unsigned {
   kCreate = 4,  // make it when it is not there
   kTruncate = 8,
   kExclusive = 16,  // with kCreate: refuse a file (or link) that is there
+  kPrivate = 32,    // with kCreate: for its owner's eyes only
 };
 
 // Folders are refused with `access`, pipes with `invalid`.
@@ -54,6 +55,9 @@ Error sync_file(const File& file);
 // An advisory lock on the whole file, gone when it is closed; `busy` when another is in its way.
 enum class Lock { exclusive, shared };
 Error lock_file(const File& file, Lock kind = Lock::exclusive);
+// Whether a process has the file open for writing. False where the system doesn't tell: it does for
+// one's own files on local disks.
+bool is_being_written(const std::string& path);
 // Hints for the system's read-ahead; nothing depends on them.
 void advise_sequential(const File& file);
 void advise_needed(const File& file, int64_t position, int64_t size);
@@ -79,6 +83,7 @@ Error set_writable(const std::string& path, bool writable);
 
 Error delete_file(const std::string& path);
 Error make_folder(const std::string& path);
+Error sync_folder(const std::string& path);    // puts the names in it on the disk itself
 Error delete_folder(const std::string& path);  // an empty one
 // `replace_file` puts one file in another's place in a single step, whoever looks on;
 // `rename_path` refuses a target that exists.

@@ -39,14 +39,15 @@ enum class PluginKind : int64_t {
 enum class Selector : int16_t {
   // Output devices: the context is a DeviceCall.
   attach = 0,       // AttachBlock
+  settings = 1,     // DeviceSettings, of a device that has no DeviceConfig
   page_open = 2,    // none
   page_band = 3,    // BandBlock
   page_idle = 4,    // IdleBlock
   page_close = 5,   // CloseBlock
   shut_down = 6,    // none
   clear_error = 8,  // none
-  job_end_begin = 10,
-  job_end_finish = 11,
+  job_end_begin = 10,   // none; answers -1 when there is nothing to do after a job
+  job_end_finish = 11,  // CloseBlock, once the device is no longer busy
   error_text = 12,  // ErrorTextBlock
 
   // Every plug-in.
@@ -56,7 +57,7 @@ enum class Selector : int16_t {
   // Output devices again.
   next_device = 15,      // NextDeviceBlock
   select_device = 17,    // SelectDeviceBlock
-  type_question = 19,    // FlagBlock
+  type_question = 19,    // FlagBlock: whether the call's address suits its device type
   describe_device = 20,  // DescribeDeviceBlock
 
   // The configuration record of a device or of a class of a typed plug-in.
@@ -75,16 +76,16 @@ enum class Selector : int16_t {
   start = 30,       // StartBlock
   stop = 40,        // none
 
-  // Input plug-ins; those behind the first are repeated until the plug-in says that it is done.
-  channel_class = 31,
-  class_begin = 32,
-  channel_start = 33,
-  channel_change = 34,
-  job_data = 35,
-  job_open = 36,
-  job_close = 37,
-  channel_stop = 38,
-  class_end = 39,
+  // Input plug-ins. Blocks with a word `done` come again until the plug-in has set it.
+  channel_class = 31,   // ChannelClassBlock
+  class_begin = 32,     // ClassBeginBlock
+  channel_start = 33,   // ChannelStartBlock
+  channel_change = 34,  // ChannelChangeBlock
+  job_data = 35,        // JobDataBlock; also the time that a running channel gets
+  job_open = 36,        // JobOpenBlock
+  job_close = 37,       // JobCloseBlock
+  channel_stop = 38,    // ChannelStopBlock
+  class_end = 39,       // ClassEndBlock
 
   // Output devices again.
   device_flags = 41,   // FlagBlock
@@ -96,7 +97,7 @@ enum class Selector : int16_t {
   config_format = 47,  // ConfigFormatBlock
   page_finish = 48,    // FinishBlock, until it asks for no further call
   product_texts = 51,
-  colorant_names = 52,
+  colorant_names = 52,  // ColorantNamesBlock
   device_texts = 75,
   device_flag = 76,
 
@@ -162,37 +163,57 @@ struct DialogItem {
 };
 static_assert(sizeof(DialogItem) == 40);
 
+enum ChannelClassFlags : int32_t {
+  kClassGivesNoJobs = 0x21,  // either bit: its channels are read by those who open them
+  kClassInternal = 0x02,     // the operator hears nothing of it
+  kClassBuffered = 0x10,     // data is fetched ahead while the job is at work
+  kClassBatchedStart = 0x40,
+};
+
 // A class of input channels that an input plug-in offers.
 struct ChannelClass {
   int32_t layout;
   char name[32];
   int32_t config_id;
-  int32_t flags;
+  int32_t flags;  // ChannelClassFlags
   int32_t spare1;
   int32_t channel_data_size;  // private data that the program keeps for each started channel
   int32_t class_data_size;    // and once for the class
-  int32_t timing1;            // negative: 1000
-  int32_t timing2;            // negative: 500
+  int32_t timing1;            // milliseconds from one `job_data` to the next; negative: 1000
+  int32_t timing2;            // the same while a job is read; negative: 500
   int32_t spare2[4];
 };
 static_assert(sizeof(ChannelClass) == 80);
 
 // An entry of a device's part of the media menu.
 struct MenuOption {
+  enum Kind : int32_t { kSeparator = 0, kOwn = 1, kFeed = 2, kCut = 3, kFeedAndCut = 4 };
+
   int32_t index;
   char name[32];  // empty: no such option
   int32_t kind;
-  int32_t value;
+  float value;  // inches to feed
 };
 static_assert(sizeof(MenuOption) == 44);
 
+// What the program knows goes in, what the device knows better comes out.
 struct LoadedMedia {
-  int32_t index;  // or -1
-  float width;    // -1.0 when not known
-  float length;
-  float spare;
+  static constexpr float kUnknown = -1;
+
+  int32_t index = -1;
+  float remaining = kUnknown;  // inches
+  float exposed = kUnknown;
+  float spare = kUnknown;
 };
 static_assert(sizeof(LoadedMedia) == 16);
+
+struct DeviceSettings {
+  int32_t x_resolution;
+  int32_t y_resolution;
+  int32_t flags;  // as DeviceConfig has them
+  int32_t exposure;
+};
+static_assert(sizeof(DeviceSettings) == 16);
 
 // ---- The two kinds of context ----
 
@@ -225,8 +246,8 @@ struct PluginContext {
 struct DeviceCall {
   void* plugin_object = nullptr;  // the plug-in's own
   int64_t spare1 = 0;
-  int64_t error = 0;  // 0x3000 + n or 0x1000 + n; `error_text` has the text of n
-  int64_t spare3 = 0;
+  int64_t error = 0;        // a class in bits 12 to 15 and a code; `error_text` has the code's text
+  int64_t stop_starts = 0;  // how often the device has stopped within the page
   int64_t lines_available = 0;  // lines of the page handed over so far
   int64_t spare5 = 0;
   int64_t lines_taken = 0;  // the plug-in writes both on band and idle calls
@@ -235,6 +256,8 @@ struct DeviceCall {
   const PluginCapabilities* capabilities = nullptr;
   const char* address = nullptr;
   int64_t buffer_count = 0;  // band buffers, used in turn
+  // With interleaving 3 a buffer holds all its lines of one channel, then those of the next; the
+  // last band of a page is shorter, and so is each channel in it.
   const uint32_t* const* buffers = nullptr;
   int64_t spare13 = 0;
   int64_t band_height = 0;  // lines in a full buffer
@@ -406,17 +429,17 @@ struct RasterFormat {
   int64_t kind = 0;
   int64_t bits[4] = {};       // a component
   int64_t colorants[4] = {};  // positions from 1; 0 not set, 65535 none
-  int64_t spare10 = 0;
-  int64_t spare11 = 1;
+  int64_t run_length = 0;
+  int64_t screened = 1;
   int64_t arrangement = 0;  // 1 one channel, 2 by pixel, 3 by line, 4 by band
   int64_t spare13 = 0;
   int64_t depth = 0;
   int64_t colorant_groups = 0;
   int64_t group_size = 0;
   char* colour_space = nullptr;  // buffers of kTextSize bytes that the program gives
-  int64_t spare18 = 0;
-  int64_t spare19 = 0;
-  int64_t spare20 = 0;
+  int64_t most_spots = 0;
+  int64_t fewest_spots = 0;
+  int64_t ordering = 0;
   char* colorant_procedure = nullptr;
   char* family = nullptr;
   int64_t spare23 = 0;
@@ -435,6 +458,172 @@ struct ConfigFormatBlock {
   int64_t tag = RasterFormat::kTag;
   int64_t size = RasterFormat::kSize;
   RasterFormat format = {};
+};
+
+// One colorant of a raster format, under all the names that it goes by.
+struct ColorantGroup {
+  float srgb[3];
+  int32_t presence;
+  int32_t type;
+  char* const* names;  // buffers of RasterFormat::kTextSize bytes that the program gives
+};
+
+struct ColorantNamesBlock {
+  int64_t index;  // of the raster format
+  int64_t group_count;
+  int64_t group_size;
+  ColorantGroup* groups;
+};
+
+// ---- Input channels ----
+
+// A class as the program keeps it.
+struct ChannelClassRecord {
+  int64_t references = 1;
+  int64_t config_id = 0;
+  void* class_data = nullptr;
+  const void* defaults = nullptr;  // of the class's own configuration
+  PluginContext* context = nullptr;
+  ChannelClass description = {};
+};
+
+// The bytes of a job on their way: the plug-in writes, the program reads.
+struct ChannelRing {
+  static constexpr int64_t kFull = -1;
+
+  uint8_t* buffer = nullptr;  // null while no job is open
+  int64_t size = 0;
+  int64_t write = 0;  // kFull when it would meet `read`
+  int64_t read = 0;
+  int64_t end = 0;     // of the data, once `write` has gone round to the start
+  int64_t window = 0;  // the plug-in's own
+};
+
+struct ChannelBlock {
+  enum JobResult : int64_t { kJobFailed = 1, kJobComplete = 9 };
+  enum Flags : int64_t { kStopping = 1, kJobTaken = 2 };
+
+  int64_t layout = 1;
+  int64_t config_id = 0;
+  const char* name = nullptr;
+  void* channel_data = nullptr;  // zeros at the start
+  int64_t spare4[2] = {};
+  ChannelClassRecord* channel_class = nullptr;
+  void* parameters = nullptr;  // the channel's configuration record
+  ChannelRing ring;
+  int64_t spare14[8] = {};
+  int64_t job_result = 0;  // counts once the ring is empty
+  int64_t spare23[3] = {};
+  int64_t job_waiting = 0;  // set by the plug-in
+  // The network type, the printer's name, the job's state and its name.
+  int64_t status_count = 0;
+  const char* const* status_texts = nullptr;
+  int64_t status_changed = 0;
+  int64_t flags = 0;
+  int64_t spare31[17] = {};
+};
+static_assert(sizeof(ChannelBlock) == 48 * 8 && offsetof(ChannelBlock, job_result) == 22 * 8 &&
+              offsetof(ChannelBlock, job_waiting) == 26 * 8);
+
+// The classes of configuration that an input plug-in is asked for.
+constexpr int64_t kClassConfig = 1, kChannelConfig = 2;
+
+enum JobModes : int64_t { kJobRead = 1, kJobWrite = 2 };
+
+struct ChannelClassBlock {
+  int64_t spare = 0;
+  int64_t index;  // from 1
+  ChannelClass* description;
+  int64_t found = 0;  // out
+};
+
+// In all of these the words named `own` are the plug-in's, to keep its place from call to call.
+struct ClassBeginBlock {
+  int64_t spare = 0;
+  int64_t config_id = 0;
+  ChannelClassRecord* channel_class = nullptr;
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
+};
+
+struct ClassEndBlock {
+  int64_t spare = 0;
+  ChannelClassRecord* channel_class = nullptr;
+  int64_t at_once = 1;
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
+};
+
+// A class with kClassBatchedStart may be done with a channel before that runs. The channel waits in
+// a queue then, and calls without a channel ask how far the queue has come.
+struct ChannelStartBlock {
+  int64_t spare = 0;
+  int64_t config_id = 0;
+  ChannelBlock* channel = nullptr;
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
+  int64_t spare9 = 0;
+  int64_t queued = 0;
+  int64_t resolved = 0;  // out: channels from the head of the queue that are through
+  int64_t failed = 0;    // out: whether those have failed
+};
+
+// The new values are in the channel's record; after an error the old ones are put back.
+struct ChannelChangeBlock {
+  int64_t spare = 0;
+  int64_t layout = 1;
+  ChannelBlock* channel = nullptr;
+  int64_t count = 0;
+  const int32_t* keys = nullptr;  // rows of the key table
+  const void* previous = nullptr;
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
+};
+
+struct JobDataBlock {
+  enum Kind : int64_t { kDeliver = 1, kSend = 2 };
+
+  int64_t spare = 0;
+  int64_t kind = kDeliver;
+  ChannelBlock* channel = nullptr;
+  // With kSend: what the job writes back to its sender.
+  const uint8_t* data = nullptr;
+  int64_t size = 0;
+};
+
+struct JobOpenBlock {
+  int64_t spare = 0;
+  ChannelBlock* channel = nullptr;
+  int64_t modes = 0;
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
+};
+
+// A job that is cut off by the program's end is closed as failed and without kJobRead: it is to come
+// again.
+struct JobCloseBlock {
+  int64_t spare = 0;
+  ChannelBlock* channel = nullptr;
+  int64_t failed = 0;
+  int64_t modes = 0;
+  int64_t last = 1;  // cleared by a plug-in whose next job belongs to this one
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
+};
+
+struct ChannelStopBlock {
+  int64_t spare = 0;
+  ChannelBlock* channel = nullptr;
+  int64_t at_once = 0;
+  int64_t own[4] = {};
+  int64_t done = 0;
+  int64_t error = 0;
 };
 
 // ---- What the program does for plug-ins ----

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "core/host_services.h"
+#include "framework/dv_paths.h"
 #include "framework/errors.h"
 #include "framework/file_system.h"
 #include "framework/files.h"
@@ -247,8 +248,9 @@ int32_t FwCharIsDigit(uint32_t code) {
   return rip::FwCharIsDigit(code);
 }
 
-// Comes with the mapping of file names to those of PostScript.
-constexpr uint32_t (*PutPsFileNameEx)(FwStrRecord*, const char*, uint32_t*) = nullptr;
+uint32_t PutPsFileNameEx(FwStrRecord* record, const char* path, uint32_t* map) {
+  return uint32_t(rip::FwStrPutRawString(*record, rip::PutPsFileNameEx(path, !map || (*map & 1))));
+}
 
 }  // namespace
 }  // namespace services

@@ -150,8 +150,8 @@ void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
   const ColourMode& colours = kColourModes[mode - 1];
   const bool grey = colours.channels == 1;
   for (int i = 0; i < 4; i++) format.colorants[i] = i < colours.channels ? i + 1 : 0;
-  format.spare10 = 0;
-  format.spare11 = mode == 1;
+  format.run_length = 0;
+  format.screened = mode == 1;
   if (by_number) {
     format.kind = mode;
     for (int i = 0; i < 4; i++) format.bits[i] = i < colours.channels ? colours.bits : 0;
@@ -164,8 +164,8 @@ void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
   format.depth = colours.bits;
   format.colorant_groups = format.group_size = 0;
   give_format_text(colours.colour_space, format.colour_space);
-  format.spare18 = format.spare19 = 0;
-  format.spare20 = 1;
+  format.most_spots = format.fewest_spots = 0;
+  format.ordering = 1;
   give_format_text("{{}{}{}}cvlit", format.colorant_procedure);
 }
 

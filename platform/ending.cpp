@@ -1,0 +1,104 @@
+// The signals that end a program.
+#include "platform/ending.h"
+
+#include <fcntl.h>
+#include <limits.h>
+#include <semaphore.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <thread>
+
+#include "platform/clock.h"
+
+namespace rip::platform {
+namespace {
+
+std::atomic<bool> stop_asked;
+sem_t stop_begun;
+
+void on_stop_signal(int /*signal*/) {
+  stop_asked = true;
+  sem_post(&stop_begun);
+}
+
+// A handler can't rely on the heap.
+char note_path[PATH_MAX];
+char note_text[2 * PATH_MAX];
+std::atomic<size_t> note_size;
+
+struct sigaction before_crash[NSIG];
+
+void on_crash(int signal, siginfo_t* info, void* /*context*/) {
+  // What another process has sent is no fault of this one.
+  bool sent = info->si_code <= 0;
+  if (!sent || info->si_pid == getpid()) write_crash_note();
+  sigaction(signal, &before_crash[signal], nullptr);
+  if (sent) raise(signal);  // a fault comes again by itself
+}
+
+void take_crash_signals() {
+  static char room[1 << 16];  // for when it is the stack that has run over
+  stack_t stack;
+  if (sigaltstack(nullptr, &stack) == 0 && (stack.ss_flags & SS_DISABLE)) {
+    stack = {room, 0, sizeof room};
+    sigaltstack(&stack, nullptr);
+  }
+  struct sigaction action = {};
+  action.sa_sigaction = on_crash;
+  action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+  for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
+    sigaction(signal, &action, &before_crash[signal]);
+  }
+}
+
+}  // namespace
+
+void take_stop_signals(unsigned grace_milliseconds) {
+  sem_init(&stop_begun, 0, 0);
+  std::thread([grace_milliseconds] {
+    while (sem_wait(&stop_begun) != 0) {
+    }
+    sleep_milliseconds(grace_milliseconds);
+    _exit(0);
+  }).detach();
+  struct sigaction action = {};
+  action.sa_handler = on_stop_signal;
+  action.sa_flags = SA_RESTART;
+  sigaction(SIGTERM, &action, nullptr);
+  sigaction(SIGINT, &action, nullptr);
+  // Caught, not ignored: programs that this one starts would inherit that.
+  action.sa_handler = [](int) {};
+  sigaction(SIGPIPE, &action, nullptr);
+  sigaction(SIGXFSZ, &action, nullptr);
+}
+
+bool stop_requested() {
+  return stop_asked.load(std::memory_order_relaxed);
+}
+
+void set_crash_note(const std::string& path, const std::string& text) {
+  static const bool taken = (take_crash_signals(), true);
+  note_size = 0;
+  if (!taken || path.size() >= sizeof note_path) return;
+  note_path[path.copy(note_path, path.size())] = 0;
+  note_size = text.copy(note_text, sizeof note_text);
+}
+
+void write_crash_note() {
+  size_t size = note_size;
+  int file = size ? open(note_path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666) : -1;
+  if (file < 0) return;
+  if (write(file, note_text, size) > 0) fsync(file);
+  close(file);
+}
+
+void end_process(int status) {
+  std::fflush(nullptr);
+  std::_Exit(status);
+}
+
+}  // namespace rip::platform

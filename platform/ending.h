@@ -1,0 +1,22 @@
+// How a program that runs for long learns that it is to end, and leaves word when it crashes.
+#pragma once
+
+#include <string>
+
+namespace rip::platform {
+
+// From here on SIGTERM and SIGINT only ask. A program that has not ended so many milliseconds later
+// ends with status 0 wherever it is. A reader of its output that goes away no longer ends it.
+void take_stop_signals(unsigned grace_milliseconds);
+bool stop_requested();
+
+// What a crash writes into a new file of that path before it takes its course; nothing while the
+// text is empty. Main thread only.
+void set_crash_note(const std::string& path, const std::string& text);
+// Writes it now, for an end that is as good as a crash.
+void write_crash_note();
+
+// Without destructors: the program ends from deep inside its own calls.
+[[noreturn]] void end_process(int status);
+
+}  // namespace rip::platform
