@@ -1,6 +1,9 @@
 // A plug-in's file.
 #include "host/plugins/plugin_library.h"
 
+#include <utility>
+
+#include "core/devices/activation.h"
 #include "core/host_services.h"
 #include "platform/process.h"
 
@@ -23,7 +26,25 @@ void tell(const std::function<void(std::string_view)>& where, const std::string&
   if (where) where(text);
 }
 
+// What a plug-in asks of the program may poll. While the plug-in is at work it finds nothing due, so
+// that the program never calls a plug-in from within a plug-in.
+int calls_in_progress = 0;
+std::atomic<int32_t> never_due = INT32_MAX;
+std::atomic<int32_t>* real_timer = nullptr;
+
+void SuspendDvTimer() {
+  if (calls_in_progress++ == 0) real_timer = std::exchange(DvTimer, &never_due);
+}
+
+void ResumeDvTimer() {
+  if (--calls_in_progress == 0) DvTimer = real_timer;
+}
+
 }  // namespace
+
+bool plugin_call_in_progress() {
+  return calls_in_progress > 0;
+}
 
 bool PluginLibrary::open(const std::string& path, std::string& message) {
   name_ = name_of(path);
@@ -41,7 +62,9 @@ bool PluginLibrary::open(const std::string& path, std::string& message) {
 
 template <class Context>
 int16_t PluginLibrary::call_and_show(Selector selector, Context& context, void* parameters) {
+  SuspendDvTimer();
   const int16_t result = entry_(int16_t(selector), &context, parameters);
+  ResumeDvTimer();
   const MessageKind kind = context.message;
   if (kind == MessageKind::none) return result;
 

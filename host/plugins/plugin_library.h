@@ -10,6 +10,8 @@
 
 namespace rip {
 
+bool plugin_call_in_progress();
+
 class PluginLibrary {
  public:
   // Opens "FOLDER/NAME.i32". When it can't be used, `message` says why and nothing stays loaded.

@@ -22,6 +22,8 @@ class TypedPlugin {
 
   const std::string& name() const { return library_.name(); }
   PluginKind kind() const { return context_.kind; }
+  std::string folder() const { return context_.plugin_folder; }  // below the data folder
+  PluginContext& context() { return context_; }
 
   bool supports(Selector selector) { return library_.supports(selector, context_); }
   int16_t call(Selector selector, void* parameters = nullptr) {

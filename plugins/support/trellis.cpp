@@ -69,6 +69,11 @@ void Trellis::report(const char* format, ...) {
   messages_->print(text);
 }
 
+bool Trellis::supports(int64_t selector) const {
+  if (selector != int64_t(Selector::menu_option)) return is_supported(selector);
+  return current_ && !current_->menu_options.empty();
+}
+
 // Selectors that concern the plug-in as a whole.
 bool Trellis::answer(Selector selector, DeviceCall& call, void* parameters) {
   switch (selector) {
@@ -77,7 +82,7 @@ bool Trellis::answer(Selector selector, DeviceCall& call, void* parameters) {
       messages_.emplace(call);
       return true;
     case Selector::supports:
-      return is_supported(block_of<SupportsBlock>(parameters).selector);
+      return supports(block_of<SupportsBlock>(parameters).selector);
     case Selector::messages:
       return exchange(block_of<MessageBlock>(parameters));
     case Selector::identify:
@@ -98,8 +103,7 @@ bool Trellis::answer(Selector selector, DeviceCall& call, void* parameters) {
       block_of<FlagBlock>(parameters).flag = 1;
       return true;
     default:
-      return current_ && is_supported(int64_t(selector)) &&
-             answer_device(selector, call, parameters);
+      return current_ && supports(int64_t(selector)) && answer_device(selector, call, parameters);
   }
 }
 
@@ -119,6 +123,25 @@ bool Trellis::answer_device(Selector selector, DeviceCall& call, void* parameter
       block.again = device.page_finish(call, block.abort != 0);
       return true;
     }
+    case Selector::job_end_begin:
+      return device.job_end_begin(call);
+    case Selector::job_end_finish:
+      device.job_end_finish(call);
+      return true;
+    case Selector::menu_option: {
+      auto& option = block_of<MenuOption>(parameters);
+      const int32_t index = option.index;
+      const bool known = index >= 0 && size_t(index) < device.menu_options.size();
+      option = known ? device.menu_options[size_t(index)] : MenuOption{};
+      option.index = index;
+      return true;
+    }
+    case Selector::menu_action:
+      device.menu_action(call, block_of<MenuOption>(parameters));
+      return true;
+    case Selector::loaded_media:
+      device.loaded_media(block_of<LoadedMedia>(parameters));
+      return true;
     case Selector::error_text: {
       auto& block = block_of<ErrorTextBlock>(parameters);
       const std::string text = device.error_text(block.number);

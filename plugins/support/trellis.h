@@ -44,6 +44,15 @@ class OutputDevice {
   virtual void page_lines(DeviceCall& call) = 0;
   // True while the page is not finished yet and the program must ask again.
   virtual bool page_finish(DeviceCall& call, bool abort) = 0;
+  // After the last page of a job; false when there is nothing to do. The second call comes once the
+  // device is no longer busy.
+  virtual bool job_end_begin(DeviceCall& /*call*/) { return true; }
+  virtual void job_end_finish(DeviceCall& /*call*/) {}
+
+  // Entries for the program's media menu in place of the usual ones, and what its own ones do.
+  std::vector<MenuOption> menu_options;
+  virtual void menu_action(DeviceCall& /*call*/, const MenuOption& /*option*/) {}
+  virtual void loaded_media(LoadedMedia& /*media*/) {}
 };
 
 class Trellis {
@@ -69,6 +78,7 @@ class Trellis {
   int64_t host_major() const { return host_major_; }
 
  private:
+  bool supports(int64_t selector) const;
   bool answer(Selector selector, DeviceCall& call, void* parameters);
   bool answer_device(Selector selector, DeviceCall& call, void* parameters);
   bool identify(IdentifyBlock& block);

@@ -46,7 +46,7 @@ std::string clean_job_name(std::string_view job, bool delete_prefix, bool keep) 
 PageNames::PageNames(const TiffConfig& config, const PageHeader& page,
                      const std::string& default_folder, uint32_t& counter)
     : base_folder_(field_text(config.folder)), counter_(counter) {
-  if (base_folder_.empty()) base_folder_ = default_folder;
+  if (!base_folder_.starts_with('/')) base_folder_.insert(0, default_folder);
   if (!base_folder_.ends_with('/')) base_folder_ += '/';
   folder_ = base_folder_;
   if (config.resolution_in_path) folder_ += std::to_string(page.x_resolution) + '/';

@@ -44,7 +44,7 @@ constexpr ConfigKey kKeys[] = {
     text_key("/TiffByteswap", FIELD(byte_order)),
     text_key("/TiffCompress", FIELD(compression)),
     text_key("/TiffAntiAlias", FIELD(anti_alias)),
-    text_key("", FIELD(setup), 9),
+    text_key("", FIELD(setup), kConfigPostScript | 8),
     switch_key("/TiffPadTo32Bit", offsetof(TiffConfig, pad_to_32_bits)),
     text_key("/TiffProcessCommand", FIELD(command)),
     switch_key("/TiffProcessEnable", offsetof(TiffConfig, run_command)),

@@ -6,7 +6,7 @@
 
 #include "platform/clock.h"
 #include "platform/process.h"
-#include "plugins/support/services.h"
+#include "plugins/support/host_records.h"
 #include "plugins/tiffout/post_command.h"
 
 namespace rip::plugin::tiffout {
@@ -17,21 +17,6 @@ constexpr size_t kMostPlaneMemory = 1 << 20;  // for strips of separate planes, 
 
 // What "Filing System Error" names.
 enum FilingProblem { kNoFolder = 10001, kNoName = 10002, kNotRenamed = 10003 };
-
-// An error record of the program's, for calls that want one.
-class HostError {
- public:
-  HostError() : record_(host::FwErrorNew()) {}
-  ~HostError() {
-    if (record_) host::FwErrorFree(record_);
-  }
-  HostError(const HostError&) = delete;
-  HostError& operator=(const HostError&) = delete;
-  operator fwError*() const { return record_; }
-
- private:
-  fwError* record_;
-};
 
 std::optional<TiffCompression> compression_of(std::string_view text, bool bilevel) {
   if (text == "None") return TiffCompression::none;
@@ -226,7 +211,8 @@ void TiffPage::take_lines(DeviceCall& call) {
   while (!failed_ && lines_taken_ < call.lines_available && file_->has_room()) {
     const int64_t buffer = lines_taken_ / call.band_height % call.buffer_count;
     const int64_t line = lines_taken_ % call.band_height;
-    write_line(call.buffers[buffer] + size_t(line) * line_words_ * size_t(layout_.planes));
+    const int64_t band_lines = std::min(call.band_height, call.lines_available - lines_taken_ + line);
+    write_line(call.buffers[buffer] + size_t(line) * line_words_, size_t(band_lines) * line_words_);
     lines_taken_++;
     if (!writer_->fits()) fail(call, kWriteError);
   }
@@ -234,14 +220,18 @@ void TiffPage::take_lines(DeviceCall& call) {
 }
 
 // The program's lines stay as they are: other parts of it may still look at them.
-void TiffPage::write_line(const uint32_t* line) {
+void TiffPage::write_line(const uint32_t* line, size_t plane_words) {
   if (page_.image_height > 0 && writer_->rows() == uint32_t(page_.image_height)) return;
   if (bilevel() || page_.image_negate) {
-    line_.assign(line, line + line_words_ * size_t(layout_.planes));
+    line_.clear();
+    for (int plane = 0; plane < layout_.planes; plane++, line += plane_words) {
+      line_.insert(line_.end(), line, line + line_words_);
+    }
     for (uint32_t& word : line_) word = bilevel() ? __builtin_bswap32(word) : ~word;
     line = line_.data();
+    plane_words = line_words_;
   }
-  writer_->write_row(reinterpret_cast<const uint8_t*>(line), line_words_ * 4);
+  writer_->write_row(reinterpret_cast<const uint8_t*>(line), plane_words * 4);
 }
 
 // A page without any line still has to be an image.
@@ -302,6 +292,8 @@ void TiffPage::settle(DeviceCall& call) {
     if (file_left_) {
       plugin_.report("Filing System Error (%d)\n", kNotRenamed);
       fail(call, kFilingError);
+    } else if (platform::sync_folder(names_.folder()) == platform::Error::io) {
+      fail(call, kFilingError);  // a power cut might take the name away again
     }
   }
   delete_file();

@@ -53,7 +53,7 @@ class TiffPage {
   bool lay_out(DeviceCall& call);
   bool create_file(DeviceCall& call);
   void add_tags();
-  void write_line(const uint32_t* line);
+  void write_line(const uint32_t* line, size_t plane_words);  // from one plane to the next
   void write_blank_line();
   void end_image(DeviceCall& call, bool abort);
   void report_output(DeviceCall& call, const char* format);

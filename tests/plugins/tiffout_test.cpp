@@ -99,7 +99,8 @@ class Page {
 
   // The pixels of a row in one plane, as an uncompressed file has them.
   std::vector<uint8_t> expected_row(int y, int plane) {
-    const uint8_t* from = line(y) + plane * (header.data_width / 8);
+    const int top = y / kBand * kBand, lines = std::min(kBand, kHeight - top);
+    const uint8_t* from = line(top) + (plane * lines + y - top) * (header.data_width / 8);
     if (colours.depth == 8) return {from, from + kWidth * colours.channels / planes()};
     std::vector<uint8_t> row;
     for (int i = 0; i < (kWidth + 7) / 8; i++) row.push_back(from[i ^ 3]);

@@ -1,0 +1,42 @@
+// What a program can do with devices of the os type besides calling their methods.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/devices/device.h"
+
+namespace rip {
+
+// Whoever keeps its files on such a device has a say in its parameters and listings.
+class OsDeviceOwner {
+ public:
+  virtual ~OsDeviceOwner() = default;
+
+  // `Prefix` has been set; the folder ends in a separator.
+  virtual void folder_changed(const std::string& folder) = 0;
+  // For the names that the device doesn't have itself.
+  virtual ParamResult set_param(const device_param& param) = 0;
+  virtual std::span<const std::string_view> param_names() const = 0;
+  virtual ParamResult get_param(device_param& param) = 0;
+  virtual bool lists(std::string_view name) const = 0;
+};
+
+// For the device that is or will be mounted under the name.
+void set_os_device_owner(std::string_view name, OsDeviceOwner* owner);
+
+// One that no job can see or change, on a folder of the system. It needs no interpreter.
+class PrivateOsDevice {
+ public:
+  explicit PrivateOsDevice(const std::string& folder);
+  ~PrivateOsDevice();
+  PrivateOsDevice(const PrivateOsDevice&) = delete;
+  PrivateOsDevice& operator=(const PrivateOsDevice&) = delete;
+
+  device_entry* entry() { return &entry_; }
+
+ private:
+  device_entry entry_;
+};
+
+}  // namespace rip

@@ -1,0 +1,91 @@
+// Takes the file of a job that has ended out of the spool folder.
+#include "plugins/spool/disposal.h"
+
+#include <functional>
+
+#include "plugins/spool/folder_files.h"
+#include "plugins/support/host_records.h"
+
+namespace rip::plugin::spool {
+namespace {
+
+constexpr uint32_t kReplace = 0x20000;
+
+using Action = std::function<bool(fwError* error, const std::string& name)>;
+
+// True when the action worked for the file, or for any of its set.
+bool for_set(const JobFile& file, fwError* error, const Action& action) {
+  size_t ending = file.name.find(".fp");
+  if (ending == std::string::npos) ending = file.name.find(".FP");
+  if (!file.with_companions || ending == std::string::npos) return action(error, file.name);
+  bool any = false;
+  for (const char* extension : {".ct", ".CT", ".lw", ".LW", ".hc", ".HC", ".fp", ".FP"}) {
+    const std::string name = std::string(file.name).replace(ending, 3, extension);
+    if (is_file(file.folder + name) && action(error, name)) any = true;
+  }
+  return any;
+}
+
+void log_outcome(PfiMessageBuffer& messages, const std::string& line, fwError* error) {
+  const HostText reason;
+  host::FwErrorPrint(reason, error);
+  messages.print(line + reason.text() + ")\n");
+}
+
+// Once a try has failed, every further one is told of.
+class Tries {
+ public:
+  Tries(PfiMessageBuffer& messages, const JobFile& file, std::string line, Action action)
+      : messages_(messages), file_(file), line_(std::move(line)), action_(std::move(action)) {}
+
+  bool run() {
+    const HostError error;
+    const bool done = for_set(file_, error, action_);
+    failed_ |= !done;
+    if (failed_) log_outcome(messages_, line_, error);
+    return done;
+  }
+
+  bool run_when_writable(const std::string& path, const std::string& line) {
+    const std::optional<FileFacts> facts = facts_of(path);
+    if (!facts || facts->writable) return false;
+    const HostError error;
+    const bool writable = host::FwFileSetWritable(error, path.c_str(), 0, 1);
+    log_outcome(messages_, line, error);
+    return writable && run();
+  }
+
+ private:
+  PfiMessageBuffer& messages_;
+  const JobFile& file_;
+  std::string line_;
+  Action action_;
+  bool failed_ = false;
+};
+
+}  // namespace
+
+bool spool_delete_file(PfiMessageBuffer& messages, const JobFile& file) {
+  Tries tries(messages, file, host_format("Spool: delete %s  (", file.name),
+              [&](fwError* error, const std::string& name) {
+                return host::FwFileDelete(error, (file.folder + name).c_str(), 0);
+              });
+  return tries.run() || tries.run_when_writable(file.folder + file.name,
+                                                host_format("Spool: make %s writable  (", file.name));
+}
+
+bool spool_move_file(PfiMessageBuffer& messages, const JobFile& file,
+                     const std::string& destination) {
+  Tries tries(messages, file, host_format("Spool: move %s to %s  (", file.name, destination),
+              [&](fwError* error, const std::string& name) {
+                return host::FwFileRename(error, (file.folder + name).c_str(),
+                                          (destination + name).c_str(), kReplace);
+              });
+  const auto again_for = [&](const std::string& folder) {
+    return tries.run_when_writable(folder + file.name,
+                                   host_format("Spool: make %s%s writable  (", folder, file.name));
+  };
+  return tries.run() || again_for(file.folder) || again_for(destination);
+}
+
+}  // namespace rip::plugin::spool

@@ -1,0 +1,21 @@
+// Takes the file of a job that has ended out of the spool folder.
+#pragma once
+
+#include <string>
+
+#include "plugins/support/messages.h"
+
+namespace rip::plugin::spool {
+
+struct JobFile {
+  std::string folder;  // ends in a separator, as the destination does
+  std::string name;
+  bool with_companions;  // the other files of a TIFF/IT set go with it
+};
+
+// What is in the way is made writable for another try. Each failure goes to the monitor.
+bool spool_delete_file(PfiMessageBuffer& messages, const JobFile& file);
+bool spool_move_file(PfiMessageBuffer& messages, const JobFile& file,
+                     const std::string& destination);
+
+}  // namespace rip::plugin::spool

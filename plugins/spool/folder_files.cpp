@@ -1,0 +1,77 @@
+// What the plug-in asks about files and folders.
+#include "plugins/spool/folder_files.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "platform/files.h"
+#include "plugins/support/host_records.h"
+
+namespace rip::plugin::spool {
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr uint32_t kForReading = 1;
+constexpr std::string_view kFirstBytes[] = {
+    "%!", "GIF", "\xFF\xD8\xFF", "%PDF", "\xC5\xD0\xD3\xC6", "II*\0"sv, "MM\0*"sv,
+};
+
+FileFacts facts_from(const FpFileInfo& info, std::string name) {
+  return {.name = std::move(name),
+          .stamp = {info.modified, info.created, info.size},
+          .is_file = info.kind == FpFileInfo::kFile,
+          .writable = host::FwFileAttributesWritable(info.attributes) != 0};
+}
+
+// Nothing when the file can't be opened.
+std::optional<std::string> first_bytes(const std::string& path) {
+  const HostError error;
+  const int32_t file = host::FwFileOpen(error, path.c_str(), kForReading);
+  if (file < 0) return {};
+  std::string bytes(4, 0);
+  bytes.resize(host::FwFileRead(error, file, bytes.data(), uint32_t(bytes.size())));
+  host::FwFileClose(error, file);
+  return bytes;
+}
+
+}  // namespace
+
+std::optional<FileFacts> facts_of(const std::string& path) {
+  FpFileInfo info;
+  if (!host::FwFileGetInfo(HostError(), path.c_str(), &info, 0)) return {};
+  return facts_from(info, path);
+}
+
+std::optional<std::vector<FileFacts>> files_in(const std::string& folder) {
+  const HostError error;
+  FwDirRecord* listing = host::FwDirOpen(error, folder.c_str(), 0);
+  if (!listing) return {};
+  std::vector<FileFacts> files;
+  const HostText name;
+  FpFileInfo info;
+  while (host::FwDirNext(error, listing, name, &info, 0) == 1) {
+    if (info.kind == FpFileInfo::kFile) files.push_back(facts_from(info, name.text()));
+    host::FwStrRecordShorten(name, 0);
+  }
+  host::FwDirClose(error, listing);
+  return files;
+}
+
+bool can_be_had(const std::string& path) {
+  return first_bytes(path) && !platform::is_being_written(path);
+}
+
+bool spool_known_format(const std::string& path) {
+  const std::string bytes = first_bytes(path).value_or("");
+  return std::ranges::any_of(kFirstBytes, [&](auto known) { return bytes.starts_with(known); });
+}
+
+bool is_same_folder(const std::string& a, const std::string& b) {
+  platform::FileInfo first, second;
+  return a == b || (platform::stat_path(a, first) == platform::Error::none &&
+                    platform::stat_path(b, second) == platform::Error::none &&
+                    first.device == second.device && first.identity == second.identity);
+}
+
+}  // namespace rip::plugin::spool

@@ -1,0 +1,42 @@
+// What the plug-in asks about files and folders.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace rip::plugin::spool {
+
+// What changes when a file is written or another takes its name.
+struct FileStamp {
+  int64_t written = 0;  // in 100 ns
+  int64_t created = 0;
+  int64_t size = 0;
+
+  bool operator==(const FileStamp&) const = default;
+};
+
+struct FileFacts {
+  std::string name;
+  FileStamp stamp;
+  bool is_file = false;
+  bool writable = false;
+};
+
+std::optional<FileFacts> facts_of(const std::string& path);
+inline bool is_file(const std::string& path) {
+  const std::optional<FileFacts> facts = facts_of(path);
+  return facts && facts->is_file;
+}
+// Nothing when the folder can't be read. It ends in a separator.
+std::optional<std::vector<FileFacts>> files_in(const std::string& folder);
+
+// Whether it can be read, and nobody is known to be writing it.
+bool can_be_had(const std::string& path);
+// Whether its first bytes are those of a kind of job.
+bool spool_known_format(const std::string& path);
+// Also by two different ways, and before the folder is there.
+bool is_same_folder(const std::string& a, const std::string& b);
+
+}  // namespace rip::plugin::spool

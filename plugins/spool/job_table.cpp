@@ -1,0 +1,114 @@
+// The files of one spool folder on their way to being jobs.
+#include "plugins/spool/job_table.h"
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+
+namespace rip::plugin::spool {
+namespace {
+
+using State = JobEntry::State;
+
+// More files are found by later scans. Those that will never run as they are take no place, or
+// enough of them would block the folder.
+constexpr size_t kMostEntries = 254;
+
+int64_t milliseconds(const FileStamp& stamp) {
+  return stamp.written / 10'000;
+}
+
+}  // namespace
+
+bool comes_before(const JobEntry& a, const JobEntry& b) {
+  return std::tuple(a.generation, milliseconds(a.stamp), std::string_view(a.name)) <
+         std::tuple(b.generation, milliseconds(b.stamp), std::string_view(b.name));
+}
+
+void JobTable::configure(std::string folder, int32_t wait) {
+  folder_ = std::move(folder);
+  wait_ = wait;
+}
+
+void JobTable::restart_wait(JobEntry& entry, const FileStamp& stamp) {
+  entry.stamp = stamp;
+  entry.scans_left = wait_;
+  const bool ready = wait_ == 0 && stamp.size > 0 && can_be_had(folder_ + entry.name);
+  entry.state = ready ? State::ready : State::waiting;
+}
+
+void JobTable::look_again(JobEntry& entry, const FileStamp& stamp) {
+  if (entry.state == State::running) return;
+  if (stamp != entry.stamp || stamp.size == 0) return restart_wait(entry, stamp);
+  if (entry.state != State::waiting || !can_be_had(folder_ + entry.name)) return;
+  if (--entry.scans_left <= 0) entry.state = State::ready;
+}
+
+bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
+  std::set<std::string_view> there;
+  for (const FileFacts& file : files) there.insert(file.name);
+  std::erase_if(entries_, [&](const auto& pair) {
+    return pair.second.state != State::running && !there.contains(pair.first);
+  });
+
+  size_t places_taken = 0;
+  std::vector<JobEntry> found;
+  for (const FileFacts& file : files) {
+    auto known = entries_.find(file.name);
+    if (known == entries_.end()) {
+      if (file.stamp.size > 0) found.push_back({file.name, file.stamp, generation});
+      continue;
+    }
+    JobEntry& entry = known->second;
+    const int32_t scans_before = entry.scans_left;
+    look_again(entry, file.stamp);
+    const bool stuck = entry.state == State::waiting && entry.scans_left >= scans_before;
+    places_taken += entry.state != State::kept && !stuck;
+  }
+
+  std::ranges::sort(found, comes_before);
+  found.resize(std::min(found.size(), kMostEntries - std::min(places_taken, kMostEntries)));
+  for (const JobEntry& entry : found) restart_wait(entries_[entry.name] = entry, entry.stamp);
+  return !found.empty();
+}
+
+const JobEntry* JobTable::candidate() const {
+  const JobEntry* first = nullptr;
+  for (const auto& [name, entry] : entries_) {
+    if (entry.state == State::ready && (!first || comes_before(entry, *first))) first = &entry;
+  }
+  return first;
+}
+
+bool JobTable::begin_job() {
+  const JobEntry* first = running_ ? nullptr : candidate();
+  if (!first) return false;
+  running_ = &entries_.at(first->name);
+  running_->state = State::running;
+  return running_file_unchanged();
+}
+
+bool JobTable::running_file_unchanged() {
+  const std::optional<FileFacts> now = facts_of(folder_ + running_->name);
+  if (now && now->stamp == running_->stamp) return true;
+  if (now) {
+    restart_wait(*running_, now->stamp);
+    running_ = nullptr;
+  } else {
+    end_job(true);
+  }
+  return false;
+}
+
+void JobTable::end_job(bool file_gone) {
+  running_->state = State::kept;
+  if (file_gone) entries_.erase(std::string(running_->name));
+  running_ = nullptr;
+}
+
+void JobTable::clear() {
+  entries_.clear();
+  running_ = nullptr;
+}
+
+}  // namespace rip::plugin::spool

@@ -1,0 +1,59 @@
+// The files of one spool folder on their way to being jobs: each waits until it has stayed the same
+// for some scans, and is ready then.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "plugins/spool/folder_files.h"
+
+namespace rip::plugin::spool {
+
+struct JobEntry {
+  enum class State {
+    waiting,
+    ready,
+    running,
+    kept,  // has run, and could not be taken away: it doesn't run again until it changes
+  };
+
+  std::string name;
+  FileStamp stamp;      // while it runs: as it was at the start
+  uint64_t generation;  // of the scan that found it
+  State state = State::waiting;
+  int32_t scans_left = 0;
+};
+
+// Files found earlier go first, then those written earlier.
+bool comes_before(const JobEntry& a, const JobEntry& b);
+
+class JobTable {
+ public:
+  // `folder` ends in a separator; `wait` counts scans.
+  void configure(std::string folder, int32_t wait);
+
+  // Brings the table in line with the files that are there. True when some were new.
+  bool update(std::vector<FileFacts> files, uint64_t generation);
+
+  const JobEntry* candidate() const;  // the first that is ready
+  const JobEntry* running() const { return running_; }
+  // The candidate runs, unless it has changed at the last moment.
+  bool begin_job();
+  // False when the file is another one by now, which then waits for its own turn.
+  bool running_file_unchanged();
+  void end_job(bool file_gone);
+  void clear();
+
+ private:
+  void restart_wait(JobEntry& entry, const FileStamp& stamp);
+  void look_again(JobEntry& entry, const FileStamp& stamp);
+
+  std::string folder_;
+  int32_t wait_ = 0;
+  std::map<std::string, JobEntry> entries_;
+  JobEntry* running_ = nullptr;
+};
+
+}  // namespace rip::plugin::spool

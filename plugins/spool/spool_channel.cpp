@@ -1,0 +1,111 @@
+// A channel at work: scans, jobs and their ends.
+#include "plugins/spool/spool_channel.h"
+
+#include <algorithm>
+
+#include "plugins/spool/disposal.h"
+#include "plugins/spool/job_text.h"
+#include "plugins/support/channel_ring.h"
+#include "plugins/support/host_records.h"
+
+namespace rip::plugin::spool {
+
+void Spooler::spool_select_next() {
+  SpoolChannel* chosen = nullptr;
+  const JobEntry* first = nullptr;
+  for (SpoolChannel* channel : open_channels) {
+    ChannelBlock& block = channel->block();
+    if (!(block.flags & ChannelBlock::kJobTaken)) block.job_waiting = 0;
+    const JobEntry* entry = block.flags & ChannelBlock::kStopping ? nullptr : channel->candidate();
+    if (!entry || (first && !comes_before(*entry, *first))) continue;
+    chosen = channel;
+    first = entry;
+  }
+  if (chosen) chosen->block().job_waiting = -1;
+}
+
+const char* SpoolChannel::folder_setting(FolderRole role) const {
+  const SpoolConfig& all = config();
+  return role == kSpoolFolder ? all.folder
+                              : (role == kErrorFolder ? all.error_folder : all.complete_folder);
+}
+
+std::string SpoolChannel::folder(FolderRole role) const {
+  std::string path = folder_setting(role);
+  if (!path.starts_with('/')) path.insert(0, spooler_.context.data_folder);
+  return path.ends_with('/') ? path : path + '/';
+}
+
+uint32_t SpoolChannel::now() const {
+  return __atomic_load_n(spooler_.context.milliseconds, __ATOMIC_RELAXED);
+}
+
+void SpoolChannel::reset() {
+  if (table_.running()) block_.job_result = ChannelBlock::kJobFailed;
+  table_.clear();
+  text_.clear();
+}
+
+bool SpoolChannel::spool_scan_folder() {
+  std::optional<std::vector<FileFacts>> files = files_in(folder(kSpoolFolder));
+  if (!files) {
+    states_[kSpoolFolder] = FolderState::unchecked;  // so that the operator hears of it
+    reset();
+    return false;
+  }
+  std::erase_if(*files, [&](const FileFacts& file) { return exclusions_.excludes(file.name); });
+  const int32_t scan = std::max(config().scan, 1);
+  table_.configure(folder(kSpoolFolder), (config().size_wait + scan - 1) / scan);
+  return table_.update(std::move(*files), spooler_.generation);
+}
+
+bool SpoolChannel::serve() {
+  // The program asks once a second, by a clock that may be a tick ahead of this one.
+  constexpr uint32_t kTick = 20;
+  if (now() - last_scan_ + kTick >= uint32_t(config().scan) * 1000) {
+    last_scan_ = now();
+    if (spool_check_folder(kSpoolFolder) && spool_check_folder(kErrorFolder) &&
+        spool_check_folder(kCompleteFolder) && spool_scan_folder()) {
+      ++spooler_.generation;
+    }
+  }
+  spooler_.spool_select_next();
+  if (text_.empty()) return true;
+
+  constexpr int64_t kLargestPiece = 1024;
+  const std::span<uint8_t> room = ring_window(block_.ring, kLargestPiece);
+  if (room.empty()) return true;
+  const size_t count = std::min(room.size(), text_.size());
+  std::copy_n(text_.begin(), count, room.begin());
+  text_.erase(0, count);
+  if (text_.empty()) block_.job_result = ChannelBlock::kJobComplete;
+  return ring_commit(block_.ring, int64_t(count));
+}
+
+bool SpoolChannel::begin_job() {
+  if (!table_.begin_job()) return false;
+  text_ = spool_job_text(folder(kSpoolFolder), table_.running()->name);
+  if (text_.empty()) block_.job_result = ChannelBlock::kJobFailed;
+  return true;
+}
+
+bool SpoolChannel::dispose_of_file(bool failed) {
+  PfiMessageBuffer& messages = spooler_.messages;
+  const JobFile file = {folder(kSpoolFolder), table_.running()->name, config().group_tiffit != 0};
+  if (failed && !spool_known_format(file.folder + file.name)) {
+    messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", file.name));
+    return false;
+  }
+  if (failed ? config().delete_failed : config().delete_complete) {
+    return spool_delete_file(messages, file);
+  }
+  return spool_move_file(messages, file, folder(failed ? kErrorFolder : kCompleteFolder));
+}
+
+void SpoolChannel::end_job(bool failed) {
+  text_.clear();
+  if (table_.running() && table_.running_file_unchanged()) table_.end_job(dispose_of_file(failed));
+  spooler_.spool_select_next();
+}
+
+}  // namespace rip::plugin::spool

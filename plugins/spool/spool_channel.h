@@ -1,0 +1,83 @@
+// One channel: a spool folder that is watched, and the two folders that its files go to.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "plugins/spool/job_table.h"
+#include "plugins/spool/spool_config.h"
+#include "plugins/support/messages.h"
+
+namespace rip::plugin::spool {
+
+class SpoolChannel;
+
+// What all channels share.
+struct Spooler {
+  PluginContext& context;
+  PfiMessageBuffer& messages;
+  std::vector<SpoolChannel*> open_channels = {};
+  uint64_t generation = 0;  // counts the scans that found new files
+
+  // Marks the channel whose file is the first of all.
+  void spool_select_next();
+};
+
+enum FolderRole { kSpoolFolder, kErrorFolder, kCompleteFolder };
+
+// How far the opening of a channel has come. It lies in the words that the call keeps for the
+// plug-in.
+struct Opening {
+  int64_t step;
+  int64_t spare;
+  int64_t restart;  // with a table made anew
+  int64_t checks;   // a bit for each of the other two folders, 1 << role
+};
+
+class SpoolChannel {
+ public:
+  enum class Progress { going_on, open, refused };
+
+  SpoolChannel(Spooler& spooler, ChannelBlock& block) : spooler_(spooler), block_(block) {}
+
+  // Each call has at most one thing to say to the operator.
+  Progress continue_opening(Opening& opening);
+  // What these changed keys need; false for values that no channel can run with.
+  bool plan_change(std::span<const int32_t> keys, Opening& opening) const;
+
+  bool serve();  // scans when it is time, and hands over what it can of the job's text
+  bool begin_job();
+  void end_job(bool failed);
+  void reset();
+
+  ChannelBlock& block() { return block_; }
+  const JobEntry* candidate() const { return table_.candidate(); }
+
+ private:
+  enum class FolderState { usable, unwritable, missing, unchecked };
+
+  SpoolConfig& config() const { return *static_cast<SpoolConfig*>(block_.parameters); }
+  const char* folder_setting(FolderRole role) const;
+  std::string folder(FolderRole role) const;  // ends in a separator
+  uint32_t now() const;
+
+  bool folders_are_sound();
+  void start_anew();
+  Progress ask_about_files(Opening& opening);
+  void check_again(FolderRole role);
+  bool spool_check_folder(FolderRole role);
+  void report_files_in(FolderRole role);
+  bool spool_scan_folder();
+  bool dispose_of_file(bool failed);
+
+  Spooler& spooler_;
+  ChannelBlock& block_;
+  FolderState states_[3] = {FolderState::unchecked, FolderState::unchecked, FolderState::unchecked};
+  bool reported_[3] = {};  // that files lie there already
+  Exclusions exclusions_;
+  JobTable table_;
+  uint32_t last_scan_ = 0;
+  std::string text_;  // of the job, as far as the program doesn't have it yet
+};
+
+}  // namespace rip::plugin::spool
