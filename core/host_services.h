@@ -38,8 +38,10 @@ struct HostServices {
   std::function<void()> ring_bell;
   // After `quit`: the job has ended, and all that jobs and set-up texts have left behind is gone.
   std::function<void()> server_restarted;
-  // The user interface's share of the heartbeat.
-  std::function<void()> tick;
+  // The program's share of the heartbeat; answers as a device type's tickle does.
+  std::function<int32_t(bool outermost)> tick;
+  // Before each write to a file; false when the job was interrupted meanwhile.
+  std::function<bool()> wait_for_disk_space;
 
   // Pages on their way out.
   std::function<const OutputDevice*(std::string_view name)> find_output_device;  // or null

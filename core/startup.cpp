@@ -27,6 +27,7 @@
 #include "core/interp/vm_format.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
+#include "framework/dv_paths.h"
 
 namespace rip {
 
@@ -69,6 +70,7 @@ bool start_core() {
 void start_interpreter(const BootSettings& settings, HostServices services) {
   boot_settings = settings;
   host_services = std::move(services);
+  if (DvFolder().empty()) SetDvFolder(host_services.data_folder + "/");
   start_memory();
   init_os_device();
   if (!start_core()) fatal_stop("Failed to start interpreter");

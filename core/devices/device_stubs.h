@@ -2,9 +2,57 @@
 // the methods that it has; its last error is kept once for the whole type.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "core/devices/device.h"
 
 namespace rip {
+
+// Parameters as a device takes or gives them. The texts stay where they are.
+inline device_param named_param(std::string_view name, ParamType type) {
+  return {name.data(), static_cast<int32_t>(name.size()), type, {}, 0};
+}
+inline device_param integer_param(std::string_view name, int32_t value) {
+  device_param param = named_param(name, ParamType::integer);
+  param.value.integer = value;
+  return param;
+}
+inline device_param boolean_param(std::string_view name, bool value) {
+  device_param param = named_param(name, ParamType::boolean);
+  param.value.boolean = value;
+  return param;
+}
+inline device_param real_param(std::string_view name, float value) {
+  device_param param = named_param(name, ParamType::real);
+  param.value.real = value;
+  return param;
+}
+inline device_param string_param(std::string_view name, std::string_view value) {
+  device_param param = named_param(name, ParamType::string);
+  param.value.string = value.data();
+  param.length = static_cast<int32_t>(value.size());
+  return param;
+}
+
+// A list of files for types that find all names at its start, which makes it with `new`.
+struct DeviceFileList {
+  std::vector<std::string> names;
+  size_t given = 0;
+
+  static int32_t next(device_entry*, void* state, const char*, const char** name, int32_t* length) {
+    auto& list = *static_cast<DeviceFileList*>(state);
+    if (list.given == list.names.size()) return 0;
+    const std::string& found = list.names[list.given++];
+    *name = found.c_str();
+    *length = static_cast<int32_t>(found.size());
+    return 1;
+  }
+  static int32_t end(device_entry*, void* state) {
+    delete static_cast<DeviceFileList*>(state);
+    return 0;
+  }
+};
 
 // `Owner` is any type that tells one device type's error from another's.
 template <typename Owner>

@@ -2,16 +2,25 @@
 //
 // Names lie behind the parameter `Prefix`; while it is empty, behind the program's data folder. A
 // name that is not found is looked for again without regard to case, because jobs and resources
-// come from systems that don't tell cases apart.
+// come from systems that don't tell cases apart. Behind a double '/', in the prefix too, names are
+// taken as they are: that spares a large folder the search.
+#include "core/devices/os_device.h"
+
 #include <algorithm>
+#include <map>
 #include <new>
 #include <string>
 #include <vector>
 
 #include "core/devices/builtin_devices.h"
 #include "core/devices/paging_file.h"
+#include "core/devices/device_stubs.h"
 #include "core/devices/wildcard.h"
 #include "core/host_services.h"
+#include "framework/dv_paths.h"
+#include "framework/file_mapping.h"
+#include "framework/paths.h"
+#include "framework/ps_path.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -25,7 +34,7 @@ constexpr uint32_t kBlockSize = 1024;
 struct OsDevice {
   std::string prefix;
   DeviceError error = DeviceError::none;
-  int next_param = 0;
+  size_t next_param = 0;
 };
 
 struct OpenFile {
@@ -34,6 +43,13 @@ struct OpenFile {
   uint16_t generation = 0;  // tells a handle from older ones for the same place
 };
 std::vector<OpenFile> open_files;
+
+std::map<std::string, OsDeviceOwner*, std::less<>> owners;
+
+OsDeviceOwner* owner_of(device_entry* device) {
+  auto found = device->name ? owners.find(device->name) : owners.end();
+  return found == owners.end() ? nullptr : found->second;
+}
 
 OsDevice& self(device_entry* device) {
   return *static_cast<OsDevice*>(device->private_data);
@@ -69,18 +85,19 @@ int32_t refuse(device_entry* device, DeviceError error) {
   return -1;
 }
 
-std::string folder_of(device_entry* device) {
-  const std::string& prefix = self(device).prefix;
-  if (prefix.empty()) return host_services.data_folder;
-  if (prefix.front() == '/') return prefix;
-  return host_services.data_folder + "/" + prefix;
+// Where the file is, or would be made.
+std::string path_of(device_entry* device, std::string_view name, PathUse use = PathUse::search) {
+  std::string prefix = self(device).prefix;
+  if (FwFileIsAbsolute(prefix)) {
+    return NativePathBelow(prefix, (prefix.ends_with("//") ? "/" : "") + std::string(name), use);
+  }
+  FwPsPathEnsureTrailingSlash(prefix);
+  if (prefix.starts_with('%')) return BuildNativePathEx(prefix, name, true, use);
+  return NativePathBelow(host_services.data_folder, prefix + std::string(name), use);
 }
 
-// Where the file is, or would be made.
-std::string path_of(device_entry* device, const char* name) {
-  std::string path;
-  platform::resolve_without_case(folder_of(device), name, path);
-  return path;
+std::string folder_of(device_entry* device) {
+  return path_of(device, "");
 }
 
 // ---------------------------------------------------------------- open files
@@ -124,7 +141,7 @@ int32_t os_open(device_entry* device, const char* name, int32_t flags) {
   while (place < open_files.size() && open_files[place].file.is_open()) ++place;
   if (place > 0xffff) return refuse(device, DeviceError::limitcheck);
 
-  std::string path = path_of(device, name);
+  std::string path = path_of(device, name, flags & kOpenCreate ? PathUse::create : PathUse::search);
   platform::File file;
   platform::Error error = platform::open_file(path, platform_flags(flags), file);
   if (error == platform::Error::not_found && (flags & kOpenCreate)) {
@@ -154,6 +171,9 @@ int32_t os_read(device_entry* device, int32_t handle, uint8_t* buffer, int32_t s
 }
 
 int32_t os_write(device_entry* device, int32_t handle, const uint8_t* buffer, int32_t size) {
+  if (host_services.wait_for_disk_space && !host_services.wait_for_disk_space()) {
+    return refuse(device, DeviceError::interrupt);
+  }
   OpenFile* open = file_of(device, handle);
   if (!open) return -1;
   platform::Error error = platform::write_at(open->file, open->position, buffer,
@@ -213,15 +233,13 @@ int32_t os_status(device_entry* device, const char* name, file_status_record* st
   return 0;
 }
 
-struct FileList {
-  std::vector<std::string> names;
-  size_t next = 0;
-};
-
 void collect_names(const std::string& folder, const std::string& before, std::string_view pattern,
                    int depth, std::vector<std::string>& names) {
   static_cast<void>(platform::list_folder(folder, [&](std::string_view leaf) {
-    std::string name = before + std::string(leaf);
+    const std::string* mapped = KnownPsName(leaf, GetVolumeNameKind(folder));
+    std::string element(mapped ? *mapped : leaf);
+    bool plain = element.find_first_of("/\\") == std::string::npos;
+    std::string name = before + (plain ? element : FwPsPathEscaped(element));
     std::string path = folder + "/" + std::string(leaf);
     platform::FileInfo info;
     if (platform::stat_path(path, info) != platform::Error::none) return;
@@ -245,35 +263,22 @@ void* os_start_list(device_entry* device, const char* text) {
   size_t wild = std::min(pattern.find_first_of("*?\\"), pattern.size());
   size_t slash = pattern.substr(0, wild).rfind('/');
   std::string before(pattern.substr(0, slash == std::string_view::npos ? 0 : slash + 1));
-  std::string folder = before.empty() ? folder_of(device) : path_of(device, before.c_str());
 
-  FileList* list = new (std::nothrow) FileList;
+  auto* list = new (std::nothrow) DeviceFileList;
   if (!list) {
     refuse(device, DeviceError::limitcheck);
     return nullptr;
   }
-  collect_names(folder, before, pattern, 0, list->names);
+  collect_names(path_of(device, before), before, pattern, 0, list->names);
+  if (const OsDeviceOwner* owner = owner_of(device)) {
+    std::erase_if(list->names, [&](const std::string& name) { return !owner->lists(name); });
+  }
   self(device).error = DeviceError::none;
   return list;
 }
 
-int32_t os_next_list(device_entry* /*device*/, void* state, const char* /*pattern*/,
-                     const char** name, int32_t* length) {
-  FileList* list = static_cast<FileList*>(state);
-  if (list->next == list->names.size()) return 0;
-  const std::string& found = list->names[list->next++];
-  *name = found.c_str();
-  *length = static_cast<int32_t>(found.size());
-  return 1;
-}
-
-int32_t os_end_list(device_entry* /*device*/, void* state) {
-  delete static_cast<FileList*>(state);
-  return 0;
-}
-
 int32_t os_rename(device_entry* device, const char* from, const char* to) {
-  std::string target = path_of(device, to);
+  std::string target = path_of(device, to, PathUse::create);
   platform::Error error = platform::rename_path(path_of(device, from), target);
   if (error == platform::Error::not_found) {
     make_folders_for(target);
@@ -299,31 +304,45 @@ int32_t os_dismount(device_entry* device) {
 }
 
 ParamResult os_set_param(device_entry* device, const device_param* param) {
-  if (param->key() != "Prefix") return ParamResult::ignored;
+  OsDeviceOwner* owner = owner_of(device);
+  if (param->key() != "Prefix") return owner ? owner->set_param(*param) : ParamResult::ignored;
   if (param->value_type != ParamType::string) return ParamResult::wrong_type;
   self(device).prefix = param->text();
   if (device == device_find("tmp")) delete_stale_paging_files(folder_of(device));
+  if (owner) owner->folder_changed(folder_of(device));
   return ParamResult::accepted;
+}
+
+std::vector<std::string_view> param_names(device_entry* device) {
+  std::vector<std::string_view> names = {"Prefix", "Type"};
+  if (const OsDeviceOwner* owner = owner_of(device)) {
+    std::ranges::copy(owner->param_names(), std::back_inserter(names));
+  }
+  return names;
 }
 
 int32_t os_start_param(device_entry* device) {
   self(device).next_param = 0;
-  return 2;
+  return static_cast<int32_t>(param_names(device).size());
 }
 
 ParamResult os_get_param(device_entry* device, device_param* param) {
   OsDevice& os = self(device);
-  std::string_view name = param->name ? param->key() : os.next_param++ == 0 ? "Prefix" : "Type";
+  if (!param->name) {
+    std::vector<std::string_view> names = param_names(device);
+    if (os.next_param >= names.size()) return ParamResult::ignored;
+    param->name = names[os.next_param].data();
+    param->name_length = static_cast<int32_t>(names[os.next_param++].size());
+  }
+  std::string_view name = param->key();
   std::string_view text;
   if (name == "Prefix") {
     text = os.prefix;
   } else if (name == "Type") {
     text = "FileSystem";
   } else {
-    return ParamResult::ignored;
+    return owner_of(device) ? owner_of(device)->get_param(*param) : ParamResult::ignored;
   }
-  param->name = name.data();
-  param->name_length = static_cast<int32_t>(name.size());
   param->value_type = ParamType::string;
   param->value.string = text.data();
   param->length = static_cast<int32_t>(text.size());
@@ -337,16 +356,28 @@ int32_t os_status_device(device_entry* device, device_status_record* status) {
   return 0;
 }
 
-int32_t os_tickle(device_type* type, int32_t /*depth*/) {
+int32_t os_tickle(device_type* type, int32_t depth) {
   type->tick_countdown = kTickInterval;
-  if (host_services.tick) host_services.tick();
-  return kTickleDone;
+  int32_t result = host_services.tick ? host_services.tick(depth == 0) : kTickleDone;
+  if (result == kTickleAgain) type->tick_countdown = 0;
+  return result;
 }
 
 }  // namespace
 
 std::string os_device_folder(device_entry* device) {
   return device && device->type == &os_device_type ? folder_of(device) : std::string();
+}
+
+void set_os_device_owner(std::string_view name, OsDeviceOwner* owner) {
+  owners[std::string(name)] = owner;
+}
+
+PrivateOsDevice::PrivateOsDevice(const std::string& folder)
+    : entry_{os_device_type.flags, nullptr, &os_device_type, new OsDevice{folder + "//"}, nullptr} {}
+
+PrivateOsDevice::~PrivateOsDevice() {
+  delete &self(&entry_);
 }
 
 constinit device_type os_device_type = {
@@ -366,8 +397,8 @@ constinit device_type os_device_type = {
     .bytes_file = os_bytes,
     .status_file = os_status,
     .start_file_list = os_start_list,
-    .next_file_list = os_next_list,
-    .end_file_list = os_end_list,
+    .next_file_list = DeviceFileList::next,
+    .end_file_list = DeviceFileList::end,
     .rename_file = os_rename,
     .delete_file = os_delete,
     .set_param = os_set_param,

@@ -9,11 +9,13 @@
 #include "core/devices/builtin_devices.h"
 #include "core/devices/device_observers.h"
 #include "core/devices/device_stubs.h"
+#include "core/devices/progress_dials.h"
 #include "core/devices/progress_interval.h"
 #include "core/host_services.h"
-#include "core/seams/progress.h"
 
 namespace rip {
+
+ProgressDials progress_dials;
 
 namespace {
 
@@ -83,7 +85,7 @@ int32_t open_job_file(const char* name) {
   if (is_set_up_file(name)) return Progress::refuse(DeviceError::undefinedfilename);
   if (open_count[kJobFile] == kDeepestJobFile) return Progress::refuse(DeviceError::limitcheck);
   int32_t slot = open_count[kJobFile]++;
-  progress_dial_open(name, kJobFile, 0, slot);
+  if (progress_dials.open) progress_dials.open(name, kJobFile, 0, slot);
   return 2 - slot;
 }
 
@@ -104,7 +106,7 @@ int32_t progress_open(device_entry* /*device*/, const char* name, int32_t flags)
     handle = activity->kind + 2;
     if (open_count[activity->kind]) return handle;
     open_count[activity->kind] = 1;
-    progress_dial_open(name, activity->kind, activity->sub_kind, 0);
+    if (progress_dials.open) progress_dials.open(name, activity->kind, activity->sub_kind, 0);
   }
   progress_observers.open(handle, name, flags);
   return handle;
@@ -117,7 +119,7 @@ int32_t progress_write(device_entry* /*device*/, int32_t handle, const uint8_t* 
   std::string_view text(reinterpret_cast<const char*>(buffer),
                         static_cast<size_t>(std::max(size, 0)));
   if (place.kind < kHalftoneInfo) {
-    progress_dial_text(text, place.kind);
+    if (progress_dials.text) progress_dials.text(text, place.kind);
   } else if (place.kind == kHalftoneInfo && host_services.screen_log) {
     host_services.screen_log(text);
   } else if (host_services.monitor) {
@@ -131,7 +133,7 @@ int32_t close_place(int32_t handle, bool abort) {
   Place place = place_of(handle);
   if (!place.valid) return Progress::refuse();
   --open_count[place.kind];
-  progress_dial_close(place.kind, place.slot);
+  if (progress_dials.close) progress_dials.close(place.kind, place.slot);
   progress_observers.close(handle, abort);
   return Progress::accept();
 }
@@ -142,7 +144,7 @@ int32_t progress_seek(device_entry* /*device*/, int32_t handle, int64_t* positio
     Progress::refuse();
     return 0;
   }
-  progress_dial_position(*position, static_cast<int>(whence), place.kind);
+  if (progress_dials.position) progress_dials.position(*position, static_cast<int>(whence), place.kind);
   progress_observers.seek(handle, *position, whence);
   return Progress::accept(1);
 }
@@ -184,7 +186,7 @@ ParamResult progress_get_param(device_entry* /*device*/, device_param* param) {
 int32_t progress_tickle(device_type* type, int32_t /*depth*/) {
   if (in_tickle) return kTickleDone;  // the dials may have served the user interface
   in_tickle = true;
-  progress_dials_refresh();
+  if (progress_dials.refresh) progress_dials.refresh();
   in_tickle = false;
   int32_t passed = file_interval - type->tick_countdown;
   type->tick_countdown = file_interval;

@@ -91,7 +91,7 @@ void* resource_start_list(device_entry* /*device*/, const char* pattern) {
 }
 
 ParamResult resource_set_param(device_entry* /*device*/, const device_param* param) {
-  if (param->key() != "Debug") return ParamResult::ignored;
+  if (param->key() != "Debug") return ParamResult::configuration_error;
   if (param->value_type != ParamType::boolean) return ParamResult::wrong_type;
   debug = param->value.boolean;
   return ParamResult::accepted;

@@ -2,6 +2,7 @@
 #include "host/plugins/device_output.h"
 
 #include "core/host_services.h"
+#include "framework/control.h"
 #include "platform/clock.h"
 
 namespace rip {
@@ -60,7 +61,7 @@ int DeviceOutput::close(bool failed) {
     require(Selector::page_finish, "DEVWAITONCLOSE", &finish);
     again = finish.again;
     // The rest of the program goes on while the device is at work.
-    if (again && host_services.tick) host_services.tick();
+    if (again) FcControlPoll(false, false);
     if (again) platform::sleep_milliseconds(1);
   }
   call.page = nullptr;

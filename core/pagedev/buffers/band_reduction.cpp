@@ -23,6 +23,11 @@ int32_t reduced_line_bytes(const PageHeader& page, int32_t factor) {
   return (reduced(page.image_width, factor) * samples_in_pixel(page) + 3) / 4 * 4;
 }
 
+void reduce_resolution(int32_t& whole, float& fraction, int32_t factor) {
+  fraction = (static_cast<float>(whole % factor) + fraction) / static_cast<float>(factor);
+  whole /= factor;
+}
+
 // Adds a line to the sums of its columns.
 void add_line(const uint8_t* line, int32_t width, int32_t samples, int32_t factor,
               std::vector<uint64_t>& sums) {
@@ -56,6 +61,13 @@ void reduce_page(PageHeader& page, int32_t factor) {
   page.image_height = page.raster_height = reduced(page.image_height, factor);
   page.band_height = reduced(page.band_height, factor);
   page.bytes_in_band = page.band_height * page.bytes_in_line * channels_in_band(page);
+  reduce_resolution(page.x_resolution, page.x_res_frac, factor);
+  reduce_resolution(page.y_resolution, page.y_res_frac, factor);
+  for (int32_t* pixels : {&page.media_width, &page.media_height, &page.media_offset,
+                          &page.left_margin, &page.right_margin, &page.top_margin,
+                          &page.bottom_margin, &page.pre_page_feed, &page.post_page_feed}) {
+    *pixels /= factor;
+  }
 }
 
 void reduce_band(const PageHeader& page, int32_t factor, std::span<const uint8_t> band,
