@@ -7,7 +7,7 @@
 
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
-#include "framework/lines.h"
+#include "framework/stream.h"
 #include "framework/locale.h"
 #include "framework/ps_path.h"
 #include "platform/files.h"
@@ -336,10 +336,10 @@ std::vector<std::string> ListBootFsNames(std::string_view pattern) {
 bool IsIccProfileResource(std::string_view path) {
   constexpr int kLines = 11;
   fwError error;
-  FwLineReader reader;
+  FcBufferedStream reader;
   std::string file = FindResourceFile(path), line;
   if (file.empty() || !reader.open(error, file)) return false;
-  for (int i = 0; i < kLines && reader.next(error, line); ++i) {
+  for (int i = 0; i < kLines && reader.read_line(error, line); ++i) {
     if (line.starts_with("%%ICC Profile")) return true;
   }
   return false;

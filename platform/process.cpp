@@ -3,6 +3,7 @@
 
 #include <dlfcn.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -78,6 +79,10 @@ std::string program_path() {
 std::string current_folder() {
   char buffer[PATH_MAX];
   return getcwd(buffer, sizeof buffer) ? buffer : "/";
+}
+
+Error set_niceness(int niceness) {
+  return setpriority(PRIO_PROCESS, 0, niceness) == 0 ? Error::none : error_from_errno(errno);
 }
 
 std::string host_name() {

@@ -13,6 +13,7 @@ namespace rip::platform {
 std::string program_path();
 std::string current_folder();
 std::string host_name();
+Error set_niceness(int niceness);
 // The user's folder for settings ($XDG_CONFIG_HOME, else ~/.config); empty when there is none.
 std::string settings_folder();
 

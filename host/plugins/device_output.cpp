@@ -1,6 +1,8 @@
 // Sends one page to an output device.
 #include "host/plugins/device_output.h"
 
+#include <algorithm>
+
 #include "core/host_services.h"
 #include "framework/control.h"
 #include "platform/clock.h"
@@ -18,9 +20,10 @@ void DeviceOutput::require(Selector selector, const char* name, void* parameters
 int DeviceOutput::open(const PageHeader& page, int band_height, size_t buffer_count) {
   DeviceCall& call = plugin_.call_block;
   buffers_.assign(buffer_count, nullptr);
+  ends_.assign(buffer_count, 0);
   bands_ = 0;
   if (call.error) require(Selector::clear_error, "DEVCLEARERROR");
-  call.lines_available = call.lines_taken = call.lines_done = 0;
+  call.lines_available = call.lines_taken = call.lines_done = call.stop_starts = 0;
   call.buffers = buffers_.data();
   call.buffer_count = int64_t(buffer_count);
   call.band_height = band_height;
@@ -29,18 +32,29 @@ int DeviceOutput::open(const PageHeader& page, int band_height, size_t buffer_co
   return call.error ? kDeviceError : 0;
 }
 
-int DeviceOutput::pending() const {
+int DeviceOutput::bands_pending() const {
   const DeviceCall& call = plugin_.call_block;
-  if (call.error) return kDeviceError;
   // Devices that work beside the program stay busy until the last line is out.
   if (call.lines_done >= call.lines_available) return call.busy ? 1 : 0;
-  return int(bands_ - call.lines_done / call.band_height);
+  return int(std::ranges::count_if(ends_, [&](int64_t end) { return end > call.lines_done; }));
+}
+
+int DeviceOutput::pending() const {
+  return plugin_.call_block.error ? kDeviceError : bands_pending();
+}
+
+DeviceOutput::Status DeviceOutput::take_status() {
+  if (!plugin_.call_block.error) return {};
+  Status status = {int32_t(plugin_.call_block.error & 0xFFFF), plugin_.error_text()};
+  require(Selector::clear_error, "DEVCLEARERROR");
+  return status;
 }
 
 int DeviceOutput::band(const uint32_t* data, int lines) {
   DeviceCall& call = plugin_.call_block;
-  buffers_[size_t(bands_++) % buffers_.size()] = data;
-  call.lines_available += lines;
+  const size_t place = size_t(bands_++) % buffers_.size();
+  buffers_[place] = data;
+  ends_[place] = call.lines_available += lines;
   BandBlock block = {data, lines, 1};
   require(Selector::page_band, "OUTPUT_BAND", &block);
   return pending();
@@ -52,20 +66,29 @@ int DeviceOutput::poll() {
   return pending();
 }
 
-int DeviceOutput::close(bool failed) {
-  DeviceCall& call = plugin_.call_block;
-  CloseBlock block = {failed || call.error};
+void DeviceOutput::begin_close(bool failed) {
+  failed_ = failed || plugin_.call_block.error;
+  CloseBlock block = {failed_};
   require(Selector::page_close, "DEVCLOSE", &block);
-  for (bool again = plugin_.supports(Selector::page_finish); again;) {
-    FinishBlock finish = {.abort = block.failed};
+}
+
+bool DeviceOutput::closing() {
+  FinishBlock finish = {.abort = failed_};
+  if (plugin_.supports(Selector::page_finish)) {
     require(Selector::page_finish, "DEVWAITONCLOSE", &finish);
-    again = finish.again;
-    // The rest of the program goes on while the device is at work.
-    if (again) FcControlPoll(false, false);
-    if (again) platform::sleep_milliseconds(1);
   }
-  call.page = nullptr;
-  return call.error ? kDeviceError : 0;
+  if (!finish.again) plugin_.call_block.page = nullptr;
+  return finish.again;
+}
+
+int DeviceOutput::close(bool failed) {
+  begin_close(failed);
+  while (closing()) {
+    // The rest of the program goes on while the device is at work.
+    FcControlPoll(false, false);
+    platform::sleep_milliseconds(1);
+  }
+  return plugin_.call_block.error ? kDeviceError : 0;
 }
 
 }  // namespace rip

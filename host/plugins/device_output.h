@@ -29,14 +29,29 @@ class DeviceOutput {
   // Ends the page, once nothing is pending; with `failed` at any time, and the page is dropped.
   // 0, or kDeviceError.
   int close(bool failed);
+  // The same for those who don't wait: the second is asked until it answers false.
+  void begin_close(bool failed);
+  bool closing();
+
+  int bands_pending() const;  // whatever the device's status is
+
+  // What the device reports, if anything, which is acknowledged by this.
+  struct Status {
+    int32_t word = 0;
+    std::string text = {};
+  };
+  Status take_status();
+  // The program ends when the call fails.
+  void require(Selector selector, const char* name, void* parameters = nullptr);
 
  private:
   int pending() const;
-  void require(Selector selector, const char* name, void* parameters = nullptr);
 
   DevicePlugin& plugin_;
   std::vector<const uint32_t*> buffers_;
+  std::vector<int64_t> ends_;  // the line behind each buffer
   int64_t bands_ = 0;
+  bool failed_ = false;
 };
 
 }  // namespace rip

@@ -1,0 +1,30 @@
+// Warnings and questions.
+#include "app/shell/alerts.h"
+
+#include "app/shell/operator_side.h"
+#include "app/shell/preferences.h"
+
+namespace rip {
+
+void alert_text(std::string_view text) {
+  if (!operator_side.show_alert) return gui_monitor_puts(std::string(text) + "\n");
+  if (!ui_preferences.disable_warnings) operator_side.show_alert(translated(text));
+}
+
+bool ask_operator(std::string_view question, bool usual_answer) {
+  if (!IsAttended() || ui_preferences.disable_warnings) return usual_answer;
+  return operator_side.ask(translated(question), usual_answer);
+}
+
+void beep_and_alert(std::string_view text) {
+  tell_operator(operator_side.beep);
+  alert_text(text);
+}
+
+void report_text(unsigned flags, std::string_view text) {
+  bool alert_is_monitor = (flags & kToAlert) && !operator_side.show_alert;
+  if ((flags & kToMonitor) && !alert_is_monitor) gui_monitor_puts(std::string(text) + "\n");
+  if (flags & kToAlert) alert_text(text);
+}
+
+}  // namespace rip

@@ -1,0 +1,117 @@
+// The shell's side of the core's services.
+#include "app/shell/core_services.h"
+
+#include "app/managers/output_devices.h"
+#include "app/shell/alerts.h"
+#include "app/shell/channels/channel_device.h"
+#include "app/shell/heartbeat.h"
+#include "app/shell/jobs/config_device.h"
+#include "app/shell/jobs/running_job.h"
+#include "app/shell/memory_sizes.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/output/direct_output.h"
+#include "app/shell/output/disk_watch.h"
+#include "app/shell/output/throughput.h"
+#include "app/shell/preferences.h"
+#include "app/shell/product.h"
+#include "app/shell/progress_slots.h"
+#include "app/shell/shutdown.h"
+#include "core/devices/device_stubs.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/output/page_output_controller.h"
+#include "framework/resource_paths.h"
+
+namespace rip {
+namespace {
+
+const OutputDevice* find_output_device(std::string_view name) {
+  OutputDeviceRecord* device = find_device_record(name);
+  if (!device) return nullptr;
+  device->for_core = {.type = device->type->name,
+                      .plugin = device->plugin->name,
+                      .address = device->address,
+                      .keys = device->keys(),
+                      .values = device->values,
+                      .is_preview = device->plugin->kind == OutputPluginKind::built_in};
+  return &device->for_core;
+}
+
+bool prints_page_again() {
+  return ui_preferences.hold_and_reprint && confirm_default_no("Re-print the page?");
+}
+
+void connect_pages(HostServices& services) {
+  services.find_output_device = find_output_device;
+  services.page_buffering = PageBufferingMode;
+  services.holds_new_pages = [] { return GetDeleteMode() == DeleteMode::never; };
+  services.next_page_buffer_number = [] { return static_cast<int>(NextPageBufferNumber()); };
+  services.page_buffer_complete = [](int number, const std::string&, const PageDescription& page,
+                                     bool reverse_order) {
+    OnPageBufferComplete(static_cast<uint32_t>(number), reverse_order, page);
+  };
+  services.preview_page = [](const std::string&) {};
+  services.direct_output = DirectOutputDriver;
+  services.printer_buffer_size = [] { return static_cast<size_t>(GetPrinterBufferKb()) * 1024; };
+  services.page_output_done = JobPageRipped;
+  services.prints_page_again = prints_page_again;
+  services.current_job_number = CurrentJobNumber;
+  services.flag_job_error = FlagJobError;
+}
+
+std::optional<ResourceHome> home_of(std::string_view device, std::string_view type,
+                                    const OutputPluginRecord* plugin) {
+  if (!plugin) return {};
+  return ResourceHome{std::string(device), std::string(type),
+                      plugin->plugin ? plugin->plugin->folder() : "Devices/" + std::string(type) + "/"};
+}
+
+std::string page_output_text(std::string_view name) {
+  device_entry* controller = IsInterpreterRunning() ? device_find("pagebuffer") : nullptr;
+  device_param param = string_param(name, "");
+  const bool known = controller && controller->type &&
+                     controller->type->get_param(controller, &param) == ParamResult::accepted;
+  return known ? std::string(param.text()) : "";
+}
+
+void connect_resources() {
+  resource_homes.of_device = [](std::string_view name) {
+    const OutputDeviceRecord* device = find_device_record(name);
+    return device ? home_of(name, device->type->name, device->plugin) : std::nullopt;
+  };
+  resource_homes.of_device_type = [](std::string_view type) {
+    OutputPluginRecord* plugin = nullptr;
+    return FindDeviceTypeInAnyPlugin(type, plugin) ? home_of("", type, plugin) : std::nullopt;
+  };
+  resource_homes.of_plugin = [](std::string_view name) { return home_of("", "", FindPluginRecord(name)); };
+  resource_homes.current_device = [] { return page_output_text("PageBufferType"); };
+  resource_homes.current_colour_space = [] { return page_output_text("ColorantFamily"); };
+}
+
+}  // namespace
+
+void ConnectCoreServices() {
+  HostServices& services = host_services;
+  services.product_name = GetProductName();
+  services.monitor = MonitorText;
+  services.screen_log = [](std::string_view text) { tell_operator(operator_side.show_screen_log, text); };
+  services.report = gui_monitor_puts;
+  services.alert = alert_text;
+  services.ask_yes_no = confirm;
+  services.fatal_exit = [](int, std::string_view text) { fatal_exit_text(std::string(text)); };
+  services.ring_bell = [] { tell_operator(operator_side.beep); };
+  services.server_restarted = ResetConfigDeviceOnQuit;
+  services.tick = ShellTick;
+  services.wait_for_disk_space = WaitForDiskSpace;
+  connect_pages(services);
+  connect_resources();
+  ConnectProgressSlots();
+}
+
+void RegisterShellDevices() {
+  for (device_type* type : {&page_buffer_device_type, &page_output_device_type, &config_device_type,
+                            &channel_device_type, &named_channel_device_type}) {
+    register_device_type(type);
+  }
+}
+
+}  // namespace rip

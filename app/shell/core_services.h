@@ -1,0 +1,13 @@
+// What the shell does for the interpreter and for the layers beside it.
+#pragma once
+
+#include "core/host_services.h"
+
+namespace rip {
+
+// Fills `host_services` and `resource_homes`, which plug-ins and stores need before the interpreter
+// starts.
+void ConnectCoreServices();
+void RegisterShellDevices();
+
+}  // namespace rip

@@ -1,0 +1,28 @@
+// Without an operator nothing may stop the program for good. When it dies of its own fault it leaves
+// word of what it was at, and the next run keeps away from that.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace rip {
+
+// Takes over what the last run has left.
+void ReadCrashNote();
+
+// The file that the job runs, as PostScript names it; empty after the job. False, with a message,
+// for the one that the last run died of.
+bool NoteJobFile(std::string_view name);
+
+// While it lives, the page is to blame and not the job.
+class PageCrashNote {
+ public:
+  explicit PageCrashNote(uint32_t page_buffer);
+  ~PageCrashNote();
+  PageCrashNote(const PageCrashNote&) = delete;
+  PageCrashNote& operator=(const PageCrashNote&) = delete;
+};
+// True once, for the page that the last run died of.
+bool PageCausedCrash(uint32_t page_buffer);
+
+}  // namespace rip

@@ -1,0 +1,61 @@
+// Where the interpreter's poll and the shell's timers meet.
+#include "app/shell/heartbeat.h"
+
+#include <utility>
+
+#include "app/shell/gui_timers.h"
+#include "app/shell/jobs/job_sources.h"
+#include "app/shell/output/output_control.h"
+#include "app/shell/shutdown.h"
+#include "core/devices/activation.h"
+#include "core/devices/device.h"
+#include "core/interp/errors.h"
+#include "core/interp/run.h"
+#include "framework/control.h"
+#include "host/plugins/plugin_library.h"
+#include "platform/ending.h"
+
+namespace rip {
+namespace {
+
+int32_t service_interrupt = 0;
+
+// Where timers are suspended a device is in the middle of something, and not for long.
+void end_when_asked() {
+  if (platform::stop_requested() && !gui_timers_suspended && !IsShuttingDown()) fatal_exit();
+}
+
+}  // namespace
+
+int32_t ShellTick(bool outermost) {
+  end_when_asked();
+  bool again = RunGuiTimers();
+  if (InterruptRequested()) {
+    AcknowledgeInterrupt();
+    return kTickleInterrupt;
+  }
+  if (service_interrupt) return std::exchange(service_interrupt, 0);
+  if (again) return kTickleAgain;
+  if (!outermost || !OutputWantsPriority()) return kTickleDone;
+  RunGuiTimersOrSleep();
+  return kTickleAgain;
+}
+
+void RequestServiceInterrupt(int32_t number) {
+  if (service_interrupt == 0) service_interrupt = number;
+}
+
+bool WaitOnce(int32_t longest_sleep) {
+  end_when_asked();
+  RunGuiTimersOrSleep(longest_sleep);
+  if (!IsInterpreterRunning()) return true;
+  return (!poll_due() || often_activate() >= 0) && poll_interrupt();
+}
+
+bool PollFromFramework(bool wait, bool may_abort) {
+  if (!FpIsMainThread() || plugin_call_in_progress() || !IsInterpreterRunning()) return false;
+  bool interrupted = wait ? !WaitOnce() : poll_due() && often_activate() < 0;
+  return interrupted && may_abort;
+}
+
+}  // namespace rip

@@ -1,0 +1,20 @@
+// Where the interpreter's poll and the shell's timers meet.
+#pragma once
+
+#include <cstdint>
+
+namespace rip {
+
+// The shell's share of the poll: runs the timers, and answers as a device type's tickle does.
+int32_t ShellTick(bool outermost);
+// Has a service procedure run between two objects of the job.
+void RequestServiceInterrupt(int32_t number);
+
+// One round of a loop that waits: timers and devices get their turn, and it sleeps where nothing is
+// due. False when the job is to stop.
+bool WaitOnce(int32_t longest_sleep = 5);
+
+// For the framework's long operations.
+bool PollFromFramework(bool wait, bool may_abort);
+
+}  // namespace rip

@@ -1,0 +1,17 @@
+// The config device, from which the server loop reads the set-up of one job after the other. A job
+// starts when its text is read, and has ended when the device is opened again.
+#pragma once
+
+#include "core/devices/device.h"
+
+namespace rip {
+
+extern device_type config_device_type;  // 5
+
+// `quit` has ended the job, and the server begins again with the boot job.
+void ResetConfigDeviceOnQuit();
+
+bool ConfigDeviceRunning();  // the boot job is through
+bool ConfigJobIsRipConfiguration();
+
+}  // namespace rip

@@ -1,0 +1,67 @@
+// The job that is running.
+#include "app/shell/jobs/running_job.h"
+
+#include "app/shell/jobs/job_sources.h"
+#include "app/shell/output/output_control.h"
+#include "app/shell/progress_slots.h"
+#include "core/seams/remote.h"
+
+namespace rip {
+namespace {
+
+struct RunningJob {
+  bool running = false;
+  int32_t number = 0;
+  int32_t pages = 0;
+  bool has_output = false;
+  bool error = false;
+} job;
+
+}  // namespace
+
+void JobStarted(int32_t number) {
+  JobEnded(false);
+  job = {true, number};
+  remote_job_started(number);
+}
+
+void JobEnded(bool failed) {
+  if (!job.running) return;
+  EndJobProgress();
+  job.running = false;
+  if (job.has_output) OutputJobEnd();
+  remote_job_finished(job.number, failed);
+  ClearInterruptRequest();
+  job = {};
+}
+
+void JobPageRipped(bool has_page) {
+  job.has_output |= has_page;
+  remote_job_page_ripped(job.number, ++job.pages);
+}
+
+void MarkJobProducedOutput() {
+  job.has_output = true;
+}
+
+void FlagJobError() {
+  job.error = true;
+}
+
+bool JobErrorFlagged() {
+  return job.error;
+}
+
+bool IsJobRunning() {
+  return job.running;
+}
+
+int32_t CurrentJobNumber() {
+  return job.running ? job.number : 0;
+}
+
+int32_t CurrentPageNumber() {
+  return job.pages;
+}
+
+}  // namespace rip

@@ -1,0 +1,42 @@
+// Removing what an earlier run has left.
+#include "app/shell/leftovers.h"
+
+#include <string>
+#include <vector>
+
+#include "framework/dv_files.h"
+#include "framework/dv_paths.h"
+#include "platform/files.h"
+
+namespace rip {
+namespace {
+
+using Choice = bool (*)(std::string_view name);
+
+void remove_files(const std::string& folder, Choice chosen, int depth) {
+  std::vector<std::string> names;
+  static_cast<void>(platform::list_folder(folder, [&](std::string_view name) { names.emplace_back(name); }));
+  for (const std::string& name : names) {
+    if (chosen(name)) {
+      static_cast<void>(platform::delete_file(folder + name));
+    } else if (depth > 0 && name.find('.') == name.npos) {
+      remove_files(folder + name + "/", chosen, depth - 1);
+    }
+  }
+}
+
+}  // namespace
+
+void RemoveLeftovers() {
+  constexpr Choice kAll = [](std::string_view) { return true; };
+  for (const char* own : {"tmp/", "WorkSpace/"}) {
+    CreateFoldersForPath(DvFolder() + own + "file");
+    remove_files(DvFolder() + own, kAll, 0);
+  }
+  // Plug-ins write under such names until a file is complete.
+  remove_files(
+      DvFolder() + "Output/",
+      [](std::string_view name) { return name.ends_with(".TMP") || name.ends_with(".TEM"); }, 3);
+}
+
+}  // namespace rip

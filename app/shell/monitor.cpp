@@ -1,0 +1,94 @@
+// Text for the operator.
+#include "app/shell/monitor.h"
+
+#include <cstdio>
+
+#include "app/shell/jobs/running_job.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/preferences.h"
+#include "core/devices/builtin_devices.h"
+#include "core/seams/remote.h"
+#include "framework/messages.h"
+#include "platform/files.h"
+
+namespace rip {
+
+OperatorSide operator_side;
+
+namespace {
+
+// A file that text is added to. When it can't be written, the text is shown all the same.
+struct TextFile {
+  std::string path;
+  platform::File file;
+
+  // -1 when it can't be opened.
+  int64_t size() {
+    using platform::Error;
+    int64_t bytes = -1;
+    bool open = file.is_open() || (!path.empty() && open_file(path, platform::kWrite | platform::kCreate,
+                                                              file) == Error::none);
+    return open && file_size(file, bytes) == Error::none ? bytes : -1;
+  }
+  void append(std::string_view text) {
+    int64_t end = size();
+    if (end >= 0) static_cast<void>(write_at(file, end, text.data(), text.size()));
+  }
+};
+TextFile log_file, copy_file;
+
+void write_log(std::string_view text) {
+  int64_t limit = general_preferences.max_logfile_size;
+  if (limit > 0 && log_file.size() > limit) {
+    log_file.file = {};
+    static_cast<void>(platform::replace_file(log_file.path, log_file.path + ".OLD"));
+  }
+  log_file.append(text);
+}
+
+}  // namespace
+
+std::string translated(std::string_view text) {
+  std::string shown;
+  if (FwMessageTranslate(text, shown)) return shown;
+  shown.clear();
+  while (!text.empty()) {
+    std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
+    FwMessageTranslate(line, shown);
+    text.remove_prefix(line.size());
+  }
+  return shown;
+}
+
+void gui_monitor_puts(std::string_view text) {
+  monitor_device_type.write_file(nullptr, 0, reinterpret_cast<const uint8_t*>(text.data()),
+                                 static_cast<int32_t>(text.size()));
+}
+
+void MonitorText(std::string_view text) {
+  std::string silent(text);
+  bool bell = std::erase(silent, '\a') > 0;
+  remote_monitor_text(silent, IsJobRunning() ? CurrentJobNumber() : -1);
+  if (bell) tell_operator(operator_side.beep);
+  const std::string shown = translated(silent);
+  if (shown.empty()) return;
+  write_log(shown);
+  copy_file.append(shown);
+  if (operator_side.show_monitor_text) return operator_side.show_monitor_text(shown);
+  std::fwrite(shown.data(), 1, shown.size(), stdout);
+  std::fflush(stdout);
+}
+
+void StartLog(const std::string& path) {
+  log_file = {path, {}};
+}
+
+void StopLog() {
+  log_file = {};
+}
+
+void SetMonitorCopy(const std::string& path) {
+  copy_file = {path, {}};
+}
+
+}  // namespace rip

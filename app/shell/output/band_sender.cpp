@@ -1,0 +1,95 @@
+// From the page buffer to the device.
+#include "app/shell/output/band_sender.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "app/shell/memory_sizes.h"
+
+namespace rip {
+namespace {
+
+size_t printer_buffer_bytes() {
+  return static_cast<size_t>(GetPrinterBufferKb()) * 1024;
+}
+
+// Only as much of it is touched as pages need.
+uint32_t* printer_buffer() {
+  static const auto buffer = std::make_unique_for_overwrite<uint32_t[]>(printer_buffer_bytes() / 4);
+  return buffer.get();
+}
+
+int64_t bands_of(const PageHeader& page) {
+  return (int64_t{page.image_height} + page.band_height - 1) / page.band_height;
+}
+
+}  // namespace
+
+bool IsSoundRaster(const PageHeader& page) {
+  constexpr int32_t kMostChannels = 1024;
+  if (page.image_height == 0 && page.insert_sheet) return true;
+  if (page.image_width < 1 || page.image_height < 1 || page.band_height < 1 || page.run_length ||
+      page.num_channels < 1 || page.num_channels > kMostChannels || page.raster_depth < 1 ||
+      page.raster_depth > 16) {
+    return false;
+  }
+  auto channels_in = [&](int style) { return page.interleaving_style == style ? page.num_channels : 1; };
+  return page.data_width % 32 == 0 && page.bytes_in_line == page.data_width / 8 &&
+         int64_t{page.image_width} * page.raster_depth * channels_in(2) <= page.data_width &&
+         (page.num_channels == 1 || (page.interleaving_style >= 2 && page.interleaving_style <= 4)) &&
+         page.bytes_in_band / channels_in(3) >= int64_t{page.bytes_in_line} * page.band_height &&
+         page.max_band == bands_of(page) * channels_in(4);
+}
+
+PageDescription TrimmedPage(const PageDescription& page) {
+  PageDescription trimmed = page;
+  PageHeader& header = trimmed.header;
+  header.band_height = std::max(header.band_height, 1);
+  const auto last = static_cast<int32_t>(bands_of(header) - 1);
+  header.trim_start = header.trim_the_page ? std::clamp(header.trim_start, 0, std::max(last, 0)) : 0;
+  header.trim_end = header.trim_the_page ? std::clamp(header.trim_end, -1, last) : last;
+  const int64_t end = std::min<int64_t>((header.trim_end + int64_t{1}) * header.band_height, header.image_height);
+  header.image_height = static_cast<int32_t>(
+      std::max<int64_t>(end - int64_t{header.trim_start} * header.band_height, 0));
+  return trimmed;
+}
+
+size_t PrinterBufferBands(const PageHeader& page) {
+  return printer_buffer_bytes() / ((static_cast<size_t>(std::max(page.bytes_in_band, 1)) + 3) & ~size_t{3});
+}
+
+BandSender::BandSender(PageBuffer& file, DevicePage& page)
+    : file_(file),
+      page_(page),
+      header_(page.header()),
+      bands_(bands_of(header_)),
+      buffers_(std::clamp<size_t>(size_t(bands_ * page.passes()), 1, PrinterBufferBands(header_))),
+      words_((static_cast<size_t>(header_.bytes_in_band) + 3) / 4) {
+  page.open(buffers_);
+  dial_.open("Throughput", int64_t{header_.image_height} * page.passes());
+}
+
+BandSender::Progress BandSender::step() {
+  const bool all_sent = sent_ == bands_ * page_.passes();
+  if (all_sent || size_t(page_.pending()) >= buffers_ || page_.verdict().failed) {
+    const int before = page_.pending();
+    page_.idle();
+    dial_.show(page_.lines_done());
+    if (page_.verdict().failed) return Progress::waiting;
+    if (all_sent && page_.pending() == 0) return Progress::complete;
+    return page_.pending() < before ? Progress::sent : Progress::waiting;
+  }
+  const int64_t pass = sent_ / bands_, band = sent_ % bands_;
+  uint32_t* buffer = printer_buffer() + size_t(sent_++) % buffers_ * words_;
+  size_t got = 0;
+  if (file_.read_band(header_.trim_start + band + header_.max_band / page_.passes() * pass,
+                      {reinterpret_cast<uint8_t*>(buffer), words_ * 4}, got) != DeviceError::none) {
+    return Progress::damaged;
+  }
+  const int64_t left = header_.image_height - band * header_.band_height;
+  page_.band(buffer, static_cast<int>(std::min<int64_t>(header_.band_height, left)));
+  dial_.show(page_.lines_done());
+  return Progress::sent;
+}
+
+}  // namespace rip

@@ -1,0 +1,121 @@
+// Pages that go to their device at once.
+#include "app/shell/output/direct_output.h"
+
+#include <utility>
+
+#include "app/managers/media_rules.h"
+#include "app/shell/gui_timers.h"
+#include "app/shell/heartbeat.h"
+#include "app/shell/jobs/running_job.h"
+#include "app/shell/monitor.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/output/device_page.h"
+#include "app/shell/output/output_control.h"
+#include "app/shell/output/output_status.h"
+#include "host/plugins/plugin_library.h"
+
+namespace rip {
+namespace {
+
+class Driver final : public DirectOutput {
+ public:
+  int open(const PageDescription& description, bool again) override {
+    // Pages may be left from a Multiple mode.
+    while (IsOutputActive()) {
+      if (!WaitOnce()) return kOutputInterrupted;
+    }
+    OutputDeviceRecord* device = find_device_record(description.device_name);
+    if (!device || !PointPluginAt(*device)) return kOutputFailed;
+    Held nested(output_nesting);
+    MarkJobProducedOutput();
+    was_painted_ = again;
+    page.emplace(*device, description);
+    if (!page->prepare_media()) {
+      if (!IsAttended()) ForgetWrongCassette();
+      page.reset();
+      return kOutputJobError;
+    }
+    last_device = device->name;
+    // The renderer paints one band while the device has another.
+    page->open(2);
+    return page->verdict().over ? close(true) : 0;
+  }
+
+  int band(const uint8_t* data, int lines) override {
+    if (!page->verdict().failed) page->band(reinterpret_cast<const uint32_t*>(data), lines);
+    return answer();
+  }
+
+  int poll() override {
+    const int before = page->pending();
+    page->idle();
+    if (page->verdict().failed || (before > 0 && page->pending() == before)) RunGuiTimersOrSleep(1);
+    return answer();
+  }
+
+  int close(bool failed) override {
+    if (!page) return 0;
+    Held nested(output_nesting);
+    const bool given_up = failed && !page->verdict().failed;
+    if (failed) page->fail();
+    page->begin_close();
+    while (page->closing()) RunGuiTimersOrSleep(1);
+    const int result = page->verdict().failed && !given_up ? failure() : 0;
+    if (result == kOutputSendAgain) {
+      tell_operator(operator_side.beep);
+      gui_monitor_puts("PrinterError: re-sending page\n");
+    }
+    page->finish_media();
+    page.reset();
+    return result;
+  }
+
+  std::string message(int& status) override {
+    const DeviceOutput::Status& last = page->verdict().status;
+    status = last.word;
+    return last.text.empty() ? PrinterStatusName(status) : last.text;
+  }
+
+  std::optional<DevicePage> page;
+  std::string last_device;
+
+ private:
+  int answer() const {
+    const PageVerdict& verdict = page->verdict();
+    if (!verdict.failed) return page->pending();
+    return verdict.over ? failure() : kOutputDeviceError;
+  }
+
+  // A device that could not wait for the renderer may keep up with the disk.
+  int failure() const {
+    const PageVerdict& verdict = page->verdict();
+    if (!verdict.hold && !verdict.disable) return kOutputSendAgain;
+    const bool too_slow = verdict.status.word == kDataUnderrun || verdict.status.word == 0;
+    return too_slow && !was_painted_ ? kOutputPaintToDisk : kOutputJobError;
+  }
+
+  bool was_painted_ = false;
+} driver;
+
+}  // namespace
+
+DirectOutput* DirectOutputDriver() {
+  return &driver;
+}
+
+bool direct_output_busy() {
+  return driver.page.has_value();
+}
+
+void direct_output_end_job() {
+  if (driver.last_device.empty() || direct_output_busy()) return;
+  Held nested(output_nesting);
+  DeviceJobEnd end(std::exchange(driver.last_device, {}));
+  while (end.going_on()) RunGuiTimersOrSleep(1);
+}
+
+void AbortDirectOutput() {
+  if (output_nesting == 0 && !plugin_call_in_progress()) driver.close(true);
+}
+
+}  // namespace rip

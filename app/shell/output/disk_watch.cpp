@@ -1,0 +1,67 @@
+// The watch over the disk.
+#include "app/shell/output/disk_watch.h"
+
+#include "app/shell/gui_timers.h"
+#include "app/shell/heartbeat.h"
+#include "app/shell/jobs/job_sources.h"
+#include "app/shell/monitor.h"
+#include "app/shell/output/output_control.h"
+#include "app/shell/output/page_files.h"
+#include "app/shell/output/throughput.h"
+#include "app/shell/rip_configuration.h"
+#include "app/shell/shutdown.h"
+#include "platform/files.h"
+
+namespace rip {
+namespace {
+
+constexpr int32_t kPeriod = 2000, kRoundsBetweenWarnings = 30;
+
+GuiTimer* timer = nullptr;
+bool is_short = false;
+int rounds_to_warning = 0;
+
+bool space_is_short() {
+  platform::DiskSpace space;
+  const auto limit = static_cast<uint64_t>(std::max(rip_configuration.options.disk_free, 0)) << 20;
+  return disk_space(PageBufferFolder(), space) == platform::Error::none && space.free <= limit;
+}
+
+// Pages that are held up by their own job, or by the operator, free nothing.
+bool output_will_free_space() {
+  return PagesAreQueued() && GetDeleteMode() != DeleteMode::never && IsOutputDue() &&
+         !IsInterruptRequested() && !IsShuttingDown();
+}
+
+bool watch_disk() {
+  const bool deletes = GetDeleteMode() == DeleteMode::when_necessary;
+  do {
+    is_short = space_is_short();
+  } while (is_short && deletes && DeleteOldestHeldPage());
+  if (!is_short) rounds_to_warning = 0;
+  if (is_short && rounds_to_warning-- == 0) {
+    gui_monitor_puts("System Warning: Free disk space gone below requested safety limit...\n");
+    rounds_to_warning = kRoundsBetweenWarnings;
+  }
+  return false;
+}
+
+}  // namespace
+
+void StartDiskWatch() {
+  StartGuiTimer(timer, periodic_timers_held, kPeriod, watch_disk);
+}
+
+bool WaitForDiskSpace() {
+  auto must_wait = [] { return is_short && output_will_free_space(); };
+  if (!must_wait() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsInterpreterRunning()) return true;
+  gui_monitor_puts("Waiting for disk space...\n");
+  while (must_wait()) {
+    if (!WaitOnce()) return false;
+  }
+  FireGuiTimerNow(timer);
+  if (!is_short) gui_monitor_puts("Disk space now available, continuing...\n");
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,214 @@
+// The step that outputs queued pages.
+#include "app/shell/output/output_control.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "app/managers/media_rules.h"
+#include "app/shell/alerts.h"
+#include "app/shell/crash_notes.h"
+#include "app/shell/gui_timers.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/output/band_sender.h"
+#include "app/shell/output/direct_output.h"
+#include "app/shell/output/output_status.h"
+#include "app/shell/output/page_files.h"
+#include "app/shell/output/throughput.h"
+#include "app/shell/rip_configuration.h"
+#include "platform/clock.h"
+
+namespace rip {
+
+int output_nesting = 0;
+
+namespace {
+
+constexpr int64_t kStepBudget = 200;
+
+struct QueuedPage {
+  uint32_t number;
+  PageBuffer file = {};
+  std::optional<DevicePage> page = {};
+  std::optional<BandSender> sender = {};  // until the page is closed
+  bool damaged = false;
+};
+std::unique_ptr<QueuedPage> current;
+
+// Of the last page, until the device has been told that the job has ended.
+struct OpenJob {
+  int32_t number;
+  std::string device;
+};
+std::optional<OpenJob> open_job;
+std::optional<DeviceJobEnd> job_end;
+
+GuiTimer* timer = nullptr;
+int64_t last_progress = 0;
+
+enum class Turn { progress, waiting, nothing_to_do };
+
+// ---------------------------------------------------------------- the end of a page
+
+// Without an operator nobody would switch output on again: the page has one more try, and then makes
+// way for those behind it.
+void finish(const PageVerdict& verdict) {
+  const ThroughputEntry entry = GetQueue(kOutputQueue).entries.front();
+  const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
+  FinishOutputPage(!verdict.failed ? PageOutcome::completed : held ? PageOutcome::held : PageOutcome::again);
+  if (held && !IsAttended()) gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
+  ClearOutputStatus(StatusKind::activity);
+  if (verdict.disable && IsAttended()) DisableOutput();
+}
+
+Turn refuse_page(const char* status) {
+  finish({.failed = true, .hold = !IsAttended(), .disable = true});
+  if (status) SetOutputStatus(StatusKind::activity, status);
+  current.reset();
+  return Turn::progress;
+}
+
+void report_damage() {
+  gui_monitor_printf("Page buffer %s is damaged.\n", PageBufferName(current->number));
+}
+
+Turn close_page() {
+  DevicePage& page = *current->page;
+  if (page.closing()) return Turn::waiting;
+  PageVerdict verdict = page.verdict();
+  verdict.hold |= current->damaged;
+  finish(verdict);
+  // A cut that follows is no part of the page.
+  const std::unique_ptr<QueuedPage> closed = std::move(current);
+  page.finish_media();
+  return Turn::progress;
+}
+
+// ---------------------------------------------------------------- its start
+
+Turn OutputPage(uint32_t number) {
+  current.reset(new QueuedPage{number});
+  if (!OpenPageBuffer(current->file, number) || !IsSoundRaster(current->file.page().header)) {
+    report_damage();
+    finish({.failed = true, .hold = true});
+    current.reset();
+    return Turn::progress;
+  }
+  const PageDescription& stored = current->file.page();
+  OutputDeviceRecord* device = find_device_record(stored.device_name);
+  if (!device || !PointPluginAt(*device)) return refuse_page("Unknown Device");
+  if (PrinterBufferBands(stored.header) < 2) {
+    alert("The PrintBuffer needs to be larger to output this page.  Please increase the size (in "
+          "\"Configure RIP...\") to at least %dKb.",
+          static_cast<int32_t>((2 * int64_t{stored.header.bytes_in_band} + 1023) / 1024));
+    return refuse_page("Disabled");
+  }
+  DevicePage& page = current->page.emplace(*device, TrimmedPage(stored));
+  if (!page.prepare_media()) {
+    // Trying again would say that the cassette has been changed.
+    if (!IsAttended()) ForgetWrongCassette();
+    return refuse_page(nullptr);
+  }
+  if (!IsOutputAllowed()) {  // by a cut
+    FinishOutputPage(PageOutcome::again);
+    current.reset();
+    return Turn::progress;
+  }
+  SetOutputStatus(StatusKind::activity, "Outputting...");
+  open_job = {stored.header.job_number, device->name};
+  current->sender.emplace(current->file, page);
+  return Turn::progress;
+}
+
+// ---------------------------------------------------------------- the step
+
+Turn send_page() {
+  using Progress = BandSender::Progress;
+  DevicePage& page = *current->page;
+  const Progress progress = page.verdict().over ? Progress::complete : current->sender->step();
+  if (progress == Progress::sent) return Turn::progress;
+  if (progress == Progress::waiting) return Turn::waiting;
+  current->damaged = progress == Progress::damaged;
+  if (current->damaged) {
+    report_damage();
+    page.fail();
+  }
+  current->sender.reset();
+  page.begin_close();
+  return Turn::progress;
+}
+
+Turn take_turn() {
+  if (current) {
+    const PageCrashNote blame(current->number);
+    return current->sender ? send_page() : close_page();
+  }
+  if (job_end && job_end->going_on()) return Turn::waiting;
+  job_end.reset();
+  if (direct_output_busy()) return Turn::waiting;
+  if (open_job && JobOutputReadiness(open_job->number) == JobReadiness::finished) {
+    job_end.emplace(std::exchange(open_job, {})->device);
+    return Turn::progress;
+  }
+  const auto number = TakeNextOutputPage();
+  if (!number) return Turn::nothing_to_do;
+  const PageCrashNote blame(*number);
+  return OutputPage(*number);
+}
+
+// A device that has only just stopped taking data will soon go on; a slow one is asked seldom.
+bool OutputBandStep() {
+  Held suspended(gui_timers_suspended);
+  const int64_t start = GuiClock();
+  Turn turn = take_turn();
+  for (; turn == Turn::progress; turn = take_turn()) {
+    last_progress = GuiClock();
+    if (last_progress - start >= kStepBudget) return true;
+  }
+  const int64_t longest = std::max(rip_configuration.throughput_period, 1);
+  SetGuiTimerPeriod(timer, int32_t(std::clamp<int64_t>((GuiClock() - last_progress) / 8, 1, longest)));
+  if (turn == Turn::nothing_to_do) StopGuiTimer(timer);
+  return false;
+}
+
+}  // namespace
+
+void OutputNextPage() {
+  StartGuiTimer(timer, output_nesting, 1, OutputBandStep);
+}
+
+void OutputJobEnd() {
+  direct_output_end_job();
+  OutputNextPage();
+}
+
+void StopOutput() {
+  job_end.reset();
+  // In the middle of a step the program is ending with a failure, perhaps this device's.
+  if (!current || output_nesting > 0) return;
+  Held nested(output_nesting);
+  DevicePage& page = *current->page;
+  if (current->sender) {
+    current->sender.reset();
+    page.fail();
+    page.begin_close();
+  }
+  while (page.closing()) platform::sleep_milliseconds(1);
+  FinishOutputPage(page.verdict().failed ? PageOutcome::again : PageOutcome::completed);
+  ClearOutputStatus(StatusKind::activity);
+  current.reset();
+}
+
+bool IsOutputActive() {
+  return current || job_end;
+}
+
+bool IsOutputDue() {
+  return timer != nullptr;
+}
+
+bool OutputWantsPriority() {
+  return current && output_nesting == 0 && PageBufferingMode() == PageBuffering::multiple;
+}
+
+}  // namespace rip

@@ -1,0 +1,116 @@
+// The files of page buffers.
+#include "app/shell/output/page_files.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/devices/os_device.h"
+#include "framework/dv_files.h"
+#include "framework/format.h"
+#include "platform/files.h"
+
+namespace rip {
+namespace {
+
+using platform::Error;
+
+std::string folder;
+std::optional<PrivateOsDevice> device;
+std::vector<std::string> undeleted;
+
+std::optional<uint32_t> number_before(std::string_view ending, std::string_view name) {
+  constexpr size_t kDigits = 8;
+  uint32_t number = 0;
+  if (name.size() != kDigits + ending.size() || !name.ends_with(ending)) return {};
+  const char* end = name.data() + kDigits;
+  if (std::from_chars(name.data(), end, number, 16).ptr != end || number > INT32_MAX) return {};
+  return number;
+}
+
+// Pages have such names while they are painted.
+bool is_unfinished(std::string_view name) {
+  constexpr size_t kDigits = 8;
+  return name.find_first_not_of("0123456789ABCDEF") == kDigits && name.substr(kDigits).starts_with(".RIP");
+}
+
+}  // namespace
+
+void SetPageBufferFolder(const std::string& path) {
+  folder = path;
+  CreateFoldersForPath(folder + "CNTL");
+  device.emplace(folder);
+}
+
+const std::string& PageBufferFolder() {
+  return folder;
+}
+
+void SyncPageBufferFolder() {
+  static_cast<void>(platform::sync_folder(folder));
+}
+
+std::string PageBufferName(uint32_t number) {
+  return FwFormat(FormatMode::plain, "%08X.PGB", number);
+}
+
+std::optional<uint32_t> PageBufferNumberFromName(std::string_view name) {
+  return number_before(".PGB", name);
+}
+
+std::optional<uint32_t> RasterPlaneFromName(std::string_view name) {
+  return number_before(".RP0", name);
+}
+
+std::vector<uint32_t> TidyPageBufferFolder() {
+  std::vector<uint32_t> pages;
+  std::vector<std::string> others;
+  static_cast<void>(platform::list_folder(folder, [&](std::string_view name) {
+    if (auto number = PageBufferNumberFromName(name)) return pages.push_back(*number);
+    others.emplace_back(name);
+  }));
+  std::ranges::sort(pages);
+  for (const std::string& name : others) {
+    const auto page = RasterPlaneFromName(name);
+    if (is_unfinished(name) || (page && !std::ranges::binary_search(pages, *page))) {
+      static_cast<void>(platform::delete_file(folder + name));
+    }
+  }
+  return pages;
+}
+
+bool OpenPageBuffer(PageBuffer& file, uint32_t number, int32_t flags) {
+  return device && file.open(device->entry(), PageBufferName(number), flags) == DeviceError::none;
+}
+
+uint64_t PageBufferSize(uint32_t number) {
+  platform::FileInfo info;
+  return stat_path(folder + PageBufferName(number), info) == Error::none ? uint64_t(info.size) : 0;
+}
+
+bool ChangePageDescription(uint32_t number, const std::function<void(PageDescription&)>& change) {
+  PageBuffer file;
+  if (!OpenPageBuffer(file, number, kOpenBoth)) return false;
+  PageDescription page = file.page();
+  change(page);
+  if (file.set_page(page) == DeviceError::none) return file.close() == DeviceError::none;
+  file.abort();
+  return false;
+}
+
+bool LockPageBuffer(uint32_t number, bool locked) {
+  return ChangePageDescription(number, [&](PageDescription& page) { page.header.locked = locked; });
+}
+
+void DeletePageBufferFiles(uint32_t number) {
+  undeleted.push_back(folder + PageBufferName(number));
+  std::erase_if(undeleted, [](const std::string& path) {
+    return platform::delete_file(path) == Error::none || !NativeFileExists(path);
+  });
+  DeleteRasterSideFile(number);
+}
+
+void DeleteRasterSideFile(uint32_t number) {
+  static_cast<void>(platform::delete_file(folder + FwFormat(FormatMode::plain, "%08X.RP0", number)));
+}
+
+}  // namespace rip

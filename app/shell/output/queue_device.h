@@ -1,0 +1,11 @@
+// The queues as PostScript sees them: parameters of the device that has the page buffers.
+#pragma once
+
+namespace rip {
+
+// Before the interpreter starts. The queues are loaded when %pagefiles% gets its `Prefix`.
+void InitThroughput();
+// While it is set the device lists all its files; answers what it was.
+bool SetListingFilterBypass(bool bypass);
+
+}  // namespace rip

@@ -1,0 +1,97 @@
+// The queues in which finished pages wait for their device, and are held afterwards. Each change is
+// on the disk when it is made, so a new start goes on where the last run has ended.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string>
+
+#include "core/pagedev/buffers/page_description.h"
+
+namespace rip {
+
+struct ThroughputEntry {
+  uint32_t number = 0;  // of the page buffer
+  std::string job_name = {};
+  int32_t job_number = 0;
+  uint64_t size = 0;
+  bool locked = false;   // against deletion
+  bool foreign = false;  // of an older kind, which can't be edited
+  bool retried = false;  // after a failure, in this run
+};
+
+enum QueueIndex { kActiveQueue = 0, kOutputQueue = 1, kHeldQueue = 2, kQueueCount };
+
+struct ThroughputQueue {
+  std::deque<ThroughputEntry> entries;
+  uint64_t total_size = 0;
+};
+const ThroughputQueue& GetQueue(QueueIndex queue);
+inline size_t GetActiveQueueLength() {
+  return GetQueue(kActiveQueue).entries.size();
+}
+
+struct QueuePlace {
+  QueueIndex queue;
+  size_t index;
+};
+std::optional<QueuePlace> FindPageInQueues(uint32_t number);
+
+enum class DeleteMode : int32_t { when_necessary = 0, always = 1, never = 2 };
+
+struct ThroughputSettings {
+  bool output_disabled = true;
+  bool visible = true;  // the window
+  DeleteMode delete_mode = DeleteMode::when_necessary;
+};
+const ThroughputSettings& GetThroughputSettings();
+void SetThroughputSettings(const ThroughputSettings& settings);
+inline DeleteMode GetDeleteMode() {
+  return GetThroughputSettings().delete_mode;
+}
+inline bool IsOutputEnabled() {
+  return !GetThroughputSettings().output_disabled;
+}
+bool IsOutputAllowed();  // also by the windows
+void EnableOutput();
+bool DisableOutput();  // true when it was enabled
+
+// The folder's pages; what the queues had before is forgotten.
+void LoadThroughputState();
+bool SaveThroughputState();
+// Stops the page that is being output, which comes first the next time.
+void CloseThroughput();
+
+// ---- Pages come and go ----
+
+uint32_t NextPageBufferNumber();
+void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescription& page);
+// False for one that can't be read. An index beyond the end is the end.
+bool QueuePageBuffer(uint32_t number, QueuePlace place);
+
+// These leave the files alone, and the saving to the caller.
+void InsertQueueEntry(QueuePlace place, ThroughputEntry entry);
+ThroughputEntry RemoveQueueEntry(QueuePlace place);
+// In the file too.
+void LockQueueEntry(QueuePlace place, bool locked);
+// False when there is none that may go.
+bool DeleteOldestHeldPage();
+bool MayDeletePage(const ThroughputEntry& entry);
+
+// ---- For output control ----
+
+// Moves the page that is due into the Output queue.
+std::optional<uint32_t> TakeNextOutputPage();
+enum class PageOutcome {
+  completed,
+  again,  // it failed, and is the next to be tried
+  held,   // it failed, and waits for the operator
+};
+void FinishOutputPage(PageOutcome outcome);
+
+enum class JobReadiness { finished = 0, page_ready = 1, more_to_come = 2 };
+JobReadiness JobOutputReadiness(int32_t job);
+int32_t JobNumberBeingOutput();  // or -1
+
+}  // namespace rip

@@ -1,0 +1,70 @@
+// The file that keeps the queues.
+#include "app/shell/output/throughput_file.h"
+
+#include <charconv>
+
+#include "app/shell/output/page_files.h"
+#include "framework/config_files.h"
+
+namespace rip {
+namespace {
+
+std::string path() {
+  return PageBufferFolder() + "CNTL";
+}
+
+// False only for a value of the wrong kind.
+template <typename Value>
+bool read_if_there(const FwCfgNode& record, std::string_view key, Value& value) {
+  const FwCfgNode* node = FwCfgNodeFind(record, key);
+  return !node || FwCfgGenericConvert(*node, value);
+}
+
+void append_list(std::string& text, const char* key, const std::vector<uint32_t>& numbers) {
+  text = text + "\t/" + key + " [";
+  for (uint32_t number : numbers) {
+    char digits[12] = {' '};
+    text.append(digits, std::to_chars(digits + 1, std::end(digits), number).ptr);
+  }
+  text += " ]\r\n";
+}
+
+}  // namespace
+
+bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
+  const FwCfgNode* record = FwCfgNodeFind(root, "ThroughPut");
+  ThroughputSettings settings = state.settings;
+  auto mode = static_cast<int32_t>(settings.delete_mode);
+  std::vector<int32_t> active, held;
+  if (!record || !read_if_there(*record, "OutputDisabled", settings.output_disabled) ||
+      !read_if_there(*record, "Visible", settings.visible) ||
+      !read_if_there(*record, "DeleteMode", mode) || !read_if_there(*record, "Active", active) ||
+      !read_if_there(*record, "Held", held)) {
+    return false;
+  }
+  if (mode >= 0 && mode <= 2) settings.delete_mode = static_cast<DeleteMode>(mode);
+  state = {settings, {active.begin(), active.end()}, {held.begin(), held.end()}};
+  return true;
+}
+
+bool ReadThroughputFile(ThroughputFile& state) {
+  fwError error;
+  FwCfgNode root;
+  FwCfgError cause;
+  return FwCfgParseFile(error, path(), root, cause) == FwCfgResult::ok &&
+         ReadThroughputTree(root, state);
+}
+
+// Not through a tree: this is written for every page, and may list many thousands.
+bool WriteThroughputFile(const ThroughputFile& state) {
+  auto flag = [](bool on) { return std::string(on ? "true" : "false"); };
+  std::string text = "/ThroughPut <<\r\n\t/OutputDisabled " + flag(state.settings.output_disabled) +
+                     "\r\n\t/Visible " + flag(state.settings.visible) + "\r\n\t/DeleteMode " +
+                     std::to_string(static_cast<int>(state.settings.delete_mode)) + "\r\n";
+  append_list(text, "Active", state.active);
+  append_list(text, "Held", state.held);
+  fwError error;
+  return FwCfgWriteText(error, path(), text + ">>\r\n") == FwCfgResult::ok;
+}
+
+}  // namespace rip

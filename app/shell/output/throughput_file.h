@@ -1,0 +1,21 @@
+// CNTL in the folder of page buffers: the order of the queues, and their settings.
+#pragma once
+
+#include <vector>
+
+#include "app/shell/output/throughput.h"
+#include "framework/config_tree.h"
+
+namespace rip {
+
+struct ThroughputFile {
+  ThroughputSettings settings;
+  std::vector<uint32_t> active = {}, held = {};
+};
+
+// What the file lacks stays as it is; after a failure everything does.
+bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state);
+bool ReadThroughputFile(ThroughputFile& state);
+bool WriteThroughputFile(const ThroughputFile& state);
+
+}  // namespace rip

@@ -1,0 +1,184 @@
+// The start of a program, as one list of steps. A new store adds its line.
+#include "app/shell/start_up.h"
+
+#include "app/managers/cassettes.h"
+#include "app/managers/output_devices.h"
+#include "app/managers/page_setup_rules.h"
+#include "app/managers/separations_manager.h"
+#include "app/shell/channels/input_channels.h"
+#include "app/shell/core_services.h"
+#include "app/shell/crash_notes.h"
+#include "app/shell/factory_reset.h"
+#include "app/shell/gui_timers.h"
+#include "app/shell/heartbeat.h"
+#include "app/shell/leftovers.h"
+#include "app/shell/memory_sizes.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/output/current_device.h"
+#include "app/shell/output/queue_device.h"
+#include "app/shell/preferences.h"
+#include "app/shell/product.h"
+#include "app/shell/shutdown.h"
+#include "core/seams/remote.h"
+#include "core/startup.h"
+#include "framework/config_files.h"
+#include "framework/control.h"
+#include "framework/data_folders.h"
+#include "framework/dv_files.h"
+#include "framework/dv_paths.h"
+#include "framework/file_mapping.h"
+#include "framework/locale.h"
+#include "framework/messages.h"
+#include "host/plugins/plugin_list.h"
+#include "platform/address_space.h"
+#include "platform/ending.h"
+
+namespace rip {
+
+CommandLine command_line;
+
+namespace {
+
+constexpr unsigned kGraceMilliseconds = 1700;
+unsigned program_number = 0;
+
+template <ShellStage stage>
+void reach() {
+  tell_operator(operator_side.reached, stage);
+}
+
+void find_folders() {
+  constexpr size_t kDeepest = 1024;
+  if (FwFindMessagesFolder().empty()) {
+    fatal_exit("Fatal error:\nNo \"Messages\" folder,\n%s can't boot", GetProductName());
+  }
+  if (!NativeFolderExists(FwFindDvFolder())) {
+    fatal_exit("Fatal error:\nNo \"DV\" folder,\n%s can't boot", GetProductName());
+  }
+  if (FwFindDvFolder().size() > kDeepest) {
+    fatal_exit("You have installed %s at %s\n"
+               "This is too deep within the file system to ensure correct operation.",
+               GetProductName(), FwFindDvFolder());
+  }
+  SetDvFolder(FwFindDvFolder());
+  host_services.data_folder = DvFolder().substr(0, DvFolder().size() - 1);
+}
+
+// A language that has no file is English.
+void load_messages() {
+  std::string path = PutTranslationFilePath(FwLocaleCode());
+  if (!NativeFileExists(path)) path = PutTranslationFilePath("ENU");
+  if (fwError error; !FwMessageFileLoad(error, path)) alert("Error loading translations file");
+}
+
+void check_required_files() {
+  if (!NativeFolderExists(build_dv_path("fonts/", PathUse::search))) {
+    fatal_exit("Fatal error:\nNo \"DV/%s\" folder,\n%s can't boot", "fonts/", GetProductName());
+  }
+  if (!DvFileExists("fonts/Courier")) {
+    fatal_exit("Fatal error:\nNo \"DV/%s\" file,\n%s can't boot", "fonts/Courier", GetProductName());
+  }
+}
+
+// Nothing is written before this.
+void take_data_folder() {
+  if (!LockDataFolder()) {
+    fatal_exit("Fatal error:\nAnother %s is already using this \"DV\" folder,", GetProductName());
+  }
+  SetRunStage(RunStage::locked);
+  StartLog(DvFolder() + "LOGFILE");
+  RemoveLeftovers();
+  FwCfgInit(DvFolder() + "tmp/", program_number);
+  if (!command_line.no_file_mapping) InitFileMapping(DvFolder());
+  ReadCrashNote();
+}
+
+void start_remote() {
+  const CommandLine& line = command_line;
+  if (line.instance < 0 && line.client_reference.empty()) return;
+  rip_remote_start(line.client_reference, line.base_port, line.instance, line.host_name);
+}
+
+void share_out_memory() {
+  RaiseMemoryLimit(kRequiredMemory);
+  memory_sizes = size_memory(rip_configuration, static_cast<int64_t>(platform::memory_limit() / 1024));
+  PrintMemoryReport();
+}
+
+void load_plugin_messages(const std::string& folder) {
+  const std::string path = DvFolder() + folder + "Message/" + FwLocaleCode();
+  if (fwError error; NativeFileExists(path) && !FwMessageFileLoad(error, path)) {
+    alert("Error loading translations file");
+  }
+}
+
+void load_plugins() {
+  load_output_plugins(DvFolder());
+  plugins_load_all(DvFolder());
+  for (const auto& plugin : output_plugins()) load_plugin_messages(plugin->folder());
+  for (const auto& plugin : typed_plugins()) {
+    load_plugin_messages(plugin->folder());
+    if (plugin->kind() == PluginKind::input && !InitChannelClasses(*plugin)) {
+      alert("Plugin %s exports no channel classes!", plugin->name());
+    }
+  }
+}
+
+constexpr void (*kSteps[])() = {
+    find_folders,
+    load_messages,
+    check_required_files,
+    take_data_folder,
+    reach<ShellStage::messages_loaded>,
+    [] { LoadUiPreferences(); },
+    [] { LoadGeneralPreferences(); },
+    start_remote,
+    reach<ShellStage::preferences_read>,
+    [] { command_line.reset ? RevertToFactoryDefaults() : void(); },
+    StartMessagePump,
+    StartGeneralPreferences,
+    [] { LoadRipConfiguration(); },
+    LoadCassetteManager,
+    reach<ShellStage::configuration_read>,
+    share_out_memory,
+    load_plugins,
+    LoadOutputDevices,
+    [] { SelectMenuDevice(ui_preferences.selected_device); },
+    LoadSeparationsManager,
+    LoadPageSetupManager,
+    ConnectPageSetupRules,
+    LoadInputChannels,
+    InitThroughput,
+    RegisterShellDevices,
+    [] { SetRunStage(RunStage::managers_created); },
+    reach<ShellStage::managers_created>,
+};
+
+}  // namespace
+
+std::string PutTranslationFilePath(std::string_view language) {
+  return FwFindMessagesFolder() + "Message/" + std::string(language);
+}
+
+void StartShell(const std::vector<std::string>& arguments, unsigned program) {
+  program_number = program;
+  FpControlInit({.caption = GetProductName(),
+                 .fatal = fatal_exit_text,
+                 .warning = [](const std::string& text) { alert_text(text); },
+                 .poll = PollFromFramework});
+  FpLocaleInit();
+  ConnectCoreServices();
+  command_line = ParseCommandLine(arguments);
+  SetMonitorCopy(command_line.monitor_copy);
+  for (auto step : kSteps) step();
+}
+
+void boot_gui_rip(const std::vector<std::string>& arguments, unsigned program) {
+  platform::take_stop_signals(kGraceMilliseconds);
+  StartShell(arguments, program);
+  SetBusyIndicator(BusyIndicator::interpreter, true);
+  SetRunStage(RunStage::interpreting);
+  start_interpreter(BootSettingsFor(memory_sizes, rip_configuration.options), host_services);
+}
+
+}  // namespace rip
