@@ -39,7 +39,7 @@ void write_names(FwCfgNode& members, const void* data) {
   WriteConfigTexts(members, "Setups", names);
 }
 
-constexpr ConfigKey kKeys[] = {RIP_KEY(PageSetupManager, resolution_units, "/ResolutionUnits")};
+constexpr ConfigKey kKeys[] = {config_key<ConfigName>("/ResolutionUnits", 0)};  // the first member
 constexpr FwCfgSubRecord kLists[] = {{.read = read_names, .write = write_names}};
 constexpr FwCfgRecordDescriptor kRecord = {kFile, kKeys, kLists};
 

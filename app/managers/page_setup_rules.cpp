@@ -129,7 +129,7 @@ void OnDeviceDeleted(std::string_view device) {
 
 void ConnectPageSetupRules() {
   FcEventConnect(&page_setup_manager, &device_list_events, is_event<DeviceListEvent>,
-                 [](void*, const void*, const FcEvent& event) {
+                 [](void*, const void*, const FcEvent& event, void*) {
                    const auto& change = static_cast<const DeviceListEvent&>(event);
                    change.added ? OnDeviceAdded(change.device) : OnDeviceDeleted(change.device);
                  });

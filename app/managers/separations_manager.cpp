@@ -156,7 +156,7 @@ SeparationsDevice* entry_of(std::string_view device) {
   return nullptr;
 }
 
-void on_device_list(void*, const void*, const FcEvent& event) {
+void on_device_list(void*, const void*, const FcEvent& event, void*) {
   const auto& change = static_cast<const DeviceListEvent&>(event);
   if (change.added) return void(GetSeparationsDevice(change.device));
   BootFsDeleteFile(file_of(change.device));

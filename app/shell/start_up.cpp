@@ -3,7 +3,7 @@
 
 #include "app/managers/cassettes.h"
 #include "app/managers/output_devices.h"
-#include "app/managers/page_setup_rules.h"
+#include "app/managers/page_setup_manager.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/core_services.h"
@@ -146,7 +146,6 @@ constexpr void (*kSteps[])() = {
     [] { SelectMenuDevice(ui_preferences.selected_device); },
     LoadSeparationsManager,
     LoadPageSetupManager,
-    ConnectPageSetupRules,
     LoadInputChannels,
     InitThroughput,
     RegisterShellDevices,

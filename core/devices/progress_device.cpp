@@ -164,7 +164,7 @@ ParamResult progress_set_param(device_entry* device, const device_param* param) 
   ParamResult result = check_count(*param);
   if (result != ParamResult::accepted) return result;
   if (name == "Clock") {
-    job_clock = std::min(param->value.integer, INT32_MAX / 1000) * 1000;
+    progress_clock_set(param->value.integer);
   } else {
     file_interval = progress_device_type.tick_countdown = param->value.integer;
   }
@@ -193,7 +193,7 @@ int32_t progress_tickle(device_type* type, int32_t /*depth*/) {
   if (job_clock == 0) return kTickleProgress;
   job_clock -= passed;
   if (job_clock > 0) return kTickleProgress;
-  job_clock = 0;
+  job_clock = 1;  // the job may catch this one
   return kTickleTimeout;
 }
 
@@ -221,6 +221,9 @@ constinit device_type progress_device_type = [] {
 
 int32_t progress_interval_get() {
   return file_interval;
+}
+void progress_clock_set(int32_t seconds) {
+  job_clock = std::clamp(seconds, 0, INT32_MAX / 1000) * 1000;
 }
 void progress_interval_set(int32_t interval) {
   file_interval = std::clamp(interval, 500, 2000);

@@ -20,6 +20,7 @@ namespace {
 
 bool interrupt_pending;
 bool timeout_pending;
+int stops_caught;  // timeouts and interrupts that the job has been given, and is still running
 name_record* error_name;
 
 constexpr int kErrorNames =
@@ -41,6 +42,23 @@ void stop_for_overflow() {
     (void)dict_insert_name(*params, sys::execstackoverflow, execution_entry(current_object));
   }
   (void)op::stop();
+}
+
+// A job that goes on after several of these is given no more handlers.
+bool stop_for_good() {
+  constexpr int kMostCaught = 2;
+  if (pending_error != PsError::timeout && pending_error != PsError::interrupt) return false;
+  if (++stops_caught <= kMostCaught) return false;
+  auto record = [](std::string_view key, const ps_object& value) {
+    ps_object* error_dict = dict_lookup(systemdict, sys::dollarerror);
+    name_record* name = lookup_name(key);
+    if (error_dict && name) (void)dict_insert_name(*error_dict, ps_name(name), value);
+  };
+  record("errorname", ps_name(error_name));
+  record("command", ps_null());
+  record("newerror", ps_boolean(true));
+  (void)op::superstop();
+  return true;
 }
 
 // Keeps [key value] as `errorinfo` for the report.
@@ -112,6 +130,7 @@ void dispatch_error() {
   stay_in_procedure = false;
   if (pending_error == PsError::unwinding) return;
   if (pending_error == PsError::execstackoverflow) return stop_for_overflow();
+  if (stop_for_good()) return;
   if (pending_error == PsError::interrupt) {
     attention_needed = false;
   } else {
@@ -139,7 +158,11 @@ void request_timeout() {
   timeout_pending = true;
   call_attention();
 }
+void clear_timeout() {
+  timeout_pending = false;
+}
 void clear_interrupt() {
+  stops_caught = 0;
   interrupt_pending = false;
 }
 

@@ -66,6 +66,7 @@ void dispatch_error();
 extern bool interrupts_enabled;
 void request_interrupt();
 void request_timeout();
+void clear_timeout();
 void clear_interrupt();
 
 bool poll_interrupt();                 // true when nothing is pending

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "core/devices/progress_interval.h"
+#include "core/interp/errors.h"
 #include "platform/clock.h"
 
 namespace rip {
@@ -14,6 +16,8 @@ int64_t deadline = 0;  // in seconds of the monotonic clock
 }  // namespace
 
 void job_timer_start(int32_t seconds) {
+  progress_clock_set(seconds);
+  clear_timeout();
   timer_seconds = seconds;
   deadline = platform::monotonic_microseconds() / 1000000 + seconds;
 }

@@ -1,5 +1,5 @@
-// How long the job may still take. The deadline is only reported: nothing ends the job when it
-// passes.
+// How long the job may still take. The progress device's clock ends it with `timeout` when the
+// deadline has passed.
 #pragma once
 
 #include <cstdint>

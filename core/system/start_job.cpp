@@ -70,6 +70,15 @@ bool enter_save(const ps_object& server) {
   return store(server, "jobsave", save) && store(server, "encapsulated", ps_boolean(true));
 }
 
+// The job's page setup has gone with its save.
+bool set_up_again(const ps_object& server, bool lasting) {
+  const ps_object* procedure = find(server, "setupjob", PsType::array);
+  if (!procedure) return true;
+  if (!push_boolean(lasting) || !execute_object(*procedure, true)) return false;
+  clear_stacks_to(0, permanent_dictionaries());
+  return true;
+}
+
 }  // namespace
 
 bool op::startjob() {
@@ -94,7 +103,7 @@ bool op::startjob() {
   clear_stacks_to(0, permanent_dictionaries());
   if (encapsulated && !leave_save(server, level)) return false;
   set_vm_mode(false);
-  return (lasting || enter_save(server)) && push_boolean(true);
+  return (lasting || enter_save(server)) && set_up_again(server, lasting) && push_boolean(true);
 }
 
 }  // namespace rip

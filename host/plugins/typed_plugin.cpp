@@ -50,7 +50,9 @@ std::unique_ptr<TypedPlugin> TypedPlugin::load(const std::string& data_folder,
 
   StartBlock start;
   plugin->started_ = plugin->call(Selector::start, &start) == 0 && !start.failed;
-  if (!plugin->started_ || !library.offer_services(context)) {
+  // A plug-in that has no messages needs no services either.
+  if (!plugin->started_ ||
+      (plugin->supports(Selector::messages) && !library.offer_services(context))) {
     return refuse("Error initializing plugin " + library.name());
   }
   return plugin;

@@ -89,8 +89,8 @@ int32_t config_read(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
 }
 ParamResult config_set_param(device_entry*, const device_param* param) {
   if (param->key() != "ConfigJobFailed") return ParamResult::ignored;
-  if (param->value_type != ParamType::boolean) return ParamResult::wrong_type;
-  job_failed |= param->value.boolean != 0;
+  if (param->value_type != ParamType::integer) return ParamResult::wrong_type;
+  job_failed |= param->value.integer != 0;
   return ParamResult::accepted;
 }
 

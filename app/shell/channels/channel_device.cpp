@@ -40,8 +40,8 @@ int32_t answer(DeviceError error, size_t result) {
 int32_t channel_open(device_entry* device, const char* /*name*/, int32_t flags) {
   const auto channel = channel_of(device);
   if (!channel) return Stream::refuse(DeviceError::undefinedfilename);
-  const int32_t modes = (flags & (kOpenRead | kOpenBoth) ? kJobRead : 0) |
-                        (flags & (kOpenWrite | kOpenBoth) ? kJobWrite : 0);
+  const int32_t modes = (flags & (kOpenRead | kOpenBoth) ? int32_t{kJobRead} : 0) |
+                        (flags & (kOpenWrite | kOpenBoth) ? int32_t{kJobWrite} : 0);
   return answer(OpenChannelJob(*channel, modes), modes);
 }
 

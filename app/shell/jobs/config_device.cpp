@@ -2,6 +2,7 @@
 #include "app/shell/jobs/config_device.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "app/shell/channels/channel_device.h"
@@ -18,6 +19,7 @@
 #include "app/shell/progress_slots.h"
 #include "app/shell/rip_configuration.h"
 #include "core/devices/device_stubs.h"
+#include "core/interp/system_params.h"
 #include "core/seams/remote.h"
 #include "framework/ps_path.h"
 
@@ -37,6 +39,9 @@ bool dispatched = false;  // since the opening
 std::string text;         // that has not been read yet
 
 int32_t debug = 0, job_failed = 0;
+
+// System parameters are not part of a save. Only a job that has left its own may change them for good.
+std::optional<system_params_record> parameters_before;
 
 struct TextParam {
   std::string_view name;
@@ -61,6 +66,13 @@ void finish_boot() {
   if (remote_instance_is_persistent()) remote_register_naming();
 }
 
+void forget_job_settings() {
+  if (parameters_before) system_params = *std::exchange(parameters_before, {});
+  // With one the server could not set up the next job.
+  system_params.SystemParamsPassword.clear();
+  if (device_entry* pages = device_find("pagebuffer"); pages && pages->type) pages->type->init_device(pages);
+}
+
 void end_job() {
   if (!IsJobRunning()) return;
   const bool failed = std::exchange(job_failed, 0) != 0 || JobErrorFlagged();
@@ -68,6 +80,7 @@ void end_job() {
   if (CurrentPageNumber() > 0) SyncPageBufferFolder();
   JobEnded(failed);
   NoteJobFile({});
+  forget_job_settings();
   end_config_job(job, failed);
   for (TextParam& param : std::span(status).last(2)) param.value.assign("");  // the job's own
 }
@@ -80,6 +93,7 @@ bool begin_job() {
     return false;
   }
   job_failed = 0;
+  if (!job.input.empty()) parameters_before = system_params;
   JobStarted(job.number);
   text = SetupText(job);
   if (!job.page_setup.empty()) {
@@ -165,6 +179,7 @@ ParamResult config_device_set_param(device_entry* /*device*/, const device_param
   if (name == "ConfigDebug") return set_integer(debug, *param);
   if (name == "ConfigJobFailed") return set_integer(job_failed, *param);
   if (name == "ConfigJobFile") return set_job_file(*param);
+  if (name == "ConfigJobLasted") return parameters_before.reset(), ParamResult::accepted;
   if (name == "ConfigMountInputs") {
     return MountChannelDevices() ? ParamResult::accepted : ParamResult::configuration_error;
   }

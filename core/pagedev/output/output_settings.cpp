@@ -259,6 +259,10 @@ ParamResult store_paper_types(std::vector<std::string>& types, const device_para
   return ParamResult::accepted;
 }
 
+bool is_readable(const OutputSettings& settings, const Setting& setting) {
+  return (setting.access & kRead) || settings.given[size_t(&setting - kSettings)];
+}
+
 }  // namespace
 
 ParamResult set_output_setting(OutputSettings& settings, const device_param& param) {
@@ -274,14 +278,14 @@ ParamResult set_output_setting(OutputSettings& settings, const device_param& par
 
 ParamResult get_output_setting(const OutputSettings& settings, device_param& param) {
   const Setting* setting = setting_named(param.key());
-  if (!setting || !(setting->access & kRead)) return ParamResult::ignored;
+  if (!setting || !is_readable(settings, *setting)) return ParamResult::ignored;
   std::visit([&](auto field) { fetch(settings.*field, param); }, setting->field);
   return ParamResult::accepted;
 }
 
-std::string_view output_setting_name(int32_t number) {
+std::string_view output_setting_name(const OutputSettings& settings, int32_t number) {
   for (const Setting& setting : kSettings) {
-    if ((setting.access & kRead) && number-- == 0) return setting.name;
+    if (is_readable(settings, setting) && number-- == 0) return setting.name;
   }
   return {};
 }

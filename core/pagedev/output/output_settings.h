@@ -125,8 +125,9 @@ struct OutputSettings {
 // Neither looks after what a value means to the controller.
 ParamResult set_output_setting(OutputSettings& settings, const device_param& param);
 ParamResult get_output_setting(const OutputSettings& settings, device_param& param);
-// The name of the readable parameter with this number; empty behind the last.
-std::string_view output_setting_name(int32_t number);
+// The name of the readable parameter with this number; empty behind the last. Each that has been
+// set can be read.
+std::string_view output_setting_name(const OutputSettings& settings, int32_t number);
 // Whether a page can be opened: the parameters that every page needs were given.
 bool output_settings_suffice(const OutputSettings& settings);
 

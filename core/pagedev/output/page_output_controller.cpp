@@ -565,14 +565,19 @@ int32_t controller_init(device_entry* /*device*/) {
 int32_t controller_start_param(device_entry* /*device*/) {
   next_param = 0;
   int32_t count = 0;
-  while (!output_setting_name(count).empty()) ++count;
+  while (!output_setting_name(settings, count).empty()) ++count;
   return Output::accept(count);
 }
 
 ParamResult controller_get_param(device_entry* /*device*/, device_param* param) {
+  constexpr int32_t kLongestName = 32;
+  if (param->name && param->name_length > kLongestName) {
+    Output::refuse(DeviceError::limitcheck);
+    return ParamResult::failed;
+  }
   derive_settings();
   if (!param->name) {
-    std::string_view name = output_setting_name(next_param++);
+    std::string_view name = output_setting_name(settings, next_param++);
     param->name = name.data();
     param->name_length = static_cast<int32_t>(name.size());
   }
