@@ -29,7 +29,8 @@ void trace(const char* what, const std::string& name) {
 
 bool parse(const char* path, ResourceRequest& request) {
   if (path && ParseResourcePath(path, request)) return true;
-  Resources::refuse(DeviceError::invalidaccess);
+  // Names without a device are tried here too, and must go on to the next.
+  Resources::refuse(DeviceError::undefinedfilename);
   return false;
 }
 
