@@ -56,7 +56,7 @@ void ClearOutputStatus(StatusKind kind) {
 
 void ShowPrinterStatus(int32_t status, std::string_view text) {
   const std::string name = PrinterStatusName(status);
-  show(StatusKind::printer, text.empty() ? name : text, name);
+  show(StatusKind::printer, text.empty() || text == "Unknown error" ? name : text, name);
 }
 
 void ShowMediaWarning(int level) {
