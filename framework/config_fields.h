@@ -58,8 +58,8 @@ constexpr ConfigKey config_key(const char* key, size_t offset, int32_t lower = 0
                                int32_t upper = 0) {
   using Element = std::remove_extent_t<Field>;
   constexpr bool kMany = std::is_array_v<Field>;
-  ConfigKey result = {ConfigKind::text, key, static_cast<uint32_t>(offset), std::extent_v<Field>,
-                      lower, upper};
+  ConfigKey result = {ConfigKind::text,     key,   static_cast<uint32_t>(offset),
+                      std::extent_v<Field>, lower, upper};
   if constexpr (std::is_same_v<Element, int32_t>) {
     result.kind = kMany ? ConfigKind::integers : ConfigKind::integer;
   } else if constexpr (std::is_same_v<Element, float>) {

@@ -42,7 +42,8 @@ platform::Error write_file(const std::string& path, std::string_view text) {
 
 // Only a file beside the target can take its place in one step.
 platform::Error replace_across_volumes(const std::string& source, const std::string& target) {
-  const std::string beside = std::string(FwFileParent(target)) + std::string(FwFileLeafname(source));
+  const std::string beside =
+      std::string(FwFileParent(target)) + std::string(FwFileLeafname(source));
   std::string text;
   auto code = read_file(source, text);
   if (code == platform::Error::none) code = write_file(beside, text);

@@ -44,8 +44,9 @@ FwCfgResult ReadConfigTree(FwCfgNode root, const FwCfgRecordDescriptor& descript
 
 FwCfgNode ConfigTreeOf(const FwCfgRecordDescriptor& descriptor, const void* record) {
   FwCfgNode root;
-  FwCfgWriteRecord(
-      root, {descriptor.name ? descriptor.name : kTop, descriptor.keys, descriptor.records}, record);
+  FwCfgWriteRecord(root,
+                   {descriptor.name ? descriptor.name : kTop, descriptor.keys, descriptor.records},
+                   record);
   return descriptor.name ? std::move(root) : std::move(root.members.back());
 }
 

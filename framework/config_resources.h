@@ -40,12 +40,15 @@ void WriteConfigTexts(FwCfgNode& members, std::string_view key, const Texts& tex
 }
 
 // For the tables of sub-records.
-#define RIP_RECORD(owner, field, descriptor) \
-  FwCfgSubRecord{.offset = offsetof(owner, field), .record = &descriptor}
-#define RIP_LIST(owner, field, descriptor)         \
-  FwCfgSubRecord{.offset = offsetof(owner, field), \
-                 .record = &descriptor,            \
-                 .list = &kCfgVector<decltype(owner::field)::value_type>}
+#define RIP_RECORD(owner, field, descriptor)                \
+  FwCfgSubRecord {                                          \
+    .offset = offsetof(owner, field), .record = &descriptor \
+  }
+#define RIP_LIST(owner, field, descriptor)                   \
+  FwCfgSubRecord {                                           \
+    .offset = offsetof(owner, field), .record = &descriptor, \
+    .list = &kCfgVector<decltype(owner::field)::value_type>  \
+  }
 
 // Describes a file that holds one list, which is read into a std::vector<Element>.
 template <typename Element, const FwCfgRecordDescriptor& element>

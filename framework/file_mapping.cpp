@@ -335,7 +335,8 @@ bool RemapPluginFolder(const std::string& mapping_file) {
     return true;
   };
   if (!ReadPsPairsFile(mapping_file, "Mappings", keep)) {
-    FcControlWarn(message("Error reading %s: plugin files might not be accessible.\n", mapping_file));
+    FcControlWarn(
+        message("Error reading %s: plugin files might not be accessible.\n", mapping_file));
     return false;
   }
   std::string folder(

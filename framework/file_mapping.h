@@ -1,6 +1,7 @@
 // Names in PostScript are any bytes; files can't have all of them. An element of a path that can't
-// be kept as it is gets a made-up name, for ever: the pairs stand in FILEMAP.DAT of the data folder,
-// and for programs to read in FILEMAP.PS. Until InitFileMapping every name stands for itself.
+// be kept as it is gets a made-up name, for ever: the pairs stand in FILEMAP.DAT of the data
+// folder, and for programs to read in FILEMAP.PS. Until InitFileMapping every name stands for
+// itself.
 #pragma once
 
 #include <functional>

@@ -7,9 +7,9 @@
 
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
-#include "framework/stream.h"
 #include "framework/locale.h"
 #include "framework/ps_path.h"
+#include "framework/stream.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -45,9 +45,9 @@ using enum ResourceForm;
 
 constexpr std::array<std::string_view, 5> kProfiles = {
     "%h%fProfiles/%c/%t/%l", "%h%fProfiles/%t/%l", "Config/%fProfiles/%c/%l"};
-constexpr std::array<std::string_view, 5> kTargets = {
-    "%h%fTargets/%c/%t", "%h%fTargets/%t", "%h%fTargets/%c/Target", "%h%fTargets/Target",
-    "!Config/%fTargets/Device%c"};
+constexpr std::array<std::string_view, 5> kTargets = {"%h%fTargets/%c/%t", "%h%fTargets/%t",
+                                                      "%h%fTargets/%c/Target", "%h%fTargets/Target",
+                                                      "!Config/%fTargets/Device%c"};
 
 constexpr ResourceKind kKinds[] = {
     {"CSSManager", optional_leaf, {"Config/%fDevices/DevCSS/%l", "Config/%fCSSManager"}},
@@ -215,7 +215,8 @@ std::string expanded(std::string_view pattern, const ResourceRequest& request) {
 
 std::string_view pattern_for(size_t attempt, const ResourceRequest& request) {
   const auto& patterns = request.kind->patterns;
-  if (request.kind->form != optional_leaf) return attempt < patterns.size() ? patterns[attempt] : "";
+  if (request.kind->form != optional_leaf)
+    return attempt < patterns.size() ? patterns[attempt] : "";
   if (attempt > 0) return "";
   if (!request.rest.empty()) return patterns[0];
   return request.factory && !patterns[2].empty() ? patterns[2] : patterns[1];
@@ -259,7 +260,8 @@ bool ParseResourcePath(std::string_view path, ResourceRequest& request) {
 bool BuildResourcePath(ResourceOperation operation, size_t attempt, const ResourceRequest& request,
                        std::string& name) {
   std::string_view pattern = pattern_for(attempt, request);
-  if (pattern.starts_with('!')) pattern = operation == ResourceOperation::open ? pattern.substr(1) : "";
+  if (pattern.starts_with('!'))
+    pattern = operation == ResourceOperation::open ? pattern.substr(1) : "";
   name = expanded(pattern, request);
   // Where nothing is mapped, a '/' in the leaf would lead to another folder.
   bool escapes = pattern.find("//") != pattern.npos && request.rest.find('/') != std::string::npos;
@@ -293,13 +295,15 @@ std::vector<std::string> ListResources(const ResourceRequest& request,
     if (trying) trying(name);
     std::string_view pattern = pattern_for(i, request);
     if (!pattern.ends_with("%l")) {
-      if (DvFileExists(name)) found.push_back(resource_name(request, FwPsPathEscaped(request.rest)));
+      if (DvFileExists(name))
+        found.push_back(resource_name(request, FwPsPathEscaped(request.rest)));
       continue;
     }
     const std::string folder = expanded(pattern.substr(0, pattern.size() - 2), request);
     for (const std::string& file : DvFolderFiles(folder)) {
       // What the operator had mistyped is kept for him, and is no resource.
-      if (!file.ends_with(".bad")) found.push_back(resource_name(request, file.substr(folder.size())));
+      if (!file.ends_with(".bad"))
+        found.push_back(resource_name(request, file.substr(folder.size())));
     }
   }
   return found;

@@ -57,8 +57,8 @@ std::string ResourceFileToWrite(std::string_view path);
 
 // The paths of all resources of a request's kind and folder, whatever its last element is. `trying`
 // hears of each place that is looked into.
-std::vector<std::string> ListResources(
-    const ResourceRequest& request, const std::function<void(const std::string&)>& trying = {});
+std::vector<std::string> ListResources(const ResourceRequest& request,
+                                       const std::function<void(const std::string&)>& trying = {});
 
 inline bool BootFsFileStatus(std::string_view path) {
   return !FindResourceFile(path).empty();

@@ -108,7 +108,8 @@ Error open_file(const std::string& path, unsigned flags, File& file) {
   // Without O_NONBLOCK a pipe that somebody put in a file's place would hold the program here.
   mode |= O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
   File opened;
-  opened.descriptor_ = uninterrupted([&] { return open(path.c_str(), mode, flags & kPrivate ? 0600 : 0666); });
+  opened.descriptor_ =
+      uninterrupted([&] { return open(path.c_str(), mode, flags & kPrivate ? 0600 : 0666); });
   if (opened.descriptor_ < 0) return last_error();
   struct stat status;
   if (fstat(opened.descriptor_, &status) != 0) return last_error();

@@ -77,7 +77,8 @@ const char* CassetteManager::refusal(const Cassette& cassette, bool is_new) cons
 
 void CassetteManager::put(const Cassette& cassette) {
   std::erase_if(cassettes, [&](const Cassette& old) { return old.number == cassette.number; });
-  cassettes.insert(std::ranges::lower_bound(cassettes, cassette.number, {}, &Cassette::number), cassette);
+  cassettes.insert(std::ranges::lower_bound(cassettes, cassette.number, {}, &Cassette::number),
+                   cassette);
 }
 
 void LoadCassetteManager() {
@@ -186,7 +187,8 @@ bool ManualMediaDone(Cassette& cassette, bool cut) {
                 cut ? "cut" : "fed", cassette.name)) {
     return false;
   }
-  ConsumeMedia(cut ? media_config.manual_cut_length : media_config.manual_feed_length, cut, cassette);
+  ConsumeMedia(cut ? media_config.manual_cut_length : media_config.manual_feed_length, cut,
+               cassette);
   return true;
 }
 

@@ -27,12 +27,14 @@ struct CassetteManager {
   int32_t last_new = 1;
   ConfigName units = "feet";
   ConfigName edit_units = "feet";
-  std::vector<Cassette> cassettes = {{1, 0, false, 12, 0, 0, "Cassette 1", "No Media"}};  // by number
+  std::vector<Cassette> cassettes = {
+      {1, 0, false, 12, 0, 0, "Cassette 1", "No Media"}};  // by number
 
   Cassette* find(int32_t number);
   // The first number behind the last new one that no cassette has.
   int32_t free_number() const;
-  // What is wrong with a cassette that is to be added, or to replace the one of its number; or null.
+  // What is wrong with a cassette that is to be added, or to replace the one of its number; or
+  // null.
   const char* refusal(const Cassette& cassette, bool is_new) const;
   void put(const Cassette& cassette);
 };
@@ -45,7 +47,8 @@ void LoadCassetteManager();
 bool SaveCassetteManager();
 bool ResetCassettesToFactory();
 
-// 0 stands for the current one. One that doesn't exist is all zeros, and forgets what is done to it.
+// 0 stands for the current one. One that doesn't exist is all zeros, and forgets what is done to
+// it.
 Cassette& GetCassette(int32_t number);
 int32_t CassetteNumberAt(int index);  // -1 behind the last
 int32_t CassetteNumberByName(std::string_view name);

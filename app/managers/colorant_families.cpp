@@ -55,7 +55,8 @@ std::vector<Colorant> usual_colorants(std::string_view space) {
 
 }  // namespace
 
-constinit const FwCfgRecordDescriptor kColorantFamiliesRecord = kConfigList<ColorantFamily, kFamily>;
+constinit const FwCfgRecordDescriptor kColorantFamiliesRecord =
+    kConfigList<ColorantFamily, kFamily>;
 
 void LoadColorantFamilies() {
   if (ReadConfigRecord(kFile, kColorantFamiliesRecord, &families) == FwCfgResult::ok) return;
@@ -83,7 +84,8 @@ std::vector<Colorant> DefaultProcessColorants(std::string_view space,
   const std::vector<Colorant> usual = usual_colorants(space);
   std::vector<Colorant> ordered;
   for (size_t k = 0; k < usual.size(); ++k) {
-    auto component = static_cast<size_t>(std::ranges::find(positions, int64_t(k + 1)) - positions.begin());
+    auto component =
+        static_cast<size_t>(std::ranges::find(positions, int64_t(k + 1)) - positions.begin());
     ordered.push_back(usual[component < std::min(positions.size(), usual.size()) ? component : k]);
   }
   return ordered;

@@ -50,7 +50,8 @@ void describe(OutputStyle& style, std::string_view family, const RasterFormatLis
     screening |= other.screened != own.screened || other.depth != own.depth;
     run_length |= other.run_length && own.run_length && other.depth != own.depth;
     space |= other.space != own.space;
-    delivery |= other.arrangement != own.arrangement && own.arrangement >= 2 && own.arrangement <= 4;
+    delivery |=
+        other.arrangement != own.arrangement && own.arrangement >= 2 && own.arrangement <= 4;
   }
   const int how = own.screened ? (own.depth == 1 ? 0 : 2) : (own.depth == 1 ? 3 : 1);
   const int way = static_cast<int>(own.arrangement) - 2;

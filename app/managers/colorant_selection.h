@@ -1,5 +1,5 @@
-// What one output device offers: its colour spaces, the colorants of each, and the ways in which its
-// raster formats can deliver them.
+// What one output device offers: its colour spaces, the colorants of each, and the ways in which
+// its raster formats can deliver them.
 #pragma once
 
 #include <optional>

@@ -98,8 +98,10 @@ unsigned device_media_placement_flags(const DeviceConfig& config) {
                    kCentresOnWidth | kCentresOnLength;
   if (!(config.flags & kDeviceFixesMediaWidth)) flags |= kMediaWidthEditable;
   const bool drum = config.flags & kDeviceIsXFed;
-  if ((drum ? config.media_length : config.media_width) > 0) flags |= kHasWidth | kSideMarginComputed;
-  if ((drum ? config.media_width : config.media_length) > 0) flags |= kHasLength | kEndMarginComputed;
+  if ((drum ? config.media_length : config.media_width) > 0)
+    flags |= kHasWidth | kSideMarginComputed;
+  if ((drum ? config.media_width : config.media_length) > 0)
+    flags |= kHasLength | kEndMarginComputed;
   return flags;
 }
 

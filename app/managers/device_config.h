@@ -9,8 +9,8 @@ namespace rip {
 
 enum DeviceFlags : int32_t {
   kDeviceFeedBits = 0x13,
-  kDeviceMakesFiles = 0x10,   // as the value of those bits
-  kDeviceIsXFed = 0x1000,     // a drum: the media moves along the lines
+  kDeviceMakesFiles = 0x10,  // as the value of those bits
+  kDeviceIsXFed = 0x1000,    // a drum: the media moves along the lines
   kDeviceTakesSheets = 0x2000,
   kDeviceHasNoCassettes = 0x4000,
   kDeviceWarnsOfMedia = 0x8000,

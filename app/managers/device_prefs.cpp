@@ -26,7 +26,8 @@ FwCfgResult read_plugin_values(const FwCfgNode& members, void* data) {
   const OutputDeviceRecord* device = find_device_record(prefs.device);
   if (!device) return FwCfgResult::ok;
   prefs.plugin_values = device->type->defaults.values;
-  if (ReadPluginValues(members, kPluginRecord, device->keys(), prefs.plugin_values) != FwCfgResult::ok) {
+  if (ReadPluginValues(members, kPluginRecord, device->keys(), prefs.plugin_values) !=
+      FwCfgResult::ok) {
     NotifyDeviceSettingsRepaired(prefs.device);
   }
   return FwCfgResult::ok;
@@ -86,7 +87,8 @@ Prefs default_prefs(std::string_view name) {
     prefs.exposure = now.exposure;
     prefs.x_resolution = static_cast<float>(DeviceResolution(device->config(), now.x_resolution));
     prefs.y_resolution = static_cast<float>(DeviceResolution(device->config(), now.y_resolution));
-    std::ranges::transform(now.x_values, prefs.lpi, [](int32_t value) { return float(value * 1e-5); });
+    std::ranges::transform(now.x_values, prefs.lpi,
+                           [](int32_t value) { return float(value * 1e-5); });
     prefs.plugin_values = device->type->defaults.values;
   }
   std::ranges::transform(prefs.lpi, prefs.lpi_below, [](float lpi) { return -kRange * lpi; });

@@ -70,7 +70,8 @@ void warn_of_page_cut(const MediaConfig& old, const MediaConfig& now, std::strin
 
 void warn_of_length_cut(const MediaConfig& old, const MediaConfig& now, std::string_view device,
                         double inches) {
-  if (!now.cut_before_length || old.length_before_cut == now.length_before_cut || inches <= 0) return;
+  if (!now.cut_before_length || old.length_before_cut == now.length_before_cut || inches <= 0)
+    return;
   ConfigName unit = now.warn_unit;
   RepairUnitName(unit, "inches");
   const double factor = UnitConversionFactor("inches", unit);
@@ -83,7 +84,8 @@ void warn_of_length_cut(const MediaConfig& old, const MediaConfig& now, std::str
         device, from, unit, to, unit, exposed, unit, to - exposed, unit);
   }
   alert(
-      "Warning: Device \"%s\"\n\"Cut Before Length\" has changed from %.3f %t to %.3f %t\nThere are "
+      "Warning: Device \"%s\"\n\"Cut Before Length\" has changed from %.3f %t to %.3f %t\nThere "
+      "are "
       "already %.3f %t exposed so you will get a cut immediately",
       device, from, unit, to, unit, exposed, unit);
 }
@@ -96,14 +98,16 @@ constinit const FwCfgRecordDescriptor kMediaConfigRecord = {kFile, kKeys};
 bool IsMediaManagedDevice(std::string_view device) {
   constexpr int32_t kUnmanaged = 2;
   const DeviceConfig* config = GetDeviceConfig(device);
-  return !config || !((config->flags & kDeviceHasNoCassettes) || (config->media_flags & kUnmanaged));
+  return !config ||
+         !((config->flags & kDeviceHasNoCassettes) || (config->media_flags & kUnmanaged));
 }
 
 MediaConfig LoadMediaConfig(std::string_view device) {
   MediaConfig config;
   config.disabled = !IsMediaManagedDevice(device);
   if (config.disabled) return config;
-  if (device.empty() || !LoadSettings(file_of(device), kMediaConfigRecord, config, doing(false, device))) {
+  if (device.empty() ||
+      !LoadSettings(file_of(device), kMediaConfigRecord, config, doing(false, device))) {
     LoadWithFallBack(SettingsLevel::current, kFile, kMediaConfigRecord, config,
                      "while loading %(built in%|factory settings%|default%) media configuration");
   }

@@ -161,7 +161,8 @@ void EndOfJobMedia() {
   if (job.pages > job.pages_at_failure) {
     auto uncut = [] { return !GetCassette(0).just_cut; };
     if (media_config.post_job_feed > 0 && uncut() && !FeedMedia(media_config.post_job_feed)) return;
-    if (media_config.cut_after_job && uncut() && !CutMedia(true, "Cut after each job is selected.")) {
+    if (media_config.cut_after_job && uncut() &&
+        !CutMedia(true, "Cut after each job is selected.")) {
       return;
     }
     if (!media_config.disabled && uncut()) CheckMediaLow(GetCassette(0));
@@ -220,7 +221,8 @@ void RunMediaMenuOption(std::string_view device, int32_t index) {
   MenuOption option = {index, "", 0, 0};
   if (!SetCurrentDevice(device) || GetMediaMenuOption(device, option) < 0) return;
   if (option.kind == MenuOption::kOwn) {
-    if (DevicePlugin* plugin = select_output_device(device)) plugin->call(Selector::menu_action, &option);
+    if (DevicePlugin* plugin = select_output_device(device))
+      plugin->call(Selector::menu_action, &option);
   } else if (option.kind == MenuOption::kFeed) {
     FeedMedia(option.value);
   } else if (option.kind == MenuOption::kFeedAndCut) {

@@ -59,7 +59,8 @@ const PluginDeviceType* RegisterPluginDeviceType(OutputPluginRecord& record,
   }
   PluginDeviceType& type = record.types[name] = {name, device.config, device.capabilities, {}, {}};
   DevicePlugin* plugin = point_at(record, type, "");
-  type.formats = plugin ? BuildRasterFormatList(*plugin, name) : PreviewRasterFormats(name, record.name);
+  type.formats =
+      plugin ? BuildRasterFormatList(*plugin, name) : PreviewRasterFormats(name, record.name);
   std::optional<PluginConfig> config;
   if (plugin) config = plugin->default_config(device.config.device_id);
   if (config) type.defaults = std::move(*config);
@@ -88,7 +89,8 @@ std::optional<DevicePlugin::Device> describe_single_device(OutputPluginRecord& r
   if (plugin.supports(Selector::describe_device) &&
       plugin.call(Selector::describe_device, &block) == 0) {
     device.config.name[sizeof device.config.name - 1] = 0;
-    if (!device.config.name[0]) FwStrNCpy(device.config.name, record.name, sizeof device.config.name);
+    if (!device.config.name[0])
+      FwStrNCpy(device.config.name, record.name, sizeof device.config.name);
     return device;
   }
   DeviceSettings settings = {};
@@ -100,7 +102,8 @@ void add_single_device(OutputPluginRecord& record) {
   std::optional<DevicePlugin::Device> device = describe_single_device(record);
   const PluginDeviceType* type = device ? RegisterPluginDeviceType(record, *device) : nullptr;
   if (!type) {
-    return alert("Unable to get either a Config or Capabilities from plugin device `%s'", record.name);
+    return alert("Unable to get either a Config or Capabilities from plugin device `%s'",
+                 record.name);
   }
   if (type->defaults.keys.empty()) record.kind = OutputPluginKind::undescribed;
   CreateDeviceOfType(record.name, type->name, type->name, "");
@@ -137,7 +140,8 @@ void add_built_in_devices() {
   DevicePlugin::Device preview =
       plain_device(kPreviewDevice, {kDpi, kDpi, kDeviceMakesFiles | kDeviceHasNoCassettes, -1});
   preview.capabilities.x_values[0] = kFrequency;
-  RegisterPluginDeviceType(*AddPluginRecord(kBuiltInPlugin, OutputPluginKind::built_in, nullptr), preview);
+  RegisterPluginDeviceType(*AddPluginRecord(kBuiltInPlugin, OutputPluginKind::built_in, nullptr),
+                           preview);
   CreateDeviceOfType(kBuiltInPlugin, kPreviewDevice, kPreviewDevice, "");
 }
 
@@ -149,9 +153,9 @@ void LoadOutputDevices() {
   add_built_in_devices();
   for (const auto& plugin : output_plugins()) {
     const bool several = plugin->supports(Selector::next_device);
-    OutputPluginRecord* record =
-        AddPluginRecord(ConfigName(plugin->name()).text(),
-                        several ? OutputPluginKind::multiple : OutputPluginKind::single, plugin.get());
+    OutputPluginRecord* record = AddPluginRecord(
+        ConfigName(plugin->name()).text(),
+        several ? OutputPluginKind::multiple : OutputPluginKind::single, plugin.get());
     if (record) several ? add_listed_devices(*record) : add_single_device(*record);
   }
 }
@@ -178,7 +182,8 @@ std::vector<std::string> PluginNames() {
 
 std::vector<std::string> MultiDevicePluginNames() {
   std::vector<std::string> names = PluginNames();
-  std::erase_if(names, [](auto& name) { return plugins.at(name).kind != OutputPluginKind::multiple; });
+  std::erase_if(names,
+                [](auto& name) { return plugins.at(name).kind != OutputPluginKind::multiple; });
   return names;
 }
 
@@ -293,9 +298,10 @@ bool CreateDeviceOfType(std::string_view plugin, std::string_view name, std::str
                         std::string_view address) {
   const PluginDeviceType* type = FindPluginDeviceType(plugin, type_name);
   if (!type || name.empty() || devices.contains(name)) return false;
-  auto& device = devices[std::string(name)] = std::make_unique<OutputDeviceRecord>(
-      OutputDeviceRecord{std::string(name), FindPluginRecord(plugin), type,
-                         std::string(address.empty() ? kNoAddress : address), type->defaults.values});
+  auto& device = devices[std::string(name)] =
+      std::make_unique<OutputDeviceRecord>(OutputDeviceRecord{
+          std::string(name), FindPluginRecord(plugin), type,
+          std::string(address.empty() ? kNoAddress : address), type->defaults.values});
   LoadActiveCassette(*device);
   FcEventNotify(&device_list_events, DeviceListEvent(name, true));
   return true;
@@ -312,7 +318,8 @@ bool DeleteDeviceRecord(std::string_view plugin, std::string_view name) {
   return true;
 }
 
-std::optional<std::vector<DeviceManagerEntry>> load_device_manager_entries(std::string_view plugin) {
+std::optional<std::vector<DeviceManagerEntry>> load_device_manager_entries(
+    std::string_view plugin) {
   std::vector<DeviceManagerEntry> list;
   if (LoadSettings(list_file(plugin), kConfigList<DeviceManagerEntry, kEntry>, list,
                    message_text("while loading device list for plugin '%s'", plugin))) {

@@ -29,8 +29,8 @@ struct PluginDeviceType {
 
 enum class OutputPluginKind {
   single = 1,
-  multiple = 2,      // the operator makes devices of its types
-  undescribed = 3,   // it tells little more than its resolution
+  multiple = 2,     // the operator makes devices of its types
+  undescribed = 3,  // it tells little more than its resolution
   built_in = 4,
 };
 
@@ -69,7 +69,8 @@ std::vector<std::string> MultiDevicePluginNames();
 OutputDeviceRecord* find_device_record(std::string_view name);
 OutputPluginRecord* FindPluginRecord(std::string_view name);
 const PluginDeviceType* FindPluginDeviceType(std::string_view plugin, std::string_view type);
-const PluginDeviceType* FindDeviceTypeInAnyPlugin(std::string_view type, OutputPluginRecord*& plugin);
+const PluginDeviceType* FindDeviceTypeInAnyPlugin(std::string_view type,
+                                                  OutputPluginRecord*& plugin);
 const DeviceConfig* GetDeviceConfig(std::string_view name);
 inline bool DeviceRecordExists(std::string_view name) {
   return find_device_record(name);
@@ -77,10 +78,12 @@ inline bool DeviceRecordExists(std::string_view name) {
 bool IsMultiDevicePluginDevice(std::string_view name);
 
 // The format that the device prints with these values, or with its own.
-DeviceRasterFormat GetDeviceRasterFormat(std::string_view name, std::span<const uint32_t> values = {});
+DeviceRasterFormat GetDeviceRasterFormat(std::string_view name,
+                                         std::span<const uint32_t> values = {});
 // Whether its plug-in has a dialog of that number for it, and whether an address suits a type.
 bool device_query_dialog(std::string_view name, int64_t dialog);
-bool QueryPluginDeviceType(std::string_view plugin, std::string_view type, const std::string& address);
+bool QueryPluginDeviceType(std::string_view plugin, std::string_view type,
+                           const std::string& address);
 
 // Makes the device the one that calls of its plug-in are about; null for a built-in one.
 DevicePlugin* PointPluginAt(const OutputDeviceRecord& device);
@@ -111,7 +114,8 @@ struct DeviceManagerEntry {
 };
 // Nothing when there is no such list yet.
 std::optional<std::vector<DeviceManagerEntry>> load_device_manager_entries(std::string_view plugin);
-bool save_device_manager_entries(std::string_view plugin, const std::vector<DeviceManagerEntry>& list);
+bool save_device_manager_entries(std::string_view plugin,
+                                 const std::vector<DeviceManagerEntry>& list);
 bool DeleteMultiDeviceSetups();
 
 }  // namespace rip

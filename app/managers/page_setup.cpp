@@ -148,8 +148,8 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(PageSetup, media_saving, "/MediaSaving"),
 };
 constexpr FwCfgSubRecord kRecords[] = {
-    RIP_RECORD(PageSetup, layout, kLayout),   RIP_RECORD(PageSetup, pdf, kPdf),
-    RIP_RECORD(PageSetup, options, kOptions), RIP_RECORD(PageSetup, ucr_trap, kUcr),
+    RIP_RECORD(PageSetup, layout, kLayout),         RIP_RECORD(PageSetup, pdf, kPdf),
+    RIP_RECORD(PageSetup, options, kOptions),       RIP_RECORD(PageSetup, ucr_trap, kUcr),
     RIP_RECORD(PageSetup, accelerate, kAccelerate),
 };
 
@@ -196,10 +196,12 @@ ConfigState CheckPageSetup(const PageSetup& setup) {
   const CalibrationChecks& checks = calibration_checks;
   const std::string space = CalibrationColorSpace(setup);
   const std::string_view group = setup.calibration_group, set = setup.calibration_set;
-  if (group != kNoName && !(checks.group_exists && checks.group_exists(setup.device, space, group))) {
+  if (group != kNoName &&
+      !(checks.group_exists && checks.group_exists(setup.device, space, group))) {
     return kUnknownCalibrationGroup;
   }
-  if (set != kNoName && !(checks.set_exists && checks.set_exists(setup.device, space, group, set))) {
+  if (set != kNoName &&
+      !(checks.set_exists && checks.set_exists(setup.device, space, group, set))) {
     return kUnknownCalibrationSet;
   }
   return kConfigValid;

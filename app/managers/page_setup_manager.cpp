@@ -44,7 +44,8 @@ constexpr FwCfgSubRecord kLists[] = {{.read = read_names, .write = write_names}}
 constexpr FwCfgRecordDescriptor kRecord = {kFile, kKeys, kLists};
 
 std::string page_setup_path(SettingsLevel store, std::string_view name) {
-  return (store == SettingsLevel::factory ? "Factory/Page Setup/" : "Page Setup/") + FwPsPathEscaped(name);
+  return (store == SettingsLevel::factory ? "Factory/Page Setup/" : "Page Setup/") +
+         FwPsPathEscaped(name);
 }
 
 std::string DefaultPageSetupName() {
@@ -145,7 +146,8 @@ const char* CheckPageSetupName(std::string_view name) {
 }
 
 std::string PutPageSetupPsName(std::string_view name) {
-  return "%fs%" + page_setup_path(SettingsLevel::current, name.empty() ? GetDefaultPageSetup() : name);
+  return "%fs%" +
+         page_setup_path(SettingsLevel::current, name.empty() ? GetDefaultPageSetup() : name);
 }
 
 PageSetup LoadDefaultPageSetupRecord() {
@@ -246,7 +248,8 @@ void ReportPageSetupState(unsigned flags, const PageSetupEntry& entry, std::stri
   std::string_view missing = setup.device;
   if (entry.state == kUnknownCalibrationGroup) missing = setup.calibration_group;
   if (entry.state == kUnknownCalibrationSet) missing = setup.calibration_set;
-  ReportConfigFileError(flags, entry.state, message_text(doing, kStores[int(store)], entry.name), missing);
+  ReportConfigFileError(flags, entry.state, message_text(doing, kStores[int(store)], entry.name),
+                        missing);
 }
 
 }  // namespace rip

@@ -28,7 +28,8 @@ void LoadPageSetupManager();
 bool SavePageSetupManager();
 void DeleteAllPageSetups();
 
-PageSetupEntry* FindPageSetupEntry(std::string_view name, PageSetupManager& manager = page_setup_manager);
+PageSetupEntry* FindPageSetupEntry(std::string_view name,
+                                   PageSetupManager& manager = page_setup_manager);
 const char* GetPageSetupAt(int index);  // null behind the last
 std::string GetDefaultPageSetup();
 // Why nothing can have this name, or null.

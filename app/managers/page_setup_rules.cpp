@@ -109,12 +109,14 @@ Test uses_color_setup(std::string_view device, std::string_view space, std::stri
 void OnDeviceAdded(std::string_view device) {
   for (PageSetupEntry* entry : users(page_setup_manager, Which::any, on_device(device))) {
     const ConfigState state = CheckPageSetup(entry->setup);
-    if (state != kUnknownSeparationStyle) reenable(*entry, state == kConfigValid ? kConfigUnverified : state);
+    if (state != kUnknownSeparationStyle)
+      reenable(*entry, state == kConfigValid ? kConfigUnverified : state);
   }
 }
 
 void OnDeviceDeleted(std::string_view device) {
-  if (device == GetCurrentDeviceName() || device == GetMenuDeviceName()) SelectMenuDevice(kPreviewDevice);
+  if (device == GetCurrentDeviceName() || device == GetMenuDeviceName())
+    SelectMenuDevice(kPreviewDevice);
   for (PageSetupEntry* entry : users(page_setup_manager, Which::any, on_device(device))) {
     entry->state = kUnknownDevice;
     ReportPageSetupState(kToMonitor, *entry, "so deleting %t%s");
@@ -163,7 +165,8 @@ void OnCalibrationGroupCreated(std::string_view owner, std::string_view space,
   for (PageSetupEntry& entry : page_setup_manager.entries) {
     const PageSetup& setup = entry.setup;
     const bool owns = setup.device == owner || owner == "Press" || owner == "Curves";
-    if (entry.state != kUnknownCalibrationGroup || !owns || !in_group(setup, space, group)) continue;
+    if (entry.state != kUnknownCalibrationGroup || !owns || !in_group(setup, space, group))
+      continue;
     reenable(entry, DeviceRecordExists(setup.device) ? kConfigUnverified : kUnknownDevice);
   }
 }
@@ -220,7 +223,8 @@ bool CanChangeTrappingPrefs(std::string_view trap_type, std::string_view set, bo
                             bool say_why) {
   if (in_page_setup && say_why) {
     beep_and_alert(message_text(
-        "Deleting Trapping Preferences or changing the name of Trapping Preferences from within the "
+        "Deleting Trapping Preferences or changing the name of Trapping Preferences from within "
+        "the "
         "page setup dialog is not supported.\nUse Output -> %(Seamfold%|Edgeward%) Manager to "
         "complete task.",
         int32_t{trap_type == "Edgeward"}));

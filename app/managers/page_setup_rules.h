@@ -1,6 +1,6 @@
 // Page setups name devices, calibrations, styles, colour setups, cassettes and trapping sets. Their
-// managers ask here before they delete one, and say so afterwards. Questions are about the list that
-// is given: a window's working copy, or the real one.
+// managers ask here before they delete one, and say so afterwards. Questions are about the list
+// that is given: a window's working copy, or the real one.
 #pragma once
 
 #include "app/managers/page_setup_manager.h"
@@ -21,11 +21,13 @@ void OnCalibrationGroupCreated(std::string_view owner, std::string_view colour_s
                                std::string_view group);
 bool ConfirmCalibrationDelete(std::string_view owner, std::string_view colour_space,
                               std::string_view name, PageSetupManager& list = page_setup_manager);
-void OnCalibrationDeleted(std::string_view owner, std::string_view colour_space, std::string_view name);
+void OnCalibrationDeleted(std::string_view owner, std::string_view colour_space,
+                          std::string_view name);
 
 bool ConfirmColorSetupDelete(std::string_view device, std::string_view colour_space,
                              std::string_view name, PageSetupManager& list = page_setup_manager);
-void OnColorSetupDeleted(std::string_view device, std::string_view colour_space, std::string_view name);
+void OnColorSetupDeleted(std::string_view device, std::string_view colour_space,
+                         std::string_view name);
 
 // These refuse, and say why.
 bool CanDeleteCassette(int32_t number, PageSetupManager& list = page_setup_manager);

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "host/plugins/config_keys.h"
 #include "framework/config_records.h"
+#include "host/plugins/config_keys.h"
 
 namespace rip {
 

@@ -134,7 +134,8 @@ RasterFormatList PreviewRasterFormats(std::string_view type_name, std::string_vi
     int colorants, depth;
   };
   RasterFormatList formats;
-  for (Row row : {Row{"DeviceCMYK", 4, 8}, {"DeviceRGB", 3, 8}, {"DeviceGray", 1, 8}, {"DeviceGray", 1, 1}}) {
+  for (Row row :
+       {Row{"DeviceCMYK", 4, 8}, {"DeviceRGB", 3, 8}, {"DeviceGray", 1, 8}, {"DeviceGray", 1, 1}}) {
     DeviceRasterFormat& format = formats.emplace_back();
     format.space = format.family_name = row.space;
     format.procedure = "{{}{}{}} cvlit";

@@ -83,8 +83,10 @@ constexpr FwCfgSubRecord kStyleRecords[] = {RIP_LIST(Style, colorants, kColorant
 }  // namespace
 
 constinit const FwCfgRecordDescriptor kStyleSummaryRecord = {"Setups", kSummaryKeys};
-constinit const FwCfgRecordDescriptor kSeparationStyleRecord = {"CSSEntries", kStyleKeys, kStyleRecords};
-constinit const FwCfgRecordDescriptor kSeparationStylesRecord = kConfigList<Style, kSeparationStyleRecord>;
+constinit const FwCfgRecordDescriptor kSeparationStyleRecord = {"CSSEntries", kStyleKeys,
+                                                                kStyleRecords};
+constinit const FwCfgRecordDescriptor kSeparationStylesRecord =
+    kConfigList<Style, kSeparationStyleRecord>;
 
 StyleColorant MakeStyleColorant(std::string_view name, int32_t flags) {
   StyleColorant colorant;

@@ -22,7 +22,8 @@ constexpr const char* kFile = "CSSManager";
 constexpr int32_t kUnresolved = -1, kNoStyle = -2, kMostSpotPlates = 64;
 
 constexpr ConfigKey kDeviceKeys[] = {RIP_KEY(SeparationsDevice, device, "/Device")};
-constexpr FwCfgSubRecord kDeviceLists[] = {RIP_LIST(SeparationsDevice, styles, kStyleSummaryRecord)};
+constexpr FwCfgSubRecord kDeviceLists[] = {
+    RIP_LIST(SeparationsDevice, styles, kStyleSummaryRecord)};
 constexpr FwCfgRecordDescriptor kDevice = {"Devices", kDeviceKeys, kDeviceLists};
 constexpr ConfigKey kManagerKeys[] = {RIP_KEY(SeparationsManager, device, "/Device")};
 constexpr FwCfgSubRecord kManagerLists[] = {RIP_LIST(SeparationsManager, devices, kDevice)};
@@ -83,7 +84,8 @@ void take_format(SeparationStyle& style, const OutputStyle& output) {
   style.most_spots = output.most_spots();
   style.fewest_spots = output.fewest_spots();
   style.ordering = output.ordering();
-  if (!(style.ordering & 12)) style.ordering |= style.ordering & 1 ? 4 : (style.ordering & 2 ? 12 : 0);
+  if (!(style.ordering & 12))
+    style.ordering |= style.ordering & 1 ? 4 : (style.ordering & 2 ? 12 : 0);
 }
 
 void make_colorants(SeparationStyle& style, const std::vector<std::string>& process) {
@@ -91,14 +93,16 @@ void make_colorants(SeparationStyle& style, const std::vector<std::string>& proc
   constexpr int32_t kSpotFlags =
       StyleColorant::kSpot | StyleColorant::kDeletable | StyleColorant::kRenamable;
   std::vector<StyleColorant>& list = style.colorants = {};
-  for (const std::string& name : process) list.push_back(MakeStyleColorant(name, StyleColorant::kProcess));
+  for (const std::string& name : process)
+    list.push_back(MakeStyleColorant(name, StyleColorant::kProcess));
   style.spot_colors = std::clamp(style.fewest_spots, 0, kMostSpotPlates);
   for (int32_t i = 0; i < style.spot_colors; ++i) {
     list.insert(style.ordering & kSpotsFirst ? list.begin() + i : list.end(),
                 MakeStyleColorant(message_text("Spot Color %d", i + 1), kSpotFlags));
   }
   if (style.fewest_spots >= style.most_spots) return;
-  StyleColorant& others = list.emplace_back(MakeStyleColorant("(Other colors in job)", StyleColorant::kOthers));
+  StyleColorant& others =
+      list.emplace_back(MakeStyleColorant("(Other colors in job)", StyleColorant::kOthers));
   others.print = StyleColorant::kNo;
   others.presence = 1;
 }
@@ -161,7 +165,8 @@ void on_device_list(void*, const void*, const FcEvent& event, void*) {
   if (change.added) return void(GetSeparationsDevice(change.device));
   BootFsDeleteFile(file_of(change.device));
   if (separations_manager.device == change.device) separations_manager.device = "";
-  std::erase_if(separations_manager.devices, [&](auto& entry) { return entry.device == change.device; });
+  std::erase_if(separations_manager.devices,
+                [&](auto& entry) { return entry.device == change.device; });
   SaveSeparationsManager();
 }
 
@@ -171,7 +176,8 @@ bool meets(const StyleSummary& style, std::string_view device, std::string_view 
   if (criterion == StyleCriterion::device_family) return style.device_family == family;
   if (style.calibration_family != family) return false;
   if (criterion == StyleCriterion::calibration_family) return true;
-  auto output = ColorantSelectionForDevice(device)->SelectOutputStyle(style.family, style.output_style);
+  auto output =
+      ColorantSelectionForDevice(device)->SelectOutputStyle(style.family, style.output_style);
   return output && !output->takes_no_color_setup();
 }
 
@@ -191,7 +197,8 @@ void add_spot_colorants(SeparationsDevice& entry, std::string_view family,
 
 }  // namespace
 
-constinit const FwCfgRecordDescriptor kSeparationsManagerRecord = {kFile, kManagerKeys, kManagerLists};
+constinit const FwCfgRecordDescriptor kSeparationsManagerRecord = {kFile, kManagerKeys,
+                                                                   kManagerLists};
 
 void LoadSeparationsManager() {
   separations_manager = {};
@@ -201,18 +208,21 @@ void LoadSeparationsManager() {
     separations_manager = {};
   }
   // The devices' own files say what holds: they may have been edited by hand.
-  const std::string before = FwCfgFormat(ConfigTreeOf(kSeparationsManagerRecord, &separations_manager));
+  const std::string before =
+      FwCfgFormat(ConfigTreeOf(kSeparationsManagerRecord, &separations_manager));
   for (SeparationsDevice& entry : separations_manager.devices) {
     if (DeviceRecordExists(entry.device)) OpenStyleBlock(entry);
   }
   if (FwCfgFormat(ConfigTreeOf(kSeparationsManagerRecord, &separations_manager)) != before) {
     SaveSeparationsManager();
   }
-  FcEventConnect(&separations_manager, &device_list_events, is_event<DeviceListEvent>, on_device_list);
+  FcEventConnect(&separations_manager, &device_list_events, is_event<DeviceListEvent>,
+                 on_device_list);
 }
 
 bool SaveSeparationsManager() {
-  if (WriteConfigRecord(kFile, kSeparationsManagerRecord, &separations_manager) == FwCfgResult::ok) {
+  if (WriteConfigRecord(kFile, kSeparationsManagerRecord, &separations_manager) ==
+      FwCfgResult::ok) {
     return true;
   }
   alert("Failed to save Separations Manager state");
@@ -248,9 +258,10 @@ StyleBlock OpenStyleBlock(SeparationsDevice& entry) {
 }
 
 bool SaveStyleBlock(StyleBlock& block) {
-  block.changed = block.changed &&
-                  !SaveSettings(file_of(block.device), kSeparationStylesRecord, &block.styles,
-                                message_text("while saving CSS list for device '%s'", block.device));
+  block.changed =
+      block.changed &&
+      !SaveSettings(file_of(block.device), kSeparationStylesRecord, &block.styles,
+                    message_text("while saving CSS list for device '%s'", block.device));
   if (block.changed) alert("Failed to save Separation Styles for device '%s'", block.device);
   return !block.changed;
 }
@@ -266,7 +277,8 @@ SeparationStyle BuildSeparationStyle(StyleBlock& block, const StyleSummary& want
   if (auto output = selection->SelectOutputStyle(wanted.family, wanted.output_style)) {
     take_format(style, *output);
   }
-  if (!source || source->summary.family != wanted.family || source->summary.format != wanted.format) {
+  if (!source || source->summary.family != wanted.family ||
+      source->summary.format != wanted.format) {
     make_colorants(style, selection->colorant_names(wanted.family));
   }
   if (style.summary.screened && !source) take_screening(style, block.device);
@@ -287,12 +299,14 @@ void PutSeparationStyle(StyleBlock& block, SeparationsDevice& entry, const Separ
 
 void RemoveSeparationStyle(StyleBlock& block, SeparationsDevice& entry, int32_t id) {
   std::erase_if(entry.styles, [&](const StyleSummary& summary) { return summary.id == id; });
-  block.changed |= std::erase_if(block.styles, [&](auto& style) { return style.summary.id == id; }) > 0;
+  block.changed |=
+      std::erase_if(block.styles, [&](auto& style) { return style.summary.id == id; }) > 0;
 }
 
 void ScreeningBackToDevice(const SeparationStyle& style, DeviceUserPrefs& prefs) {
   if (!style.summary.screened) return;
-  prefs.changed |= prefs.screen_name != style.dot_shape || !std::ranges::equal(prefs.lpi, style.frequencies);
+  prefs.changed |=
+      prefs.screen_name != style.dot_shape || !std::ranges::equal(prefs.lpi, style.frequencies);
   prefs.screen_name = style.dot_shape;
   std::ranges::copy(style.frequencies, prefs.lpi);
 }
@@ -319,7 +333,8 @@ const StyleSummary* FindSeparationStyle(std::string_view device, int32_t id) {
   return found == entry->styles.end() ? nullptr : &*found;
 }
 
-const StyleSummary* FindSeparationStyleByName(const SeparationsDevice& entry, std::string_view name) {
+const StyleSummary* FindSeparationStyleByName(const SeparationsDevice& entry,
+                                              std::string_view name) {
   auto found = std::ranges::find_if(entry.styles, [&](auto& style) { return style.name == name; });
   return found == entry.styles.end() ? nullptr : &*found;
 }
@@ -332,11 +347,13 @@ std::optional<SeparationStyle> LoadSeparationStyle(std::string_view device, int3
   return style ? std::optional(*style) : std::nullopt;
 }
 
-int CountSeparationStyles(std::string_view device, std::string_view family, StyleCriterion criterion) {
+int CountSeparationStyles(std::string_view device, std::string_view family,
+                          StyleCriterion criterion) {
   const SeparationsDevice* entry = GetSeparationsDevice(device);
   if (!entry) return 0;
-  return static_cast<int>(std::ranges::count_if(
-      entry->styles, [&](const StyleSummary& style) { return meets(style, device, family, criterion); }));
+  return static_cast<int>(std::ranges::count_if(entry->styles, [&](const StyleSummary& style) {
+    return meets(style, device, family, criterion);
+  }));
 }
 
 std::vector<std::string> ListSpotColorants(std::string_view device, std::string_view family,

@@ -1,5 +1,5 @@
-// The separation styles of all devices. Each device has its styles in a file of its own; the manager
-// keeps their summaries, in the order that the operator has given them.
+// The separation styles of all devices. Each device has its styles in a file of its own; the
+// manager keeps their summaries, in the order that the operator has given them.
 #pragma once
 
 #include <optional>
@@ -56,7 +56,8 @@ void ScreeningBackToDevice(const SeparationStyle& style, DeviceUserPrefs& prefs)
 SeparationsDevice* GetSeparationsDevice(std::string_view device);
 int32_t FirstSeparationStyleId(std::string_view device);  // or -1
 const StyleSummary* FindSeparationStyle(std::string_view device, int32_t id);
-const StyleSummary* FindSeparationStyleByName(const SeparationsDevice& entry, std::string_view name);
+const StyleSummary* FindSeparationStyleByName(const SeparationsDevice& entry,
+                                              std::string_view name);
 std::optional<SeparationStyle> LoadSeparationStyle(std::string_view device, int32_t id);
 
 enum class StyleCriterion {
@@ -65,7 +66,8 @@ enum class StyleCriterion {
   color_setup_family = 2,  // the same, where a colour setup can be used
   device_family = 3,
 };
-int CountSeparationStyles(std::string_view device, std::string_view family, StyleCriterion criterion);
+int CountSeparationStyles(std::string_view device, std::string_view family,
+                          StyleCriterion criterion);
 
 // The spot plates of styles of these families; an empty one stands for any.
 std::vector<std::string> ListSpotColorants(std::string_view device, std::string_view family,

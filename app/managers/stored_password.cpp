@@ -35,8 +35,8 @@ bool make_key(Key& key) {
   static_cast<void>(delete_file(fresh));
   File file;
   return open_file(fresh, kWrite | kCreate | kExclusive | kPrivate, file) == Error::none &&
-         write_at(file, 0, key.data(), key.size()) == Error::none && sync_file(file) == Error::none &&
-         rename_path(fresh, key_path()) == Error::none;
+         write_at(file, 0, key.data(), key.size()) == Error::none &&
+         sync_file(file) == Error::none && rename_path(fresh, key_path()) == Error::none;
 }
 
 }  // namespace
@@ -56,7 +56,8 @@ std::optional<std::string> DecryptPassword(std::string_view text) {
   Key key;
   std::vector<unsigned char> box(text.size() / 2);
   if (box.size() < kAdded || sodium_init() < 0 || !read_key(key) ||
-      sodium_hex2bin(box.data(), box.size(), text.data(), text.size(), nullptr, nullptr, nullptr) != 0) {
+      sodium_hex2bin(box.data(), box.size(), text.data(), text.size(), nullptr, nullptr, nullptr) !=
+          0) {
     return {};
   }
   std::string password(box.size() - kAdded, 0);

@@ -15,7 +15,8 @@ namespace {
 bool take_number(std::string_view text, int lowest, int highest, int& field) {
   int number = 0;
   const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-  if (error != std::errc() || end != text.end() || number < lowest || number > highest) return false;
+  if (error != std::errc() || end != text.end() || number < lowest || number > highest)
+    return false;
   field = number;
   return true;
 }
@@ -28,30 +29,39 @@ struct ValueSwitch {
 // A name stands before one that it begins with.
 constexpr ValueSwitch kValueSwitches[] = {
     {"HOSTNAME",
-     [](std::string_view value, CommandLine& line) { return !line.host_name.assign(value).empty(); },
+     [](std::string_view value, CommandLine& line) {
+       return !line.host_name.assign(value).empty();
+     },
      "Bad hostname for nameservice"},
     {"IOR",
      [](std::string_view value, CommandLine& line) {
-       return value.size() > 4 && value.starts_with("IOR:") && !line.client_reference.assign(value).empty();
+       return value.size() > 4 && value.starts_with("IOR:") &&
+              !line.client_reference.assign(value).empty();
      },
      "Incorrect Inter-Operable Object Reference (IOR). RIP interface turned off."},
     {"BASEPORT",
-     [](std::string_view value, CommandLine& line) { return take_number(value, 1000, 65535, line.base_port); },
+     [](std::string_view value, CommandLine& line) {
+       return take_number(value, 1000, 65535, line.base_port);
+     },
      "Bad base port number - using default."},
     {"INSTANCE",
-     [](std::string_view value, CommandLine& line) { return take_number(value, 0, 512, line.instance); },
+     [](std::string_view value, CommandLine& line) {
+       return take_number(value, 0, 512, line.instance);
+     },
      "Bad instance number (using non-persistent IOR for RIPControl object)."},
     {"IIOPLOCALHOSTPOLICY",
      [](std::string_view value, CommandLine&) { return remote_set_iiop_local_host_policy(value); },
      "Bad IIOPLocalHostPolicy (using IP address)."},
-    {"IIOPLOCALHOST", [](std::string_view value, CommandLine&) { return remote_set_iiop_local_host(value); },
+    {"IIOPLOCALHOST",
+     [](std::string_view value, CommandLine&) { return remote_set_iiop_local_host(value); },
      "Bad IIOPLocalHost (using IP address)."},
 };
 
 void set_priority(std::string_view name) {
   constexpr std::pair<std::string_view, int> kNiceness[] = {
       {"IDLE", 19}, {"NORMAL", 0}, {"HIGH", -10}, {"REALTIME", -20}};
-  const auto* found = std::ranges::find_if(kNiceness, [&](const auto& one) { return one.first == name; });
+  const auto* found =
+      std::ranges::find_if(kNiceness, [&](const auto& one) { return one.first == name; });
   if (found == std::end(kNiceness)) {
     alert("Unknown priority class while processing command line - ignored");
   } else if (platform::set_niceness(found->second) != platform::Error::none) {
@@ -95,7 +105,8 @@ CommandLine ParseCommandLine(std::span<const std::string> arguments) {
       continue;
     }
     std::string value = text.substr(known->name.size());
-    if (value.empty() && i + 1 < arguments.size() && !is_switch(arguments[i + 1])) value = arguments[++i];
+    if (value.empty() && i + 1 < arguments.size() && !is_switch(arguments[i + 1]))
+      value = arguments[++i];
     if (value.empty() || !known->take(value, line)) alert_text(known->warning);
   }
   if (line.instance >= 0) remote_set_instance_persistent(true);

@@ -61,8 +61,9 @@ void connect_pages(HostServices& services) {
 std::optional<ResourceHome> home_of(std::string_view device, std::string_view type,
                                     const OutputPluginRecord* plugin) {
   if (!plugin) return {};
-  return ResourceHome{std::string(device), std::string(type),
-                      plugin->plugin ? plugin->plugin->folder() : "Devices/" + std::string(type) + "/"};
+  return ResourceHome{
+      std::string(device), std::string(type),
+      plugin->plugin ? plugin->plugin->folder() : "Devices/" + std::string(type) + "/"};
 }
 
 std::string page_output_text(std::string_view name) {
@@ -82,7 +83,9 @@ void connect_resources() {
     OutputPluginRecord* plugin = nullptr;
     return FindDeviceTypeInAnyPlugin(type, plugin) ? home_of("", type, plugin) : std::nullopt;
   };
-  resource_homes.of_plugin = [](std::string_view name) { return home_of("", "", FindPluginRecord(name)); };
+  resource_homes.of_plugin = [](std::string_view name) {
+    return home_of("", "", FindPluginRecord(name));
+  };
   resource_homes.current_device = [] { return page_output_text("PageBufferType"); };
   resource_homes.current_colour_space = [] { return page_output_text("ColorantFamily"); };
 }
@@ -93,7 +96,9 @@ void ConnectCoreServices() {
   HostServices& services = host_services;
   services.product_name = GetProductName();
   services.monitor = MonitorText;
-  services.screen_log = [](std::string_view text) { tell_operator(operator_side.show_screen_log, text); };
+  services.screen_log = [](std::string_view text) {
+    tell_operator(operator_side.show_screen_log, text);
+  };
   services.report = gui_monitor_puts;
   services.alert = alert_text;
   services.ask_yes_no = confirm;

@@ -37,7 +37,8 @@ std::string file_note(std::string_view name) {
   const std::string path = name.empty() ? "" : build_dv_path(name, PathUse::exact);
   platform::FileInfo info;
   if (platform::stat_path(path, info) != platform::Error::none) return {};
-  return "job " + std::to_string(info.size) + " " + std::to_string(info.modified) + " " + path + "\n";
+  return "job " + std::to_string(info.size) + " " + std::to_string(info.modified) + " " + path +
+         "\n";
 }
 
 std::string page_note(uint32_t page_buffer) {

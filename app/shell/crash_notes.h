@@ -1,5 +1,5 @@
-// Without an operator nothing may stop the program for good. When it dies of its own fault it leaves
-// word of what it was at, and the next run keeps away from that.
+// Without an operator nothing may stop the program for good. When it dies of its own fault it
+// leaves word of what it was at, and the next run keeps away from that.
 #pragma once
 
 #include <cstdint>

@@ -22,13 +22,15 @@ struct Store {
   void (*revert)();
 };
 constexpr Store kStores[] = {
-    {"Revert \"Separation Styles\"?\n (Warning: This deletes them!)", [] { DeleteAllSeparationStyles(); }},
+    {"Revert \"Separation Styles\"?\n (Warning: This deletes them!)",
+     [] { DeleteAllSeparationStyles(); }},
     {"Revert \"Page Setups\"?\n (Warning: This deletes them!)", DeleteAllPageSetups},
     {"Revert \"Configure RIP\"?", RevertRipConfiguration},
     {"Revert \"Cassette Manager\"?", [] { ResetCassettesToFactory(); }},
     {"Revert \"Media Manager\"?", [] { ResetMediaConfigToFactory(); }},
     {"Revert \"Device Config\"?", [] { DeleteAllDeviceUserPrefs(); }},
-    {"Revert \"Multi Devices\"?\n (Warning: This deletes them!)", [] { DeleteMultiDeviceSetups(); }},
+    {"Revert \"Multi Devices\"?\n (Warning: This deletes them!)",
+     [] { DeleteMultiDeviceSetups(); }},
     {"Revert \"Preferences\"?",
      [] {
        LoadUiPreferences(SettingsLevel::factory);

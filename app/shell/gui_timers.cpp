@@ -51,7 +51,8 @@ void StartGuiTimer(GuiTimer*& slot, int& hold, int32_t period, GuiTimerCallback 
   auto free = std::ranges::find(records, nullptr, &GuiTimer::hold);
   slot = free == records.end() ? &records.emplace_back() : &*free;
   *slot = {0, period, callback, &hold, ++uses};
-  auto longer = std::ranges::find_if(active, [&](GuiTimer* other) { return other->period >= period; });
+  auto longer =
+      std::ranges::find_if(active, [&](GuiTimer* other) { return other->period >= period; });
   active.insert(longer, slot);
 }
 

@@ -1,5 +1,5 @@
-// The timers that keep channels, output and windows going on the interpreter's thread. They run from
-// its poll, and from every loop that waits.
+// The timers that keep channels, output and windows going on the interpreter's thread. They run
+// from its poll, and from every loop that waits.
 //
 // A callback may run PostScript or a dialog, and so the timers again. While it runs, its hold count
 // is raised: timers that share one never run inside each other.

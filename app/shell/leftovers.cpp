@@ -15,7 +15,8 @@ using Choice = bool (*)(std::string_view name);
 
 void remove_files(const std::string& folder, Choice chosen, int depth) {
   std::vector<std::string> names;
-  static_cast<void>(platform::list_folder(folder, [&](std::string_view name) { names.emplace_back(name); }));
+  static_cast<void>(
+      platform::list_folder(folder, [&](std::string_view name) { names.emplace_back(name); }));
   for (const std::string& name : names) {
     if (chosen(name)) {
       static_cast<void>(platform::delete_file(folder + name));

@@ -100,7 +100,8 @@ BootSettings BootSettingsFor(const MemorySizes& sizes, const RipOptions& options
 
 void PrintMemoryReport() {
   auto report = [](const char* text, int64_t MemoryShares::*share) {
-    gui_monitor_printf(text, shown(memory_sizes.requested.*share), shown(memory_sizes.actual.*share));
+    gui_monitor_printf(text, shown(memory_sizes.requested.*share),
+                       shown(memory_sizes.actual.*share));
   };
   gui_monitor_printf("\nTotal Memory Available: %dKb\n", shown(memory_sizes.total));
   report("Memory Left For System - Requested: %dKb, Actual: %dKb\n", &MemoryShares::system);

@@ -26,8 +26,9 @@ struct TextFile {
   int64_t size() {
     using platform::Error;
     int64_t bytes = -1;
-    bool open = file.is_open() || (!path.empty() && open_file(path, platform::kWrite | platform::kCreate,
-                                                              file) == Error::none);
+    bool open = file.is_open() ||
+                (!path.empty() &&
+                 open_file(path, platform::kWrite | platform::kCreate, file) == Error::none);
     return open && file_size(file, bytes) == Error::none ? bytes : -1;
   }
   void append(std::string_view text) {

@@ -1,5 +1,5 @@
-// What the shell asks of an operator, and shows him. A program with windows fills this record before
-// it starts the shell; where a function is empty there is nobody to show it to.
+// What the shell asks of an operator, and shows him. A program with windows fills this record
+// before it starts the shell; where a function is empty there is nobody to show it to.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +13,10 @@ struct ProgressSlot;
 
 // The points of start-up and shutdown at which windows come and go, in their order.
 enum class ShellStage {
-  messages_loaded,    // the data folder is known, and locked
-  preferences_read,   // before the factory reset
-  configuration_read, // before the memory report
-  managers_created,   // `host_services` is filled; the interpreter starts next
+  messages_loaded,     // the data folder is known, and locked
+  preferences_read,    // before the factory reset
+  configuration_read,  // before the memory report
+  managers_created,    // `host_services` is filled; the interpreter starts next
   boot_job,
   booted,
   closing,  // the channels have stopped; settings are saved next
@@ -55,7 +55,7 @@ struct OperatorSide {
   // Between two jobs, whenever the dispatcher looks for the next.
   std::function<void()> between_jobs;
 
-  std::function<void(const ProgressSlot& slot)> open_dial, update_dial, close_dial;
+  std::function<void(const ProgressSlot&slot)> open_dial, update_dial, close_dial;
 
   // While a view or a page's dialog is open no page starts, and a page in a view is not deleted.
   std::function<bool()> holds_up_output;

@@ -82,8 +82,9 @@ RipConfiguration rip_configuration;
 constinit const FwCfgRecordDescriptor kRipConfigurationRecord = {"ConfigureRIP", kKeys, kRecords};
 
 void LoadRipConfiguration(SettingsLevel level) {
-  level = LoadWithFallBack(level, kFile, kRipConfigurationRecord, rip_configuration,
-                           "while loading %(built in%|factory settings%|current%) RIP configuration");
+  level =
+      LoadWithFallBack(level, kFile, kRipConfigurationRecord, rip_configuration,
+                       "while loading %(built in%|factory settings%|current%) RIP configuration");
   if (level != SettingsLevel::current) SaveRipConfiguration();
   put_into_effect();
 }

@@ -1,5 +1,5 @@
-// Loading and saving settings, with what the operator is told when that fails. Settings come at three
-// levels; what can't be had at one is looked for at the next below.
+// Loading and saving settings, with what the operator is told when that fails. Settings come at
+// three levels; what can't be had at one is looked for at the next below.
 #pragma once
 
 #include <string>

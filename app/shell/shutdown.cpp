@@ -82,7 +82,8 @@ void QuitIfIdle(bool ask) {
   const bool outputs = IsOutputActive() || (IsOutputEnabled() && GetActiveQueueLength() > 0);
   auto viewing = [](ViewState state) { return operator_side.view && operator_side.view(state); };
   const bool rips = IsJobRunning() && !viewing(ViewState::preview_open);
-  const bool roam = viewing(ViewState::reducing_roam), preview = viewing(ViewState::reducing_preview);
+  const bool roam = viewing(ViewState::reducing_roam),
+             preview = viewing(ViewState::reducing_preview);
   if (ask && (outputs || rips || roam || preview) &&
       !confirmf("The RIP is busy:\n%{  A job is being output\n%}%{  A job is being ripped\n%}"
                 "%{  The roam is being reduced\n%}%{  The preview is being reduced\n%}"

@@ -56,9 +56,10 @@ void find_folders() {
     fatal_exit("Fatal error:\nNo \"DV\" folder,\n%s can't boot", GetProductName());
   }
   if (FwFindDvFolder().size() > kDeepest) {
-    fatal_exit("You have installed %s at %s\n"
-               "This is too deep within the file system to ensure correct operation.",
-               GetProductName(), FwFindDvFolder());
+    fatal_exit(
+        "You have installed %s at %s\n"
+        "This is too deep within the file system to ensure correct operation.",
+        GetProductName(), FwFindDvFolder());
   }
   SetDvFolder(FwFindDvFolder());
   host_services.data_folder = DvFolder().substr(0, DvFolder().size() - 1);
@@ -76,7 +77,8 @@ void check_required_files() {
     fatal_exit("Fatal error:\nNo \"DV/%s\" folder,\n%s can't boot", "fonts/", GetProductName());
   }
   if (!DvFileExists("fonts/Courier")) {
-    fatal_exit("Fatal error:\nNo \"DV/%s\" file,\n%s can't boot", "fonts/Courier", GetProductName());
+    fatal_exit("Fatal error:\nNo \"DV/%s\" file,\n%s can't boot", "fonts/Courier",
+               GetProductName());
   }
 }
 
@@ -101,7 +103,8 @@ void start_remote() {
 
 void share_out_memory() {
   RaiseMemoryLimit(kRequiredMemory);
-  memory_sizes = size_memory(rip_configuration, static_cast<int64_t>(platform::memory_limit() / 1024));
+  memory_sizes =
+      size_memory(rip_configuration, static_cast<int64_t>(platform::memory_limit() / 1024));
   PrintMemoryReport();
 }
 

@@ -54,14 +54,17 @@ constexpr const char* kMissingUnit = "Missing crucial unit in Unit Database";
 
 // The shop's own table, or else the factory's.
 template <typename Element, const FwCfgRecordDescriptor& record>
-std::vector<Element> read_table(const std::string& file, const char* unreadable, const char* wrong) {
+std::vector<Element> read_table(const std::string& file, const char* unreadable,
+                                const char* wrong) {
   const std::string own = "ConfigDIR/" + file;
   FwCfgNode root;
   std::vector<Element> table;
-  if (ParseConfigFile(FindConfigFile(own).empty() ? "Factory/" + own : own, root) != FwCfgResult::ok) {
+  if (ParseConfigFile(FindConfigFile(own).empty() ? "Factory/" + own : own, root) !=
+      FwCfgResult::ok) {
     fatal_exit(unreadable);
   }
-  if (ReadConfigTree(root, kConfigList<Element, record>, &table) != FwCfgResult::ok) fatal_exit(wrong);
+  if (ReadConfigTree(root, kConfigList<Element, record>, &table) != FwCfgResult::ok)
+    fatal_exit(wrong);
   return table;
 }
 
@@ -146,7 +149,8 @@ const char* GetUnitsMenuEntry(std::string_view menu, int index) {
   static const std::vector<UnitsMenu> menus = load_menus();
   const UnitsMenu* found = named(menus, menu);
   if (!found) fatal_exit("Failed to find a menu");
-  return index >= 0 && index < std::ssize(found->entries) ? found->entries[index].name.bytes : nullptr;
+  return index >= 0 && index < std::ssize(found->entries) ? found->entries[index].name.bytes
+                                                          : nullptr;
 }
 
 const char* GetPageSizeName(int index) {

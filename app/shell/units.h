@@ -1,5 +1,5 @@
-// Units of measure, the menus that offer them, and the sizes of pages that have names. All three are
-// read when they are first asked for; the program can't do without them.
+// Units of measure, the menus that offer them, and the sizes of pages that have names. All three
+// are read when they are first asked for; the program can't do without them.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// The absolute-path device lets a job open files by names that another device type can only take one
-// at a time: each path gets a hidden device of that type, which is told the path as `Filename`.
+// The absolute-path device lets a job open files by names that another device type can only take
+// one at a time: each path gets a hidden device of that type, which is told the path as `Filename`.
 #include <algorithm>
 #include <map>
 #include <memory>

@@ -63,7 +63,7 @@ device_type* device_type_by_number(int32_t number) {
     if (type->device_number == number) return type;
   }
   for (device_type* type : {&null_device_type, &boot_device_type, &single_file_device_type,
- &absolute_device_type, &resource_device_type}) {
+                            &absolute_device_type, &resource_device_type}) {
     if (type->device_number == number) return type;
   }
   return nullptr;

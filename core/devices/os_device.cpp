@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "core/devices/builtin_devices.h"
-#include "core/devices/paging_file.h"
 #include "core/devices/device_stubs.h"
+#include "core/devices/paging_file.h"
 #include "core/devices/wildcard.h"
 #include "core/host_services.h"
 #include "framework/dv_paths.h"
@@ -374,7 +374,8 @@ void set_os_device_owner(std::string_view name, OsDeviceOwner* owner) {
 }
 
 PrivateOsDevice::PrivateOsDevice(const std::string& folder)
-    : entry_{os_device_type.flags, nullptr, &os_device_type, new OsDevice{folder + "//"}, nullptr} {}
+    : entry_{os_device_type.flags, nullptr, &os_device_type, new OsDevice{folder + "//"}, nullptr} {
+}
 
 PrivateOsDevice::~PrivateOsDevice() {
   delete &self(&entry_);

@@ -144,7 +144,8 @@ int32_t progress_seek(device_entry* /*device*/, int32_t handle, int64_t* positio
     Progress::refuse();
     return 0;
   }
-  if (progress_dials.position) progress_dials.position(*position, static_cast<int>(whence), place.kind);
+  if (progress_dials.position)
+    progress_dials.position(*position, static_cast<int>(whence), place.kind);
   progress_observers.seek(handle, *position, whence);
   return Progress::accept(1);
 }

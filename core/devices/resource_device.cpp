@@ -83,7 +83,8 @@ void* resource_start_list(device_entry* /*device*/, const char* pattern) {
   auto* list = new DeviceFileList;
   ResourceRequest request;
   if (!pattern || !ParseResourcePath(pattern, request)) return list;
-  list->names = ListResources(request, [](const std::string& name) { trace(" filelist - ", name); });
+  list->names =
+      ListResources(request, [](const std::string& name) { trace(" filelist - ", name); });
   std::erase_if(list->names, [&](const std::string& name) {
     return !request.rest.empty() &&
            !wildcard_match(request.rest, FwPsPathUnescaped(FwPsPathLeafName(name)));

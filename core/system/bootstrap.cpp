@@ -27,7 +27,7 @@ namespace {
 constexpr const char* kOrder[] = {
     "operators.ps", "internal.ps", "printing.ps", "errors.ps",    "statusdict.ps",
     "devices.ps",   "pagedev.ps",  "screens.ps",  "resources.ps", "colour.ps",
-    "fonts.ps",     "server.ps", "formats.ps",   "finish.ps",
+    "fonts.ps",     "server.ps",   "formats.ps",  "finish.ps",
 };
 
 constexpr std::string_view kFirstJob = "{ a4 save pop { start } stopped { handleerror } if } exec";

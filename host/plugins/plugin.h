@@ -38,17 +38,17 @@ enum class PluginKind : int64_t {
 
 enum class Selector : int16_t {
   // Output devices: the context is a DeviceCall.
-  attach = 0,       // AttachBlock
-  settings = 1,     // DeviceSettings, of a device that has no DeviceConfig
-  page_open = 2,    // none
-  page_band = 3,    // BandBlock
-  page_idle = 4,    // IdleBlock
-  page_close = 5,   // CloseBlock
-  shut_down = 6,    // none
-  clear_error = 8,  // none
+  attach = 0,           // AttachBlock
+  settings = 1,         // DeviceSettings, of a device that has no DeviceConfig
+  page_open = 2,        // none
+  page_band = 3,        // BandBlock
+  page_idle = 4,        // IdleBlock
+  page_close = 5,       // CloseBlock
+  shut_down = 6,        // none
+  clear_error = 8,      // none
   job_end_begin = 10,   // none; answers -1 when there is nothing to do after a job
   job_end_finish = 11,  // CloseBlock, once the device is no longer busy
-  error_text = 12,  // ErrorTextBlock
+  error_text = 12,      // ErrorTextBlock
 
   // Every plug-in.
   supports = 13,  // SupportsBlock; answers 0 when the selector is supported
@@ -604,8 +604,8 @@ struct JobOpenBlock {
   int64_t error = 0;
 };
 
-// A job that is cut off by the program's end is closed as failed and without kJobRead: it is to come
-// again.
+// A job that is cut off by the program's end is closed as failed and without kJobRead: it is to
+// come again.
 struct JobCloseBlock {
   int64_t spare = 0;
   ChannelBlock* channel = nullptr;

@@ -26,8 +26,8 @@ void tell(const std::function<void(std::string_view)>& where, const std::string&
   if (where) where(text);
 }
 
-// What a plug-in asks of the program may poll. While the plug-in is at work it finds nothing due, so
-// that the program never calls a plug-in from within a plug-in.
+// What a plug-in asks of the program may poll. While the plug-in is at work it finds nothing due,
+// so that the program never calls a plug-in from within a plug-in.
 int calls_in_progress = 0;
 std::atomic<int32_t> never_due = INT32_MAX;
 std::atomic<int32_t>* real_timer = nullptr;

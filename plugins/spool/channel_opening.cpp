@@ -52,8 +52,8 @@ bool SpoolChannel::folders_are_sound() {
     }
   }
   const std::string own = folder(kSpoolFolder);
-  for (const std::string& other : {std::string(spooler_.context.data_folder), folder(kErrorFolder),
-                                   folder(kCompleteFolder)}) {
+  for (const std::string& other :
+       {std::string(spooler_.context.data_folder), folder(kErrorFolder), folder(kCompleteFolder)}) {
     if (is_same_folder(own, other)) return refuse(host_format("%s has another use", own));
   }
   for (SpoolChannel* other : spooler_.open_channels) {
@@ -75,9 +75,10 @@ void SpoolChannel::start_anew() {
     if (!all.create || facts_of(path)) continue;
     constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
     const bool made = host::FwDirCreatePath(HostError(), path.c_str(), kParentsToo | kMayExist);
-    spooler_.messages.print(host_format(made ? "Spool folder Input Plugin: Created %s %s \n"
-                                             : "Spool folder Input Plugin: Failed to create %s %s \n",
-                                        kRoleNames[role], path));
+    spooler_.messages.print(
+        host_format(made ? "Spool folder Input Plugin: Created %s %s \n"
+                         : "Spool folder Input Plugin: Failed to create %s %s \n",
+                    kRoleNames[role], path));
   }
 }
 
@@ -160,10 +161,11 @@ SpoolChannel::Progress SpoolChannel::continue_opening(Opening& opening) {
       exclusions_ = Exclusions(config());
       const int32_t count = exclusions_.prefix_count();
       spooler_.messages.print(
-          count == 0 ? "There are no filename exclusions.\n"
-                     : host_format(count == 1 ? "Spool folder configured with %d filename exclusion\n"
-                                              : "Spool folder configured with %d filename exclusions\n",
-                                   count));
+          count == 0
+              ? "There are no filename exclusions.\n"
+              : host_format(count == 1 ? "Spool folder configured with %d filename exclusion\n"
+                                       : "Spool folder configured with %d filename exclusions\n",
+                            count));
       break;
     }
     case kFirstScan:

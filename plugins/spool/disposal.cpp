@@ -70,8 +70,9 @@ bool spool_delete_file(PfiMessageBuffer& messages, const JobFile& file) {
               [&](fwError* error, const std::string& name) {
                 return host::FwFileDelete(error, (file.folder + name).c_str(), 0);
               });
-  return tries.run() || tries.run_when_writable(file.folder + file.name,
-                                                host_format("Spool: make %s writable  (", file.name));
+  return tries.run() ||
+         tries.run_when_writable(file.folder + file.name,
+                                 host_format("Spool: make %s writable  (", file.name));
 }
 
 bool spool_move_file(PfiMessageBuffer& messages, const JobFile& file,

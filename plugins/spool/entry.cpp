@@ -104,8 +104,8 @@ int16_t describe_class(ChannelClassBlock& block) {
 int16_t answer_config(Selector selector, const PluginContext& context, ConfigBlock& block) {
   const bool known = block.config_class == kChannelConfig;
   if (selector == Selector::config_keys_size || selector == Selector::config_size) {
-    const size_t size = selector == Selector::config_size ? sizeof(SpoolConfig)
-                                                          : pfi_key_table_size(spool_keys());
+    const size_t size =
+        selector == Selector::config_size ? sizeof(SpoolConfig) : pfi_key_table_size(spool_keys());
     *static_cast<uint32_t*>(block.result) = known ? uint32_t(size) : 0;
     return kDone;
   }
@@ -191,7 +191,8 @@ int16_t answer_channel(Selector selector, void* parameters) {
                                                                                      : kRefused;
   }
   if (selector == Selector::channel_start) start_channel(block_of<ChannelStartBlock>(parameters));
-  if (selector == Selector::channel_change) change_channel(block_of<ChannelChangeBlock>(parameters));
+  if (selector == Selector::channel_change)
+    change_channel(block_of<ChannelChangeBlock>(parameters));
   if (selector == Selector::job_open) open_job(block_of<JobOpenBlock>(parameters));
   if (selector == Selector::job_close) close_job(block_of<JobCloseBlock>(parameters));
   if (selector == Selector::channel_stop) stop_channel(block_of<ChannelStopBlock>(parameters));

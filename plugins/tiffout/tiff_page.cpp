@@ -211,7 +211,8 @@ void TiffPage::take_lines(DeviceCall& call) {
   while (!failed_ && lines_taken_ < call.lines_available && file_->has_room()) {
     const int64_t buffer = lines_taken_ / call.band_height % call.buffer_count;
     const int64_t line = lines_taken_ % call.band_height;
-    const int64_t band_lines = std::min(call.band_height, call.lines_available - lines_taken_ + line);
+    const int64_t band_lines =
+        std::min(call.band_height, call.lines_available - lines_taken_ + line);
     write_line(call.buffers[buffer] + size_t(line) * line_words_, size_t(band_lines) * line_words_);
     lines_taken_++;
     if (!writer_->fits()) fail(call, kWriteError);

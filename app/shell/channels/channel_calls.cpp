@@ -230,7 +230,8 @@ std::shared_ptr<ChannelCall> PrepareStop(InputChannel& channel, bool at_once) {
   return std::make_shared<StopCall>(channel, at_once);
 }
 
-std::shared_ptr<ChannelCall> PrepareChange(InputChannel& channel, const std::vector<uint32_t>& values) {
+std::shared_ptr<ChannelCall> PrepareChange(InputChannel& channel,
+                                           const std::vector<uint32_t>& values) {
   return std::make_shared<ChangeCall>(channel, values);
 }
 

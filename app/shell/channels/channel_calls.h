@@ -1,5 +1,5 @@
-// The calls of an input plug-in that take their time: each is made again until the plug-in says that
-// it is done, and then changes the channel.
+// The calls of an input plug-in that take their time: each is made again until the plug-in says
+// that it is done, and then changes the channel.
 #pragma once
 
 #include <memory>
@@ -38,7 +38,8 @@ class ChannelCall {
 // Null for a channel that can't start, which is disabled then, or waits behind another.
 std::shared_ptr<ChannelCall> PrepareStart(InputChannel& channel);
 std::shared_ptr<ChannelCall> PrepareStop(InputChannel& channel, bool at_once);
-std::shared_ptr<ChannelCall> PrepareChange(InputChannel& channel, const std::vector<uint32_t>& values);
+std::shared_ptr<ChannelCall> PrepareChange(InputChannel& channel,
+                                           const std::vector<uint32_t>& values);
 std::shared_ptr<ChannelCall> PrepareOpen(InputChannel& channel, int64_t modes);
 // The plug-in hears of the modes `told`. Afterwards a job waits only if it belongs to this one.
 std::shared_ptr<ChannelCall> PrepareClose(InputChannel& channel, int64_t told, int64_t modes,

@@ -38,7 +38,8 @@ bool AddChannelClass(ChannelClass description, TypedPlugin& plugin) {
                   .class_data = added.data.data(),
                   .context = &plugin.context(),
                   .description = description};
-  const ClassBeginBlock block = {.config_id = description.config_id, .channel_class = &added.record};
+  const ClassBeginBlock block = {.config_id = description.config_id,
+                                 .channel_class = &added.record};
   if (!call_until_done(plugin, Selector::class_begin, block)) {
     alert("Failed to initialize channel class %s.", added.name());
     classes.erase(place);
@@ -63,7 +64,8 @@ bool InitChannelClasses(TypedPlugin& plugin) {
 
 void DestroyChannelClasses() {
   for (auto& [name, one] : classes) {
-    if (!call_until_done(*one.plugin, Selector::class_end, ClassEndBlock{.channel_class = &one.record})) {
+    if (!call_until_done(*one.plugin, Selector::class_end,
+                         ClassEndBlock{.channel_class = &one.record})) {
       alert("Error destroying channel class %s", name);
     }
   }

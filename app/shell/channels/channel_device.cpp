@@ -27,7 +27,8 @@ std::shared_ptr<InputChannel> channel_of(const device_entry* device) {
   for (InputChannel* channel : InputChannels()) {
     // One that a job has dismounted and mounted again is the new one.
     if (channel->reserved() && channel->deleted) channel = channel->replacement.get();
-    if (channel && mounted_name(channel->name()) == device->name) return channel->shared_from_this();
+    if (channel && mounted_name(channel->name()) == device->name)
+      return channel->shared_from_this();
   }
   return nullptr;
 }
@@ -53,7 +54,8 @@ int32_t channel_read(device_entry* device, int32_t /*modes*/, uint8_t* buffer, i
   return answer(error, count);
 }
 
-int32_t channel_write(device_entry* device, int32_t /*modes*/, const uint8_t* buffer, int32_t size) {
+int32_t channel_write(device_entry* device, int32_t /*modes*/, const uint8_t* buffer,
+                      int32_t size) {
   const auto channel = channel_of(device);
   if (!channel) return Stream::refuse();
   return answer(WriteChannelJob(*channel, {buffer, size_t(size)}), size);
@@ -79,7 +81,8 @@ ParamResult channel_set_param(device_entry* device, const device_param* param) {
   Stream::accept();
   const auto channel = channel_of(device);
   if (!channel) {
-    return param->key() == "ChannelClass" ? add_reserved_channel(device, *param) : ParamResult::ignored;
+    return param->key() == "ChannelClass" ? add_reserved_channel(device, *param)
+                                          : ParamResult::ignored;
   }
   // The operator's channels are not for a job to change.
   if (!channel->reserved()) return ParamResult::ignored;
@@ -106,7 +109,8 @@ int32_t channel_ioctl(device_entry* device, int32_t /*modes*/, int32_t code, voi
   }
   // Other codes come without the first: kControlSync has this one's number.
   if (code != kChannelConvertFileName || !parameter) return Stream::refuse();
-  return answer(static_cast<DeviceError>(ConvertFileNameParameter(*std::exchange(parameter, nullptr))), 0);
+  return answer(
+      static_cast<DeviceError>(ConvertFileNameParameter(*std::exchange(parameter, nullptr))), 0);
 }
 
 constexpr device_type stream_type(int32_t number, uint32_t flags) {
@@ -158,6 +162,7 @@ constinit device_type channel_device_type = [] {
   return type;
 }();
 
-constinit device_type named_channel_device_type = stream_type(16, kDeviceHasNames | kDeviceNotSearchable);
+constinit device_type named_channel_device_type =
+    stream_type(16, kDeviceHasNames | kDeviceNotSearchable);
 
 }  // namespace rip

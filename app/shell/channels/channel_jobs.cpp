@@ -34,7 +34,8 @@ DeviceError make_call(const std::shared_ptr<ChannelCall>& call) {
 bool transfer(InputChannel& channel, JobDataBlock block) {
   Held held(channel_calls_held);
   const ChannelClass& timing = channel.channel_class->record.description;
-  channel.next_service = GuiClock() + (channel.open_modes & kJobRead ? timing.timing2 : timing.timing1);
+  channel.next_service =
+      GuiClock() + (channel.open_modes & kJobRead ? timing.timing2 : timing.timing1);
   block.channel = &channel.block;
   return channel.channel_class->plugin->call(Selector::job_data, &block) == 0;
 }
@@ -104,12 +105,14 @@ DeviceError ReadChannelJob(InputChannel& channel, std::span<uint8_t> data, size_
     if (count > 0 || block.job_result == ChannelBlock::kJobComplete) return DeviceError::none;
     if (block.job_result == ChannelBlock::kJobFailed) return DeviceError::ioerror;
     if (asked && !WaitOnce()) return DeviceError::interrupt;
-    if (!channel.running || channel_calls_held || !transfer(channel, {})) return DeviceError::ioerror;
+    if (!channel.running || channel_calls_held || !transfer(channel, {}))
+      return DeviceError::ioerror;
   }
 }
 
 DeviceError WriteChannelJob(InputChannel& channel, std::span<const uint8_t> data) {
-  const JobDataBlock block = {.kind = JobDataBlock::kSend, .data = data.data(), .size = std::ssize(data)};
+  const JobDataBlock block = {
+      .kind = JobDataBlock::kSend, .data = data.data(), .size = std::ssize(data)};
   const bool open = (channel.open_modes & kJobWrite) && !channel_calls_held;
   return open && transfer(channel, block) ? DeviceError::none : DeviceError::ioerror;
 }

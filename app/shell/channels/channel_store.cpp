@@ -31,8 +31,8 @@ FwCfgResult read_parameters(const FwCfgNode& members, void* data) {
 
 void write_parameters(FwCfgNode& members, const void* data) {
   const Entry& entry = *static_cast<const Entry*>(data);
-  WritePluginValues(members, kParameters, FindChannelClass(entry.channel_class)->channel_config.keys,
-                    entry.parameters);
+  WritePluginValues(members, kParameters,
+                    FindChannelClass(entry.channel_class)->channel_config.keys, entry.parameters);
 }
 
 constexpr ConfigKey kKeys[] = {
@@ -58,7 +58,8 @@ std::vector<InputChannelSettings> channels_of(const std::vector<Entry>& entries)
 std::vector<InputChannelSettings> built_in_list() {
   std::vector<InputChannelSettings> list;
   auto add = [&](const char* channel_class, const std::string& name) {
-    if (FindChannelClass(channel_class)) list.push_back({name, channel_class, GetDefaultPageSetup()});
+    if (FindChannelClass(channel_class))
+      list.push_back({name, channel_class, GetDefaultPageSetup()});
   };
   add("SpoolFolder", translated("SpoolFolder"));
   add("AppleTalk", GetProductName());
@@ -79,8 +80,8 @@ std::vector<InputChannelSettings> ReadChannelList(bool& is_current) {
 void WriteChannelList(const std::vector<InputChannelSettings>& list) {
   std::vector<Entry> entries;
   for (const InputChannelSettings& one : list) {
-    entries.push_back(
-        {ChannelDeviceName(one.name), one.channel_class, one.page_setup, one.enable, one.parameters});
+    entries.push_back({ChannelDeviceName(one.name), one.channel_class, one.page_setup, one.enable,
+                       one.parameters});
   }
   SaveSettings(kFile, kListRecord, &entries, "while saving current input channel list");
 }

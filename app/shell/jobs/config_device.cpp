@@ -40,7 +40,8 @@ std::string text;         // that has not been read yet
 
 int32_t debug = 0, job_failed = 0;
 
-// System parameters are not part of a save. Only a job that has left its own may change them for good.
+// System parameters are not part of a save. Only a job that has left its own may change them for
+// good.
 std::optional<system_params_record> parameters_before;
 
 struct TextParam {
@@ -50,7 +51,8 @@ struct TextParam {
 };
 TextParam async = {"ConfigAsync", 52};
 // In the order in which a channel's plug-in gets them.
-TextParam status[] = {{"appletalktype", 32}, {"printername", 32}, {"jobstate", 256}, {"jobname", 256}};
+TextParam status[] = {
+    {"appletalktype", 32}, {"printername", 32}, {"jobstate", 256}, {"jobname", 256}};
 const char* status_texts[std::size(status)];
 
 // ---------------------------------------------------------------- jobs
@@ -70,7 +72,8 @@ void forget_job_settings() {
   if (parameters_before) system_params = *std::exchange(parameters_before, {});
   // With one the server could not set up the next job.
   system_params.SystemParamsPassword.clear();
-  if (device_entry* pages = device_find("pagebuffer"); pages && pages->type) pages->type->init_device(pages);
+  if (device_entry* pages = device_find("pagebuffer"); pages && pages->type)
+    pages->type->init_device(pages);
 }
 
 void end_job() {
@@ -97,7 +100,8 @@ bool begin_job() {
   JobStarted(job.number);
   text = SetupText(job);
   if (!job.page_setup.empty()) {
-    gui_monitor_printf("Setup loaded: \"%s\"\n", FwPsPathUnescaped(FwPsPathLeafName(job.page_setup)));
+    gui_monitor_printf("Setup loaded: \"%s\"\n",
+                       FwPsPathUnescaped(FwPsPathLeafName(job.page_setup)));
   }
   if (debug) gui_monitor_printf("CONFIG> %s\n", text);
   return true;
@@ -122,7 +126,8 @@ bool is_current(int32_t handle) {
   return is_open && handle == descriptor;
 }
 
-int32_t config_device_read(device_entry* /*device*/, int32_t handle, uint8_t* buffer, int32_t size) {
+int32_t config_device_read(device_entry* /*device*/, int32_t handle, uint8_t* buffer,
+                           int32_t size) {
   if (!is_current(handle)) return Config::refuse();
   if (!dispatched && !begin_job()) return Config::refuse(DeviceError::interrupt);
   dispatched = true;
@@ -158,7 +163,8 @@ ParamResult set_status(TextParam& field, const device_param& param) {
   if (field.value == before) return result;
   if (field.name == "jobname") NoteJobStarted(field.value);
   if (field.name == "jobstate" && field.value == "printing") NoteJobPrinting();
-  std::ranges::transform(status, status_texts, [](const TextParam& one) { return one.value.c_str(); });
+  std::ranges::transform(status, status_texts,
+                         [](const TextParam& one) { return one.value.c_str(); });
   if (InputChannel* channel = job.kind == JobKind::channel ? FindInputChannel(job.name) : nullptr) {
     channel->block.status_count = std::ssize(status_texts);
     channel->block.status_texts = status_texts;

@@ -9,8 +9,8 @@
 namespace rip {
 
 std::string put_ps_job_header(std::string_view title) {
-  return "%!PS-Adobe\n%%Title: " + std::string(title) +
-         "\n%%Creator: Tessarine\n%%CreationDate: " + date_text(platform::local_time(platform::seconds_since_1970())) +
+  return "%!PS-Adobe\n%%Title: " + std::string(title) + "\n%%Creator: Tessarine\n%%CreationDate: " +
+         date_text(platform::local_time(platform::seconds_since_1970())) +
          "\n%%For: Dravinel\n%%EndComments\n\n";
 }
 

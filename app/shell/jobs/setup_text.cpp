@@ -12,7 +12,8 @@ namespace rip {
 namespace {
 
 const std::string kProvider = "/TsnConfigProvider /ProcSet findresource ";
-constexpr const char* kConfigure = "/TsnConfigureRIP /ProcSet findresource /DoConfigureRIP get exec\n";
+constexpr const char* kConfigure =
+    "/TsnConfigureRIP /ProcSet findresource /DoConfigureRIP get exec\n";
 
 // The procedure reads the text itself.
 std::string call_with_text(std::string_view procedure, const std::string& text) {
@@ -82,16 +83,17 @@ JobSetup RequestJobSetup(const JobRequest& request) {
 
 JobSetup ChannelJobSetup(std::string_view channel, std::string_view page_setup) {
   const std::string device = ChannelDeviceName(channel);
-  return {.kind = JobKind::channel,
-          .number = next_job_number(),
-          .name = std::string(channel),
-          .procedure = SetupProcedureName(JobRequestKind::page),
-          .page_setup = PutPageSetupPsName(page_setup),
-          .input = device,
-          .output = device,
-          .before = kProvider +
-                    "begin /TsnPluginIO /ProcSet findresource begin updateinputplugindevices end end ",
-          .after = " " + kProvider + "begin /openmonitor load end if true"};
+  return {
+      .kind = JobKind::channel,
+      .number = next_job_number(),
+      .name = std::string(channel),
+      .procedure = SetupProcedureName(JobRequestKind::page),
+      .page_setup = PutPageSetupPsName(page_setup),
+      .input = device,
+      .output = device,
+      .before = kProvider +
+                "begin /TsnPluginIO /ProcSet findresource begin updateinputplugindevices end end ",
+      .after = " " + kProvider + "begin /openmonitor load end if true"};
 }
 
 JobSetup ExecutiveJobSetup(std::string_view page_setup) {

@@ -33,10 +33,13 @@ bool IsSoundRaster(const PageHeader& page) {
       page.raster_depth > 16) {
     return false;
   }
-  auto channels_in = [&](int style) { return page.interleaving_style == style ? page.num_channels : 1; };
+  auto channels_in = [&](int style) {
+    return page.interleaving_style == style ? page.num_channels : 1;
+  };
   return page.data_width % 32 == 0 && page.bytes_in_line == page.data_width / 8 &&
          int64_t{page.image_width} * page.raster_depth * channels_in(2) <= page.data_width &&
-         (page.num_channels == 1 || (page.interleaving_style >= 2 && page.interleaving_style <= 4)) &&
+         (page.num_channels == 1 ||
+          (page.interleaving_style >= 2 && page.interleaving_style <= 4)) &&
          page.bytes_in_band / channels_in(3) >= int64_t{page.bytes_in_line} * page.band_height &&
          page.max_band == bands_of(page) * channels_in(4);
 }
@@ -46,16 +49,19 @@ PageDescription TrimmedPage(const PageDescription& page) {
   PageHeader& header = trimmed.header;
   header.band_height = std::max(header.band_height, 1);
   const auto last = static_cast<int32_t>(bands_of(header) - 1);
-  header.trim_start = header.trim_the_page ? std::clamp(header.trim_start, 0, std::max(last, 0)) : 0;
+  header.trim_start =
+      header.trim_the_page ? std::clamp(header.trim_start, 0, std::max(last, 0)) : 0;
   header.trim_end = header.trim_the_page ? std::clamp(header.trim_end, -1, last) : last;
-  const int64_t end = std::min<int64_t>((header.trim_end + int64_t{1}) * header.band_height, header.image_height);
+  const int64_t end =
+      std::min<int64_t>((header.trim_end + int64_t{1}) * header.band_height, header.image_height);
   header.image_height = static_cast<int32_t>(
       std::max<int64_t>(end - int64_t{header.trim_start} * header.band_height, 0));
   return trimmed;
 }
 
 size_t PrinterBufferBands(const PageHeader& page) {
-  return printer_buffer_bytes() / ((static_cast<size_t>(std::max(page.bytes_in_band, 1)) + 3) & ~size_t{3});
+  return printer_buffer_bytes() /
+         ((static_cast<size_t>(std::max(page.bytes_in_band, 1)) + 3) & ~size_t{3});
 }
 
 BandSender::BandSender(PageBuffer& file, DevicePage& page)

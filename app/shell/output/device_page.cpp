@@ -92,7 +92,8 @@ void DevicePage::take_status() {
 
 void DevicePage::account_media(bool at_end) {
   const int32_t flags = device_.config().flags;
-  if ((flags & kDeviceHasNoCassettes) || (!at_end && GuiClock() - last_account_ < kAccountPeriod)) return;
+  if ((flags & kDeviceHasNoCassettes) || (!at_end && GuiClock() - last_account_ < kAccountPeriod))
+    return;
   last_account_ = GuiClock();
   const PageHeader& page = header();
   double used = double(lines_done()) / passes() / std::max(page.y_resolution, 1);
@@ -135,7 +136,8 @@ void DevicePage::check_stop_starts() {
   const auto count = static_cast<int32_t>(plugin_.call_block.stop_starts);
   if (count == 0 || is_feed_) return;
   if (PagesAreQueued()) return ShowPrinterStatus(kStopped);
-  gui_monitor_printf("Page stop/started %d time(s) - image quality may have been impaired.\n", count);
+  gui_monitor_printf("Page stop/started %d time(s) - image quality may have been impaired.\n",
+                     count);
 }
 
 bool DevicePage::closing() {
@@ -177,7 +179,8 @@ bool DeviceJobEnd::going_on() {
     CloseBlock close = {0};
     output.require(Selector::job_end_finish, "DEVCLOSEENDJOB", &close);
     const int64_t fed = std::exchange(plugin_, nullptr)->call_block.lines_done;
-    if (fed > 0) ConsumeCurrentMedia(double(fed) / std::max(last_page.header.y_resolution, 1), false);
+    if (fed > 0)
+      ConsumeCurrentMedia(double(fed) / std::max(last_page.header.y_resolution, 1), false);
   }
   ClearOutputStatus(StatusKind::media);
   EndOfJobMedia();

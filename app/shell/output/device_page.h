@@ -13,9 +13,9 @@ namespace rip {
 // What the statuses so far mean for the page.
 struct PageVerdict {
   bool failed = false;
-  bool over = false;     // else a page that has failed waits for the end of the trouble
-  bool hold = false;     // trying it again is no use
-  bool disable = false;  // somebody must look at the device
+  bool over = false;                 // else a page that has failed waits for the end of the trouble
+  bool hold = false;                 // trying it again is no use
+  bool disable = false;              // somebody must look at the device
   DeviceOutput::Status status = {};  // the last that had a class
 };
 PageVerdict VerdictOn(DeviceOutput::Status status);
@@ -57,8 +57,8 @@ class DevicePage {
   PageDescription page_;
   DeviceOutput output_;
   PageVerdict verdict_;
-  bool is_feed_ = true;      // until the media has been prepared for it
-  int64_t last_trouble_ = 0; // by the timers' clock, as the next two
+  bool is_feed_ = true;       // until the media has been prepared for it
+  int64_t last_trouble_ = 0;  // by the timers' clock, as the next two
   int64_t last_idle_ = 0;
   int64_t last_account_ = 0;
   double accounted_ = 0;  // inches

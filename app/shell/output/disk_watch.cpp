@@ -54,7 +54,8 @@ void StartDiskWatch() {
 
 bool WaitForDiskSpace() {
   auto must_wait = [] { return is_short && output_will_free_space(); };
-  if (!must_wait() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsInterpreterRunning()) return true;
+  if (!must_wait() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsInterpreterRunning())
+    return true;
   gui_monitor_puts("Waiting for disk space...\n");
   while (must_wait()) {
     if (!WaitOnce()) return false;

@@ -50,13 +50,16 @@ enum class Turn { progress, waiting, nothing_to_do };
 
 // ---------------------------------------------------------------- the end of a page
 
-// Without an operator nobody would switch output on again: the page has one more try, and then makes
-// way for those behind it.
+// Without an operator nobody would switch output on again: the page has one more try, and then
+// makes way for those behind it.
 void finish(const PageVerdict& verdict) {
   const ThroughputEntry entry = GetQueue(kOutputQueue).entries.front();
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
-  FinishOutputPage(!verdict.failed ? PageOutcome::completed : held ? PageOutcome::held : PageOutcome::again);
-  if (held && !IsAttended()) gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
+  FinishOutputPage(!verdict.failed ? PageOutcome::completed
+                   : held          ? PageOutcome::held
+                                   : PageOutcome::again);
+  if (held && !IsAttended())
+    gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
   ClearOutputStatus(StatusKind::activity);
   if (verdict.disable && IsAttended()) DisableOutput();
 }
@@ -98,9 +101,10 @@ Turn OutputPage(uint32_t number) {
   OutputDeviceRecord* device = find_device_record(stored.device_name);
   if (!device || !PointPluginAt(*device)) return refuse_page("Unknown Device");
   if (PrinterBufferBands(stored.header) < 2) {
-    alert("The PrintBuffer needs to be larger to output this page.  Please increase the size (in "
-          "\"Configure RIP...\") to at least %dKb.",
-          static_cast<int32_t>((2 * int64_t{stored.header.bytes_in_band} + 1023) / 1024));
+    alert(
+        "The PrintBuffer needs to be larger to output this page.  Please increase the size (in "
+        "\"Configure RIP...\") to at least %dKb.",
+        static_cast<int32_t>((2 * int64_t{stored.header.bytes_in_band} + 1023) / 1024));
     return refuse_page("Disabled");
   }
   DevicePage& page = current->page.emplace(*device, TrimmedPage(stored));
@@ -166,7 +170,8 @@ bool OutputBandStep() {
     if (last_progress - start >= kStepBudget) return true;
   }
   const int64_t longest = std::max(rip_configuration.throughput_period, 1);
-  SetGuiTimerPeriod(timer, int32_t(std::clamp<int64_t>((GuiClock() - last_progress) / 8, 1, longest)));
+  SetGuiTimerPeriod(timer,
+                    int32_t(std::clamp<int64_t>((GuiClock() - last_progress) / 8, 1, longest)));
   if (turn == Turn::nothing_to_do) StopGuiTimer(timer);
   return false;
 }

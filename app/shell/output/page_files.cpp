@@ -30,7 +30,8 @@ std::optional<uint32_t> number_before(std::string_view ending, std::string_view 
 // Pages have such names while they are painted.
 bool is_unfinished(std::string_view name) {
   constexpr size_t kDigits = 8;
-  return name.find_first_not_of("0123456789ABCDEF") == kDigits && name.substr(kDigits).starts_with(".RIP");
+  return name.find_first_not_of("0123456789ABCDEF") == kDigits &&
+         name.substr(kDigits).starts_with(".RIP");
 }
 
 }  // namespace
@@ -110,7 +111,8 @@ void DeletePageBufferFiles(uint32_t number) {
 }
 
 void DeleteRasterSideFile(uint32_t number) {
-  static_cast<void>(platform::delete_file(folder + FwFormat(FormatMode::plain, "%08X.RP0", number)));
+  static_cast<void>(
+      platform::delete_file(folder + FwFormat(FormatMode::plain, "%08X.RP0", number)));
 }
 
 }  // namespace rip

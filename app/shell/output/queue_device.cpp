@@ -40,7 +40,8 @@ class QueueParameters final : public OsDeviceOwner {
       (name == "Queue" ? queue_ : index_) = param.value.integer;
       return ParamResult::accepted;
     }
-    const bool about_page = name == "Index" || name == "AddPGBToQueue" || name == "RemovePGBFromQueue";
+    const bool about_page =
+        name == "Index" || name == "AddPGBToQueue" || name == "RemovePGBFromQueue";
     if (!about_page && name != "OutputState") return ParamResult::ignored;
     if (param.value_type != ParamType::string) return ParamResult::wrong_type;
     return about_page ? set_page(name, param.text()) : set_state(param.text());

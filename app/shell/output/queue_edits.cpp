@@ -56,13 +56,21 @@ bool has_cassettes(const PageDescription& page) {
 }
 
 void copy_job_fields(const PageDescription& from, PageDescription& to) {
-  constexpr int32_t PageHeader::*kFields[] = {
-      &PageHeader::image_negate,  &PageHeader::margin_negate, &PageHeader::no_copies,
-      &PageHeader::media_select,  &PageHeader::media_width,   &PageHeader::ffff,
-      &PageHeader::left_margin,   &PageHeader::right_margin,  &PageHeader::top_margin,
-      &PageHeader::bottom_margin, &PageHeader::media_height,  &PageHeader::locked,
-      &PageHeader::trim_the_page, &PageHeader::media_center_page_width,
-      &PageHeader::media_center_page_length};
+  constexpr int32_t PageHeader::*kFields[] = {&PageHeader::image_negate,
+                                              &PageHeader::margin_negate,
+                                              &PageHeader::no_copies,
+                                              &PageHeader::media_select,
+                                              &PageHeader::media_width,
+                                              &PageHeader::ffff,
+                                              &PageHeader::left_margin,
+                                              &PageHeader::right_margin,
+                                              &PageHeader::top_margin,
+                                              &PageHeader::bottom_margin,
+                                              &PageHeader::media_height,
+                                              &PageHeader::locked,
+                                              &PageHeader::trim_the_page,
+                                              &PageHeader::media_center_page_width,
+                                              &PageHeader::media_center_page_length};
   for (auto field : kFields) to.header.*field = from.header.*field;
   if (!is_exposure_sweep_job(to.header.job_name)) to.header.exposure = from.header.exposure;
   set_page_text(to.device_name, from.device_name);
@@ -77,9 +85,12 @@ void change_other_pages(const PageDescription& page, uint32_t except) {
   for (QueueIndex queue : {kActiveQueue, kHeldQueue}) {
     for (size_t index = 0; index < GetQueue(queue).entries.size(); ++index) {
       const ThroughputEntry& entry = GetQueue(queue).entries[index];
-      if (entry.job_number != page.header.job_number || entry.number == except || entry.foreign) continue;
-      ChangePageDescription(entry.number, [&](PageDescription& other) { copy_job_fields(page, other); });
-      if (entry.locked != bool(page.header.locked)) LockQueueEntry({queue, index}, page.header.locked);
+      if (entry.job_number != page.header.job_number || entry.number == except || entry.foreign)
+        continue;
+      ChangePageDescription(entry.number,
+                            [&](PageDescription& other) { copy_job_fields(page, other); });
+      if (entry.locked != bool(page.header.locked))
+        LockQueueEntry({queue, index}, page.header.locked);
     }
   }
 }
@@ -140,7 +151,8 @@ void SaveThroughputInfoPreferences(const ThroughputInfoPreferences& preferences)
 
 bool IsPageEditable(uint32_t page) {
   const auto place = FindPageInQueues(page);
-  return place && place->queue != kOutputQueue && !GetQueue(place->queue).entries[place->index].foreign;
+  return place && place->queue != kOutputQueue &&
+         !GetQueue(place->queue).entries[place->index].foreign;
 }
 
 bool FixUpPageDevice(PageDescription& page) {
@@ -155,7 +167,8 @@ bool FixUpPageDevice(PageDescription& page) {
                                    header.y_resolution + double{header.y_res_frac});
   });
   if (other == names.end() ||
-      !confirmf("Device \"%s\" was not found. \nChange the device to: \"%s\"?", page.device_name, *other)) {
+      !confirmf("Device \"%s\" was not found. \nChange the device to: \"%s\"?", page.device_name,
+                *other)) {
     alert("Unknown device \"%s\"", page.device_name);
     return false;
   }
@@ -174,18 +187,21 @@ void ChangePageDevice(PageDescription& page, std::string_view name) {
   const PluginCapabilities& usual = device->capabilities();
   page.header.media_select = usual.cassette != 0 ? usual.cassette : GetCurrentCassetteNumber();
   if (!has_cassettes(page)) page.header.media_select = -1;
-  if (!is_exposure_sweep_job(page.header.job_name)) page.header.exposure = std::max(usual.exposure, -1);
+  if (!is_exposure_sweep_job(page.header.job_name))
+    page.header.exposure = std::max(usual.exposure, -1);
 }
 
 bool PageExposureIsEditable(const PageDescription& page) {
   const OutputDeviceRecord* device = find_device_record(page.device_name);
-  return device && device->capabilities().exposure >= 0 && !is_exposure_sweep_job(page.header.job_name);
+  return device && device->capabilities().exposure >= 0 &&
+         !is_exposure_sweep_job(page.header.job_name);
 }
 
 bool SavePageChanges(uint32_t number, const PageDescription& page, bool whole_job) {
   if (has_cassettes(page) && page.header.media_select <= 0) {
     beep_and_alert(message_text(
-        "Please select a Cassette for the Output device \"%s\", (or Cancel any changes)", page.device_name));
+        "Please select a Cassette for the Output device \"%s\", (or Cancel any changes)",
+        page.device_name));
     return false;
   }
   if (!IsPageEditable(number) ||
@@ -200,9 +216,11 @@ bool SavePageChanges(uint32_t number, const PageDescription& page, bool whole_jo
 }
 
 void ApplyPendingJobChanges(ThroughputEntry& entry) {
-  if (pending_changes && pending_changes->header.job_number != entry.job_number) pending_changes.reset();
+  if (pending_changes && pending_changes->header.job_number != entry.job_number)
+    pending_changes.reset();
   if (!pending_changes) return;
-  ChangePageDescription(entry.number, [](PageDescription& page) { copy_job_fields(*pending_changes, page); });
+  ChangePageDescription(entry.number,
+                        [](PageDescription& page) { copy_job_fields(*pending_changes, page); });
   entry.locked = pending_changes->header.locked;
 }
 

@@ -32,8 +32,8 @@ bool FixUpPageDevice(PageDescription& page);
 // With that device's cassette, exposure and configuration.
 void ChangePageDevice(PageDescription& page, std::string_view device);
 bool PageExposureIsEditable(const PageDescription& page);
-// With `whole_job` the job's other pages follow, also those that it has yet to make. False, after an
-// alert, when the page needs a cassette.
+// With `whole_job` the job's other pages follow, also those that it has yet to make. False, after
+// an alert, when the page needs a cassette.
 bool SavePageChanges(uint32_t number, const PageDescription& page, bool whole_job);
 void ApplyPendingJobChanges(ThroughputEntry& entry);
 

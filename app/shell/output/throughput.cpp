@@ -75,7 +75,9 @@ void load_page(uint32_t number, QueueIndex queue) {
   const bool retry = failed_before && !crashed && !IsAttended();
   if (crashed || retry) queue = crashed ? kHeldQueue : kActiveQueue;
   InsertQueueEntry({queue, kEnd}, make_entry(number, page, file.version()));
-  if (crashed) gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n", page.job_name);
+  if (crashed)
+    gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
+                       page.job_name);
   if (crashed || retry) LockQueueEntry({queue, entries(queue).size() - 1}, crashed);
 }
 
@@ -104,7 +106,8 @@ Copies count_copy(ThroughputEntry& entry) {
   PageBuffer file;
   if (!OpenPageBuffer(file, entry.number)) return {};
   const Copies copies = {file.page().header.no_copies > 1, file.page().header.collate_copies != 0};
-  if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) return copies;
+  if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry))
+    return copies;
   entry.locked |= !copies.more && settings.delete_mode == DeleteMode::never;
   const bool counted = ChangePageDescription(entry.number, [&](PageDescription& page) {
     page.header.no_copies = std::max(page.header.no_copies, 2) - 1;
@@ -217,7 +220,8 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   const PageHeader& header = page.header;
   std::optional<size_t> beside;
   if (last_queued && last_queued->job == header.job_number) {
-    beside = last_index(kActiveQueue, [](const auto& entry) { return entry.number == last_queued->page; });
+    beside = last_index(kActiveQueue,
+                        [](const auto& entry) { return entry.number == last_queued->page; });
   }
   last_queued.reset();
   if (reverse_order || header.collate_copies) last_queued = {header.job_number, number};
@@ -282,7 +286,8 @@ std::optional<uint32_t> TakeNextOutputPage() {
   if (entries(kActiveQueue).empty() || !IsOutputAllowed()) return {};
   const uint32_t number = entries(kActiveQueue).front().number;
   // The job may still put pages before it.
-  if (last_queued && last_queued->page == number && last_queued->job == CurrentJobNumber()) return {};
+  if (last_queued && last_queued->page == number && last_queued->job == CurrentJobNumber())
+    return {};
   InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry({kActiveQueue, 0}));
   return number;
 }
