@@ -56,6 +56,7 @@ bool take_code(ByteSpan& text, int32_t number, char_spec& spec) {
 }  // namespace
 
 void composite_text_init() {
+  ++restores;  // the memory of an earlier run is gone
   register_restore_hook(count_restore);
 }
 
@@ -101,6 +102,26 @@ CompositeText::~CompositeText() {
   if (!same_linear_part(ctm_, current_gstate->ctm)) gstate_text_ctm_changed(current_gstate->text);
 }
 
+bool CompositeText::is_current() const {
+  return sound_ && restores_ == restores && same_linear_part(ctm_, current_gstate->ctm);
+}
+
+CompositeText::Left CompositeText::left_;
+
+bool CompositeText::take_over() {
+  const font_matrices& matrices = left_.root.matrices;
+  if (!left_.valid || left_.restores != restores || left_.root.font.dict != root_.font.dict ||
+      root_.in_character || matrices.to_device != root_.font_to_device ||
+      matrices.to_user != root_.glyph_to_user || matrices.scale_to_user != root_.scale_to_user) {
+    return false;
+  }
+  levels_[0] = left_.root;
+  levels_[0].serial = ++serials_;
+  if (!leaves_.push({serials_, left_.leaf})) return false;
+  installed_ = &leaves_.back();
+  return true;
+}
+
 // At the beginning, and when a procedure between two characters has changed the CTM or, with a
 // restore, anything at all. Only the way down is kept.
 bool CompositeText::start_again() {
@@ -108,7 +129,9 @@ bool CompositeText::start_again() {
   restores_ = restores;
   leaves_.clear();
   installed_ = nullptr;
+  sound_ = false;
   Level& root = levels_[0];
+  if (root.serial == 0 && take_over()) return sound_ = true;
   if (root.serial != 0) {
     current_gstate->text = root_;
     if (!font_matrix_setup()) return false;
@@ -122,7 +145,7 @@ bool CompositeText::start_again() {
   while (depth_ < passed && base_.is(PsType::null)) {
     if (!descend(levels_[depth_].chosen)) return false;
   }
-  return true;
+  return sound_ = true;
 }
 
 bool CompositeText::descendant_of(const Level& level, int32_t number, ps_object& font) const {
@@ -189,6 +212,7 @@ bool CompositeText::install(const Level& parent, const ps_object& font) {
     Leaf leaf = {parent.serial, root_};
     if (!descendant_setup(font, parent.matrices, leaf.text) || !leaves_.push(leaf)) return false;
     installed_ = &leaves_.back();
+    if (&parent == levels_ && !root_.in_character) left_ = {true, restores_, parent, leaf.text};
   }
   current = installed_->text;
   return true;
@@ -304,9 +328,7 @@ bool CompositeText::finish_mapped(ByteSpan& text, char_spec& spec) {
 }
 
 bool CompositeText::next(ByteSpan& text, char_spec& spec) {
-  bool current = levels_[0].serial != 0 && restores_ == restores &&
-                 same_linear_part(ctm_, current_gstate->ctm);
-  if (!current && !start_again()) return false;
+  if (!is_current() && !start_again()) return false;
   int32_t number, code = kNoCode;
   resume(text, number);
   if (!follow_modal_levels(text, number)) return false;
@@ -323,8 +345,7 @@ bool CompositeText::next(ByteSpan& text, char_spec& spec) {
 }
 
 bool CompositeText::replace_by_notdef(char_spec& spec) {
-  bool current = restores_ == restores && same_linear_part(ctm_, current_gstate->ctm);
-  if (!current && !start_again()) return false;
+  if (!is_current() && !start_again()) return false;
   if (depth_ == 0 || levels_[depth_ - 1].map_type != 9) return invalid_font();
   const Level& level = levels_[depth_ - 1];
   cmap_code code;

@@ -52,6 +52,19 @@ class CompositeText {
     gstate_text text;
   };
 
+  // Many programs show their characters one by one, and setting up the levels costs more than
+  // painting one. So a text leaves for the next its root and the font last set up below it; but
+  // not within a character, where the text state has marks that suit no other place.
+  struct Left {
+    bool valid = false;
+    uint32_t restores;
+    Level root;
+    gstate_text leaf;
+  };
+  static Left left_;
+
+  bool is_current() const;
+  bool take_over();
   bool start_again();
   bool descendant_of(const Level& level, int32_t number, ps_object& font) const;
   bool descend(int32_t number);
@@ -65,6 +78,7 @@ class CompositeText {
   gstate_text root_;
   ps_matrix ctm_;      // for which the levels were set up ...
   uint32_t restores_;  // ... and when
+  bool sound_ = false;  // that has succeeded
   Level levels_[kDeepest];
   int depth_ = 0;               // levels passed
   ps_object base_ = ps_null();  // the font below them, unless that is levels_[depth_]
