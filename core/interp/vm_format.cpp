@@ -36,7 +36,6 @@ void fix_dict(ScanState& state, dict_body* dict) {
 void fix_gstate_fields(ScanState& state, const gstate_record& gstate) {
   gstate_each_object(gstate, [&](const ps_object& object) { fix_object(state, object); });
   const gstate_text& text = gstate.text;
-  fix_object(state, text.root_font);
   if (!text.setup_valid) return;
   for (const ps_object* object : {&text.glyph_font, &text.encoding, &text.char_strings,
                                   &text.metrics, &text.metrics2, &text.cdevproc}) {

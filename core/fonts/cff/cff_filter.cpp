@@ -2,8 +2,10 @@
 #include "core/devices/filters/codecs.h"
 #include "core/devices/filters/hex.h"
 #include "core/fonts/cff/cff_text.h"
+#include "core/interp/access.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
+#include "core/interp/vm.h"
 
 namespace rip {
 namespace {
@@ -31,7 +33,7 @@ class CffFilter : public FontFilter {
   PsError choose(const cff_font& font, const ps_object& wanted, size_t& number,
                  std::string_view& name) const;
 
-  ps_object parameters_;  // or null
+  ps_object parameters_;  // null unless it names a font
   bool pdf_;
 };
 
@@ -85,8 +87,10 @@ FilterCodec* make_type1c_decoder(const ps_object* parameters, PsError& error) {
       {sys::PDF, {PsType::boolean}}};
   const ps_object* values[std::size(kKeys)] = {};
   if (parameters && !dictmatch(*parameters, kKeys, values)) return nullptr;
+  // The dictionary is read and written at the first read, perhaps after a restore.
+  if (values[0] && !may_hold(vm->global, *parameters)) return error = PsError::invalidaccess, nullptr;
   auto* filter = new (std::nothrow)
-      CffFilter(parameters ? *parameters : ps_null(), values[1] && values[1]->integer);
+      CffFilter(values[0] ? *parameters : ps_null(), values[1] && values[1]->integer);
   if (!filter) error = PsError::VMerror;
   return filter;
 }

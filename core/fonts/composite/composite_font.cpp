@@ -7,6 +7,7 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/elements.h"
 #include "core/interp/errors.h"
+#include "core/interp/held_objects.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
@@ -215,7 +216,8 @@ bool find_descendant(const ps_object key, ps_object& font) {
   } else {
     const ps_object category = sys_name(sys::CIDFont);
     ps_object there;
-    if (!run_by_name(sys::resourcestatus, {key, category}, there)) return false;
+    HeldObjects held;
+    if (!held.hold(key) || !run_by_name(sys::resourcestatus, {key, category}, there)) return false;
     bool found = there.is(boolean) && there.integer
                      ? run_by_name(sys::findresource, {key, category}, font)
                      : run_by_name(sys::findfont, {key}, font);
@@ -225,12 +227,12 @@ bool find_descendant(const ps_object key, ps_object& font) {
 }
 
 // Names become fonts in the array itself, unless that is not to be written to.
-bool find_descendants(ps_object& fonts) {
+bool find_descendants(ps_object& fonts, HeldObjects& held) {
   if (!readable(fonts)) return raise_error(PsError::invalidaccess);
   for (size_t i = 0; i < fonts.length; ++i) {
     if (fonts.array[i].is(dict)) continue;
     if (!writable(fonts) &&
-        !array_of(fonts.array, fonts.length, ps_tag(array, kUnlimited), fonts)) {
+        !(array_of(fonts.array, fonts.length, ps_tag(array, kUnlimited), fonts) && held.hold(fonts))) {
       return false;
     }
     ps_object font;
@@ -270,10 +272,12 @@ bool op::composefont() {
   if (!fonts.is_array() || !(is_key(cmap) || cmap.is(PsType::dict)) || !is_key(key)) {
     return raise_error(PsError::typecheck);
   }
+  HeldObjects held;  // the job may have its own findresource and findfont
+  if (!held.hold(key) || !held.hold(fonts)) return false;
   if (is_key(cmap) && !run_by_name(sys::findresource, {cmap, sys_name(sys::CMap)}, cmap)) {
     return false;
   }
-  if (!find_descendants(fonts) || !make_composite(key, cmap, fonts, font) ||
+  if (!held.hold(cmap) || !find_descendants(fonts, held) || !make_composite(key, cmap, fonts, font) ||
       !run_by_name(sys::definefont, {key, font}, font)) {
     return false;
   }
