@@ -282,8 +282,8 @@ void gstate_free(gstate_record& gstate) {
 }
 
 void gstate_each_object(const gstate_record& gstate, const ObjectVisitor& each) {
-  for (const ps_object* object :
-       {&gstate.line.dash_array, &gstate.device_object, &gstate.page_device, &gstate.text.font, &gstate.text.root_font}) {
+  for (const ps_object* object : {&gstate.line.dash_array, &gstate.device_object,
+                                  &gstate.page_device, &gstate.text.font, &gstate.text.root_font}) {
     each(*object);
   }
   gstate_colour_each_object(gstate.colour, each);

@@ -129,7 +129,9 @@ TEST_F(CffTest, fonts_are_chosen_by_name) {
   const CffBuilder two = {.names = {"One", "T#20wo"}};
   EXPECT_EQ(load(two), "undefined");
   EXPECT_EQ(load(two, "<< /FontName (T wo) >>"), "undefined");
-  EXPECT_EQ(outcome("<< /FontName /One >> true setglobal 9 string exch { /DecodeType1C filter } stopped false setglobal 4 1 roll pop pop pop"), "true");
+  EXPECT_EQ(outcome("<< /FontName /One >> true setglobal 9 string exch { /DecodeType1C filter } "
+                    "stopped false setglobal 4 1 roll pop pop pop"),
+            "true");
   EXPECT_EQ(load(two, "/wanted << /FontName [/None (T wo) /One] /PDF true >> def wanted"), "");
   EXPECT_EQ(outcome("wanted /FontName get dup findfont /FontType get"), "/T wo 2");
   ASSERT_TRUE(define_bytes("set", "/FontSetInit /ProcSet findresource begin /Both " +

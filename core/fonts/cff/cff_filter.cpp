@@ -88,7 +88,8 @@ FilterCodec* make_type1c_decoder(const ps_object* parameters, PsError& error) {
   const ps_object* values[std::size(kKeys)] = {};
   if (parameters && !dictmatch(*parameters, kKeys, values)) return nullptr;
   // The dictionary is read and written at the first read, perhaps after a restore.
-  if (values[0] && !may_hold(vm->global, *parameters)) return error = PsError::invalidaccess, nullptr;
+  if (values[0] && !may_hold(vm->global, *parameters))
+    return error = PsError::invalidaccess, nullptr;
   auto* filter = new (std::nothrow)
       CffFilter(values[0] ? *parameters : ps_null(), values[1] && values[1]->integer);
   if (!filter) error = PsError::VMerror;

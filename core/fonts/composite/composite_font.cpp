@@ -232,7 +232,8 @@ bool find_descendants(ps_object& fonts, HeldObjects& held) {
   for (size_t i = 0; i < fonts.length; ++i) {
     if (fonts.array[i].is(dict)) continue;
     if (!writable(fonts) &&
-        !(array_of(fonts.array, fonts.length, ps_tag(array, kUnlimited), fonts) && held.hold(fonts))) {
+        !(array_of(fonts.array, fonts.length, ps_tag(array, kUnlimited), fonts) &&
+          held.hold(fonts))) {
       return false;
     }
     ps_object font;
@@ -277,8 +278,8 @@ bool op::composefont() {
   if (is_key(cmap) && !run_by_name(sys::findresource, {cmap, sys_name(sys::CMap)}, cmap)) {
     return false;
   }
-  if (!held.hold(cmap) || !find_descendants(fonts, held) || !make_composite(key, cmap, fonts, font) ||
-      !run_by_name(sys::definefont, {key, font}, font)) {
+  if (!held.hold(cmap) || !find_descendants(fonts, held) ||
+      !make_composite(key, cmap, fonts, font) || !run_by_name(sys::definefont, {key, font}, font)) {
     return false;
   }
   pop_operands(3);

@@ -76,8 +76,8 @@ class CompositeText {
   bool finish_mapped(ByteSpan& text, char_spec& spec);
 
   gstate_text root_;
-  ps_matrix ctm_;      // for which the levels were set up ...
-  uint32_t restores_;  // ... and when
+  ps_matrix ctm_;       // for which the levels were set up ...
+  uint32_t restores_;   // ... and when
   bool sound_ = false;  // that has succeeded
   Level levels_[kDeepest];
   int depth_ = 0;               // levels passed
