@@ -48,6 +48,28 @@ bool decode_runs(size_t pixel_bytes, std::span<const uint8_t> coded, std::span<u
   return filled == samples.size();
 }
 
+// Its tables are several times as large as a block, so they are kept from one to the next.
+class Deflater {
+ public:
+  Deflater() : ready_(deflateInit(&stream_, Z_BEST_SPEED) == Z_OK) {}
+  ~Deflater() { deflateEnd(&stream_); }
+  Deflater(const Deflater&) = delete;
+  Deflater& operator=(const Deflater&) = delete;
+
+  size_t encode(std::span<const uint8_t> samples, std::span<uint8_t> coded) {
+    if (!ready_ || deflateReset(&stream_) != Z_OK) return 0;
+    stream_.next_in = const_cast<uint8_t*>(samples.data());
+    stream_.avail_in = static_cast<uInt>(samples.size());
+    stream_.next_out = coded.data();
+    stream_.avail_out = static_cast<uInt>(coded.size());
+    return deflate(&stream_, Z_FINISH) == Z_STREAM_END ? stream_.total_out : 0;
+  }
+
+ private:
+  z_stream stream_ = {};
+  bool ready_;
+};
+
 }  // namespace
 
 void repeat_pixel(uint8_t* to, size_t size, const uint8_t* pixel, size_t pixel_bytes) {
@@ -64,9 +86,8 @@ void repeat_pixel(uint8_t* to, size_t size, const uint8_t* pixel, size_t pixel_b
 size_t block_encode(BlockCoding coding, size_t pixel_bytes, std::span<const uint8_t> samples,
                     std::span<uint8_t> coded) {
   if (coding == BlockCoding::runs) return encode_runs(pixel_bytes, samples, coded);
-  uLongf size = coded.size();
-  int result = compress2(coded.data(), &size, samples.data(), samples.size(), Z_BEST_SPEED);
-  return result == Z_OK ? size : 0;
+  thread_local Deflater deflater;
+  return deflater.encode(samples, coded);
 }
 
 bool block_decode(BlockCoding coding, size_t pixel_bytes, std::span<const uint8_t> coded,

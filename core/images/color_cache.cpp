@@ -5,6 +5,7 @@
 #include <array>
 
 #include "core/colour/color_space.h"
+#include "core/images/image_store.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -48,8 +49,7 @@ void KeptColors::clear() {
 bool KeptColors::grow() {
   constexpr size_t kMostBytes = size_t{4} << 20;
   if (bytes() > kMostBytes) clear();
-  LowMemoryMode without_pressure(kNoVMerror | kPurgeActions | kNoWholeArena | kNoCommitLevels |
-                                 kNoLastReserve | kNoReserves);
+  LowMemoryMode quiet(kSpareMemoryOnly);
   KeptColors larger(levels_);
   larger.capacity_ = std::max<size_t>(2 * capacity_, 16);
   larger.slots_ = pool_array<Slot>(mm_pool_temp, larger.capacity_);

@@ -1,6 +1,8 @@
-// Compressing blocks and writing them out. None of it allocates, since it runs when an allocation
+// Compressing blocks and writing them out. None of it needs memory, since it runs when an allocation
 // has failed, and none of it is an error: a block that can't be moved stays where it is.
 #include "core/images/image_memory.h"
+
+#include <utility>
 
 #include "core/dl/display_list.h"
 #include "core/interp/errors.h"
@@ -27,7 +29,7 @@ bool exceeds(double bytes, int32_t limit) {
 }  // namespace
 
 void ImageMemory::init() {
-  pool_ = nullptr;
+  pool_ = coded_pool_ = nullptr;
   page_reset(false);
   compressed_depths = 1;
   set_purge_action(PurgeAction::image_store, [](int) { return image_memory.purge(); });
@@ -36,14 +38,17 @@ void ImageMemory::init() {
 void ImageMemory::page_reset(bool partial) {
   released = partial ? Usage{released.memory + usage.memory, released.disk + usage.disk} : Usage{};
   usage = {};
-  if (pool_) mm_pool_destroy(pool_);
-  pool_ = nullptr;
+  mm_pool_destroy(std::exchange(pool_, nullptr));
+  mm_pool_destroy(std::exchange(coded_pool_, nullptr));
   waiting_[kCompress] = waiting_[kPageOut] = nullptr;
   file_.remove();
 }
 
 bool ImageMemory::open() {
-  return pool_ || mm_pool_create(pool_, PoolType::imbvar, 8 * kLargestBlock, 4096, kGrain) ||
+  auto create = [](mm_pool*& pool, PoolType type) {
+    return pool || mm_pool_create(pool, type, 8 * kLargestBlock, 4096, kGrain);
+  };
+  return (create(pool_, PoolType::imbfix) && create(coded_pool_, PoolType::imbvar)) ||
          raise_error(PsError::VMerror);
 }
 
@@ -58,11 +63,14 @@ uint8_t* ImageMemory::allocate_block(image_store_plane& plane, size_t size) {
   return data;
 }
 
+void ImageMemory::free_data(image_store_plane::Block& block) {
+  if (block.data) mm_free(block.moved ? coded_pool_ : pool_, block.data, grains(block.size));
+  block.data = nullptr;
+}
+
 void ImageMemory::forget(image_store_plane& plane) {
   unqueue(plane);
-  for (const image_store_plane::Block& block : plane.blocks_) {
-    if (block.data) mm_free(pool_, block.data, grains(block.size));
-  }
+  for (image_store_plane::Block& block : plane.blocks_) free_data(block);
   account(plane, -ptrdiff_t(plane.bytes_in_memory_));
 }
 
@@ -73,7 +81,7 @@ bool ImageMemory::compresses(const image_store_plane& plane) const {
          (compressed_depths >> (plane.format_.bits - 1) & 1);
 }
 
-// The coded block takes the place of the raw one.
+// Where there is no memory to be had, the coded block takes the place of the raw one.
 void ImageMemory::recode(image_store_plane& plane, size_t index, BlockCoding coding,
                          size_t least_gain) {
   image_store_plane::Block& block = plane.blocks_[index];
@@ -82,8 +90,15 @@ void ImageMemory::recode(image_store_plane& plane, size_t index, BlockCoding cod
   size_t size = block_encode(coding, plane.format_.bytes(1), {block.data, block.size},
                              {coded, block.size - least_gain});
   if (size == 0) return;
+  LowMemoryMode quiet(kSpareMemoryOnly);
+  if (void* place = mm_alloc(coded_pool_, grains(size))) {
+    free_data(block);
+    block.data = static_cast<uint8_t*>(place);
+    block.moved = true;
+  } else {
+    mm_free_tail(pool_, block.data, grains(block.size), grains(size));
+  }
   std::memcpy(block.data, coded, size);
-  mm_free_tail(pool_, block.data, grains(block.size), grains(size));
   account(plane, ptrdiff_t(size) - ptrdiff_t(block.size));
   block.size = static_cast<uint32_t>(size);
   block.coding = coding;
@@ -92,8 +107,7 @@ void ImageMemory::recode(image_store_plane& plane, size_t index, BlockCoding cod
 bool ImageMemory::page_out(image_store_plane& plane) {
   image_store_plane::Block& block = plane.blocks_[plane.paged_];
   if (!file_.append({block.data, block.size}, dl_page.generation, block.position)) return false;
-  mm_free(pool_, block.data, grains(block.size));
-  block.data = nullptr;
+  free_data(block);
   account(plane, -ptrdiff_t(block.size));
   usage.disk += block.size;
   plane.compressed_ = std::max(plane.compressed_, ++plane.paged_);

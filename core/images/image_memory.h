@@ -49,6 +49,7 @@ class ImageMemory {
 
   bool compresses(const image_store_plane& plane) const;
   void recode(image_store_plane& plane, size_t index, BlockCoding coding, size_t least_gain);
+  void free_data(image_store_plane::Block& block);
   bool page_out(image_store_plane& plane);
   bool relieve(image_store_plane& plane);
   void keep_limits(image_store_plane& plane);
@@ -57,6 +58,8 @@ class ImageMemory {
   static void unqueue(image_store_plane& plane);
 
   mm_pool* pool_ = nullptr;
+  // Small blocks between the raw ones would leave gaps that no raw one fits into.
+  mm_pool* coded_pool_ = nullptr;
   PagingFile file_;
   image_store_plane* waiting_[kStages] = {};  // planes by what would be done to them next
 };

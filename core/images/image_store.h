@@ -13,6 +13,9 @@
 namespace rip {
 
 constexpr size_t kLargestBlock = 32768;
+// The mode of allocations that images can do without.
+constexpr uint32_t kSpareMemoryOnly =
+    kNoVMerror | kPurgeActions | kNoWholeArena | kNoCommitLevels | kNoLastReserve | kNoReserves;
 
 struct PlaneFormat {
   int32_t width;
@@ -65,6 +68,7 @@ class image_store_plane {
     int64_t position;  // there
     uint32_t size;     // as it is kept
     BlockCoding coding;
+    bool moved = false;  // to the pool of coded blocks
   };
 
   explicit image_store_plane(const PlaneFormat& format);

@@ -46,7 +46,9 @@ bool find_placement(const image_args& args, Placement& placement) {
   if (!image_device_matrix(args, m)) return false;
   matrix_mult(m, to_default, m);
   ps_box image = bbox_transform({0, 0, double(args.width), double(args.height)}, m);
-  ps_box clip = bbox_transform(current_gstate->clip.exact, to_default);
+  const gstate_record& gstate = *current_gstate;
+  ps_box device = {0, 0, double(gstate.device.width), double(gstate.device.height)};
+  ps_box clip = bbox_transform(gstate.clip.chain ? gstate.clip.exact : device, to_default);
   placement.box = {std::max(image.x1, clip.x1), std::max(image.y1, clip.y1),
                    std::min(image.x2, clip.x2), std::min(image.y2, clip.y2)};
   // As the job will see it, and as the thresholds are kept.
