@@ -97,7 +97,7 @@ void narrow(double by_x, double offset, double low, double high, double& first, 
     first = std::max(first, std::floor((high - offset) / by_x) + 1);
     last = std::min(last, std::floor((low - offset) / by_x));
   } else if (!(offset >= low && offset < high)) {
-    last = first - 1;
+    last = -HUGE_VAL;
   }
 }
 

@@ -99,7 +99,8 @@ class Session : public PagesTest {
     std::ranges::copy(choose.rest(), data.string);
     if (!dict_insert_name(userdict, ps_name(cache_name("data")), data)) abort();
     kept_pages.clear();
-    if (!run("/before save def {" + text + "} stopped clear cleardictstack showpage").empty() ||
+    run("/before save def");
+    if (!run("{" + text + "} stopped clear cleardictstack showpage").empty() ||
         !run("before restore").empty() || image_memory.usage.memory != 0) {
       abort();
     }

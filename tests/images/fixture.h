@@ -87,7 +87,7 @@ class ImagesTest : public PagesTest {
       outcome = run_and_keep(line);
     }
     EXPECT_EQ(outcome, "-save-") << program.substr(0, 600);
-    run("showpage restore");
+    EXPECT_EQ(run("showpage restore"), "");
     Bytes8 all;
     for (const KeptPage& kept : kept_pages) {
       bool planes = device.find("Style 3") != std::string::npos ||
