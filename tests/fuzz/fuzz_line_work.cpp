@@ -57,7 +57,7 @@ class Session : public PagesTest {
     run("/f (" + stream + ") /ZiredOZAZavEVID filter def {3 8 300 false " +
         (extra ? "0 true" : "false") +
         " << /ImageType 10 /Width 300 /Height 8 /BitsPerComponent 8 /Decode [0 1] "
-        "/ImageMatrix [9 0 0 1 0 0] /DataSource f >> image} stopped");
+        "/ImageMatrix [9 0 0 1 0 0] /DataSource f >> image} stopped clear");
     std::string outcome = run("showpage before restore");
     if (!outcome.empty()) fprintf(stderr, "%s\n", outcome.c_str()), abort();
   }
