@@ -1,5 +1,5 @@
-// Compressing blocks and writing them out. None of it needs memory, since it runs when an allocation
-// has failed, and none of it is an error: a block that can't be moved stays where it is.
+// Compressing blocks and writing them out. None of it needs memory, since it runs when an
+// allocation has failed, and none of it is an error: a block that can't be moved stays where it is.
 #include "core/images/image_memory.h"
 
 #include <utility>

@@ -112,8 +112,10 @@ TEST_F(ImageMemoryTest, aPagingFileThatHasLostItsBlocksIsAnError) {
 TEST_F(ImageMemoryTest, lineWorkTakesTheMemoryOfItsRuns) {
   run("<< /PageSize [200 200] >> setpagedevice");
   size_t before = mm_committed();
-  EXPECT_EQ(run(image_dict(8000, 8000, 8, "/ImageType 10 /ImageMatrix [40 0 0 40 0 0] "
-                                          "/DataSource <0000 ff000fa0 00000fa0 0000>") + "image"),
+  EXPECT_EQ(run(image_dict(8000, 8000, 8,
+                           "/ImageType 10 /ImageMatrix [40 0 0 40 0 0] "
+                           "/DataSource <0000 ff000fa0 00000fa0 0000>") +
+                "image"),
             "");
   EXPECT_LT(mm_committed() - before, 4000000u);
 }
