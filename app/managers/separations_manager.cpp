@@ -6,6 +6,7 @@
 #include "app/managers/colorant_families.h"
 #include "app/managers/colorant_selection.h"
 #include "app/managers/device_prefs.h"
+#include "app/managers/screen_names.h"
 #include "app/managers/output_devices.h"
 #include "app/shell/preferences.h"
 #include "framework/ps_path.h"
@@ -14,8 +15,6 @@
 namespace rip {
 
 SeparationsManager separations_manager;
-std::string (*usable_dot_shape)(std::string_view, std::string_view) = nullptr;
-
 namespace {
 
 constexpr const char* kFile = "CSSManager";
@@ -109,8 +108,7 @@ void make_colorants(SeparationStyle& style, const std::vector<std::string>& proc
 
 void take_screening(SeparationStyle& style, std::string_view device) {
   const DeviceUserPrefs prefs = LoadDeviceUserPrefs(device);
-  style.dot_shape = prefs.screen_name;
-  if (usable_dot_shape) style.dot_shape = usable_dot_shape(device, prefs.screen_name);
+  style.dot_shape = ScreenNameUsable(ScreenNameListLoad(device), prefs.screen_name);
   std::ranges::copy(prefs.lpi, style.frequencies);
 }
 

@@ -75,8 +75,4 @@ std::vector<std::string> ListSpotColorants(std::string_view device, std::string_
 std::vector<std::string> ListSpotColorantsAllDevices(std::string_view family,
                                                      std::string_view device_family);
 
-// The dot shape that a new style of the device gets in place of the one wanted, which may be
-// disabled. Empty: the wanted one.
-extern std::string (*usable_dot_shape)(std::string_view device, std::string_view wanted);
-
 }  // namespace rip

@@ -4,6 +4,7 @@
 #include "app/managers/cassettes.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_manager.h"
+#include "app/managers/screen_names.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/core_services.h"
@@ -147,6 +148,7 @@ constexpr void (*kSteps[])() = {
     load_plugins,
     LoadOutputDevices,
     [] { SelectMenuDevice(ui_preferences.selected_device); },
+    ScreenNameListEnsure,
     LoadSeparationsManager,
     LoadPageSetupManager,
     LoadInputChannels,
