@@ -10,10 +10,9 @@ namespace {
 
 const std::string kFile = "ConfigDIR/Screen Names";
 
-constexpr ConfigKey kKeys[] = {RIP_KEY(ScreenName, internal, "/InternalName"),
-                               RIP_KEY(ScreenName, external, "/ExternalName"),
-                               RIP_KEY(ScreenName, type, "/Type"),
-                               RIP_KEY(ScreenName, enabled, "/Enabled")};
+constexpr ConfigKey kKeys[] = {
+    RIP_KEY(ScreenName, internal, "/InternalName"), RIP_KEY(ScreenName, external, "/ExternalName"),
+    RIP_KEY(ScreenName, type, "/Type"), RIP_KEY(ScreenName, enabled, "/Enabled")};
 constexpr FwCfgRecordDescriptor kRecord = {"Screening", kKeys};
 constexpr const FwCfgRecordDescriptor& kList = kConfigList<ScreenName, kRecord>;
 
@@ -21,7 +20,8 @@ ScreenNameList plugin_screens;  // the newest first
 
 ScreenNameList dot_shapes() {
   ScreenNameList list;
-  for (const char* name : {"Round", "Euclidean", "Elliptical1", "Elliptical2", "EllipticalQ1", "EllipticalQ2", "Line"}) {
+  for (const char* name : {"Round", "Euclidean", "Elliptical1", "Elliptical2", "EllipticalQ1",
+                           "EllipticalQ2", "Line"}) {
     list.push_back({name, name, "SpotFunction", true});
   }
   list.push_back({"Line90", "Line 90", "SpotFunction", true});
@@ -65,13 +65,16 @@ void write_list(const ScreenNameList& list) {
   SaveSettings(kFile, kList, &list, "while saving Screen Names");
 }
 
-const ScreenName* find(const ScreenNameList& list, ConfigName ScreenName::*which, std::string_view name) {
-  auto found = std::ranges::find_if(list, [&](const ScreenName& entry) { return entry.*which == name; });
+const ScreenName* find(const ScreenNameList& list, ConfigName ScreenName::*which,
+                       std::string_view name) {
+  auto found =
+      std::ranges::find_if(list, [&](const ScreenName& entry) { return entry.*which == name; });
   return found == list.end() ? nullptr : &*found;
 }
 
 const ScreenName* enabled_entry(const ScreenNameList& list, size_t n) {
-  auto found = std::ranges::find_if(list, [&](const ScreenName& entry) { return entry.enabled && n-- == 0; });
+  auto found = std::ranges::find_if(
+      list, [&](const ScreenName& entry) { return entry.enabled && n-- == 0; });
   return found == list.end() ? nullptr : &*found;
 }
 
