@@ -156,6 +156,10 @@ TEST_F(Graph, IntersectsManyAndUserPaths) {
   GPStranslate({10, 0});
   EXPECT_EQ(GPS_intersect_upaths(a, FillRule::nonzero, b, FillRule::nonzero)->path->box(),
             (GPS_box{12, 2, 14, 4}));
+  GPS_PathComp both(kGraphTolerance, GraphMode::unite);
+  GPS_pathcomp_add_upath(both, 1, a, FillRule::nonzero);
+  GPS_pathcomp_add_upath(both, 2, b, FillRule::nonzero);
+  EXPECT_EQ(GPS_upath_to_ctm(*GPS_pathcomp_result_upath(both))->box(), (GPS_box{10, 0, 16, 6}));
 }
 
 TEST_F(Graph, AFailureIsNeverAnEmptyResult) {

@@ -32,16 +32,7 @@ std::set<Tints> colours_near(const Plates& plates, int x, int y, double radius) 
   return found;
 }
 
-// Which object shows where, as a tint of its own; the paper has none.
-Plates object_map(TestHost& host) {
-  const std::deque<SceneObject> objects = host.objects;
-  for (size_t i = 0; i < objects.size(); i++) host.objects[i].colour = cmyk(float(i), 0, 0, 0);
-  const Plates map = host.plates(false);
-  host.objects = objects;
-  return map;
-}
-
-// Pixels that are bare with one plate moved, and have just two objects near, neither of them paper.
+// Pixels that are bare with one plate moved, and have just two colours near, neither of them paper.
 int flashes(const Plates& printed, const Plates& design, double reach) {
   int count = 0;
   for (int y = kWidth; y < design.size - kWidth; y++) {
@@ -85,8 +76,8 @@ class TrappedPlates : public testing::Test {
   void expect_tight() {
     ASSERT_NO_FATAL_FAILURE(trap());
     const Plates design = host_.plates(false);
-    EXPECT_GT(flashes(design, object_map(host_), kWidth - 1.5), 0);
-    EXPECT_EQ(flashes(plates_, object_map(host_), kWidth - 1.5), 0);
+    EXPECT_GT(flashes(design, design, kWidth - 1.5), 0);
+    EXPECT_EQ(flashes(plates_, design, kWidth - 1.5), 0);
     int strays = 0;
     for (int y = 0; y < design.size; y++) {
       for (int x = 0; x < design.size; x++) {
@@ -199,6 +190,31 @@ const Scene kScenes[] = {
        h.add(rectangle(25, 25, 95, 95), ink);
        h.add(circle(95, 85, 22), third);
      }},
+    {"a cross of two bars",
+     [](TestHost& h, auto ink, auto) {
+       h.add(rectangle(15, 45, 105, 75), ink);
+       h.add(rectangle(45, 15, 75, 105), ink);
+     }},
+    {"two halves of a square",
+     [](TestHost& h, auto ink, auto) {
+       h.add(polygon({{25, 25}, {95, 25}, {95, 95}}), ink);
+       h.add(polygon({{25, 25}, {25, 95}, {95, 95}}), ink);
+     }},
+    {"a thin outline in the fill's colour",
+     [](TestHost& h, auto ink, auto) {
+       h.add(circle(60, 60, 35), ink);
+       h.add((circle(60, 60, 36) + circle(60, 60, 34)).even_odd(), ink);
+     }},
+    {"a thin outline in the ground's colour",
+     [](TestHost& h, auto ink, auto) {
+       h.add(circle(60, 60, 35), ink);
+       h.add((circle(60, 60, 36) + circle(60, 60, 34)).even_odd(), h.objects[1].colour);
+     }},
+    {"painted again, a little smaller",
+     [](TestHost& h, auto ink, auto) {
+       h.add(rectangle(30, 30, 90, 90), ink);
+       h.add(rectangle(32, 32, 88, 88), ink);
+     }},
 };
 
 TEST_F(TrappedPlates, NoPaperShowsWhenAPlateMoves) {
@@ -251,6 +267,23 @@ TEST_F(TrappedPlates, AnObstructorThatOnlySharesTheEdgesPixelsHidesNothing) {
   square_on(kCyan, kYellow);
   host_.add(rectangle(40.2, 40.2, 79.8, 79.8), kYellow);
   EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0)}));
+}
+
+TEST_F(TrappedPlates, ATrapGoesOnInItsOwnColourAndInNoOther) {
+  square_on(kYellow, kCyan);
+  SceneObject& outline =
+      host_.add((rectangle(39, 39, 81, 81) + rectangle(41, 41, 79, 79)).even_odd(), kCyan);
+  outline.stroke_width = host_.points(2);
+  trap();
+  for (int x = 41; x < 39 + kWidth; x++) EXPECT_EQ(plates_.at(x, 60), inks(1, 0, 1, 0)) << x;
+  EXPECT_EQ(plates_.at(39 + kWidth, 60), inks(1, 0, 0, 0));
+
+  square_on(kYellow, kCyan);
+  host_.add(rectangle(42, 42, 44, 78), cmyk(1, 0.5f, 0, 0));
+  host_.add((rectangle(39, 39, 81, 81) + rectangle(41, 41, 79, 79)).even_odd(), kCyan);
+  trap();
+  EXPECT_EQ(plates_.at(41, 60), inks(1, 0, 1, 0));
+  EXPECT_EQ(plates_.at(43, 60), inks(1, 0.5f, 0, 0));
 }
 
 TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
@@ -381,6 +414,12 @@ TEST_F(TrappedPlates, TheFiveImageRules) {
   }
 }
 
+TEST_F(TrappedPlates, AColourSpreadsAcrossTheStripsOfAnImage) {
+  for (int x = 0; x < 120; x += 2) host_.add(rectangle(x, 0, x + 2, 120), kPicture, SceneObject::kImage);
+  host_.add(rectangle(40, 40, 80, 80), kYellow);
+  EXPECT_EQ(band(), (Band{-kWidth, 0, inks(0.6f, 0.4f, 1, 0)}));
+}
+
 TEST_F(TrappedPlates, BlackAndOverprintAgainstImages) {
   const Tints both = inks(0.6f, 0.4f, 0, 1);
   square_on(kPicture, kBlack, SceneObject::kImage);
@@ -402,7 +441,7 @@ TEST_F(TrappedPlates, BlackAndOverprintAgainstImages) {
 
 TEST_F(TrappedPlates, RealChokesOfShapesAndText) {
   host_.params.object_to_image_rule = host_.params.text_to_image_rule = TrapImageRule::choke;
-  for (const char* name : {"hole", "glyphs", "nested clips", "overlap", "off the page"}) {
+  for (const char* name : {"hole", "glyphs", "nested clips", "overlap", "off the page", "painted twice", "a cross of two bars", "a thin outline in the fill's colour", "painted again, a little smaller"}) {
     SCOPED_TRACE(name);
     begin_scene(kMagenta, SceneObject::kImage);
     std::ranges::find(kScenes, std::string_view(name), &Scene::name)->paint(host_, kYellow, kCyan);
@@ -425,6 +464,25 @@ TEST_F(TrappedPlates, AChokeCutsOnlyOverTheImage) {
   host_.objects[1].figure = rectangle(0, 0, 40, 120);
   EXPECT_EQ(band(), Band());
   EXPECT_EQ(fills(), 0u);
+}
+
+TEST_F(TrappedPlates, AChokeUncoversTheImageAndNotWhatLiesBetween) {
+  host_.params.object_to_image_rule = TrapImageRule::choke;
+  for (const Colour& hidden : {kYellow, kBlack, Colour()}) {
+    for (const double inset : {0, 2}) {
+      begin_scene(kPicture, SceneObject::kImage);
+      host_.add(circle(70, 60, 30 - inset), hidden);
+      host_.add(circle(70, 60, 30), kYellow);
+      EXPECT_EQ(band(), (Band{0, kWidth, inks(0.6f, 0.4f, 1, 0)}));
+      EXPECT_EQ(host_.objects[2].marks.at(0).figure.count(SegmentKind::moveto), 1u) << "slivers";
+      for (int x = 40; x < 40 + kWidth; x++) EXPECT_EQ(plates_.at(x, 60), inks(0.6f, 0.4f, 1, 0));
+    }
+  }
+  // What shows of the lower object stays.
+  begin_scene(kPicture, SceneObject::kImage);
+  host_.add(rectangle(20, 20, 38, 100) + rectangle(20, 20, 100, 50), Colour());
+  host_.add(rectangle(40, 40, 80, 80), kYellow);
+  EXPECT_EQ(band(), (Band{0, kWidth, inks(0.6f, 0.4f, 1, 0)}));
 }
 
 TEST_F(TrappedPlates, ARingShapedVignetteKeepsItsHole) {
@@ -460,7 +518,7 @@ TEST_F(TrappedPlates, RandomDrawingsAtSeveralResolutions) {
       if (random() % 3 == 0) object.clips = {rectangle(place(), 0, 120, 120)};
     }
     trap();
-    EXPECT_EQ(flashes(plates_, object_map(host_), kWidth - 1.5), 0);
+    EXPECT_EQ(flashes(plates_, host_.plates(false), kWidth - 1.5), 0);
   }
 }
 

@@ -14,7 +14,7 @@ struct VeOutline {
   FillRule rule = FillRule::nonzero;
 };
 
-enum class CachedPathKind { clipped = 1, real_choke, spread, primitive, crop_region };
+enum class CachedPathKind { clipped = 1, real_choke, spread, primitive, crop_region, choke_edge };
 
 struct VePathKey {
   CachedPathKind kind;

@@ -11,6 +11,13 @@ std::optional<int32_t> RipColour::super_black_separation() const {
   return separation;
 }
 
+bool RipColour::has_same_tints(RipColour other) const {
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (value(i).value_or(0) != other.value(i).value_or(0)) return false;
+  }
+  return true;
+}
+
 int32_t separation_count() {
   if (ve().separation_count < 0) {
     const int32_t count = ask_rip<int32_t>(callbacks().trapcb_separation_count);

@@ -23,21 +23,6 @@ GPS_shape pixels_of(const VeOutline& outline, const GPS_box& box) {
   return shape;
 }
 
-GPS_shape pixels_along(const PathRef& edge, const GPS_box& box) {
-  GPS_shape shape;
-  GPS_span_target target(shape, GPS_bounds::of(box));
-  const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
-  for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
-    if (line->kind == SegmentKind::moveto || line->to == line->from) continue;
-    const GPS_point side =
-        turned_left(line->to - line->from) * (kHair / length(line->to - line->from));
-    GPS_quad_render(target,
-                    {line->from + side, line->to + side, line->to - side, line->from - side});
-  }
-  GPS_shape_normalise(shape);
-  return shape;
-}
-
 bool PrimColorShouldObstruct(const VePrim& prim) {
   return !RipColour::of(prim).only_transparent();
 }
@@ -54,24 +39,6 @@ Vec<VePrim*> candidates_above(const GPS_box& box, const VePrim& lower, const VeP
   return candidates;
 }
 
-int64_t obstruction_area(VePart part, const GPS_shape& shape, VeVp& viewport) {
-  const VeOutline outline = veGetClippedPrimPath(part, viewport);
-  const GPS_box common = GPS_bbox_intersection(outline.path->box().grown(1), shape.bounds.box());
-  if (common.empty()) return 0;
-  GPS_shape hidden;
-  GPS_shape_intersect(pixels_of(outline, common), shape, hidden);
-  return hidden.area;
-}
-
-// To share all pixels with an edge does not yet hide it: the part's own outline must keep clear.
-bool hides_all(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport) {
-  if (entry.obstruction_area < shape.area) return false;
-  const GPS_box box = shape.bounds.box();
-  const GPS_cut outline =
-      GPS_cut_path(veGetClippedPrimPath(entry.part, viewport).path, box.grown(2));
-  return !GPS_shapes_overlap(pixels_along(outline.path, box), shape);
-}
-
 // With `stop_at_full_cover`, nothing when one part hides all of the shape.
 std::optional<VeObstructorQueue> veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
                                                            const GPS_shape& shape, VeVp& viewport,
@@ -84,9 +51,9 @@ std::optional<VeObstructorQueue> veGetObstructingNeutQueue(std::span<VePrim* con
     const int32_t count = text ? int32_t(text->text.size()) : 1;
     for (int32_t i = 0; i < count; i++) {
       const VePart part = {prim, count > 1 ? i : kAllGlyphs};
-      const VeObstructor entry = {part, obstruction_area(part, shape, viewport)};
+      const VeObstructor entry = {part, veObstructionArea(part, shape, viewport)};
       if (entry.obstruction_area == 0) continue;
-      if (stop_at_full_cover && hides_all(entry, shape, viewport)) return {};
+      if (stop_at_full_cover && veHidesAll(entry, shape, viewport)) return {};
       queue.push_back(entry);
     }
   }
@@ -138,13 +105,53 @@ VeOutline chop_out_obstructors(VePart part, VeVp& viewport, ClipMode mode) {
 
 }  // namespace
 
+GPS_shape vePixelsAlong(const PathRef& edge, double reach, const GPS_box& box) {
+  GPS_shape shape;
+  GPS_span_target target(shape, GPS_bounds::of(box));
+  const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
+  for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
+    if (line->kind == SegmentKind::moveto || line->to == line->from) continue;
+    const GPS_point ahead = (line->to - line->from) * (reach / length(line->to - line->from));
+    const GPS_point from = line->from - ahead, to = line->to + ahead, side = turned_left(ahead);
+    GPS_quad_render(target, {from + side, to + side, to - side, from - side});
+  }
+  GPS_shape_normalise(shape);
+  return shape;
+}
+
+int64_t veObstructionArea(VePart part, const GPS_shape& shape, VeVp& viewport) {
+  const VeOutline outline = veGetClippedPrimPath(part, viewport);
+  const GPS_box common = GPS_bbox_intersection(outline.path->box().grown(1), shape.bounds.box());
+  if (common.empty()) return 0;
+  GPS_shape hidden;
+  GPS_shape_intersect(pixels_of(outline, common), shape, hidden);
+  return hidden.area;
+}
+
+bool veOutlineCrosses(const PathRef& outline, const GPS_shape& shape) {
+  const GPS_box box = shape.bounds.box();
+  const GPS_cut near = GPS_cut_path(outline, box.grown(2));
+  return near.has_edges && GPS_shapes_overlap(vePixelsAlong(near.path, kHair, box), shape);
+}
+
+// To share all pixels with an edge does not yet hide it: the part's own outline must keep clear.
+bool veHidesAll(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport) {
+  return entry.obstruction_area >= shape.area &&
+         !veOutlineCrosses(veGetClippedPrimPath(entry.part, viewport).path, shape);
+}
+
+VeOutline veGetClippedPrimPathWithin(VePrim& prim, const GPS_box& box, VeVp& viewport) {
+  const VeOutline whole = veGetClippedPrimPath({&prim}, viewport);
+  return {GPS_cut_path(whole.path, box).path, whole.rule};
+}
+
 std::optional<VeObstructorQueue> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,
                                                                  VePrim& upper, VeVp& viewport) {
   const GPS_box box = edge->box().grown(kHair);
   const Vec<VePrim*> candidates = candidates_above(box, lower, &upper, viewport);
   if (candidates.empty()) return VeObstructorQueue();
   if (std::ranges::any_of(candidates, [&](VePrim* prim) { return covers(*prim, box); })) return {};
-  return veGetObstructingNeutQueue(candidates, pixels_along(edge, box.grown(1)), viewport, true);
+  return veGetObstructingNeutQueue(candidates, vePixelsAlong(edge, kHair, box.grown(1)), viewport, true);
 }
 
 VeOutline veGetClippedPrimPath(VePart part, VeVp& viewport, ClipMode mode) {

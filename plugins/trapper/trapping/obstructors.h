@@ -10,6 +10,12 @@ struct VeObstructor {
   int64_t obstruction_area;  // in pixels of the page
 };
 
+// The pixels of the box that lie within `reach` of an edge, and some more at its corners.
+GPS_shape vePixelsAlong(const PathRef& edge, double reach, const GPS_box& box);
+int64_t veObstructionArea(VePart part, const GPS_shape& shape, VeVp& viewport);
+bool veOutlineCrosses(const PathRef& outline, const GPS_shape& shape);
+bool veHidesAll(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport);
+
 // The largest first.
 using VeObstructorQueue = Vec<VeObstructor>;
 
@@ -26,6 +32,8 @@ enum class ClipMode {
 
 // What shows of a primitive.
 VeOutline veGetClippedPrimPath(VePart part, VeVp& viewport, ClipMode mode = ClipMode::cropped);
+// The same, cropped, and right only within the box. Outlines that coincide stay so in one box.
+VeOutline veGetClippedPrimPathWithin(VePrim& prim, const GPS_box& box, VeVp& viewport);
 // How many pixels of the page its croppers leave.
 int64_t VeGetNeutArea(VePart part, VeVp& viewport);
 

@@ -6,44 +6,83 @@
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
+#include "plugins/trapper/trapping/twins.h"
 
 namespace rip::plugin::trapper {
 namespace {
 
-// The primitives below, by z-order, that have left their centre-line traps to this one.
+struct CarriedTrap {
+  VePrim *spreader, *receiver;
+  VeTwinTrap piece;
+};
+
+// The traps that primitives below have left to this one.
 struct VeRefZone : VeZone {
   static constexpr VeZoneId kId = kRefZone;
   VeRefZone() : VeZone(kId) {}
 
-  Map<int32_t, VePrim*> receivers;
+  Map<int32_t, VePrim*> receivers;  // of its centre-line traps, by z-order
+  Vec<CarriedTrap> carried;         // as a twin
 };
 
 void veAddPrimRef(VePrim& spreader, VePrim& receiver) {
   veFindOrAddZone<VeRefZone>(spreader).receivers[receiver.z_order] = &receiver;
 }
 
+GPS_box clip_box(const PathRef& edge, double line_width) {
+  return edge->box().grown(line_width / 2 + 2);
+}
+
 bool clip_to_receiver(VePrim& receiver, const GPS_box& box) {
   return veClipToPath(VeGetPrimPath({&receiver}), box) && veSetCropClipping(receiver, box);
+}
+
+void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width) {
+  const GPS_saved_state saved;
+  const bool stays_inside = !info.centre_line || info.from_image_side;
+  if (stays_inside && !clip_to_receiver(info.receiver, clip_box(edge, line_width))) return;
+  // A little more than a choke has cut, so that no thread opens between the two; over the object
+  // itself its own inks do not show.
+  const double overlap = info.from_image_side ? rip_pixel() : 0;
+  veStrokeClippedSpreadPath(edge, *info.colour, line_width + overlap);
+}
+
+void stroke_on_twin(const VeTwinTrap& piece, const SpreadColor& colour) {
+  const GPS_saved_state saved;
+  const GPS_box box = clip_box(piece.edge, piece.line_width);
+  if (piece.shows.path ? veClipToPath(piece.shows, box) : clip_to_receiver(*piece.twin, box)) {
+    veStrokeClippedSpreadPath(piece.edge, colour, piece.line_width);
+  }
+}
+
+VeTrapCourse course_of(const VeSpreadInfo& info, double line_width, VeVp& viewport) {
+  const VeFineFlatness fine;
+  if (info.from_image_side) return {veGetChokeEdge(info, viewport)};
+  const PathRef edge = FullGetStrokeSpreadPath(info, line_width, viewport);
+  return edge->empty() ? VeTrapCourse{edge} : veFollowIntoTwins(info, edge, viewport);
 }
 
 void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   const double line_width = veSpreadLineWidth(info);
   if (!(line_width > 0)) return;
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
-  PathRef edge;
-  {
-    const VeFineFlatness fine;
-    edge = FullGetStrokeSpreadPath(info, line_width, view.viewport);
+  const VeTrapCourse course = course_of(info, line_width, view.viewport);
+  if (course.edge->empty()) return;
+  stroke_own_trap(info, course.edge, line_width);
+  for (const VeTwinTrap& piece : course.below) stroke_on_twin(piece, *info.colour);
+  for (const VeTwinTrap& piece : course.above) {
+    veFindOrAddZone<VeRefZone>(*piece.twin).carried.push_back({&info.spreader, &info.receiver, piece});
   }
-  if (edge->empty()) return;
-  const GPS_saved_state saved;
-  const bool stays_inside = !info.centre_line || info.from_image_side;
-  if (stays_inside && !clip_to_receiver(info.receiver, edge->box().grown(line_width / 2 + 2)))
-    return;
-  // A little more than a choke has cut, so that no thread opens between the two; over the object
-  // itself its own inks do not show.
-  const double overlap = info.from_image_side ? rip_pixel() : 0;
-  veStrokeClippedSpreadPath(edge, *info.colour, line_width + overlap);
+}
+
+void render_carried_traps(VePrim& twin, const VeView& view) {
+  VeRefZone* references = veFindZone<VeRefZone>(twin);
+  if (!references) return;
+  const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
+  for (const auto& [spreader, receiver, piece] : std::exchange(references->carried, {})) {
+    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*spreader, *receiver, view.viewport);
+    if (info) stroke_on_twin(piece, *info.colour);
+  }
 }
 
 void TrySpreading(VePrim& spreader, VePrim& receiver, const VeView& view) {
@@ -67,6 +106,7 @@ void RenderSecondPass(VePrim& spreader, const VeView& view) {
 
 void veRenderSpreadsAgainst(VePrim& prim, const VeView& view) {
   if (&view.viewport != ve().current_vp) return;
+  render_carried_traps(prim, view);
   if (!prim.takes_no_spread) {
     for (RipObjectsNear near(veClipCPrim(prim)); VePrim* neighbour = near.next();) {
       if (!neighbour->renderable || VeGetPrimZorder(*neighbour, view.viewport) < 0) continue;

@@ -5,10 +5,12 @@
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
+#include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
+#include "plugins/trapper/trapping/twins.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -17,13 +19,22 @@ bool PrimCouldCauseRealChoke(const VePrim& prim) {
   return prim.trapping_candidate && !prim.may_not_spread && vePrimIsIndeterminate(prim);
 }
 
-// Calls `each(info)` for the images and gradients that spread into the primitive.
+// Calls `each(info)` for the spreads of images and gradients below the primitive: those into itself,
+// and those into later objects. Where they give way the image must show, not this primitive.
 template <typename Each>
 void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
+  const auto try_spread = [&](VePrim& image, VePrim& receiver) {
+    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(image, receiver, viewport);
+    if (info && info.from_image_side) each(info);
+  };
   for (RipObjectsNear near(veClipCPrim(prim)); VePrim* image = near.next();) {
     if (!PrimCouldCauseRealChoke(*image) || VeGetPrimZorder(*image, viewport) < 0) continue;
-    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, prim, viewport);
-    if (info && info.from_image_side) each(info);
+    if (!veIsAbove(prim, *image, viewport)) continue;
+    try_spread(*image, prim);
+    const GPS_box both = GPS_bbox_intersection(veClipCPrim(prim), veClipCPrim(*image));
+    for (RipObjectsNear above(both, prim.object); VePrim* later = above.next();) {
+      if (veIsAbove(*later, prim, viewport)) try_spread(*image, *later);
+    }
   }
 }
 
@@ -31,13 +42,29 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
 VeOutline area_to_cut(const VeSpreadInfo& info, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   if (!(line_width > 0)) return {GPS_new_path()};
-  const PathRef edge = FullGetStrokeSpreadPath(info, line_width, viewport);
+  const PathRef edge = veGetChokeEdge(info, viewport);
   if (edge->empty()) return {edge};
   const VeOutline stroke = {ve_stroke_outline(edge, line_width)};
   const VeOutline image = veGetClippedPrimPath({&info.spreader}, viewport);
   const GPS_cut below = GPS_cut_path(image.path, stroke.path->box().grown(1));
   if (below.covers_all(image.rule)) return stroke;
   return veGPSintersectupaths(stroke, {below.path, image.rule});
+}
+
+// What of that area the primitive must give up: under a later object, only what that one hides.
+VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
+  const bool is_own = &info.receiver == &prim;
+  if (!is_own && vePrimText(prim) && !VePrimsZoneIntersect(prim, info.receiver)) {
+    return {GPS_new_path()};
+  }
+  const VePathKey key = {.kind = CachedPathKind::real_choke, .other = &info.spreader};
+  const VeOutline cut = veCachedPath(info.receiver, key, [&] { return area_to_cut(info, viewport); });
+  if (is_own || cut.path->empty()) return cut;
+  // Not the cut within the later object: where the two share a curve that would leave slivers.
+  const GPS_box box = cut.path->box().grown(1);
+  return veSubtractOutline(
+      cut, veSubtractOutline(veGetClippedPrimPathWithin(prim, box, viewport),
+                             veGetClippedPrimPathWithin(info.receiver, box, viewport)));
 }
 
 }  // namespace
@@ -61,7 +88,8 @@ VeOutline veGetPrimPathMinusRealChokeSpreads(VePrim& prim, const VeView& view) {
     const VeFineFlatness fine;
     VeOutline rest;
     for_each_choking_spread(prim, view.viewport, [&](const VeSpreadInfo& info) {
-      const VeOutline cut = area_to_cut(info, view.viewport);
+      const VeOutline cut = area_to_cut_from(prim, info, view.viewport);
+      if (cut.path->empty()) return;
       const VeOutline whole = rest.path ? rest : VeGetPrimPath({&prim});
       if (!veGPSintersectupaths(cut, whole).path->empty()) rest = veSubtractOutline(whole, cut);
     });

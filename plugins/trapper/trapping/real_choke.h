@@ -7,7 +7,7 @@
 
 namespace rip::plugin::trapper {
 
-// Whether an image or gradient that it overlaps spreads into it.
+// Whether an image or gradient that it overlaps spreads into it, or into something above it.
 bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport);
 
 // What is left of it, on the page. The path is null when nothing had to be cut after all.

@@ -1,8 +1,6 @@
 // The set operations, each on a graph of its own.
 #include "plugins/trapper/graphics/graph/boolean.h"
 
-#include "plugins/trapper/graphics/graph/graph.h"
-
 namespace rip::plugin::trapper {
 namespace {
 
@@ -63,6 +61,18 @@ PathRef GPS_get_common_edges(const PathRef& a, FillRule rule_a, const PathRef& b
   if (lie_apart(*a, *b)) return GPS_new_path();
   GPS_PathComp graph = overlay(*a, rule_a, *b, rule_b);
   return GPS_pathcomp_common_path(graph);
+}
+
+int GPS_pathcomp_add_upath(GPS_PathComp& graph, uint32_t id, const GPS_upath& upath, FillRule rule,
+                           Subpaths subpaths) {
+  const PathRef path = GPS_upath_to_ctm(upath);
+  return path ? GPS_PathCompAddPath(graph, id, *path, rule, subpaths) : -1;
+}
+
+std::optional<GPS_upath> GPS_pathcomp_result_upath(GPS_PathComp& graph, uint32_t wanted) {
+  const PathRef result = GPS_pathcomp_result_path(graph, wanted);
+  if (!result) return {};
+  return GPS_upath{result, gstate().ctm};
 }
 
 std::optional<GPS_upath> GPS_intersect_upaths(const GPS_upath& a, FillRule rule_a,

@@ -2,6 +2,7 @@
 // set; an empty result is an empty path.
 #pragma once
 
+#include "plugins/trapper/graphics/graph/graph.h"
 #include "plugins/trapper/graphics/upath.h"
 
 namespace rip::plugin::trapper {
@@ -16,7 +17,12 @@ PathRef GPS_difference_paths(const PathRef& a, FillRule rule_a, const PathRef& b
 // The edges that have paths on both sides, but not the same ones: open and closed chains.
 PathRef GPS_get_common_edges(const PathRef& a, FillRule rule_a, const PathRef& b, FillRule rule_b);
 
-// The same for user paths, under the current matrix. Nothing is a failure.
+// A user path into a graph, and a graph's result as one, under the current matrix.
+int GPS_pathcomp_add_upath(GPS_PathComp& graph, uint32_t id, const GPS_upath& upath, FillRule rule,
+                           Subpaths subpaths = Subpaths::together);
+std::optional<GPS_upath> GPS_pathcomp_result_upath(GPS_PathComp& graph, uint32_t wanted = 1);
+
+// The set operations for user paths, under the current matrix. Nothing is a failure.
 std::optional<GPS_upath> GPS_intersect_upaths(const GPS_upath& a, FillRule rule_a,
                                               const GPS_upath& b, FillRule rule_b);
 std::optional<GPS_upath> GPS_difference_upaths(const GPS_upath& a, FillRule rule_a,
