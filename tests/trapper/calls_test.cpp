@@ -21,6 +21,8 @@ void paint_small_scene(TestHost& host) {
       polygon({{0, 0}, {60, 30}, {0, 60}})};
   host.add_glyph(Figure().move({0, 0}).line({4, 0}).curve({3, 1.5}, {1.5, 3}, {0, 4}), {42, 4},
                  cmyk(0, 0, 0, 1));
+  host.add(rectangle(44, 3, 50, 5), cmyk(0, 0, 0, 1));
+  host.add(rectangle(20, 45, 25, 53), cmyk(0, 1, 0, 0));
 }
 
 TEST(Calls, TheModuleAnswersItsSelectorsAndTraps) {

@@ -5,6 +5,7 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 
 #include "framework/plugin_records.h"
 #include "tests/trapper/support/figures.h"
@@ -27,12 +28,15 @@ inline Colour cmyk(float c, float m, float y, float k) {
 
 enum class InkType { normal, opaque, transparent };
 
+// Many strokes may lie under one long clip.
+using SharedClips = std::vector<std::shared_ptr<const Figure>>;
+
 // Something that the trapper has sent back.
 struct Mark {
   Figure figure;
   Colour colour;
   float stroke_width;  // 0 for a fill
-  std::vector<Figure> clips;
+  SharedClips clips;
 };
 
 struct SceneObject {
@@ -129,7 +133,7 @@ class TestHost {
   TrapObject selected_ = 0;
   Figure path_;
   Colour trap_colour_;
-  std::vector<Figure> clips_;
+  SharedClips clips_;
   std::vector<size_t> saved_clips_;
 };
 

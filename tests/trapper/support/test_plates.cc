@@ -58,8 +58,8 @@ Mask stroked(const Figure& figure, double width, int size) {
 void paint(Plates& plates, const Mark& mark) {
   Mask mask = mark.stroke_width > 0 ? stroked(mark.figure, mark.stroke_width, plates.size)
                                     : filled(mark.figure, plates.size);
-  for (const Figure& clip : mark.clips) {
-    std::ranges::transform(mask, filled(clip, plates.size), mask.begin(), std::logical_and());
+  for (const auto& clip : mark.clips) {
+    std::ranges::transform(mask, filled(*clip, plates.size), mask.begin(), std::logical_and());
   }
   for (size_t pixel = 0; pixel < mask.size(); pixel++) {
     for (size_t i = 0; mask[pixel] && i < kSeparations; i++) {
@@ -76,7 +76,9 @@ Plates TestHost::plates(bool with_traps) const {
   for (const SceneObject& object : objects) {
     const auto marks = std::span(object.marks).first(with_traps ? object.marks.size() : 0);
     if (std::ranges::count(marks, 0, &Mark::stroke_width) == 0) {
-      paint(plates, {object.outline(), object.colour, 0, object.clips});
+      Mark itself = {object.outline(), object.colour, 0, {}};
+      for (const Figure& clip : object.clips) itself.clips.push_back(std::make_shared<Figure>(clip));
+      paint(plates, itself);
     }
     for (const Mark& mark : marks) paint(plates, mark);
   }
