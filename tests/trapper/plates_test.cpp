@@ -415,7 +415,8 @@ TEST_F(TrappedPlates, TheFiveImageRules) {
 }
 
 TEST_F(TrappedPlates, AColourSpreadsAcrossTheStripsOfAnImage) {
-  for (int x = 0; x < 120; x += 2) host_.add(rectangle(x, 0, x + 2, 120), kPicture, SceneObject::kImage);
+  for (int x = 0; x < 120; x += 2)
+    host_.add(rectangle(x, 0, x + 2, 120), kPicture, SceneObject::kImage);
   host_.add(rectangle(40, 40, 80, 80), kYellow);
   EXPECT_EQ(band(), (Band{-kWidth, 0, inks(0.6f, 0.4f, 1, 0)}));
 }
@@ -441,7 +442,10 @@ TEST_F(TrappedPlates, BlackAndOverprintAgainstImages) {
 
 TEST_F(TrappedPlates, RealChokesOfShapesAndText) {
   host_.params.object_to_image_rule = host_.params.text_to_image_rule = TrapImageRule::choke;
-  for (const char* name : {"hole", "glyphs", "nested clips", "overlap", "off the page", "painted twice", "a cross of two bars", "a thin outline in the fill's colour", "painted again, a little smaller"}) {
+  for (const char* name :
+       {"hole", "glyphs", "nested clips", "overlap", "off the page", "painted twice",
+        "a cross of two bars", "a thin outline in the fill's colour",
+        "painted again, a little smaller"}) {
     SCOPED_TRACE(name);
     begin_scene(kMagenta, SceneObject::kImage);
     std::ranges::find(kScenes, std::string_view(name), &Scene::name)->paint(host_, kYellow, kCyan);

@@ -151,7 +151,8 @@ std::optional<VeObstructorQueue> veGetSpreadObstructingNeutQueue(const PathRef& 
   const Vec<VePrim*> candidates = candidates_above(box, lower, &upper, viewport);
   if (candidates.empty()) return VeObstructorQueue();
   if (std::ranges::any_of(candidates, [&](VePrim* prim) { return covers(*prim, box); })) return {};
-  return veGetObstructingNeutQueue(candidates, vePixelsAlong(edge, kHair, box.grown(1)), viewport, true);
+  return veGetObstructingNeutQueue(candidates, vePixelsAlong(edge, kHair, box.grown(1)), viewport,
+                                   true);
 }
 
 VeOutline veGetClippedPrimPath(VePart part, VeVp& viewport, ClipMode mode) {

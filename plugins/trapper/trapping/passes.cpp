@@ -71,7 +71,8 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   stroke_own_trap(info, course.edge, line_width);
   for (const VeTwinTrap& piece : course.below) stroke_on_twin(piece, *info.colour);
   for (const VeTwinTrap& piece : course.above) {
-    veFindOrAddZone<VeRefZone>(*piece.twin).carried.push_back({&info.spreader, &info.receiver, piece});
+    veFindOrAddZone<VeRefZone>(*piece.twin)
+        .carried.push_back({&info.spreader, &info.receiver, piece});
   }
 }
 

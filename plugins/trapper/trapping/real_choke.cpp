@@ -19,8 +19,9 @@ bool PrimCouldCauseRealChoke(const VePrim& prim) {
   return prim.trapping_candidate && !prim.may_not_spread && vePrimIsIndeterminate(prim);
 }
 
-// Calls `each(info)` for the spreads of images and gradients below the primitive: those into itself,
-// and those into later objects. Where they give way the image must show, not this primitive.
+// Calls `each(info)` for the spreads of images and gradients below the primitive: those into
+// itself, and those into later objects. Where they give way the image must show, not this
+// primitive.
 template <typename Each>
 void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
   const auto try_spread = [&](VePrim& image, VePrim& receiver) {
@@ -58,7 +59,8 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
     return {GPS_new_path()};
   }
   const VePathKey key = {.kind = CachedPathKind::real_choke, .other = &info.spreader};
-  const VeOutline cut = veCachedPath(info.receiver, key, [&] { return area_to_cut(info, viewport); });
+  const VeOutline cut =
+      veCachedPath(info.receiver, key, [&] { return area_to_cut(info, viewport); });
   if (is_own || cut.path->empty()) return cut;
   // Not the cut within the later object: where the two share a curve that would leave slivers.
   const GPS_box box = cut.path->box().grown(1);

@@ -87,7 +87,8 @@ PathRef with_round_ends_at_twins(PathRef edge, std::span<const Neighbour> neighb
              veOutlineCrosses(veGetClippedPrimPath({each.prim}, viewport).path,
                               vePixelsAlong(GPS_box_path(speck), tiny, speck.grown(1)));
     };
-    if (std::ranges::any_of(neighbours, passes_end)) edge.make_private().add_polygon(speck.corners());
+    if (std::ranges::any_of(neighbours, passes_end))
+      edge.make_private().add_polygon(speck.corners());
   }
   return edge;
 }
@@ -182,7 +183,8 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
 
 PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport) {
   const VePathKey key = {.kind = CachedPathKind::choke_edge, .other = &info.spreader};
-  return veCachedPath(info.receiver, key, [&] { return VeOutline{choke_edge(info, viewport)}; }).path;
+  return veCachedPath(info.receiver, key, [&] { return VeOutline{choke_edge(info, viewport)}; })
+      .path;
 }
 
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {

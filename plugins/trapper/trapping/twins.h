@@ -17,7 +17,7 @@ struct VeTwinTrap {
 };
 
 struct VeTrapCourse {
-  PathRef edge;           // with round ends where a twin's edge takes over, perhaps round a corner
+  PathRef edge;  // with round ends where a twin's edge takes over, perhaps round a corner
   Vec<VeTwinTrap> below = {};  // painted with the trap itself
   Vec<VeTwinTrap> above = {};  // painted when the twin has been
 };

@@ -86,7 +86,9 @@ struct Callbacks {
     });
   }
   static int32_t clip(FillRule rule) {
-    return answer([&] { h().clips_.push_back(std::make_shared<Figure>(Figure{h().path_.elements, rule})); });
+    return answer([&] {
+      h().clips_.push_back(std::make_shared<Figure>(Figure{h().path_.elements, rule}));
+    });
   }
 
   static void fill_in_output(trap_callback_table& t) {

@@ -77,7 +77,8 @@ Plates TestHost::plates(bool with_traps) const {
     const auto marks = std::span(object.marks).first(with_traps ? object.marks.size() : 0);
     if (std::ranges::count(marks, 0, &Mark::stroke_width) == 0) {
       Mark itself = {object.outline(), object.colour, 0, {}};
-      for (const Figure& clip : object.clips) itself.clips.push_back(std::make_shared<Figure>(clip));
+      for (const Figure& clip : object.clips)
+        itself.clips.push_back(std::make_shared<Figure>(clip));
       paint(plates, itself);
     }
     for (const Mark& mark : marks) paint(plates, mark);
