@@ -18,7 +18,11 @@ namespace {
 // Of control points from their places on a straight line. The curve strays by 3/4 of that at most.
 constexpr double kFlat = 0.6;
 constexpr int kMostHalvings = 30;
-constexpr size_t kMostLeaves = 1 << 20;
+
+// A patch that is far larger than any page shows little of itself, unless it is folded onto the page
+// along a whole curve: that would be followed for ever.
+constexpr double kHuge = 1 << 20;
+constexpr int32_t kMostParts = 1 << 23, kMostPartsOfHuge = 1 << 12;
 
 enum Direction { kU, kV };
 
@@ -100,6 +104,7 @@ class PatchPainter {
   bool paint();
 
  private:
+  bool may_go_on() { return shading_poll() && (--parts_left_ >= 0 || raise_error(PsError::limitcheck)); }
   bool shading_patch_subdivide(PatchPart part);
   bool shading_patch_leaf(const Leaf& leaf);
   bool triangles_will_do(const Quad& quad, shading_vertex& centre, bool& will_do) const;
@@ -108,7 +113,7 @@ class PatchPainter {
   const shading_patch& patch_;
   shading_params& params_;
   GrowingArray<Leaf, 32> leaves_;
-  size_t quads_ = 0;
+  int32_t parts_left_ = kMostParts;
 };
 
 bool PatchPainter::shading_patch_subdivide(PatchPart part) {
@@ -116,10 +121,9 @@ bool PatchPainter::shading_patch_subdivide(PatchPart part) {
     const double u = bend(part, kU), v = bend(part, kV);
     if (!(std::max(u, v) > kFlat * kFlat)) {
       const auto& p = part.points;
-      return (leaves_.size() < kMostLeaves || raise_error(PsError::limitcheck)) &&
-             leaves_.push({{p[0], p[3], p[15], p[12]}, {part.range[kU], part.range[kV]}});
+      return leaves_.push({{p[0], p[3], p[15], p[12]}, {part.range[kU], part.range[kV]}});
     }
-    if (!shading_poll() || !shading_patch_subdivide(shading_patch_split(part, u > v ? kU : kV))) {
+    if (!may_go_on() || !shading_patch_subdivide(shading_patch_split(part, u > v ? kU : kV))) {
       return false;
     }
   }
@@ -177,7 +181,6 @@ bool PatchPainter::shading_patch_leaf_paint(const Quad& given, int halvings) {
   const auto [a, b, c, d] = given;
   const ps_point corners[] = {a->at, b->at, c->at, d->at};
   if (!meets(corners, params_.clip())) return true;
-  if (++quads_ > 16 * kMostLeaves) return raise_error(PsError::limitcheck);
   const int turn = squared_distance(a->at, c->at) > squared_distance(b->at, d->at);
   const Quad quad = {given[turn], given[turn + 1], given[turn + 2], given[(turn + 3) % 4]};
   bool done = halvings == kMostHalvings ||
@@ -185,7 +188,7 @@ bool PatchPainter::shading_patch_leaf_paint(const Quad& given, int halvings) {
                shading_side_is_small(c->at, d->at) && shading_side_is_small(d->at, a->at));
   shading_vertex centre, sides[4];
   shading_mix_vertices(params_, {0.25, 0.25, 0.25, 0.25}, {a, b, c, d}, centre);
-  if (!shading_poll() || (!done && !triangles_will_do(quad, centre, done))) return false;
+  if (!may_go_on() || (!done && !triangles_will_do(quad, centre, done))) return false;
   if (done) {
     return shading_triangle(*quad[0], *quad[2], *quad[3], params_) &&
            shading_triangle(*quad[0], *quad[1], *quad[2], params_);
@@ -204,6 +207,9 @@ bool PatchPainter::shading_patch_leaf_paint(const Quad& given, int halvings) {
 bool PatchPainter::paint() {
   PatchPart whole = {{}, {{0, 1}, {0, 1}}, {0, 0}};
   for (int i = 0; i < 4; ++i) std::ranges::copy(patch_.points[i], &whole.points[4 * i]);
+  for (ps_point point : whole.points) {
+    if (squared_distance(point, whole.points[0]) > kHuge * kHuge) parts_left_ = kMostPartsOfHuge;
+  }
   if (!shading_patch_subdivide(whole)) return false;
   std::ranges::sort(leaves_, {}, &Leaf::order);
   return std::ranges::all_of(leaves_,

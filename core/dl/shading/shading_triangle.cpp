@@ -63,7 +63,7 @@ class Polygon {
 
 // With a margin, so that most triangles at the clip's edge stay whole.
 void cut_to_clip(Polygon& polygon, const pixel_box& bounds, shading_params& params) {
-  constexpr double kMargin = 4096;
+  constexpr double kMargin = 256;
   const pixel_box& clip = params.clip();
   const ps_box box = {clip.x1 - kMargin, clip.y1 - kMargin, clip.x2 + kMargin, clip.y2 + kMargin};
   if (bounds.x1 > box.x1 && bounds.y1 > box.y1 && bounds.x2 < box.x2 && bounds.y2 < box.y2) return;
