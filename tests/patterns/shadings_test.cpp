@@ -348,7 +348,7 @@ TEST_F(ShadingsTest, settingsTakeEffect) {
   const std::pair<const char*, const char*> linearities[] = {
       {"/BlendLinearity", " << /Coords [0 0 96 0] /Function wave >> axial shfill"},
       {"/GouraudLinearity",
-       " << /ShadingType 4 /DataSource [0 0 0 0 0 999 0 1 0 0 999 0] "
+       " << /ShadingType 4 /DataSource [0 0 0 0 0 300 0 1 0 0 300 0] "
        "/Function wave >> gray shfill"}};
   for (auto [key, paint] : linearities) {
     EXPECT_LE(grays_of(wave + "<<" + key + " 0 >> setuserparams" + paint), 2u) << key;
