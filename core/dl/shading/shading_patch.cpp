@@ -19,8 +19,8 @@ namespace {
 constexpr double kFlat = 0.6;
 constexpr int kMostHalvings = 30;
 
-// A patch that is far larger than any page shows little of itself, unless it is folded onto the page
-// along a whole curve: that would be followed for ever.
+// A patch that is far larger than any page shows little of itself, unless it is folded onto the
+// page along a whole curve: that would be followed for ever.
 constexpr double kHuge = 1 << 20;
 constexpr int32_t kMostParts = 1 << 23, kMostPartsOfHuge = 1 << 12;
 
@@ -104,7 +104,9 @@ class PatchPainter {
   bool paint();
 
  private:
-  bool may_go_on() { return shading_poll() && (--parts_left_ >= 0 || raise_error(PsError::limitcheck)); }
+  bool may_go_on() {
+    return shading_poll() && (--parts_left_ >= 0 || raise_error(PsError::limitcheck));
+  }
   bool shading_patch_subdivide(PatchPart part);
   bool shading_patch_leaf(const Leaf& leaf);
   bool triangles_will_do(const Quad& quad, shading_vertex& centre, bool& will_do) const;
