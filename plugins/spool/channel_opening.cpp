@@ -69,7 +69,7 @@ void SpoolChannel::start_anew() {
   SpoolConfig& all = config();
   if (all.scan < 1 || all.scan > kMostSeconds) all.scan = kUsualSeconds;
   if (all.size_wait < 0 || all.size_wait > kMostSeconds) all.size_wait = kUsualSeconds;
-  last_scan_ = now();
+  last_scan_ = now() - uint32_t(all.scan) * 1000;  // files may be waiting already
   for (FolderRole role : kRoles) {
     const std::string path = folder(role);
     if (!all.create || facts_of(path)) continue;

@@ -19,6 +19,7 @@
 #include "app/shell/progress_slots.h"
 #include "app/shell/rip_configuration.h"
 #include "core/devices/device_stubs.h"
+#include "core/interp/language_level.h"
 #include "core/interp/system_params.h"
 #include "core/seams/remote.h"
 #include "framework/ps_path.h"
@@ -178,12 +179,21 @@ ParamResult set_job_file(const device_param& param) {
   return NoteJobFile(param.text()) ? ParamResult::accepted : ParamResult::configuration_error;
 }
 
+// As a system parameter it would wait for the job's first save.
+ParamResult set_language_level(const device_param& param) {
+  if (param.value_type != ParamType::integer) return ParamResult::wrong_type;
+  if (param.value.integer < 1 || param.value.integer > 3) return ParamResult::out_of_range;
+  system_params.LanguageLevel = static_cast<uint8_t>(param.value.integer);
+  return language_level_switch() ? ParamResult::accepted : ParamResult::configuration_error;
+}
+
 ParamResult config_device_set_param(device_entry* /*device*/, const device_param* param) {
   Config::accept();
   if (!param->name) return ParamResult::configuration_error;
   const std::string_view name = param->key();
   if (name == "ConfigDebug") return set_integer(debug, *param);
   if (name == "ConfigJobFailed") return set_integer(job_failed, *param);
+  if (name == "ConfigLanguageLevel") return set_language_level(*param);
   if (name == "ConfigJobFile") return set_job_file(*param);
   if (name == "ConfigJobLasted") return parameters_before.reset(), ParamResult::accepted;
   if (name == "ConfigMountInputs") {

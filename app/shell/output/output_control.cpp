@@ -151,6 +151,7 @@ Turn take_turn() {
   job_end.reset();
   if (direct_output_busy()) return Turn::waiting;
   if (open_job && JobOutputReadiness(open_job->number) == JobReadiness::finished) {
+    SyncThroughputState();
     job_end.emplace(std::exchange(open_job, {})->device);
     return Turn::progress;
   }

@@ -93,7 +93,7 @@ bool ChangePageDescription(uint32_t number, const std::function<void(PageDescrip
   if (!OpenPageBuffer(file, number, kOpenBoth)) return false;
   PageDescription page = file.page();
   change(page);
-  if (file.set_page(page) == DeviceError::none) return file.close() == DeviceError::none;
+  if (file.set_page(page) == DeviceError::none) return file.close(false) == DeviceError::none;
   file.abort();
   return false;
 }

@@ -26,7 +26,8 @@ std::vector<uint32_t> TidyPageBufferFolder();
 
 [[nodiscard]] bool OpenPageBuffer(PageBuffer& file, uint32_t number, int32_t flags = kOpenRead);
 uint64_t PageBufferSize(uint32_t number);
-// False, with the file as it was, when that can't be done.
+// False, with the file as it was, when that can't be done. Nobody waits for the disk: what a power
+// cut may undo costs no page.
 bool ChangePageDescription(uint32_t number, const std::function<void(PageDescription&)>& change);
 bool LockPageBuffer(uint32_t number, bool locked);
 

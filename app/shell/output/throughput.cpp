@@ -24,6 +24,7 @@ constexpr size_t kEnd = SIZE_MAX;
 std::array<ThroughputQueue, kQueueCount> queues;
 ThroughputSettings settings;
 bool loaded = false;
+bool unsynced = false;  // the file
 uint32_t next_number = 0;
 
 // Of a job whose next page goes beside it.
@@ -126,7 +127,7 @@ void finish_completed(ThroughputEntry entry) {
   const auto behind = copies.collated ? last_active_of(entry.job_number) : std::nullopt;
   const QueuePlace again = {kActiveQueue, behind ? *behind + 1 : 0};
   InsertQueueEntry(copies.more ? again : QueuePlace{kHeldQueue, kEnd}, std::move(entry));
-  SaveThroughputState();
+  SaveThroughputState(false);
 }
 
 }  // namespace
@@ -190,14 +191,19 @@ void LoadThroughputState() {
   SetThroughputSettings(settings);
 }
 
-bool SaveThroughputState() {
+void SyncThroughputState() {
+  if (unsynced) SaveThroughputState();
+}
+
+bool SaveThroughputState(bool sync) {
   if (!loaded) return false;
   ThroughputFile state = {settings};
   for (QueueIndex queue : {kOutputQueue, kActiveQueue, kHeldQueue}) {
     std::vector<uint32_t>& list = queue == kHeldQueue ? state.held : state.active;
     for (const ThroughputEntry& entry : entries(queue)) list.push_back(entry.number);
   }
-  if (WriteThroughputFile(state)) return true;
+  unsynced = !sync;
+  if (WriteThroughputFile(state, sync)) return true;
   alert("Failed to save the ThroughPut state");
   return false;
 }
@@ -231,7 +237,7 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   ApplyPendingJobChanges(entry);
   InsertQueueEntry({kActiveQueue, index}, std::move(entry));
   // At the end it would be found there anyway.
-  if (!is_last) SaveThroughputState();
+  if (!is_last) SaveThroughputState(false);
   OutputNextPage();
 }
 

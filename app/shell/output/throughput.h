@@ -59,7 +59,9 @@ bool DisableOutput();  // true when it was enabled
 
 // The folder's pages; what the queues had before is forgotten.
 void LoadThroughputState();
-bool SaveThroughputState();
+// Between the pages of a job nobody waits for the disk: the second makes up for that at its end.
+bool SaveThroughputState(bool sync = true);
+void SyncThroughputState();
 // Stops the page that is being output, which comes first the next time.
 void CloseThroughput();
 

@@ -5,6 +5,7 @@
 
 #include "app/shell/output/page_files.h"
 #include "framework/config_files.h"
+#include "platform/files.h"
 
 namespace rip {
 namespace {
@@ -56,15 +57,21 @@ bool ReadThroughputFile(ThroughputFile& state) {
 }
 
 // Not through a tree: this is written for every page, and may list many thousands.
-bool WriteThroughputFile(const ThroughputFile& state) {
+bool WriteThroughputFile(const ThroughputFile& state, bool sync) {
   auto flag = [](bool on) { return std::string(on ? "true" : "false"); };
   std::string text = "/ThroughPut <<\r\n\t/OutputDisabled " + flag(state.settings.output_disabled) +
                      "\r\n\t/Visible " + flag(state.settings.visible) + "\r\n\t/DeleteMode " +
                      std::to_string(static_cast<int>(state.settings.delete_mode)) + "\r\n";
   append_list(text, "Active", state.active);
   append_list(text, "Held", state.held);
-  fwError error;
-  return FwCfgWriteText(error, path(), text + ">>\r\n") == FwCfgResult::ok;
+  text += ">>\r\n";
+  using namespace platform;
+  const std::string fresh = path() + ".NEW";
+  File file;
+  return open_file(fresh, kWrite | kCreate | kTruncate, file) == Error::none &&
+         write_at(file, 0, text.data(), text.size()) == Error::none &&
+         (!sync || sync_file(file) == Error::none) && file.close() == Error::none &&
+         replace_file(fresh, path()) == Error::none;
 }
 
 }  // namespace rip

@@ -16,6 +16,7 @@ struct ThroughputFile {
 // What the file lacks stays as it is; after a failure everything does.
 bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state);
 bool ReadThroughputFile(ThroughputFile& state);
-bool WriteThroughputFile(const ThroughputFile& state);
+// Without `sync` it outlasts the program, but perhaps not a power cut.
+bool WriteThroughputFile(const ThroughputFile& state, bool sync);
 
 }  // namespace rip

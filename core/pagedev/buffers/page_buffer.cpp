@@ -112,13 +112,13 @@ DeviceError PageBuffer::read_header() {
   return described_ ? DeviceError::none : DeviceError::ioerror;
 }
 
-DeviceError PageBuffer::close() {
+DeviceError PageBuffer::close(bool sync) {
   DeviceError error = failure_;
   // In a file that is in use already, what the table will point to must be there before it.
   if (error == DeviceError::none && table_changed_ && !creates()) error = file_.sync();
   if (error == DeviceError::none && (header_changed_ || table_changed_)) error = write_front();
   // The page may be queued from now on, and must be there after a power cut as well.
-  if (error == DeviceError::none && writes()) error = file_.sync();
+  if (error == DeviceError::none && writes() && sync) error = file_.sync();
   DeviceError closed = file_.close();
   return error == DeviceError::none ? closed : error;
 }

@@ -45,7 +45,8 @@ class PageBuffer {
  public:
   // A new file gets its header with the first description.
   [[nodiscard]] DeviceError open(device_entry* device, const std::string& name, int32_t flags);
-  [[nodiscard]] DeviceError close();
+  // Without `sync` a power cut may undo what was changed.
+  [[nodiscard]] DeviceError close(bool sync = true);
   // Drops what was changed; a file that was made by `open` is deleted.
   DeviceError abort();
 

@@ -1,0 +1,171 @@
+// From a page's description back to the controller's parameters.
+#include "app/shell/output/page_parameters.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "app/managers/output_devices.h"
+#include "core/devices/device_stubs.h"
+
+namespace rip {
+namespace {
+
+using Params = std::vector<device_param>;
+
+ParamResult set_all(device_entry* controller, const Params& params) {
+  for (const device_param& param : params) {
+    const ParamResult result = controller->type->set_param(controller, &param);
+    if (result != ParamResult::accepted) return result;
+  }
+  return ParamResult::accepted;
+}
+
+device_param list_param(std::string_view name, ParamType type, std::span<device_param> entries) {
+  device_param param = named_param(name, type);
+  param.value.entries = entries.data();
+  param.length = static_cast<int32_t>(entries.size());
+  return param;
+}
+
+// The controller puts the page's number before it, and the separation's mark behind.
+std::string_view bare_job_name(const PageHeader& page) {
+  std::string_view name = page.job_name;
+  if (const std::string number = std::to_string(page.page_number) + ". "; name.starts_with(number)) {
+    name.remove_prefix(number.size());
+  }
+  const std::string_view plate = page.color_name;
+  const bool marked = !plate.empty() && plate != "Gray" && plate != "Composite" && name.ends_with(')');
+  return marked ? name.substr(0, name.rfind(" (")) : name;
+}
+
+Params page_params(const PageDescription& described) {
+  const PageHeader& page = described.header;
+  auto ink = [&](int i) { return static_cast<float>(page.color_values[i]) / (page.num_channels == 1 ? 65535 : 1); };
+  const int64_t end = (page.trim_end + int64_t{1}) * page.band_height;
+  return {
+      integer_param("BandWidth", page.data_width),
+      integer_param("BandHeight", page.band_height),
+      integer_param("ImageWidth", page.image_width),
+      integer_param("ImageHeight", page.image_height),
+      integer_param("XResolution", page.x_resolution),
+      integer_param("YResolution", page.y_resolution),
+      integer_param("NumCopies", page.no_copies),
+      integer_param("LeftMargin", page.left_margin),
+      integer_param("RightMargin", page.right_margin),
+      integer_param("TopMargin", page.top_margin),
+      integer_param("BottomMargin", page.bottom_margin),
+      integer_param("PageNumber", page.page_number),
+      integer_param("CompressBands", page.compressed),
+      integer_param("TraceLevel", 0),
+      boolean_param("PrintPage", true),
+      string_param("PageBufferType", described.device_name),
+      integer_param("AdvanceBefore", page.pre_page_feed),
+      integer_param("AdvanceAfter", page.post_page_feed),
+      integer_param("MediaOffset", page.media_offset),
+      integer_param("MediaWidth", page.media_width),
+      boolean_param("NegativePrint", page.image_negate),
+      integer_param("Exposure", page.exposure),
+      string_param("JobName", bare_job_name(page)),
+      boolean_param("CutMedia", page.cut_after_page),
+      integer_param("TrimStart", int32_t(std::min<int64_t>(int64_t{page.trim_start} * page.band_height, INT32_MAX))),
+      integer_param("TrimEnd", int32_t(std::min<int64_t>(end, page.image_height) - 1)),
+      boolean_param("TrimPage", page.trim_the_page),
+      integer_param("InputAttributes", page.media_select),
+      integer_param("ColorType", page.color_type),
+      string_param("ColorName", page.color_name),
+      real_param("Cyan", ink(0)),
+      real_param("Magenta", ink(1)),
+      real_param("Yellow", ink(2)),
+      real_param("Black", ink(3)),
+      integer_param("RasterDepth", page.raster_depth),
+      boolean_param("MediaCenterPageWidth", page.media_center_page_width),
+      real_param("XResFrac", page.x_res_frac),
+      real_param("YResFrac", page.y_res_frac),
+      boolean_param("RunLength", page.run_length),
+      boolean_param("RunOverlap", page.run_overlap),
+      integer_param("MediaHeight", page.media_height),
+      integer_param("OutputAttributes", page.output_attributes),
+      integer_param("NumSeparations", page.num_separations),
+      integer_param("JobNumber", page.job_number),
+      boolean_param("PluginDecompression", page.plugin_decompression >= 0),
+      boolean_param("InsertSheet", page.insert_sheet),
+      boolean_param("MediaCenterPageLength", page.media_center_page_length),
+      integer_param("RasterFormat", page.raster_format),
+      integer_param("NumChannels", page.num_channels),
+      string_param("ColorantFamily", page.colorant_family),
+      integer_param("InterleavingStyle", page.interleaving_style),
+      integer_param("NumColorants", colorant_count(page.colorants)),
+      integer_param("MultiLevelBitsPerSample", 0),
+      boolean_param("XFeed", false),  // the header's media size is turned already
+      integer_param("FFFF", page.ffff),
+  };
+}
+
+ParamResult set_colorant(device_entry* controller, const PageColorant& colorant, int32_t index) {
+  Params looks, inks;
+  for (float value : colorant.srgb_equivalent) looks.push_back(real_param("", value));
+  for (float value : colorant.cmyk_equivalent) inks.push_back(real_param("", value));
+  Params entries = {integer_param("Colorant", index),
+                    integer_param("Channel", colorant.channel),
+                    string_param("ColorantName", colorant.name),
+                    integer_param("SpecialHandling", colorant.special_handling),
+                    real_param("NeutralDensity", colorant.neutral_density),
+                    list_param("sRGB", ParamType::array, looks),
+                    list_param("CMYK", ParamType::array, inks)};
+  return set_all(controller, {list_param("Colorant", ParamType::dictionary, entries)});
+}
+
+std::optional<device_param> key_param(const ConfigKey& key, const char* record) {
+  const std::string_view name = key.key + 1;
+  const char* field = record + key.offset;
+  if (key.kind == ConfigKind::text) return string_param(name, {field, strnlen(field, key.size)});
+  device_param param = integer_param(name, 0);
+  std::memcpy(&param.value.integer, field, sizeof param.value.integer);
+  if (key.kind == ConfigKind::real) param.value_type = ParamType::real;
+  if (key.kind == ConfigKind::boolean) param.value_type = ParamType::boolean;
+  if (param.value_type == ParamType::integer && key.kind != ConfigKind::integer) return {};
+  return param;
+}
+
+}  // namespace
+
+ParamResult pgb_set_params(device_entry* controller, const PageDescription& page) {
+  ParamResult result = set_all(controller, page_params(page));
+  int32_t index = 0;
+  for (const PageColorant* one = page.header.colorants; one && result == ParamResult::accepted; one = one->next) {
+    result = set_colorant(controller, *one, index++);
+  }
+  return result;
+}
+
+ParamResult pgb_set_plugin_params(device_entry* controller, const PageDescription& page) {
+  const OutputDeviceRecord* device = find_device_record(page.device_name);
+  if (!device) return ParamResult::failed;
+  const ConfigData* values = page.header.device_parameters;
+  if (!values || values->size != device->values.size() * 4) return ParamResult::accepted;
+  for (const ConfigKey& key : device->keys()) {
+    if (!*key.key) continue;
+    const auto param = key_param(key, reinterpret_cast<const char*>(values->data));
+    if (!param || set_all(controller, {*param}) == ParamResult::failed) return ParamResult::failed;
+  }
+  return ParamResult::accepted;
+}
+
+int32_t CallPageBufferStatusDevice(device_entry* device, device_status_record& status) {
+  status = {};
+  const int32_t result = device->type->status_device(device, &status);
+  if (status.block_size == 0 || (status.total_bytes == 0 && status.free_bytes == 0)) status = {};
+  return result;
+}
+
+int32_t colorant_count(const PageColorant* list) {
+  return static_cast<int32_t>(colorant_name_map_build(list).size());
+}
+
+std::vector<ColorantName> colorant_name_map_build(const PageColorant* list) {
+  std::vector<ColorantName> map;
+  for (; list; list = list->next) map.push_back({list->channel, list->name});
+  return map;
+}
+
+}  // namespace rip

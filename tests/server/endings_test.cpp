@@ -1,0 +1,136 @@
+// The server is killed, stopped or crashes, and starts again.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "tests/plugins/tiff_reader.h"
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+
+TEST(Endings, NoPageIsLostWheneverItIsKilled) {
+  constexpr int kJobs = 30, kPages = 3;
+  Server server;
+  server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
+  for (int i = 0; i < kJobs; ++i) server.drop("job" + std::to_string(i) + "-", "3 { 0 0 9 9 rectfill showpage } repeat");
+  // First all through its start, then after ever other amounts of work.
+  int kills = 0;
+  for (; kills < 12; ++kills) {
+    server.start();
+    platform::sleep_milliseconds(unsigned(kills) * 5);
+    server.stop(SIGKILL);
+  }
+  for (; !server.files("Spool").empty() && kills < 40; ++kills) {
+    server.start();
+    server.wait_until([&] { return server.files("Spool").empty() || count_of(server.said(), "\n") > 16 + kills * 7 % 60; });
+    server.stop(SIGKILL);
+  }
+  server.drop("last", "showpage");
+  server.start();
+  server.wait_for("Job output for \"1. last\"");
+  server.wait_until([&] { return server.files("Spool").empty(); });
+  EXPECT_EQ(server.stop(), 0);
+
+  std::set<std::string> pages;
+  const Names files = server.files("Output");
+  for (const std::string& name : files) {
+    ASSERT_TRUE(name.ends_with(".TIF")) << name;
+    EXPECT_EQ(TiffFile(server.dv / "Output/Proof/" + name).data().size(), 72u * 144) << name;
+    pages.insert(name.substr(0, name.find('-')));
+  }
+  EXPECT_EQ(pages.size(), kJobs * kPages + 1u);
+  EXPECT_LE(files.size(), pages.size() + size_t(kills) * (kPages + 1));
+  EXPECT_EQ(server.files("ERROR"), Names());
+  EXPECT_EQ(server.files("tmp"), Names());
+  EXPECT_EQ(server.files("PageBuffers", ".RIP"), Names());
+
+  // All are held now, and stay so.
+  server.start();
+  server.drop("one more", "showpage");
+  server.wait_for("finished on");
+  server.stop();
+  EXPECT_EQ(server.files("Output").size(), files.size() + 1);
+}
+
+TEST(Endings, AJobThatIsCutOffRunsAgain) {
+  for (int signal : {SIGTERM, SIGINT}) {
+    Server server;
+    server.drop("long", "(%os%once) status { showpage } { (%os%once) (w) file closefile (running) = flush { } loop } ifelse");
+    server.start();
+    server.wait_for("running");
+    EXPECT_EQ(server.stop(signal), 0);
+    EXPECT_EQ(count_of(server.said(), "Stopping SpoolFolder channel"), 2);
+    EXPECT_EQ(server.files("Spool"), Names{"long"});
+    server.run();
+    EXPECT_EQ(server.files("Output"), Names{"1. long00.TIF"});
+  }
+}
+
+TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
+  Server server;
+  server.drop("job", "(%pagefiles%) << /OutputState (Off) >> setdevparams 3 { 0 0 9 9 rectfill showpage } repeat");
+  server.start();
+  server.wait_until([&] { return server.files("Spool").empty(); });
+  server.stop();
+  server.dv.write("PageBuffers/00000000.PGB", "nothing");
+  const std::string second = server.dv / "PageBuffers/00000001.PGB";
+  fs::resize_file(second, fs::file_size(second) - 5);
+  server.start();
+  server.wait_for("finished on");
+  server.stop();
+  EXPECT_EQ(count_of(server.said(), "is damaged"), 2) << server.said();
+  EXPECT_EQ(server.files("Output"), Names{"3. job00.TIF"});
+}
+
+TEST(Endings, WhatKeepsItFromStartingIsSaid) {
+  Server server;
+  server.start();
+  server.wait_for("Publishing");
+  const std::string program = "RIP_DV=" + server.dv.path() + " " BINARY_ROOT "/bin/ripserver; echo $?";
+  EXPECT_EQ(output_of(program), "Fatal error:\nAnother Corvel RIP is already using this \"DV\" folder,\n1\n");
+  EXPECT_TRUE(fs::exists(server.dv / "Config/inUse"));
+  server.stop();
+  fs::remove(server.dv / "fonts");
+  EXPECT_EQ(output_of(program), "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
+}
+
+TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorys) {
+  Server server;
+  server.run();
+  server.dv.write("Config/Inputs", "/InputChannels [ <<");
+  server.dv.write("Config/Page Setups/Mine", server.dv.read("Config/Page Setups/Proof"));
+  server.drop("job", "showpage");
+  server.start({"-ResET", "-x", "-L" + server.dv / "copy"});
+  server.wait_for("finished on");
+  server.stop();
+  EXPECT_EQ(server.dv.read("Config/Inputs.bad"), "/InputChannels [ <<");
+  EXPECT_EQ(server.files("Config/Page Setups"), (Names{"Default Page Setup", "Plates", "Proof"}));
+  EXPECT_EQ("Unknown command line option ignored\n" + server.dv.read("copy"), server.said());
+}
+
+TEST(Endings, AFileThatIsReplacedWhileItRunsIsANewJob) {
+  Server server;
+  server.drop("job", "(running) = flush { (%os%go) status { exit } if } loop");
+  server.start();
+  server.wait_for("running");
+  server.drop("job", "showpage");
+  server.dv.write("go", "");
+  server.wait_for("finished on");
+  server.wait_for_all();
+}
+
+TEST(Endings, AChannelWithoutAFolderIsRefused) {
+  Server server;
+  server.set("Inputs", "/Folder ()");
+  server.start();
+  server.wait_for("Failed to start channel", 2);
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_EQ(count_of(server.dv.read("Config/Inputs"), "/Enable true"), 2);
+  EXPECT_TRUE(fs::exists(server.dv / "FILEMAP.PS"));
+}
+
+}  // namespace
+}  // namespace rip

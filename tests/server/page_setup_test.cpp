@@ -1,0 +1,107 @@
+// What the keys of a page setup do to a job.
+#include <gtest/gtest.h>
+
+#include "tests/plugins/tiff_reader.h"
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+// The page's size, and the box of its dark pixels.
+std::string shape_of(const TiffFile& tiff) {
+  const std::vector<uint8_t> data = tiff.data();
+  const int width = int(tiff.value(256)), height = int(tiff.value(257));
+  int left = width, top = height, right = -1, bottom = -1;
+  for (int i = 0; i < std::ssize(data); ++i) {
+    if ((data[size_t(i)] > 127) != (tiff.value(262) == 0)) continue;
+    left = std::min(left, i % width), right = std::max(right, i % width);
+    top = std::min(top, i / width), bottom = std::max(bottom, i / width);
+  }
+  char text[80];
+  std::snprintf(text, sizeof text, "%d by %d: %d %d %d %d", width, height, left, top, right, bottom);
+  return text;
+}
+
+TEST(PageSetup, PutsThePageInItsPlace) {
+  const struct {
+    const char *keys, *shape, *job = "";
+  } kCases[] = {
+      {"", "72 by 144: 0 124 9 143"},
+      {"/HWResolution [144 72]", "144 by 144: 1 124 19 143", "<< /HWResolution [300 300] >> setpagedevice"},
+      {"/OverrideResolution false", "36 by 72: 0 62 4 71", "<< /HWResolution [36 36] >> setpagedevice"},
+      {"/Scaling [2 0.5]", "144 by 72: 1 62 19 71"},
+      {"/ExtraOrientation 1", "144 by 72: 124 62 143 71"},
+      {"/ExtraOrientation 2", "72 by 144: 62 0 71 19"},
+      {"/ExtraOrientation 3", "144 by 72: 0 0 19 9"},
+      {"/MirrorPrint true", "72 by 144: 62 124 71 143"},
+      {"/NegativePrint true", "72 by 144: 0 0 71 143"},
+      {"/Margins [0.5 0.25 1 0]", "180 by 162: 36 142 45 161"},
+      {"/MediaWidth 3 /MediaLength 3 /MediaCenterPageWidth true /MediaCenterPageLength true", "216 by 216: 72 160 81 179"},
+      {"/FilmSaving true /MediaWidth 3", "144 by 72: 124 62 143 71"},
+      {"/FilmSaving true /MediaWidth 1.5", "72 by 144: 0 124 9 143"},
+      {"/TimeSaving true", "144 by 72: 124 62 143 71"},
+      {"/TiffAntiAlias (4x4)", "72 by 144: 1 124 9 143", "<< /PageSize [72 144] >> setpagedevice"},
+  };
+  for (const auto& one : kCases) {
+    Server server;
+    server.set(Server::kProof, std::string("/CSSID 2 ") + one.keys);
+    server.drop("job", std::string(one.job) + " 0.6 0.3 9.2 19.4 rectfill");
+    const std::string said = server.run();
+    EXPECT_EQ(shape_of(TiffFile(server.dv / "Output/Proof/1. job00.TIF")), one.shape) << one.keys << lines_after(said, "%%");
+  }
+}
+
+TEST(PageSetup, GivesTheJobItsOptions) {
+  const std::string kCmyk = "/CSSID 4 /RequiresUCRTrap true ";
+  const char* kInks = "setrgbcolor [ currentcmykcolor ] [ exch { 100 mul round cvi } forall ]";
+  const struct {
+    std::string keys, job, told;
+    size_t pages = 0;
+  } kCases[] = {
+      {"/Feature true /FeatureFile (a b) /JobPrepFlag true /JobPrepFile (prep)", "order", "(feature, prep)"},
+      {"/LanguageLevel 1", "/setpagedevice where", "false"},
+      {"/LanguageLevel 2", "languagelevel showpage", "2", 1},
+      {"/LanguageLevel 1 /ColorExtension false", "showpage /setcmykcolor where", "false", 1},
+      {"/EnableNumCopies true /NumCopies 3", "showpage 1", "1", 3},
+      {"/AutoShowpage false", "0 0 9 9 rectfill 1", "1"},
+      {"/MissingFonts true", "{ /Nobody findfont } stopped", "true"},
+      {"/MissingFonts false", "{ /Nobody findfont } stopped", "false"},
+      {"/PoorPattern true /ImagemaskBug true /VignetteReplacement true",
+       "[ /PoorPattern currentsystemparam /ImagemaskBug currentsystemparam currentuserparams /VignetteReplacement get ]",
+       "[true true true]"},
+      {kCmyk + "/OverprintBlack true", "currentuserparams /OverprintBlack get", "true"},
+      {kCmyk + "/BlackGenType (None)", std::string("0 0 0 ") + kInks, "[100 100 100 0]"},
+      {kCmyk + "/ConvertRGBBlack true", std::string("0 0 0 ") + kInks, "[0 0 0 100]"},
+      {kCmyk + "/MaxInk 2.4", std::string("0 0 0 ") + kInks, "[80 80 80 0]"},
+      {kCmyk + "/BlackGenType (Medium) /MaxBlack 0.8 /IgnoreSetBlackGeneration true",
+       std::string("{ pop 0 } setblackgeneration 0.4 0.4 0.4 ") + kInks, "[20 20 20 40]"},
+  };
+  for (const auto& one : kCases) {
+    Server server;
+    fs::create_directory(server.dv / "Page Features");
+    fs::create_directory(server.dv / "PrepFiles");
+    server.dv.write("Page Features/a b", "/order (feature,     ) def 1 2 3");
+    server.dv.write("PrepFiles/prep", "clear order 9 (prep) putinterval");
+    server.set(Server::kProof, one.keys);
+    server.drop("job", one.job + " (told ) print ==");
+    const std::string said = server.run();
+    EXPECT_EQ(lines_after(said, "told "), one.told) << one.keys << lines_after(said, "%%");
+    EXPECT_EQ(server.files("Output").size(), one.pages) << one.keys;
+  }
+}
+
+TEST(PageSetup, PrintsOnlyTheStylesColorants) {
+  Server server;
+  server.set(Server::kProof, "/CSSID 5");
+  const std::string file = "Config/Factory Settings/Devices/DevCSS/TIFF";
+  std::string styles = server.dv.read(file);
+  styles[styles.find("/PrintColorant 2") + 15] = '0';
+  server.dv.write(file, styles);
+  server.drop("job", "1 1 1 1 setcmykcolor 0 0 9 9 rectfill");
+  server.run();
+  EXPECT_EQ(server.files("Output"),
+            (std::vector<std::string>{"1. job (K)00.TIF", "1. job (M)00.TIF", "1. job (Y)00.TIF"}));
+}
+
+}  // namespace
+}  // namespace rip

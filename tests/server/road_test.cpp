@@ -1,0 +1,189 @@
+// From a file in a folder to TIFF files.
+#include <gtest/gtest.h>
+
+#include "tests/plugins/tiff_reader.h"
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+const std::string kJobs = PROJECT_ROOT "/tests/jobs/drivers/";
+
+TEST(Road, JobsOfOtherProgramsBecomeFilesThatLibtiffReads) {
+  Server server;
+  server.set(Server::kProof, "/PageSize [8.27 11.7] /TiffAntiAlias (2x2) /TiffCompress (LZW) /CSSID 3");
+  server.set("Page Setups/Plates", "/HWResolution [300 300]");
+  for (const char* channel : {"Proof", "Plates"}) {
+    server.drop("groff", output_of(kJobs + "from_groff.make"), channel);
+    server.drop("cairo", output_of(kJobs + "from_cairo.make"), channel);
+    server.drop("enscript", output_of("echo plain text | enscript -q -o -"), channel);
+  }
+  const std::string said = server.run();
+  EXPECT_EQ(server.files("ERROR"), Names()) << said;
+  EXPECT_EQ(server.dv.read("LOGFILE"), said);
+  for (const char* job : {"groff", "cairo", "enscript"}) {
+    for (const std::string& name : {"Proof/1. " + std::string(job), "Plates/1. " + std::string(job) + " (K)"}) {
+      const std::string told = output_of("tiffinfo -D '" + server.dv / "Output/" + name + "00.TIF'");
+      EXPECT_EQ(count_of(told, name[1] == 'r' ? "Resolution: 72, 72" : "Group 4"), 1) << told;
+      EXPECT_EQ(count_of(told, "(failed)"), 0) << told;
+    }
+  }
+}
+
+// Many bands, some of them blank, and a screen of its own.
+constexpr const char* kPicture = R"(20 30 { pop } setscreen
+  0.2 0.5 0.8 0.1 setcmykcolor 30 40 25 0 360 arc fill
+  0 0 0 1 setcmykcolor /Helvetica 40 selectfont 3 100 moveto (Ink) show showpage)";
+
+std::vector<uint8_t> last_bytes(const std::string& text, size_t count) {
+  return {text.end() - ptrdiff_t(std::min(count, text.size())), text.end()};
+}
+
+// As runjob has them: by pixel, and for gray with 255 as paper.
+std::vector<uint8_t> pixels_of(const TiffFile& tiff) {
+  std::vector<uint8_t> data = tiff.data(), pixels = data;
+  const size_t plane = data.size() / 4;
+  for (size_t i = 0; tiff.value(284) == 2 && i < data.size(); ++i) pixels[i % plane * 4 + i / plane] = data[i];
+  const bool inverted = tiff.value(277) == 1 && (tiff.value(258) == 8) == (tiff.value(262) == 0);
+  for (uint8_t& byte : pixels) byte = inverted ? uint8_t(~byte) : byte;
+  return pixels;
+}
+
+std::vector<uint8_t> bits_as_gray(const std::vector<uint8_t>& bits) {
+  std::vector<uint8_t> gray(bits.size() * 8);
+  for (size_t i = 0; i < gray.size(); ++i) gray[i] = bits[i / 8] << i % 8 & 0x80 ? 0 : 255;
+  return gray;
+}
+
+TEST(Road, PixelsAreRunjobsInEveryStyleAndMode) {
+  const struct {
+    int style;
+    const char *options, *device, *tiff, *picture;
+  } kStyles[] = {
+      {1, "mono", "", "", "1.pbm"},
+      {2, "gray", "", "", "1.pgm"},
+      {3, "rgb", "", "", "1.ppm"},
+      {4, "cmyk", "", "", "1.pam"},
+      {5, "mono", "<< /ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice ", " (M)", "1-Magenta.pgm"},
+      {6, "cmyk", "", "", "1.pam"},
+  };
+  for (const auto& style : kStyles) {
+    TestFolder expected;
+    const std::string job = std::string("<< /DefaultScreenAngles null >> setpagedevice ") + kPicture;
+    expected.write("job.ps", style.device + job);
+    output_of(BINARY_ROOT "/bin/runjob --dpi 576 --size 72 144 --out " + expected.path() + " --raster " +
+              style.options + " " + expected / "job.ps");
+    for (const char* mode : {"Multiple (Parallel)", "Multiple", "Single (if required)", "Single"}) {
+      SCOPED_TRACE(std::string(mode) + ", style " + std::to_string(style.style));
+      Server server;
+      server.set(Server::kProof, "/HWResolution [576 576] /CSSID " + std::to_string(style.style));
+      server.set("ConfigureRIP", "/BandSize 64 /PageBuffering (" + std::string(mode) + ")");
+      server.drop("job", job);
+      const std::string said = server.run();
+      auto pixels = pixels_of(TiffFile(server.dv / "Output/Proof/1. job" + style.tiff + "00.TIF"));
+      if (*style.tiff) pixels = bits_as_gray(pixels);
+      ASSERT_GE(pixels.size(), 576u * 1152 / 8) << said;
+      EXPECT_TRUE(pixels == last_bytes(expected.read(std::string("job-") + style.picture), pixels.size()));
+      EXPECT_EQ(server.files("PageBuffers"), Names{"CNTL"});
+    }
+  }
+}
+
+std::string pages_out(const std::string& said) {
+  std::string pages = lines_after(said, "\tJob output for \"");
+  for (size_t at; (at = pages.find('"')) != pages.npos;) pages.erase(at, pages.find(';', at) - at);
+  return pages;
+}
+
+TEST(Road, JobsOrderTheirPages) {
+  Server server;
+  auto job = [](const std::string& keys) { return "<<" + keys + ">> setpagedevice 3 { showpage } repeat"; };
+  server.drop("a", job("/NumCopies 2"));
+  server.drop("b", job("/NumCopies 2 /Collate true"));
+  server.drop("c", job("/ReversePageOrder true"));
+  server.drop("d", job(""));
+  EXPECT_EQ(pages_out(server.run()),
+            "1. a; 1. a; 2. a; 2. a; 3. a; 3. a; 1. b; 2. b; 3. b; 1. b; 2. b; 3. b; 3. c; 2. c; 1. c; "
+            "1. d; 2. d; 3. d");
+}
+
+TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
+  Server server;
+  server.drop("quits", "%!\nshowpage quit");
+  server.drop("half", "%!\nshowpage nonsense showpage");
+  server.drop("paper.pdf", "%PDF-1.4\n");
+  server.drop("scan.tif", std::string("II*\0\x08\0\0\0", 8));
+  server.drop("wrapped", "\033%-12345X@PJL ENTER LANGUAGE=POSTSCRIPT\n%!\nshowpage");
+  server.drop("endless", "%!\n1 statusdict /setjobtimeout get exec errordict /timeout { } put { { { } loop } stopped } loop");
+  server.drop("a name (with) % and \\", "%!\n0 0 9 9 rectfill");
+  const std::string said = server.run();
+  EXPECT_EQ(pages_out(said), "1. quits; 1. half; 1. a name (with) % and \\") << said;
+  Names failed = server.files("ERROR");
+  for (const std::string& left : server.files("Spool")) failed.push_back(left);
+  std::ranges::sort(failed);
+  EXPECT_EQ(failed, (Names{"endless", "half", "paper.pdf", "scan.tif", "wrapped"}));
+  for (const char* line : {"PDF files can't be", "TIFF files can't be", "Error: timeout"}) {
+    EXPECT_EQ(count_of(said, line), 1) << said;
+  }
+}
+
+TEST(Road, PicturesAreOnePageOfTheirSize) {
+  Server server;
+  TestFolder folder;
+  output_of("cd " + folder.path() + " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg");
+  server.drop("plain", output_of("pamtogif -quiet " + folder / "ramp"));
+  server.drop("laced", output_of("pamtogif -quiet -interlace " + folder / "ramp"));
+  server.drop("jpeg", folder.read("jpeg"));
+  const std::string section = "%!PS-Adobe-3.0 EPSF-3.0\n(section) = 0 0 9 9 rectfill\n";
+  std::string header("\xC5\xD0\xD3\xC6\x22\0\0\0?\0\0\0", 12);
+  header[8] = char(section.size());
+  server.drop("eps", header + std::string(22, '}') + section + "}}} a preview");
+  const std::string said = server.run();
+  EXPECT_EQ(pages_out(said), "1. plain; 1. laced; 1. jpeg; 1. eps") << said;
+  EXPECT_EQ(server.files("ERROR"), Names()) << said;
+  const std::vector<uint8_t> ramp = last_bytes(folder.read("ramp"), 40 * 21);
+  for (const std::string name : {"plain", "laced", "jpeg"}) {
+    const auto pixels = pixels_of(TiffFile(server.dv / "Output/Proof/1. " + name + "00.TIF"));
+    ASSERT_EQ(pixels.size(), ramp.size()) << name;
+    EXPECT_TRUE(std::ranges::equal(pixels, ramp, [](int a, int b) { return std::abs(a - b) <= 2; })) << name;
+  }
+}
+
+TEST(Road, NothingOfAJobReachesTheNext) {
+  Server server;
+  const std::string tell = "(state ) print [ /left where dup { exch pop } if /MinLineWidth currentsystemparam "
+                           "currentpagedevice /PageSize get 0 get languagelevel ] == showpage";
+  server.drop("before", tell);
+  server.drop("messy", "/left 1 def << /PageSize [9 9] /OutputDeviceParameters << /TiffSuffix (X) >> >> setpagedevice "
+                       "(%pagebuffer%) << /OutputRedirect true >> setdevparams "
+                       "<< /MinLineWidth 5 /SystemParamsPassword (x) /LanguageLevel 1 >> setsystemparams");
+  server.drop("after", tell);
+  server.drop("download", "serverdict begin 0 exitserver /left 1 def showpage");
+  server.drop("last", tell);
+  const std::string said = server.run();
+  const std::string state = lines_after(said, "state [false ");
+  EXPECT_EQ(state.substr(0, state.find(';')), state.substr(state.find(';') + 2)) << said;
+  EXPECT_EQ(count_of(said, "state [true"), 1);
+  EXPECT_EQ(server.files("Output"),
+            (Names{"1. after00.TIF", "1. before00.TIF", "1. download00.TIF", "1. last00.TIF"}));
+}
+
+TEST(Road, RipLeavesPagesBesideItsFiles) {
+  TestFolder folder;
+  folder.write("two.ps", "%!\n(hello) = showpage 0 0 9 9 rectfill showpage");
+  folder.write("bad.ps", "%!\nnonsense");
+  auto rip = [&](const std::string& arguments) {
+    return output_of("cd " + folder.path() + " && RIP_BUILD=" BINARY_ROOT " " PROJECT_ROOT "/rip " + arguments +
+                     " 2>&1; echo $?");
+  };
+  EXPECT_EQ(rip("two.ps --raster mono --dpi 36 --size 144 72"), "hello\n./two-1.tif\n./two-2.tif\n0\n");
+  EXPECT_EQ(TiffFile(folder / "two-2.tif").value(256), 72u);
+  EXPECT_EQ(rip("bad.ps"), "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
+  EXPECT_EQ(count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
+  EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
+  EXPECT_EQ(output_of("ls -A " + folder.path()), "bad.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
+}
+
+}  // namespace
+}  // namespace rip

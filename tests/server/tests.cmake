@@ -1,0 +1,5 @@
+foreach(stand_in setter_plugin stream_plugin)
+  rip_plugin_module(${stand_in} ${CMAKE_CURRENT_LIST_DIR}/${stand_in}.cc)
+  target_link_libraries(${stand_in} PRIVATE plugin_support)
+endforeach()
+add_dependencies(test_server ripserver runjob setter_plugin stream_plugin)
