@@ -46,7 +46,8 @@ double through_server(Server& server, const std::string& job, int pages) {
   server.drop("j", "(%os%begun) (w) file closefile " + job);
   server.start();
   wait_for_file(server, "begun");
-  const double taken = milliseconds([&] { wait_for_file(server, "Output/Proof/" + std::to_string(pages) + ". j00.TIF"); });
+  const double taken = milliseconds(
+      [&] { wait_for_file(server, "Output/Proof/" + std::to_string(pages) + ". j00.TIF"); });
   server.stop();
   return taken;
 }
@@ -125,11 +126,14 @@ int main() {
   const char* preloaded = std::getenv("LD_PRELOAD");
   if (preloaded && std::string(preloaded).find("vgpreload") != std::string::npos) return 0;
   start_and_idle();
-  compare("a plate", "/CSSID 1 /HWResolution [2400 2400] /PageSize [8.25 11.75] /TiffCompress (CCITT Group 4)",
+  compare("a plate",
+          "/CSSID 1 /HWResolution [2400 2400] /PageSize [8.25 11.75] /TiffCompress (CCITT Group 4)",
           "--raster mono --dpi 2400 --size 594 846",
-          "/Times-Roman 9 selectfont 20 10 820 { 20 exch moveto 8 { (Ink on paper, 0123 ) show } repeat } for showpage",
+          "/Times-Roman 9 selectfont 20 10 820 { 20 exch moveto 8 { (Ink on paper, 0123 ) show } "
+          "repeat } for showpage",
           1);
-  compare("500 small pages", "/CSSID 2", "--raster gray --dpi 72 --size 72 144", small_pages(500), 500);
+  compare("500 small pages", "/CSSID 2", "--raster gray --dpi 72 --size 72 144", small_pages(500),
+          500);
   many_held_pages(10000);
   many_jobs(10000);
 }

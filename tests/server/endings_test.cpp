@@ -15,7 +15,8 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
   constexpr int kJobs = 30, kPages = 3;
   Server server;
   server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
-  for (int i = 0; i < kJobs; ++i) server.drop("job" + std::to_string(i) + "-", "3 { 0 0 9 9 rectfill showpage } repeat");
+  for (int i = 0; i < kJobs; ++i)
+    server.drop("job" + std::to_string(i) + "-", "3 { 0 0 9 9 rectfill showpage } repeat");
   // First all through its start, then after ever other amounts of work.
   int kills = 0;
   for (; kills < 12; ++kills) {
@@ -25,7 +26,9 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
   }
   for (; !server.files("Spool").empty() && kills < 40; ++kills) {
     server.start();
-    server.wait_until([&] { return server.files("Spool").empty() || count_of(server.said(), "\n") > 16 + kills * 7 % 60; });
+    server.wait_until([&] {
+      return server.files("Spool").empty() || count_of(server.said(), "\n") > 16 + kills * 7 % 60;
+    });
     server.stop(SIGKILL);
   }
   server.drop("last", "showpage");
@@ -58,7 +61,9 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
 TEST(Endings, AJobThatIsCutOffRunsAgain) {
   for (int signal : {SIGTERM, SIGINT}) {
     Server server;
-    server.drop("long", "(%os%once) status { showpage } { (%os%once) (w) file closefile (running) = flush { } loop } ifelse");
+    server.drop("long",
+                "(%os%once) status { showpage } { (%os%once) (w) file closefile (running) = flush "
+                "{ } loop } ifelse");
     server.start();
     server.wait_for("running");
     EXPECT_EQ(server.stop(signal), 0);
@@ -71,7 +76,9 @@ TEST(Endings, AJobThatIsCutOffRunsAgain) {
 
 TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
   Server server;
-  server.drop("job", "(%pagefiles%) << /OutputState (Off) >> setdevparams 3 { 0 0 9 9 rectfill showpage } repeat");
+  server.drop(
+      "job",
+      "(%pagefiles%) << /OutputState (Off) >> setdevparams 3 { 0 0 9 9 rectfill showpage } repeat");
   server.start();
   server.wait_until([&] { return server.files("Spool").empty(); });
   server.stop();
@@ -89,12 +96,15 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
   Server server;
   server.start();
   server.wait_for("Publishing");
-  const std::string program = "RIP_DV=" + server.dv.path() + " " BINARY_ROOT "/bin/ripserver; echo $?";
-  EXPECT_EQ(output_of(program), "Fatal error:\nAnother Corvel RIP is already using this \"DV\" folder,\n1\n");
+  const std::string program =
+      "RIP_DV=" + server.dv.path() + " " BINARY_ROOT "/bin/ripserver; echo $?";
+  EXPECT_EQ(output_of(program),
+            "Fatal error:\nAnother Corvel RIP is already using this \"DV\" folder,\n1\n");
   EXPECT_TRUE(fs::exists(server.dv / "Config/inUse"));
   server.stop();
   fs::remove(server.dv / "fonts");
-  EXPECT_EQ(output_of(program), "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
+  EXPECT_EQ(output_of(program),
+            "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
 }
 
 TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorys) {

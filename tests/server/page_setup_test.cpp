@@ -18,7 +18,8 @@ std::string shape_of(const TiffFile& tiff) {
     top = std::min(top, i / width), bottom = std::max(bottom, i / width);
   }
   char text[80];
-  std::snprintf(text, sizeof text, "%d by %d: %d %d %d %d", width, height, left, top, right, bottom);
+  std::snprintf(text, sizeof text, "%d by %d: %d %d %d %d", width, height, left, top, right,
+                bottom);
   return text;
 }
 
@@ -27,8 +28,10 @@ TEST(PageSetup, PutsThePageInItsPlace) {
     const char *keys, *shape, *job = "";
   } kCases[] = {
       {"", "72 by 144: 0 124 9 143"},
-      {"/HWResolution [144 72]", "144 by 144: 1 124 19 143", "<< /HWResolution [300 300] >> setpagedevice"},
-      {"/OverrideResolution false", "36 by 72: 0 62 4 71", "<< /HWResolution [36 36] >> setpagedevice"},
+      {"/HWResolution [144 72]", "144 by 144: 1 124 19 143",
+       "<< /HWResolution [300 300] >> setpagedevice"},
+      {"/OverrideResolution false", "36 by 72: 0 62 4 71",
+       "<< /HWResolution [36 36] >> setpagedevice"},
       {"/Scaling [2 0.5]", "144 by 72: 1 62 19 71"},
       {"/ExtraOrientation 1", "144 by 72: 124 62 143 71"},
       {"/ExtraOrientation 2", "72 by 144: 62 0 71 19"},
@@ -36,7 +39,8 @@ TEST(PageSetup, PutsThePageInItsPlace) {
       {"/MirrorPrint true", "72 by 144: 62 124 71 143"},
       {"/NegativePrint true", "72 by 144: 0 0 71 143"},
       {"/Margins [0.5 0.25 1 0]", "180 by 162: 36 142 45 161"},
-      {"/MediaWidth 3 /MediaLength 3 /MediaCenterPageWidth true /MediaCenterPageLength true", "216 by 216: 72 160 81 179"},
+      {"/MediaWidth 3 /MediaLength 3 /MediaCenterPageWidth true /MediaCenterPageLength true",
+       "216 by 216: 72 160 81 179"},
       {"/FilmSaving true /MediaWidth 3", "144 by 72: 124 62 143 71"},
       {"/FilmSaving true /MediaWidth 1.5", "72 by 144: 0 124 9 143"},
       {"/TimeSaving true", "144 by 72: 124 62 143 71"},
@@ -47,7 +51,8 @@ TEST(PageSetup, PutsThePageInItsPlace) {
     server.set(Server::kProof, std::string("/CSSID 2 ") + one.keys);
     server.drop("job", std::string(one.job) + " 0.6 0.3 9.2 19.4 rectfill");
     const std::string said = server.run();
-    EXPECT_EQ(shape_of(TiffFile(server.dv / "Output/Proof/1. job00.TIF")), one.shape) << one.keys << lines_after(said, "%%");
+    EXPECT_EQ(shape_of(TiffFile(server.dv / "Output/Proof/1. job00.TIF")), one.shape)
+        << one.keys << lines_after(said, "%%");
   }
 }
 
@@ -58,7 +63,8 @@ TEST(PageSetup, GivesTheJobItsOptions) {
     std::string keys, job, told;
     size_t pages = 0;
   } kCases[] = {
-      {"/Feature true /FeatureFile (a b) /JobPrepFlag true /JobPrepFile (prep)", "order", "(feature, prep)"},
+      {"/Feature true /FeatureFile (a b) /JobPrepFlag true /JobPrepFile (prep)", "order",
+       "(feature, prep)"},
       {"/LanguageLevel 1", "/setpagedevice where", "false"},
       {"/LanguageLevel 2", "languagelevel showpage", "2", 1},
       {"/LanguageLevel 1 /ColorExtension false", "showpage /setcmykcolor where", "false", 1},
@@ -67,7 +73,8 @@ TEST(PageSetup, GivesTheJobItsOptions) {
       {"/MissingFonts true", "{ /Nobody findfont } stopped", "true"},
       {"/MissingFonts false", "{ /Nobody findfont } stopped", "false"},
       {"/PoorPattern true /ImagemaskBug true /VignetteReplacement true",
-       "[ /PoorPattern currentsystemparam /ImagemaskBug currentsystemparam currentuserparams /VignetteReplacement get ]",
+       "[ /PoorPattern currentsystemparam /ImagemaskBug currentsystemparam currentuserparams "
+       "/VignetteReplacement get ]",
        "[true true true]"},
       {kCmyk + "/OverprintBlack true", "currentuserparams /OverprintBlack get", "true"},
       {kCmyk + "/BlackGenType (None)", std::string("0 0 0 ") + kInks, "[100 100 100 0]"},

@@ -12,7 +12,8 @@ const std::string kJobs = PROJECT_ROOT "/tests/jobs/drivers/";
 
 TEST(Road, JobsOfOtherProgramsBecomeFilesThatLibtiffReads) {
   Server server;
-  server.set(Server::kProof, "/PageSize [8.27 11.7] /TiffAntiAlias (2x2) /TiffCompress (LZW) /CSSID 3");
+  server.set(Server::kProof,
+             "/PageSize [8.27 11.7] /TiffAntiAlias (2x2) /TiffCompress (LZW) /CSSID 3");
   server.set("Page Setups/Plates", "/HWResolution [300 300]");
   for (const char* channel : {"Proof", "Plates"}) {
     server.drop("groff", output_of(kJobs + "from_groff.make"), channel);
@@ -23,8 +24,10 @@ TEST(Road, JobsOfOtherProgramsBecomeFilesThatLibtiffReads) {
   EXPECT_EQ(server.files("ERROR"), Names()) << said;
   EXPECT_EQ(server.dv.read("LOGFILE"), said);
   for (const char* job : {"groff", "cairo", "enscript"}) {
-    for (const std::string& name : {"Proof/1. " + std::string(job), "Plates/1. " + std::string(job) + " (K)"}) {
-      const std::string told = output_of("tiffinfo -D '" + server.dv / "Output/" + name + "00.TIF'");
+    for (const std::string& name :
+         {"Proof/1. " + std::string(job), "Plates/1. " + std::string(job) + " (K)"}) {
+      const std::string told =
+          output_of("tiffinfo -D '" + server.dv / "Output/" + name + "00.TIF'");
       EXPECT_EQ(count_of(told, name[1] == 'r' ? "Resolution: 72, 72" : "Group 4"), 1) << told;
       EXPECT_EQ(count_of(told, "(failed)"), 0) << told;
     }
@@ -44,7 +47,8 @@ std::vector<uint8_t> last_bytes(const std::string& text, size_t count) {
 std::vector<uint8_t> pixels_of(const TiffFile& tiff) {
   std::vector<uint8_t> data = tiff.data(), pixels = data;
   const size_t plane = data.size() / 4;
-  for (size_t i = 0; tiff.value(284) == 2 && i < data.size(); ++i) pixels[i % plane * 4 + i / plane] = data[i];
+  for (size_t i = 0; tiff.value(284) == 2 && i < data.size(); ++i)
+    pixels[i % plane * 4 + i / plane] = data[i];
   const bool inverted = tiff.value(277) == 1 && (tiff.value(258) == 8) == (tiff.value(262) == 0);
   for (uint8_t& byte : pixels) byte = inverted ? uint8_t(~byte) : byte;
   return pixels;
@@ -65,15 +69,17 @@ TEST(Road, PixelsAreRunjobsInEveryStyleAndMode) {
       {2, "gray", "", "", "1.pgm"},
       {3, "rgb", "", "", "1.ppm"},
       {4, "cmyk", "", "", "1.pam"},
-      {5, "mono", "<< /ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice ", " (M)", "1-Magenta.pgm"},
+      {5, "mono", "<< /ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice ", " (M)",
+       "1-Magenta.pgm"},
       {6, "cmyk", "", "", "1.pam"},
   };
   for (const auto& style : kStyles) {
     TestFolder expected;
-    const std::string job = std::string("<< /DefaultScreenAngles null >> setpagedevice ") + kPicture;
+    const std::string job =
+        std::string("<< /DefaultScreenAngles null >> setpagedevice ") + kPicture;
     expected.write("job.ps", style.device + job);
-    output_of(BINARY_ROOT "/bin/runjob --dpi 576 --size 72 144 --out " + expected.path() + " --raster " +
-              style.options + " " + expected / "job.ps");
+    output_of(BINARY_ROOT "/bin/runjob --dpi 576 --size 72 144 --out " + expected.path() +
+              " --raster " + style.options + " " + expected / "job.ps");
     for (const char* mode : {"Multiple (Parallel)", "Multiple", "Single (if required)", "Single"}) {
       SCOPED_TRACE(std::string(mode) + ", style " + std::to_string(style.style));
       Server server;
@@ -84,7 +90,8 @@ TEST(Road, PixelsAreRunjobsInEveryStyleAndMode) {
       auto pixels = pixels_of(TiffFile(server.dv / "Output/Proof/1. job" + style.tiff + "00.TIF"));
       if (*style.tiff) pixels = bits_as_gray(pixels);
       ASSERT_GE(pixels.size(), 576u * 1152 / 8) << said;
-      EXPECT_TRUE(pixels == last_bytes(expected.read(std::string("job-") + style.picture), pixels.size()));
+      EXPECT_TRUE(pixels ==
+                  last_bytes(expected.read(std::string("job-") + style.picture), pixels.size()));
       EXPECT_EQ(server.files("PageBuffers"), Names{"CNTL"});
     }
   }
@@ -98,14 +105,17 @@ std::string pages_out(const std::string& said) {
 
 TEST(Road, JobsOrderTheirPages) {
   Server server;
-  auto job = [](const std::string& keys) { return "<<" + keys + ">> setpagedevice 3 { showpage } repeat"; };
+  auto job = [](const std::string& keys) {
+    return "<<" + keys + ">> setpagedevice 3 { showpage } repeat";
+  };
   server.drop("a", job("/NumCopies 2"));
   server.drop("b", job("/NumCopies 2 /Collate true"));
   server.drop("c", job("/ReversePageOrder true"));
   server.drop("d", job(""));
-  EXPECT_EQ(pages_out(server.run()),
-            "1. a; 1. a; 2. a; 2. a; 3. a; 3. a; 1. b; 2. b; 3. b; 1. b; 2. b; 3. b; 3. c; 2. c; 1. c; "
-            "1. d; 2. d; 3. d");
+  EXPECT_EQ(
+      pages_out(server.run()),
+      "1. a; 1. a; 2. a; 2. a; 3. a; 3. a; 1. b; 2. b; 3. b; 1. b; 2. b; 3. b; 3. c; 2. c; 1. c; "
+      "1. d; 2. d; 3. d");
 }
 
 TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
@@ -115,7 +125,9 @@ TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
   server.drop("paper.pdf", "%PDF-1.4\n");
   server.drop("scan.tif", std::string("II*\0\x08\0\0\0", 8));
   server.drop("wrapped", "\033%-12345X@PJL ENTER LANGUAGE=POSTSCRIPT\n%!\nshowpage");
-  server.drop("endless", "%!\n1 statusdict /setjobtimeout get exec errordict /timeout { } put { { { } loop } stopped } loop");
+  server.drop("endless",
+              "%!\n1 statusdict /setjobtimeout get exec errordict /timeout { } put { { { } loop } "
+              "stopped } loop");
   server.drop("a name (with) % and \\", "%!\n0 0 9 9 rectfill");
   const std::string said = server.run();
   EXPECT_EQ(pages_out(said), "1. quits; 1. half; 1. a name (with) % and \\") << said;
@@ -131,7 +143,8 @@ TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
 TEST(Road, PicturesAreOnePageOfTheirSize) {
   Server server;
   TestFolder folder;
-  output_of("cd " + folder.path() + " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg");
+  output_of("cd " + folder.path() +
+            " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg");
   server.drop("plain", output_of("pamtogif -quiet " + folder / "ramp"));
   server.drop("laced", output_of("pamtogif -quiet -interlace " + folder / "ramp"));
   server.drop("jpeg", folder.read("jpeg"));
@@ -146,18 +159,22 @@ TEST(Road, PicturesAreOnePageOfTheirSize) {
   for (const std::string name : {"plain", "laced", "jpeg"}) {
     const auto pixels = pixels_of(TiffFile(server.dv / "Output/Proof/1. " + name + "00.TIF"));
     ASSERT_EQ(pixels.size(), ramp.size()) << name;
-    EXPECT_TRUE(std::ranges::equal(pixels, ramp, [](int a, int b) { return std::abs(a - b) <= 2; })) << name;
+    EXPECT_TRUE(std::ranges::equal(pixels, ramp, [](int a, int b) { return std::abs(a - b) <= 2; }))
+        << name;
   }
 }
 
 TEST(Road, NothingOfAJobReachesTheNext) {
   Server server;
-  const std::string tell = "(state ) print [ /left where dup { exch pop } if /MinLineWidth currentsystemparam "
-                           "currentpagedevice /PageSize get 0 get languagelevel ] == showpage";
+  const std::string tell =
+      "(state ) print [ /left where dup { exch pop } if /MinLineWidth currentsystemparam "
+      "currentpagedevice /PageSize get 0 get languagelevel ] == showpage";
   server.drop("before", tell);
-  server.drop("messy", "/left 1 def << /PageSize [9 9] /OutputDeviceParameters << /TiffSuffix (X) >> >> setpagedevice "
-                       "(%pagebuffer%) << /OutputRedirect true >> setdevparams "
-                       "<< /MinLineWidth 5 /SystemParamsPassword (x) /LanguageLevel 1 >> setsystemparams");
+  server.drop("messy",
+              "/left 1 def << /PageSize [9 9] /OutputDeviceParameters << /TiffSuffix (X) >> >> "
+              "setpagedevice "
+              "(%pagebuffer%) << /OutputRedirect true >> setdevparams "
+              "<< /MinLineWidth 5 /SystemParamsPassword (x) /LanguageLevel 1 >> setsystemparams");
   server.drop("after", tell);
   server.drop("download", "serverdict begin 0 exitserver /left 1 def showpage");
   server.drop("last", tell);
@@ -174,13 +191,16 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   folder.write("two.ps", "%!\n(hello) = showpage 0 0 9 9 rectfill showpage");
   folder.write("bad.ps", "%!\nnonsense");
   auto rip = [&](const std::string& arguments) {
-    return output_of("cd " + folder.path() + " && RIP_BUILD=" BINARY_ROOT " " PROJECT_ROOT "/rip " + arguments +
-                     " 2>&1; echo $?");
+    return output_of("cd " + folder.path() + " && RIP_BUILD=" BINARY_ROOT " " PROJECT_ROOT "/rip " +
+                     arguments + " 2>&1; echo $?");
   };
-  EXPECT_EQ(rip("two.ps --raster mono --dpi 36 --size 144 72"), "hello\n./two-1.tif\n./two-2.tif\n0\n");
+  EXPECT_EQ(rip("two.ps --raster mono --dpi 36 --size 144 72"),
+            "hello\n./two-1.tif\n./two-2.tif\n0\n");
   EXPECT_EQ(TiffFile(folder / "two-2.tif").value(256), 72u);
-  EXPECT_EQ(rip("bad.ps"), "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
-  EXPECT_EQ(count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
+  EXPECT_EQ(rip("bad.ps"),
+            "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
+  EXPECT_EQ(
+      count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
   EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
   EXPECT_EQ(output_of("ls -A " + folder.path()), "bad.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
 }

@@ -1,12 +1,12 @@
-// ripserver in a data folder of its own. Its page setups make small pages, its folders take a file at
-// once, and pages that are out are deleted.
+// ripserver in a data folder of its own. Its page setups make small pages, its folders take a file
+// at once, and pages that are out are deleted.
 #pragma once
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
-#include <unistd.h>
-#include <fcntl.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -32,17 +32,23 @@ class Server {
  public:
   static constexpr const char* kProof = "Page Setups/Proof";
 
-  explicit Server(const std::string& build = fs::path(platform::program_path()).parent_path().parent_path()) : build_(build) {
+  explicit Server(
+      const std::string& build = fs::path(platform::program_path()).parent_path().parent_path())
+      : build_(build) {
     for (const fs::directory_entry& entry : fs::directory_iterator(build + "/dv")) {
       const fs::path place = dv / entry.path().filename();
       const bool large = place.filename() == "fonts" || place.filename() == "CMap";
-      large ? fs::create_directory_symlink(entry, place) : fs::copy(entry, place, fs::copy_options::recursive);
+      large ? fs::create_directory_symlink(entry, place)
+            : fs::copy(entry, place, fs::copy_options::recursive);
     }
-    for (const char* folder : {"Spool/Proof", "Spool/Plates", "PageBuffers"}) fs::create_directories(dv / folder);
+    for (const char* folder : {"Spool/Proof", "Spool/Plates", "PageBuffers"})
+      fs::create_directories(dv / folder);
     dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 1 >>");
     set("Inputs", "/SizeWait 0");
     set("ConfigureRIP", "/DiskFree 1");
-    set(kProof, "/PageSize [1 2] /HWResolution [72 72] /TiffAntiAlias (None) /TiffCompress (None) /CSSID 2");
+    set(kProof,
+        "/PageSize [1 2] /HWResolution [72 72] /TiffAntiAlias (None) /TiffCompress (None) /CSSID "
+        "2");
   }
   ~Server() {
     if (process_) stop(SIGKILL);
@@ -65,7 +71,8 @@ class Server {
     fs::copy_file(build_ + "/plugins/" + name + ".i32", dv / (folder + "/" + name + ".i32"));
   }
   // Files run in the order of their dropping.
-  void drop(const std::string& name, const std::string& text, const std::string& channel = "Proof") {
+  void drop(const std::string& name, const std::string& text,
+            const std::string& channel = "Proof") {
     dv.write("dropped", text);
     fs::last_write_time(dv / "dropped", long_ago_ += std::chrono::seconds(1));
     fs::rename(dv / "dropped", dv / ("Spool/" + channel + "/" + name));
@@ -98,7 +105,8 @@ class Server {
     for (int waited = 0; !reached(); waited += 2) {
       siginfo_t ended = {};
       waitid(P_PID, id_t(process_), &ended, WEXITED | WNOHANG | WNOWAIT);
-      if (waited > 60000 || (ended.si_pid && !reached())) throw std::runtime_error("in vain:\n" + said());
+      if (waited > 60000 || (ended.si_pid && !reached()))
+        throw std::runtime_error("in vain:\n" + said());
       platform::sleep_milliseconds(2);
     }
   }
@@ -118,7 +126,8 @@ class Server {
     start();
     wait_for("Publishing");
     wait_for_all();
-    if (const int status = stop()) throw std::runtime_error("status " + std::to_string(status) + "\n" + said());
+    if (const int status = stop())
+      throw std::runtime_error("status " + std::to_string(status) + "\n" + said());
     return said();
   }
 
@@ -127,7 +136,8 @@ class Server {
   std::vector<std::string> files(const std::string& folder, const std::string& ending = "") const {
     std::vector<std::string> names;
     std::error_code gone;
-    for (fs::recursive_directory_iterator entry(dv / folder, gone), end; entry != end; entry.increment(gone)) {
+    for (fs::recursive_directory_iterator entry(dv / folder, gone), end; entry != end;
+         entry.increment(gone)) {
       const std::string name = entry->path().filename();
       if (!entry->is_directory(gone) && name.ends_with(ending)) names.push_back(name);
     }
@@ -142,21 +152,25 @@ class Server {
   static FwCfgNode parsed(const std::string& text) {
     FwCfgNode root;
     FwCfgError cause;
-    if (FwCfgParse(text, root, cause) != FwCfgResult::ok) throw std::runtime_error("can't read " + text);
+    if (FwCfgParse(text, root, cause) != FwCfgResult::ok)
+      throw std::runtime_error("can't read " + text);
     return root;
   }
   // Where a real belongs, an integer is an error.
   static FwCfgNode like(const FwCfgNode& old, FwCfgNode value) {
     using Type = FwCfgNode::Type;
-    if (old.type == Type::real && value.type == Type::integer) return FwCfgNode(float(value.integer));
+    if (old.type == Type::real && value.type == Type::integer)
+      return FwCfgNode(float(value.integer));
     for (FwCfgNode& member : value.members) member = like(old.members.at(0), member);
     return value;
   }
   static bool replace(FwCfgNode& node, const std::string& key, const FwCfgNode& value) {
-    FwCfgNode* found = node.type == FwCfgNode::Type::dictionary ? FwCfgNodeFind(node, key) : nullptr;
+    FwCfgNode* found =
+        node.type == FwCfgNode::Type::dictionary ? FwCfgNodeFind(node, key) : nullptr;
     if (found) return *found = like(*found, value), true;
     bool any = false;
-    for (FwCfgNode& member : node.members) any |= member.is_container() && replace(member, key, value);
+    for (FwCfgNode& member : node.members)
+      any |= member.is_container() && replace(member, key, value);
     return any;
   }
 

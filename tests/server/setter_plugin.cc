@@ -1,5 +1,5 @@
-// An imagesetter with a roll of film. It tells the monitor what it is given, and has the troubles that
-// a page's keys ask for.
+// An imagesetter with a roll of film. It tells the monitor what it is given, and has the troubles
+// that a page's keys ask for.
 #include <csignal>
 #include <cstring>
 
@@ -51,7 +51,9 @@ class Setter final : public OutputDevice {
     format.bits[0] = 1;
     return index < 2;
   }
-  void raster_format_of(const void*, RasterFormat& format) const override { raster_format(0, format); }
+  void raster_format_of(const void*, RasterFormat& format) const override {
+    raster_format(0, format);
+  }
 
   void page_open(DeviceCall& call) override {
     std::memcpy(&config_, call.page->device_config, sizeof config_);
@@ -67,7 +69,8 @@ class Setter final : public OutputDevice {
     const PageHeader& page = *call.page;
     if (is_feed_) call.lines_taken = call.lines_done = page.image_height;
     if (is_feed_ || call.lines_done == call.lines_available) return;
-    const int64_t lines = std::min(call.band_height, page.image_height - call.lines_done % page.image_height);
+    const int64_t lines =
+        std::min(call.band_height, page.image_height - call.lines_done % page.image_height);
     const uint32_t* words = call.buffers[bands_++ % call.buffer_count];
     for (int64_t i = 0; i < lines * page.data_width / 32; ++i) ink_ += __builtin_popcount(words[i]);
     call.lines_taken = call.lines_done += lines;
@@ -81,15 +84,17 @@ class Setter final : public OutputDevice {
   bool page_finish(DeviceCall& call, bool abort) override {
     const PageHeader& page = *call.page;
     if (is_feed_) {
-      plugin_.report("setter: %s %d lines\n", page.cut_after_page ? "cut after" : "fed", page.image_height);
+      plugin_.report("setter: %s %d lines\n", page.cut_after_page ? "cut after" : "fed",
+                     page.image_height);
     } else if (abort) {
       plugin_.report("setter: dropped %s\n", page.job_name);
     } else {
-      plugin_.report("setter: exposed %s\nheader: %d by %d, %d lines, ink %d, exposure %d, cassette %d, "
-                     "margins %d %d %d %d, media %d by %d\n",
-                     page.job_name, page.image_width, page.image_height, int(call.lines_done), int(ink_),
-                     page.exposure, page.media_select, page.left_margin, page.top_margin,
-                     page.right_margin, page.bottom_margin, page.media_width, page.media_height);
+      plugin_.report(
+          "setter: exposed %s\nheader: %d by %d, %d lines, ink %d, exposure %d, cassette %d, "
+          "margins %d %d %d %d, media %d by %d\n",
+          page.job_name, page.image_width, page.image_height, int(call.lines_done), int(ink_),
+          page.exposure, page.media_select, page.left_margin, page.top_margin, page.right_margin,
+          page.bottom_margin, page.media_width, page.media_height);
     }
     return false;
   }

@@ -10,20 +10,26 @@ class Setter : public testing::Test, public Server {
  protected:
   Setter() {
     add_plugin("setter_plugin", "Devices/Setter");
-    set(kProof, "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 /FrequencyIndex 0");
+    set(kProof,
+        "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
+        "/FrequencyIndex 0");
     set("Cassette Manager", "/Remaining 100.0");
     set("Media Manager", "/OnLineDeveloper true");
   }
 
   static std::string troubled(int status, int times, int stops = 0) {
-    return "%!\n<< /OutputDeviceParameters << /SetterStatus " + std::to_string(status) + " /SetterTimes " +
-           std::to_string(times) + " /SetterStops " + std::to_string(stops) + " >> >> setpagedevice showpage";
+    return "%!\n<< /OutputDeviceParameters << /SetterStatus " + std::to_string(status) +
+           " /SetterTimes " + std::to_string(times) + " /SetterStops " + std::to_string(stops) +
+           " >> >> setpagedevice showpage";
   }
   // A last job shows when all before it is through.
   std::string run_to_the_end() {
     drop("z", "showpage");
     start();
-    wait_until([&] { return count_of(said(), "exposed 1. z") && said().rfind("end of job") + 1 > said().rfind("1. z"); });
+    wait_until([&] {
+      return count_of(said(), "exposed 1. z") &&
+             said().rfind("end of job") + 1 > said().rfind("1. z");
+    });
     wait_until([&] { return files("Spool").empty(); });
     EXPECT_EQ(stop(), 0);
     return said();
@@ -35,12 +41,16 @@ class Setter : public testing::Test, public Server {
 };
 
 TEST_F(Setter, GetsThePageAsTheSetupDescribesIt) {
-  set(kProof, "/Exposure 77 /Margins [0.1 0.2 0.3 0.4] /MediaWidth 12 /TrimPage true /PageSize [8 40]");
+  set(kProof,
+      "/Exposure 77 /Margins [0.1 0.2 0.3 0.4] /MediaWidth 12 /TrimPage true /PageSize [8 40]");
   set("ConfigureRIP", "/BandSize 64");
   drop("a", "0.1 0.1 7 7 rectfill showpage");
   const std::string header = lines_after(run_to_the_end(), "header: 800 by ");
   EXPECT_LT(std::stoi(header), 1000) << header;
-  EXPECT_EQ(count_of(header, "ink 100, exposure 77, cassette 1, margins 10 20 30 40, media 1200 by 4060"), 1) << header;
+  EXPECT_EQ(
+      count_of(header, "ink 100, exposure 77, cassette 1, margins 10 20 30 40, media 1200 by 4060"),
+      1)
+      << header;
 }
 
 TEST_F(Setter, GetsFourChannelsInPasses) {
@@ -50,16 +60,19 @@ TEST_F(Setter, GetsFourChannelsInPasses) {
 }
 
 TEST_F(Setter, FeedsCutsAndWarnsByTheMediaRules) {
-  set("Media Manager", "/PostJobFeed 1.0 /EnableCutAfterNthPage true /CutAfterNthPage 2 /PreCutFeed 0.5 "
-                       "/MediaWarnings [99.0 95.0 1.0]");
+  set("Media Manager",
+      "/PostJobFeed 1.0 /EnableCutAfterNthPage true /CutAfterNthPage 2 /PreCutFeed 0.5 "
+      "/MediaWarnings [99.0 95.0 1.0]");
   drop("a", "3 { showpage } repeat");
   const std::string text = run_to_the_end();
-  EXPECT_EQ(lines_after(text, "setter: "),
-            "exposed 1. a; exposed 2. a; cut after 50 lines; exposed 3. a; end of job; fed 100 lines; "
-            "exposed 1. z; cut after 50 lines; end of job");
+  EXPECT_EQ(
+      lines_after(text, "setter: "),
+      "exposed 1. a; exposed 2. a; cut after 50 lines; exposed 3. a; end of job; fed 100 lines; "
+      "exposed 1. z; cut after 50 lines; end of job");
   EXPECT_GE(count_of(text, "status: Media low"), 1) << text;
   EXPECT_GE(count_of(text, "status: Media very low"), 1);
-  EXPECT_EQ(count_of(dv.read("Config/Cassette Manager"), "/Remaining 90.0"), 1) << dv.read("Config/Cassette Manager");
+  EXPECT_EQ(count_of(dv.read("Config/Cassette Manager"), "/Remaining 90.0"), 1)
+      << dv.read("Config/Cassette Manager");
 }
 
 TEST_F(Setter, APageForAnotherCassetteIsHeld) {
@@ -87,7 +100,8 @@ TEST_P(SetterTrouble, EndsAsItsClassSays) {
   set("ConfigureRIP", "/PageBuffering (" + std::string(trouble.mode) + ")");
   drop("a", troubled(trouble.status, trouble.times, trouble.stops));
   const std::string text = run_to_the_end();
-  EXPECT_EQ(without_job_ends(lines_after(text, "setter: ")), trouble.seen + std::string("; exposed 1. z"));
+  EXPECT_EQ(without_job_ends(lines_after(text, "setter: ")),
+            trouble.seen + std::string("; exposed 1. z"));
   EXPECT_GE(count_of(text, trouble.said), 1) << text;
 }
 
@@ -103,7 +117,8 @@ INSTANTIATE_TEST_SUITE_P(
         {"Multiple", 0, 1, 2, "dropped 1. a; exposed 1. a", "status: stopped"},
         {"Single (if required)", 0x1050, 1, 0, "dropped 1. a", "status: paperjam"},
         {"Single (if required)", 0x2014, 1, 0, "dropped 1. a; exposed 1. a", "re-sending page"},
-        {"Single (if required)", 0x2063, 1, 0, "dropped 1. a; exposed 1. a", "Painting page to disk"},
+        {"Single (if required)", 0x2063, 1, 0, "dropped 1. a; exposed 1. a",
+         "Painting page to disk"},
         {"Single", 0, 1, 2, "dropped 1. a", "stop/started 2 time(s)"},
     }),
     [](const auto& info) { return std::to_string(info.index); });
@@ -117,8 +132,9 @@ TEST_F(Setter, APageThatHasFailedIsTriedAgainAtTheNextStart) {
 }
 
 TEST_F(Setter, APageThatItDiedOfIsHeld) {
-  drop("a", "(%pagefiles%) << /OutputState (Off) >> setdevparams "
-            "<< /OutputDeviceParameters << /SetterCrash 1 >> >> setpagedevice showpage");
+  drop("a",
+       "(%pagefiles%) << /OutputState (Off) >> setdevparams "
+       "<< /OutputDeviceParameters << /SetterCrash 1 >> >> setpagedevice showpage");
   start();
   wait_until([&] { return files("Spool").empty(); });
   stop();
@@ -140,15 +156,19 @@ TEST(Stream, ChannelsStartTogetherAndSendTheirJobsThroughTheRing) {
   Server server;
   server.add_plugin("stream_plugin", "Inputs");
   auto channel = [](const std::string& name, const std::string& count) {
-    return "<< /Device (%ip:" + name + "%) /ChannelClass (Stream) /PageSetup (Proof) /Enable true "
-           "/InputChannelParameters << /Count " + count + " >> >>";
+    return "<< /Device (%ip:" + name +
+           "%) /ChannelClass (Stream) /PageSetup (Proof) /Enable true "
+           "/InputChannelParameters << /Count " +
+           count + " >> >>";
   };
-  server.dv.write("Config/Inputs", "/InputChannels [" + channel("A", "100000") + channel("B\\\\/C", "7") + "]");
+  server.dv.write("Config/Inputs",
+                  "/InputChannels [" + channel("A", "100000") + channel("B\\\\/C", "7") + "]");
   server.start();
   server.wait_for(": done", 2);
   EXPECT_EQ(server.stop(), 0);
   EXPECT_EQ(lines_after(server.said(), "stream"),
-            ": 2 started;  A: answer 100000;  A: done;  B/C: answer 7;  B/C: done") << server.said();
+            ": 2 started;  A: answer 100000;  A: done;  B/C: answer 7;  B/C: done")
+      << server.said();
 }
 
 TEST(Stream, AJobMountsAChannelOfItsOwn) {

@@ -12,7 +12,8 @@ namespace rip::plugin {
 namespace {
 
 constexpr ConfigKey kKeys[] = {{ConfigKind::integer, "/Count", 0, 0, 0, 1000000}};
-constexpr ChannelClass kClass = {0, "Stream", 0, kClassBatchedStart, 0, sizeof(size_t), 0, 20, 20, {}};
+constexpr ChannelClass kClass = {0,  "Stream", 0, kClassBatchedStart, 0, sizeof(size_t), 0,
+                                 20, 20,       {}};
 std::optional<PfiMessageBuffer> messages;
 std::string job;
 
@@ -55,7 +56,8 @@ void transfer(JobDataBlock& block) {
   }
   size_t& sent = as<size_t>(channel.channel_data);
   // Until the ring is full, in pieces that don't divide it.
-  for (std::span<uint8_t> room; sent < job.size() && !(room = ring_window(channel.ring, 999)).empty();) {
+  for (std::span<uint8_t> room;
+       sent < job.size() && !(room = ring_window(channel.ring, 999)).empty();) {
     const size_t count = std::min(room.size(), job.size() - sent);
     std::copy_n(job.begin() + ptrdiff_t(sent), count, room.begin());
     ring_commit(channel.ring, int64_t(count));
@@ -66,7 +68,8 @@ void transfer(JobDataBlock& block) {
 
 int16_t describe(Selector selector, ConfigBlock& block) {
   if (block.config_class != kChannelConfig) return -1;
-  if (selector == Selector::config_keys_size) as<uint32_t>(block.result) = uint32_t(pfi_key_table_size(kKeys));
+  if (selector == Selector::config_keys_size)
+    as<uint32_t>(block.result) = uint32_t(pfi_key_table_size(kKeys));
   if (selector == Selector::config_size) as<uint32_t>(block.result) = sizeof(int32_t);
   if (selector == Selector::config_keys) pfi_key_table_copy(block.result, kKeys);
   if (selector == Selector::config_defaults) as<int32_t>(block.result) = 1;
@@ -116,5 +119,6 @@ int16_t answer(Selector selector, PluginContext& context, void* parameters) {
 }  // namespace rip::plugin
 
 RIP_PLUGIN_EXPORT int16_t PLUGIN(int16_t selector, void* context, void* parameters) {
-  return rip::plugin::answer(rip::Selector(selector), *static_cast<rip::PluginContext*>(context), parameters);
+  return rip::plugin::answer(rip::Selector(selector), *static_cast<rip::PluginContext*>(context),
+                             parameters);
 }

@@ -30,17 +30,21 @@ device_param list_param(std::string_view name, ParamType type, std::span<device_
 // The controller puts the page's number before it, and the separation's mark behind.
 std::string_view bare_job_name(const PageHeader& page) {
   std::string_view name = page.job_name;
-  if (const std::string number = std::to_string(page.page_number) + ". "; name.starts_with(number)) {
+  if (const std::string number = std::to_string(page.page_number) + ". ";
+      name.starts_with(number)) {
     name.remove_prefix(number.size());
   }
   const std::string_view plate = page.color_name;
-  const bool marked = !plate.empty() && plate != "Gray" && plate != "Composite" && name.ends_with(')');
+  const bool marked =
+      !plate.empty() && plate != "Gray" && plate != "Composite" && name.ends_with(')');
   return marked ? name.substr(0, name.rfind(" (")) : name;
 }
 
 Params page_params(const PageDescription& described) {
   const PageHeader& page = described.header;
-  auto ink = [&](int i) { return static_cast<float>(page.color_values[i]) / (page.num_channels == 1 ? 65535 : 1); };
+  auto ink = [&](int i) {
+    return static_cast<float>(page.color_values[i]) / (page.num_channels == 1 ? 65535 : 1);
+  };
   const int64_t end = (page.trim_end + int64_t{1}) * page.band_height;
   return {
       integer_param("BandWidth", page.data_width),
@@ -67,7 +71,8 @@ Params page_params(const PageDescription& described) {
       integer_param("Exposure", page.exposure),
       string_param("JobName", bare_job_name(page)),
       boolean_param("CutMedia", page.cut_after_page),
-      integer_param("TrimStart", int32_t(std::min<int64_t>(int64_t{page.trim_start} * page.band_height, INT32_MAX))),
+      integer_param("TrimStart", int32_t(std::min<int64_t>(
+                                     int64_t{page.trim_start} * page.band_height, INT32_MAX))),
       integer_param("TrimEnd", int32_t(std::min<int64_t>(end, page.image_height) - 1)),
       boolean_param("TrimPage", page.trim_the_page),
       integer_param("InputAttributes", page.media_select),
@@ -132,7 +137,8 @@ std::optional<device_param> key_param(const ConfigKey& key, const char* record) 
 ParamResult pgb_set_params(device_entry* controller, const PageDescription& page) {
   ParamResult result = set_all(controller, page_params(page));
   int32_t index = 0;
-  for (const PageColorant* one = page.header.colorants; one && result == ParamResult::accepted; one = one->next) {
+  for (const PageColorant* one = page.header.colorants; one && result == ParamResult::accepted;
+       one = one->next) {
     result = set_colorant(controller, *one, index++);
   }
   return result;
