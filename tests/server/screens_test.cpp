@@ -1,0 +1,70 @@
+// What a separation style does to the screens of a job, and the list of their names.
+#include <gtest/gtest.h>
+
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+const std::string kReport =
+    "{ (screen ) print 4 array astore == } << /Report /Current /Duplicate true"
+    " /Output [ /HalftoneColor /HalftoneName /Frequency /Angle ] >> screenforall flush ";
+
+class Plates : public Server {
+ public:
+  explicit Plates(const std::string& style) {
+    set("Page Setups/Plates", "/PageSize [0.2 0.2] /HWResolution [2400 2400] /FrequencyIndex 23");
+    set("Devices/DevCSS/TIFF", style);
+  }
+  void job(const std::string& text) { drop("job" + std::to_string(++jobs_), text, "Plates"); }
+
+ private:
+  int jobs_ = 0;
+};
+
+std::string four(const std::string& screen, std::vector<const char*> angles) {
+  std::string text;
+  auto angle = angles.begin();
+  for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
+    text += std::string(text.empty() ? "" : "; ") + "[/" + ink + " " + screen + " " + *angle++ + "]";
+  }
+  return text;
+}
+
+TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
+  const std::string off = "/OverrideScreenAngles false /OverrideDotShape false /OverrideFrequency false ";
+  const std::string on = "/OverrideScreenAngles true /OverrideDotShape true /OverrideFrequency true ";
+  const std::vector rosette = {"15.0", "75.0", "0.0", "45.0"};
+  const struct {
+    std::string style, job, screens;
+  } kCases[] = {
+      {off + "/DefaultDotShape (HexChain)", "", four("/HexChain 150.0", rosette)},
+      {off + "/DefaultDotShape (Gone)", "<< /PageSize [9 9] >> setpagedevice", four("/Euclidean 150.0", rosette)},
+      {off, "60 30 /Line setscreen", four("/Line 60.0", {"30.0", "30.0", "30.0", "30.0"})},
+      {on + "/DefaultDotShape (Round)", "60 30 /Line setscreen", four("/Round 150.0", rosette)},
+  };
+  for (const auto& [style, job, screens] : kCases) {
+    Plates server("/AccurateScreens false " + style);
+    server.job(job + " " + kReport);
+    EXPECT_EQ(lines_after(server.run(), "screen "), screens) << style << job;
+  }
+}
+
+TEST(StyleScreens, SetTheirParametersAnewForEachJob) {
+  Plates server("/AccurateScreens true /ScreenExtraGrays true /LimitGrayLevel 512 /LimitScreenLevel 1024 "
+                "/ScreenDotCentered true /TPS+ false /OverrideFrequency false");
+  const std::string job =
+      "(has ) print [ [ /AccurateScreens /ScreenLevels /ScreenDotCentered /TPS2 /OverrideFrequency ]"
+      " { currentsystemparam } forall { } << /Report /Current /Duplicate false /Output [ /ActualFrequency ] >>"
+      " screenforall ] == flush .3 .3 .3 .3 setcmykcolor clippath fill showpage"
+      " << /AccurateScreens false /TPS2 true /OverrideFrequency 60 >> setsystemparams";
+  server.job(job);
+  server.job(job);
+  const std::string has = "[true [512 1024] true false 0.0 141.432 141.432 150.0 141.421]";
+  EXPECT_EQ(lines_after(server.run(), "has "), has + "; " + has);
+  EXPECT_EQ(server.files("Output", ".TIF").size(), 8u);
+  EXPECT_EQ(count_of(server.dv.read("Config/Screen Names"), "/InternalName"), 26);
+}
+
+}  // namespace
+}  // namespace rip
