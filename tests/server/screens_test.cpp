@@ -26,20 +26,24 @@ std::string four(const std::string& screen, std::vector<const char*> angles) {
   std::string text;
   auto angle = angles.begin();
   for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"}) {
-    text += std::string(text.empty() ? "" : "; ") + "[/" + ink + " " + screen + " " + *angle++ + "]";
+    text +=
+        std::string(text.empty() ? "" : "; ") + "[/" + ink + " " + screen + " " + *angle++ + "]";
   }
   return text;
 }
 
 TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
-  const std::string off = "/OverrideScreenAngles false /OverrideDotShape false /OverrideFrequency false ";
-  const std::string on = "/OverrideScreenAngles true /OverrideDotShape true /OverrideFrequency true ";
+  const std::string off =
+      "/OverrideScreenAngles false /OverrideDotShape false /OverrideFrequency false ";
+  const std::string on =
+      "/OverrideScreenAngles true /OverrideDotShape true /OverrideFrequency true ";
   const std::vector rosette = {"15.0", "75.0", "0.0", "45.0"};
   const struct {
     std::string style, job, screens;
   } kCases[] = {
       {off + "/DefaultDotShape (HexChain)", "", four("/HexChain 150.0", rosette)},
-      {off + "/DefaultDotShape (Gone)", "<< /PageSize [9 9] >> setpagedevice", four("/Euclidean 150.0", rosette)},
+      {off + "/DefaultDotShape (Gone)", "<< /PageSize [9 9] >> setpagedevice",
+       four("/Euclidean 150.0", rosette)},
       {off, "60 30 /Line setscreen", four("/Line 60.0", {"30.0", "30.0", "30.0", "30.0"})},
       {on + "/DefaultDotShape (Round)", "60 30 /Line setscreen", four("/Round 150.0", rosette)},
   };
@@ -51,11 +55,14 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
 }
 
 TEST(StyleScreens, SetTheirParametersAnewForEachJob) {
-  Plates server("/AccurateScreens true /ScreenExtraGrays true /LimitGrayLevel 512 /LimitScreenLevel 1024 "
-                "/ScreenDotCentered true /TPS+ false /OverrideFrequency false");
+  Plates server(
+      "/AccurateScreens true /ScreenExtraGrays true /LimitGrayLevel 512 /LimitScreenLevel 1024 "
+      "/ScreenDotCentered true /TPS+ false /OverrideFrequency false");
   const std::string job =
-      "(has ) print [ [ /AccurateScreens /ScreenLevels /ScreenDotCentered /TPS2 /OverrideFrequency ]"
-      " { currentsystemparam } forall { } << /Report /Current /Duplicate false /Output [ /ActualFrequency ] >>"
+      "(has ) print [ [ /AccurateScreens /ScreenLevels /ScreenDotCentered /TPS2 /OverrideFrequency "
+      "]"
+      " { currentsystemparam } forall { } << /Report /Current /Duplicate false /Output [ "
+      "/ActualFrequency ] >>"
       " screenforall ] == flush .3 .3 .3 .3 setcmykcolor clippath fill showpage"
       " << /AccurateScreens false /TPS2 true /OverrideFrequency 60 >> setsystemparams";
   server.job(job);
