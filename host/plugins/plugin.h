@@ -88,18 +88,18 @@ enum class Selector : int16_t {
   class_end = 39,       // ClassEndBlock
 
   // Output devices again.
-  device_flags = 41,   // FlagBlock
-  menu_option = 42,    // MenuOption
-  menu_action = 43,    // MenuOption
-  error_code = 44,     // ErrorCodeBlock
-  loaded_media = 45,   // LoadedMedia
-  raster_format = 46,  // RasterFormatBlock
-  config_format = 47,  // ConfigFormatBlock
-  page_finish = 48,    // FinishBlock, until it asks for no further call
-  product_texts = 51,
+  device_flags = 41,    // FlagBlock
+  menu_option = 42,     // MenuOption
+  menu_action = 43,     // MenuOption
+  error_code = 44,      // ErrorCodeBlock
+  loaded_media = 45,    // LoadedMedia
+  raster_format = 46,   // RasterFormatBlock
+  config_format = 47,   // ConfigFormatBlock
+  page_finish = 48,     // FinishBlock, until it asks for no further call
+  product_texts = 51,   // TextsBlock<3>
   colorant_names = 52,  // ColorantNamesBlock
-  device_texts = 75,
-  device_flag = 76,
+  device_texts = 75,    // TextsBlock<2>
+  device_flag = 76,     // FlagBlock
 
   trap_bind = 404,  // trapping_binding
 };
@@ -343,6 +343,11 @@ struct DescribeDeviceBlock {
 
 struct FlagBlock {
   int64_t flag = 0;  // out
+};
+
+template <size_t count>
+struct TextsBlock {
+  char texts[count][32] = {};  // out
 };
 
 struct ConfigBlock {
@@ -637,6 +642,31 @@ struct FwDirRecord;
 // The last columns are the plug-in's side: the answer when the function can't be called, and what
 // is asked of each argument before it is (plugins/support/services.h).
 #define RIP_PLUGIN_SERVICES(SERVICE)                                                               \
+  SERVICE(0x1001, Ts32x2Subtract, void(int64_t*, const int64_t*, const int64_t*), 0, kPointer,     \
+          kPointer, kPointer)                                                                      \
+  SERVICE(0x1002, Ts32x2AddUint32, void(int64_t*, const int64_t*, uint32_t), 0, kPointer,          \
+          kPointer, kAny)                                                                          \
+  SERVICE(0x1003, Ts32x2SubtractUint32, void(int64_t*, const int64_t*, uint32_t), 0, kPointer,     \
+          kPointer, kAny)                                                                          \
+  SERVICE(0x1004, Ts32x2AddInt32, void(int64_t*, const int64_t*, int32_t), 0, kPointer, kPointer,  \
+          kAny)                                                                                    \
+  SERVICE(0x1005, Ts32x2SubtractInt32, void(int64_t*, const int64_t*, int32_t), 0, kPointer,       \
+          kPointer, kAny)                                                                          \
+  SERVICE(0x1006, Ts32x2Compare, int32_t(const int64_t*, const int64_t*), 0, kPointer, kPointer)   \
+  SERVICE(0x1007, Ts32x2CompareUint32, int32_t(const int64_t*, uint32_t), 0, kPointer, kAny)       \
+  SERVICE(0x1008, Ts32x2CompareInt32, int32_t(const int64_t*, int32_t), 0, kPointer, kAny)         \
+  SERVICE(0x1009, Ts32x2Sign, int32_t(const int64_t*), 0, kPointer)                                \
+  SERVICE(0x100A, Ts32x2IsNonZero, int32_t(const int64_t*), 0, kPointer)                           \
+  SERVICE(0x100B, Ts32x2ToInt32, int32_t(const int64_t*, int32_t*), 0, kPointer, kPointer)         \
+  SERVICE(0x100C, TsU32x2ToInt32, int32_t(const uint64_t*, int32_t*), 0, kPointer, kPointer)       \
+  SERVICE(0x100D, Ts32x2ToUint32, int32_t(const int64_t*, uint32_t*), 0, kPointer, kPointer)       \
+  SERVICE(0x100E, Ts32x2BoundToInt32, int32_t(const int64_t*), 0, kPointer)                        \
+  SERVICE(0x100F, TsU32x2BoundToInt32, int32_t(const uint64_t*), 0, kPointer)                      \
+  SERVICE(0x1010, Ts32x2BoundToUint32, uint32_t(const int64_t*), 0, kPointer)                      \
+  SERVICE(0x1011, Ts32x2FromDouble, void(int64_t*, double), 0, kPointer, kAny)                     \
+  SERVICE(0x1012, TsU32x2FromDouble, void(uint64_t*, double), 0, kPointer, kAny)                   \
+  SERVICE(0x1013, Ts32x2ToDouble, double(const int64_t*), 0, kPointer)                             \
+  SERVICE(0x1014, TsU32x2ToDouble, double(const uint64_t*), 0, kPointer)                           \
   SERVICE(0x1016, TsU32x2FromInt32, int32_t(uint64_t*, int32_t), 0, kPointer, kAny)                \
   SERVICE(0x1019, TsU32x2BoundToUint32, uint32_t(const uint64_t*), 0, kPointer)                    \
   SERVICE(0x101D, Ts32x2IsZero, int32_t(const int64_t*), 1, kPointer)                              \
@@ -656,7 +686,15 @@ struct FwDirRecord;
           kMode)                                                                                   \
   SERVICE(0x3002, FwFileRead, uint32_t(fwError*, int32_t, void*, uint32_t), 0, kRecord, kHandle,   \
           kPointer, kCount)                                                                        \
+  SERVICE(0x3003, FwFileWrite, uint32_t(fwError*, int32_t, const void*, uint32_t), 0, kRecord,     \
+          kHandle, kPointer, kCount)                                                               \
+  SERVICE(0x3004, FwFileSeek, int32_t(fwError*, int32_t, int64_t*, uint32_t), 0, kRecord, kHandle, \
+          kPointer, kOrigin)                                                                       \
+  SERVICE(0x3005, FwFileExtent, int32_t(fwError*, int32_t, int64_t*), 0, kRecord, kHandle,         \
+          kPointer)                                                                                \
   SERVICE(0x3006, FwFileClose, int32_t(fwError*, int32_t), 0, kRecord, kHandle)                    \
+  SERVICE(0x3007, FwFileCopy, int32_t(fwError*, const char*, const char*, uint32_t), 0, kRecord,   \
+          kPointer, kPointer, kReplace)                                                            \
   SERVICE(0x3008, FwFileRename, int32_t(fwError*, const char*, const char*, uint32_t), 0, kRecord, \
           kPointer, kPointer, kReplace)                                                            \
   SERVICE(0x3009, FwFileDelete, int32_t(fwError*, const char*, uint32_t), 0, kRecord, kPointer,    \
@@ -668,6 +706,8 @@ struct FwDirRecord;
   SERVICE(0x300C, FwDirNext, int32_t(fwError*, FwDirRecord*, FwStrRecord*, FpFileInfo*, uint32_t), \
           0, kRecord, kHandle, kPointer, kAny, kNoFlags)                                           \
   SERVICE(0x300D, FwDirClose, int32_t(fwError*, FwDirRecord*), 0, kRecord, kHandle)                \
+  SERVICE(0x300E, FwFileDiskFree, int32_t(fwError*, const char*, FpDiskFreeInfo*), 0, kRecord,     \
+          kPointer, kPointer)                                                                      \
   SERVICE(0x3016, FwFileEnsureTrailingSeparator, int32_t(FwStrRecord*), 0, kPointer)               \
   SERVICE(0x301E, FwFileInfoNew, FpFileInfo*(), 0)                                                 \
   SERVICE(0x301F, FwFileInfoFree, void(FpFileInfo*), 0, kPointer)                                  \
@@ -682,6 +722,8 @@ struct FwDirRecord;
   SERVICE(0x3028, FwFileAttributesWritable, int32_t(uint32_t), 0, kAny)                            \
   SERVICE(0x3029, FwFileSetWritable, int32_t(fwError*, const char*, int32_t, int32_t), 0, kAny,    \
           kAny, kAny, kAny)                                                                        \
+  SERVICE(0x4001, FcMemAlloc, void*(uint32_t, uint32_t), 0, kCount, kAny)                          \
+  SERVICE(0x4002, FcMemFree, void(void*), 0, kPointer)                                             \
   SERVICE(0x5001, MonitorPrintf, void(const char*, const FwTextArg*, int32_t), 0, kPointer, kAny,  \
           kAny)                                                                                    \
   SERVICE(0x6001, PutPsFileNameEx, uint32_t(FwStrRecord*, const char*, uint32_t*), 0, kPointer,    \
@@ -707,6 +749,7 @@ struct FwDirRecord;
   SERVICE(0x7020, FwStrEqual, int32_t(const char*, const char*), 0, kPointer, kPointer)            \
   SERVICE(0x7023, FwStrCompare, int32_t(const char*, const char*), 0, kPointer, kPointer)          \
   SERVICE(0x702F, FwCharIsBlank, int32_t(uint32_t), 0, kAny)                                       \
-  SERVICE(0x7030, FwCharIsDigit, int32_t(uint32_t), 0, kAny)
+  SERVICE(0x7030, FwCharIsDigit, int32_t(uint32_t), 0, kAny)                                       \
+  SERVICE(0x7031, FwLocaleCode, const char*(), 0)
 
 }  // namespace rip

@@ -1,10 +1,15 @@
 // The functions of the program that plug-ins may call: the framework's, as a C interface has them.
 #include "host/plugins/services.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <limits>
 #include <type_traits>
+#include <utility>
 
 #include "core/host_services.h"
+#include "framework/control.h"
 #include "framework/dv_paths.h"
 #include "framework/errors.h"
 #include "framework/file_system.h"
@@ -19,31 +24,97 @@ namespace {
 
 // ---- 64-bit numbers ----
 
-int32_t TsU32x2FromInt32(uint64_t* value, int32_t number) {
-  if (number < 0) return 0;
-  *value = uint64_t(number);
-  return 1;
-}
-
-uint32_t TsU32x2BoundToUint32(const uint64_t* value) {
-  return *value > UINT32_MAX ? UINT32_MAX : uint32_t(*value);
-}
-
-int32_t Ts32x2IsZero(const int64_t* value) {
-  return *value == 0;
-}
-
+// Sums wrap round.
 void Ts32x2Add(int64_t* result, const int64_t* a, const int64_t* b) {
   *result = int64_t(uint64_t(*a) + uint64_t(*b));
 }
-
-int32_t TsU32x2Compare(const uint64_t* a, const uint64_t* b) {
-  return (*a > *b) - (*a < *b);
+void Ts32x2Subtract(int64_t* result, const int64_t* a, const int64_t* b) {
+  *result = int64_t(uint64_t(*a) - uint64_t(*b));
 }
 
-int32_t TsU32x2CompareUint32(const uint64_t* a, uint32_t b) {
-  return (*a > b) - (*a < b);
+template <class Small, void (*operation)(int64_t*, const int64_t*, const int64_t*)>
+void with_small(int64_t* result, const int64_t* a, Small b) {
+  const int64_t wide = b;
+  operation(result, a, &wide);
 }
+constexpr auto Ts32x2AddUint32 = with_small<uint32_t, Ts32x2Add>;
+constexpr auto Ts32x2AddInt32 = with_small<int32_t, Ts32x2Add>;
+constexpr auto Ts32x2SubtractUint32 = with_small<uint32_t, Ts32x2Subtract>;
+constexpr auto Ts32x2SubtractInt32 = with_small<int32_t, Ts32x2Subtract>;
+
+template <class Wide, class Other>
+int32_t compare_with(const Wide* a, Other b) {
+  return std::cmp_greater(*a, b) - std::cmp_less(*a, b);
+}
+template <class Wide>
+int32_t compare(const Wide* a, const Wide* b) {
+  return compare_with(a, *b);
+}
+constexpr auto Ts32x2Compare = compare<int64_t>;
+constexpr auto TsU32x2Compare = compare<uint64_t>;
+constexpr auto Ts32x2CompareInt32 = compare_with<int64_t, int32_t>;
+constexpr auto Ts32x2CompareUint32 = compare_with<int64_t, uint32_t>;
+constexpr auto TsU32x2CompareUint32 = compare_with<uint64_t, uint32_t>;
+
+int32_t Ts32x2Sign(const int64_t* value) {
+  return compare_with(value, 0);
+}
+int32_t Ts32x2IsZero(const int64_t* value) {
+  return *value == 0;
+}
+int32_t Ts32x2IsNonZero(const int64_t* value) {
+  return *value != 0;
+}
+
+// 0, and nothing is stored, when it does not fit.
+template <class From, class To>
+int32_t convert(const From* value, To* result) {
+  if (!std::in_range<To>(*value)) return 0;
+  *result = To(*value);
+  return 1;
+}
+constexpr auto Ts32x2ToInt32 = convert<int64_t, int32_t>;
+constexpr auto Ts32x2ToUint32 = convert<int64_t, uint32_t>;
+constexpr auto TsU32x2ToInt32 = convert<uint64_t, int32_t>;
+int32_t TsU32x2FromInt32(uint64_t* value, int32_t number) {
+  return convert(&number, value);
+}
+
+template <class From, class To>
+To bound(const From* value) {
+  if (std::in_range<To>(*value)) return To(*value);
+  return *value > 0 ? std::numeric_limits<To>::max() : std::numeric_limits<To>::min();
+}
+constexpr auto Ts32x2BoundToInt32 = bound<int64_t, int32_t>;
+constexpr auto Ts32x2BoundToUint32 = bound<int64_t, uint32_t>;
+constexpr auto TsU32x2BoundToInt32 = bound<uint64_t, int32_t>;
+constexpr auto TsU32x2BoundToUint32 = bound<uint64_t, uint32_t>;
+
+// What is too large gives the largest number, what is no number 0.
+template <class Wide>
+void from_double(Wide* result, double value) {
+  using Limits = std::numeric_limits<Wide>;
+  *result = value >= double(Limits::max())   ? Limits::max()
+            : value <= double(Limits::min()) ? Limits::min()
+            : std::isnan(value)              ? 0
+                                             : Wide(value);
+}
+constexpr auto Ts32x2FromDouble = from_double<int64_t>;
+constexpr auto TsU32x2FromDouble = from_double<uint64_t>;
+
+template <class Wide>
+double to_double(const Wide* value) {
+  return double(*value);
+}
+constexpr auto Ts32x2ToDouble = to_double<int64_t>;
+constexpr auto TsU32x2ToDouble = to_double<uint64_t>;
+
+// ---- Memory ----
+
+void* FcMemAlloc(uint32_t size, uint32_t flags) {
+  return FcMemAlloc_INTERNAL(size, flags);
+}
+constexpr auto FcMemFree = FcMemFree_INTERNAL;
 
 // ---- Errors ----
 
@@ -66,20 +137,31 @@ int32_t FwErrorPrint(FwStrRecord* record, const fwError* error) {
 }
 
 // Plug-ins know the kinds of errors by numbers.
-void FwErrorSetCode(fwError* error, uint32_t code, const FwTextArg*, int32_t) {
+const FwErrorKind& kind_of_code(uint32_t code) {
   switch (code) {
-    case 0:
-      return rip::FwErrorClear(*error);
+    case 0x80000000:
+      return fwErrorUncategorized;
     case 0x81000000:
-      return void(FwErrorSet(*error, fwErrorParameter));
+      return fwErrorParameter;
     case 0x81010100:
-      return void(FwErrorSet(*error, fwErrorNullPointer));
+      return fwErrorNullPointer;
     case 0x81020200:
-      return void(FwErrorSet(*error, fwErrorOutOfRange));
+      return fwErrorOutOfRange;
     case 0x83040000:
-      return void(FwErrorSet(*error, fwErrorUnimplemented));
+      return fwErrorUnimplemented;
     default:
-      return void(FwErrorSet(*error, fwErrorNonExistent));
+      return fwErrorNonExistent;
+  }
+}
+
+void FwErrorSetCode(fwError* error, uint32_t code, const FwTextArg* texts, int32_t count) {
+  if (code == 0) return rip::FwErrorClear(*error);
+  FwErrorSet(*error, kind_of_code(code));
+  for (int32_t i = 0; texts && i < std::min<int32_t>(count, error->texts.size()); ++i) {
+    const FwTextArg& text = texts[i];
+    if (text.kind != FwTextArg::Kind::text || !text.text) continue;
+    error->texts[i] =
+        text.length < 0 ? std::string(text.text) : std::string(text.text, text.length);
   }
 }
 
@@ -93,11 +175,32 @@ uint32_t FwFileRead(fwError* error, int32_t file, void* buffer, uint32_t count) 
   return uint32_t(rip::FwFileRead(*error, file, buffer, count));
 }
 
+uint32_t FwFileWrite(fwError* error, int32_t file, const void* buffer, uint32_t count) {
+  return uint32_t(rip::FwFileWrite(*error, file, buffer, count));
+}
+
+int32_t FwFileSeek(fwError* error, int32_t file, int64_t* position, uint32_t from) {
+  if (from > uint32_t(FwSeek::end)) return FwErrorSet(*error, fwErrorOutOfRange);
+  return rip::FwFileSeek(*error, file, *position, FwSeek(from));
+}
+
+int32_t FwFileExtent(fwError* error, int32_t file, int64_t* size) {
+  return rip::FwFileExtent(*error, file, *size);
+}
+
 int32_t FwFileClose(fwError* error, int32_t file) {
   return rip::FwFileClose(*error, file);
 }
 
 constexpr uint32_t kReplace = 0x20000;
+
+int32_t FwFileCopy(fwError* error, const char* from, const char* to, uint32_t flags) {
+  return rip::FwFileCopy(*error, from, to, flags & kReplace);
+}
+
+int32_t FwFileDiskFree(fwError* error, const char* name, FpDiskFreeInfo* info) {
+  return rip::FwFileDiskFree(*error, name, *info);
+}
 
 int32_t FwFileRename(fwError* error, const char* from, const char* to, uint32_t flags) {
   return rip::FwFileRename(*error, from, to, flags & kReplace);
@@ -223,7 +326,7 @@ int32_t FwStrPrintf(FwStrRecord* record, int32_t translate, const char* format,
 }
 
 uint32_t FwStrGetTextCharacter(const char** cursor) {
-  std::string_view text = *cursor;
+  std::string_view text(*cursor, strnlen(*cursor, 4));  // no character is longer
   const uint32_t code = rip::FwStrGetTextCharacter(text);
   *cursor = text.data();
   return code;
@@ -246,6 +349,10 @@ int32_t FwCharIsBlank(uint32_t code) {
 }
 int32_t FwCharIsDigit(uint32_t code) {
   return rip::FwCharIsDigit(code);
+}
+
+const char* FwLocaleCode() {
+  return rip::FwLocaleCode().c_str();
 }
 
 uint32_t PutPsFileNameEx(FwStrRecord* record, const char* path, uint32_t* map) {

@@ -2,6 +2,7 @@
 // checks its arguments and goes on to the function that pfi_bind found through the resolver.
 #pragma once
 
+#include <concepts>
 #include <span>
 #include <type_traits>
 
@@ -44,6 +45,7 @@ enum Check {
   kReplace,  // only the flag for replacing what exists
   kCreate,   // that, and the flag for missing parents
   kNoFlags,
+  kOrigin,  // of a seek: 0 the start, 1 the position, 2 the end
 };
 
 // What an error record says of an argument; 0 when it is good.
@@ -57,6 +59,10 @@ enum ArgumentError : uint32_t {
 inline ArgumentError check_argument(Check check, const void* value) {
   if (value || check == kAny) return kGood;
   return check == kHandle ? kBadHandle : kNullPointer;
+}
+
+constexpr ArgumentError check_argument(Check, std::floating_point auto) {
+  return kGood;
 }
 
 constexpr ArgumentError check_argument(Check check, uint32_t value) {
@@ -74,6 +80,8 @@ constexpr ArgumentError check_argument(Check check, uint32_t value) {
       return only(0x20000);
     case kCreate:
       return only(0x30000);
+    case kOrigin:
+      return value > 2 ? kOutOfRange : kGood;
     case kNoFlags:
       return value ? kBadHandle : kGood;
     default:

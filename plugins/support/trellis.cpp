@@ -8,12 +8,12 @@
 
 #include "plugins/support/config_keys.h"
 #include "plugins/support/services.h"
-#include "plugins/support/text.h"
 
 namespace rip::plugin {
 namespace {
 
 constexpr int64_t kOldestHost = 14;
+constexpr int32_t kEveryDeviceFlag = 0x400;  // among the media flags
 
 // The plug-in that hears of calls of services which could not be made.
 Trellis* reporting = nullptr;
@@ -38,10 +38,9 @@ Block& block_of(void* parameters) {
   return *static_cast<Block*>(parameters);
 }
 
-void give_text(std::string_view text, char* buffer, size_t size) {
-  const std::string_view fits = whole_characters(text, size - 1);
-  std::copy(fits.begin(), fits.end(), buffer);
-  buffer[fits.size()] = 0;
+template <size_t count>
+void give_texts(const std::array<std::string, count>& texts, TextsBlock<count>& block) {
+  for (size_t i = 0; i < count; ++i) give_text(texts[i], block.texts[i], sizeof(block.texts[i]));
 }
 
 }  // namespace
@@ -70,8 +69,18 @@ void Trellis::report(const char* format, ...) {
 }
 
 bool Trellis::supports(int64_t selector) const {
-  if (selector != int64_t(Selector::menu_option)) return is_supported(selector);
-  return current_ && !current_->menu_options.empty();
+  switch (selector) {
+    case int64_t(Selector::menu_option):
+      return current_ && !current_->menu_options.empty();
+    case int64_t(Selector::product_texts):
+      return current_ && !std::ranges::all_of(current_->product_texts, &std::string::empty);
+    case int64_t(Selector::device_texts):
+      return current_ && !current_->device_texts[1].empty();
+    case int64_t(Selector::device_flag):
+      return current_ && current_->flag;
+    default:
+      return is_supported(selector);
+  }
 }
 
 // Selectors that concern the plug-in as a whole.
@@ -103,7 +112,7 @@ bool Trellis::answer(Selector selector, DeviceCall& call, void* parameters) {
       block_of<FlagBlock>(parameters).flag = 1;
       return true;
     default:
-      return current_ && supports(int64_t(selector)) && answer_device(selector, call, parameters);
+      return current_ && answer_device(selector, call, parameters);
   }
 }
 
@@ -191,8 +200,20 @@ bool Trellis::answer_device(Selector selector, DeviceCall& call, void* parameter
       device.raster_format_of(block.config, block.format);
       return true;
     }
+    case Selector::colorant_names:
+      device.colorant_names(block_of<ColorantNamesBlock>(parameters));
+      return true;
+    case Selector::product_texts:
+      give_texts(device.product_texts, block_of<TextsBlock<3>>(parameters));
+      return true;
+    case Selector::device_texts:
+      give_texts(device.device_texts, block_of<TextsBlock<2>>(parameters));
+      return true;
+    case Selector::device_flag:
+      block_of<FlagBlock>(parameters).flag = device.flag;
+      return true;
     default:
-      return true;  // supported, and nothing to do
+      return is_supported(int64_t(selector));  // and nothing to do
   }
 }
 
@@ -236,6 +257,7 @@ bool Trellis::next_device(NextDeviceBlock& block) {
   *block.config = current_->description;
   *block.capabilities = current_->capabilities;
   block.config->layout = layouts[0];
+  block.config->media_flags |= kEveryDeviceFlag;
   block.capabilities->layout = layouts[1];
   return true;
 }

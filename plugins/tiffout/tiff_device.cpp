@@ -179,13 +179,12 @@ TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
     description.x_resolutions[i] = description.y_resolutions[i] = kResolutions[i].dpi;
     capabilities.x_values[i] = kResolutions[i].screen_frequency;
   }
-  description.media_flags = 0x400;
   description.make_device = 1;
   capabilities.x_resolution = capabilities.y_resolution = 72;
 }
 
-std::span<const ConfigKey> TiffDevice::config_keys() const {
-  return kKeys;
+std::vector<ConfigKey> TiffDevice::config_keys() const {
+  return {std::begin(kKeys), std::end(kKeys)};
 }
 
 void TiffDevice::config_defaults(const DeviceCall& call, void* record) const {
@@ -203,7 +202,7 @@ void TiffDevice::config_defaults(const DeviceCall& call, void* record) const {
   std::memcpy(record, &config, sizeof(config));
 }
 
-void TiffDevice::dialog(DialogBlock& block) const {
+void TiffDevice::dialog(DialogBlock& block) {
   const int64_t items = std::size(kDialogItems);
   block.dialog = block.config_class;
   block.item_count = chooses_colours() ? items : items - 1;

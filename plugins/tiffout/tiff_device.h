@@ -13,10 +13,10 @@ class TiffDevice : public OutputDevice {
  public:
   explicit TiffDevice(Trellis& plugin);
 
-  std::span<const ConfigKey> config_keys() const override;
+  std::vector<ConfigKey> config_keys() const override;
   uint32_t config_size() const override { return sizeof(TiffConfig); }
   void config_defaults(const DeviceCall& call, void* record) const override;
-  void dialog(DialogBlock& block) const override;
+  void dialog(DialogBlock& block) override;
   void dialog_items(const DialogItemsBlock& block) const override;
   std::string_view dialog_choice(int64_t item, int64_t index) const override;
 

@@ -3,9 +3,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <string>
 #include <vector>
 
+#include "framework/errors.h"
+#include "host/plugins/services.h"
+#include "plugins/support/device_info.h"
 #include "plugins/support/messages.h"
 
 namespace rip::plugin {
@@ -64,6 +68,76 @@ TEST(Services, AreBoundOnceAndCheckTheirArguments) {
                          "12294 500 Function not loaded", "12294 501 Bad argument value",
                          "12325 500 Function not loaded"}));
   pfi_unbind();
+}
+
+// With all that the program itself has.
+class RealServices : public testing::Test {
+ protected:
+  RealServices() {
+#define RIP_SERVICE(number, ...) number,
+    static constexpr uint32_t kAll[] = {RIP_PLUGIN_SERVICES(RIP_SERVICE)};
+#undef RIP_SERVICE
+    int64_t major = 14, minor = 0;
+    pfi_unbind();
+    pfi_set_resolver(pfi_resolve);
+    EXPECT_EQ(pfi_bind(kAll, major, minor, [](uint32_t, uint32_t, const char*) {}), 0u);
+  }
+  ~RealServices() override {
+    pfi_unbind();
+  }
+};
+
+TEST_F(RealServices, WideNumbersKeepTheirSigns) {
+  int64_t value = 0xFFFFFFFF;
+  host::Ts32x2AddUint32(&value, &value, 0xFFFFFFFF);
+  host::Ts32x2AddInt32(&value, &value, -1);
+  EXPECT_EQ(value, 0x1FFFFFFFD);
+  EXPECT_EQ(host::Ts32x2BoundToInt32(&value), INT32_MAX);
+  EXPECT_EQ(host::Ts32x2BoundToUint32(&value), UINT32_MAX);
+
+  host::Ts32x2FromDouble(&value, -2147483648.7);
+  int32_t narrow = 0;
+  EXPECT_TRUE(host::Ts32x2ToInt32(&value, &narrow));
+  host::Ts32x2SubtractUint32(&value, &value, 1);
+  EXPECT_FALSE(host::Ts32x2ToInt32(&value, &narrow));
+  EXPECT_EQ(narrow, INT32_MIN);
+  EXPECT_EQ(host::Ts32x2BoundToUint32(&value), 0u);
+  EXPECT_EQ(host::Ts32x2CompareUint32(&value, 0xFFFFFFFF), -1);
+  const uint64_t same_bits = value;
+  EXPECT_EQ(host::TsU32x2CompareUint32(&same_bits, 0xFFFFFFFF), 1);
+  EXPECT_EQ(host::TsU32x2BoundToInt32(&same_bits), INT32_MAX);
+
+  host::Ts32x2FromDouble(&value, -1e300);
+  EXPECT_EQ(host::Ts32x2ToDouble(&value), -0x1p63);
+  host::Ts32x2FromDouble(&value, NAN);
+  EXPECT_EQ(host::Ts32x2Sign(&value), 0);
+}
+
+TEST_F(RealServices, ErrorsKeepTheirTextsAndNameWrongArguments) {
+  fwError error;
+  const FwTextArg texts[] = {"File", {"plate.tif", 5}, 7};
+  host::FwErrorSetCode(&error, 0x82010000, texts, 3);
+  EXPECT_EQ(error.texts[0] + error.texts[1] + error.texts[2], "Fileplate");
+
+  int64_t position = 0;
+  EXPECT_FALSE(host::FwFileSeek(&error, 2, &position, 3));
+  EXPECT_TRUE(error.is(fwErrorOutOfRange));
+  error = {};
+  EXPECT_EQ(host::FwFileWrite(&error, 12346, "x", 1), 0u);
+  EXPECT_TRUE(error.is(fwErrorParameter));
+  EXPECT_EQ(host::FcMemAlloc(0, 2), nullptr);
+}
+
+TEST(DeviceInfo, IsAsLongAsTheProgramKnowsIt) {
+  char first[] = "first", third[] = "third", buffers[2][DeviceInfo::kTextSize] = {};
+  DeviceInfo source = {9, {1}, {2}, first, {3}, nullptr, third, 4};
+  for (const auto& [major, sum, texts] :
+       {std::tuple(14, 1, ""), {15, 6, "first"}, {18, 10, "firstthird"}}) {
+    DeviceInfo to = {0, {}, {}, buffers[0], {}, nullptr, buffers[1], 0};
+    pfi_device_info_copy(&to, source, major, 3);
+    EXPECT_EQ(to.layout + to.words[0] + to.more_words[0] + to.further_words[0] + to.last_word, sum);
+    EXPECT_EQ(std::string(buffers[0]) + buffers[1], texts);
+  }
 }
 
 TEST(Messages, WaitUntilTheyAreFetched) {

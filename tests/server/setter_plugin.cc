@@ -34,16 +34,11 @@ class Setter final : public OutputDevice {
     capabilities.cassette = 1;
   }
 
-  std::span<const ConfigKey> config_keys() const override { return kKeys; }
+  std::vector<ConfigKey> config_keys() const override { return {std::begin(kKeys), std::end(kKeys)}; }
   uint32_t config_size() const override { return sizeof(Config); }
   void config_defaults(const DeviceCall&, void* record) const override {
     *static_cast<Config*>(record) = {};
   }
-  void dialog(DialogBlock&) const override {}
-  void dialog_items(const DialogItemsBlock&) const override {}
-  std::string_view dialog_choice(int64_t, int64_t) const override { return {}; }
-  std::string error_text(int64_t) const override { return {}; }
-  std::optional<int64_t> error_code(int64_t) const override { return {}; }
 
   // One plate, or four in passes.
   bool raster_format(int64_t index, RasterFormat& format) const override {
