@@ -84,7 +84,8 @@ TEST_F(SampleDevice, answersFromItsLists) {
   EXPECT_EQ(ask(Selector::dialog_choice, DialogChoiceBlock{3, 2, sizeof(text), text}).size, 0);
 
   const RasterFormat format =
-      ask(Selector::config_format, ConfigFormatBlock{.config = nullptr, .format = {.family = text}}).format;
+      ask(Selector::config_format, ConfigFormatBlock{.config = nullptr, .format = {.family = text}})
+          .format;
   EXPECT_STREQ(text, "Two inks");
   ASSERT_EQ(format.colorant_groups * format.group_size, 4);
   char names[4][RasterFormat::kTextSize];

@@ -34,7 +34,9 @@ class Setter final : public OutputDevice {
     capabilities.cassette = 1;
   }
 
-  std::vector<ConfigKey> config_keys() const override { return {std::begin(kKeys), std::end(kKeys)}; }
+  std::vector<ConfigKey> config_keys() const override {
+    return {std::begin(kKeys), std::end(kKeys)};
+  }
   uint32_t config_size() const override { return sizeof(Config); }
   void config_defaults(const DeviceCall&, void* record) const override {
     *static_cast<Config*>(record) = {};
