@@ -9,8 +9,10 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/syntax/binary_tokens.h"
+#include "core/interp/syntax/comment_actions.h"
 #include "core/interp/syntax/number_text.h"
 #include "core/interp/syntax/string_tokens.h"
+#include "core/interp/system_params.h"
 
 namespace rip {
 namespace {
@@ -19,20 +21,15 @@ constexpr int kDeepestProcedure = 1000;
 constexpr size_t kReportedText = 128;  // how much of a faulty token an error shows
 
 // What was read: one piece of a token, or a whole one.
-enum class Piece { failed, nothing, token, sequence, open_brace, close_brace };
+enum class Piece { failed, nothing, token, sequence, comment, open_brace, close_brace };
 
 Piece piece_if(bool success) {
   return success ? Piece::token : Piece::failed;
 }
 
-void skip_comment(file_record* file) {
-  for (int byte; (byte = file_getc(file)) >= 0 && byte != '\f';) {
-    if (character_classes[byte] & kLineEnd) return count_line(file, byte);
-  }
-}
-
-// The first byte of the next token; -1 at the end of the data.
-int skip_to_token(file_record* file) {
+// The first byte of the next token; -1 at the end of the data. A comment that may have an
+// action counts as one.
+int skip_to_token(file_record* file, bool for_execution) {
   constexpr uint32_t kAfterCr = kFileAfterCr | kFileSkipLf;
   for (;;) {
     int byte = file_getc(file);
@@ -44,6 +41,7 @@ int skip_to_token(file_record* file) {
     }
     file->flags &= ~kAfterCr;
     if (byte == '%') {
+      if (for_execution && system_params.ParseComments) return byte;
       skip_comment(file);
       if (!file->open()) return kFileEnd;
     } else if (!(type & kWhiteSpace)) {
@@ -142,10 +140,16 @@ bool scan_greater(file_record* file) {
   return push_system_name(sys::rightangles);
 }
 
+Piece scan_comment(file_record* file) {
+  CommentResult result = scan_comment_actions(file);
+  if (result == CommentResult::failed) return Piece::failed;
+  return result == CommentResult::action ? Piece::sequence : Piece::comment;
+}
+
 Piece scan_piece(file_record* file, TokenText& text, bool for_execution, bool from_string) {
   text.clear();
   if (file->line_number < 0) file->line_number = -file->line_number;
-  int byte = skip_to_token(file);
+  int byte = skip_to_token(file, for_execution);
   if (byte < 0) {
     if (file->flags & kFileIoError) return piece_if(file->methods->last_error(file));
     return Piece::nothing;
@@ -177,6 +181,8 @@ Piece scan_piece(file_record* file, TokenText& text, bool for_execution, bool fr
       return Piece::open_brace;
     case '}':
       return Piece::close_brace;
+    case '%':
+      return scan_comment(file);
   }
   return piece_if(raise_error(PsError::syntaxerror));  // a lone ')'
 }
@@ -221,6 +227,7 @@ bool scan_procedure(file_record* file, TokenText& text, bool from_string) {
         break;
       case Piece::token:
       case Piece::sequence:
+      case Piece::comment:
         break;
     }
     if (depth && !check_element(starts[depth - 1])) return false;
@@ -247,6 +254,9 @@ Scanned scan(file_record* file, bool for_execution, bool from_string) {
   int depth = operand_count();
   pending_error = PsError::unwinding;  // a failure that raises nothing needs no handler
   Piece piece = scan_piece(file, text, for_execution, from_string);
+  while (piece == Piece::comment) {
+    piece = file->open() ? scan_piece(file, text, for_execution, from_string) : Piece::nothing;
+  }
   if (piece == Piece::open_brace) piece = piece_if(scan_procedure(file, text, from_string));
   if (piece == Piece::close_brace) piece = piece_if(raise_error(PsError::syntaxerror));
   switch (piece) {

@@ -13,7 +13,7 @@ enum class Scanned {
   failed,   // with an error pending
   nothing,  // the data has ended
   token,
-  sequence,  // a binary object sequence that is to be executed at once
+  sequence,  // to be executed at once: a binary object sequence, or the action of a comment
 };
 
 // `for_execution` tells that the token is executed, not handed to a program: only then are comments
