@@ -16,9 +16,8 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
-#include "core/seams/recombination.h"
-#include "core/seams/separation_detection.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -119,16 +118,7 @@ size_t process_place(std::string_view ink) {
 
 // The gray of a job that comes in separations is printed with the ink that the job has named.
 std::string_view calibrated_as(const colorant_set& page, int32_t colorant) {
-  std::string_view ink = colorant_name(page, colorant);
-  bool one_plate = page.style == SeparationStyle::separations &&
-                   page.interleaving == Interleaving::none &&
-                   (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk);
-  if (ink != "Black" || !one_plate || !system_params.DetectSeparation || recombine_is_active()) {
-    return ink;
-  }
-  const name_record* detected = sepdetect_detected_colorant();
-  bool known = detected != system_name(sys::Unknown) && detected != system_name(sys::Composite);
-  return known ? detected->text() : ink;
+  return sepdetect_printed_as(page, colorant_name(page, colorant));
 }
 
 }  // namespace

@@ -308,9 +308,14 @@ bool Builder::paint_all() {
     return append(all_inks_create(page_device.convert_all_separation == page_device_state::black));
   }
   colorants_ = {kColorantAll};
-  for (const produced_colorant& colorant : page_.produced) colorants_.push_back(colorant.index);
-  std::sort(colorants_.begin() + 1, colorants_.end());
-  if (colorants_.size() > kMostComponents) return raise_error(PsError::limitcheck);
+  // Those behind the last one listed take the first value, and so do plates that are added later.
+  const auto listed =
+      static_cast<int32_t>(std::min<size_t>(page_.known.size(), kMostComponents - 1));
+  for (int32_t index = 0; index < listed; ++index) {
+    if (page_.adds_plates || std::ranges::count(page_.produced, index, &produced_colorant::index)) {
+      colorants_.push_back(index);
+    }
+  }
   return append(all_colorants_create(static_cast<int>(colorants_.size())));
 }
 
@@ -380,6 +385,7 @@ bool Builder::to_process_colorants() {
   const SpaceKind target = process_space(page_);
   if (target == SpaceKind::none) return raise_error(PsError::undefined);
   colorants_ = page_.alternative ? page_.alternative->colorants : page_.process;
+  for (int32_t& colorant : colorants_) colorant = colorant_painted_as(page_, colorant);
   if (target == SpaceKind::device_n) {
     return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));
   }

@@ -17,6 +17,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -279,8 +280,23 @@ bool set_color_values(gstate_record& gstate, int color_type, const float* values
 
 namespace {
 
+bool names_colorants(SpaceKind kind) {
+  return kind == SpaceKind::separation || kind == SpaceKind::device_n;
+}
+
+bool is_neutral(SpaceKind kind, const float* values) {
+  auto first_three_are = [values](float value) {
+    return std::count(values, values + 3, value) == 3;
+  };
+  if (kind == SpaceKind::device_rgb || kind == SpaceKind::cmy) return first_three_are(values[0]);
+  if (kind == SpaceKind::device_cmyk) return first_three_are(0);
+  if (kind == SpaceKind::rgbk) return first_three_are(1);
+  return !names_colorants(kind);
+}
+
 struct ColorInTransit {
   color_marks marks;
+  bool colored = false;  // before a link has hidden it; known only while detection watches
   float* values = buffers[0];
   float buffers[2][kMostComponents];
 
@@ -289,6 +305,9 @@ struct ColorInTransit {
   }
   bool pass(color_link* link) {
     for (int turn = 1; link; link = link->next.get(), turn ^= 1) {
+      if (sepdetect_watch && (link->to == SpaceKind::device_gray || names_colorants(link->from))) {
+        colored = colored || !is_neutral(link->from, values);
+      }
       if (!link->convert(values, buffers[turn], marks)) return false;
       values = buffers[turn];
     }
@@ -305,6 +324,25 @@ bool decide_as_set(const color_chain& chain, ColorInTransit& color, bool mode,
   return true;
 }
 
+// Images and shadings go by their space, since most of their colours never pass here.
+bool has_only_grays(const color_chain& chain) {
+  const color_link* link = chain.first.get();
+  if (link && link->from == SpaceKind::indexed) link = link->next.get();
+  const SpaceKind kind = link ? link->from : chain.end->kind();
+  return !chain.as_set && (kind == SpaceKind::device_gray || kind == SpaceKind::transparent_gray);
+}
+
+void note_for_detection(const color_chain& chain, const ColorInTransit& color) {
+  const device_link& end = *chain.end;
+  if (end.colorants().empty() || end.colorants()[0] == kColorantNone) return;
+  const bool many = chain.key.use != ColorUse::paint;
+  if (color.colored || !is_neutral(end.kind(), color.values) || (many && !has_only_grays(chain))) {
+    return sepdetect_note_setcolor();
+  }
+  const float gray = color.values[end.inks().inputs() - 1];
+  sepdetect_note_paint(many || (gray > 0 && gray < 1));
+}
+
 bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   color_chain& chain = *head.chain;
   ColorInTransit color(head.values(), head.ncomps, marks);
@@ -315,6 +353,7 @@ bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   }
   if (!color.pass(chain.first.get())) return false;
   if (color.marks.black) chain.end->keep_black(color.values);
+  if (sepdetect_watch) note_for_detection(chain, color);
   if (!chain.as_set) chain.end->inks().overprint_decide(color.values, color.marks, mode, overprint);
   return chain.end->make_color(color.values, overprint);
 }
@@ -386,6 +425,7 @@ bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
   key.marks = {colour.overprint[color_type == kStrokeColor], head.unpainted_mask,
                head.initial_black};
   key.overprint_mode = colour.overprint_mode;
+  key.watch = sepdetect_watch;
   bool keep = head.ncomps <= converted_colors::kMostValues;
   if (keep) {
     std::copy_n(head.values(), head.ncomps, key.values);
@@ -436,6 +476,15 @@ bool color_chain_convert_block(color_chain& chain, const float* values, uint16_t
 
 namespace {
 
+bool convert_to_device(const gstate_record& gstate, const color_chain_head& head,
+                       const float* given, SpaceKind to, float* values) {
+  ColorInTransit color(given, head.ncomps, {});
+  color_link_ptr first;
+  if (!color_links_construct(gstate, head, to, first) || !color.pass(first.get())) return false;
+  std::copy_n(color.values, device_components(to), values);
+  return true;
+}
+
 const color_link* after_transparency(const color_link* link) {
   return link && space_is_transparent(link->from) ? link->next.get() : link;
 }
@@ -472,11 +521,18 @@ bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKin
   std::fill_n(values, ncomps, 0.0f);
   if (to == SpaceKind::device_cmyk) values[3] = 1;
   if (head.kind == SpaceKind::pattern) return true;
-  ColorInTransit color(head.values(), head.ncomps, {});
-  color_link_ptr first;
-  if (!color_links_construct(gstate, head, to, first) || !color.pass(first.get())) return false;
-  std::copy_n(color.values, ncomps, values);
-  return true;
+  return convert_to_device(gstate, head, head.values(), to, values);
+}
+
+bool color_convert(gstate_record& gstate, const ps_object& space, std::span<const float> color,
+                   SpaceKind to, float* values) {
+  color_chain_head head;
+  int components;
+  if (!color_space_lookup(space, head.kind, components)) return false;
+  if (components != std::ssize(color)) return raise_error(PsError::rangecheck);
+  head.ncomps = static_cast<uint16_t>(components);
+  head.space = space;
+  return convert_to_device(gstate, head, color.data(), to, values);
 }
 
 }  // namespace rip

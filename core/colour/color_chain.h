@@ -102,6 +102,10 @@ bool color_chain_is_complex(const color_chain& chain);
 [[nodiscard]] bool color_chain_convert_current(gstate_record& gstate, int color_type, SpaceKind to,
                                                float* values);
 
+// The same for any colour of a space.
+[[nodiscard]] bool color_convert(gstate_record& gstate, const ps_object& space,
+                                 std::span<const float> color, SpaceKind to, float* values);
+
 // Turns the decision for the colour that was set into that for what the chain makes of it: where
 // that would have left a colorant alone, this adds its ink.
 void overprint_as_set(const color_chain& chain, overprinting& decision);

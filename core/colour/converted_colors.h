@@ -15,6 +15,7 @@ class converted_colors {
     float values[kMostValues] = {};
     color_marks marks;
     bool overprint_mode = false;
+    uint32_t watch = 0;  // sepdetect_watch: it has been noted for this page
 
     bool operator==(const Key&) const = default;
   };

@@ -5,15 +5,33 @@
 
 #include "core/dl/dl_color.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/error_text.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
+
+namespace {
+
+// All colorants are those that aren't background.
+bool check_background(const colorant_set& page, std::span<const int32_t> colorants,
+                      bool& background) {
+  if (colorants.empty() || colorants[0] == kColorantAll) return true;
+  auto count = std::ranges::count_if(
+      colorants, [&](int32_t colorant) { return colorant_is_background(page, colorant); });
+  background = count > 0;
+  return !background || count == std::ssize(colorants) ||
+         raise_error_with_text(PsError::rangecheck,
+                               "mixture of background and non-background colors not allowed");
+}
+
+}  // namespace
 
 std::unique_ptr<device_link> device_link::create(const gstate_record& gstate,
                                                  const DeviceLinkRequest& request) {
   std::unique_ptr<device_link> link(new device_link(request));
   if (!link || !link->inks_.set(page_colorants(gstate), request)) return nullptr;
   std::span<const int32_t> colorants = link->colorants();
+  if (!check_background(page_colorants(gstate), colorants, link->background_)) return nullptr;
   link->tones_ = pool_array<tone_table>(mm_pool_color, std::max<size_t>(colorants.size(), 1));
   if (!link->tones_) return nullptr;
   for (size_t i = 0; i < colorants.size(); ++i) {
@@ -52,6 +70,7 @@ bool device_link::make_color(const float* values, const overprinting& overprint)
   }
   if (painted == 0) colorants[painted++] = kColorantNone;
   auto flags = static_cast<uint8_t>(overprint.in_force ? 0 : kColorKnockout);
+  if (background_) flags = kColorNoMark;
   if (!dl_color_make(painted, colorants, levels, current_dl_color, flags)) return false;
   return !listed || overprint.count == 0 ||
          dl_color_set_overprint(overprint.combined ? OverprintList::keep : OverprintList::drop,

@@ -23,6 +23,9 @@ class device_link {
   // A level for each of `colorants`, colour after colour.
   [[nodiscard]] bool convert_block(const float* values, uint16_t* levels, int count, bool as_fills);
 
+  // Its colorants take only what is painted in them, and that is no mark on the page.
+  bool paints_background() const { return background_; }
+  SpaceKind kind() const { return kind_; }
   const colorant_link& inks() const { return inks_; }
   std::span<const int32_t> colorants() const { return inks_.colorants(); }
 
@@ -36,6 +39,7 @@ class device_link {
   SpaceKind kind_;
   ColorUse use_;
   bool tracks_black_;
+  bool background_ = false;
   colorant_link inks_;
   PoolArray<tone_table> tones_;  // of the outputs
 };

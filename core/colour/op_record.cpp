@@ -38,6 +38,10 @@ bool op_record_activate(gstate_record& gstate, int color_type) {
 bool op_record_make_color(gstate_record& gstate, int color_type, dl_color_cursor& color) {
   const color_chain_head* head = gstate.colour.heads[color_type];
   const overprinting* record = head ? head->op_record : nullptr;
+  if (head && head->chain && head->chain->end->paints_background()) {
+    color.color_flags = kColorNoMark;
+    return true;
+  }
   if (!record || !record->in_force) {
     color.color_flags |= kColorKnockout;
     return true;

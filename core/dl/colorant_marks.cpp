@@ -127,10 +127,14 @@ bool MarkSearch::band_marked(const dl_band& band) {
 }  // namespace
 
 bool dl_colorant_marked(int32_t colorant, uint8_t ignored) {
+  return (dl_page_is_rendered_in_parts() && dl_page.has_marks) ||
+         dl_colorant_marked_in_list(colorant, ignored);
+}
+
+bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored) {
   MarkSearch search(colorant, ignored);
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     const dl_band& band = dl_page.bands[i];
-    if (dl_color_is_none(band.head->object->color) && dl_page.has_marks) return true;
     if (search.band_marked(band)) return true;
   }
   return false;

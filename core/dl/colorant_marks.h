@@ -9,5 +9,7 @@ namespace rip {
 // one of the `ignored` flags (DlObjectFlag) don't count. What has been rendered in parts can't be
 // looked through any more, and counts as a mark.
 bool dl_colorant_marked(int32_t colorant, uint8_t ignored = 0);
+// For those who have asked before each part.
+bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored);
 
 }  // namespace rip

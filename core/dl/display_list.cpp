@@ -19,6 +19,8 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
+#include "core/separation/added_colorants.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
@@ -121,6 +123,8 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   if (mode != PageReset::partial_render) {
     dl_page.marked = kNoPixels;
     discard_partial_pages();
+    if (current_gstate->colorants) colorant_set_start_page(*current_gstate->colorants);
+    sepdetect_forget_marks();
   }
 
   image_memory.page_reset(mode == PageReset::partial_render);
@@ -162,6 +166,10 @@ bool dl_page_has_objects() {
     if (dl_page.bands[i].head->next) return true;
   }
   return false;
+}
+
+bool dl_page_is_rendered_in_parts() {
+  return dl_page.bands && dl_color_is_none(dl_page.bands[0].head->object->color);
 }
 
 bool dl_mark_bands() {

@@ -71,6 +71,8 @@ enum class PageReset {
 bool dl_page_is_marked();
 // True when a band holds anything but the erase object.
 bool dl_page_has_objects();
+// True when the earlier marks of the page are in the page buffer only.
+bool dl_page_is_rendered_in_parts();
 // Remembers the end of every band list.
 [[nodiscard]] bool dl_mark_bands();
 // True when nothing has been added since the page began.

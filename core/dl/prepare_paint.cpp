@@ -8,6 +8,9 @@
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/event_hooks.h"
+#include "core/separation/added_colorants.h"
+#include "core/separation/colorant_set.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
@@ -24,17 +27,26 @@ bool start_painting() {
   return done;
 }
 
-}  // namespace
-
-bool page_prepare_paint(int color_type) {
+bool prepare(int color_type) {
+  if (!start_painting()) return false;
+  const colorant_set* colorants = current_gstate->colorants;
+  if (colorants && colorants->separations && !colorants_follow_paint(color_type)) return false;
   // A colour space may have added a colorant since the screen was made.
-  if (!start_painting() || !halftone_follow_gstate(current_gstate)) return false;
+  if (!halftone_follow_gstate(current_gstate)) return false;
   dl_nothing_to_paint = false;
   if (!clip_elements_prepare()) return false;
   if (dl_nothing_to_paint) return true;
   // Converting a colour may run PostScript, and that may begin another page.
   const dl_pattern* pattern;
   return pattern_for_color(color_type, pattern) && clip_state_prepare(pattern);
+}
+
+}  // namespace
+
+// The mark itself may tell that the page is another ink's, whose screen it then needs.
+bool page_prepare_paint(int color_type) {
+  sepdetect_ink_changed = false;
+  return prepare(color_type) && (!sepdetect_ink_changed || prepare(color_type));
 }
 
 }  // namespace rip

@@ -179,7 +179,7 @@ int32_t points_to_pixels(double points, double resolution) {
 }
 
 bool halftone_positions(const ps_object& positions, std::vector<colorant_placement>& placements) {
-  if (positions.is(PsType::null)) placements = {{0, 0, 0}};
+  if (positions.is(PsType::null)) placements.emplace_back();
   for (int i = 0; positions.is_array() && i < positions.length; ++i) {
     const ps_object& position = positions.array[i];
     if (!position.is_array()) return raise_error(PsError::typecheck);

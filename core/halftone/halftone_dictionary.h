@@ -5,7 +5,7 @@
 
 #include "core/halftone/spots/spot_screen.h"
 #include "core/halftone/threshold_screen.h"
-#include "core/seams/separation_layout.h"
+#include "core/separation/separation_layout.h"
 
 namespace rip {
 

@@ -16,8 +16,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
 #include "core/seams/recombination.h"
-#include "core/seams/separation_detection.h"
 #include "core/separation/colorant_set.h"
+#include "core/interp/names.h"
 
 namespace rip {
 namespace {
@@ -85,6 +85,8 @@ class Installation {
   bool take_thresholds(halftone_members& halftone);
   bool settle_overrides(bool& ignored);
   bool inherit_from_operator();
+  void note_job_screen();
+  bool keep_overriding_screen();
   bool make(const halftone_member& member, const std::string& colorant, made_screen& screen);
   bool make_members();
   bool make_other(int32_t index, const made_screen& fallback);
@@ -170,6 +172,24 @@ bool Installation::inherit_from_operator() {
   return true;
 }
 
+// The angle tells which plate a job that was separated before is painting.
+void Installation::note_job_screen() {
+  if (again_) return;
+  const halftone_member& gray = given_.halftone_type5_member("Black");
+  const bool counts =
+      vm->save_level > kServerLevel && system_params.DetectSeparation && !gray.thresholds;
+  source_.job_frequency = counts ? gray.spot.operands.frequency : 0;
+  source_.job_angle = gray.spot.operands.angle;
+}
+
+bool Installation::keep_overriding_screen() {
+  note_job_screen();
+  halftone_state state = halftone_of(*current_gstate);
+  state.source.job_frequency = source_.job_frequency;
+  state.source.job_angle = source_.job_angle;
+  return halftone_state_change(*current_gstate, std::move(state));
+}
+
 bool Installation::make(const halftone_member& given, const std::string& colorant,
                         made_screen& screen) {
   halftone_member member = given;
@@ -205,12 +225,7 @@ const screen_entry* Installation::entry_named(std::string_view colorant) const {
 // What a dictionary is told, and what else it asks for.
 bool Installation::finish_member(const halftone_member& member, const made_screen& screen) {
   const screen_description& made = screen.description;
-  bool gray = process_index_of(member.colorant) == 3 || member.colorant == kDefaultMember;
-  if (gray && !again_ && !member.thresholds && !screen.form->is_pattern() &&
-      system_params.DetectSeparation &&
-      !sepdetect_note_screen(member.spot.operands.frequency, member.spot.operands.angle)) {
-    return false;
-  }
+  if (screen.form->is_pattern() && !again_) source_.job_frequency = 0;
   if (!member.dictionary.is(PsType::dict)) return true;
   if (!member.thresholds && !screen.form->has_thresholds() &&
       !(store_if_present(member.dictionary, sys::ActualFrequency, made.actual_frequency) &&
@@ -306,8 +321,10 @@ bool lay_out_separations(const halftone_members& halftone) {
 bool Installation::install() {
   bool ignored;
   if (!take_thresholds(given_) || !settle_overrides(ignored)) return false;
-  if (ignored) return true;
-  if (!inherit_from_operator() || !make_members() || !make_others() || !commit()) return false;
+  if (ignored) return keep_overriding_screen();
+  if (!inherit_from_operator()) return false;
+  note_job_screen();
+  if (!make_members() || !make_others() || !commit()) return false;
   if (!given_.separations || again_) return true;
   // The colorants that this adds need their entries.
   return lay_out_separations(given_) && halftone_follow_gstate(current_gstate);

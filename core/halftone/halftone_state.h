@@ -29,6 +29,8 @@ struct halftone_source {
   screen_operands screens[4];  // red, green, blue, gray
   bool inherits = false;       // the dictionary came through a screen operator, with these screens
   int32_t override_level = 0;
+  // The screen for gray that a job has asked for last, whatever became of it. 0: none.
+  double job_frequency = 0, job_angle = 0;
 };
 
 // What else a screen is made from. When that changes, it is made anew.

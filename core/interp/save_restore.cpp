@@ -10,8 +10,9 @@
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/seams/pdf.h"
-#include "core/seams/separation_detection.h"
 #include "core/seams/vignette.h"
+#include "core/separation/separation_detection.h"
+#include "core/separation/separation_layout.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -84,7 +85,10 @@ bool restore_vm(int level) {
   // A file that is closed may run a procedure of the job's, and that may leave things behind.
   if (!run_restore_hooks(level) || !check_stacks(level)) return false;
   pdf_restore_hook(level);
-  if (level <= kServerLevel) separation_detection_reset();
+  if (level <= kServerLevel) {
+    separation_detection_reset();
+    separation_layouts_restore(level);
+  }
   forget_names_since(level);
   for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);
   take_back_context(save_records[level / 2].context);

@@ -7,6 +7,7 @@
 #include "core/interp/access.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -40,12 +41,6 @@ bool is_switchable_screen(const ps_object& name) {
   if (!printer || !printer->is(PsType::dict)) return false;
   const ps_object* screens = dict_lookup(*printer, sys::switchscreens);
   return screens && screens->is(PsType::dict) && dict_lookup(*screens, name);
-}
-
-// Screens look alike after a quarter turn.
-float detection_angle(double angle) {
-  double turned = std::fmod(angle, 90);
-  return static_cast<float>(turned < 0 ? turned + 90 : turned);
 }
 
 bool two_are_equal(const float (&angles)[4]) {
@@ -119,7 +114,7 @@ bool set_detect_screen_angles(const ps_object& value) {
       const ps_object& element = value.array[i];
       if (element.is(PsType::null)) continue;
       if (!element.is_number()) return raise_error(PsError::typecheck);
-      angles[i] = detection_angle(number_value(element));
+      angles[i] = static_cast<float>(screen_angle_normalise(number_value(element)));
       detect = true;
     }
   }

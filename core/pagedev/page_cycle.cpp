@@ -29,9 +29,9 @@
 #include "core/pagedev/page_range.h"
 #include "core/seams/dl_hooks.h"
 #include "core/seams/pdf.h"
-#include "core/seams/separation_detection.h"
 #include "core/seams/vignette.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
@@ -62,13 +62,11 @@ class During {
 class DeviceProcedure {
  public:
   explicit DeviceProcedure(DlObjectFlag flag)
-      : flags_(dl_context_flags, static_cast<uint8_t>(dl_context_flags | flag)) {
-    sepdetect_suspend();
-  }
-  ~DeviceProcedure() { sepdetect_resume(); }
+      : flags_(dl_context_flags, static_cast<uint8_t>(dl_context_flags | flag)) {}
 
  private:
   During<uint8_t> flags_;
+  DetectionSuspended suspended_;
 };
 
 bool on_page() {
@@ -318,6 +316,7 @@ bool erase_color_setup(int32_t& screen) {
   }
   if (!procedure) return raise_error(PsError::unregistered);
   if (!gstate_push(PushKind::gsave)) return false;
+  DetectionSuspended no_mark;
   uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
   DisplayListUse half_erased;
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
@@ -364,7 +363,7 @@ bool erasepage_core(bool imposition, bool ended) {
   if (!on_page()) return true;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!pdfout_end_page(2)) return false;
-  if (ended && !sepdetect_reset_page()) return false;
+  if (ended) sepdetect_reset_page();
   if (!detect_inverted_transfer()) return false;
   if (page_device.keep_page || imposition) return erase_fill_page();
   return dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,

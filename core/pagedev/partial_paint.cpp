@@ -10,6 +10,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
 #include "core/pagedev/output/page_render.h"
+#include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "memory/mm.h"
 
@@ -17,12 +18,18 @@ namespace rip {
 
 namespace {
 
+// Once the colorants of a sheet are together, later marks can't cover one of them alone.
+bool has_sheets(const colorant_set& colorants) {
+  return std::ranges::any_of(plates_of(colorants).plates, &Plate::sheet);
+}
+
 // While a page or a character is in the making there are pointers into the display list.
 bool possible() {
   DeviceKind kind = current_gstate->device_kind;
   return (kind == DeviceKind::page || kind == DeviceKind::page_selection) &&
          current_gstate->colorants && !in_page_procedure() && !in_setpagedevice() &&
-         !in_erasepage() && dl_page.users == 0 && dl_page_has_objects();
+         !in_erasepage() && dl_page.users == 0 && dl_page_has_objects() &&
+         !has_sheets(*current_gstate->colorants);
 }
 
 size_t committed_after_paint = 0;
@@ -37,8 +44,9 @@ bool worthwhile() {
 }
 
 bool paint() {
-  return dl_commit_object() && run_hooks_protected(EventKind::StartPartialRender) &&
-         render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
+  if (!dl_commit_object() || !run_hooks_protected(EventKind::StartPartialRender)) return false;
+  note_marks_of_part(*current_gstate->colorants);
+  return render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
                        dl_page.bands_per_dl_band, PageReset::partial_render);
 }

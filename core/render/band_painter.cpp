@@ -56,6 +56,7 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
   erase(*objects->object);
 
   for (const dl_node* node = objects->next; node; node = node->next) {
+    if (plane.background && !(node->object->flags & (kDlNoMark | kDlErasePaint))) continue;
     if (!go_on_() || !paint_object(*node)) return false;
   }
   hidden_.flush(context_);
@@ -138,7 +139,7 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
   for (int i = 0; i < raster_.channels; ++i) {
     int32_t colorant = plane_.colorants[i];
     uint16_t level = kPaperLevel;
-    if (color.kind() == ColorKind::white) {
+    if (color.kind() == ColorKind::white && colorant != kNoColorant) {
       level = 0;
     } else if (color.kind() == ColorKind::colorants && colorant != kNoColorant) {
       if (dl_color_colorant_value(color, colorant, level)) {

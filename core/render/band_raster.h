@@ -24,6 +24,7 @@ struct BandRaster {
 // The colorants painted together: one, or those of a pixel. kNoColorant fills empty places.
 struct ColorantPlane {
   int32_t colorants[4] = {kNoColorant, kNoColorant, kNoColorant, kNoColorant};
+  bool background = false;  // takes only the objects that are painted in it
 };
 
 }  // namespace rip

@@ -5,18 +5,21 @@
 #include <list>
 #include <string_view>
 
+#include "core/colour/named_colors.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/system_params.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
 namespace {
 
 std::list<colorant_set> sets;  // a few: those of pages in progress
+uint32_t last_serial;
 
 enum PrivateKey {
   kColorants,
@@ -42,7 +45,16 @@ constexpr DictKey kPrivateTemplate[] = {
     {sys::ColorantPresence, {PsType::dict}, kRequired},
 };
 
-enum DeviceKey { kModel, kPrivate, kDetails, kInterleaving, kValues, kSeparations, kDeviceKeys };
+enum DeviceKey {
+  kModel,
+  kPrivate,
+  kDetails,
+  kInterleaving,
+  kValues,
+  kSeparations,
+  kReject,
+  kDeviceKeys
+};
 constexpr DictKey kDeviceTemplate[] = {
     {sys::ProcessColorModel, {PsType::name, PsType::string}},
     {sys::Private, {PsType::dict}, kRequired},
@@ -50,13 +62,17 @@ constexpr DictKey kDeviceTemplate[] = {
     {sys::InterleavingStyle, {PsType::integer}, kRequired},
     {sys::ValuesPerComponent, {PsType::integer}, kRequired},
     {sys::Separations, {PsType::boolean}},
+    {sys::RejectPreseparatedJobs, {PsType::boolean}},
 };
 
+enum DetailsKey { kStyle, kFewestSpots, kMostSpots, kOrdering, kAdd, kOmit, kDetailsKeys };
 constexpr DictKey kDetailsTemplate[] = {
     {sys::SeparationStyle, {PsType::integer}, kRequired},
     {sys::MinExtraSpotColorants, {PsType::integer}, kRequired},
     {sys::MaxExtraSpotColorants, {PsType::integer}, kRequired},
     {sys::SeparationOrdering, {PsType::integer}, kRequired},
+    {sys::Add, {PsType::boolean}},
+    {sys::Omit, {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}}},
 };
 
 std::string_view text_of(const ps_object& object) {
@@ -81,7 +97,7 @@ bool read_model(const ps_object* object, ProcessModel& model) {
   return raise_error(PsError::rangecheck);
 }
 
-constexpr int32_t kLargestNumber = 1023;
+constexpr int32_t kLargestNumber = kMostColorants - 1;
 
 // Enters every name of a dictionary under the number that it stands for.
 bool enter_names(colorant_set& set, const ps_object& dict, bool reserved) {
@@ -169,17 +185,27 @@ bool read_screen_angles(colorant_set& set, const ps_object& page_device) {
   });
 }
 
+bool read_plate_details(colorant_set& set, const ps_object* const* details) {
+  set.adds_plates = details[kAdd] && details[kAdd]->integer;
+  set.most_spot_plates = details[kMostSpots]->integer;
+  const ps_object* omit = details[kOmit];
+  if (!omit) return true;
+  if (!is_array_of_names(*omit)) return raise_error(PsError::typecheck);
+  for (int i = 0; i < omit->length; ++i) set.omit.emplace_back(text_of(omit->array[i]));
+  return true;
+}
+
 bool fill_set(colorant_set& set, const ps_object& page_device) {
   const ps_object* device[kDeviceKeys];
   const ps_object* own[kPrivateKeys];
-  const ps_object* details[4];
+  const ps_object* details[kDetailsKeys];
   if (!dictmatch(page_device, kDeviceTemplate, device) ||
       !dictmatch(*device[kPrivate], kPrivateTemplate, own) ||
       !dictmatch(*device[kDetails], kDetailsTemplate, details) ||
       !read_model(device[kModel], set.model) || !read_screen_angles(set, page_device)) {
     return false;
   }
-  int32_t interleaving = device[kInterleaving]->integer, style = details[0]->integer;
+  int32_t interleaving = device[kInterleaving]->integer, style = details[kStyle]->integer;
   int32_t values = device[kValues]->integer;
   if (interleaving < 1 || interleaving > 4 || style < 0 || style > 4 ||
       (values != 2 && values != 256 && values != 1024)) {
@@ -191,14 +217,15 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   // Where the colorants of a pixel stay together there is no plate for another.
   set.separations = set.interleaving == Interleaving::none && device[kSeparations] &&
                     device[kSeparations]->integer;
+  set.rejects_preseparated = device[kReject] && device[kReject]->integer;
   std::vector<int32_t> order;
-  if (!enter_names(set, *own[kColorants], false) || !enter_names(set, *own[kReserved], true) ||
-      !numbers_of(set, *own[kProcess], set.process) || !numbers_of(set, *own[kOrder], order)) {
+  if (!read_plate_details(set, details) || !enter_names(set, *own[kColorants], false) ||
+      !enter_names(set, *own[kReserved], true) || !numbers_of(set, *own[kProcess], set.process) ||
+      !numbers_of(set, *own[kOrder], order)) {
     return false;
   }
   for (int32_t index : order) {
-    produced_colorant colorant = {set.known[size_t(index)].name, index};
-    standard_look(colorant);
+    produced_colorant colorant = standard_colorant(set, index);
     if (!read_look(*own[kSrgb], colorant)) return false;
     set.produced.push_back(colorant);
   }
@@ -209,10 +236,10 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
 
 void colorant_sets_init() {
   sets.clear();
+  separation_detection_reset();
 }
 
 colorant_set* colorant_set_create(const ps_object& page_device) {
-  static uint32_t last_serial;
   colorant_set& set = sets.emplace_front();
   set.serial = ++last_serial;
   if (fill_set(set, page_device)) return &set;
@@ -230,6 +257,15 @@ void colorant_set_release(colorant_set* set) {
   }
 }
 
+void colorant_sets_each(const std::function<void(colorant_set&)>& each) {
+  for (colorant_set& set : sets) each(set);
+}
+
+void colorant_set_changed(colorant_set& set) {
+  set.serial = ++last_serial;
+  set.followed_space = 0;
+}
+
 const colorant_set& page_colorants(const gstate_record& gstate) {
   static const colorant_set gray = {.process = {0}, .produced = {}, .known = {{"Gray"}}};
   return gstate.colorants ? *gstate.colorants : gray;
@@ -244,7 +280,7 @@ int32_t page_colorant(const colorant_set& set, std::string_view name) {
   // colours are made of other inks.
   auto is_it = [&](const produced_colorant& colorant) { return colorant.index == index; };
   bool produced = std::any_of(set.produced.begin(), set.produced.end(), is_it);
-  return set.separations || produced ? index : kNoColorant;
+  return set.separations || produced ? colorant_painted_as(set, index) : kNoColorant;
 }
 
 int32_t painted_colorant(const colorant_set& set, std::string_view name) {
@@ -292,6 +328,23 @@ std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
   if (entry != set.screen_angles.end()) angle = entry->second;
   if (system_params.OverrideAngle < 0 || (angle && angle->overrides)) return angle;
   return screen_angle{system_params.OverrideAngle, true};
+}
+
+produced_colorant standard_colorant(const colorant_set& set, int32_t colorant) {
+  produced_colorant plate = {std::string(colorant_name(set, colorant)), colorant};
+  if (std::ranges::count(set.process, colorant)) plate.type = ColorantType::process;
+  standard_look(plate);
+  return plate;
+}
+
+bool colorant_is_background(const colorant_set& set, int32_t colorant) {
+  return !colorant_name(set, colorant).empty() && set.known[size_t(colorant)].background;
+}
+
+int32_t colorant_painted_as(const colorant_set& set, int32_t colorant) {
+  if (colorant_name(set, colorant).empty()) return colorant;
+  const int32_t other = set.known[size_t(colorant)].painted_as;
+  return other == kNoColorant ? colorant : other;
 }
 
 std::string_view colorant_name(const colorant_set& set, int32_t colorant) {

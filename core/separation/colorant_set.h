@@ -5,8 +5,10 @@
 // only the job names get numbers too; nothing is painted for them.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -15,6 +17,7 @@
 #include "core/colour/color_space.h"
 #include "core/dl/dl_color.h"
 #include "core/interp/object.h"
+#include "core/separation/separation_layout.h"
 
 namespace rip {
 
@@ -38,9 +41,16 @@ enum class SeparationStyle : int32_t {
   composite = 4,
 };
 
+constexpr int32_t kMostColorants = 1024;
+
+enum class ColorantType : uint8_t { process, spot, extra_spot };
+
 struct produced_colorant {
   std::string name;
   int32_t index;
+  ColorantType type = ColorantType::spot;
+  colorant_placement place = {};
+  bool look_learned = false;  // from a colour of the page in progress
   // What it looks like, as far as anybody says so.
   float srgb[3] = {-1, -1, -1};
   float cmyk[4] = {0, 0, 0, 1};
@@ -49,8 +59,19 @@ struct produced_colorant {
 
 // Texts, since a restore may take the names away.
 struct known_colorant {
-  std::string name;       // empty: no colorant has this number
-  bool reserved = false;  // a colour has named it, but the page knows nothing of it
+  std::string name;                  // empty: no colorant has this number
+  bool reserved = false;             // a colour has named it, but the page knows nothing of it
+  bool of_page = false;              // the number was given out for one page
+  bool background = false;           // takes only what is painted in it
+  int32_t painted_as = kNoColorant;  // another colorant that stands in for it
+};
+
+// The plates of a device while a halftone has put its own in their place.
+struct plate_layout {
+  bool separations;
+  std::vector<produced_colorant> produced;
+  std::vector<known_colorant> known;
+  int save_level;  // of the halftone
 };
 
 struct screen_angle {
@@ -79,7 +100,7 @@ struct process_mapping {
 
 struct colorant_set {
   uint32_t references = 1;
-  uint32_t serial = 0;  // no other set ever had it
+  uint32_t serial = 0;  // no other set ever had it, nor this one before a change
   ProcessModel model = ProcessModel::gray;
   std::vector<int32_t> process;  // the process colorants in the model's order
   bool separations = false;      // pages come apart into their colorants
@@ -94,6 +115,16 @@ struct colorant_set {
   std::optional<process_mapping> alternative = {};
   int32_t gray_colorant = kNoColorant;  // of a page of any inks: the one that prints gray
 
+  bool adds_plates = false;  // for the spot colours that a page paints with
+  int32_t most_spot_plates = 0;
+  std::vector<std::string> omit = {};  // plates that are left out when they are blank
+  bool rejects_preseparated = false;
+  std::optional<plate_layout> device_layout = {};
+
+  // Of the page in progress.
+  uint64_t followed_space = 0;             // fingerprint of the colour space that painted last
+  std::set<int32_t> marked_in_parts = {};  // by objects that have left the display list
+
   bool contone() const { return values_per_component != 2; }
 };
 
@@ -104,6 +135,9 @@ void colorant_sets_init();
 [[nodiscard]] colorant_set* colorant_set_create(const ps_object& page_device);
 void colorant_set_addref(colorant_set* set);
 void colorant_set_release(colorant_set* set);
+void colorant_sets_each(const std::function<void(colorant_set&)>& each);
+// Colour chains and screens are made anew for it.
+void colorant_set_changed(colorant_set& set);
 
 // The set of the state's page; that of a gray one before there has been any.
 const colorant_set& page_colorants(const gstate_record& gstate);
@@ -126,6 +160,11 @@ int32_t colorant_set_index_add(colorant_set& set, std::string_view name);
 // By the page's DefaultScreenAngles and the system parameter OverrideAngle.
 std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
                                                       std::string_view name);
+// A plate for the colorant, with the look that its name tells.
+produced_colorant standard_colorant(const colorant_set& set, int32_t colorant);
+bool colorant_is_background(const colorant_set& set, int32_t colorant);
+// The colorant that stands in for this one, which mostly is the same.
+int32_t colorant_painted_as(const colorant_set& set, int32_t colorant);
 // Empty for what isn't a single colorant.
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 

@@ -26,7 +26,7 @@ namespace {
 // Each subsystem has one of its own. The first binds the operators, the last closes systemdict.
 constexpr const char* kOrder[] = {
     "operators.ps", "internal.ps", "printing.ps", "errors.ps",    "statusdict.ps",
-    "devices.ps",   "pagedev.ps",  "screens.ps",  "resources.ps", "colour.ps",
+    "devices.ps",   "pagedev.ps",  "screens.ps",  "resources.ps", "colour.ps", "separations.ps",
     "fonts.ps",     "server.ps",   "formats.ps",  "finish.ps",
 };
 

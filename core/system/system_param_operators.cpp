@@ -19,7 +19,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
-#include "core/seams/separation_detection.h"
+#include "core/separation/separation_detection.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"
 
@@ -251,21 +251,19 @@ bool get_transfer_table(ps_object& value) {
 // ---------------------------------------------------------------- separations
 
 bool set_separation(const ps_object& value) {
-  name_record* name = value.is(PsType::name) ? value.name : cache_name(string_text(value));
-  return name && sepdetect_note_separation_name(name);
+  constexpr size_t kLongestName = 127;
+  if (name_or_string_text(value).size() > kLongestName) return raise_error(PsError::limitcheck);
+  sepdetect_note_separation_name(name_or_string_text(value));
+  return true;
 }
 
 bool get_separation(ps_object& value) {
-  name_record* colorant = sepdetect_detected_colorant();
-  bool known = colorant != system_name(sys::Unknown);
-  return text_object(known ? colorant->text() : std::string_view(), value);
+  return text_object(sepdetect_detected_colorant(), value);
 }
 
 bool set_detect_separation(const ps_object& value) {
-  system_params.DetectSeparation = value.integer != 0;
-  if (system_params.DetectSeparation) return true;
-  sepdetect_clear_separation_name();
-  return sepdetect_reset_page();
+  sepdetect_switch(value.integer != 0);
+  return true;
 }
 
 bool get_separation_method(ps_object& value) {

@@ -20,8 +20,8 @@
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
-#include "core/seams/separation_detection.h"
 #include "core/seams/vignette.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
@@ -44,7 +44,8 @@ bool set_shading_space(const ps_object& space, shading_params& params) {
   }
   params.values = params.components = gstate.colour.heads[params.color_type]->ncomps;
   set_object_kind_intent(gstate, params.color_type, ObjectKind::vignette);
-  return params.components == 1 || sepdetect_note_setcolor();
+  if (params.components > 1) sepdetect_note_setcolor();
+  return true;
 }
 
 bool wants_anti_alias(const ps_object& given) {

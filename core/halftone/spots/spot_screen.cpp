@@ -23,8 +23,9 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/recombination.h"
-#include "core/seams/separation_detection.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/separation_detection.h"
+#include "core/interp/names.h"
 
 namespace rip {
 namespace {
@@ -334,14 +335,7 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
 }
 
 std::string screened_colorant(std::string_view colorant) {
-  const colorant_set& page = page_colorants(*current_gstate);
-  const name_record* detected = sepdetect_detected_colorant();
-  bool separated = colorant == "Black" && system_params.DetectSeparation &&
-                   detected != system_name(sys::Unknown) &&
-                   detected != system_name(sys::Composite) &&
-                   (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk) &&
-                   sepdetect_single_separation() && !recombine_is_intercepting();
-  return std::string(separated ? detected->text() : colorant);
+  return std::string(sepdetect_printed_as(page_colorants(*current_gstate), colorant));
 }
 
 }  // namespace rip

@@ -2,9 +2,11 @@
 #include "core/pagedev/output/page_render.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/colour/calibration_warnings.h"
 #include "core/dl/display_list.h"
+#include "core/graphics/gstate.h"
 #include "core/halftone/cache_sizing.h"
 #include "core/halftone/screen_log.h"
 #include "core/interp/dict.h"
@@ -19,6 +21,7 @@
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/band_painter.h"
+#include "core/render/sheet_rows.h"
 
 namespace rip {
 
@@ -34,8 +37,10 @@ device_param entry(const char* name, ParamType type) {
   return param;
 }
 
-bool announce_colorant(const produced_colorant& colorant, int32_t number, int32_t channel) {
-  bool known = colorant.srgb[0] >= 0;
+bool announce_colorant(const Plate& plate, int32_t number) {
+  const produced_colorant& colorant = plate.colorants[size_t(number)];
+  const int32_t channel = plate.sheet ? 0 : number;
+  bool known = colorant.srgb[0] >= 0 && !plate.detected;
   static constexpr float kBlack[4] = {0, 0, 0, 1};
   device_param srgb[3], cmyk[4];
   for (int i = 0; i < 3; ++i) {
@@ -80,11 +85,6 @@ bool announce_raster_again(const PagePlates& plates) {
          page_output_set("InterleavingStyle", static_cast<int32_t>(plates.interleaving));
 }
 
-std::string_view plate_name(const Plate& plate) {
-  if (plate.colorants.size() != 1) return "Composite";
-  return plate.colorants[0].name;
-}
-
 // Which component of a pixel each process colorant is, or what a single colorant looks like.
 bool announce_process_colorants(const PagePlates& plates, const Plate& plate) {
   static constexpr const char* kNames[4] = {"Cyan", "Magenta", "Yellow", "Black"};
@@ -107,11 +107,11 @@ bool announce_plate(const PagePlates& plates, const Plate& plate) {
   auto count = static_cast<int32_t>(plate.colorants.size());
   if (!page_output_set("Separation", plate.number + 1)) return false;
   for (int32_t i = 0; i < count; ++i) {
-    if (!announce_colorant(plate.colorants[size_t(i)], i, i)) return false;
+    if (!announce_colorant(plate, i)) return false;
   }
-  return page_output_set("NumColorants", count) && page_output_set("NumChannels", count) &&
-         page_output_set_text("ColorName", plate_name(plate)) &&
-         announce_process_colorants(plates, plate);
+  return page_output_set("NumColorants", count) &&
+         page_output_set("NumChannels", plate.sheet ? 1 : count) &&
+         page_output_set_text("ColorName", plate.name) && announce_process_colorants(plates, plate);
 }
 
 // ---------------------------------------------------------------- memory
@@ -196,6 +196,7 @@ class SeparationRender {
     int place = 0;
     for (const produced_colorant& colorant : plate_.colorants) {
       plane.colorants[place++] = colorant.index;
+      plane.background = colorant_is_background(page_colorants(*current_gstate), colorant.index);
       if (place < page_raster.channels) continue;
       planes_.push_back(plane);
       plane = {};
@@ -208,7 +209,11 @@ class SeparationRender {
   bool prepare_screens() {
     if (!page_raster.one_bit) return true;
     std::vector<int32_t> colorants;
-    for (const ColorantPlane& plane : planes_) colorants.push_back(plane.colorants[0]);
+    for (const ColorantPlane& plane : planes_) {
+      const int32_t colorant = plane.colorants[0];
+      if (colorant != kNoColorant && !std::ranges::count(colorants, colorant))
+        colorants.push_back(colorant);
+    }
     memory->painter.use_screens(&screens_);
     return halftone_cache_prepare_page(colorants, screens_);
   }
@@ -216,6 +221,7 @@ class SeparationRender {
   bool render() {
     if (!file_.open(rendered_before())) return false;
     int32_t bands = page_raster.band_count();
+    if (plate_.sheet) return render_sheet() && file_.close();
     auto passes = static_cast<int32_t>(planes_.size() / planes_at_once_);
     for (int32_t pass = 0; pass < passes; ++pass) {
       for (int32_t band = 0; band < bands; ++band) {
@@ -225,8 +231,44 @@ class SeparationRender {
     return file_.close();
   }
 
-  // Earlier marks of the page are in the page buffer only.
-  static bool rendered_before() { return dl_color_is_none(dl_page.bands[0].head->object->color); }
+  static bool rendered_before() { return dl_page_is_rendered_in_parts(); }
+
+  static bool paint(int32_t band, const ColorantPlane& plane, uint8_t* data) {
+    const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
+    return memory->painter.paint(objects, band, plane, data) ||
+           (memory->painter.disk_failed() && raise_error(PsError::ioerror));
+  }
+
+  // Adds what a colorant of the sheet has for the band: rows from one or two bands of the page.
+  bool add_to_sheet(size_t colorant, int32_t band, std::span<uint8_t> data, uint8_t* scratch) {
+    const colorant_placement& place = plate_.colorants[colorant].place;
+    const int64_t pitch = page_raster.bytes_per_row, lines = page_raster.lines;
+    int32_t painted = -1;
+    for (int64_t row = 0; row < std::ssize(data) / pitch; ++row) {
+      const int64_t y = band * lines + row + place.y;
+      if (y < 0 || y >= page_raster.height) continue;
+      const auto source = static_cast<int32_t>(y / lines);
+      if (std::exchange(painted, source) != source && !paint(source, planes_[colorant], scratch)) {
+        return false;
+      }
+      add_row_ink(page_raster, scratch + y % lines * pitch, data.data() + row * pitch, place.x);
+    }
+    return true;
+  }
+
+  bool render_sheet() {
+    PoolArray<uint32_t> scratch = pool_array<uint32_t>(mm_pool_temp, memory->slot_size / 4 + 1);
+    if (!scratch) return false;
+    for (int32_t band = 0; band < page_raster.band_count(); ++band) {
+      std::span<uint8_t> data = next_band(band);
+      std::ranges::fill(data, 0);
+      for (size_t i = 0; i < planes_.size(); ++i) {
+        if (!add_to_sheet(i, band, data, reinterpret_cast<uint8_t*>(scratch.get()))) return false;
+      }
+      if (!poll() || !file_.write_band(band, data)) return false;
+    }
+    return true;
+  }
 
   size_t band_bytes(int32_t band) const {
     int32_t lines = std::min(page_raster.lines, page_raster.height - band * page_raster.lines);
@@ -251,10 +293,12 @@ class SeparationRender {
     if (blank && !page_raster.light && !write_all_) return true;
     bool marked = false;
     for (size_t i = 0; i < planes_at_once_; ++i) {
-      if (!memory->painter.paint(objects, band, planes_[first_plane + i],
-                                 data.data() + i * bytes)) {
-        return memory->painter.disk_failed() && raise_error(PsError::ioerror);
+      const ColorantPlane& plane = planes_[first_plane + i];
+      if (page_raster.one_bit && plane.colorants[0] == kNoColorant) {
+        std::fill_n(data.data() + i * bytes, bytes, 0);
+        continue;
       }
+      if (!paint(band, plane, data.data() + i * bytes)) return false;
       marked |= memory->painter.marked();
     }
     return !(marked || write_all_) || (poll() && file_.write_band(position, data));
@@ -344,7 +388,10 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
     if (!partial && plates.plates.size() > 1 && !log_separation_time()) return false;
   }
   halftone_report_close();
-  if (purpose == PageRender::last) partial_separations = 0;
+  if (purpose != PageRender::last) return true;
+  // Parts of plates that have turned out to be blank are still there.
+  if (std::ssize(plates.plates) < partial_separations) discard_partial_pages();
+  partial_separations = 0;
   return true;
 }
 

@@ -11,6 +11,7 @@
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
+#include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 
@@ -59,7 +60,9 @@ bool op::renderbands() {
   pop_operands(1);
   if (count <= 0) return true;
   if (!dl_commit_object()) return false;
-  PagePlates plates = plates_of(*current_gstate->colorants);
+  PagePlates plates;
+  if (!plates_for_output(*current_gstate->colorants, plates)) return false;
+  if (plates.plates.empty()) return true;
   while (count-- > 0) {
     if (!render_copy(plates, count == 0 && !page_device.page_stays)) return false;
   }

@@ -1,0 +1,126 @@
+// From the marks of a page to its plates.
+#include "core/pagedev/output/plate_choice.h"
+
+#include <algorithm>
+
+#include "core/devices/monitor_output.h"
+#include "core/dl/colorant_marks.h"
+#include "core/dl/display_list.h"
+#include "core/interp/error_text.h"
+#include "core/pagedev/band_geometry.h"
+#include "core/separation/separation_detection.h"
+
+namespace rip {
+
+namespace {
+
+bool is_marked(const colorant_set& set, int32_t colorant) {
+  return set.marked_in_parts.contains(colorant) ||
+         dl_colorant_marked_in_list(colorant, kDlBeginPagePaint | kDlEndPagePaint);
+}
+
+bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) {
+  return std::ranges::any_of(set.omit, [&](const std::string& name) {
+    return name == "All" || name == colorant.name ||
+           (name == "ExtraSpot" && colorant.type == ColorantType::extra_spot);
+  });
+}
+
+bool is_omitted(const colorant_set& set, const Plate& plate) {
+  bool omissible = false;
+  for (const produced_colorant& colorant : plate.colorants) {
+    if (colorant.index == kNoColorant) continue;
+    const bool may = may_be_omitted(set, colorant);
+    omissible = omissible || may;
+    if (colorant_is_background(set, colorant.index)) continue;
+    if (!may || is_marked(set, colorant.index)) return false;
+  }
+  return omissible;
+}
+
+// The Black plate becomes that of the ink, unless the device is told not to print that one.
+void stand_in(const colorant_set& set, Plate& plate, std::string_view ink) {
+  produced_colorant& colorant = plate.colorants[0];
+  const int32_t gray = colorant.index;
+  auto own = std::ranges::find(set.produced, ink, &produced_colorant::name);
+  if (own != set.produced.end()) {
+    colorant = *own;
+  } else {
+    colorant = {std::string(ink), gray, ColorantType::extra_spot};
+  }
+  colorant.index = gray;
+  plate.detected = true;
+  plate.omitted = own == set.produced.end() && page_colorant(set, ink) != kNoColorant;
+}
+
+void keep_gray_alone(const colorant_set& set, PagePlates& page) {
+  const std::string_view ink = sepdetect_detected_colorant();
+  const int32_t black = colorant_set_lookup_index(set, "Black");
+  auto is_gray = [&](const Plate& plate) { return plate.colorants[0].index == black; };
+  // The gray of another ink's page is wanted even where black ink isn't.
+  if (std::ranges::none_of(page.plates, is_gray) && !ink.empty() && black >= 0 &&
+      !dl_page_is_rendered_in_parts()) {
+    page.plates.push_back({int32_t(page.plates.size()), "Black", {standard_colorant(set, black)}});
+  }
+  for (Plate& plate : page.plates) {
+    plate.omitted = !is_gray(plate);
+    if (!plate.omitted && !ink.empty()) stand_in(set, plate, ink);
+  }
+}
+
+bool check_places(const Plate& plate) {
+  const pixel_box& marked = dl_page.marked;
+  for (const produced_colorant& colorant : plate.colorants) {
+    const int64_t x = colorant.place.x;
+    const bool left = x < 0 && marked.x1 + x < 0;
+    const bool right = x > 0 && marked.x2 + x >= page_raster.width;
+    if (marked.x1 > marked.x2 || !(left || right)) continue;
+    return raise_error_with_text(PsError::rangecheck, "separation " + colorant.name + " too far " +
+                                                          (left ? "left" : "right"));
+  }
+  return true;
+}
+
+bool check_wanted(const colorant_set& set) {
+  const std::string_view ink = sepdetect_detected_colorant();
+  if (!set.rejects_preseparated || ink.empty() || ink == kCompositePage || ink == "Black") {
+    return true;
+  }
+  monitor_printf("%%%%[ Error: Preseparated jobs are rejected ]%%%%\n");
+  return raise_error(PsError::configurationerror);
+}
+
+void report_detected_preseparated(Plate& plate) {
+  if (!plate.detected) return monitor_printf("%%%%[ Monochrome page: only Black is output ]%%%%\n");
+  monitor_printf("%%%%[ Detected preseparated page: %s ]%%%%\n", plate.colorants[0].name.c_str());
+  plate.name = "Separations-1";
+}
+
+}  // namespace
+
+PagePlates omit_blank_colorants(const colorant_set& colorants) {
+  PagePlates page = plates_of(colorants);
+  if (sepdetect_single_separation(colorants)) keep_gray_alone(colorants, page);
+  for (Plate& plate : page.plates) plate.omitted = plate.omitted || is_omitted(colorants, plate);
+  return page;
+}
+
+bool plates_for_output(const colorant_set& colorants, PagePlates& plates) {
+  if (!check_wanted(colorants)) return false;
+  plates = omit_blank_colorants(colorants);
+  std::erase_if(plates.plates, [](const Plate& plate) { return plate.omitted; });
+  report_aborted_autoseparation();
+  if (sepdetect_single_separation(colorants) && !plates.plates.empty()) {
+    report_detected_preseparated(plates.plates[0]);
+  }
+  return std::ranges::all_of(plates.plates, check_places);
+}
+
+void note_marks_of_part(colorant_set& colorants) {
+  if (colorants.omit.empty()) return;
+  for (const produced_colorant& colorant : colorants.produced) {
+    if (is_marked(colorants, colorant.index)) colorants.marked_in_parts.insert(colorant.index);
+  }
+}
+
+}  // namespace rip

@@ -1,0 +1,143 @@
+// From the colour space of a mark to the plates of its page.
+#include "core/separation/added_colorants.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "core/colour/color_chain.h"
+#include "core/devices/monitor_output.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/errors.h"
+#include "core/interp/held_objects.h"
+#include "core/interp/string_text.h"
+#include "core/separation/colorant_set.h"
+
+namespace rip {
+
+namespace {
+
+// The Separation or DeviceN space that the colours of this one are painted in, and its colorants;
+// none when there is no such space.
+bool find_inks(ps_object& space, std::vector<std::string>& inks) {
+  SpaceKind kind;
+  int components;
+  if (!color_space_lookup(space, kind, components)) return false;
+  for (SpaceKind outer : {SpaceKind::pattern, SpaceKind::indexed}) {
+    if (kind != outer || components == 0) continue;
+    space = space.array[1];
+    if (!color_space_lookup(space, kind, components)) return false;
+  }
+  if (kind != SpaceKind::separation && kind != SpaceKind::device_n) return true;
+  for (int i = 0; i < components; ++i) {
+    const ps_object& name = kind == SpaceKind::device_n ? space.array[1].array[i] : space.array[1];
+    if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
+    inks.emplace_back(name_or_string_text(name));
+  }
+  return true;
+}
+
+int64_t spot_plates(const colorant_set& set) {
+  return std::ranges::count_if(set.produced, [](const produced_colorant& colorant) {
+    return colorant.type != ColorantType::process;
+  });
+}
+
+void set_look(produced_colorant& colorant, const std::array<float, 4>& cmyk) {
+  std::ranges::copy(cmyk, colorant.cmyk);
+  for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
+  colorant.look_learned = true;
+}
+
+bool learn_look(const ps_object& space, const std::vector<std::string>& inks, size_t ink) {
+  auto lacks_look = [&](const produced_colorant& colorant) {
+    return colorant.name == inks[ink] && colorant.type != ColorantType::process &&
+           colorant.srgb[0] < 0;
+  };
+  if (std::ranges::none_of(page_colorants(*current_gstate).produced, lacks_look)) return true;
+  std::vector<float> tints(inks.size());
+  tints[ink] = 1;
+  std::array<float, 4> cmyk;
+  if (!color_convert(*current_gstate, space, tints, SpaceKind::device_cmyk, cmyk.data())) {
+    return false;
+  }
+  // The tint transform may have set another device.
+  if (!current_gstate->colorants) return true;
+  for (produced_colorant& colorant : current_gstate->colorants->produced) {
+    if (lacks_look(colorant)) set_look(colorant, cmyk);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool plates_may_change() {
+  if (!dl_page_is_rendered_in_parts()) return true;
+  monitor_printf("%%%%[ Error: Cannot add a plate after a partial paint ]%%%%\n");
+  return raise_error(PsError::VMerror);
+}
+
+bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) {
+  if (!set.adds_plates || !set.separations || set.alternative) return true;
+  std::vector<std::string_view> missing;
+  for (const std::string& ink : inks) {
+    if (ink.empty() || (ink == "All" && inks.size() > 1)) return true;
+    if (page_colorant(set, ink) == kNoColorant && !std::ranges::count(missing, ink)) {
+      missing.push_back(ink);
+    }
+  }
+  if (missing.empty() || spot_plates(set) + std::ssize(missing) > set.most_spot_plates ||
+      set.known.size() + missing.size() > size_t(kMostColorants)) {
+    return true;
+  }
+  if (!plates_may_change()) return false;
+  for (std::string_view ink : missing) {
+    const size_t numbers = set.known.size();
+    if (!colorant_add(set, ink)) return raise_error(PsError::limitcheck);
+    const int32_t index = colorant_set_lookup_index(set, ink);
+    set.known[size_t(index)].of_page = size_t(index) >= numbers;
+    set.produced.push_back(standard_colorant(set, index));
+    set.produced.back().type = ColorantType::extra_spot;
+  }
+  colorant_set_changed(set);
+  return true;
+}
+
+bool colorants_follow_paint(int color_type) {
+  colorant_set& set = *current_gstate->colorants;
+  const color_chain_head* head = current_gstate->colour.heads[color_type];
+  if (!head || !head->fingerprint || head->fingerprint == set.followed_space) return true;
+  const uint64_t fingerprint = head->fingerprint;
+  ps_object space = head->space;
+  std::vector<std::string> inks;
+  if (!find_inks(space, inks) || !colorants_add_plates(set, inks)) return false;
+  set.followed_space = fingerprint;
+  HeldObjects held;
+  if (!held.hold(space)) return false;
+  for (size_t ink = 0; ink < inks.size(); ++ink) {
+    if (!learn_look(space, inks, ink)) return false;
+  }
+  return true;
+}
+
+void colorant_set_start_page(colorant_set& set) {
+  set.followed_space = 0;
+  set.marked_in_parts.clear();
+  for (produced_colorant& colorant : set.produced) {
+    if (colorant.type == ColorantType::extra_spot) {
+      set.known[size_t(colorant.index)].reserved = true;
+    } else if (colorant.look_learned) {
+      const colorant_placement place = colorant.place;
+      colorant = standard_colorant(set, colorant.index);
+      colorant.place = place;
+    }
+  }
+  auto is_added = [](const produced_colorant& one) { return one.type == ColorantType::extra_spot; };
+  if (std::erase_if(set.produced, is_added) == 0) return;
+  // A job with other inks on every page must not run out of numbers.
+  while (set.known.back().of_page && set.known.back().reserved) set.known.pop_back();
+  colorant_set_changed(set);
+}
+
+}  // namespace rip

@@ -1,0 +1,25 @@
+// What a page learns from the spot colours that it paints with: which further plates it needs, and
+// what their inks look like.
+#pragma once
+
+#include <span>
+#include <string>
+
+namespace rip {
+
+struct colorant_set;
+
+// Before a separated page is painted in the colour type's colour. May run its tint transform.
+[[nodiscard]] bool colorants_follow_paint(int color_type);
+
+// Gives plates to those of the inks that have none: to all of them, or to none when the device adds
+// none or has no room. False after an error.
+[[nodiscard]] bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks);
+
+// Forgets all that a page has added and learned.
+void colorant_set_start_page(colorant_set& set);
+
+// VMerror when the page has been painted in parts: a new plate would lack their marks.
+[[nodiscard]] bool plates_may_change();
+
+}  // namespace rip

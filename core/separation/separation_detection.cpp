@@ -1,0 +1,166 @@
+// What is known about the page in progress.
+#include "core/separation/separation_detection.h"
+
+#include <cmath>
+#include <string>
+
+#include "core/devices/monitor_output.h"
+#include "core/dl/display_list.h"
+#include "core/graphics/gstate.h"
+#include "core/halftone/halftone_state.h"
+#include "core/interp/system_params.h"
+#include "core/separation/colorant_set.h"
+
+namespace rip {
+
+namespace {
+
+struct Marks {
+  enum { none, solids, tints } gray = none;
+  bool colored = false;
+  std::string_view screen_ink;  // what the screen that counts stands for
+  std::string mistaken_for;     // the ink that gray was screened as until colour came
+};
+
+// Texts, since a restore may take the names away.
+std::string pending_name, page_name;
+Marks marks;
+std::string gray_ink;  // what screens and chains were told last; empty for black
+int suspensions;
+uint32_t pages = 1;
+
+std::string_view ink_of_gray() {
+  std::string_view ink = sepdetect_detected_colorant();
+  return marks.colored || ink == kCompositePage || ink == "Black" ? std::string_view() : ink;
+}
+
+bool may_give_one_plate(const colorant_set& page) {
+  return page.style == SeparationStyle::separations && page.interleaving == Interleaving::none &&
+         (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk) &&
+         !page.device_layout;
+}
+
+// After every change.
+void follow() {
+  bool watching = system_params.DetectSeparation && !suspensions && !marks.colored;
+  sepdetect_watch = watching ? pages : 0;
+  if (gray_ink == ink_of_gray()) return;
+  gray_ink = ink_of_gray();
+  colorant_sets_each([](colorant_set& set) {
+    if (!may_give_one_plate(set)) return;
+    colorant_set_changed(set);
+    sepdetect_ink_changed = true;
+  });
+}
+
+}  // namespace
+
+double screen_angle_normalise(double angle) {
+  double snapped = 15 * std::floor((angle - 90 * std::floor(angle / 90)) / 15 + 0.5);
+  return snapped > 0 && snapped < 90 ? snapped : 0;
+}
+
+std::string_view sepdetect_ink_of_screen() {
+  constexpr std::string_view kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  const halftone_source& screen = halftone_of(*current_gstate).source;
+  if (!system_params.DetectScreenAngles || screen.job_frequency <= 0 ||
+      screen.job_frequency <= system_params.MinScreenDetected) {
+    return {};
+  }
+  const double angle = screen_angle_normalise(screen.job_angle);
+  for (size_t i = 0; i < std::size(kInks); ++i) {
+    if (system_params.detected_angles[i] == angle) return kInks[i];
+  }
+  return {};
+}
+
+void sepdetect_note_separation_name(std::string_view name) {
+  page_name = pending_name = name;
+  follow();
+}
+
+void sepdetect_note_setcolor() {
+  if (!sepdetect_watch) return;
+  if (marks.gray == Marks::tints) marks.mistaken_for = gray_ink;
+  marks.colored = true;
+  follow();
+}
+
+void sepdetect_note_paint(bool tint) {
+  auto kind = tint ? Marks::tints : Marks::solids;
+  if (!sepdetect_watch || kind <= marks.gray) return;
+  marks.gray = kind;
+  marks.screen_ink = sepdetect_ink_of_screen();
+  follow();
+}
+
+void sepdetect_clear_separation_name() {
+  pending_name.clear();
+}
+
+void sepdetect_forget_marks() {
+  marks = {};
+  if (++pages == 0) ++pages;
+  follow();
+}
+
+void sepdetect_reset_page() {
+  page_name = pending_name;
+  sepdetect_forget_marks();
+}
+
+void separation_detection_reset() {
+  sepdetect_note_separation_name({});
+}
+
+void sepdetect_switch(bool on) {
+  const bool unwatched = on && !system_params.DetectSeparation;
+  system_params.DetectSeparation = on;
+  if (!on) {
+    sepdetect_clear_separation_name();
+    return sepdetect_reset_page();
+  }
+  // Nobody knows what colours those were, and their plates must not get lost.
+  if (unwatched && (dl_page.has_marks || dl_page_is_marked())) marks.colored = true;
+  follow();
+}
+
+DetectionSuspended::DetectionSuspended() {
+  ++suspensions;
+  follow();
+}
+
+DetectionSuspended::~DetectionSuspended() {
+  --suspensions;
+  follow();
+}
+
+std::string_view sepdetect_detected_colorant() {
+  if (!system_params.DetectSeparation) return {};
+  if (!page_name.empty()) return page_name;
+  return marks.colored ? kCompositePage : marks.screen_ink;
+}
+
+std::string_view sepdetect_method_name() {
+  if (sepdetect_detected_colorant().empty()) return {};
+  if (!page_name.empty()) return "Name";
+  return marks.colored ? "Color" : "Screen";
+}
+
+bool sepdetect_single_separation(const colorant_set& page) {
+  return system_params.DetectSeparation && may_give_one_plate(page) && !marks.colored &&
+         page_name != kCompositePage;
+}
+
+std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant) {
+  bool other = colorant == "Black" && !gray_ink.empty() && sepdetect_single_separation(page);
+  return other ? gray_ink : colorant;
+}
+
+void report_aborted_autoseparation() {
+  if (marks.mistaken_for.empty() || !may_give_one_plate(page_colorants(*current_gstate))) return;
+  monitor_printf("%%%%[ Warning: Composite page began as a preseparated page: %s ]%%%%\n",
+                 marks.mistaken_for.c_str());
+}
+
+}  // namespace rip

@@ -1,0 +1,69 @@
+// Telling from what a job does whether its page is a composite one, all gray, or one plate of a job
+// that was separated before it came.
+//
+// Strongest first: the job has named the plate; it has painted in colour; it has painted gray under
+// a screen whose angle is that of a process ink.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace rip {
+
+struct colorant_set;
+
+// 0 while no colour could tell anything new. Otherwise each colour that is painted has to be noted
+// once for each value that this takes.
+inline uint32_t sepdetect_watch = 0;
+// The screen and calibration of gray have become another ink's. Cleared by whoever paints.
+inline bool sepdetect_ink_changed = false;
+
+// ---- what the job does
+
+void sepdetect_note_separation_name(std::string_view name);
+// A colour that is not neutral.
+void sepdetect_note_setcolor();
+// Gray, under the current screen.
+void sepdetect_note_paint(bool tint);
+
+// ---- the page cycle
+
+// The name holds for the page in progress still, but not for the next.
+void sepdetect_clear_separation_name();
+void sepdetect_reset_page();
+// The page has lost what was painted on it.
+void sepdetect_forget_marks();
+// At start-up and at the end of a job.
+void separation_detection_reset();
+// Sets the system parameter DetectSeparation.
+void sepdetect_switch(bool on);
+
+// What the device paints for itself tells nothing about the job.
+class DetectionSuspended {
+ public:
+  DetectionSuspended();
+  ~DetectionSuspended();
+  DetectionSuspended(const DetectionSuspended&) = delete;
+  DetectionSuspended& operator=(const DetectionSuspended&) = delete;
+};
+
+// ---- answers
+
+constexpr std::string_view kCompositePage = "Composite";
+
+// The ink, kCompositePage, or empty.
+std::string_view sepdetect_detected_colorant();
+std::string_view sepdetect_method_name();
+// Whether the page gives its gray as its only plate.
+bool sepdetect_single_separation(const colorant_set& page);
+// The ink that the Black plate stands for then, if the page tells; else `colorant` itself.
+std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant);
+// The ink that the angle of the current screen stands for, if it is the job's; else empty.
+std::string_view sepdetect_ink_of_screen();
+// Says so, if the page had been screened as another ink when it turned out to be composite.
+void report_aborted_autoseparation();
+
+// To the nearest multiple of 15 below 90, so that equal screens compare equal.
+double screen_angle_normalise(double angle);
+
+}  // namespace rip

@@ -1,0 +1,169 @@
+// Which plates a page gives, and what is on them.
+#include "tests/separation/fixture.h"
+
+namespace rip {
+namespace {
+
+using Inks = std::vector<int>;
+
+TEST_F(PlatesTest, spotColoursGetPlatesForTheirPage) {
+  const std::string device = details("/Add true");
+  EXPECT_EQ(plates(device, "/Unused spot /All 1 ink 0 0 box /Gold 1 ink 20 0 box "
+                           "[/DeviceN [/Cyan /Teal /None] /DeviceRGB {}] setcolorspace "
+                           ".2 .4 1 setcolor 40 0 box"),
+            "Cyan Magenta Yellow Black Gold Teal");
+  EXPECT_EQ(inks_at(5, 5), Inks(6, 255));
+  EXPECT_EQ(inks_at(25, 5), (Inks{0, 0, 0, 0, 255, 0}));
+  EXPECT_EQ(inks_at(45, 5), (Inks{51, 0, 0, 0, 0, 102}));
+  EXPECT_EQ(plates(device, "/Gold 1 ink gsave 0 0 box showpage grestore /Teal 1 ink 0 0 box"),
+            "Cyan Magenta Yellow Black Gold Cyan Magenta Yellow Black Teal");
+}
+
+TEST_F(PlatesTest, everyKindOfObjectAddsAndMarksItsPlate) {
+  const std::string space = "[/Separation /Gold /DeviceGray {}] ";
+  const std::string cell = "<< /PatternType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 ";
+  for (const std::string& marks : {
+           std::string("/Gold .5 ink 0 0 moveto 50 50 lineto stroke"),
+           std::string("/Gold 1 ink 8 1 true matrix <f0> imagemask"),
+           "/Gold spot " + image_dict(2, 1, 8, "/DataSource <0080>") + "image",
+           "[/Indexed " + space + "1 <00ff>] setcolorspace 1 setcolor 0 0 box",
+           "<< /ShadingType 2 /Coords [0 0 90 0] /ColorSpace " + space +
+               "/Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> shfill",
+           cell + "/PaintType 1 /PaintProc { pop /Gold 1 ink 0 0 3 3 rectfill } >> "
+                  "matrix makepattern setpattern 0 0 box",
+           "[/Pattern " + space + "] setcolorspace 1 " + cell +
+               "/PaintType 2 /PaintProc { pop 0 0 3 3 rectfill } >> matrix makepattern setcolor "
+               "0 0 box",
+       }) {
+    for (const char* depth : {"", "/ValuesPerComponent 2"}) {
+      EXPECT_EQ(plates(details("/Add true /Omit [/All]") + depth, "9 0 /dot load setscreen " + marks), "Gold") << marks << depth;
+    }
+  }
+}
+
+TEST_F(PlatesTest, coloursBeyondTheLimitAreMadeOfProcessInks) {
+  EXPECT_EQ(plates(details("/Add true /MaxExtraSpotColorants 2") + "/SeparationColorNames [/Tin]",
+                   "/Gold 1 ink 0 0 box /Teal 1 ink 20 0 box"),
+            "Cyan Magenta Yellow Black Tin Gold");
+  EXPECT_EQ(inks_at(25, 5), (Inks{255, 127, 0, 0, 0, 0}));
+}
+
+TEST_F(PlatesTest, numbersOfAddedPlatesAreUsedAgain) {
+  size_ = 12;
+  page(details("/Add true /Omit [/All]"),
+       "1 1 1100 { 9 string cvs 1 ink 0 0 box erasepage } for /Last 1 ink 0 0 box");
+  ASSERT_EQ(kept_pages.size(), 1u);
+  EXPECT_EQ(kept_pages[0].color_name, "Last");
+}
+
+TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
+  const std::string marks = "/Gold 0 ink 0 0 box 0 1 0 0 setcmykcolor 20 0 box";
+  EXPECT_EQ(plates(details("/Add true /Omit [/Cyan (Magenta)]"), marks),
+            "Magenta Yellow Black Gold");
+  EXPECT_EQ(plates(details("/Add true /Omit [/ExtraSpot]"), marks), "Cyan Magenta Yellow Black");
+  const std::string slugs = "/BeginPage { pop /All 1 ink 50 50 box } "
+                            "/EndPage { exch pop 2 ne /All 1 ink 70 70 box }";
+  EXPECT_EQ(plates(details("/Omit [/All]") + slugs, marks), "Magenta");
+  EXPECT_EQ(plates(details("/Omit [/All]") + slugs, ""), "");
+}
+
+TEST_F(PlatesTest, partialPaintsChangeNoPlate) {
+  const std::string device = details("/Add true /Omit [/All]");
+  auto job = [](const std::string& part) {
+    return "/Gold 1 ink 0 0 box" + part + "0 0 .5 0 setcmykcolor 5 5 box" + part;
+  };
+  const Bytes8 whole = page(device, job(" "));
+  page(device, job(" paintpart "));
+  std::erase_if(kept_pages, [](KeptPage& kept) { return kept.parameters["PrintPage"] == 0; });
+  ASSERT_EQ(kept_pages.size(), 2u);
+  Bytes8 parts = kept_pages[0].raster(), second = kept_pages[1].raster();
+  parts.insert(parts.end(), second.begin(), second.end());
+  EXPECT_EQ(parts, whole);
+  EXPECT_EQ(error_of(device, "0 0 box paintpart /Gold 1 ink 0 0 box"), "VMerror");
+}
+
+TEST_F(PlatesTest, proofsShowSomeOfTheInks) {
+  const std::string marks = ".2 .4 .6 .8 setcmykcolor 0 0 box /All 1 ink 20 0 box";
+  const std::string style = std::string(kCmyk) + " /SeparationDetails << /SeparationStyle ";
+  EXPECT_EQ(plates(style + "2 >>", marks), "Cyan Magenta Yellow Black");
+  EXPECT_EQ(kept_pages[1].pixel(5, 5, 4), (Inks{0, 102, 0, 0}));
+  EXPECT_EQ(kept_pages[1].pixel(25, 5, 4), (Inks{0, 255, 0, 0}));
+  EXPECT_EQ(plates(style + "3 >>", marks),
+            "Progressive-1 Progressive-2 Progressive-3 Progressive-4");
+  EXPECT_EQ(kept_pages[2].pixel(5, 5, 4), (Inks{51, 102, 153, 0}));
+  plates("/ProcessColorModel /DeviceCMYK /InterleavingStyle 3 /ValuesPerComponent 2 "
+         "/SeparationDetails << /SeparationStyle 2 >>", marks);
+  EXPECT_EQ(kept_pages[1].raster(0), Bytes8(kept_pages[1].raster(0).size()));
+  EXPECT_NE(kept_pages[1].raster(1), kept_pages[1].raster(0));
+}
+
+const std::string kLayout = "<< /HalftoneType 5 /Separations true /Default screen ";
+
+TEST_F(PlatesTest, aHalftoneNamesThePlates) {
+  EXPECT_EQ(plates(kSeparated, kLayout + "/Gold screen /Black screen /Cyan screen /Yellow /Gold "
+                                         ">> sethalftone 0 0 .4 0 setcmykcolor 0 0 box"),
+            "Cyan Black Gold");
+  EXPECT_EQ(inks_at(5, 5), (Inks{0, 0, 102}));
+  EXPECT_EQ(plates(kCmyk, kLayout + "/Cyan screen >> sethalftone"), "Composite");
+}
+
+TEST_F(PlatesTest, sheetsAddMovedColorants) {
+  const std::string layout = kLayout + "/Cyan [[0 0 7] [37 20 7]] at /Magenta [[-3 -35 7]] at "
+                                       "/Black [[0 0 2]] at >> sethalftone ";
+  for (int kilobytes : {8192, 4}) {
+    boot_settings.band_memory = size_t(kilobytes) * 1024;
+    EXPECT_EQ(plates(kSeparated, layout + ".2 .4 0 1 setcmykcolor 10 30 40 40 rectfill"),
+              "Separations-1 Separations-2");
+    EXPECT_EQ(inks_at(10, 30), (Inks{255, 51}));
+    EXPECT_EQ(inks_at(10, 65), (Inks{255, 153}));
+    EXPECT_EQ(inks_at(47, 10), (Inks{0, 51}));
+    EXPECT_EQ(inks_at(46, 10), (Inks{0, 0}));
+    EXPECT_EQ(inks_at(7, 95), (Inks{0, 102}));
+
+    page(kSeparated + std::string("/ValuesPerComponent 2"),
+         layout + "1 1 0 0 setcmykcolor 10 30 40 40 rectfill");
+    auto in_square = [](int x, int y) { return x >= 10 && x <= 50 && y >= 30 && y <= 70; };
+    for (int y = 0; y < size_; ++y) {
+      for (int x = 0; x < size_; ++x) {
+        ASSERT_EQ(kept_pages[1].ink(x, y),
+                  in_square(x, y) || in_square(x - 37, y + 20) || in_square(x + 3, y - 35));
+      }
+    }
+  }
+  EXPECT_EQ(error_of(kSeparated, layout + "1 1 box showpage"), "rangecheck");
+  EXPECT_EQ(error_of(kSeparated, layout + "70 1 box showpage"), "rangecheck");
+}
+
+TEST_F(PlatesTest, aBackgroundTakesOnlyItsOwnMarks) {
+  const std::string layout = kLayout + "/Cyan [[0 0 1]] at /Black [[0 0 2]] at "
+                                       "/Slug [[0 0 1] [0 0 2]] at dup /Background true put "
+                                       ">> sethalftone /Slug .2 ink 0 0 40 10 rectfill ";
+  EXPECT_EQ(plates(details("/Omit [/All]"), layout + ".4 0 0 0 setcmykcolor 0 0 box"),
+            "Separations-1");
+  EXPECT_EQ(inks_at(5, 5), Inks{153});
+  page(kSeparated, layout + "/All .4 ink 0 0 box");
+  EXPECT_EQ(inks_at(5, 5), (Inks{153, 153}));
+  EXPECT_EQ(error_of(kSeparated, layout + "[/DeviceN [/Slug /Cyan] /DeviceGray {pop}] setcolorspace"),
+            "rangecheck");
+}
+
+TEST_F(PlatesTest, aDeviceMayInsistOnItsPlates) {
+  EXPECT_EQ(plates(kSeparated + std::string("/OverrideSeparations true"),
+                   "<< /Separations false /ProcessColorModel /DeviceGray /SeparationOrder [/Cyan] "
+                   "/SeparationDetails << /Omit [/All] >> >> setpagedevice"),
+            "Cyan Magenta Yellow Black");
+}
+
+TEST_F(PlatesTest, aPreseparatedPageHasTheScreenOfItsInk) {
+  const std::string device =
+      "/ValuesPerComponent 2 /DefaultScreenAngles << /Cyan << /Angle 30 /Override true >> >> ";
+  const Bytes8 detected = page(device + details("/SeparationStyle 1"),
+                               "save pop 21 15 /dot load setscreen .5 setgray 0 0 90 90 rectfill");
+  ASSERT_EQ(kept_pages.size(), 1u);
+  page(device + kSeparated, "21 15 /dot load setscreen .5 0 0 .5 setcmykcolor 0 0 90 90 rectfill");
+  EXPECT_EQ(detected, kept_pages[0].raster());
+  EXPECT_NE(detected, kept_pages[3].raster());
+}
+
+}  // namespace
+}  // namespace rip
