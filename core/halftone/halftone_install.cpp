@@ -14,10 +14,10 @@
 #include "core/halftone/spots/spot_lookup.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
+#include "core/interp/names.h"
 #include "core/interp/system_params.h"
 #include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
-#include "core/interp/names.h"
 
 namespace rip {
 namespace {

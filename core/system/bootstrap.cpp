@@ -25,9 +25,9 @@ namespace {
 
 // Each subsystem has one of its own. The first binds the operators, the last closes systemdict.
 constexpr const char* kOrder[] = {
-    "operators.ps", "internal.ps", "printing.ps", "errors.ps",    "statusdict.ps",
-    "devices.ps",   "pagedev.ps",  "screens.ps",  "resources.ps", "colour.ps", "separations.ps",
-    "fonts.ps",     "server.ps",   "formats.ps",  "finish.ps",
+    "operators.ps",   "internal.ps", "printing.ps", "errors.ps",    "statusdict.ps",
+    "devices.ps",     "pagedev.ps",  "screens.ps",  "resources.ps", "colour.ps",
+    "separations.ps", "fonts.ps",    "server.ps",   "formats.ps",   "finish.ps",
 };
 
 constexpr std::string_view kFirstJob = "{ a4 save pop { start } stopped { handleerror } if } exec";

@@ -8,9 +8,10 @@ using Inks = std::vector<int>;
 
 TEST_F(PlatesTest, spotColoursGetPlatesForTheirPage) {
   const std::string device = details("/Add true");
-  EXPECT_EQ(plates(device, "/Unused spot /All 1 ink 0 0 box /Gold 1 ink 20 0 box "
-                           "[/DeviceN [/Cyan /Teal /None] /DeviceRGB {}] setcolorspace "
-                           ".2 .4 1 setcolor 40 0 box"),
+  EXPECT_EQ(plates(device,
+                   "/Unused spot /All 1 ink 0 0 box /Gold 1 ink 20 0 box "
+                   "[/DeviceN [/Cyan /Teal /None] /DeviceRGB {}] setcolorspace "
+                   ".2 .4 1 setcolor 40 0 box"),
             "Cyan Magenta Yellow Black Gold Teal");
   EXPECT_EQ(inks_at(5, 5), Inks(6, 255));
   EXPECT_EQ(inks_at(25, 5), (Inks{0, 0, 0, 0, 255, 0}));
@@ -36,7 +37,10 @@ TEST_F(PlatesTest, everyKindOfObjectAddsAndMarksItsPlate) {
                "0 0 box",
        }) {
     for (const char* depth : {"", "/ValuesPerComponent 2"}) {
-      EXPECT_EQ(plates(details("/Add true /Omit [/All]") + depth, "9 0 /dot load setscreen " + marks), "Gold") << marks << depth;
+      EXPECT_EQ(
+          plates(details("/Add true /Omit [/All]") + depth, "9 0 /dot load setscreen " + marks),
+          "Gold")
+          << marks << depth;
     }
   }
 }
@@ -61,8 +65,9 @@ TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
   EXPECT_EQ(plates(details("/Add true /Omit [/Cyan (Magenta)]"), marks),
             "Magenta Yellow Black Gold");
   EXPECT_EQ(plates(details("/Add true /Omit [/ExtraSpot]"), marks), "Cyan Magenta Yellow Black");
-  const std::string slugs = "/BeginPage { pop /All 1 ink 50 50 box } "
-                            "/EndPage { exch pop 2 ne /All 1 ink 70 70 box }";
+  const std::string slugs =
+      "/BeginPage { pop /All 1 ink 50 50 box } "
+      "/EndPage { exch pop 2 ne /All 1 ink 70 70 box }";
   EXPECT_EQ(plates(details("/Omit [/All]") + slugs, marks), "Magenta");
   EXPECT_EQ(plates(details("/Omit [/All]") + slugs, ""), "");
 }
@@ -91,8 +96,10 @@ TEST_F(PlatesTest, proofsShowSomeOfTheInks) {
   EXPECT_EQ(plates(style + "3 >>", marks),
             "Progressive-1 Progressive-2 Progressive-3 Progressive-4");
   EXPECT_EQ(kept_pages[2].pixel(5, 5, 4), (Inks{51, 102, 153, 0}));
-  plates("/ProcessColorModel /DeviceCMYK /InterleavingStyle 3 /ValuesPerComponent 2 "
-         "/SeparationDetails << /SeparationStyle 2 >>", marks);
+  plates(
+      "/ProcessColorModel /DeviceCMYK /InterleavingStyle 3 /ValuesPerComponent 2 "
+      "/SeparationDetails << /SeparationStyle 2 >>",
+      marks);
   EXPECT_EQ(kept_pages[1].raster(0), Bytes8(kept_pages[1].raster(0).size()));
   EXPECT_NE(kept_pages[1].raster(1), kept_pages[1].raster(0));
 }
@@ -108,8 +115,9 @@ TEST_F(PlatesTest, aHalftoneNamesThePlates) {
 }
 
 TEST_F(PlatesTest, sheetsAddMovedColorants) {
-  const std::string layout = kLayout + "/Cyan [[0 0 7] [37 20 7]] at /Magenta [[-3 -35 7]] at "
-                                       "/Black [[0 0 2]] at >> sethalftone ";
+  const std::string layout = kLayout +
+                             "/Cyan [[0 0 7] [37 20 7]] at /Magenta [[-3 -35 7]] at "
+                             "/Black [[0 0 2]] at >> sethalftone ";
   for (int kilobytes : {8192, 4}) {
     boot_settings.band_memory = size_t(kilobytes) * 1024;
     EXPECT_EQ(plates(kSeparated, layout + ".2 .4 0 1 setcmykcolor 10 30 40 40 rectfill"),
@@ -135,16 +143,18 @@ TEST_F(PlatesTest, sheetsAddMovedColorants) {
 }
 
 TEST_F(PlatesTest, aBackgroundTakesOnlyItsOwnMarks) {
-  const std::string layout = kLayout + "/Cyan [[0 0 1]] at /Black [[0 0 2]] at "
-                                       "/Slug [[0 0 1] [0 0 2]] at dup /Background true put "
-                                       ">> sethalftone /Slug .2 ink 0 0 40 10 rectfill ";
+  const std::string layout = kLayout +
+                             "/Cyan [[0 0 1]] at /Black [[0 0 2]] at "
+                             "/Slug [[0 0 1] [0 0 2]] at dup /Background true put "
+                             ">> sethalftone /Slug .2 ink 0 0 40 10 rectfill ";
   EXPECT_EQ(plates(details("/Omit [/All]"), layout + ".4 0 0 0 setcmykcolor 0 0 box"),
             "Separations-1");
   EXPECT_EQ(inks_at(5, 5), Inks{153});
   page(kSeparated, layout + "/All .4 ink 0 0 box");
   EXPECT_EQ(inks_at(5, 5), (Inks{153, 153}));
-  EXPECT_EQ(error_of(kSeparated, layout + "[/DeviceN [/Slug /Cyan] /DeviceGray {pop}] setcolorspace"),
-            "rangecheck");
+  EXPECT_EQ(
+      error_of(kSeparated, layout + "[/DeviceN [/Slug /Cyan] /DeviceGray {pop}] setcolorspace"),
+      "rangecheck");
 }
 
 TEST_F(PlatesTest, aDeviceMayInsistOnItsPlates) {

@@ -15,6 +15,7 @@
 #include "core/halftone/spots/spot_lookup.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/names.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators/bind.h"
 #include "core/interp/operators/procedure_match.h"
@@ -25,7 +26,6 @@
 #include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
-#include "core/interp/names.h"
 
 namespace rip {
 namespace {
