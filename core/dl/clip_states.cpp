@@ -190,6 +190,28 @@ const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen,
   return intern_state(clip, screen, pattern);
 }
 
+const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape) {
+  dl_clip_element element = {state.clip->box, state.clip->shapes(), nullptr, kFillNonzero, true, nullptr};
+  if (shape.kind == DlKind::fill) {
+    element.shape = static_cast<const dl_fill&>(shape).edges;
+    element.rule = static_cast<const dl_fill&>(shape).rule;
+  } else {
+    const pixel_box& box = static_cast<const dl_rect&>(shape).box;
+    EdgeBuilder builder(element.box);
+    edge_list* edges;
+    builder.edge_moveto(box.x1, box.y1);
+    if (!builder.fill_edge_lineto(box.x2, box.y1) || !builder.fill_edge_lineto(box.x2, box.y2) ||
+        !builder.fill_edge_lineto(box.x1, box.y2) || !builder.fill_edge_lineto(box.x1, box.y1) ||
+        !builder.edge_list_close(edges)) {
+      return nullptr;
+    }
+    element.shape = edges;
+  }
+  // Not shared, since its shape isn't.
+  const dl_clip_element* own = pool_new<dl_clip_element>(mm_pool_dl, element).release();
+  return own ? dl_state_for(own, state.screen, state.pattern) : nullptr;
+}
+
 void dl_reset_intern_tables() {
   tables = {};
   current_dl_state = nullptr;

@@ -20,6 +20,10 @@ struct clip_record;
 extern const dl_state* current_dl_state;
 extern pixel_box dl_clip_box;
 
+// The same without the area of a rectangle or fill, which stays as long as the record is used. Null
+// after VMerror.
+[[nodiscard]] const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape);
+
 // The page's pool is being dropped.
 void dl_reset_intern_tables();
 

@@ -14,6 +14,7 @@
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
 #include "core/system/system_stats.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -130,6 +131,7 @@ constexpr device_operations kNullOperations = {
 }  // namespace
 
 bool dl_add_new_object(dl_object* object, const pixel_box& bounds) {
+  if (vignette_intercepts) return vignette_add_object(object, bounds);
   AddResult result = device_ops.add_object(object, bounds);
   if (result == AddResult::kept) {
     stats_count_object();

@@ -21,6 +21,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/separation_detection.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -107,6 +108,7 @@ class KeptBackground {
 void display_list_init() {
   dl_page = {};
   images_init();
+  vignette_detector_init();
   dl_page.band_height = 1;
   dl_page.marked = kNoPixels;
   drop_page_memory();
@@ -115,6 +117,7 @@ void display_list_init() {
 bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_per_dl_band,
                    PageReset mode) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
+  vignette_discard_candidates();
   if (dl_page.bands && !dl_commit_object()) return false;
   dl_page.has_marks =
       mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
@@ -153,6 +156,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
 }
 
 bool dl_page_is_marked() {
+  if (vignette_run_pending()) return true;
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     for (const dl_node* node = dl_page.bands[i].head->next; node; node = node->next) {
       if (!(node->object->flags & kDlBackground)) return true;
@@ -162,6 +166,7 @@ bool dl_page_is_marked() {
 }
 
 bool dl_page_has_objects() {
+  if (vignette_run_pending()) return true;
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     if (dl_page.bands[i].head->next) return true;
   }
@@ -173,6 +178,7 @@ bool dl_page_is_rendered_in_parts() {
 }
 
 bool dl_mark_bands() {
+  if (!end_vignette_run()) return false;
   for (int32_t i = 0; i < dl_page.band_count; ++i) dl_page.bands[i].mark = dl_page.bands[i].tail;
   dl_page.rendered_since_mark = false;
   return true;
@@ -180,7 +186,7 @@ bool dl_mark_bands() {
 
 // On an imposed page the marks of the pages before are no marks of this one.
 bool dl_bands_unchanged() {
-  if (dl_page.rendered_since_mark) return false;
+  if (dl_page.rendered_since_mark || vignette_run_pending()) return false;
   if (!page_device.imposition) return !dl_page_has_objects();
   return std::all_of(dl_page.bands, dl_page.bands + dl_page.band_count,
                      [](const dl_band& band) { return band.tail == band.mark; });

@@ -19,7 +19,7 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/seams/trapping.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 namespace {
@@ -389,7 +389,7 @@ bool Show::show_all() {
 }
 
 bool Show::run() {
-  if (variant_.mode != CharMode::path && !end_vignette_run(0)) return false;
+  if (variant_.mode != CharMode::path && !end_vignette_run()) return false;
   if (!read_operands()) return false;
   // The operands stay where nothing that runs meanwhile finds them.
   int kept = 0;
@@ -455,7 +455,7 @@ bool charpath() {
 }
 
 bool glyphshow() {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   char_spec spec;
   const ps_object& glyph = operand(0);

@@ -11,7 +11,6 @@
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/page_device.h"
-#include "core/seams/vignette.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -105,7 +104,6 @@ void clipsave_chain_release(clipsave_record* chain) {
 // ---------------------------------------------------------------- changing the clip
 
 bool clip_core(uint8_t flags, path_record& path, bool copy) {
-  if (!end_vignette_run(1)) return false;
   TemporaryClose close(path);
   if (!close.ok()) return false;
   switch (
@@ -208,7 +206,6 @@ bool cliprestore_core() {
   clipsave_record* save = clip.clipsaves;
   clip_state restored = save ? save->clip : saved_gstate->clip;
   if (!save) restored.clipsaves = nullptr;
-  if (restored.chain != clip.chain && !end_vignette_run(2)) return false;
   clip_chain_addref(restored.chain);
   clipsave_chain_addref(restored.clipsaves);
   clip_chain_release(clip.chain);

@@ -9,7 +9,7 @@
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 namespace {
@@ -76,7 +76,7 @@ bool paint(const Form& form) {
 }  // namespace
 
 bool op::execform() {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   Form form;
   if (!read_form(operand(0), form) || !mark_as_painted(form.dict)) return false;

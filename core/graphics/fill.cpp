@@ -14,7 +14,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -60,11 +60,12 @@ bool fill_path_to_dl(const fill_request& request) {
   if (current_gstate->device_kind == DeviceKind::null_device && !watched) return true;
   if (!(options & kFillPrepared) && !device_ops.prepare_paint(request.color_type)) return false;
   if (dl_nothing_to_paint && !watched) return true;
-  set_flatness_tolerance(current_gstate->line.flatness);
 
-  bool capture = !(options & kFillNoVignette) && vignette_capture_begin();
+  bool capture = false;
+  if (covers_page && !end_vignette_run()) return false;
+  if (!(options & kFillNoVignette) && !vignette_capture_begin(capture)) return false;
+  set_flatness_tolerance(current_gstate->line.flatness);
   if (!capture) {
-    if (!(request.options & kFillNoVignette) && !end_vignette_run(0)) return false;
     if (!(options & kFillNoPdf) && !pdfout_paint_path(path, request.rule, request.color_type)) {
       return false;
     }
@@ -76,7 +77,7 @@ bool fill_path_to_dl(const fill_request& request) {
     }
   }
   bool ok = dl_nothing_to_paint || fill_into_dl(request);
-  if (capture) ok = vignette_capture_end(path, request.rule, request.color_type, ok);
+  if (capture) ok = vignette_offer_fill(path, request.rule, request.color_type, ok);
   if (!ok || dl_nothing_to_paint || !covers_page) return ok;
   // What comes next is compared with what lies above the page's new background.
   return !(recombine_is_active() || page_device.imposition) || dl_mark_bands();

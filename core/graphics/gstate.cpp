@@ -15,7 +15,7 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 #include "memory/mm.h"
 
@@ -202,11 +202,9 @@ void gstate_discard_saved() {
 bool gstate_restore(gstate_record& target, RestoreHow how, const device_transition* given) {
   bool stacked = target.kind != PushKind::object;
   uint32_t id = target.id;
-  if (target.hooks.serial != current_gstate->hooks.serial) {
-    if (!end_vignette_run(0)) return false;
-  } else if (target.clip.chain != current_gstate->clip.chain) {
-    if (!end_vignette_run(2)) return false;
-  }
+  const bool elsewhere = target.hooks.serial != current_gstate->hooks.serial ||
+                         target.device.serial != current_gstate->device.serial;
+  if (elsewhere && !end_vignette_run()) return false;
   device_transition transition = given ? *given : deactivate_page_device(*current_gstate, target);
   if (!given && transition.must_deactivate) {
     if (!end_page_on_deactivation(transition)) return false;

@@ -18,7 +18,7 @@
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
 #include "core/seams/trapping.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -70,16 +70,19 @@ class RectanglePainter {
     pixel_box box;
     bool straight = gstate.ctm.kind != kGeneral && !charpath_collecting && !recombine_is_active() &&
                     corners.pixels(box);
-    if (!straight || watched_ || vignette_detection_active()) return paint_path(corners);
+    if (!straight || watched_) return paint_path(corners);
     bool covers = single_ && !(options_ & kFillNoRectangle) && !in_erasepage() &&
                   rect_covers_page(box, color_type_);
     if (covers && !detect_inverted_transfer()) return false;
     if (gstate.device_kind == DeviceKind::null_device) return true;
     if (!prepare()) return false;
     if (dl_nothing_to_paint) return true;
-    if (!(options_ & kFillNoVignette) && !end_vignette_run(0)) return false;
+    bool capture = false;
+    if (!(options_ & kFillNoVignette) && !(covers ? end_vignette_run() : vignette_capture_begin(capture))) return false;
     if (vm->user.RecordStats) stats_count_rectfill(box);
-    if (!device_ops.fill_rectangle(box)) return false;
+    const bool painted = device_ops.fill_rectangle(box);
+    if (capture) return vignette_offer_rectangle(corners.p, color_type_, painted);
+    if (!painted) return false;
     return !(covers && trapping_is_active()) || dl_mark_bands();
   }
 

@@ -8,7 +8,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -23,7 +23,7 @@ bool device_takes_colors() {
 }
 
 bool run_image_operator(ps_stack& stack, int name) {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   if (name != sys::imagemask && !device_takes_colors()) return raise_error(PsError::undefined);
   int temporaries = temporary_stack.count();
   image_args args, mask;

@@ -30,6 +30,7 @@
 #include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
 #include "core/system/system_stats.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -263,7 +264,8 @@ bool ImageBuild::add() {
   HookAnswer answer = run_dl_hooks_for_image(args_);
   if (answer == HookAnswer::error) return false;
   if (answer == HookAnswer::taken || !object_ || !image_record_clip(*object_->record)) return true;
-  if (!dl_commit_object()) return false;  // the characters that a data procedure has shown
+  // What a data procedure has painted.
+  if (!end_vignette_run() || !dl_commit_object()) return false;
   AddResult result = add_object_(object_, object_->record->bounds);
   if (result == AddResult::kept) {
     stats_count_object();

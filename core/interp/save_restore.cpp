@@ -10,9 +10,7 @@
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/seams/pdf.h"
-#include "core/seams/vignette.h"
-#include "core/separation/separation_detection.h"
-#include "core/separation/separation_layout.h"
+#include "core/dl/vignettes/vignette.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -85,10 +83,6 @@ bool restore_vm(int level) {
   // A file that is closed may run a procedure of the job's, and that may leave things behind.
   if (!run_restore_hooks(level) || !check_stacks(level)) return false;
   pdf_restore_hook(level);
-  if (level <= kServerLevel) {
-    separation_detection_reset();
-    separation_layouts_restore(level);
-  }
   forget_names_since(level);
   for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);
   take_back_context(save_records[level / 2].context);
@@ -107,7 +101,9 @@ bool restore_save(int level) {
   const save_record& record = save_records[level / 2];
   uint32_t gstate_id = static_cast<uint32_t>(record.context.gstate_id);
   device_transition transition;
-  return end_vignette_run(0) && check_stacks(level) && end_page(record, level, transition) &&
+  // The restore behind a job must not depend on its procedures.
+  const auto events = level > kServerLevel ? VignetteEvents::run : VignetteEvents::skip;
+  return end_vignette_run(events) && check_stacks(level) && end_page(record, level, transition) &&
          restore_vm(level) && gstate_restore_to_id(gstate_id, &transition) &&
          begin_page_after_device_change(transition);
 }

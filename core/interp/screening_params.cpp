@@ -7,7 +7,6 @@
 #include "core/interp/access.h"
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
-#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -103,6 +102,11 @@ bool set_screen_angles(const ps_object& value) {
 
 bool get_screen_angles(ps_object& value) {
   return make_number_array(system_params.ScreenAngles, value);
+}
+
+double screen_angle_normalise(double angle) {
+  double snapped = 15 * std::floor((angle - 90 * std::floor(angle / 90)) / 15 + 0.5);
+  return snapped > 0 && snapped < 90 ? snapped : 0;
 }
 
 bool set_detect_screen_angles(const ps_object& value) {

@@ -21,4 +21,7 @@ bool is_screening_param(int system_name);
 [[nodiscard]] bool set_max_screen_table(const ps_object& value);
 [[nodiscard]] bool get_max_screen_table(ps_object& value);
 
+// To the nearest multiple of 15 below 90, so that equal screens compare equal.
+double screen_angle_normalise(double angle);
+
 }  // namespace rip

@@ -29,7 +29,7 @@
 #include "core/pagedev/page_range.h"
 #include "core/seams/dl_hooks.h"
 #include "core/seams/pdf.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
 
@@ -164,7 +164,7 @@ bool run_begin_page(NextPage next) {
     if (!init_clip()) return false;
   }
   DeviceProcedure context(kDlBeginPagePaint);
-  return push_integer(page_device.page_count) && execute_object(*procedure, true);
+  return push_integer(page_device.page_count) && execute_object(*procedure, true) && end_vignette_run();
 }
 
 bool start_next_page(NextPage next, bool ended) {
@@ -359,7 +359,7 @@ bool erase_fill_page() {
 }  // namespace
 
 bool erasepage_core(bool imposition, bool ended) {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   if (!on_page()) return true;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!pdfout_end_page(2)) return false;
@@ -376,12 +376,12 @@ namespace op {
 
 bool showpage() {
   sepdetect_clear_separation_name();
-  return end_vignette_run(0) && pdfout_end_page(0) && showpage_core();
+  return end_vignette_run() && pdfout_end_page(0) && showpage_core();
 }
 
 bool copypage() {
   if (vm->language_level >= 3) sepdetect_clear_separation_name();
-  return end_vignette_run(0) && pdfout_end_page(1) &&
+  return end_vignette_run() && pdfout_end_page(1) &&
          (page_device.imposition ? copypage_imposed() : copypage_core());
 }
 

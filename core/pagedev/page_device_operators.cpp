@@ -21,7 +21,7 @@
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -218,7 +218,7 @@ bool in_setpagedevice() {
 namespace op {
 
 bool setpagedevice() {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   ps_object request = operand(0);
   if (!request.is(PsType::dict)) return raise_error(PsError::typecheck);
@@ -259,7 +259,7 @@ bool currentpagedevice() {
 // boolean matrix width height procedure: what setpagedevice has come to.
 bool pagedevice() {
   if (page_device.keep_page) {
-    if (!end_vignette_run(0)) return false;
+    if (!end_vignette_run()) return false;
   } else {
     vignette_discard_candidates();
   }
@@ -278,11 +278,13 @@ bool pagedevice() {
 }
 
 bool nulldevice() {
+  if (!end_vignette_run()) return false;
   set_device_kind(DeviceKind::null_device);
   return initmatrix_core() && init_clip();
 }
 
 bool pagebbox() {
+  if (!end_vignette_run()) return false;
   const pixel_box& marked = dl_page.marked;
   if (marked.x2 < marked.x1) return raise_error(PsError::nocurrentpoint);
   ps_matrix inverse;

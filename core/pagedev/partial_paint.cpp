@@ -13,6 +13,7 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "memory/mm.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -44,7 +45,7 @@ bool worthwhile() {
 }
 
 bool paint() {
-  if (!dl_commit_object() || !run_hooks_protected(EventKind::StartPartialRender)) return false;
+  if (!end_vignette_run() || !dl_commit_object() || !run_hooks_protected(EventKind::StartPartialRender) || !end_vignette_run()) return false;
   note_marks_of_part(*current_gstate->colorants);
   return render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,

@@ -13,6 +13,7 @@
 #include "core/interp/number.h"
 #include "core/interp/system_params.h"
 #include "core/separation/separation_detection.h"
+#include "core/interp/vm.h"
 
 namespace rip {
 
@@ -232,9 +233,19 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   return true;
 }
 
+bool forget_after_job(int level) {
+  if (level > kServerLevel) return true;
+  separation_detection_reset();
+  separation_layouts_restore(level);
+  return true;
+}
+
 }  // namespace
 
 void colorant_sets_init() {
+  static bool registered = false;
+  if (!registered) register_restore_hook(forget_after_job);
+  registered = true;
   sets.clear();
   separation_detection_reset();
 }

@@ -1,7 +1,6 @@
 // What is known about the page in progress.
 #include "core/separation/separation_detection.h"
 
-#include <cmath>
 #include <string>
 
 #include "core/devices/monitor_output.h"
@@ -10,6 +9,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/interp/system_params.h"
 #include "core/separation/colorant_set.h"
+#include "core/interp/screening_params.h"
 
 namespace rip {
 
@@ -54,11 +54,6 @@ void follow() {
 }
 
 }  // namespace
-
-double screen_angle_normalise(double angle) {
-  double snapped = 15 * std::floor((angle - 90 * std::floor(angle / 90)) / 15 + 0.5);
-  return snapped > 0 && snapped < 90 ? snapped : 0;
-}
 
 std::string_view sepdetect_ink_of_screen() {
   constexpr std::string_view kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};

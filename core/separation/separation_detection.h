@@ -63,7 +63,4 @@ std::string_view sepdetect_ink_of_screen();
 // Says so, if the page had been screened as another ink when it turned out to be composite.
 void report_aborted_autoseparation();
 
-// To the nearest multiple of 15 below 90, so that equal screens compare equal.
-double screen_angle_normalise(double angle);
-
 }  // namespace rip

@@ -15,7 +15,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/output/plate_choice.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -149,7 +149,7 @@ bool array_of(std::span<const ps_object> elements, ps_object& array) {
 }  // namespace
 
 bool op::currentseparationorder() {
-  if (!end_vignette_run(0) || !dl_commit_object()) return false;
+  if (!end_vignette_run() || !dl_commit_object()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::dict)) return raise_error(PsError::typecheck);
   Query query;

@@ -8,6 +8,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -59,7 +60,7 @@ constexpr Counter kCounters[] = {FIELD(Fills),
                                  FIELD(PatternChanges),
                                  FIELD(ScreenChanges),
                                  FIELD(DLObjects),
-                                 FIELD(PatternObjects)};
+                                 FIELD(PatternObjects), FIELD(Vignettes)};
 constexpr Area kAreas[] = {FIELD(FillArea),        FIELD(RectFillArea), FIELD(CharArea),
                            FIELD(ImageArea),       FIELD(MaskArea),     FIELD(RotatedImageArea),
                            FIELD(RotatedMaskArea), FIELD(ClipArea)};
@@ -93,8 +94,9 @@ bool add_areas(const ps_object& dict) {
 namespace op {
 
 bool currentsystemstats() {
+  if (!end_vignette_run()) return false;
   ps_object dict;
-  if (!dict_create(vm->user.RecordStats ? 62 : 0, dict)) return false;
+  if (!dict_create(vm->user.RecordStats ? 63 : 0, dict)) return false;
   if (vm->user.RecordStats &&
       !(add_counters(dict, kCounters) && add_areas(dict) && add_counters(dict, kSizes))) {
     return false;

@@ -42,6 +42,7 @@ struct system_stats_record {
   uint32_t ScreenChanges = 0;
   uint32_t DLObjects = 0;
   uint32_t PatternObjects = 0;
+  uint32_t Vignettes = 0;
 
   // In square pixels.
   double FillArea = 0;

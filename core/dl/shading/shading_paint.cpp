@@ -20,7 +20,7 @@
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/separation/separation_detection.h"
 
 namespace rip {
@@ -184,7 +184,7 @@ bool shading_dict_check(const ps_object& dict) {
 }
 
 bool op::shfill() {
-  if (!color_may_be_set(*current_gstate) || !end_vignette_run(0)) return false;
+  if (!color_may_be_set(*current_gstate) || !end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object dict = operand(0);
   if (!shading_paint(dict)) return false;

@@ -20,7 +20,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/seams/pdf.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 #include "memory/hash_chains.h"
 
@@ -163,7 +163,7 @@ bool paint_cell(const ps_object& dict, const pattern_keys& keys,
   }
   bool done = keys.is_shading ? shading_paint(keys.content, {.pattern = true})
                               : run_paint_procedure(dict, keys.content);
-  done = end_vignette_run(0) && dl_commit_object() && done;
+  done = end_vignette_run() && dl_commit_object() && done;
   done = pdfout_pattern_end() && done;
   return end_dl_hooks_for_pattern(done) && done;
 }
@@ -173,7 +173,7 @@ bool pattern_build_cell(const ps_object& dict, pattern_implementation values, dl
   if (!pattern_keys_read(dict, keys)) return raise_error(PsError::undefined);
   if (!keys.is_shading && values.lattice.area() == 0) return raise_error(PsError::undefinedresult);
   if (cells_in_progress == kDeepestPattern) return raise_error(PsError::limitcheck);
-  if (!end_vignette_run(0) || !dl_commit_object()) return false;
+  if (!end_vignette_run() || !dl_commit_object()) return false;
 
   ps_matrix to_device;
   const bool moved = moved_matrix(values, to_device);

@@ -16,7 +16,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -62,7 +62,7 @@ bool collect_outline(const stroke_params& params, uint32_t options) {
 }
 
 bool make_outline(const stroke_params& params, uint32_t options) {
-  if (!(options & kStrokeNoVignette) && !end_vignette_run(0)) return false;
+  if (!(options & kStrokeNoVignette) && !end_vignette_run()) return false;
   OwnedPath outline;
   {
     TemporaryClose close(*params.path);
@@ -107,9 +107,9 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
 
   TemporaryClose close(path);
   if (!close.ok()) return false;
-  bool capture = !(options & kStrokeNoVignette) && vignette_capture_begin();
+  bool capture = false;
+  if (!(options & kStrokeNoVignette) && !vignette_capture_begin(capture)) return false;
   if (!capture) {
-    if (!(options & kStrokeNoVignette) && !end_vignette_run(0)) return false;
     if (!(options & kStrokeNoPdf) && !pdfout_stroke_path(params, color_type)) return false;
     if (!(options & kStrokeNoHooks)) {
       HookAnswer answer = run_dl_hooks_for_object(HookedObject::stroke, path, 0, color_type);
@@ -118,7 +118,7 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
     }
   }
   bool ok = dl_nothing_to_paint || stroke_outline(params, nullptr);
-  return capture ? vignette_capture_end(path, kFillEvenOdd, color_type, ok) : ok;
+  return capture ? vignette_offer_stroke(params, color_type, ok) : ok;
 }
 
 bool stroke_rectangles(std::span<const user_rectangle> rectangles, const ps_matrix* matrix) {

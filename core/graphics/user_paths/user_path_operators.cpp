@@ -14,7 +14,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
-#include "core/seams/vignette.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -75,7 +75,7 @@ bool paint(const ps_object user_path, const path_painting& how) {
 }
 
 bool fill_user_path(FillRule rule) {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!paint(operand(0), {rule})) return false;
   pop_operands(1);
@@ -105,7 +105,7 @@ bool ueofill() {
 }
 
 bool ustroke() {
-  if (!end_vignette_run(0)) return false;
+  if (!end_vignette_run()) return false;
   stroke_params stroke = stroke_params_init(current_gstate->path, nullptr, false);
   int depth;
   if (!userpath_stroke_operands(stroke.matrix, depth) ||

@@ -14,6 +14,7 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
+#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -59,7 +60,7 @@ bool op::renderbands() {
   int32_t count = operand(0).integer;
   pop_operands(1);
   if (count <= 0) return true;
-  if (!dl_commit_object()) return false;
+  if (!end_vignette_run() || !dl_commit_object()) return false;
   PagePlates plates;
   if (!plates_for_output(*current_gstate->colorants, plates)) return false;
   if (plates.plates.empty()) return true;

@@ -1,0 +1,52 @@
+// Finding blends that a job paints as many thin fills, so that each becomes one object.
+//
+// A fill or stroke is painted as ever, but its object is caught on the way to the page. While
+// shapes and colours go on step by step the objects are held back as the candidates of a run. When
+// that ends they become one vignette, or go to the page one by one. Members keep their own shapes
+// and clips, so the same pixels are painted either way.
+#pragma once
+
+#include "core/dl/device_operations.h"
+#include "core/geometry/points.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+
+struct path_record;
+struct stroke_params;
+
+// An object is to be caught, or a run is held back: new objects go to vignette_add_object.
+inline bool vignette_intercepts = false;
+
+inline bool vignette_detection_wanted() {
+  return vm->user.VignetteDetect || vm->user.VignetteReplacement;
+}
+
+// After the device has been prepared. `catching`: the shape that is painted now has to be offered
+// afterwards, with the outcome of painting it. Otherwise the run has ended.
+[[nodiscard]] bool vignette_catch_next(bool& catching);
+[[nodiscard]] inline bool vignette_capture_begin(bool& catching) {
+  return !(vignette_intercepts || vignette_detection_wanted()) || vignette_catch_next(catching);
+}
+[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule, int color_type, bool painted);
+[[nodiscard]] bool vignette_offer_rectangle(const ps_point (&corners)[4], int color_type, bool painted);
+[[nodiscard]] bool vignette_offer_stroke(const stroke_params& stroke, int color_type, bool painted);
+
+// Takes the object over.
+[[nodiscard]] bool vignette_add_object(dl_object* object, const pixel_box& bounds);
+
+// Before anything else is painted, and before anything looks at the page. The procedures for
+// StartVignette and EndVignette may run, unless the caller can't have PostScript running.
+enum class VignetteEvents { run, skip };
+[[nodiscard]] bool vignette_flush(VignetteEvents events);
+[[nodiscard]] inline bool end_vignette_run(VignetteEvents events = VignetteEvents::run) {
+  return !vignette_intercepts || vignette_flush(events);
+}
+bool vignette_run_pending();
+
+// The page is thrown away.
+void vignette_discard_candidates();
+// At start-up: there is no run, whatever an earlier one of the interpreter has left.
+void vignette_detector_init();
+
+}  // namespace rip

@@ -1,0 +1,100 @@
+// Following the colours of a run.
+#include "core/dl/vignettes/vignette_colors.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/colour/color_chain.h"
+#include "core/colour/color_settings.h"
+#include "core/graphics/gstate.h"
+
+namespace rip {
+
+namespace {
+
+void gray_to(SpaceKind kind, vignette_color& color) {
+  const float gray = color.values[0];
+  color.kind = kind;
+  color.count = device_components(kind);
+  if (kind == SpaceKind::device_rgb) {
+    color.values = {gray, gray, gray};
+  } else {
+    color.values = {0, 0, 0, 1 - gray};
+  }
+}
+
+bool takes_gray(SpaceKind kind) {
+  return kind == SpaceKind::device_rgb || kind == SpaceKind::device_cmyk;
+}
+
+}  // namespace
+
+bool vignette_color::read(const gstate_record& gstate, int color_type) {
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  if (head.kind == SpaceKind::pattern || head.ncomps > kMostValues) return false;
+  kind = head.kind;
+  count = head.ncomps;
+  std::copy_n(head.values(), count, values.begin());
+  const color_settings& settings = *gstate.colour.settings;
+  conditions = {head.fingerprint, settings.black_generation.fingerprint,
+                settings.undercolor_removal.fingerprint, gstate.colour.overprint[color_type == kStrokeColor]};
+  return true;
+}
+
+void ColorRun::begin(const vignette_color& color) {
+  last_ = color;
+  directions_ = {};
+  steps_ = 0;
+  progression_ = ColorProgression::irregular;
+}
+
+// Linear while every step is like the one before, geometric while it is by the same factor unlike.
+void ColorRun::note_step(const vignette_color& color) {
+  constexpr float kSameStep = 1e-6f, kSameRatio = 1e-3f;
+  bool moves = false, linear = true, geometric = true;
+  for (size_t i = 0; i < size_t(color.count); ++i) {
+    const float step = color.values[i] - last_.values[i];
+    const float before = std::exchange(last_step_[i], step);
+    if (std::abs(step) < kSameStep && (steps_ == 0 || std::abs(before) < kSameStep)) continue;
+    if (steps_ == 1 && !moves) ratio_ = before / step;
+    moves = true;
+    linear = linear && std::abs(step - before) < kSameStep;
+    geometric = geometric && std::abs(before / step - ratio_) < kSameRatio;
+  }
+  if (steps_ == 0 || (steps_ == 1 && linear)) {
+    progression_ = moves ? ColorProgression::linear : ColorProgression::irregular;
+  } else if (steps_ == 1 && geometric) {
+    progression_ = ColorProgression::geometric;
+  } else if (!(progression_ == ColorProgression::linear ? linear : geometric)) {
+    progression_ = ColorProgression::irregular;
+  }
+  ++steps_;
+}
+
+bool ColorRun::take(vignette_color color) {
+  if (color.kind == SpaceKind::device_gray && takes_gray(last_.kind)) gray_to(last_.kind, color);
+  if (last_.kind == SpaceKind::device_gray && takes_gray(color.kind)) {
+    const int8_t gray = directions_[0];
+    const float step = last_step_[0];
+    gray_to(color.kind, last_);
+    if (color.kind == SpaceKind::device_rgb) {
+      directions_ = {gray, gray, gray};
+      last_step_ = {step, step, step};
+    } else {
+      directions_ = {0, 0, 0, static_cast<int8_t>(-gray)};
+      last_step_ = {0, 0, 0, -step};
+    }
+  }
+  if (color.kind != last_.kind || color.count != last_.count || color.conditions != last_.conditions) return false;
+  for (size_t i = 0; i < size_t(color.count); ++i) {
+    const int direction = (color.values[i] > last_.values[i]) - (color.values[i] < last_.values[i]);
+    if (direction * directions_[i] < 0) return false;
+    if (direction) directions_[i] = static_cast<int8_t>(direction);
+  }
+  note_step(color);
+  last_ = color;
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,51 @@
+// Whether a colour goes on with the colours before it: no component may turn back.
+#pragma once
+
+#include <array>
+
+#include "core/colour/color_space.h"
+#include "core/dl/vignettes/vignette_traits.h"
+
+namespace rip {
+
+struct gstate_record;
+
+// A colour as the job has set it, with what else decides how it prints.
+struct vignette_color {
+  static constexpr int kMostValues = 12;
+
+  SpaceKind kind;
+  int count;
+  std::array<float, kMostValues> values;
+  struct Conditions {
+    uint64_t space, black_generation, undercolor_removal;  // fingerprints
+    bool overprint;
+    bool operator==(const Conditions&) const = default;
+  } conditions;
+
+  // False for colours that can be no part of a blend.
+  bool read(const gstate_record& gstate, int color_type);
+};
+
+class ColorRun {
+ public:
+  void begin(const vignette_color& color);
+  // False when it does not go on; the run means nothing then. Gray goes with RGB and with CMYK.
+  bool take(vignette_color color);
+  // What has come so far was only a ground for the blend.
+  void restart_progression() { steps_ = 0; }
+
+  ColorProgression vignette_color_progression() const { return progression_; }
+
+ private:
+  void note_step(const vignette_color& color);
+
+  vignette_color last_;
+  std::array<int8_t, vignette_color::kMostValues> directions_;  // 0: equal so far
+  int steps_;
+  ColorProgression progression_;
+  std::array<float, vignette_color::kMostValues> last_step_;
+  float ratio_;
+};
+
+}  // namespace rip

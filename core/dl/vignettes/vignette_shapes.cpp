@@ -1,0 +1,183 @@
+// Comparing each shape with the one before.
+#include "core/dl/vignettes/vignette_shapes.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rip {
+
+namespace {
+
+bool contains(const ps_box& outer, const ps_box& inner, ps_point tolerance) {
+  return outer.x1 <= inner.x1 + tolerance.x && outer.y1 <= inner.y1 + tolerance.y &&
+         outer.x2 >= inner.x2 - tolerance.x && outer.y2 >= inner.y2 - tolerance.y;
+}
+
+bool is_rectangle(FigureKind kind) {
+  return kind == FigureKind::parallelogram || kind == FigureKind::upright_rectangle;
+}
+
+bool is_area(FigureKind kind) {
+  return is_rectangle(kind) || kind == FigureKind::ellipse;
+}
+
+// Whichever way round they run.
+bool related(const path_figure& a, const path_figure& b, FigureMatch how, FigureKind kind,
+             const shape_tolerances& tolerances) {
+  const bool coarse = kind == FigureKind::ellipse;
+  if (path_figure_is_clockwise(a) == path_figure_is_clockwise(b)) {
+    return path_compare_transformed(a, b, how, coarse, tolerances) == how;
+  }
+  path_figure reversed = b;
+  path_figure_reverse(reversed);
+  return path_compare_transformed(a, reversed, how, coarse, tolerances) == how;
+}
+
+bool vignette_classify_ring(const vignette_shape& shape, FigureKind kind, const shape_tolerances& tolerances) {
+  const bool has_hole = !shape.nonzero || path_figure_is_clockwise(shape.outer) != path_figure_is_clockwise(shape.inner);
+  return has_hole && is_area(kind) && related(shape.outer, shape.inner, kFigureConcentric, kind, tolerances);
+}
+
+// A straight line is a rectangle, unless its ends are round.
+FigureKind vignette_classify_stroke(const vignette_shape& shape) {
+  constexpr uint8_t kRound = 1;
+  const bool square = (shape.outer.closed ? shape.pen.join : shape.pen.cap) != kRound;
+  return path_is_line(shape.outer) && square ? FigureKind::line : FigureKind::other;
+}
+
+bool same_pen(const vignette_pen& a, const vignette_pen& b) {
+  const ps_matrix &m = a.matrix, &n = b.matrix;
+  return a.cap == b.cap && a.join == b.join && m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d;
+}
+
+bool vignette_inside_clip(const path_figure& figure, const path_figure& rectangle) {
+  constexpr double kSlack = 1e-6;
+  ps_matrix to_unit;
+  auto inside = [&](ps_point point) {
+    const ps_point unit = transform_point(point, to_unit);
+    return std::min(unit.x, unit.y) >= -kSlack && std::max(unit.x, unit.y) <= 1 + kSlack;
+  };
+  return path_frame(rectangle, to_unit) && std::ranges::all_of(figure.segments(), [&](const figure_segment& segment) {
+           return inside(segment.to) && std::ranges::all_of(segment.controls, inside);
+         });
+}
+
+ps_point difference(ps_point later, ps_point earlier) {
+  return {later.x - earlier.x, later.y - earlier.y};
+}
+
+}  // namespace
+
+bool vignette_shape::read(const path_record& path, const shape_tolerances& tolerances) {
+  const subpath_record *first = path.first_subpath, *second = first->next;
+  ring = second != nullptr;
+  if (ring && (stroked || second->next)) return false;
+  if (!path_figure_read(*first, tolerances, outer)) return false;
+  if (!ring) return true;
+  if (!path_figure_read(*second, tolerances, inner)) return false;
+  if (contains(inner.box, outer.box, tolerances.position)) std::swap(outer, inner);
+  return contains(outer.box, inner.box, tolerances.position);
+}
+
+void ShapeRun::begin() {
+  last_ = 1 - last_;
+  state_ = {};
+  drifted_ = false;
+}
+
+void ShapeRun::accept() {
+  if (state_.count == 1) first_ = last().outer;
+  last_ = 1 - last_;
+  state_ = tried_;
+  ++state_.count;
+}
+
+bool ShapeRun::step(VignetteStep kind, uint8_t match) {
+  tried_.step_kind = kind;
+  tried_.match_flags = match;
+  return true;
+}
+
+// The first two shapes set the steps; behind a frame the next two set that of the size.
+bool ShapeRun::steps_agree(const shape_tolerances& tolerances) {
+  const ps_box &before = last().outer.box, &now = next().outer.box;
+  const ps_point centre = difference(box_centre(now), box_centre(before));
+  const ps_point size = difference(box_size(now), box_size(before));
+  if (state_.count == 1) tried_.centre_step = centre;
+  if (state_.count == (state_.framed ? 2 : 1)) tried_.size_step = size;
+  return near(centre, tried_.centre_step, tolerances.centre) && near(size, tried_.size_step, tolerances.size);
+}
+
+bool ShapeRun::vignette_match_frame(uint8_t match, const shape_tolerances& tolerances) {
+  if (state_.count != 1 || !is_rectangle(tried_.kind) || !near(tried_.centre_step, {0, 0}, tolerances.centre)) {
+    return false;
+  }
+  tried_.kind = path_figure_kind(next().outer, tolerances);
+  tried_.framed = true;
+  const bool fits = (match & kFigureIdentical) ||
+                    paths_share_midpoint(last().outer, next().outer, tolerances) != SharedMidpoint::none;
+  return fits && is_area(tried_.kind) && step(VignetteStep::concentric, kFigureConcentric);
+}
+
+bool ShapeRun::vignette_compare_shapes(const shape_tolerances& tolerances) {
+  const path_figure &before = last().outer, &now = next().outer;
+  const uint8_t match = path_compare_transformed(before, now, tried_.match_flags | kFigureIdentical,
+                                                 tried_.kind == FigureKind::ellipse, tolerances);
+  if (!(match & kFigureIdentical)) {
+    if ((match & kFigureMoved) && is_rectangle(tried_.kind) && path_has_step_side(now, tried_.centre_step, tolerances)) {
+      return step(VignetteStep::move, kFigureMoved);
+    }
+    if ((match & kFigureConcentric) && near(tried_.centre_step, {0, 0}, tolerances.centre) &&
+        contains(before.box, now.box, tolerances.position)) {
+      return step(VignetteStep::concentric, kFigureConcentric);
+    }
+  }
+  return vignette_match_frame(match, tolerances);
+}
+
+bool ShapeRun::vignette_compare_rings(const shape_tolerances& tolerances) {
+  if (!related(last().inner, next().outer, kFigureIdentical, tried_.kind, tolerances)) return false;
+  tried_.complete = !next().ring;
+  return (tried_.complete || vignette_classify_ring(next(), tried_.kind, tolerances)) &&
+         step(VignetteStep::ring, kFigureConcentric);
+}
+
+bool ShapeRun::vignette_compare_strokes(const shape_tolerances& tolerances) {
+  const vignette_shape &before = last(), &now = next();
+  if (!same_pen(before.pen, now.pen) || before.outer.closed != now.outer.closed) return false;
+  const uint8_t match = path_compare_transformed(before.outer, now.outer, tried_.match_flags, false, tolerances);
+  if ((match & kFigureIdentical) && now.pen.width < before.pen.width) {
+    return step(VignetteStep::concentric, kFigureIdentical);
+  }
+  return (match & kFigureMoved) && tried_.kind == FigureKind::line &&
+         !near(tried_.centre_step, {0, 0}, tolerances.position) &&
+         stroke_has_step_width(now.outer, tried_.centre_step, now.pen.matrix, now.pen.width, tolerances) &&
+         step(VignetteStep::move, kFigureMoved);
+}
+
+bool ShapeRun::continues(const shape_tolerances& tolerances) {
+  const vignette_shape &before = last(), &now = next();
+  tried_ = state_;
+  if (before.stroked != now.stroked || (now.ring && !before.ring) || !steps_agree(tolerances)) return false;
+  if (state_.count == 1) {
+    tried_.kind = before.stroked ? vignette_classify_stroke(before) : path_figure_kind(before.outer, tolerances);
+    if (before.ring && !vignette_classify_ring(before, tried_.kind, tolerances)) return false;
+  }
+  if (now.stroked) return vignette_compare_strokes(tolerances);
+  if (!is_area(tried_.kind)) return false;
+  if (before.ring) return vignette_compare_rings(tolerances);
+  if (!vignette_compare_shapes(tolerances)) return false;
+  drifted_ = tried_.step_kind == VignetteStep::concentric && state_.count > 1 &&
+             !near(box_centre(first_.box), box_centre(now.outer.box), tolerances.centre);
+  return !drifted_;
+}
+
+bool ShapeRun::next_is_inside(const path_figure& rectangle) {
+  return vignette_inside_clip(next().outer, rectangle);
+}
+
+bool ShapeRun::all_are_inside(const path_figure& rectangle) const {
+  return vignette_inside_clip(last().outer, rectangle) && (state_.count == 1 || vignette_inside_clip(first_, rectangle));
+}
+
+}  // namespace rip

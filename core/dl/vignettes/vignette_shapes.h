@@ -1,0 +1,73 @@
+// Whether a shape goes on with the shapes before it: by the same step each time.
+#pragma once
+
+#include "core/dl/vignettes/vignette_traits.h"
+#include "core/graphics/paths/path_figure.h"
+
+namespace rip {
+
+struct vignette_pen {
+  ps_matrix matrix;
+  double width;
+  uint8_t cap, join;
+};
+
+struct vignette_shape {
+  path_figure outer, inner;  // the second only of a ring
+  bool ring = false;
+  bool nonzero = false;  // the rule that a ring is filled by
+  bool stroked = false;
+  vignette_pen pen;
+
+  // False when the path, whose subpaths are closed, can be no part of a blend.
+  bool read(const path_record& path, const shape_tolerances& tolerances);
+};
+
+class ShapeRun {
+ public:
+  // Where the next shape is put, before it is tried or begins a run.
+  vignette_shape& next() { return shapes_[1 - last_]; }
+  const vignette_shape& last() const { return shapes_[last_]; }
+
+  void begin();
+  // Whether the next shape can be taken. `accept` then does that.
+  bool continues(const shape_tolerances& tolerances);
+  void accept();
+
+  // Whether the next shape, or else all so far, lie within a rectangle.
+  bool next_is_inside(const path_figure& rectangle);
+  bool all_are_inside(const path_figure& rectangle) const;
+
+  VignetteStep step_kind() const { return state_.step_kind; }
+  FigureKind kind() const { return state_.kind; }
+  bool framed() const { return state_.framed; }
+  // A disc has filled the last ring.
+  bool complete() const { return state_.complete; }
+  // Step by step its centre has gone astray, so it is no blend.
+  bool drifted() const { return drifted_; }
+
+ private:
+  struct State {
+    int count = 1;
+    FigureKind kind = FigureKind::other;  // of the last shape
+    VignetteStep step_kind = VignetteStep::none;
+    uint8_t match_flags = kFigureIdentical | kFigureMoved | kFigureConcentric;  // what may come
+    bool framed = false, complete = false;
+    ps_point centre_step = {}, size_step = {};
+  };
+
+  bool steps_agree(const shape_tolerances& tolerances);
+  bool vignette_compare_shapes(const shape_tolerances& tolerances);
+  bool vignette_compare_rings(const shape_tolerances& tolerances);
+  bool vignette_compare_strokes(const shape_tolerances& tolerances);
+  bool vignette_match_frame(uint8_t match, const shape_tolerances& tolerances);
+  bool step(VignetteStep kind, uint8_t match);
+
+  vignette_shape shapes_[2];
+  int last_ = 0;
+  path_figure first_;  // known from the second shape on
+  State state_, tried_;
+  bool drifted_ = false;
+};
+
+}  // namespace rip
