@@ -37,7 +37,8 @@ bool vignette_color::read(const gstate_record& gstate, int color_type) {
   count = head.ncomps;
   std::copy_n(head.values(), count, values.begin());
   const color_settings& settings = *gstate.colour.settings;
-  conditions = {head.fingerprint, settings.black_generation.fingerprint,
+  const bool named = kind == SpaceKind::separation || kind == SpaceKind::device_n;
+  conditions = {named ? contents_fingerprint(head.space.array[1]) : head.fingerprint, settings.black_generation.fingerprint,
                 settings.undercolor_removal.fingerprint, gstate.colour.overprint[color_type == kStrokeColor]};
   return true;
 }
