@@ -191,7 +191,8 @@ const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen,
 }
 
 const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape) {
-  dl_clip_element element = {state.clip->box, state.clip->shapes(), nullptr, kFillNonzero, true, nullptr};
+  dl_clip_element element = {state.clip->box, state.clip->shapes(), nullptr, kFillNonzero, true,
+                             nullptr};
   if (shape.kind == DlKind::fill) {
     element.shape = static_cast<const dl_fill&>(shape).edges;
     element.rule = static_cast<const dl_fill&>(shape).rule;

@@ -10,11 +10,11 @@
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
 #include "core/dl/shading/shading_builders.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
 #include "core/system/system_stats.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 

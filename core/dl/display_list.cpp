@@ -9,6 +9,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/objects.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/patterns/pattern_cells.h"
 #include "core/halftone/halftone_table.h"
@@ -21,7 +22,6 @@
 #include "core/pagedev/page_device.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/separation_detection.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 

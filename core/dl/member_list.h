@@ -53,10 +53,11 @@ struct dl_member_list {
 
 struct shading_info;
 
-// All that a shading paints, or the fills of a blend. Its colour names the colorants; the levels there mean nothing.
+// All that a shading paints, or the fills of a blend. Its colour names the colorants; the levels
+// there mean nothing.
 struct dl_group : dl_object {
   dl_member_list members;
-  shading_info* info;  // null unless it was recorded for recombination
+  shading_info* info;        // null unless it was recorded for recombination
   vignette_traits vignette;  // without a step for a shading
 };
 

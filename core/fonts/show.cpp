@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/dl/device_operations.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/fonts/composite/composite_text.h"
 #include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
@@ -19,7 +20,6 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/seams/trapping.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 namespace {

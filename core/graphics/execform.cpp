@@ -1,5 +1,6 @@
 // execform: graphics that a program describes once and paints in many places.
 #include "core/devices/files/file_record.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
@@ -9,7 +10,6 @@
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 namespace {

@@ -5,6 +5,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
@@ -14,7 +15,6 @@
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {

@@ -5,6 +5,7 @@
 
 #include "core/colour/gstate_color.h"
 #include "core/dl/device_operations.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate_objects.h"
 #include "core/graphics/imposition.h"
@@ -15,7 +16,6 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 #include "memory/mm.h"
 

@@ -5,6 +5,7 @@
 #include "core/colour/inverted_transfer.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
@@ -18,7 +19,6 @@
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
 #include "core/seams/trapping.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -78,7 +78,9 @@ class RectanglePainter {
     if (!prepare()) return false;
     if (dl_nothing_to_paint) return true;
     bool capture = false;
-    if (!(options_ & kFillNoVignette) && !(covers ? end_vignette_run() : vignette_capture_begin(capture))) return false;
+    if (!(options_ & kFillNoVignette) &&
+        !(covers ? end_vignette_run() : vignette_capture_begin(capture)))
+      return false;
     if (vm->user.RecordStats) stats_count_rectfill(box);
     const bool painted = device_ops.fill_rectangle(box);
     if (capture) return vignette_offer_rectangle(corners.p, color_type_, painted);

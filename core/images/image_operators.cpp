@@ -1,5 +1,6 @@
 // `image`, `colorimage` and `imagemask`.
 #include "core/dl/device_operations.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/images/image_args.h"
@@ -8,7 +9,6 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {

@@ -13,6 +13,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/edge_builder.h"
 #include "core/dl/objects.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
@@ -30,7 +31,6 @@
 #include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
 #include "core/system/system_stats.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 

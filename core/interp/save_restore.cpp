@@ -1,6 +1,7 @@
 // save and restore.
 #include "core/interp/save_restore.h"
 
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -10,7 +11,6 @@
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
 #include "core/seams/pdf.h"
-#include "core/dl/vignettes/vignette.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -10,6 +10,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
@@ -29,7 +30,6 @@
 #include "core/pagedev/page_range.h"
 #include "core/seams/dl_hooks.h"
 #include "core/seams/pdf.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
 
@@ -164,7 +164,8 @@ bool run_begin_page(NextPage next) {
     if (!init_clip()) return false;
   }
   DeviceProcedure context(kDlBeginPagePaint);
-  return push_integer(page_device.page_count) && execute_object(*procedure, true) && end_vignette_run();
+  return push_integer(page_device.page_count) && execute_object(*procedure, true) &&
+         end_vignette_run();
 }
 
 bool start_next_page(NextPage next, bool ended) {

@@ -4,6 +4,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
@@ -21,7 +22,6 @@
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {

@@ -5,6 +5,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
@@ -13,7 +14,6 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "memory/mm.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -45,7 +45,9 @@ bool worthwhile() {
 }
 
 bool paint() {
-  if (!end_vignette_run() || !dl_commit_object() || !run_hooks_protected(EventKind::StartPartialRender) || !end_vignette_run()) return false;
+  if (!end_vignette_run() || !dl_commit_object() ||
+      !run_hooks_protected(EventKind::StartPartialRender) || !end_vignette_run())
+    return false;
   note_marks_of_part(*current_gstate->colorants);
   return render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,

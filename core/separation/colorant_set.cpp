@@ -12,8 +12,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/system_params.h"
-#include "core/separation/separation_detection.h"
 #include "core/interp/vm.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 

@@ -7,9 +7,9 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_state.h"
+#include "core/interp/screening_params.h"
 #include "core/interp/system_params.h"
 #include "core/separation/colorant_set.h"
-#include "core/interp/screening_params.h"
 
 namespace rip {
 

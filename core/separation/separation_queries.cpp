@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/dl/device_operations.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
@@ -15,7 +16,6 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/output/plate_choice.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 

@@ -3,12 +3,12 @@
 
 #include <algorithm>
 
+#include "core/dl/vignettes/vignette.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
@@ -60,7 +60,8 @@ constexpr Counter kCounters[] = {FIELD(Fills),
                                  FIELD(PatternChanges),
                                  FIELD(ScreenChanges),
                                  FIELD(DLObjects),
-                                 FIELD(PatternObjects), FIELD(Vignettes)};
+                                 FIELD(PatternObjects),
+                                 FIELD(Vignettes)};
 constexpr Area kAreas[] = {FIELD(FillArea),        FIELD(RectFillArea), FIELD(CharArea),
                            FIELD(ImageArea),       FIELD(MaskArea),     FIELD(RotatedImageArea),
                            FIELD(RotatedMaskArea), FIELD(ClipArea)};

@@ -11,7 +11,8 @@ namespace {
 class VignettesTest : public PlatesTest {
  protected:
   VignettesTest() {
-    run("/steps { /step exch def 0 exch 1 exch 1 sub { /i exch def i 20 div setgray step } for } def "
+    run("/steps { /step exch def 0 exch 1 exch 1 sub { /i exch def i 20 div setgray step } for } "
+        "def "
         "/strip { i 4 mul 10 add 10 4 50 rectfill } def "
         "/circle { dup 48 add 48 moveto 48 48 3 -1 roll 0 360 arc closepath } def "
         "/hole { dup 48 add 48 moveto 48 48 3 -1 roll 360 0 arcn closepath } def "
@@ -37,7 +38,8 @@ class VignettesTest : public PlatesTest {
     EXPECT_TRUE(end_vignette_run());
     const dl_object& object = *dl_page.bands[0].tail->object;
     EXPECT_EQ(object.kind, DlKind::group) << marks;
-    return object.kind == DlKind::group ? static_cast<const dl_group&>(object).vignette : vignette_traits{};
+    return object.kind == DlKind::group ? static_cast<const dl_group&>(object).vignette
+                                        : vignette_traits{};
   }
 };
 
@@ -77,7 +79,8 @@ TEST_F(VignettesTest, whatEndsARun) {
       {"12 { 9 i 3 mul add circle fill } steps", "0/12"},
       {"12 { radius circle radius 3 sub circle fill } steps", "0/12"},
       {"12 { .04 0 translate radius circle fill } steps", "0/12"},
-      {"4 setlinewidth [9] 0 setdash 12 { i 4 mul 10 add 10 moveto 0 8 rlineto stroke } steps", "0/12"},
+      {"4 setlinewidth [9] 0 setdash 12 { i 4 mul 10 add 10 moveto 0 8 rlineto stroke } steps",
+       "0/12"},
       {"14 { i 7 eq { 1 1 8 matrix <00> image } if strip } steps", "2/3"},
       {"14 { i 7 eq { true setoverprint } if strip } steps", "2/2"},
       {"14 { i 7 eq { 30 0 90 90 rectclip } if strip } steps", "2/2"},
@@ -87,7 +90,9 @@ TEST_F(VignettesTest, whatEndsARun) {
 }
 
 TEST_F(VignettesTest, nothingOvertakesARunOrMissesIt) {
-  EXPECT_EQ(found("30 30 scale 1 1 8 matrix { gsave matrix setmatrix 8 { strip } steps grestore <c0> } image"), "1/2");
+  EXPECT_EQ(found("30 30 scale 1 1 8 matrix { gsave matrix setmatrix 8 { strip } steps grestore "
+                  "<c0> } image"),
+            "1/2");
   EXPECT_EQ(found("14 { strip i 6 eq { paintpart } if } steps").substr(0, 1), "2");
   EXPECT_EQ(found("8 { strip } steps pagebbox pop pop pop 10 ne { oops } if"), "1/1");
   EXPECT_EQ(found("", "/EndPage { exch pop 2 ne dup { 8 { strip } steps } if }"), "1/1");
@@ -95,15 +100,18 @@ TEST_F(VignettesTest, nothingOvertakesARunOrMissesIt) {
 }
 
 TEST_F(VignettesTest, eventsComeAroundTheObject) {
-  const std::string device = std::string(kGray) + " /StartVignette << /a { 0 setgray 0 0 96 30 rectfill } >> "
-                                                  "/EndVignette << /a { 0 setgray 0 50 96 20 rectfill } >>";
+  const std::string device = std::string(kGray) +
+                             " /StartVignette << /a { 0 setgray 0 0 96 30 rectfill } >> "
+                             "/EndVignette << /a { 0 setgray 0 50 96 20 rectfill } >>";
   page(device, detecting("8 { strip } steps .8 setgray 80 0 5 96 rectfill"));
   EXPECT_EQ(inks_at(28, 20), std::vector{204});
   EXPECT_EQ(inks_at(28, 55), std::vector{255});
   EXPECT_EQ(inks_at(82, 55), std::vector{51});
   for (const char* body : {"showpage", "oops", "job restore", "<< >> setpagedevice"}) {
     EXPECT_NE(error_of("/StartVignette << /a { " + std::string(body) + " } >>",
-                       detecting("8 { strip } steps 0 80 box")), "") << body;
+                       detecting("8 { strip } steps 0 80 box")),
+              "")
+        << body;
   }
 }
 

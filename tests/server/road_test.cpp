@@ -201,7 +201,7 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   EXPECT_EQ(rip("bad.ps"),
             "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
   EXPECT_EQ(
-      count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
+      count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-1-Black.tif\n"), 1);
   EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
   EXPECT_EQ(output_of("ls -A " + folder.path()), "bad.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
 }

@@ -8,6 +8,7 @@
 #include "core/dl/shading/shading_builders.h"
 #include "core/dl/shading/shading_group.h"
 #include "core/dl/shading/shading_mesh_data.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate_parameters.h"
@@ -20,7 +21,6 @@
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/seams/recombination.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/separation/separation_detection.h"
 
 namespace rip {

@@ -29,8 +29,9 @@ struct Detector {
   GrowingArray<vignette_candidate, 64> candidates;
   ShapeRun shapes;
   ColorRun colors;
-  const dl_state* states[2] = {};  // the second after the one change of the clip that a run survives
-  clip_record* clip = nullptr;     // of the first candidate; a reference
+  const dl_state* states[2] =
+      {};                       // the second after the one change of the clip that a run survives
+  clip_record* clip = nullptr;  // of the first candidate; a reference
 
   bool catching = false;
   vignette_candidate caught = {};
@@ -102,12 +103,14 @@ bool vignette_qualify() {
 
 VignetteShape vignette_shape_class() {
   if (detector.shapes.kind() == FigureKind::other) return VignetteShape::other;
-  return detector.shapes.kind() == FigureKind::ellipse ? VignetteShape::ellipse : VignetteShape::rectangle;
+  return detector.shapes.kind() == FigureKind::ellipse ? VignetteShape::ellipse
+                                                       : VignetteShape::rectangle;
 }
 
 bool add_vignette(std::span<vignette_candidate> candidates, VignetteEvents events) {
   const vignette_traits traits = {detector.shapes.step_kind(), vignette_shape_class(),
-                                  detector.colors.vignette_color_progression(), detector.shapes.framed()};
+                                  detector.colors.vignette_color_progression(),
+                                  detector.shapes.framed()};
   auto announce = [&](EventKind event) {
     return events == VignetteEvents::skip || (run_hooks_protected(event) && dl_commit_object());
   };
@@ -146,19 +149,24 @@ bool state_continues(const dl_state* state, const shape_tolerances& tolerances) 
   if (detector.states[1] || state->screen != detector.states[0]->screen) return false;
   const clip_record* now = current_gstate->clip.chain;
   path_figure rectangle;
-  if (adds_rectangle(now, detector.clip, tolerances, rectangle)) return detector.shapes.all_are_inside(rectangle);
-  return adds_rectangle(detector.clip, now, tolerances, rectangle) && detector.shapes.next_is_inside(rectangle);
+  if (adds_rectangle(now, detector.clip, tolerances, rectangle))
+    return detector.shapes.all_are_inside(rectangle);
+  return adds_rectangle(detector.clip, now, tolerances, rectangle) &&
+         detector.shapes.next_is_inside(rectangle);
 }
 
 bool touches(const pixel_box& a, const pixel_box& b) {
-  return a.x1 - kPixelGap <= b.x2 && b.x1 - kPixelGap <= a.x2 && a.y1 - kPixelGap <= b.y2 && b.y1 - kPixelGap <= a.y2;
+  return a.x1 - kPixelGap <= b.x2 && b.x1 - kPixelGap <= a.x2 && a.y1 - kPixelGap <= b.y2 &&
+         b.y1 - kPixelGap <= a.y2;
 }
 
-bool joins_run(const vignette_candidate& candidate, const vignette_color& color, const shape_tolerances& tolerances) {
+bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
+               const shape_tolerances& tolerances) {
   if (detector.candidates.empty()) return false;
   const vignette_candidate& last = detector.candidates.back();
   const dl_state* state = candidate.object->state;
-  if (!touches(last.bounds, candidate.bounds) || ((last.object->flags ^ candidate.object->flags) & ~kDlKnockout) ||
+  if (!touches(last.bounds, candidate.bounds) ||
+      ((last.object->flags ^ candidate.object->flags) & ~kDlKnockout) ||
       !state_continues(state, tolerances)) {
     return false;
   }
@@ -166,7 +174,8 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   if (!colors.take(color) || !detector.shapes.continues(tolerances)) return false;
   detector.colors = colors;
   detector.shapes.accept();
-  if (detector.shapes.framed() && detector.candidates.size() == 1) detector.colors.restart_progression();
+  if (detector.shapes.framed() && detector.candidates.size() == 1)
+    detector.colors.restart_progression();
   if (state != detector.states[0]) detector.states[1] = state;
   return true;
 }
@@ -180,7 +189,8 @@ void begin_run(const vignette_candidate& candidate, const vignette_color& color)
 }
 
 // `usable`: the shape has been put where the run expects it, and may be a part of a blend.
-bool vignette_add_candidate(bool painted, bool usable, int color_type, const shape_tolerances& tolerances) {
+bool vignette_add_candidate(bool painted, bool usable, int color_type,
+                            const shape_tolerances& tolerances) {
   vignette_candidate candidate = std::exchange(detector.caught, {});
   const std::span<vignette_candidate> it(&candidate, candidate.object ? 1 : 0);
   auto fail = [&] { return vignette_free_candidates(it), false; };
@@ -190,7 +200,8 @@ bool vignette_add_candidate(bool painted, bool usable, int color_type, const sha
 
   DisplayListUse holds_an_object;
   vignette_color color;
-  if (!usable || it.empty() || candidate.object->state->pattern || !color.read(*current_gstate, color_type)) {
+  if (!usable || it.empty() || candidate.object->state->pattern ||
+      !color.read(*current_gstate, color_type)) {
     return end_vignette_run() ? vignette_add_one_by_one(it) : fail();
   }
   if (!find_vignette_color(color_type, candidate.vignette_color)) return fail();
@@ -200,7 +211,8 @@ bool vignette_add_candidate(bool painted, bool usable, int color_type, const sha
   }
   if (!detector.candidates.push(candidate)) return fail();
   update_interception();
-  return (!detector.shapes.complete() && detector.candidates.size() < kLongestRun) || end_vignette_run();
+  return (!detector.shapes.complete() && detector.candidates.size() < kLongestRun) ||
+         end_vignette_run();
 }
 
 shape_tolerances current_tolerances() {
@@ -211,7 +223,8 @@ shape_tolerances current_tolerances() {
 
 bool vignette_catch_next(bool& catching) {
   const DeviceKind device = current_gstate->device_kind;
-  catching = vignette_detection_wanted() && !detector.busy && !detector.catching && !MemberCollector::current() &&
+  catching = vignette_detection_wanted() && !detector.busy && !detector.catching &&
+             !MemberCollector::current() &&
              (device == DeviceKind::page || device == DeviceKind::page_selection);
   if (!catching) return end_vignette_run();
   if (!dl_commit_object()) return false;
@@ -263,8 +276,11 @@ bool vignette_add_object(dl_object* object, const pixel_box& bounds) {
 
 bool vignette_flush(VignetteEvents events) {
   if (detector.busy) return true;
-  const std::span<vignette_candidate> candidates(detector.candidates.data(), detector.candidates.size());
-  const bool done = candidates.empty() || (vignette_qualify() ? add_vignette(candidates, events) : vignette_add_one_by_one(candidates));
+  const std::span<vignette_candidate> candidates(detector.candidates.data(),
+                                                 detector.candidates.size());
+  const bool done =
+      candidates.empty() ||
+      (vignette_qualify() ? add_vignette(candidates, events) : vignette_add_one_by_one(candidates));
   vignette_detector_reset();
   return done;
 }

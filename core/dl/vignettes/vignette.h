@@ -28,8 +28,10 @@ inline bool vignette_detection_wanted() {
 [[nodiscard]] inline bool vignette_capture_begin(bool& catching) {
   return !(vignette_intercepts || vignette_detection_wanted()) || vignette_catch_next(catching);
 }
-[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule, int color_type, bool painted);
-[[nodiscard]] bool vignette_offer_rectangle(const ps_point (&corners)[4], int color_type, bool painted);
+[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule, int color_type,
+                                       bool painted);
+[[nodiscard]] bool vignette_offer_rectangle(const ps_point (&corners)[4], int color_type,
+                                            bool painted);
 [[nodiscard]] bool vignette_offer_stroke(const stroke_params& stroke, int color_type, bool painted);
 
 // Takes the object over.

@@ -38,8 +38,9 @@ bool vignette_color::read(const gstate_record& gstate, int color_type) {
   std::copy_n(head.values(), count, values.begin());
   const color_settings& settings = *gstate.colour.settings;
   const bool named = kind == SpaceKind::separation || kind == SpaceKind::device_n;
-  conditions = {named ? contents_fingerprint(head.space.array[1]) : head.fingerprint, settings.black_generation.fingerprint,
-                settings.undercolor_removal.fingerprint, gstate.colour.overprint[color_type == kStrokeColor]};
+  conditions = {named ? contents_fingerprint(head.space.array[1]) : head.fingerprint,
+                settings.black_generation.fingerprint, settings.undercolor_removal.fingerprint,
+                gstate.colour.overprint[color_type == kStrokeColor]};
   return true;
 }
 
@@ -87,7 +88,9 @@ bool ColorRun::take(vignette_color color) {
       last_step_ = {0, 0, 0, -step};
     }
   }
-  if (color.kind != last_.kind || color.count != last_.count || color.conditions != last_.conditions) return false;
+  if (color.kind != last_.kind || color.count != last_.count ||
+      color.conditions != last_.conditions)
+    return false;
   for (size_t i = 0; i < size_t(color.count); ++i) {
     const int direction = (color.values[i] > last_.values[i]) - (color.values[i] < last_.values[i]);
     if (direction * directions_[i] < 0) return false;

@@ -1,5 +1,5 @@
-// Joining the members of a blend. A colorant that one of them paints is painted by all, or the blend
-// would tear where that colorant runs out.
+// Joining the members of a blend. A colorant that one of them paints is painted by all, or the
+// blend would tear where that colorant runs out.
 #include "core/dl/vignettes/vignette_object.h"
 
 #include <algorithm>
@@ -40,7 +40,8 @@ CommonOverprint vignette_common_colorants(std::span<const vignette_candidate> me
   for (const vignette_candidate& member : members) {
     const dl_color_entry& color = *member.vignette_color.entry;
     std::erase_if(common.colorants, [&](int32_t colorant) {
-      return !std::count(color.overprint_list(), color.overprint_list() + color.overprinted, colorant);
+      return !std::count(color.overprint_list(), color.overprint_list() + color.overprinted,
+                         colorant);
     });
     common.combined = common.combined || color.overprint == Overprint::kept;
     common.knockout |= member.vignette_color.color_flags & kColorKnockout;
@@ -77,7 +78,9 @@ bool vignette_clip_states(std::span<vignette_candidate> members) {
 
 bool unify_colors(std::span<vignette_candidate> members, VignetteStep step) {
   const CommonOverprint common = vignette_common_colorants(members);
-  auto take = [&](vignette_candidate& member) { return vignette_member_take_color(member, common); };
+  auto take = [&](vignette_candidate& member) {
+    return vignette_member_take_color(member, common);
+  };
   return std::ranges::all_of(members, take) &&
          (!common.combined || step == VignetteStep::move || vignette_clip_states(members));
 }

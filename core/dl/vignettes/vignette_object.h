@@ -17,7 +17,8 @@ struct vignette_candidate {
 
 // Both free whatever they can't put on the page. False after an error.
 [[nodiscard]] bool vignette_add_one_by_one(std::span<vignette_candidate> candidates);
-[[nodiscard]] bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_traits& traits);
+[[nodiscard]] bool vignette_add_as_one(std::span<vignette_candidate> candidates,
+                                       const vignette_traits& traits);
 
 void vignette_free_candidates(std::span<vignette_candidate> candidates);
 

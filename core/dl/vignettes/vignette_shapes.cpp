@@ -33,9 +33,12 @@ bool related(const path_figure& a, const path_figure& b, FigureMatch how, Figure
   return path_compare_transformed(a, reversed, how, coarse, tolerances) == how;
 }
 
-bool vignette_classify_ring(const vignette_shape& shape, FigureKind kind, const shape_tolerances& tolerances) {
-  const bool has_hole = !shape.nonzero || path_figure_is_clockwise(shape.outer) != path_figure_is_clockwise(shape.inner);
-  return has_hole && is_area(kind) && related(shape.outer, shape.inner, kFigureConcentric, kind, tolerances);
+bool vignette_classify_ring(const vignette_shape& shape, FigureKind kind,
+                            const shape_tolerances& tolerances) {
+  const bool has_hole = !shape.nonzero || path_figure_is_clockwise(shape.outer) !=
+                                              path_figure_is_clockwise(shape.inner);
+  return has_hole && is_area(kind) &&
+         related(shape.outer, shape.inner, kFigureConcentric, kind, tolerances);
 }
 
 // A straight line is a rectangle, unless its ends are round.
@@ -57,7 +60,8 @@ bool vignette_inside_clip(const path_figure& figure, const path_figure& rectangl
     const ps_point unit = transform_point(point, to_unit);
     return std::min(unit.x, unit.y) >= -kSlack && std::max(unit.x, unit.y) <= 1 + kSlack;
   };
-  return path_frame(rectangle, to_unit) && std::ranges::all_of(figure.segments(), [&](const figure_segment& segment) {
+  return path_frame(rectangle, to_unit) &&
+         std::ranges::all_of(figure.segments(), [&](const figure_segment& segment) {
            return inside(segment.to) && std::ranges::all_of(segment.controls, inside);
          });
 }
@@ -105,17 +109,20 @@ bool ShapeRun::steps_agree(const shape_tolerances& tolerances) {
   const ps_point size = difference(box_size(now), box_size(before));
   if (state_.count == 1) tried_.centre_step = centre;
   if (state_.count == (state_.framed ? 2 : 1)) tried_.size_step = size;
-  return near(centre, tried_.centre_step, tolerances.centre) && near(size, tried_.size_step, tolerances.size);
+  return near(centre, tried_.centre_step, tolerances.centre) &&
+         near(size, tried_.size_step, tolerances.size);
 }
 
 bool ShapeRun::vignette_match_frame(uint8_t match, const shape_tolerances& tolerances) {
-  if (state_.count != 1 || !is_rectangle(tried_.kind) || !near(tried_.centre_step, {0, 0}, tolerances.centre)) {
+  if (state_.count != 1 || !is_rectangle(tried_.kind) ||
+      !near(tried_.centre_step, {0, 0}, tolerances.centre)) {
     return false;
   }
   tried_.kind = path_figure_kind(next().outer, tolerances);
   tried_.framed = true;
-  const bool fits = (match & kFigureIdentical) ||
-                    paths_share_midpoint(last().outer, next().outer, tolerances) != SharedMidpoint::none;
+  const bool fits =
+      (match & kFigureIdentical) ||
+      paths_share_midpoint(last().outer, next().outer, tolerances) != SharedMidpoint::none;
   return fits && is_area(tried_.kind) && step(VignetteStep::concentric, kFigureConcentric);
 }
 
@@ -124,7 +131,8 @@ bool ShapeRun::vignette_compare_shapes(const shape_tolerances& tolerances) {
   const uint8_t match = path_compare_transformed(before, now, tried_.match_flags | kFigureIdentical,
                                                  tried_.kind == FigureKind::ellipse, tolerances);
   if (!(match & kFigureIdentical)) {
-    if ((match & kFigureMoved) && is_rectangle(tried_.kind) && path_has_step_side(now, tried_.centre_step, tolerances)) {
+    if ((match & kFigureMoved) && is_rectangle(tried_.kind) &&
+        path_has_step_side(now, tried_.centre_step, tolerances)) {
       return step(VignetteStep::move, kFigureMoved);
     }
     if ((match & kFigureConcentric) && near(tried_.centre_step, {0, 0}, tolerances.centre) &&
@@ -145,22 +153,26 @@ bool ShapeRun::vignette_compare_rings(const shape_tolerances& tolerances) {
 bool ShapeRun::vignette_compare_strokes(const shape_tolerances& tolerances) {
   const vignette_shape &before = last(), &now = next();
   if (!same_pen(before.pen, now.pen) || before.outer.closed != now.outer.closed) return false;
-  const uint8_t match = path_compare_transformed(before.outer, now.outer, tried_.match_flags, false, tolerances);
+  const uint8_t match =
+      path_compare_transformed(before.outer, now.outer, tried_.match_flags, false, tolerances);
   if ((match & kFigureIdentical) && now.pen.width < before.pen.width) {
     return step(VignetteStep::concentric, kFigureIdentical);
   }
   return (match & kFigureMoved) && tried_.kind == FigureKind::line &&
          !near(tried_.centre_step, {0, 0}, tolerances.position) &&
-         stroke_has_step_width(now.outer, tried_.centre_step, now.pen.matrix, now.pen.width, tolerances) &&
+         stroke_has_step_width(now.outer, tried_.centre_step, now.pen.matrix, now.pen.width,
+                               tolerances) &&
          step(VignetteStep::move, kFigureMoved);
 }
 
 bool ShapeRun::continues(const shape_tolerances& tolerances) {
   const vignette_shape &before = last(), &now = next();
   tried_ = state_;
-  if (before.stroked != now.stroked || (now.ring && !before.ring) || !steps_agree(tolerances)) return false;
+  if (before.stroked != now.stroked || (now.ring && !before.ring) || !steps_agree(tolerances))
+    return false;
   if (state_.count == 1) {
-    tried_.kind = before.stroked ? vignette_classify_stroke(before) : path_figure_kind(before.outer, tolerances);
+    tried_.kind = before.stroked ? vignette_classify_stroke(before)
+                                 : path_figure_kind(before.outer, tolerances);
     if (before.ring && !vignette_classify_ring(before, tried_.kind, tolerances)) return false;
   }
   if (now.stroked) return vignette_compare_strokes(tolerances);
@@ -177,7 +189,8 @@ bool ShapeRun::next_is_inside(const path_figure& rectangle) {
 }
 
 bool ShapeRun::all_are_inside(const path_figure& rectangle) const {
-  return vignette_inside_clip(last().outer, rectangle) && (state_.count == 1 || vignette_inside_clip(first_, rectangle));
+  return vignette_inside_clip(last().outer, rectangle) &&
+         (state_.count == 1 || vignette_inside_clip(first_, rectangle));
 }
 
 }  // namespace rip

@@ -31,7 +31,8 @@ void add_segment(path_figure& figure, const figure_segment& segment) {
   ps_box& box = figure.box;
   if (figure.count == 0) box = {segment.from.x, segment.from.y, segment.from.x, segment.from.y};
   auto include = [&box](ps_point p) {
-    box = {std::min(box.x1, p.x), std::min(box.y1, p.y), std::max(box.x2, p.x), std::max(box.y2, p.y)};
+    box = {std::min(box.x1, p.x), std::min(box.y1, p.y), std::max(box.x2, p.x),
+           std::max(box.y2, p.y)};
   };
   include(segment.to);
   if (segment.curve) std::ranges::for_each(segment.controls, include);
@@ -39,12 +40,14 @@ void add_segment(path_figure& figure, const figure_segment& segment) {
 }
 
 bool has_four(const path_figure& figure, bool curves) {
-  return figure.count == 4 && std::ranges::count(figure.segments(), curves, &figure_segment::curve) == 4;
+  return figure.count == 4 &&
+         std::ranges::count(figure.segments(), curves, &figure_segment::curve) == 4;
 }
 
 bool opposite_sides_cancel(const path_figure& figure, const shape_tolerances& tolerances) {
   auto cancels = [&](int i) {
-    return near(figure.all[i].chord(), times(figure.all[i + 2].chord(), -1), for_sides(tolerances.position));
+    return near(figure.all[i].chord(), times(figure.all[i + 2].chord(), -1),
+                for_sides(tolerances.position));
   };
   return cancels(0) && cancels(1);
 }
@@ -76,7 +79,8 @@ double shorter_side(const ps_matrix& frame) {
 }
 
 // Whether they are the same when each is seen in its own frame. `map` takes the one to the other.
-bool same_but_for_frame(const path_figure& a, const path_figure& b, ps_point tolerance, ps_matrix& map) {
+bool same_but_for_frame(const path_figure& a, const path_figure& b, ps_point tolerance,
+                        ps_matrix& map) {
   ps_matrix frame_a, frame_b, unit_a, unit_b;
   if (a.count != b.count || !frame_of(a, frame_a) || !frame_of(b, frame_b) ||
       !matrix_inverse(frame_a, unit_a) || !matrix_inverse(frame_b, unit_b)) {
@@ -86,10 +90,12 @@ bool same_but_for_frame(const path_figure& a, const path_figure& b, ps_point tol
   for (int i = 0; i < a.count; ++i) {
     const figure_segment &one = a.all[i], &other = b.all[i];
     auto agree = [&](ps_point p, ps_point q) {
-      return near(transform_vector(minus(p, one.from), unit_a), transform_vector(minus(q, other.from), unit_b), tolerance);
+      return near(transform_vector(minus(p, one.from), unit_a),
+                  transform_vector(minus(q, other.from), unit_b), tolerance);
     };
     if (one.curve != other.curve || !agree(one.to, other.to)) return false;
-    if (one.curve && !(agree(one.controls[0], other.controls[0]) && agree(one.controls[1], other.controls[1]))) {
+    if (one.curve &&
+        !(agree(one.controls[0], other.controls[0]) && agree(one.controls[1], other.controls[1]))) {
       return false;
     }
   }
@@ -115,11 +121,13 @@ bool has_corner_on_side(const path_figure& figure, const figure_segment& side, p
 }  // namespace
 
 shape_tolerances shape_tolerances_for(const ps_matrix& m) {
-  const ps_point unit = {1.25 * (std::abs(m.a) + std::abs(m.c)), 1.25 * (std::abs(m.b) + std::abs(m.d))};
+  const ps_point unit = {1.25 * (std::abs(m.a) + std::abs(m.c)),
+                         1.25 * (std::abs(m.b) + std::abs(m.d))};
   return {times(unit, 0.001), times(unit, 0.006), times(unit, 0.06)};
 }
 
-bool path_figure_read(const subpath_record& subpath, const shape_tolerances& tolerances, path_figure& figure) {
+bool path_figure_read(const subpath_record& subpath, const shape_tolerances& tolerances,
+                      path_figure& figure) {
   figure.count = 0;
   figure.closed = false;
   ps_point from = subpath.first->point();
@@ -204,18 +212,19 @@ uint8_t path_compare_transformed(const path_figure& a, const path_figure& b, uin
   const bool same_size = near(box_size(a.box), box_size(b.box), for_sides(tolerances.position));
   const bool same_centre = near(box_centre(a.box), box_centre(b.box),
                                 for_sides(coarse_centre ? tolerances.centre : tolerances.position));
-  const int all = (same_size && same_centre ? kFigureIdentical : 0) | (same_size ? kFigureMoved : 0) |
-                  (same_centre ? kFigureConcentric : 0);
+  const int all = (same_size && same_centre ? kFigureIdentical : 0) |
+                  (same_size ? kFigureMoved : 0) | (same_centre ? kFigureConcentric : 0);
   return static_cast<uint8_t>(all & wanted);
 }
 
-bool path_has_step_side(const path_figure& figure, ps_point step, const shape_tolerances& tolerances) {
+bool path_has_step_side(const path_figure& figure, ps_point step,
+                        const shape_tolerances& tolerances) {
   return figure.count > 1 && (covers_step(figure.all[0].chord(), step, tolerances) ||
                               covers_step(figure.all[1].chord(), step, tolerances));
 }
 
-bool stroke_has_step_width(const path_figure& line, ps_point step, const ps_matrix& pen, double width,
-                           const shape_tolerances& tolerances) {
+bool stroke_has_step_width(const path_figure& line, ps_point step, const ps_matrix& pen,
+                           double width, const shape_tolerances& tolerances) {
   ps_matrix to_user;
   if (width == 0 || !matrix_inverse(pen, to_user)) return false;
   const ps_point along = transform_vector(line.all[0].chord(), to_user);
@@ -225,7 +234,8 @@ bool stroke_has_step_width(const path_figure& line, ps_point step, const ps_matr
 
 SharedMidpoint paths_share_midpoint(const path_figure& first, const path_figure& second,
                                     const shape_tolerances& tolerances) {
-  if (has_corner_on_side(first, second.all[0], tolerances.position)) return SharedMidpoint::on_side_of_second;
+  if (has_corner_on_side(first, second.all[0], tolerances.position))
+    return SharedMidpoint::on_side_of_second;
   return has_corner_on_side(second, first.all[first.count - 1], tolerances.position)
              ? SharedMidpoint::on_side_of_first
              : SharedMidpoint::none;

@@ -9,6 +9,7 @@
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/shading/shading_paint.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
@@ -20,7 +21,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/seams/pdf.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/separation/colorant_set.h"
 #include "memory/hash_chains.h"
 

@@ -2,6 +2,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_shape.h"
@@ -14,7 +15,6 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
-#include "core/dl/vignettes/vignette.h"
 #include "core/system/system_stats.h"
 
 namespace rip {

@@ -3,6 +3,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/host_services.h"
 #include "core/interp/errors.h"
@@ -14,7 +15,6 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 
