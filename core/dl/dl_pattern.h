@@ -22,6 +22,8 @@ struct dl_pattern {
   int depth;     // 1 when no object of the cell has a pattern
   tile_lattice lattice;
   dl_member_list cell;
+  // How often a pixel is painted over, by its own tiles and by those of the patterns in them.
+  double overlap = 1;
 };
 
 }  // namespace rip

@@ -66,12 +66,12 @@ void LimitBrick::finish() {
   opaque_ = limits_[0] == limits_[1];
 }
 
-void LimitBrick::lay(const RenderContext& context, int32_t y, int32_t x0, int32_t x1) const {
-  const size_t row = size_t(y % shape_.height) * row_bytes_;
+void LimitBrick::lay(const RenderContext& context, int32_t top, int32_t y, int32_t x0, int32_t x1) const {
+  const size_t row = size_t((y - top) % shape_.height) * row_bytes_;
   const uint8_t *low = &limits_[0][row], *high = &limits_[1][row];
   uint8_t* to = context.target->row(y) + size_t(x0 + context.x_origin) * channels_;
   size_t left = size_t(x1 - x0 + 1) * channels_;
-  for (size_t from = size_t(shape_.column(x0, y)) * channels_; left > 0; from = 0) {
+  for (size_t from = size_t(shape_.column(x0, y - top)) * channels_; left > 0; from = 0) {
     const size_t count = std::min(left, row_bytes_ - from);
     if (opaque_) {
       std::memcpy(to, low + from, count);
@@ -124,13 +124,13 @@ void StencilBrick::finish() {
   }
 }
 
-void StencilBrick::lay(RenderContext& context, const Layer& layer, const pixel_box& block) const {
+void StencilBrick::lay(RenderContext& context, const Layer& layer, int32_t top, const pixel_box& block) const {
   auto* data = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(layer.words.data()));
   const bitmap_form course = {FormKind::bitmap, width_, shape_.height, int32_t(row_words_ * 4), 0,
                               words() * 4,      data};
   context.clip = block;
-  for (int32_t y = block.y1 - block.y1 % shape_.height; y <= block.y2; y += shape_.height) {
-    for (int32_t x = block.x1 - shape_.column(block.x1, y); x <= block.x2; x += width_) {
+  for (int32_t y = block.y1 - (block.y1 - top) % shape_.height; y <= block.y2; y += shape_.height) {
+    for (int32_t x = block.x1 - shape_.column(block.x1, y - top); x <= block.x2; x += width_) {
       form_dispatch(context, course, x, y);
     }
   }

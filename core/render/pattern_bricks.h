@@ -1,7 +1,8 @@
 // Small patterns, painted once as a brick of their lattice and then laid row by row: a page of
 // hatching has half a million tiles.
 //
-// The rows of a brick are repeated sideways, so that a span is laid in few pieces.
+// The rows of a brick are repeated sideways, so that a span is laid in few pieces. A brick is laid
+// from a line `top` on downwards, where a course begins.
 #pragma once
 
 #include <vector>
@@ -22,7 +23,7 @@ class LimitBrick {
   bitmap_form raster(int which);
   void finish();
 
-  void lay(const RenderContext& context, int32_t y, int32_t x0, int32_t x1) const;
+  void lay(const RenderContext& context, int32_t top, int32_t y, int32_t x0, int32_t x1) const;
   size_t bytes() const { return 2 * limits_[0].size(); }
 
  private:
@@ -54,7 +55,7 @@ class StencilBrick final : public PaintSink {
   // In the order in which they are to be laid.
   const std::vector<Layer>& layers() const { return layers_; }
   // In the paint that the context has; its clip box is lost.
-  void lay(RenderContext& context, const Layer& layer, const pixel_box& block) const;
+  void lay(RenderContext& context, const Layer& layer, int32_t top, const pixel_box& block) const;
   size_t bytes() const { return layers_.size() * words() * sizeof(uint32_t); }
 
  private:

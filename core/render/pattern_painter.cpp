@@ -162,19 +162,64 @@ void PatternPainter::make_room() {
   if (brick_bytes_ > kMostBytes) forget();
 }
 
-bool PatternPainter::paint_by_limits(const Job& job, const lattice_brick& shape) {
+std::optional<PatternPainter::Wall> PatternPainter::wall_of_rows(const Job& job) const {
+  constexpr double kMostBytes = 2 << 20;
+  const tile_lattice& lattice = job.pattern.lattice;
+  const pixel_box& cell = job.pattern.cell.bounds;
+  const int32_t width = owner_.raster_.width;
+  const double height = cell.y2 + 1.0 - cell.y1, pixels = width * height;
+  const double bytes = owner_.writes_bytes() ? pixels * owner_.raster_.channels : pixels / 8;
+  // Within a cell, which may be wider than the page, the area can lie anywhere.
+  if (lattice.x_step.y != 0 || lattice.y_step.x != 0 || job.area.x2 >= width || height < 1 ||
+      bytes > kMostBytes || pixels > 4 * pixels_in(job.area)) {
+    return {};
+  }
+  Wall wall = {{width, int32_t(height), 0}, job.pattern, true};
+  wall.source.lattice.origin.y = -cell.y1;
+  wall.source.lattice.y_step.y = height;  // so that no other row reaches into the brick
+  return wall;
+}
+
+// Null where making a brick would take longer than painting the tiles.
+std::optional<PatternPainter::Wall> PatternPainter::wall_for(const Job& job) const {
+  constexpr double kSmallBrick = 1 << 15;
+  if (!job.pattern.repeats) return {};
+  const std::optional<lattice_brick> shape = job.pattern.lattice.brick();
+  if (!shape) return wall_of_rows(job);
+  if (job.pattern.lattice.area() > std::max(kSmallBrick, 4 * pixels_in(job.area))) return {};
+  return Wall{*shape, job.pattern, false};
+}
+
+// Calls lay(part of the job, line from which the brick is laid). Rows of tiles may overlap, so they
+// keep their order.
+template <typename Lay>
+bool PatternPainter::for_courses(const Job& job, const Wall& wall, Lay&& lay) {
+  if (!wall.row_by_row) return lay(job, 0);
+  const pixel_box& cell = job.pattern.cell.bounds;
+  for (TileWalk walk(job.pattern.lattice, cell, job.area); walk.next_row();) {
+    int32_t dx, dy;
+    if (!walk.next_tile(dx, dy)) continue;
+    Job part = job;
+    part.area.y1 = std::max(job.area.y1, cell.y1 + dy);
+    part.area.y2 = std::min(job.area.y2, cell.y2 + dy);
+    if (!owner_.go_on_() || !lay(part, cell.y1 + dy)) return false;
+  }
+  return true;
+}
+
+bool PatternPainter::paint_by_limits(const Job& job, const Wall& wall) {
   RenderContext& context = owner_.context_;
   const BrickKey key = {&job.pattern, owner_.plane_.colorants[0],
                         job.uncolored() ? key_of(job.paint.fill) : 0};
   auto found = limit_bricks_.find(key);
   if (found == limit_bricks_.end()) {
     make_room();
-    LimitBrick brick(shape, owner_.raster_.channels);
+    LimitBrick brick(wall.shape, owner_.raster_.channels);
     for (int which : {0, 1}) {
       const bitmap_form raster = brick.raster(which);
       const bitmap_form* band = std::exchange(context.target, &raster);
       PainterSink sink(owner_, job.uncolored() ? &job.paint : nullptr);
-      const bool painted = paint_tiles(job.pattern, box_of(shape), nullptr, sink);
+      const bool painted = paint_tiles(wall.source, box_of(wall.shape), nullptr, sink);
       context.target = band;
       if (!painted) return false;
     }
@@ -182,20 +227,22 @@ bool PatternPainter::paint_by_limits(const Job& job, const lattice_brick& shape)
     brick_bytes_ += brick.bytes();
     found = limit_bricks_.emplace(key, std::move(brick)).first;
   }
+  return for_courses(job, wall, [&](const Job& part, int32_t top) {
   FunctionSink lay([&](int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
-    for (int32_t y = y0; y <= y1; ++y) found->second.lay(context, y, x0, x1);
+    for (int32_t y = y0; y <= y1; ++y) found->second.lay(context, top, y, x0, x1);
   });
-  return draw_shape(job, lay);
+  return draw_shape(part, lay);
+  });
 }
 
-bool PatternPainter::stencil_brick(const Job& job, const lattice_brick& shape,
+bool PatternPainter::stencil_brick(const Job& job, const Wall& wall,
                                    const StencilBrick*& brick) {
   const BrickKey key = {&job.pattern, job.uncolored() ? 0 : owner_.plane_.colorants[0], 0};
   auto found = stencil_bricks_.find(key);
   if (found == stencil_bricks_.end()) {
     make_room();
-    StencilBrick made(shape);
-    if (!paint_tiles(job.pattern, box_of(shape), nullptr, made)) return false;
+    StencilBrick made(wall.shape);
+    if (!paint_tiles(wall.source, box_of(wall.shape), nullptr, made)) return false;
     made.finish();
     brick_bytes_ += made.bytes() + sizeof made;
     found = stencil_bricks_.emplace(key, std::move(made)).first;
@@ -204,11 +251,11 @@ bool PatternPainter::stencil_brick(const Job& job, const lattice_brick& shape,
   return true;
 }
 
-bool PatternPainter::paint_by_stencils(const Job& job, const StencilBrick& brick) {
+bool PatternPainter::paint_by_stencils(const Job& job, const StencilBrick& brick, int32_t top) {
   for (const StencilBrick::Layer& layer : brick.layers()) {
     owner_.select(job.uncolored() ? job.paint : layer.paint);
     FunctionSink lay([&](int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
-      brick.lay(owner_.context_, layer, {x0, y0, x1, y1});
+      brick.lay(owner_.context_, layer, top, {x0, y0, x1, y1});
     });
     if (!draw_shape(job, lay)) return false;
   }
@@ -217,22 +264,21 @@ bool PatternPainter::paint_by_stencils(const Job& job, const StencilBrick& brick
 
 // Every way gives the same pixels.
 bool PatternPainter::paint(const dl_object& object, const Paint& paint, bool masked) {
-  constexpr double kSmallBrick = 1 << 15, kLargeShape = 1 << 15;
+  constexpr double kLargeShape = 1 << 15;
   Job job = {object, *object.state->pattern, paint, masked, {}};
   if (!owner_.shape_bounds(object, job.area)) return true;
-  const std::optional<lattice_brick> shape =
-      job.pattern.repeats ? job.pattern.lattice.brick() : std::nullopt;
-  const double pixels = pixels_in(job.area);
-  if (!shape || job.pattern.lattice.area() > std::max(kSmallBrick, 4 * pixels)) {
-    return paint_tile_by_tile(job);
-  }
+  const std::optional<Wall> wall = wall_for(job);
+  if (!wall) return paint_tile_by_tile(job);
   // Each small shape of an uncoloured pattern may have a colour of its own.
-  if (owner_.writes_bytes() && (!job.uncolored() || pixels >= kLargeShape)) {
-    return paint_by_limits(job, *shape);
+  if (owner_.writes_bytes() && (!job.uncolored() || pixels_in(job.area) >= kLargeShape)) {
+    return paint_by_limits(job, *wall);
   }
   const StencilBrick* brick;
-  return stencil_brick(job, *shape, brick) &&
-         (brick->usable() ? paint_by_stencils(job, *brick) : paint_tile_by_tile(job));
+  if (!stencil_brick(job, *wall, brick)) return false;
+  if (!brick->usable()) return paint_tile_by_tile(job);
+  return for_courses(job, *wall, [&](const Job& part, int32_t top) {
+    return paint_by_stencils(part, *brick, top);
+  });
 }
 
 }  // namespace rip

@@ -7,6 +7,8 @@
 // pattern.
 //
 // Tiles are painted whole, one after the other. Where the lattice has a brick, that is done once.
+// An upright lattice with fractional steps has none, but its rows of tiles are all alike: there the
+// brick is one such row, as wide as the page, and is laid wherever a row lies.
 #pragma once
 
 #include <map>
@@ -46,13 +48,23 @@ class PatternPainter {
     bool uncolored() const { return pattern.paint_type == PaintType::uncolored; }
   };
 
+  struct Wall {
+    lattice_brick shape;
+    dl_pattern source;  // what is painted into the brick
+    bool row_by_row;    // the brick is a row of tiles
+  };
+
   bool draw_shape(const Job& job, BlockSink& sink);
   bool paint_tiles(const dl_pattern& pattern, const pixel_box& area, const ShapeMask* shape,
                    PaintSink& sink);
   bool paint_tile_by_tile(const Job& job);
-  bool paint_by_limits(const Job& job, const lattice_brick& shape);
-  bool stencil_brick(const Job& job, const lattice_brick& shape, const StencilBrick*& brick);
-  bool paint_by_stencils(const Job& job, const StencilBrick& brick);
+  std::optional<Wall> wall_of_rows(const Job& job) const;
+  std::optional<Wall> wall_for(const Job& job) const;
+  template <typename Lay>
+  bool for_courses(const Job& job, const Wall& wall, Lay&& lay);
+  bool paint_by_limits(const Job& job, const Wall& wall);
+  bool stencil_brick(const Job& job, const Wall& wall, const StencilBrick*& brick);
+  bool paint_by_stencils(const Job& job, const StencilBrick& brick, int32_t top);
   void make_room();
 
   BandPainter& owner_;

@@ -61,11 +61,12 @@ constexpr const char* kCells[] = {
     "setpattern 1 1 moveto 9 2 lineto 5 9 lineto fill",
 };
 
-// The second is no lattice of whole pixels, and the third has too large a brick to be kept.
+// The second and the last, whose rows overlap, are no lattices of whole pixels. The third has too
+// large a brick to be kept.
 struct Lattice {
   double x_step, y_step;
 };
-constexpr Lattice kLattices[] = {{13, 11}, {12.25, -14.5}, {37, 2000}};
+constexpr Lattice kLattices[] = {{13, 11}, {12.25, -14.5}, {37, 2000}, {11.5, 9.75}};
 
 std::string by_hand(const Lattice& lattice, const std::string& cell) {
   return "-4 1 12 { /j exch def -4 1 12 { gsave" + str(lattice.x_step) + "mul 5 add floor j" +
@@ -133,6 +134,13 @@ TEST_F(PatternsTest, skewedAndOverlappingTilesDoNotDependOnBandsOrParts) {
                          "paintpart" + kShape + "fill") == whole)
         << device;
   }
+}
+
+TEST_F(PatternsTest, theOverlapsOfNestedPatternsMultiply) {
+  run("/dense { << /PaintProc 3 -1 roll /TilingType 2 /XStep 1.5 /YStep 1.5 >> made setpattern "
+      "0 0 9 9 rectfill } def /inner { { pop 0 0 9 9 rectfill } dense } def");
+  EXPECT_EQ(error_of("inner"), "");
+  EXPECT_EQ(error_of("{ pop inner } dense"), "limitcheck");
 }
 
 TEST_F(PatternsTest, aProcedureRunsOnceForAPage) {

@@ -68,25 +68,30 @@ const dl_pattern* keep_cell(const CellKey& key, const dl_pattern& pattern) {
   return &cell->pattern;
 }
 
-// Whether the painter can get through the tiles of a page.
-bool can_be_tiled(const dl_pattern& pattern) {
+// Takes the pattern's own tiles into its overlap, unless they are painted only once, as a brick.
+// False when the painter could not get through a page of them.
+bool count_tiles(dl_pattern& pattern) {
   constexpr double kMostOverlap = 256, kMostInBrick = 1 << 18, kClosestRows = 1e-3;
   const tile_lattice& lattice = pattern.lattice;
   const pixel_box& box = pattern.cell.bounds;
   const double pixels = (box.x2 + 1.0 - box.x1) * (box.y2 + 1.0 - box.y1);
-  if (lattice.brick() && pixels <= 1 << 28) return pixels <= kMostInBrick * lattice.area();
-  return pixels <= kMostOverlap * lattice.area() &&
+  const double overlap = pattern.overlap * std::max(pixels / lattice.area(), 1.0);
+  if (lattice.brick() && pixels <= 1 << 28) return overlap <= kMostInBrick;
+  pattern.overlap = overlap;
+  return overlap <= kMostOverlap &&
          lattice.area() >= kClosestRows * std::hypot(lattice.x_step.x, lattice.x_step.y);
 }
 
 bool finish_cell(dl_pattern& pattern) {
   pattern.cell.for_members([&](const dl_object& member) {
     const dl_pattern* inner = member.state->pattern;
-    pattern.depth = std::max(pattern.depth, inner ? inner->depth + 1 : 1);
+    if (!inner) return true;
+    pattern.depth = std::max(pattern.depth, inner->depth + 1);
+    pattern.overlap = std::max(pattern.overlap, inner->overlap);
     return true;
   });
   if (pattern.depth <= kDeepestPattern &&
-      (!pattern.repeats || pattern.cell.empty() || can_be_tiled(pattern))) {
+      (!pattern.repeats || pattern.cell.empty() || count_tiles(pattern))) {
     return true;
   }
   dl_members_free(pattern.cell);
