@@ -66,7 +66,8 @@ void LimitBrick::finish() {
   opaque_ = limits_[0] == limits_[1];
 }
 
-void LimitBrick::lay(const RenderContext& context, int32_t top, int32_t y, int32_t x0, int32_t x1) const {
+void LimitBrick::lay(const RenderContext& context, int32_t top, int32_t y, int32_t x0,
+                     int32_t x1) const {
   const size_t row = size_t((y - top) % shape_.height) * row_bytes_;
   const uint8_t *low = &limits_[0][row], *high = &limits_[1][row];
   uint8_t* to = context.target->row(y) + size_t(x0 + context.x_origin) * channels_;
@@ -124,7 +125,8 @@ void StencilBrick::finish() {
   }
 }
 
-void StencilBrick::lay(RenderContext& context, const Layer& layer, int32_t top, const pixel_box& block) const {
+void StencilBrick::lay(RenderContext& context, const Layer& layer, int32_t top,
+                       const pixel_box& block) const {
   auto* data = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(layer.words.data()));
   const bitmap_form course = {FormKind::bitmap, width_, shape_.height, int32_t(row_words_ * 4), 0,
                               words() * 4,      data};

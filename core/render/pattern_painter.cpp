@@ -228,15 +228,14 @@ bool PatternPainter::paint_by_limits(const Job& job, const Wall& wall) {
     found = limit_bricks_.emplace(key, std::move(brick)).first;
   }
   return for_courses(job, wall, [&](const Job& part, int32_t top) {
-  FunctionSink lay([&](int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
-    for (int32_t y = y0; y <= y1; ++y) found->second.lay(context, top, y, x0, x1);
-  });
-  return draw_shape(part, lay);
+    FunctionSink lay([&](int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
+      for (int32_t y = y0; y <= y1; ++y) found->second.lay(context, top, y, x0, x1);
+    });
+    return draw_shape(part, lay);
   });
 }
 
-bool PatternPainter::stencil_brick(const Job& job, const Wall& wall,
-                                   const StencilBrick*& brick) {
+bool PatternPainter::stencil_brick(const Job& job, const Wall& wall, const StencilBrick*& brick) {
   const BrickKey key = {&job.pattern, job.uncolored() ? 0 : owner_.plane_.colorants[0], 0};
   auto found = stencil_bricks_.find(key);
   if (found == stencil_bricks_.end()) {
