@@ -86,7 +86,10 @@ BandSender::Progress BandSender::step() {
     return page_.pending() < before ? Progress::sent : Progress::waiting;
   }
   const int64_t pass = sent_ / bands_, band = sent_ % bands_;
-  uint32_t* buffer = printer_buffer() + size_t(sent_++) % buffers_ * words_;
+  // A device that keeps up gets the same memory every time, which is still in the cache.
+  if (page_.pending() == 0) turn_ = 0;
+  uint32_t* buffer = printer_buffer() + turn_++ % buffers_ * words_;
+  ++sent_;
   size_t got = 0;
   if (file_.read_band(header_.trim_start + band + header_.max_band / page_.passes() * pass,
                       {reinterpret_cast<uint8_t*>(buffer), words_ * 4}, got) != DeviceError::none) {

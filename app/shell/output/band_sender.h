@@ -30,6 +30,7 @@ class BandSender {
   int64_t bands_;             // of one pass
   size_t buffers_, words_;
   int64_t sent_ = 0;
+  size_t turn_ = 0;  // in the ring
   ProgressDial dial_;
 };
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <thread>
 #include <utility>
 
 #include "app/managers/media_rules.h"
@@ -57,7 +58,7 @@ void finish(const PageVerdict& verdict) {
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
   FinishOutputPage(!verdict.failed ? PageOutcome::completed
                    : held          ? PageOutcome::held
-                                   : PageOutcome::again);
+                                   : PageOutcome::again, current->file.page().header);
   if (held && !IsAttended())
     gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
   ClearOutputStatus(StatusKind::activity);
@@ -114,7 +115,7 @@ Turn OutputPage(uint32_t number) {
     return refuse_page(nullptr);
   }
   if (!IsOutputAllowed()) {  // by a cut
-    FinishOutputPage(PageOutcome::again);
+    FinishOutputPage(PageOutcome::again, current->file.page().header);
     current.reset();
     return Turn::progress;
   }
@@ -161,12 +162,23 @@ Turn take_turn() {
   return OutputPage(*number);
 }
 
+// A plug-in's own thread is often done in less time than a timer can tell.
+Turn take_turn_patiently() {
+  constexpr int kTries = 4;
+  Turn turn = take_turn();
+  for (int i = 0; i < kTries && turn == Turn::waiting && GuiClock() - last_progress <= 1; ++i) {
+    std::this_thread::sleep_for(std::chrono::microseconds(20));
+    turn = take_turn();
+  }
+  return turn;
+}
+
 // A device that has only just stopped taking data will soon go on; a slow one is asked seldom.
 bool OutputBandStep() {
   Held suspended(gui_timers_suspended);
   const int64_t start = GuiClock();
   Turn turn = take_turn();
-  for (; turn == Turn::progress; turn = take_turn()) {
+  for (; turn == Turn::progress; turn = take_turn_patiently()) {
     last_progress = GuiClock();
     if (last_progress - start >= kStepBudget) return true;
   }
@@ -200,7 +212,7 @@ void StopOutput() {
     page.begin_close();
   }
   while (page.closing()) platform::sleep_milliseconds(1);
-  FinishOutputPage(page.verdict().failed ? PageOutcome::again : PageOutcome::completed);
+  FinishOutputPage(page.verdict().failed ? PageOutcome::again : PageOutcome::completed, current->file.page().header);
   ClearOutputStatus(StatusKind::activity);
   current.reset();
 }

@@ -103,10 +103,8 @@ struct Copies {
 };
 
 // A page that is about to be deleted need not be written to.
-Copies count_copy(ThroughputEntry& entry) {
-  PageBuffer file;
-  if (!OpenPageBuffer(file, entry.number)) return {};
-  const Copies copies = {file.page().header.no_copies > 1, file.page().header.collate_copies != 0};
+Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
+  const Copies copies = {header.no_copies > 1, header.collate_copies != 0};
   if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry))
     return copies;
   entry.locked |= !copies.more && settings.delete_mode == DeleteMode::never;
@@ -118,8 +116,8 @@ Copies count_copy(ThroughputEntry& entry) {
   return counted ? copies : Copies();
 }
 
-void finish_completed(ThroughputEntry entry) {
-  const Copies copies = count_copy(entry);
+void finish_completed(ThroughputEntry entry, const PageHeader& page) {
+  const Copies copies = count_copy(entry, page);
   entry.retried = false;
   if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
     return DeletePageBufferFiles(entry.number);
@@ -298,9 +296,9 @@ std::optional<uint32_t> TakeNextOutputPage() {
   return number;
 }
 
-void FinishOutputPage(PageOutcome outcome) {
+void FinishOutputPage(PageOutcome outcome, const PageHeader& page) {
   ThroughputEntry entry = RemoveQueueEntry({kOutputQueue, 0});
-  if (outcome == PageOutcome::completed) return finish_completed(std::move(entry));
+  if (outcome == PageOutcome::completed) return finish_completed(std::move(entry), page);
   entry.retried = outcome == PageOutcome::again;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
   // It has never been printed: nothing may delete it.

@@ -90,7 +90,7 @@ enum class PageOutcome {
   again,  // it failed, and is the next to be tried
   held,   // it failed, and waits for the operator
 };
-void FinishOutputPage(PageOutcome outcome);
+void FinishOutputPage(PageOutcome outcome, const PageHeader& page);
 
 enum class JobReadiness { finished = 0, page_ready = 1, more_to_come = 2 };
 JobReadiness JobOutputReadiness(int32_t job);

@@ -1,0 +1,43 @@
+// The names of files: their mapping, and the paths of resources.
+#include "framework/dv_files.h"
+#include "framework/dv_paths.h"
+#include "framework/file_mapping.h"
+#include "framework/ps_path.h"
+#include "framework/resource_paths.h"
+#include "tests/app/shell.h"
+
+namespace rip {
+namespace {
+
+using Names = Shell;
+
+TEST_F(Names, AnyNameLeadsToItsFileAndBackOverAStart) {
+  const std::string names[] = {"a/b", std::string(300, 'x'), std::string(300, 'x') + "y", "tab\there", "plain"};
+  for (const std::string& name : names) ASSERT_TRUE(WriteDvFile("odd/" + FwPsPathEscaped(name), name));
+  std::ofstream(folder().dv / "FILEMAP.DAT", std::ios::app) << "(half a li";
+  ShutDownFileMapping();
+  InitFileMapping(DvFolder());
+  std::vector<std::string> listed = DvFolderFiles("odd/");
+  EXPECT_EQ(listed.size(), std::size(names));
+  for (const std::string& name : listed) {
+    const std::string path = build_dv_path(name, PathUse::exact);
+    EXPECT_EQ(folder().dv.read(path.substr(DvFolder().size())), FwPsPathUnescaped(name.substr(4)));
+  }
+  EXPECT_TRUE(WriteDvFile("odd/one\\/more", ""));
+  EXPECT_EQ(check_file_mapping_text(folder().dv.read("FILEMAP.DAT")), "");
+}
+
+TEST_F(Names, ResourcesAreFoundByWhatTheyAre) {
+  auto found = [](const char* path) {
+    const std::string file = FindResourceFile(path);
+    return file.substr(std::min(file.size(), DvFolder().size()));
+  };
+  EXPECT_EQ(found("Factory/Page Setup/Proof"), "Config/Factory Settings/Page Setups/Proof");
+  EXPECT_EQ(found("DeviceRGB/Setup/TIFF"), "Devices/TIFF/Setups/Setup");
+  EXPECT_EQ(found("Setup/Nobody"), "");
+  EXPECT_EQ(found("ConfigDIR/../FILEMAP.DAT"), "");
+  EXPECT_EQ(ListBootFsNames("Factory/Page Setup/*"), (std::vector<std::string>{"Plates", "Proof"}));
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,164 @@
+// The queues as an operator has them.
+#include "app/managers/cassettes.h"
+#include "app/managers/media_config.h"
+#include "app/managers/media_rules.h"
+#include "app/shell/output/current_device.h"
+#include "app/shell/output/output_control.h"
+#include "app/shell/output/output_status.h"
+#include "app/shell/output/page_files.h"
+#include "app/shell/output/page_parameters.h"
+#include "app/shell/output/queue_edits.h"
+#include "core/devices/device_stubs.h"
+#include "core/host_services.h"
+#include "core/pagedev/output/output_settings.h"
+#include "core/pagedev/output/page_output_description.h"
+#include "tests/app/shell.h"
+
+namespace rip {
+namespace {
+
+class Queues : public Shell {
+ protected:
+  Queues() {
+    SetPageBufferFolder(pages.path() + "/");
+    LoadThroughputState();
+    SetThroughputSettings({});
+    ChangeMediaConfig({.on_line_developer = true}, "Setter");
+    MountCassette("Setter", 1);
+  }
+  ~Queues() override { CloseThroughput(); }
+
+  static PageDescription page_of(int32_t job) {
+    OutputSettings settings;
+    settings.page_buffer_type = "Setter";
+    settings.band_width = settings.image_width = settings.band_height = settings.image_height = 32;
+    settings.x_resolution = settings.y_resolution = 100;
+    settings.input_attributes = 1;
+    settings.color_name = "Cyan";
+    settings.page_number = static_cast<int32_t>(made + 1);
+    PageDescription page;
+    EXPECT_TRUE(describe_page(settings, host_services.find_output_device("Setter"), page));
+    page.header.job_number = job;
+    return page;
+  }
+  // The device's keys are a status and how often it comes.
+  static void add_page(int32_t job, std::vector<uint32_t> keys = {0, 0, 0, 0}, int32_t cassette = 1) {
+    PageDescription page = page_of(job);
+    page.set_device_parameters(keys);
+    page.header.media_select = cassette;
+    PageBuffer file;
+    made = NextPageBufferNumber();
+    ASSERT_TRUE(OpenPageBuffer(file, made, kOpenWrite | kOpenCreate | kOpenTruncate));
+    ASSERT_EQ(file.set_page(page), DeviceError::none);
+    ASSERT_EQ(file.close(), DeviceError::none);
+    OnPageBufferComplete(made, false, page);
+  }
+  static void output() {
+    EnableOutput();
+    run_timers_until([] { return !IsOutputDue(); });
+  }
+  // Active and Held; a locked page has a star.
+  static std::string state() {
+    std::string text;
+    for (QueueIndex queue : {kActiveQueue, kHeldQueue}) {
+      for (const auto& entry : GetQueue(queue).entries) text += std::to_string(entry.number) + (entry.locked ? "*" : "");
+      text += "|";
+    }
+    return text;
+  }
+  static PageDescription stored(uint32_t number) {
+    PageBuffer file;
+    EXPECT_TRUE(OpenPageBuffer(file, number));
+    return file.page();
+  }
+
+  TestFolder pages;
+  static inline uint32_t made = 0;
+};
+
+TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
+  for (int i = 0; i < 4; ++i) add_page(1);
+  MovePages(std::vector<uint32_t>{1, 0}, {kHeldQueue, 0});
+  RemovePages(std::vector<uint32_t>{3});
+  DeleteRemovedPages();
+  LoadThroughputState();
+  EXPECT_EQ(state(), "2|10|");
+  output();
+  MovePages(std::vector<uint32_t>{2}, {kActiveQueue, 0});
+  output();
+  EXPECT_EQ(state(), "|102|");
+  EXPECT_EQ(stored(2).header.ct_copies, 2);
+
+  LockQueueEntry({kHeldQueue, 0}, true);
+  EXPECT_TRUE(DeleteOldestHeldPage());
+  answer = false;
+  ChangeDeleteMode(DeleteMode::always);
+  EXPECT_EQ(state(), "|1*2*|");
+  EXPECT_EQ(GetQueue(kHeldQueue).total_size, PageBufferSize(1) + PageBufferSize(2));
+}
+
+TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
+  add_page(1, {0x3031, 50, 0, 0});
+  add_page(1);
+  output();
+  EXPECT_FALSE(IsOutputEnabled());
+  EXPECT_EQ(state(), "01||");
+  EXPECT_EQ(GetOutputStatus(StatusKind::printer).icon, "nomedia");
+
+  PageDescription page = stored(0);
+  page.set_device_parameters(std::vector<uint32_t>{0x4050, 50, 0, 0});
+  ASSERT_TRUE(SavePageChanges(0, page, false));
+  output();
+  EXPECT_FALSE(IsOutputEnabled());
+  EXPECT_EQ(state(), "1|0*|");
+}
+
+TEST_F(Queues, APageWaitsForItsCassette) {
+  cassette_manager.put({.number = 2, .remaining = 50, .name = "Two", .media_type = "Film"});
+  add_page(1, {0, 0, 0, 0}, 2);
+  output();
+  EXPECT_EQ(GetOutputStatus(StatusKind::printer).icon, "wrongcassette");
+  EXPECT_EQ(state(), "0||");
+  output();
+  EXPECT_EQ(state(), "|0|");
+  EXPECT_EQ(GetMountedCassette("Setter"), 2);
+  RunMediaMenuOption("Setter", 1);
+  EXPECT_EQ(count_of(told, "fed 300 lines"), 1);
+  EXPECT_NEAR(GetCassette(2).remaining, 50 - 0.32 - 3, 1e-4);
+  EXPECT_EQ(GetOutputBusyCount(), 0);
+}
+
+TEST_F(Queues, AChangeGoesToTheWholeJob) {
+  for (int job : {1, 2, 1}) add_page(job);
+  PageDescription page = stored(0);
+  page.header.no_copies = 3;
+  page.header.locked = true;
+  ASSERT_TRUE(SavePageChanges(0, page, true));
+  EXPECT_EQ(state(), "0*12*||");
+  EXPECT_EQ(stored(2).header.no_copies, 3);
+  EXPECT_EQ(stored(1).header.no_copies, 1);
+  page.header.media_select = 0;
+  EXPECT_FALSE(SavePageChanges(0, page, false));
+  set_page_text(page.device_name, "Gone");
+  EXPECT_TRUE(FixUpPageDevice(page));
+  EXPECT_EQ(count_of(told, "Device \"Gone\" was not found"), 1);
+}
+
+TEST_F(Queues, APageDescribesItselfToTheControllerAgain) {
+  static OutputSettings settings;
+  device_type type = DeviceStubs<struct Controller>::type(4, 0);
+  type.set_param = [](device_entry*, const device_param* param) { return set_output_setting(settings, *param); };
+  device_entry controller = {0, nullptr, &type, nullptr, nullptr};
+  PageDescription page = page_of(0), again;
+  set_page_text(page.add_colorant().name, "Cyan");
+  page.header.left_margin = 17;
+  ASSERT_EQ(pgb_set_params(&controller, page), ParamResult::accepted);
+  ASSERT_TRUE(describe_page(settings, nullptr, again));
+  EXPECT_STREQ(again.header.job_name, page.header.job_name);
+  EXPECT_STREQ(again.header.colorants->name, "Cyan");
+  EXPECT_EQ(again.header.left_margin, 17);
+  EXPECT_EQ(again.header.bytes_in_band, page.header.bytes_in_band);
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,120 @@
+// Where jobs come from, and in what order.
+#include "app/shell/channels/channel_jobs.h"
+#include "app/shell/jobs/dispatcher.h"
+#include "app/shell/jobs/job_numbers.h"
+#include "app/shell/jobs/job_sources.h"
+#include "app/shell/progress_slots.h"
+#include "app/shell/rip_configuration.h"
+#include "tests/app/shell.h"
+
+namespace rip {
+namespace {
+
+class Sources : public Shell {
+ protected:
+  Sources() { TakeConfigureRipPending(); }
+  ~Sources() override {
+    for (InputChannel* channel : InputChannels()) DeleteInputChannel(*channel);
+    AbortInputChannels();
+    run_timers_until([] { return InputChannels().empty(); });
+    StopJobQueues(7);
+  }
+
+  static InputChannel& running_channel(const char* name) {
+    InputChannel& channel = *AddInputChannel({name, "Stream", "Proof"});
+    StartJobQueue(kChannelSource);
+    run_timers_until([&] { return channel.running; });
+    return channel;
+  }
+  JobSetup& next() {
+    end_config_job(job, false);
+    EXPECT_TRUE(dispatch_next_job(job));
+    return job;
+  }
+  JobSetup job;
+};
+
+TEST_F(Sources, ConfigurationRequestsChannelsInTurnAndTheExecutive) {
+  InputChannel &a = running_channel("A"), &b = running_channel("B");
+  const int32_t cancelled = QueueJob("gone", "");
+  const int32_t number = queue_job_request({"%d%x/a\\/b", "Plates", "1 pop", "", JobRequestKind::proof_fonts});
+  EXPECT_TRUE(RemoveJobRequest(cancelled));
+  StartGuiJobQueue();
+  StartJobQueue(kExecutiveSource);
+  SaveRipConfiguration();
+
+  EXPECT_EQ(next().kind, JobKind::configuration);
+  EXPECT_EQ(next().number, number);
+  const std::string provider = " /TsnConfigProvider /ProcSet findresource ";
+  EXPECT_EQ(SetupText(job),
+            "/DoProofFontSetup 21" + provider + "/makesetrealdevice get exec %fs%Page Setup/Plates3" + provider +
+                "/makesetjobname get exec a/b\nstatusdict begin 0 setsoftwareiomode end\n3" + provider +
+                "/mountifneeded get exec %d%\n" + provider.substr(1) +
+                "begin 9 readtmpstring %d%x/a\\/b mark /PS /PDF /TIFF /JFIF /EPS /FLAT /GIF  openreadfile "
+                "9 readtmpstring %monitor% w& /file load stopped end\n5" + provider +
+                "/consumeOverridePS get exec 1 pop pop true\n");
+  EXPECT_EQ(next().name, "A");
+  EXPECT_EQ(RunningJobSources(), 5u);
+  end_config_job(job, false);
+  a.block.job_waiting = 1;
+  EXPECT_EQ(next().name, "B");
+  EXPECT_EQ(next().name, "A");
+  EXPECT_EQ(next().kind, JobKind::executive);
+  EXPECT_FALSE(b.job_pending());
+
+  StopJobQueue(kExecutiveSource);
+  EXPECT_EQ(RunningJobSources(), 5u);
+  end_config_job(job, false);
+  EXPECT_EQ(RunningJobSources(), 1u);
+}
+
+TEST_F(Sources, ChannelsAreChangedAndReplacedWhileTheyRun) {
+  InputChannel& channel = running_channel("A");
+  ChangeChannelParameters(channel, {13});
+  run_timers_until([&] { return channel.settings.parameters[0] != 13; });
+  EXPECT_EQ(channel.parameters[0], 1u);
+  EXPECT_FALSE(AddInputChannel({"A", "Stream", "Proof"}));
+
+  // Its job comes first.
+  DeleteInputChannel(channel);
+  InputChannel* replacement = AddInputChannel({"A", "Stream", "Plates", true, {5}});
+  EXPECT_EQ(FindVisibleInputChannel("A"), replacement);
+  EXPECT_EQ(next().page_setup, "%fs%Page Setup/Proof");
+  EXPECT_EQ(next().page_setup, "%fs%Page Setup/Plates");
+  end_config_job(job, false);
+  SaveInputChannelsIfDirty();
+  EXPECT_EQ(count_of(folder().dv.read("Config/Inputs"), "/Count 5"), 1);
+}
+
+TEST_F(Sources, NumbersAreReservedAhead) {
+  ReserveJobNumbers(1000);
+  EXPECT_EQ(QueueJob("x", ""), 1000);
+  FlushJobRequests(true);
+  EXPECT_EQ(count_of(folder().dv.read("Config/JobID"), "/JobID 1010"), 1);
+}
+
+TEST_F(Sources, ShortActivitiesShowNoDial) {
+  std::string shown;
+  operator_side.open_dial = [&](const ProgressSlot& slot) { shown += slot.title + ": " + slot.document; };
+  NoteJobStarted("spooler; document: Report");
+  OpenProgressSlot("Output", 4, 0, 0);
+  CloseProgressSlot(4, 0);
+  OpenProgressSlot("Throughput", 5, 0, 0);
+  ProgressTick();
+  CloseAllProgressSlots();
+  operator_side.open_dial = nullptr;
+  EXPECT_EQ(shown, "Throughput: Report (spooler)");
+}
+
+TEST_F(Sources, SwitchesKeepTheirValuesWhole) {
+  const std::vector<std::string> arguments = {"-hostname", "print-server/1", "/BasePort", "999", "-INSTANCE7", "-L", "-pquick"};
+  const CommandLine line = ParseCommandLine(arguments);
+  EXPECT_EQ(line.host_name, "print-server/1");
+  EXPECT_EQ(line.base_port, -1);
+  EXPECT_EQ(line.instance, 7);
+  EXPECT_EQ(line.monitor_copy, "PRN");
+  EXPECT_EQ(told, "Bad base port number - using default.\nUnknown priority class while processing command line - ignored\n");
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,115 @@
+// The stores of settings, and the rules between them.
+#include "app/managers/cassettes.h"
+#include "app/managers/media_config.h"
+#include "app/managers/output_devices.h"
+#include "app/managers/page_setup_rules.h"
+#include "app/managers/separations_manager.h"
+#include "app/shell/file_name_parameter.h"
+#include "app/shell/memory_sizes.h"
+#include "app/shell/units.h"
+#include "tests/app/shell.h"
+
+namespace rip {
+namespace {
+
+using Stores = Shell;
+
+PageSetupEntry& add_setup(const std::string& name, const PageSetup& setup) {
+  PageSetupEntry& entry = page_setup_manager.entries.emplace_back(PageSetupEntry{name});
+  EXPECT_EQ(SavePageSetup(entry, setup), kConfigValid);
+  return entry;
+}
+
+PageSetup plates() {
+  PageSetupEntry& entry = *FindPageSetupEntry("Plates");
+  RevalidatePageSetup(entry);
+  return entry.setup;
+}
+
+TEST_F(Stores, TheFactorysSettingsAreAsTheProgramWritesThem) {
+  EXPECT_EQ(GetDefaultPageSetup(), "Proof");
+  for (const char* file : {"Page Setups/Plates", "Devices/DevCSS/TIFF", "UIPreferences"}) {
+    EXPECT_EQ(folder().dv.read(std::string("Config/") + file),
+              folder().dv.read(std::string("Config/Factory Settings/") + file));
+  }
+}
+
+TEST_F(Stores, APasswordIsNotStoredInTheClear) {
+  PageSetup setup = plates();
+  setup.pdf.password = "sesame";
+  PageSetupEntry& entry = add_setup("A/secret%", setup);
+  for (const auto& file : fs::recursive_directory_iterator(folder().dv / "Config")) {
+    if (!file.is_regular_file()) continue;
+    EXPECT_EQ(count_of(folder().dv.read(file.path().lexically_relative(folder().dv.path())), "sesame"), 0);
+  }
+  entry.setup = {};
+  EXPECT_EQ(LoadPageSetup(entry), kConfigValid);
+  EXPECT_EQ(entry.setup.pdf.password, "sesame");
+}
+
+TEST_F(Stores, ASaveThatFailsLeavesTheOldPageSetup) {
+  PageSetupEntry& entry = add_setup("Kept", plates());
+  const std::string before = folder().dv.read("Config/Page Setups/Kept");
+  PageSetup wrong = plates();
+  wrong.device = "Nothing";
+  EXPECT_EQ(SavePageSetup(entry, wrong), kUnknownDevice);
+  EXPECT_EQ(folder().dv.read("Config/Page Setups/Kept"), before);
+  EXPECT_TRUE(IsPageSetupUsable("Kept"));
+}
+
+TEST_F(Stores, PageSetupsHoldOnToWhatTheyName) {
+  ASSERT_TRUE(CreateDeviceOfType("setter_plugin", "Second", "Setter", ""));
+  cassette_manager.put({.number = 7, .name = "Seven", .media_type = "Film"});
+  PageSetup setup;
+  setup.device = "Second";
+  setup.style = FirstSeparationStyleId("Second");
+  setup.cassette = 7;
+  PageSetupEntry& entry = add_setup("On second", setup);
+  EXPECT_FALSE(CanDeleteCassette(7));
+  EXPECT_FALSE(CanDeleteSeparationsStyle("Second", setup.style));
+  EXPECT_TRUE(CanDeleteSeparationsStyle("Second", setup.style + 1));
+  answer = false;
+  EXPECT_FALSE(ConfirmDeviceDelete("Second"));
+  ASSERT_TRUE(DeleteDeviceRecord("setter_plugin", "Second"));
+  EXPECT_TRUE(!FindPageSetupEntry("On second") || !entry.usable());
+
+  setup = plates();
+  setup.calibration_set = "Linear";
+  EXPECT_EQ(CheckPageSetup(setup), kUnknownCalibrationSet);
+}
+
+TEST_F(Stores, UnitsAndSizes) {
+  EXPECT_NEAR(ConvertUnits(1, "feet", "millimeters"), 304.8, 1e-3);
+  EXPECT_NEAR(GetPageSizeWidth("points", "A4"), 595.28, 0.01);
+  EXPECT_STREQ(FindPageSizeName(8.5, 11), "Letter");
+  EXPECT_STREQ(FindPageSizeName(3, 4), "Other");
+  EXPECT_STREQ(GetUnitsMenuEntry("StandardRulings", 0), "lpi");
+}
+
+TEST_F(Stores, BandsShrinkToWhatASmallMachineHas) {
+  RipConfiguration configuration;
+  configuration.options.band_size = configuration.printer_buffer = 16384;
+  configuration.options.min_memory_for_sys = 512;
+  const MemorySizes sizes = size_memory(configuration, 24 * 1024);
+  EXPECT_LE(2 * sizes.actual.band, sizes.actual.printer);
+  EXPECT_LE(sizes.rip + sizes.actual.printer + sizes.actual.network + sizes.actual.system, sizes.total);
+  EXPECT_GE(sizes.rip, 4096 + 6 * sizes.actual.band);
+  EXPECT_EQ(count_of(told, "Could not allocate 16384Kb Band Size"), 1) << told;
+}
+
+TEST_F(Stores, FileNamesOfDocuments) {
+  auto convert = [](std::string_view text, int64_t size = 100) {
+    char result[100];
+    FileNameParameter parameter = {FileNameParameter::kPortable, text.data(), std::ssize(text), "/", "/a/b/doc", result, size};
+    const FileNameResult code = ConvertFileNameParameter(parameter);
+    return code == FileNameResult::done ? std::string(result, size_t(parameter.result_size)) : std::to_string(int(code));
+  };
+  EXPECT_EQ(convert("x/../y"), "%/%/a/b/y");
+  EXPECT_EQ(convert("../../../y"), "2");
+  EXPECT_EQ(convert(""), "3");
+  EXPECT_EQ(convert("y", 3), "3");
+  EXPECT_EQ(convert("\xFE\xFFy"), "4");
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,1 @@
+add_dependencies(test_app messages setter_plugin stream_plugin)
