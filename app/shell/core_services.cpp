@@ -37,7 +37,7 @@ const OutputDevice* find_output_device(std::string_view name) {
 }
 
 bool prints_page_again() {
-  return ui_preferences.hold_and_reprint && confirm_default_no("Re-print the page?");
+  return ui_preferences.hold_and_reprint && confirm_default_no("Re-print page?");
 }
 
 void connect_pages(HostServices& services) {

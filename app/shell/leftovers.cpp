@@ -34,10 +34,12 @@ void RemoveLeftovers() {
     CreateFoldersForPath(DvFolder() + own + "file");
     remove_files(DvFolder() + own, kAll, 0);
   }
-  // Plug-ins write under such names until a file is complete.
-  remove_files(
-      DvFolder() + "Output/",
-      [](std::string_view name) { return name.ends_with(".TMP") || name.ends_with(".TEM"); }, 3);
+  // Plug-ins write under such names until a file is complete; without a folder, into the data folder.
+  constexpr Choice kUnfinished = [](std::string_view name) {
+    return name.ends_with(".TMP") || name.ends_with(".TEM");
+  };
+  remove_files(DvFolder(), kUnfinished, 0);
+  remove_files(DvFolder() + "Output/", kUnfinished, 3);
 }
 
 }  // namespace rip

@@ -243,6 +243,7 @@ int32_t DvOftenActivateSafe() {
   --activation_depth;
   DvTimer->fetch_add(smallest - next_budget);
   next_budget = smallest;
+  if (!poll_interrupt()) attention_needed = true;  // a job that has caught it gets it again
   if (outcome.interrupt) return -1;
   return outcome.timeout ? -2 : 0;
 }

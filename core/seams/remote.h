@@ -6,6 +6,7 @@
 
 namespace rip {
 
+struct PageDescription;
 struct ProgressSlot;
 
 inline void rip_remote_start(std::string_view /*client_reference*/, int /*base_port*/,
@@ -33,6 +34,7 @@ inline void remote_job_finished(int32_t /*job*/, bool /*failed*/) {}
 inline void remote_monitor_text(std::string_view /*text*/, int32_t /*job*/) {}  // -1: between jobs
 inline void remote_notify_inputs_enabled(bool /*enabled*/) {}
 inline void remote_notify_job_name(int32_t /*job*/, std::string_view /*name*/) {}
+inline void remote_notify_page_saved(const PageDescription& /*page*/, std::string_view /*file*/) {}
 inline void remote_progress_start(const ProgressSlot& /*slot*/) {}
 inline void remote_progress_update(const ProgressSlot& /*slot*/) {}
 inline void remote_progress_end(const ProgressSlot& /*slot*/) {}

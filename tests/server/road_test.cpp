@@ -187,6 +187,47 @@ TEST(Road, NothingOfAJobReachesTheNext) {
             (Names{"1. after00.TIF", "1. before00.TIF", "1. download00.TIF", "1. last00.TIF"}));
 }
 
+TEST(Road, AFileIsNotTakenWhileItIsWritten) {
+  Server server;
+  std::ofstream slow(server.dv / "Spool/Proof/slow");
+  slow << "showpage" << std::flush;
+  server.drop("quick", "showpage");
+  server.start();
+  server.wait_for("finished on");
+  slow << " showpage";
+  slow.close();
+  server.wait_for_all();
+  EXPECT_EQ(pages_out(server.said()), "1. quick; 1. slow; 2. slow");
+}
+
+TEST(Road, HeldPagesMakeWayOnAFullDisk) {
+  Server server;
+  server.dv.write("PageBuffers/CNTL", "");
+  server.set("ConfigureRIP", "/DiskFree 2000000000");
+  server.drop("job", "3 { showpage } repeat");
+  const std::string said = server.run();
+  EXPECT_EQ(pages_out(said), "1. job; 2. job; 3. job");
+  EXPECT_EQ(count_of(said, "Free disk space gone below"), 1);
+  EXPECT_EQ(count_of(said, "Waiting for disk space"), 2) << said;
+}
+
+TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsNowhere) {
+  Server server;
+  const TestFolder elsewhere;
+  server.set("ConfigureRIP", "/PGBPrefix (" + elsewhere / "a b)");
+  server.set("Page Setups/Plates", "/PageBufferType (Preview) /CSSID 1 /HWResolution [72 72]");
+  server.drop("preview", "0 0 9 9 rectfill showpage", "Plates");
+  server.drop("job", "showpage (%pagefiles%) << /Index (00000000.PGB) >> setdevparams (told ) print "
+                     "(%pagefiles%) currentdevparams /Index get =print (%pagefiles%*) { = } 99 string filenameforall");
+  server.start();
+  server.wait_for("finished on");
+  server.wait_for_all();
+  EXPECT_EQ(lines_after(server.said(), "told "), "0%pagefiles%00000000.PGB") << server.said();
+  EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
+  EXPECT_EQ(server.files("ERROR"), Names());
+  EXPECT_TRUE(fs::exists(elsewhere / "a b/00000000.PGB"));
+}
+
 TEST(Road, RipLeavesPagesBesideItsFiles) {
   TestFolder folder;
   folder.write("two.ps", "%!\n(hello) = showpage 0 0 9 9 rectfill showpage");

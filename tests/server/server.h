@@ -89,6 +89,7 @@ class Server {
     if (process_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that is ended leaves no server behind
       dup2(output, 1);
+      close_range(3, ~0u, 0);
       execv(list[0], list.data());
       _exit(127);
     }

@@ -5,6 +5,7 @@
 #include <cctype>
 
 #include "core/host_services.h"
+#include "core/seams/remote.h"
 #include "framework/format.h"
 #include "framework/text.h"
 
@@ -59,16 +60,18 @@ bool queue_page(device_entry* device, const std::string& painted, const PageDesc
   return true;
 }
 
-bool redirect_page(device_entry* device, const std::string& painted, const PageHeader& page,
+bool redirect_page(device_entry* device, const std::string& painted, const PageDescription& page,
                    bool job_name, int32_t separation) {
-  if (!job_name) {
-    return rename_page(device, painted,
-                       FwFormat(FormatMode::plain, "%08X-%04X-%02X.PGB", page.job_number,
-                                page.page_number, separation));
+  std::string name = FwFormat(FormatMode::plain, "%08X-%04X-%02X.PGB", page.header.job_number,
+                              page.header.page_number, separation);
+  if (job_name) {
+    const std::string stem = name_after_job(page.header);
+    name = stem + ".PGB";
+    for (int n = 1; exists(device, name); ++n) name = stem + "+" + std::to_string(n) + ".PGB";
   }
-  std::string stem = name_after_job(page), name = stem + ".PGB";
-  for (int n = 1; exists(device, name); ++n) name = stem + "+" + std::to_string(n) + ".PGB";
-  return rename_page(device, painted, name);
+  if (!rename_page(device, painted, name)) return false;
+  remote_notify_page_saved(page, name);
+  return true;
 }
 
 }  // namespace rip

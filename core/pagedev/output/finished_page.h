@@ -16,6 +16,6 @@ namespace rip {
 
 // Leaves it to whoever has asked for files: named after the job, or after its numbers.
 [[nodiscard]] bool redirect_page(device_entry* device, const std::string& painted,
-                                 const PageHeader& page, bool job_name, int32_t separation);
+                                 const PageDescription& page, bool job_name, int32_t separation);
 
 }  // namespace rip

@@ -417,7 +417,7 @@ int32_t finish_painted(const Page& finished) {
     preview(finished);
     page_done(false);
   } else if (settings.output_redirect) {
-    if (!redirect_page(device, name, finished.description.header,
+    if (!redirect_page(device, name, finished.description,
                        settings.redirect_file_named_with_jobname, settings.separation)) {
       return Output::refuse();
     }
