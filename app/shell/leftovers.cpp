@@ -34,7 +34,8 @@ void RemoveLeftovers() {
     CreateFoldersForPath(DvFolder() + own + "file");
     remove_files(DvFolder() + own, kAll, 0);
   }
-  // Plug-ins write under such names until a file is complete; without a folder, into the data folder.
+  // Plug-ins write under such names until a file is complete; without a folder, into the data
+  // folder.
   constexpr Choice kUnfinished = [](std::string_view name) {
     return name.ends_with(".TMP") || name.ends_with(".TEM");
   };

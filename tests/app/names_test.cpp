@@ -12,8 +12,10 @@ namespace {
 using Names = Shell;
 
 TEST_F(Names, AnyNameLeadsToItsFileAndBackOverAStart) {
-  const std::string names[] = {"a/b", std::string(300, 'x'), std::string(300, 'x') + "y", "tab\there", "plain"};
-  for (const std::string& name : names) ASSERT_TRUE(WriteDvFile("odd/" + FwPsPathEscaped(name), name));
+  const std::string names[] = {"a/b", std::string(300, 'x'), std::string(300, 'x') + "y",
+                               "tab\there", "plain"};
+  for (const std::string& name : names)
+    ASSERT_TRUE(WriteDvFile("odd/" + FwPsPathEscaped(name), name));
   std::ofstream(folder().dv / "FILEMAP.DAT", std::ios::app) << "(half a li";
   ShutDownFileMapping();
   InitFileMapping(DvFolder());

@@ -42,7 +42,8 @@ class Queues : public Shell {
     return page;
   }
   // The device's keys are a status and how often it comes.
-  static void add_page(int32_t job, std::vector<uint32_t> keys = {0, 0, 0, 0}, int32_t cassette = 1) {
+  static void add_page(int32_t job, std::vector<uint32_t> keys = {0, 0, 0, 0},
+                       int32_t cassette = 1) {
     PageDescription page = page_of(job);
     page.set_device_parameters(keys);
     page.header.media_select = cassette;
@@ -61,7 +62,8 @@ class Queues : public Shell {
   static std::string state() {
     std::string text;
     for (QueueIndex queue : {kActiveQueue, kHeldQueue}) {
-      for (const auto& entry : GetQueue(queue).entries) text += std::to_string(entry.number) + (entry.locked ? "*" : "");
+      for (const auto& entry : GetQueue(queue).entries)
+        text += std::to_string(entry.number) + (entry.locked ? "*" : "");
       text += "|";
     }
     return text;
@@ -147,7 +149,9 @@ TEST_F(Queues, AChangeGoesToTheWholeJob) {
 TEST_F(Queues, APageDescribesItselfToTheControllerAgain) {
   static OutputSettings settings;
   device_type type = DeviceStubs<struct Controller>::type(4, 0);
-  type.set_param = [](device_entry*, const device_param* param) { return set_output_setting(settings, *param); };
+  type.set_param = [](device_entry*, const device_param* param) {
+    return set_output_setting(settings, *param);
+  };
   device_entry controller = {0, nullptr, &type, nullptr, nullptr};
   PageDescription page = page_of(0), again;
   set_page_text(page.add_colorant().name, "Cyan");

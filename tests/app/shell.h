@@ -41,7 +41,9 @@ class Shell : public testing::Test {
     setenv("RIP_DV", folder().dv.path().c_str(), 1);
     operator_side.show_monitor_text = [](std::string_view text) { told += text; };
     operator_side.show_alert = [](const std::string& text) { told += text + "\n"; };
-    operator_side.ask = [](const std::string& question, bool) { return told += question + "\n", answer; };
+    operator_side.ask = [](const std::string& question, bool) {
+      return told += question + "\n", answer;
+    };
     StartShell({}, 1);
     told.clear();
     return true;

@@ -37,7 +37,8 @@ class Sources : public Shell {
 TEST_F(Sources, ConfigurationRequestsChannelsInTurnAndTheExecutive) {
   InputChannel &a = running_channel("A"), &b = running_channel("B");
   const int32_t cancelled = QueueJob("gone", "");
-  const int32_t number = queue_job_request({"%d%x/a\\/b", "Plates", "1 pop", "", JobRequestKind::proof_fonts});
+  const int32_t number =
+      queue_job_request({"%d%x/a\\/b", "Plates", "1 pop", "", JobRequestKind::proof_fonts});
   EXPECT_TRUE(RemoveJobRequest(cancelled));
   StartGuiJobQueue();
   StartJobQueue(kExecutiveSource);
@@ -47,12 +48,14 @@ TEST_F(Sources, ConfigurationRequestsChannelsInTurnAndTheExecutive) {
   EXPECT_EQ(next().number, number);
   const std::string provider = " /TsnConfigProvider /ProcSet findresource ";
   EXPECT_EQ(SetupText(job),
-            "/DoProofFontSetup 21" + provider + "/makesetrealdevice get exec %fs%Page Setup/Plates3" + provider +
-                "/makesetjobname get exec a/b\nstatusdict begin 0 setsoftwareiomode end\n3" + provider +
-                "/mountifneeded get exec %d%\n" + provider.substr(1) +
-                "begin 9 readtmpstring %d%x/a\\/b mark /PS /PDF /TIFF /JFIF /EPS /FLAT /GIF  openreadfile "
-                "9 readtmpstring %monitor% w& /file load stopped end\n5" + provider +
-                "/consumeOverridePS get exec 1 pop pop true\n");
+            "/DoProofFontSetup 21" + provider +
+                "/makesetrealdevice get exec %fs%Page Setup/Plates3" + provider +
+                "/makesetjobname get exec a/b\nstatusdict begin 0 setsoftwareiomode end\n3" +
+                provider + "/mountifneeded get exec %d%\n" + provider.substr(1) +
+                "begin 9 readtmpstring %d%x/a\\/b mark /PS /PDF /TIFF /JFIF /EPS /FLAT /GIF  "
+                "openreadfile "
+                "9 readtmpstring %monitor% w& /file load stopped end\n5" +
+                provider + "/consumeOverridePS get exec 1 pop pop true\n");
   EXPECT_EQ(next().name, "A");
   EXPECT_EQ(RunningJobSources(), 5u);
   end_config_job(job, false);
@@ -95,7 +98,9 @@ TEST_F(Sources, NumbersAreReservedAhead) {
 
 TEST_F(Sources, ShortActivitiesShowNoDial) {
   std::string shown;
-  operator_side.open_dial = [&](const ProgressSlot& slot) { shown += slot.title + ": " + slot.document; };
+  operator_side.open_dial = [&](const ProgressSlot& slot) {
+    shown += slot.title + ": " + slot.document;
+  };
   NoteJobStarted("spooler; document: Report");
   OpenProgressSlot("Output", 4, 0, 0);
   CloseProgressSlot(4, 0);
@@ -107,13 +112,16 @@ TEST_F(Sources, ShortActivitiesShowNoDial) {
 }
 
 TEST_F(Sources, SwitchesKeepTheirValuesWhole) {
-  const std::vector<std::string> arguments = {"-hostname", "print-server/1", "/BasePort", "999", "-INSTANCE7", "-L", "-pquick"};
+  const std::vector<std::string> arguments = {
+      "-hostname", "print-server/1", "/BasePort", "999", "-INSTANCE7", "-L", "-pquick"};
   const CommandLine line = ParseCommandLine(arguments);
   EXPECT_EQ(line.host_name, "print-server/1");
   EXPECT_EQ(line.base_port, -1);
   EXPECT_EQ(line.instance, 7);
   EXPECT_EQ(line.monitor_copy, "PRN");
-  EXPECT_EQ(told, "Bad base port number - using default.\nUnknown priority class while processing command line - ignored\n");
+  EXPECT_EQ(told,
+            "Bad base port number - using default.\nUnknown priority class while processing "
+            "command line - ignored\n");
 }
 
 }  // namespace

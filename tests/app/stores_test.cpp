@@ -40,7 +40,9 @@ TEST_F(Stores, APasswordIsNotStoredInTheClear) {
   PageSetupEntry& entry = add_setup("A/secret%", setup);
   for (const auto& file : fs::recursive_directory_iterator(folder().dv / "Config")) {
     if (!file.is_regular_file()) continue;
-    EXPECT_EQ(count_of(folder().dv.read(file.path().lexically_relative(folder().dv.path())), "sesame"), 0);
+    EXPECT_EQ(
+        count_of(folder().dv.read(file.path().lexically_relative(folder().dv.path())), "sesame"),
+        0);
   }
   entry.setup = {};
   EXPECT_EQ(LoadPageSetup(entry), kConfigValid);
@@ -92,7 +94,8 @@ TEST_F(Stores, BandsShrinkToWhatASmallMachineHas) {
   configuration.options.min_memory_for_sys = 512;
   const MemorySizes sizes = size_memory(configuration, 24 * 1024);
   EXPECT_LE(2 * sizes.actual.band, sizes.actual.printer);
-  EXPECT_LE(sizes.rip + sizes.actual.printer + sizes.actual.network + sizes.actual.system, sizes.total);
+  EXPECT_LE(sizes.rip + sizes.actual.printer + sizes.actual.network + sizes.actual.system,
+            sizes.total);
   EXPECT_GE(sizes.rip, 4096 + 6 * sizes.actual.band);
   EXPECT_EQ(count_of(told, "Could not allocate 16384Kb Band Size"), 1) << told;
 }
@@ -100,9 +103,11 @@ TEST_F(Stores, BandsShrinkToWhatASmallMachineHas) {
 TEST_F(Stores, FileNamesOfDocuments) {
   auto convert = [](std::string_view text, int64_t size = 100) {
     char result[100];
-    FileNameParameter parameter = {FileNameParameter::kPortable, text.data(), std::ssize(text), "/", "/a/b/doc", result, size};
+    FileNameParameter parameter = {
+        FileNameParameter::kPortable, text.data(), std::ssize(text), "/", "/a/b/doc", result, size};
     const FileNameResult code = ConvertFileNameParameter(parameter);
-    return code == FileNameResult::done ? std::string(result, size_t(parameter.result_size)) : std::to_string(int(code));
+    return code == FileNameResult::done ? std::string(result, size_t(parameter.result_size))
+                                        : std::to_string(int(code));
   };
   EXPECT_EQ(convert("x/../y"), "%/%/a/b/y");
   EXPECT_EQ(convert("../../../y"), "2");

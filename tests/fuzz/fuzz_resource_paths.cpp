@@ -12,7 +12,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   ResourceRequest request;
   if (!ParseResourcePath({reinterpret_cast<const char*>(data), size}, request)) return 0;
   std::string name;
-  for (size_t attempt = 0; BuildResourcePath(ResourceOperation::open, attempt, request, name); ++attempt) {
+  for (size_t attempt = 0; BuildResourcePath(ResourceOperation::open, attempt, request, name);
+       ++attempt) {
     // A slash within an element is escaped.
     const size_t climb = ("/" + name + "/").find("/../");
     if (climb != name.npos && (climb < 2 || name[climb - 2] != '\\')) std::abort();

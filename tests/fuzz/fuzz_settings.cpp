@@ -28,7 +28,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace rip;
   FwCfgNode root;
   FwCfgError error;
-  if (FwCfgParse({reinterpret_cast<const char*>(data), size}, root, error) != FwCfgResult::ok) return 0;
+  if (FwCfgParse({reinterpret_cast<const char*>(data), size}, root, error) != FwCfgResult::ok)
+    return 0;
   read_as<RipConfiguration>(root, kRipConfigurationRecord);
   read_as<UiPreferences>(root, kUiPreferencesRecord);
   read_as<GeneralPreferences>(root, kGeneralPreferencesRecord);

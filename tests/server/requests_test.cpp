@@ -14,8 +14,9 @@ namespace rip {
 namespace {
 
 // Answers the log.
-std::string run_requests(Server& server, const std::vector<JobRequest>& requests,
-                         const std::function<void()>& prepare = [] {}) {
+std::string run_requests(
+    Server& server, const std::vector<JobRequest>& requests,
+    const std::function<void()>& prepare = [] {}) {
   if (const pid_t program = fork()) {
     int status = 0;
     waitpid(program, &status, 0);
@@ -41,15 +42,16 @@ std::string run_requests(Server& server, const std::vector<JobRequest>& requests
 
 TEST(Requests, RunWithTheirOverridesAndCanBeKilled) {
   Server server;
-  server.dv.write("tell", "(told ) print /extra where { pop extra length } { 0 } ifelse = showpage");
+  server.dv.write("tell",
+                  "(told ) print /extra where { pop extra length } { 0 } ifelse = showpage");
   server.dv.write("stubborn", "(kill me) = flush { { { } loop } stopped } loop");
   const std::string file = "%/%" + server.dv / "tell";
-  const std::string log = run_requests(
-      server, {{file, "Proof", "/extra (" + std::string(20000, 'x') + ") def"},
-               {"stubborn"},
-               {"missing"},
-               {file},
-               {.file = "tell", .kind = JobRequestKind::list_fonts}});
+  const std::string log =
+      run_requests(server, {{file, "Proof", "/extra (" + std::string(20000, 'x') + ") def"},
+                            {"stubborn"},
+                            {"missing"},
+                            {file},
+                            {.file = "tell", .kind = JobRequestKind::list_fonts}});
   EXPECT_EQ(lines_after(log, "told "), "20000; 0; 0") << log;
   EXPECT_EQ(lines_after(log, "%%[ Error: "),
             "interrupt ]%%; undefinedfilename; OffendingCommand: file ]%%");

@@ -217,8 +217,10 @@ TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsNowhere) {
   server.set("ConfigureRIP", "/PGBPrefix (" + elsewhere / "a b)");
   server.set("Page Setups/Plates", "/PageBufferType (Preview) /CSSID 1 /HWResolution [72 72]");
   server.drop("preview", "0 0 9 9 rectfill showpage", "Plates");
-  server.drop("job", "showpage (%pagefiles%) << /Index (00000000.PGB) >> setdevparams (told ) print "
-                     "(%pagefiles%) currentdevparams /Index get =print (%pagefiles%*) { = } 99 string filenameforall");
+  server.drop("job",
+              "showpage (%pagefiles%) << /Index (00000000.PGB) >> setdevparams (told ) print "
+              "(%pagefiles%) currentdevparams /Index get =print (%pagefiles%*) { = } 99 string "
+              "filenameforall");
   server.start();
   server.wait_for("finished on");
   server.wait_for_all();

@@ -58,7 +58,8 @@ void finish(const PageVerdict& verdict) {
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
   FinishOutputPage(!verdict.failed ? PageOutcome::completed
                    : held          ? PageOutcome::held
-                                   : PageOutcome::again, current->file.page().header);
+                                   : PageOutcome::again,
+                   current->file.page().header);
   if (held && !IsAttended())
     gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
   ClearOutputStatus(StatusKind::activity);
@@ -212,7 +213,8 @@ void StopOutput() {
     page.begin_close();
   }
   while (page.closing()) platform::sleep_milliseconds(1);
-  FinishOutputPage(page.verdict().failed ? PageOutcome::again : PageOutcome::completed, current->file.page().header);
+  FinishOutputPage(page.verdict().failed ? PageOutcome::again : PageOutcome::completed,
+                   current->file.page().header);
   ClearOutputStatus(StatusKind::activity);
   current.reset();
 }
