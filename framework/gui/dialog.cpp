@@ -125,7 +125,6 @@ bool read_value(FxControlItem& item) {
 }
 
 void FxDialogApplyChanges(FxDialogRecord& dialog) {
-  if (dialog.on_update) dialog.on_update();
   FxWindowView& view = *dialog.window->view;
   for (FxControlItem& item : dialog.items) {
     uint32_t changes = std::exchange(item.shown.changes, 0);
@@ -158,9 +157,15 @@ bool open_window(FxDialogRecord& dialog, bool modal) {
   dialog.window->view = gui_toolkit()->make_window(dialog);
   open_dialogs().push_back(&dialog);
   FxDialogInvalidateAll(dialog);
+  return true;
+}
+
+// False when `on_update` has closed it.
+bool fill_window(FxDialogRecord& dialog) {
+  const uint32_t serial = dialog.window->serial;
   FxDialogRefresh(dialog);
   show_menus_and_logs();
-  return true;
+  return FxDialogFindRecord(serial) != nullptr;
 }
 
 void close_window(FxDialogRecord& dialog) {
@@ -247,11 +252,11 @@ std::vector<std::string> FxDialogUnboundNames(const FxDialogRecord& dialog) {
 }
 
 int FxDialogRunModal(FxDialogRecord& dialog) {
-  dialog.result = 0;
   if (!open_window(dialog, true)) return 0;
+  dialog.result = 0;
   dialog.running = true;
-  FxDialogShow(dialog);
   const uint32_t serial = dialog.window->serial;
+  if (fill_window(dialog)) FxDialogShow(dialog);
   wait_modally(serial, [&] { return FxDialogFindRecord(serial) && dialog.running; });
   if (!FxDialogFindRecord(serial)) return 0;  // closed from outside, perhaps deleted
   dialog.placement.visible = false;
@@ -266,12 +271,12 @@ void FxDialogEnd(FxDialogRecord& dialog, int result) {
 }
 
 void FxDialogOpenModeless(FxDialogRecord& dialog) {
-  open_window(dialog, false);
+  if (open_window(dialog, false)) fill_window(dialog);
 }
 
 void FxDialogShow(FxDialogRecord& dialog) {
-  if (!open_window(dialog, false)) FxDialogRefresh(dialog);
-  if (!dialog.window) return;
+  open_window(dialog, false);
+  if (!dialog.window || !fill_window(dialog)) return;
   dialog.window->visible = true;
   dialog.placement.visible = true;
   dialog.window->view->show();
@@ -352,7 +357,10 @@ void FxUpdateEnd(FxDialogRecord& dialog) {
   if (!dialog.window || dialog.window->update_depth == 0) return;
   FxDialogWindow& window = *dialog.window;
   if (window.update_depth == 1 && window.refresh_pending) {
-    // What `on_update` asks for is shown by this same pass.
+    // What `on_update` asks for is shown by this same pass. It may also close the window.
+    const uint32_t serial = window.serial;
+    if (const auto on_update = dialog.on_update) on_update();
+    if (!FxDialogFindRecord(serial)) return;
     FxDialogApplyChanges(dialog);
     window.refresh_pending = false;
   }

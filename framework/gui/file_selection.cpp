@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "framework/data_folders.h"
+#include "framework/dv_paths.h"
 #include "framework/file_system.h"
 #include "framework/gui/alerts.h"
 #include "framework/gui/toolkit.h"
@@ -23,7 +24,10 @@ Found look_for(const std::string& name) {
 
 // The nearest folder that exists.
 std::string starting_folder(std::string path) {
-  if (!path.empty() && !FwFileIsAbsolute(path)) path = FwFindDvFolder() + path;
+  if (path.empty()) return path;
+  path = NativeFolderOfSetting(path);
+  // A program without an interpreter has never said where the data folder is.
+  if (!FwFileIsAbsolute(path)) path = FwFindDvFolder() + path;
   while (!path.empty() && look_for(path) != Found::folder) {
     if (!FwFileStripTrailingSeparator(path)) path.resize(FwFileParent(path).size());
     if (FwFileIsVolume(path)) break;

@@ -13,7 +13,7 @@ struct FxFileFilter {
 
 struct FxSelectListDescriptor {
   bool folder = false;
-  std::string path;  // the folder, or a file in the folder, to start in; from the data folder
+  std::string path;  // the folder, or a file in the folder, to start in, as settings name it
   std::string title = "Select File";
   std::string ok_caption = "Select";
   bool must_exist = true;

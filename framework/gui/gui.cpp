@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "framework/control.h"
+#include "framework/gui/row_identities.h"
 #include "framework/gui/toolkit.h"
 #include "framework/messages.h"
 #include "platform/clock.h"
@@ -16,6 +17,7 @@ namespace {
 struct Queued {
   uint32_t window;  // its serial number, or 0
   FxControlEvent event;
+  std::vector<int64_t> identities;  // of the rows that it names
 };
 
 struct Modal {
@@ -79,6 +81,7 @@ bool deliver_queue() {
     if (queued.event.kind == FxEvent::quit) {
       FcMenuQuit();
     } else if (FxDialogRecord* dialog = FxDialogFindRecord(queued.window)) {
+      follow_rows_in_event(*dialog, queued.event, queued.identities);
       FxDialogDispatchEvent(*dialog, std::move(queued.event));
     }
   }
@@ -128,7 +131,9 @@ void FxSendControlEvent(const FxDialogRecord* dialog, FxControlEvent event) {
       supersedes(event, queue.back().event, *dialog)) {
     queue.pop_back();
   }
-  queue.push_back({window, std::move(event)});
+  std::vector<int64_t> identities;
+  if (dialog) identities = identities_in_event(*dialog, event);
+  queue.push_back({window, std::move(event), std::move(identities)});
 }
 
 bool has_deliverable_event() {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "framework/gui/row_identities.h"
 #include "framework/gui/toolkit.h"
 #include "framework/text.h"
 
@@ -10,12 +11,7 @@ namespace rip {
 namespace {
 
 void note_identities(FxControlItem& list) {
-  list.shown.identities.clear();
-  if (!list.rows.identity) return;
-  for (const int row : list.shown.selected) {
-    list.shown.identities.push_back(list.rows.identity(row));
-  }
-  std::ranges::sort(list.shown.identities);
+  list.shown.identities = identities_of_rows(list, list.shown.selected);
 }
 
 void drop_missing_rows(FxControlItem& list) {
@@ -59,13 +55,7 @@ void FxListSelect(FxControlItem& list, std::vector<int> rows) {
 void follow_selection(FxControlItem& list) {
   FxShown& shown = list.shown;
   if (shown.identities.empty()) return drop_missing_rows(list);
-  shown.selected.clear();
-  const int count = FxListRowCount(list);
-  for (int row = 0; row < count && shown.selected.size() < shown.identities.size(); row++) {
-    if (std::ranges::binary_search(shown.identities, list.rows.identity(row))) {
-      shown.selected.push_back(row);
-    }
-  }
+  shown.selected = rows_of_identities(list, shown.identities);
   note_identities(list);
 }
 

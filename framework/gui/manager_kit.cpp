@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "framework/config_fields.h"
+#include "framework/dv_paths.h"
 #include "framework/gui/alerts.h"
 #include "framework/gui/toolkit.h"
 
@@ -30,12 +32,12 @@ std::string make_reserved_name(std::string_view name) {
 }
 
 std::optional<std::string> parse_reserved_name(std::string_view text) {
-  if (!text.starts_with('(') || !text.ends_with(')')) return {};
+  if (!is_reserved_name(text)) return {};
   return as_name(text.substr(1, text.size() - 2));
 }
 
 bool check_reserved_name(std::string_view name, bool complain) {
-  if (!parse_reserved_name(name)) return false;
+  if (!is_reserved_name(name)) return false;
   if (!complain) return true;
   FxBeep();
   if (!warnings_are_off()) {
@@ -47,6 +49,18 @@ bool check_reserved_name(std::string_view name, bool complain) {
 void clear_unlisted_name(char* name, std::span<const std::string> list,
                          std::string_view default_name) {
   if (name != default_name && std::ranges::find(list, name) == list.end()) *name = 0;
+}
+
+std::string put_dv_relative_ps_name(std::string_view path) {
+  const std::string whole = PutPsFileName(path);
+  if (!whole.starts_with(DvRootPs())) return whole;
+  const std::string rest = whole.substr(DvRootPs().size());
+  // On its own, such a rest would be read as a device or as a path of the system.
+  return rest.starts_with('%') || rest.starts_with('/') ? whole : rest;
+}
+
+std::string dv_native_path(std::string_view name) {
+  return build_dv_path(name);
 }
 
 bool check_text_given(FxControlItem& item, std::string_view text, std::string_view message,

@@ -1,5 +1,5 @@
-// What the managers' dialogs share: names that are reserved or required, and the question before
-// changes are thrown away.
+// What the managers' dialogs share: names that are reserved or required, files as settings name
+// them, and the question before changes are thrown away.
 #pragma once
 
 #include "framework/gui/dialog.h"
@@ -28,6 +28,11 @@ bool check_reserved_name(std::string_view name, bool complain);  // true when it
 // Empties a name, of kSettingNameSize bytes, that is neither the default nor in the list.
 void clear_unlisted_name(char* name, std::span<const std::string> list,
                          std::string_view default_name);
+
+// Settings name a file as PostScript does, and one in the data folder from there, so that the name
+// stays true when that folder is moved.
+std::string put_dv_relative_ps_name(std::string_view path);
+std::string dv_native_path(std::string_view name);
 
 // Refuses an empty text with the message, whose %s is the item's caption or the given one.
 bool check_text_given(FxControlItem& item, std::string_view text, std::string_view message,

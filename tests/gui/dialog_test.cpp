@@ -273,6 +273,21 @@ TEST_F(Dialog, NamesAreCheckedAndChangesAreNotLostUnasked) {
   EXPECT_EQ(make_reserved_name(std::string(31, 'x')), '(' + std::string(30, 'x'));
 }
 
+TEST_F(GuiTest, TheRulesOfAWindowMayDeleteIt) {
+  auto window = std::make_unique<FxDialogRecord>(layout_of("dialog \"A\"\n button go \"Go\""));
+  bool is_over = false;
+  (*window)["go"].on_activate = [&] { is_over = true; };
+  window->on_update = [&] {
+    if (is_over) window.reset();
+  };
+  show(*window, [&](Driver& op) { op.click("go"); });
+  EXPECT_EQ(window, nullptr);
+
+  FxDialogRecord needless(layout_of("dialog \"B\"\n ok"));
+  needless.on_update = [&] { FxDialogCloseModeless(needless); };
+  EXPECT_EQ(FxDialogRunModal(needless), 0);
+}
+
 TEST_F(GuiTest, AHandlerMayDeleteItsWindowOrStopTheKitUnderOpenDialogs) {
   auto window =
       std::make_unique<FxDialogRecord>(layout_of("dialog \"A\"\n button go \"Go\" default"));

@@ -4,6 +4,7 @@
 #include "framework/gui/lists.h"
 #include "framework/gui/log.h"
 #include "framework/gui/pixel_view.h"
+#include "framework/gui/toolkit.h"
 #include "framework/text.h"
 #include "tests/gui/fixture.h"
 
@@ -48,6 +49,30 @@ dialog "Queues"
     list held "Held" multiple drag
 )")};
 };
+
+TEST_F(Lists, WhatWaitsInTheQueueMeansTheRowsThatTheOperatorSaw) {
+  FxControlItem& list = dialog["active"];
+  show(dialog, [&](Driver& op) {
+    const auto before_the_poll = [&](std::vector<FxControlEvent> events, std::vector<int> pages) {
+      op.run([&] {
+        for (FxControlEvent& event : events) {
+          event.item = event.source = list.index;
+          FxSendControlEvent(&dialog, event);
+        }
+        active = pages;
+        FxControlListChanged(list);
+        FxDialogRefresh(dialog);
+      });
+    };
+    before_the_poll({{.rows = {2}}, {.kind = FxEvent::activated}}, {2, 3, 4, 5});
+    EXPECT_EQ(std::exchange(opened, 0), 3);
+    before_the_poll({{.kind = FxEvent::drop, .row = 3}}, {3, 4, 5, 6});
+    before_the_poll({{.kind = FxEvent::drop, .row = 2}}, {3, 4, 6});
+    EXPECT_THAT(drops, ElementsAre("active{ 0 } active2"));
+    before_the_poll({{.rows = {1}}, {.kind = FxEvent::activated}}, {3, 6});
+    EXPECT_EQ(opened, 0);
+  });
+}
 
 TEST_F(Lists, TheSelectionFollowsItsRowsAndOnlyTheOperatorsChangesAreTold) {
   FxListSelect(dialog["active"], {0, 1, 2, 99});

@@ -1,5 +1,7 @@
 // Where windows stand, and where files are.
+#include "framework/dv_paths.h"
 #include "framework/gui/file_selection.h"
+#include "framework/gui/manager_kit.h"
 #include "tests/gui/fixture.h"
 
 namespace rip {
@@ -115,6 +117,23 @@ TEST_F(GuiTest, TheButtonOfAFolderChoosesOneThatFits) {
     EXPECT_EQ(op.text("path"), folder / "near/");
   });
   EXPECT_EQ(path, folder / "near/");
+}
+
+TEST_F(GuiTest, SettingsNameFoldersAsPostScriptDoes) {
+  for (const char* name : {"dv/Work/in", "dv/%odd/in", "far/in"}) {
+    std::filesystem::create_directories(folder / name);
+  }
+  SetDvFolder(folder / "dv/");
+  EXPECT_EQ(put_dv_relative_ps_name(folder / "dv/Work/"), "Work/");
+  for (const std::string place : {"dv/Work/", "dv/%odd/", "far/"}) {
+    FxSelectListDescriptor request;
+    request.folder = true;
+    request.path = put_dv_relative_ps_name(folder / place);
+    EXPECT_EQ(dv_native_path(request.path), folder / place);
+    Texts names;
+    drive([&] { names = FxSelectListRun(request); }, [&](Driver& op) { op.choose_files({"in"}); });
+    EXPECT_THAT(names, ElementsAre(folder / place + "in/"));
+  }
 }
 
 }  // namespace

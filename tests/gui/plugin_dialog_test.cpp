@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "framework/config_records.h"
+#include "host/plugins/typed_plugin.h"
 #include "tests/gui/fixture.h"
 
 namespace rip {
@@ -99,6 +101,41 @@ TEST_F(PluginsDialog, ACompleteTableMustHaveItsOwnButtons) {
     EXPECT_EQ(op.text("103"), "0.0");
     op.click("ok");
   }));
+}
+
+TEST_F(GuiTest, TheSpoolFoldersDialogEditsItsRecord) {
+  const std::string plugins = BINARY_ROOT "/plugins/";
+  std::string message;
+  const auto spool = TypedPlugin::load(plugins, "", "spool.i32", PluginKind::input, message);
+  ASSERT_TRUE(spool) << message;
+  const PluginDialog dialog = {spool->name(), plugins,
+                               std::bind_front(&TypedPlugin::call, spool.get()), kChannelDialog};
+  std::optional<PluginConfig> config = fetch_plugin_config(dialog.call, kChannelConfig, 0);
+  ASSERT_TRUE(config);
+  drive([&] { EXPECT_TRUE(EditPluginConfig(dialog, *config, config->values)); },
+        [&](Driver& op) {
+          EXPECT_EQ(op.title(), "Spool Folder Configuration");
+          EXPECT_THAT(op.flaws(), IsEmpty());
+          op.click("102.browse");
+          op.choose_files({folder / ""});
+          op.enter("106", "/failed");
+          op.enter("116", "/done");
+          op.enter("118", "~,tmp");
+          op.enter("113", "7");
+          for (const char* check : {"103", "107", "108", "119", "120"}) op.click(check);
+          op.type("110", "1000000\n");
+          EXPECT_THAT(op.answer(), HasSubstr("between 0 and 999999"));
+          op.type("30\n");
+        });
+  FwCfgNode record;
+  FwCfgWriteKeys(record, config->keys, config->values.data());
+  const std::string text = FwCfgFormat(record);
+  EXPECT_THAT(text, HasSubstr("/Folder (" + folder / "" + ")"));
+  for (const char* setting : {"/Create false", "/Warn true", "/Error (/failed/)", "/DelErr true",
+                              "/Complete (/done/)", "/DelOK false", "/Prefixes (~,tmp)",
+                              "/Exclude true", "/Scan 30", "/SizeWait 7", "/GroupTiffit true"}) {
+    EXPECT_THAT(text, HasSubstr(setting));
+  }
 }
 
 }  // namespace

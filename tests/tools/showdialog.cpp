@@ -112,7 +112,7 @@ bool run_plugin(const std::string& path) {
   PluginDialog dialog = dialog_of(*plugin, folder);
   const bool is_input = kind == PluginKind::input;
   if (is_input) dialog.config_class = kChannelDialog;
-  return edit_defaults(dialog, fetch_plugin_config(dialog.call, is_input ? 2 : 0, 0));
+  return edit_defaults(dialog, fetch_plugin_config(dialog.call, is_input ? kChannelConfig : 0, 0));
 }
 
 int run(std::span<char*> arguments) {
