@@ -7,7 +7,9 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/stack.h"
+#include "core/interp/vm_format.h"
 #include "memory/hash_chains.h"
+#include "memory/vm_pool.h"
 
 namespace rip {
 namespace {
@@ -149,6 +151,13 @@ bool forget_marks(int level) {
   return true;
 }
 
+void fix_marks(ScanState& state) {
+  for (const Mark* mark = newest_mark; mark; mark = mark->older) {
+    vm_fix_record(state, mark, sizeof *mark);
+    fix_object(state, mark->font);
+  }
+}
+
 // While the font's own file is being run, if only through its eexec filter, it comes from the data
 // folder and not from the job.
 bool loading_font_file() {
@@ -167,6 +176,7 @@ void font_info_init() {
   marks = decltype(marks)(mm_pool_temp);
   newest_mark = nullptr;
   register_restore_hook(forget_marks);
+  register_vm_table(fix_marks);
 }
 
 bool font_info_lookup(const ps_object& font, ps_object& base_name, ps_object& base,

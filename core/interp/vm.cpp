@@ -265,13 +265,23 @@ void fix_saved(ScanState& state, saved_slots& saved) {
   ps_object_scan(state, first, end);
 }
 
+void fix_context(ScanState& state, const vm_context& context) {
+  for (const ps_object& file : context.standard_files) fix_object(state, file);
+  for (const ps_object& hook : context.hooks.objects) fix_object(state, hook);
+  for (const ps_object* parameter : {&context.user.TransferFunction, &context.pdf.PageRange,
+                                     &context.pdf.OwnerPasswords, &context.pdf.UserPasswords}) {
+    fix_object(state, *parameter);
+  }
+}
+
 }  // namespace
 
-void fix_saved_slots(ScanState& state) {
+void fix_save_levels(ScanState& state) {
+  fix_context(state, *vm);
   for (int level = 0; level < vm->save_level; level += 2) {
-    for (saved_slots* saved = save_records[level / 2].context.saved; saved; saved = saved->next) {
-      fix_saved(state, *saved);
-    }
+    const vm_context& context = save_records[level / 2].context;
+    fix_context(state, context);
+    for (saved_slots* saved = context.saved; saved; saved = saved->next) fix_saved(state, *saved);
   }
 }
 

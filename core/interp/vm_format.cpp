@@ -2,6 +2,9 @@
 // depth of arrays or dictionaries makes this recurse.
 #include "core/interp/vm_format.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/filter.h"
 #include "core/graphics/gstate.h"
@@ -12,6 +15,8 @@
 
 namespace rip {
 namespace {
+
+std::vector<VmTableScan> tables;
 
 void fix_file(ScanState& state, const file_record* file) {
   for (; file && vm_fix_record(state, file, sizeof *file); file = file->underlying) {
@@ -82,8 +87,9 @@ bool ps_object_scan(ScanState& state, void* base, void* limit) {
 
 bool ps_vm_roots_scan(ScanState& state) {
   fix_name_table(state);
-  fix_saved_slots(state);
+  fix_save_levels(state);
   fix_idioms(state);
+  for (VmTableScan scan : tables) scan(state);
   forget_closed_filters(-1);  // kept only to be used again
   for (const file_record* file : file_lists) {
     for (; file; file = file->next) fix_file(state, file);
@@ -95,7 +101,12 @@ bool ps_vm_roots_scan(ScanState& state) {
   });
 }
 
+void register_vm_table(VmTableScan scan) {
+  if (std::ranges::find(tables, scan) == tables.end()) tables.push_back(scan);
+}
+
 void vm_format_init() {
+  tables.clear();  // those of an earlier run
   for (mm_pool* pool : {mm_vm_local, mm_vm_global}) pool->vm->set_object_scan(ps_object_scan);
 }
 

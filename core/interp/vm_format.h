@@ -14,8 +14,13 @@ void vm_format_init();
 
 // Keeps what a run of objects refers to; also for a root of objects.
 bool ps_object_scan(ScanState& state, void* base, void* limit);
-// The names, what restore will put back, idioms, and the lists of files and graphics states.
+// The names, the save levels with what restore will put back, idioms, the lists of files and
+// graphics states, and whatever has been registered.
 bool ps_vm_roots_scan(ScanState& state);
+
+// For rooms above this one that keep a table of their own records in the VM.
+using VmTableScan = void (*)(ScanState& state);
+void register_vm_table(VmTableScan scan);
 
 // ---------------------------------------------------------------- between the owners of records
 
@@ -27,7 +32,7 @@ void fix_gstate_fields(ScanState& state, const gstate_record& gstate);
 void fix_name(ScanState& state, const name_record& name);
 
 void fix_name_table(ScanState& state);   // names.cpp
-void fix_saved_slots(ScanState& state);  // vm.cpp
+void fix_save_levels(ScanState& state);  // vm.cpp
 void fix_idioms(ScanState& state);       // idioms.cpp
 
 }  // namespace rip

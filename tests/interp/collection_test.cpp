@@ -5,37 +5,38 @@
 #include "memory/trace.h"
 #include "memory/vm_pool.h"
 #include "tests/devices/fixture.h"
+#include "tests/fonts/fixture.h"
 
 namespace rip {
 namespace {
 
+constexpr const char* kLitter = "300 { 60 array 500 string 3 dict pop pop pop } repeat ";
+
+size_t in_use() {
+  return mm_pool_size(mm_vm_local) - mm_pool_free_size(mm_vm_local) + mm_pool_size(mm_vm_global) -
+         mm_pool_free_size(mm_vm_global);
+}
+
+size_t collect() {
+  Arena& arena = mm_vm_local->vm->arena();
+  ps_object held[] = {systemdict, globaldict, userdict, internaldict};
+  Root permanent(arena, Rank::exact, ps_object_scan, held, std::end(held));
+  Root operands(arena, Rank::exact, ps_object_scan, operand_stack.base, operand_stack.next);
+  Root scopes(arena, Rank::exact, ps_object_scan, dictionary_stack.base, dictionary_stack.next);
+  Root tables(arena, Rank::exact, ps_vm_roots_scan);
+  EXPECT_TRUE(mm_collect(*mm_vm_local->vm));
+  return in_use();
+}
+
 class CollectionTest : public DevicesTest {
  protected:
   CollectionTest() { vm_format_init(); }
-
-  static size_t in_use() {
-    return mm_pool_size(mm_vm_local) - mm_pool_free_size(mm_vm_local) + mm_pool_size(mm_vm_global) -
-           mm_pool_free_size(mm_vm_global);
-  }
-
-  static size_t collect() {
-    Arena& arena = mm_vm_local->vm->arena();
-    ps_object held[] = {systemdict, globaldict, userdict, internaldict};
-    Root permanent(arena, Rank::exact, ps_object_scan, held, std::end(held));
-    Root operands(arena, Rank::exact, ps_object_scan, operand_stack.base, operand_stack.next);
-    Root scopes(arena, Rank::exact, ps_object_scan, dictionary_stack.base, dictionary_stack.next);
-    Root tables(arena, Rank::exact, ps_vm_roots_scan);
-    EXPECT_TRUE(mm_collect(*mm_vm_local->vm));
-    return in_use();
-  }
 
   // A program's own text would be in the way of its restore.
   std::string after_restore(const char* save, const char* program) {
     run_and_keep(save);
     return op::restore() ? run(program) : "no restore";
   }
-
-  static constexpr const char* kLitter = "300 { 60 array 500 string 3 dict pop pop pop } repeat ";
 };
 
 TEST_F(CollectionTest, whatIsHeldReadsTheSameAndRestoreStillPutsBack) {
@@ -85,8 +86,37 @@ TEST_F(CollectionTest, recordsAreNotReadAsObjectsAndKeepWhatTheyReferTo) {
             "[5 6] {dup mul}");
 }
 
+TEST_F(CollectionTest, whatOnlyASaveLevelRemembersIsKept) {
+  run_and_keep("{(first)} {(second)}");
+  vm->user.TransferFunction = operand(1);
+  vm->hooks.objects[0] = operand(0);
+  run("clear /keeper save def");
+  vm->user.TransferFunction = vm->hooks.objects[0] = ps_null();
+  collect();
+  after_restore("keeper", kLitter);
+  EXPECT_EQ(written(vm->user.TransferFunction) + written(vm->hooks.objects[0]),
+            "{(first)}{(second)}");
+}
+
+using FontCollectionTest = FontsTest;
+
+TEST_F(FontCollectionTest, whatIsKnownOfFontsOutlastsACollection) {
+  vm_format_init();
+  font_info_init();
+  const std::string define =
+      "/F << /FontType 3 /FontMatrix matrix /FontBBox [0 0 1 1] /Encoding StandardEncoding "
+      "/BuildChar {pop pop} /UniqueID 7 >> definefont pop ";
+  ASSERT_EQ(outcome("/keeper save def " + define), "");
+  collect();
+  EXPECT_EQ(outcome(kLitter + define), "");
+  run_and_keep("keeper");
+  EXPECT_TRUE(op::restore());
+  EXPECT_EQ(outcome(define + "/F findfont /UniqueID get"), "7");
+}
+
 #if defined(__SANITIZE_ADDRESS__)
 TEST_F(CollectionTest, aStringThatHasBeenFreedIsReportedWhenItIsTouched) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // the clock has a thread
   run_and_keep("100 string 100 string");
   const volatile uint8_t* freed = operand(0).string;
   pop_operands(1);
