@@ -734,7 +734,7 @@ struct FwDirRecord;
   SERVICE(0x700B, FwStrRecordOpen, void(FwStrRecord*), 0, kPointer)                                \
   SERVICE(0x700C, FwStrRecordOpenWithSize, void(FwStrRecord*, uint32_t), 0, kPointer, kAny)        \
   SERVICE(0x700D, FwStrRecordOpenOn, void(FwStrRecord*, char*, uint32_t), 0, kPointer, kPointer,   \
-          kAny)                                                                                    \
+          kCount)                                                                                  \
   SERVICE(0x700F, FwStrRecordAbandon, void(FwStrRecord*), 0, kPointer)                             \
   SERVICE(0x7010, FwStrRecordShorten, int32_t(FwStrRecord*, uint32_t), 0, kPointer, kAny)          \
   SERVICE(0x7011, FwStrPutTextCharacter, int32_t(FwStrRecord*, uint32_t), 0, kPointer, kAny)       \

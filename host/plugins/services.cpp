@@ -276,9 +276,14 @@ int32_t FwFileSetWritable(fwError* error, const char* name, int32_t, int32_t wri
 
 // ---- Text ----
 
+// A template that wants more than there are gives no text.
+std::span<const FwTextArg> text_arguments(const FwTextArg* arguments, int32_t count) {
+  return {arguments, arguments && count > 0 ? size_t(count) : 0};
+}
+
 void MonitorPrintf(const char* format, const FwTextArg* arguments, int32_t count) {
   std::string text;
-  if (format_template(text, FormatMode::plain, format, {arguments, size_t(count)}) &&
+  if (format_template(text, FormatMode::plain, format, text_arguments(arguments, count)) &&
       host_services.monitor) {
     host_services.monitor(text);
   }
@@ -300,7 +305,7 @@ void FwStrRecordOpenWithSize(FwStrRecord* record, uint32_t) {
   *record = {};
 }
 void FwStrRecordOpenOn(FwStrRecord* record, char* buffer, uint32_t size) {
-  *record = FwStrRecord(buffer, size);
+  *record = size > 0 ? FwStrRecord(buffer, size) : FwStrRecord();
 }
 void FwStrRecordAbandon(FwStrRecord* record) {
   *record = {};
@@ -322,7 +327,7 @@ int32_t FwStrPutRawString(FwStrRecord* record, const char* text) {
 int32_t FwStrPrintf(FwStrRecord* record, int32_t translate, const char* format,
                     const FwTextArg* arguments, int32_t count) {
   return int32_t(rip::FwStrPrintf(*record, translate ? FormatMode::translate : FormatMode::plain,
-                                  format, {arguments, size_t(count)}));
+                                  format, text_arguments(arguments, count)));
 }
 
 uint32_t FwStrGetTextCharacter(const char** cursor) {

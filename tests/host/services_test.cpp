@@ -128,6 +128,17 @@ TEST_F(RealServices, ErrorsKeepTheirTextsAndNameWrongArguments) {
   EXPECT_EQ(host::FcMemAlloc(0, 2), nullptr);
 }
 
+TEST_F(RealServices, WrongSizesOfTextsTouchNothing) {
+  FwStrRecord* record = host::FwStrRecordNew();
+  char bytes[] = "ab";
+  host::FwStrRecordOpenOn(record, bytes + 1, 0);
+  const FwTextArg number = 7;
+  EXPECT_EQ(host::FwStrPrintf(record, 0, "%d", &number, -1), 0);
+  EXPECT_EQ(host::FwStrPrintf(record, 0, "%d", nullptr, 1), 0);
+  EXPECT_STREQ(bytes, "ab");
+  host::FwStrRecordFree(record);
+}
+
 TEST(DeviceInfo, IsAsLongAsTheProgramKnowsIt) {
   char first[] = "first", third[] = "third", buffers[2][DeviceInfo::kTextSize] = {};
   DeviceInfo source = {9, {1}, {2}, first, {3}, nullptr, third, 4};
