@@ -43,6 +43,84 @@ void give_texts(const std::array<std::string, count>& texts, TextsBlock<count>& 
   for (size_t i = 0; i < count; ++i) give_text(texts[i], block.texts[i], sizeof(block.texts[i]));
 }
 
+// What a device tells of itself.
+bool answer_description(const OutputDevice& device, Selector selector, void* parameters) {
+  switch (selector) {
+    case Selector::error_text: {
+      auto& block = block_of<ErrorTextBlock>(parameters);
+      const std::string text = device.error_text(block.number);
+      give_text(text, block.text, kErrorTextSize);
+      return !text.empty();
+    }
+    case Selector::error_code: {
+      auto& block = block_of<ErrorCodeBlock>(parameters);
+      const std::optional<int64_t> code = device.error_code(block.number);
+      if (code) block.code = *code;
+      return code.has_value();
+    }
+    case Selector::raster_format: {
+      auto& block = block_of<RasterFormatBlock>(parameters);
+      block.found = device.raster_format(block.index, block.format);
+      return true;
+    }
+    case Selector::config_format: {
+      auto& block = block_of<ConfigFormatBlock>(parameters);
+      device.raster_format_of(block.config, block.format);
+      return true;
+    }
+    case Selector::colorant_names:
+      device.colorant_names(block_of<ColorantNamesBlock>(parameters));
+      return true;
+    case Selector::product_texts:
+      give_texts(device.product_texts, block_of<TextsBlock<3>>(parameters));
+      return true;
+    case Selector::device_texts:
+      give_texts(device.device_texts, block_of<TextsBlock<2>>(parameters));
+      return true;
+    case Selector::device_flag:
+      block_of<FlagBlock>(parameters).flag = device.flag;
+      return true;
+    default:
+      return is_supported(int64_t(selector));  // and nothing to do
+  }
+}
+
+// Its record of settings, and the dialogs that edit it.
+bool answer_configuration(OutputDevice& device, Selector selector, DeviceCall& call,
+                          void* parameters) {
+  switch (selector) {
+    case Selector::config_keys_size:
+      *static_cast<uint32_t*>(block_of<ConfigBlock>(parameters).result) =
+          uint32_t(pfi_key_table_size(device.config_keys()));
+      return true;
+    case Selector::config_size:
+      *static_cast<uint32_t*>(block_of<ConfigBlock>(parameters).result) = device.config_size();
+      return true;
+    case Selector::config_keys:
+      pfi_key_table_copy(block_of<ConfigBlock>(parameters).result, device.config_keys());
+      return true;
+    case Selector::config_defaults:
+      device.config_defaults(call, block_of<ConfigBlock>(parameters).result);
+      return true;
+    case Selector::dialog:
+      device.dialog(block_of<DialogBlock>(parameters));
+      return true;
+    case Selector::dialog_items:
+      device.dialog_items(block_of<DialogItemsBlock>(parameters));
+      return true;
+    case Selector::dialog_choice: {
+      auto& block = block_of<DialogChoiceBlock>(parameters);
+      const std::string_view text = device.dialog_choice(block.item, block.index);
+      if (block.size < 1) return false;
+      give_text(text, block.text, size_t(block.size));
+      block.size = int64_t(std::strlen(block.text));
+      return true;
+    }
+    default:
+      return answer_description(device, selector, parameters);
+  }
+}
+
 }  // namespace
 
 int16_t Trellis::call(Selector selector, void* context, void* parameters) {
@@ -151,69 +229,8 @@ bool Trellis::answer_device(Selector selector, DeviceCall& call, void* parameter
     case Selector::loaded_media:
       device.loaded_media(block_of<LoadedMedia>(parameters));
       return true;
-    case Selector::error_text: {
-      auto& block = block_of<ErrorTextBlock>(parameters);
-      const std::string text = device.error_text(block.number);
-      give_text(text, block.text, kErrorTextSize);
-      return !text.empty();
-    }
-    case Selector::error_code: {
-      auto& block = block_of<ErrorCodeBlock>(parameters);
-      const std::optional<int64_t> code = device.error_code(block.number);
-      if (code) block.code = *code;
-      return code.has_value();
-    }
-    case Selector::config_keys_size:
-      *static_cast<uint32_t*>(block_of<ConfigBlock>(parameters).result) =
-          uint32_t(pfi_key_table_size(device.config_keys()));
-      return true;
-    case Selector::config_size:
-      *static_cast<uint32_t*>(block_of<ConfigBlock>(parameters).result) = device.config_size();
-      return true;
-    case Selector::config_keys:
-      pfi_key_table_copy(block_of<ConfigBlock>(parameters).result, device.config_keys());
-      return true;
-    case Selector::config_defaults:
-      device.config_defaults(call, block_of<ConfigBlock>(parameters).result);
-      return true;
-    case Selector::dialog:
-      device.dialog(block_of<DialogBlock>(parameters));
-      return true;
-    case Selector::dialog_items:
-      device.dialog_items(block_of<DialogItemsBlock>(parameters));
-      return true;
-    case Selector::dialog_choice: {
-      auto& block = block_of<DialogChoiceBlock>(parameters);
-      const std::string_view text = device.dialog_choice(block.item, block.index);
-      if (block.size < 1) return false;
-      give_text(text, block.text, size_t(block.size));
-      block.size = int64_t(std::strlen(block.text));
-      return true;
-    }
-    case Selector::raster_format: {
-      auto& block = block_of<RasterFormatBlock>(parameters);
-      block.found = device.raster_format(block.index, block.format);
-      return true;
-    }
-    case Selector::config_format: {
-      auto& block = block_of<ConfigFormatBlock>(parameters);
-      device.raster_format_of(block.config, block.format);
-      return true;
-    }
-    case Selector::colorant_names:
-      device.colorant_names(block_of<ColorantNamesBlock>(parameters));
-      return true;
-    case Selector::product_texts:
-      give_texts(device.product_texts, block_of<TextsBlock<3>>(parameters));
-      return true;
-    case Selector::device_texts:
-      give_texts(device.device_texts, block_of<TextsBlock<2>>(parameters));
-      return true;
-    case Selector::device_flag:
-      block_of<FlagBlock>(parameters).flag = device.flag;
-      return true;
     default:
-      return is_supported(int64_t(selector));  // and nothing to do
+      return answer_configuration(device, selector, call, parameters);
   }
 }
 
