@@ -4,6 +4,7 @@
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/external_filter.h"
 #include "core/devices/filters/filter.h"
+#include "core/interp/held_objects.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
@@ -56,9 +57,14 @@ file_record* take_closed_record(bool input) {
 
 // Takes parameters and source from the operand stack; on failure the record keeps the error.
 bool start_filter(file_record* file, int& consumed) {
+  // A reusable stream reads its source now. A procedure there must neither free the record, which is
+  // in no list yet, nor have it filed in the other VM.
+  VmMode mode(vm->global);
+  HeldObjects held;
+  if (!held.hold(file_object(file, vm->global))) return set_filter_error(file, pending_error);
   if (!file->methods->init(file, nullptr, &consumed)) return false;
-  if (file->flags & kFileReusableStream) return true;
   if (operand_count() < consumed + 2) return set_filter_error(file, PsError::stackunderflow);
+  if (file->flags & kFileReusableStream) return true;
   return filter_set_source(file, operand(consumed + 1)) || set_filter_error(file, pending_error);
 }
 
