@@ -5,11 +5,14 @@
 #include "core/halftone/halftone_install.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "core/colour/calibration_warnings.h"
 #include "core/colour/color_settings.h"
 #include "core/devices/monitor_output.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_dictionary.h"
 #include "core/halftone/spots/spot_lookup.h"
 #include "core/interp/access.h"
@@ -23,6 +26,7 @@ namespace rip {
 namespace {
 
 uint32_t parameters_serial;
+bool following;  // a screen is being made anew behind the job's back
 
 screen_conditions conditions_of(const gstate_record& gstate) {
   const colorant_set& colorants = page_colorants(gstate);
@@ -68,6 +72,12 @@ void inherit(halftone_member& member, const screen_operands& from) {
   if (member.inherit_angle) member.spot.operands.angle = from.angle;
 }
 
+bool make_current(const halftone_ref& halftone) {
+  color_settings* settings = color_settings_for_change(*current_gstate);
+  if (settings) settings->halftone = halftone;
+  return settings != nullptr;
+}
+
 class Installation {
  public:
   // `again`: the graphics state has this halftone already.
@@ -75,7 +85,9 @@ class Installation {
       : source_(source),
         again_(again),
         page_(page_colorants(*current_gstate)),
-        conditions_(conditions_of(*current_gstate)) {}
+        conditions_(conditions_of(*current_gstate)),
+        spot_screens_(held_, again ? halftone_of(*current_gstate).sampled
+                                   : std::vector<sampled_function>()) {}
 
   // Runs nothing.
   bool check();
@@ -89,6 +101,7 @@ class Installation {
   bool keep_overriding_screen();
   bool make(const halftone_member& member, const std::string& colorant, made_screen& screen);
   bool make_members();
+  const halftone_member* linked_member(int32_t index) const;
   bool make_other(int32_t index, const made_screen& fallback);
   bool make_others();
   void add_entry(const made_screen& screen, std::string_view colorant, int32_t index);
@@ -101,7 +114,7 @@ class Installation {
   const colorant_set page_;  // a copy: a procedure may set another page device
   screen_conditions conditions_;
   HeldObjects held_;
-  SpotScreens spot_screens_{held_};
+  SpotScreens spot_screens_;
   halftone_members given_;
   std::optional<halftone_members>
       replacement_;  // the halftone that the parameters put in its place
@@ -252,16 +265,32 @@ bool Installation::make_members() {
   return true;
 }
 
+// That of the colorant which is spread over this ink, or of an ink that this colorant stands for.
+const halftone_member* Installation::linked_member(int32_t index) const {
+  std::vector<int32_t> links = {colorant_mapping_reverse(page_, index)};
+  std::ranges::copy(colorant_entry_lookup(page_, index), std::back_inserter(links));
+  for (int32_t link : links) {
+    if (const halftone_member* member = given_.find(colorant_name(page_, link))) return member;
+  }
+  return nullptr;
+}
+
 // A colorant of the page that the halftone does not name.
 bool Installation::make_other(int32_t index, const made_screen& fallback) {
   const std::string& colorant = page_.known[size_t(index)].name;
   bool is_process = std::ranges::count(page_.process, index);
   halftone_member member = is_process ? given_.halftone_type5_member(colorant) : given_.fallback();
   bool complement = member.colorant == complementary_colorant(colorant) && is_process;
-  made_screen screen = complement ? *entry_named(member.colorant) : fallback;
+  const halftone_member* linked = complement ? nullptr : linked_member(index);
+  if (linked) member = *linked;
+  made_screen screen = complement || linked ? *entry_named(member.colorant) : fallback;
 
   bool anew = replacement_ || is_special(screen);
   std::optional<screen_angle> own = colorant_set_screen_angle(page_, colorant);
+  // The screen that a plate of a separated job sets for gray is meant for the plate's colorant.
+  if (!own && recombine_is_active() && recombine_colorant_is_current(colorant)) {
+    own = {given_.fallback().spot.operands.angle, false};
+  }
   std::optional<screen_angle> source = colorant_set_screen_angle(page_, member.colorant);
   if (own && !member.thresholds && !screen.form->is_pattern() && !(source && *source == *own)) {
     // With the angle of another ink it would print as moire.
@@ -289,6 +318,7 @@ bool Installation::make_others() {
 
 bool Installation::commit() {
   halftone_state state = {source_, conditions_, screen_file(std::move(entries_)), ps_null(), {}};
+  state.sampled = spot_screens_.sampled();
   for (const halftone_member& member : given_.members) {
     if (member.transfer.is(PsType::null)) continue;
     if (given_.by_colorant && member.colorant != kDefaultMember) {
@@ -298,9 +328,7 @@ bool Installation::commit() {
     }
   }
   halftone_ref halftone(std::move(state));
-  color_settings* settings = color_settings_for_change(*current_gstate);
-  if (!settings) return false;
-  settings->halftone = halftone;
+  if (!make_current(halftone)) return false;
   screen_check_calibration(*current_gstate);
   recombine_note_screen_number(halftone.screen());
   return true;
@@ -338,6 +366,28 @@ bool keep_screen(gstate_record& gstate) {
   return halftone_state_change(gstate, std::move(state));
 }
 
+enum class Renewal { made, impossible, failed };
+
+// What was right when the job set it must not make a fill or a restore fail. The job may have
+// changed the dictionary since, closed the thresholds, or set parameters that no screen can meet.
+Renewal renew_screen() {
+  Installation installation(halftone_of(*current_gstate).source, true);
+  if (!installation.check()) return Renewal::impossible;
+  if (installation.install()) return Renewal::made;
+  bool unfit = pending_error == PsError::VMerror || pending_error == PsError::limitcheck ||
+               pending_error == PsError::ioerror;
+  return unfit ? Renewal::impossible : Renewal::failed;
+}
+
+// This happens in the middle of painting, so the job's procedures get a graphics state of their own.
+bool renew_screen_protected() {
+  ProtectedState state(0, 0);
+  Renewal outcome = state.ready() ? renew_screen() : Renewal::failed;
+  const halftone_ref made = current_gstate->colour.settings->halftone;
+  if (!state.leave(outcome != Renewal::failed)) return false;
+  return outcome == Renewal::made ? make_current(made) : keep_screen(*current_gstate);
+}
+
 }  // namespace
 
 bool set_halftone_core(const halftone_source& source, int operands) {
@@ -361,11 +411,10 @@ bool halftone_follow_gstate(gstate_record* gstate) {
       gstate->device_kind != DeviceKind::page_selection) {
     return true;
   }
-  if (reinstall_current_halftone(gstate)) return true;
-  // Parameters that no screen can meet have been an error for the job that set them. They must not
-  // keep the restore behind it from succeeding.
-  bool unfit = pending_error == PsError::VMerror || pending_error == PsError::limitcheck;
-  return unfit && keep_screen(*current_gstate);
+  if (std::exchange(following, true)) return true;
+  bool done = renew_screen_protected();
+  following = false;
+  return done;
 }
 
 bool halftone_parameters_changed() {
@@ -377,10 +426,7 @@ bool halftone_take_from_gstate(uint32_t id) {
   const gstate_record* other = saved_gstate;
   while (other && other->id != id) other = other->next;
   if (!other || &halftone_of(*other) == &halftone_of(*current_gstate)) return true;
-  color_settings* settings = color_settings_for_change(*current_gstate);
-  if (!settings) return false;
-  settings->halftone = other->colour.settings->halftone;
-  return halftone_follow_gstate(current_gstate);
+  return make_current(other->colour.settings->halftone) && halftone_follow_gstate(current_gstate);
 }
 
 }  // namespace rip

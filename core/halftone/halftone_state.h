@@ -2,6 +2,7 @@
 // Graphics states share the record, and it never changes.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 namespace rip {
 
 struct gstate_record;
+struct halftone_form;
 
 // As setscreen takes it.
 struct screen_operands {
@@ -44,12 +46,21 @@ struct screen_conditions {
   bool operator==(const screen_conditions&) const = default;
 };
 
+// What running a spot function has shown. When the screen is made anew the job may be elsewhere, and
+// the procedure's variables gone or changed, so it runs again only for a cell that it has not seen.
+struct sampled_function {
+  ps_object given;  // only to know it by
+  bool no_pattern = false;
+  std::vector<std::shared_ptr<halftone_form>> forms = {};
+};
+
 struct halftone_state {
   halftone_source source;
   screen_conditions conditions;
   int32_t screen = 0;  // its number in the halftone table; 0 until a halftone has been set
   ps_object default_transfer = ps_null();
   std::vector<std::pair<std::string, ps_object>> transfers;  // by the names of colorants
+  std::vector<sampled_function> sampled = {};
 };
 
 // A counted reference; to begin with, to a state without a screen.

@@ -154,7 +154,7 @@ bool take_samples(const form_key& key, SpotValues& values, bool pattern_only,
                   std::span<screen_sample> samples, int64_t& zeros) {
   const int64_t n = key.cell.pixels();
   const auto side = uint32_t(key.multiplier);
-  zeros = values.may_be_pattern() && n >= 3 ? 0 : -1;
+  zeros = values.may_be_pattern() && n >= kSmallestPattern ? 0 : -1;
   CellWalk walk(key.cell);
   for (screen_sample& sample : samples) {
     if (zeros < 0 && pattern_only) break;

@@ -10,6 +10,8 @@
 
 namespace rip {
 
+constexpr int64_t kSmallestPattern = 3;  // pixels
+
 // Where values come from: the first of these that is given.
 struct spot_source {
   int formula = 0;                               // a number of builtin_spots.h

@@ -237,6 +237,10 @@ form_ptr form_with_key(const std::vector<form_ptr>& forms, const form_key& key) 
   return found == forms.end() ? nullptr : *found;
 }
 
+bool is_same_function(const ps_object& a, const ps_object& b) {
+  return a.tag == b.tag && a.bits == b.bits && a.length == b.length;
+}
+
 void hand_over(const Plan& plan, made_screen& screen) {
   screen.description = plan.description;
   screen.centre = cell_centre(plan.key.cell, plan.key.multiplier,
@@ -245,13 +249,24 @@ void hand_over(const Plan& plan, made_screen& screen) {
 
 }  // namespace
 
+// Of the earlier forms only those are kept that are wanted again.
+form_ptr SpotScreens::Function::known_form(const form_key& key) {
+  form_ptr form = form_with_key(forms, key);
+  if (!form && (form = form_with_key(earlier_forms, key))) forms.push_back(form);
+  return form;
+}
+
 SpotScreens::Function* SpotScreens::resolve(const ps_object& given) {
   for (Function& known : functions_) {
-    const ps_object& other = known.given;
-    if (other.tag == given.tag && other.bits == given.bits && other.length == given.length)
-      return &known;
+    if (is_same_function(known.given, given)) return &known;
   }
-  Function function = {given, given, "", false, "", false, {}};
+  Function function;
+  function.given = function.object = given;
+  for (const sampled_function& earlier : earlier_) {
+    if (!is_same_function(earlier.given, given)) continue;
+    function.no_pattern = earlier.no_pattern;
+    function.earlier_forms = earlier.forms;
+  }
   if (given.is(PsType::name) && !given.executable()) {
     function.name = given.name->text();
     function.object = switchscreens_lookup(function.name);
@@ -272,8 +287,8 @@ bool SpotScreens::make_pattern(const spot_request& request, const screen_names& 
                                made_screen& screen) {
   Function* function = resolve(request.operands.spot_function);
   if (!function) return false;
-  if (!function->may_be_pattern || !function->name.empty() || !names.halftone_name.empty())
-    return true;
+  bool named = !function->name.empty() || !names.halftone_name.empty();
+  if (named || !function->may_be_pattern || function->no_pattern) return true;
   Plan plan;
   plan.description.frequency = request.operands.frequency;
   if (system_params.PoorPattern) plan.description.frequency *= plan.resolution.x / 300;
@@ -281,10 +296,14 @@ bool SpotScreens::make_pattern(const spot_request& request, const screen_names& 
   plan.source.object = function->object;
   plan.source.bitmap = pattern_bitmap(function->object);
   if (!settle_cell(plan, false)) return false;
-  form_ptr form = form_with_key(function->forms, plan.key);
-  if (!form && !spot_screen_sample(plan.key, plan.source, true, form)) return false;
+  form_ptr form = function->known_form(plan.key);
+  if (!form) {
+    if (!spot_screen_sample(plan.key, plan.source, true, form)) return false;
+    function->no_pattern = !form && plan.key.cell.pixels() >= kSmallestPattern;
+    if (form) function->forms.push_back(form = halftone_form_register(form));
+  }
   if (!form || !form->is_pattern()) return true;
-  function->forms.push_back(screen.form = halftone_form_register(form));
+  screen.form = form;
   hand_over(plan, screen);
   return true;
 }
@@ -326,7 +345,7 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
       !settle_cell(plan, request.double_screens)) {
     return false;
   }
-  if (!(screen.form = form_with_key(function.forms, plan.key))) {
+  if (!(screen.form = function.known_form(plan.key))) {
     if (!halftone_form_find_or_load(plan, names, screen.form)) return false;
     function.forms.push_back(screen.form);
   }

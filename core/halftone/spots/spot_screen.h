@@ -22,7 +22,8 @@ struct spot_request {
 // job's procedure runs once for each pixel of a cell.
 class SpotScreens {
  public:
-  explicit SpotScreens(HeldObjects& held) : held_(held) {}
+  SpotScreens(HeldObjects& held, std::vector<sampled_function> earlier)
+      : held_(held), earlier_(std::move(earlier)) {}
 
   // All answer false after an error. A pattern is made as it is asked for, whatever the overrides
   // say; the form stays null when the function is none.
@@ -30,21 +31,25 @@ class SpotScreens {
                                   made_screen& screen);
   [[nodiscard]] bool spot_screen_generate(const spot_request& request, const screen_names& names,
                                           std::string_view colorant, made_screen& screen);
+  // For the next time that this halftone is made.
+  std::vector<sampled_function> sampled() const { return {functions_.begin(), functions_.end()}; }
 
  private:
-  struct Function {
-    ps_object given;
+  struct Function : sampled_function {
     ps_object object;  // bound and unwrapped
     std::string name;  // that it has of its own
     bool may_be_pattern = false;
     std::string registered;       // the name that newsf has given it
     bool asked = false;           // newsf
-    std::vector<form_ptr> forms;  // made of it so far, for want of a name
+    std::vector<form_ptr> earlier_forms;
+
+    form_ptr known_form(const form_key& key);
   };
 
   Function* resolve(const ps_object& given);
 
   HeldObjects& held_;
+  std::vector<sampled_function> earlier_;
   std::list<Function> functions_;
 };
 
