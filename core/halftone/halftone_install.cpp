@@ -379,7 +379,8 @@ Renewal renew_screen() {
   return unfit ? Renewal::impossible : Renewal::failed;
 }
 
-// This happens in the middle of painting, so the job's procedures get a graphics state of their own.
+// This happens in the middle of painting, so the job's procedures get a graphics state of their
+// own.
 bool renew_screen_protected() {
   ProtectedState state(0, 0);
   Renewal outcome = state.ready() ? renew_screen() : Renewal::failed;

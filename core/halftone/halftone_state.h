@@ -46,8 +46,9 @@ struct screen_conditions {
   bool operator==(const screen_conditions&) const = default;
 };
 
-// What running a spot function has shown. When the screen is made anew the job may be elsewhere, and
-// the procedure's variables gone or changed, so it runs again only for a cell that it has not seen.
+// What running a spot function has shown. When the screen is made anew the job may be elsewhere,
+// and the procedure's variables gone or changed, so it runs again only for a cell that it has not
+// seen.
 struct sampled_function {
   ps_object given;  // only to know it by
   bool no_pattern = false;

@@ -57,8 +57,8 @@ file_record* take_closed_record(bool input) {
 
 // Takes parameters and source from the operand stack; on failure the record keeps the error.
 bool start_filter(file_record* file, int& consumed) {
-  // A reusable stream reads its source now. A procedure there must neither free the record, which is
-  // in no list yet, nor have it filed in the other VM.
+  // A reusable stream reads its source now. A procedure there must neither free the record, which
+  // is in no list yet, nor have it filed in the other VM.
   VmMode mode(vm->global);
   HeldObjects held;
   if (!held.hold(file_object(file, vm->global))) return set_filter_error(file, pending_error);

@@ -39,8 +39,8 @@ class SpotScreens {
     ps_object object;  // bound and unwrapped
     std::string name;  // that it has of its own
     bool may_be_pattern = false;
-    std::string registered;       // the name that newsf has given it
-    bool asked = false;           // newsf
+    std::string registered;  // the name that newsf has given it
+    bool asked = false;      // newsf
     std::vector<form_ptr> earlier_forms;
 
     form_ptr known_form(const form_key& key);
