@@ -1,0 +1,40 @@
+// The record of services, and the names that all of calibration goes by.
+#include "calibration/services.h"
+
+#include <utility>
+
+namespace rip {
+namespace {
+
+constexpr std::string_view kShownPress = "Printing Press", kShownCurves = "Tone Curves";
+
+}  // namespace
+
+CalibrationServices calibration_services;
+
+std::string_view CalibrationDeviceDisplayName(std::string_view device) {
+  if (device == kPressDevice) return kShownPress;
+  return device == kCurvesDevice ? kShownCurves : device;
+}
+
+std::string_view CalibrationDeviceOfDisplayName(std::string_view shown) {
+  if (shown == kShownPress) return kPressDevice;
+  return shown == kShownCurves ? kCurvesDevice : shown;
+}
+
+std::string_view complementary_colorant(std::string_view name) {
+  constexpr std::pair<std::string_view, std::string_view> kPairs[] = {
+      {"Cyan", "Red"}, {"Magenta", "Green"}, {"Yellow", "Blue"}, {"Black", "Gray"}};
+  for (const auto& [ink, light] : kPairs) {
+    if (name == ink) return light;
+    if (name == light) return ink;
+  }
+  return {};
+}
+
+const char* device_space_name(int channels) {
+  if (channels == 4) return "DeviceCMYK";
+  return channels == 3 ? "DeviceRGB" : "DeviceGray";
+}
+
+}  // namespace rip
