@@ -67,7 +67,7 @@ bool is_dictionary(const FwCfgNode& node) {
 }
 
 bool read_valid_resolution(const FwCfgNode& node, ProfileResolution& resolution) {
-  std::array<int32_t, 1> both;
+  std::array<int32_t, 1> both = {};
   if (!read(node, both)) return read(node, resolution);
   resolution.fill(both[0]);
   return true;

@@ -48,7 +48,7 @@ std::string integers(std::span<const int32_t> values) {
 }
 
 std::string text_or_unknown(const calprofile::Text& text) {
-  return ascii_string(text.value_or("Unknown"));
+  return record_string(text.value_or("Unknown"));
 }
 
 template <typename Element, typename Function>
@@ -64,29 +64,29 @@ std::string any_or(const std::vector<Element>& elements, Function text_of) {
 }
 
 std::string halftone_text(const calprofile_halftone& halftone) {
-  return "<< /SpotFunction " + ascii_string(halftone.spot_function) + " /Frequency " +
+  return "<< /SpotFunction " + record_string(halftone.spot_function) + " /Frequency " +
          std::to_string(halftone.frequency) + " >>";
 }
 
 std::string table_text(const calprofile_conversion_table& table) {
-  std::string text = "\n      << /TableName " + ascii_string(table.name);
-  if (table.filter) text += " /Filter " + ascii_string(*table.filter);
+  std::string text = "\n      << /TableName " + record_string(table.name);
+  if (table.filter) text += " /Filter " + record_string(*table.filter);
   if (table.relative) text += " /Relative true";
   if (table.subtract_paper_white) text += " /SubtractPaperWhite true";
-  if (table.formula) text += " /ConversionFormula " + ascii_string(*table.formula);
+  if (table.formula) text += " /ConversionFormula " + record_string(*table.formula);
   return text + "\n         /TableValues " + pairs(table.values) + " >>";
 }
 
 std::string linearization_text(const calprofile_linearization& one) {
-  std::string text = "\n    << /ChannelColor " + ascii_string(one.channel_color);
+  std::string text = "\n    << /ChannelColor " + record_string(one.channel_color);
   if (!one.default_curve.empty()) text += " /DefaultCurve " + pairs(one.default_curve);
   if (!one.tables.empty()) text += " /ConversionTables " + list(one.tables, table_text);
   return text + " >>";
 }
 
 std::string external_crd_text(const calprofile_external_crd& crd) {
-  return "\n    << /CRDStyle " + ascii_string(crd.style) + " /CRDFileName " +
-         ascii_string(crd.file_name) + " >>";
+  return "\n    << /CRDStyle " + record_string(crd.style) + " /CRDFileName " +
+         record_string(crd.file_name) + " >>";
 }
 
 class Writer {
@@ -103,7 +103,7 @@ class Writer {
     out.append("  /").append(name).append(" ").append(value).append("\n");
   }
   std::string patch_name(int32_t index) const {
-    return ascii_string(index == calprofile::kNoPatch ? "Unknown" : profile_.patches[size_t(index)].name);
+    return record_string(index == calprofile::kNoPatch ? "Unknown" : profile_.patches[size_t(index)].name);
   }
   void patches();
 
@@ -118,7 +118,7 @@ void Writer::header() {
   key("ProfileID", text_or_unknown(p.profile_id));
   key("LastModified", text_or_unknown(p.last_modified));
   key("ProfileColorSpace", p.color_kind == calprofile_color_kind::named
-                               ? list(p.channel_names, ascii_string)
+                               ? list(p.channel_names, record_string)
                                : std::string("/") + calprofile_space_name(p.color_kind));
   key("DeviceType", text_or_unknown(p.device_type));
   key("DeviceSerialNumber", text_or_unknown(p.device_serial));
@@ -127,13 +127,13 @@ void Writer::header() {
   key("Resolution", integers(resolution));
   key("Halftone", p.halftone ? halftone_text(*p.halftone) : "/Contone");
   key("ValidForComment", text_or_unknown(p.valid_for_comment));
-  key("ValidForDeviceTypes", any_or(p.valid_device_types, ascii_string));
-  key("ValidForColorantTypes", any_or(p.valid_colorant_types, ascii_string));
+  key("ValidForDeviceTypes", any_or(p.valid_device_types, record_string));
+  key("ValidForColorantTypes", any_or(p.valid_colorant_types, record_string));
   key("ValidForHalftones", any_or(p.valid_halftones, halftone_text));
   key("ValidForResolutions", any_or(p.valid_resolutions, integers));
-  key("ValidForMediaTypes", any_or(p.valid_media_types, ascii_string));
+  key("ValidForMediaTypes", any_or(p.valid_media_types, record_string));
   key("Comments", text_or_unknown(p.comments));
-  if (p.linearization_name) key("LinearizationName", ascii_string(*p.linearization_name));
+  if (p.linearization_name) key("LinearizationName", record_string(*p.linearization_name));
   if (!p.linearizations.empty()) key("Linearization", list(p.linearizations, linearization_text));
   if (!p.external_crds.empty()) key("ExternalCRDs", list(p.external_crds, external_crd_text));
   key("MeasurementDataPresent", p.patches.empty() ? "false" : "true");
@@ -146,7 +146,7 @@ void Writer::patches() {
   out.reserve(out.size() + p.patches.size() * (components + 4) * kBytesAValue);
   key("NumPatches", std::to_string(p.patches.size()));
   key("PatchName", "[");
-  for (const calprofile_patch& patch : p.patches) out.append(ascii_string(patch.name)) += '\n';
+  for (const calprofile_patch& patch : p.patches) out.append(record_string(patch.name)) += '\n';
   out += "  ]\n";
   if (components > 0) {
     key("PatchColor", "[");

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "calibration/services.h"
+#include "core/halftone/halftone_table.h"
 #include "framework/ps_path.h"
 #include "framework/resource_paths.h"
 

@@ -9,7 +9,9 @@ namespace rip {
 // For one line of a comment: printable ASCII, and none of the marks that readers of such files
 // search for.
 std::string comment_text(std::string_view text);
-// A literal with its parentheses, of printable ASCII without a percent or number sign.
+// A literal with its parentheses, of printable ASCII without a percent sign.
 std::string ascii_string(std::string_view text);
+// One that the reader of configurations takes too, which knows no octal escapes.
+std::string record_string(std::string_view text);
 
 }  // namespace rip

@@ -1,8 +1,6 @@
 // The record of services, and the names that all of calibration goes by.
 #include "calibration/services.h"
 
-#include <utility>
-
 namespace rip {
 namespace {
 
@@ -20,16 +18,6 @@ std::string_view CalibrationDeviceDisplayName(std::string_view device) {
 std::string_view CalibrationDeviceOfDisplayName(std::string_view shown) {
   if (shown == kShownPress) return kPressDevice;
   return shown == kShownCurves ? kCurvesDevice : shown;
-}
-
-std::string_view complementary_colorant(std::string_view name) {
-  constexpr std::pair<std::string_view, std::string_view> kPairs[] = {
-      {"Cyan", "Red"}, {"Magenta", "Green"}, {"Yellow", "Blue"}, {"Black", "Gray"}};
-  for (const auto& [ink, light] : kPairs) {
-    if (name == ink) return light;
-    if (name == light) return ink;
-  }
-  return {};
 }
 
 const char* device_space_name(int channels) {

@@ -59,8 +59,6 @@ inline bool is_pseudo_device(std::string_view device) {
 std::string_view CalibrationDeviceDisplayName(std::string_view device);
 std::string_view CalibrationDeviceOfDisplayName(std::string_view shown);
 
-// Cyan and Red, Magenta and Green, Yellow and Blue, Black and Gray; empty for any other.
-std::string_view complementary_colorant(std::string_view name);
 // "DeviceRGB" for 3, "DeviceCMYK" for 4, else "DeviceGray".
 const char* device_space_name(int channels);
 

@@ -98,8 +98,10 @@ Test uses_calibration(std::string_view owner, std::string_view space, std::strin
 
 Test uses_color_setup(std::string_view device, std::string_view space, std::string_view name) {
   return [=](const PageSetup& setup) {
-    if (setup.device != device || setup.color_setup != name) return false;
-    const StyleSummary* style = FindSeparationStyle(device, setup.style);
+    // Plates get their colour setups from the press.
+    const bool of_press = setup.color_setup_device == "Press";
+    if ((of_press ? device != "Press" : setup.device != device) || setup.color_setup != name) return false;
+    const StyleSummary* style = FindSeparationStyle(setup.device, setup.style);
     return style && (style->family == space || style->calibration_family == space);
   };
 }

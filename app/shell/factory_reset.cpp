@@ -1,6 +1,7 @@
 // The list of what a reset reverts. A new store adds its line.
 #include "app/shell/factory_reset.h"
 
+#include "app/managers/calibration_groups.h"
 #include "app/managers/cassettes.h"
 #include "app/managers/device_prefs.h"
 #include "app/managers/media_config.h"
@@ -36,6 +37,7 @@ constexpr Store kStores[] = {
        LoadUiPreferences(SettingsLevel::factory);
        RevertGeneralPreferences();
      }},
+    {"Revert \"Device Calibration\"?\n (Warning: This deletes them!)", ClearCalibrationFolders},
     {"Revert \"Color Renderings and Rendering Intent Criteria Dictionaries\"?\n"
      " (Warning: This deletes them!)",
      [] {

@@ -1,6 +1,7 @@
 // The start of a program, as one list of steps. A new store adds its line.
 #include "app/shell/start_up.h"
 
+#include "app/managers/calibration_start.h"
 #include "app/managers/cassettes.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_manager.h"
@@ -150,6 +151,7 @@ constexpr void (*kSteps[])() = {
     [] { SelectMenuDevice(ui_preferences.selected_device); },
     ScreenNameListEnsure,
     LoadSeparationsManager,
+    StartCalibration,
     LoadPageSetupManager,
     LoadInputChannels,
     InitThroughput,

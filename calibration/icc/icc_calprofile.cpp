@@ -1,6 +1,7 @@
 // A profile as a calibration profile. What an ICC profile does not say comes from a base.
 #include "calibration/icc/icc_conversions.h"
 #include "calibration/services.h"
+#include "core/halftone/halftone_table.h"
 #include "platform/clock.h"
 
 namespace rip {

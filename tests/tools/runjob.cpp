@@ -13,11 +13,15 @@
 #include <thread>
 #include <vector>
 
+#include "calibration/icc/icc_device.h"
+#include "calibration/services.h"
 #include "core/devices/device_stubs.h"
 #include "core/interp/dict.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/startup.h"
+#include "framework/dv_paths.h"
+#include "framework/messages.h"
 #include "tests/tools/fresh_data_folder.h"
 #include "tests/tools/runjob_options.h"
 
@@ -128,6 +132,16 @@ void keep_screens_in(const fs::path& folder) {
   fs::create_directory_symlink(fs::absolute(folder / "Screens"), data_folder / "Screens");
 }
 
+// Profiles are installed for the job or for the press; there are no other devices here.
+void connect_calibration() {
+  SetDvFolder(data_folder.string() + "/");
+  calibration_services.monitor = calibration_services.alert = [](std::string_view message) {
+    std::string text;
+    FwMessageTranslate(message, text);
+    host_services.monitor(text);
+  };
+}
+
 HostServices host() {
   HostServices services;
   services.data_folder = data_folder.string();
@@ -161,6 +175,8 @@ int main(int count, char** arguments) {
   register_device_type(&config_device_type);
   register_device_type(&page_output_device_type);
   register_device_type(&page_buffer_device_type);
+  register_device_type(&icc_device_type);
+  connect_calibration();
   BootSettings settings;
   settings.memory = {size_t{4} << 30, size_t{1} << 30, size_t{256} << 20, true};
   if (const size_t size = options.memory_block << 20) {

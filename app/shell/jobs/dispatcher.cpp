@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "app/managers/icc_installation.h"
 #include "app/shell/channels/channel_jobs.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
@@ -59,6 +60,7 @@ bool dispatch_next_job(JobSetup& job) {
   SetBusyIndicator(BusyIndicator::interpreter, false);
   while (job.kind == JobKind::none) {
     tell_operator(operator_side.between_jobs);
+    RunPendingIccInstall();
     SaveInputChannelsIfDirty();
     job = find_job();
     if (job.kind == JobKind::none && !WaitOnce(kIdleSleep)) return false;
