@@ -3,6 +3,9 @@
 #include <cstdlib>
 
 #include "calibration/icc/icc_import.h"
+#include "core/interp/names.h"
+#include "core/interp/operators.h"
+#include "core/interp/run.h"
 #include "framework/resource_paths.h"
 #include "tests/calibration/data_folder.h"
 #include "tests/colour/managed.h"
@@ -17,22 +20,25 @@ class Session : public ManagedTest {
     run("/=string 128 string def /statusdict << /filename /filename load >> def "
         "1183615869 internaldict begin /interpop /interpop load def /abcop /abcop load def end "
         "/defineresource { pop exch pop dup setcolorspace } def "
-        "/try { [ 0 0.3 1 ] { currentcolor count 1 sub dup /n exch def { pop } repeat "
-        "  n 1 sub { dup } repeat setcolor 0 0 1 1 rectfill } forall } def");
+        "/try { [ 0 0.3 1 ] { /v exch def [ currentcolor ] { pop v } forall setcolor "
+        "  0 0 1 1 rectfill } forall erasepage } def");
   }
   void TestBody() override {}
 
   void must_run(const std::string& after) {
     std::filesystem::copy_file(FindResourceFile(kMade), folder_ / "made",
                                std::filesystem::copy_options::overwrite_existing);
-    const std::string said = run("/before save def (made) run " + after + " try") + run("erasepage before");
-    if (said != "-save-" || !run_restore()) std::fprintf(stderr, "%s\n", said.c_str()), abort();
+    const std::string said = run("/before save def (made) run " + after + " try");
+    if (!said.empty()) {
+      std::fprintf(stderr, "%s\n", said.c_str());
+      abort();
+    }
+    // Not from a string, which would be newer than the save.
+    run_and_keep("before");
+    if (!execute_object(ps_operator(sys::restore), true)) abort();
   }
 
   static constexpr const char* kMade = "Emulation/made";
-
- private:
-  bool run_restore() { return run_and_keep("before"), execute_object(ps_operator(sys::restore), true); }
 };
 
 }  // namespace

@@ -1,7 +1,9 @@
 // The deep comparison of objects.
 #include "core/interp/object_equality.h"
 
+#include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/names.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {
@@ -23,14 +25,12 @@ TEST_F(ObjectEquality, GoesByContents) {
       {"1 array dup 0 2 index put  1 array dup 0 [ 3 index ] put", false},
       {"2 { 1 32 { << /a 3 -1 roll >> } repeat } repeat", true},
   };
-  for (const auto& [operands, equal] : cases) {
-    run_and_keep(operands);
-    ASSERT_EQ(operand_count(), 2) << operands;
-    EXPECT_EQ(ps_object_equal(operand(1), operand(0)), equal) << operands;
-    pop_operands(2);
-  }
-  run_and_keep("2 { 1 32 { 1 array astore } repeat } repeat");
-  EXPECT_FALSE(ps_object_equal(operand(1), operand(0)));
+  auto are_equal = [&](const std::string& operands) {
+    EXPECT_EQ(run(operands + " /b exch def /a exch def"), "");
+    return ps_object_equal(*userdict_lookup(ps_name(cache_name("a"))), *userdict_lookup(ps_name(cache_name("b"))));
+  };
+  for (const auto& [operands, equal] : cases) EXPECT_EQ(are_equal(operands), equal) << operands;
+  EXPECT_FALSE(are_equal("2 { 1 32 { 1 array astore } repeat } repeat"));
   EXPECT_EQ(pending_error, PsError::limitcheck);
 }
 
