@@ -47,7 +47,8 @@ bool check(const calset_open_set& open, const MeasuredColorant& colorant) {
   for (size_t k = 0; k < std::min(patches.size(), colorant.readings.size()); ++k) {
     const std::string& name = colorant.readings[k].patch;
     if (!name.empty() && number_in(name) != number_in(open.target.patch_names[patches[k]])) {
-      return calibration_refuse("Patch values for colorant '%t' do not match target", colorant.name);
+      return calibration_refuse("Patch values for colorant '%t' do not match target",
+                                colorant.name);
     }
   }
   return colorant.readings.size() == patches.size() ||
@@ -72,7 +73,8 @@ ChannelMapping mapping_of(const calset_open_set& open, const std::string& channe
     if (colorant.name == channel) mapping.colorant = channel;
     const bool same_strip =
         calset_target_channel_for(open, colorant.name) == calset_target_channel_for(open, channel);
-    if (same_strip && can_convert(open, channel, colorant)) mapping.choices.push_back(colorant.name);
+    if (same_strip && can_convert(open, channel, colorant))
+      mapping.choices.push_back(colorant.name);
   }
   mapping.choices.emplace_back(kNoChange);
   return mapping;
@@ -80,7 +82,8 @@ ChannelMapping mapping_of(const calset_open_set& open, const std::string& channe
 
 ImportedChannel imported(const calset_open_set& open, const std::string& channel,
                          const MeasuredColorant& colorant) {
-  ImportedChannel result = {channel, colorant.name, *colorant.measurement_system, *colorant.filter, {}};
+  ImportedChannel result = {
+      channel, colorant.name, *colorant.measurement_system, *colorant.filter, {}};
   for (size_t patch : patches_for(open, colorant)) {
     const float reading = colorant.readings[result.readings.size()].value;
     result.readings.push_back({caltarget_patch_value(open.target, patch), reading});
@@ -110,7 +113,8 @@ std::optional<std::vector<ImportedChannel>> ImportCalibrationData(const calset_o
   std::vector<ImportedChannel> channels;
   for (const ChannelMapping& mapping : mappings) {
     auto colorant = std::ranges::find(*colorants, mapping.colorant, &MeasuredColorant::name);
-    if (colorant != colorants->end()) channels.push_back(imported(open, mapping.channel, *colorant));
+    if (colorant != colorants->end())
+      channels.push_back(imported(open, mapping.channel, *colorant));
   }
   return channels;
 }

@@ -56,7 +56,8 @@ struct calprofile_halftone {
   std::string spot_function = {};
 };
 
-// A text that is not given is written as "Unknown". An empty list of what it is valid for means any.
+// A text that is not given is written as "Unknown". An empty list of what it is valid for means
+// any.
 struct calprofile {
   using Text = std::optional<std::string>;
   static constexpr int32_t kNoPatch = -1;

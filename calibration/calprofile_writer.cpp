@@ -103,7 +103,8 @@ class Writer {
     out.append("  /").append(name).append(" ").append(value).append("\n");
   }
   std::string patch_name(int32_t index) const {
-    return record_string(index == calprofile::kNoPatch ? "Unknown" : profile_.patches[size_t(index)].name);
+    return record_string(index == calprofile::kNoPatch ? "Unknown"
+                                                       : profile_.patches[size_t(index)].name);
   }
   void patches();
 

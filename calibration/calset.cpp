@@ -109,7 +109,8 @@ FwCfgNode list_of(const Channels& channels, Number CalsetChannel::*field) {
 
 FwCfgNode list_of(const Channels& channels, ConfigName CalsetChannel::*field) {
   FwCfgNode list(Type::array);
-  for (const CalsetChannel& channel : channels) list.members.emplace_back(Type::string, channel.*field);
+  for (const CalsetChannel& channel : channels)
+    list.members.emplace_back(Type::string, channel.*field);
   return list;
 }
 
@@ -147,7 +148,8 @@ void calset_init(calset& set, std::string_view owner, std::string_view color_mod
   set.color_space = color_model;
   set.channels.clear();
   if (const auto& colorant_names = calibration_services.colorant_names) {
-    for (const std::string& name : colorant_names(is_pseudo_device(owner) ? "" : owner, color_model)) {
+    for (const std::string& name :
+         colorant_names(is_pseudo_device(owner) ? "" : owner, color_model)) {
       set.channels.push_back({name});
     }
   }

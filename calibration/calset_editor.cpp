@@ -19,14 +19,16 @@ bool check_target(const calset_open_set& open) {
   for (const std::string& channel : target.channels) {
     const bool unused = channel == "Black" && open.color_model == "DeviceRGB";
     if (!unused && calset_target_patch_count(target, channel) < 2) {
-      return calibration_refuse("Invalid target %t, channel %t does not contain at least two patches",
-                                target.name, channel);
+      return calibration_refuse(
+          "Invalid target %t, channel %t does not contain at least two patches", target.name,
+          channel);
     }
   }
   for (const CalsetChannel& channel : open.set->channels) {
     if (calset_target_channel_for(open, channel.name).empty()) {
-      return calibration_refuse("Invalid target %t, cannot select a target channel for channel '%t'",
-                                target.name, channel.name.text());
+      return calibration_refuse(
+          "Invalid target %t, cannot select a target channel for channel '%t'", target.name,
+          channel.name.text());
     }
   }
   return true;
@@ -54,7 +56,8 @@ CurvePoints calset_press_curve(const calprofile_linearization& linearization,
   }
   for (const CurvePoint& entry : conversion.points()) {
     // Beyond the readings each would get the level of their end, and might take its place.
-    const auto [darkest, lightest] = std::minmax(channel.readings.front().x, channel.readings.back().x);
+    const auto [darkest, lightest] =
+        std::minmax(channel.readings.front().x, channel.readings.back().x);
     const auto level = float(forward_lookup(channel.readings, entry.y));
     if (entry.y >= darkest && entry.y <= lightest && level >= 0 && level <= 1) {
       all.push_back({float(conversion.reading_of(entry.y)), level});
@@ -94,7 +97,8 @@ void calset_close(std::optional<calset_open_set>& open, bool keep) {
     // The next calibrated target is printed through what has just been made.
     if (!open->is_calibrated()) channel.reference.clear();
     if (open->owner != kPressDevice || !open->profile) continue;
-    const calprofile_linearization* served = calset_find_profile_channel(*open->profile, channel.name);
+    const calprofile_linearization* served =
+        calset_find_profile_channel(*open->profile, channel.name);
     const bool has_curve = served && !channel.readings.empty();
     channel.dot_gain = has_curve ? calset_press_curve(*served, channel) : CurvePoints();
   }
@@ -195,7 +199,8 @@ const calprofile_conversion_table* calset_find_linearization(const calset_open_s
       calibration_refuse("Measurement system '%s' could not be found", system.text());
     }
     system = "";
-    auto absolute = std::ranges::find(served->tables, false, &calprofile_conversion_table::relative);
+    auto absolute =
+        std::ranges::find(served->tables, false, &calprofile_conversion_table::relative);
     table = open.is_calibrated() && absolute != served->tables.end() ? &*absolute
                                                                      : &served->tables.front();
   }
@@ -238,9 +243,11 @@ bool calset_set_solid(calset_open_set& open, size_t channel, float density) {
 }
 
 void calset_convert(calset_open_set& open) {
-  if (open.set->state != calset::kPlainLevels || is_pseudo_device(open.owner) || !open.profile) return;
+  if (open.set->state != calset::kPlainLevels || is_pseudo_device(open.owner) || !open.profile)
+    return;
   for (CalsetChannel& channel : open.set->channels) {
-    const calprofile_linearization* served = calset_find_profile_channel(*open.profile, channel.name);
+    const calprofile_linearization* served =
+        calset_find_profile_channel(*open.profile, channel.name);
     if (!served) continue;
     const CurvePoints default_curve = curve_points(served->default_curve);
     for (CurvePoints* curve : {&channel.readings, &channel.reference}) {

@@ -46,7 +46,8 @@ inline size_t calset_target_patch_count(const caltarget& target, std::string_vie
 const calprofile_linearization* calset_find_profile_channel(const calprofile& profile,
                                                             std::string_view channel);
 const calprofile_conversion_table* calset_find_conversion_table(
-    const calprofile_linearization& linearization, std::string_view system, std::string_view filter);
+    const calprofile_linearization& linearization, std::string_view system,
+    std::string_view filter);
 // For a system that is empty or unknown, the first that will do; an unknown one is emptied.
 const calprofile_conversion_table* calset_find_linearization(const calset_open_set& open,
                                                              std::string_view channel,

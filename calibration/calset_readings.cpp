@@ -41,7 +41,8 @@ CurvePoints lights_of(const calset_open_set& open, const ReadingConversion& conv
       has_paper && conversion.subtracts_paper ? absolute(*paper) - conversion.reading_of(1) : 0;
   CurvePoints lights;
   for (const CurvePoint& one : readings) {
-    const float light = one.y == kNoReading ? kGap : float(conversion.light_of(absolute(one) - offset));
+    const float light =
+        one.y == kNoReading ? kGap : float(conversion.light_of(absolute(one) - offset));
     lights.push_back({light, printed_level(open, channel, one.x)});
   }
   std::ranges::sort(lights, {}, [](const CurvePoint& one) { return std::pair(one.y, one.x); });
@@ -54,7 +55,8 @@ void fill_gaps(CurvePoints& lights) {
   std::ranges::copy_if(lights, std::back_inserter(known), is_known);
   for (CurvePoint& gap : lights) {
     if (is_known(gap)) continue;
-    const auto later = size_t(std::ranges::upper_bound(known, gap.y, {}, &CurvePoint::y) - known.begin());
+    const auto later =
+        size_t(std::ranges::upper_bound(known, gap.y, {}, &CurvePoint::y) - known.begin());
     CurvePoint low = {0, 0}, high = {1, 1};
     if (known.size() >= 2) {
       const size_t second = std::clamp<size_t>(later, 1, known.size() - 1);
@@ -74,7 +76,8 @@ void smooth(CurvePoints& lights) {
   const CurvePoints rough = lights;
   for (size_t i = 2; i + 2 < lights.size(); ++i) {
     double sum = 0;
-    for (int k = -2; k <= 2; ++k) sum += kKernel[k + 2] * inverse_lookup(rough, rough[i].y + k * kSpacing);
+    for (int k = -2; k <= 2; ++k)
+      sum += kKernel[k + 2] * inverse_lookup(rough, rough[i].y + k * kSpacing);
     lights[i].x = float(std::clamp(sum, rough[i].x - kFarthest, rough[i].x + kFarthest));
   }
 }
@@ -101,7 +104,8 @@ bool import_channel(calset_open_set& open, const ImportedChannel& imported) {
   if (index < 0) return calibration_refuse("Channel for '%s' could not be found", imported.channel);
   const calprofile_linearization* served =
       open.profile ? calset_find_profile_channel(*open.profile, imported.channel) : nullptr;
-  if (served && !calset_find_conversion_table(*served, imported.measurement_system, imported.filter)) {
+  if (served &&
+      !calset_find_conversion_table(*served, imported.measurement_system, imported.filter)) {
     return calibration_refuse(
         "Unable to import readings: cannot convert import data using measurement system '%t' and "
         "filter '%t' for channel '%t'",
@@ -148,7 +152,8 @@ std::optional<CurvePoints> calset_channel_curve(calset_open_set& open, size_t in
                            ? conversion->reading_of(channel.paper) - conversion->reading_of(1)
                            : 0;
   CurvePoints curve;
-  for (size_t patch : caltarget_patches_of(open.target, calset_target_channel_for(open, channel.name))) {
+  for (size_t patch :
+       caltarget_patches_of(open.target, calset_target_channel_for(open, channel.name))) {
     const float level = caltarget_patch_value(open.target, patch);
     const double light = inverse_lookup(channel.readings, printed_level(open, channel, level));
     const double reading = conversion->reading_of(light) + paper;

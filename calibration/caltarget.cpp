@@ -82,7 +82,9 @@ bool check_colors(const caltarget& target) {
       return calibration_refuse("A PatchColor is < 0 or > 1 in %s\n", target.name);
     }
   }
-  auto is_channel = [&](const std::string& name) { return std::ranges::count(target.channels, name); };
+  auto is_channel = [&](const std::string& name) {
+    return std::ranges::count(target.channels, name);
+  };
   return std::ranges::all_of(target.patch_colorants, is_channel) ||
          calibration_refuse(
              "An element of PatchColorant does not match a color from PatchColorSpace in %s\n",
@@ -108,7 +110,8 @@ bool check_paper_patch(const caltarget& target, const std::string& channel) {
 bool check_order(const caltarget& target, const std::string& channel) {
   const std::vector<size_t> patches = caltarget_patches_of(target, channel);
   auto step = [&](size_t i) {
-    return caltarget_patch_value(target, patches[i]) - caltarget_patch_value(target, patches[i - 1]);
+    return caltarget_patch_value(target, patches[i]) -
+           caltarget_patch_value(target, patches[i - 1]);
   };
   for (size_t i = 2; i < patches.size(); ++i) {
     if (step(1) >= 0 ? step(i) < 0 : step(i) > 0) {
@@ -119,7 +122,8 @@ bool check_order(const caltarget& target, const std::string& channel) {
 }
 
 bool check(const caltarget& target) {
-  if (target.channels.empty()) return calibration_refuse("Invalid PatchColorSpace in cmyk target\n");
+  if (target.channels.empty())
+    return calibration_refuse("Invalid PatchColorSpace in cmyk target\n");
   auto each_channel = [&](auto test) {
     return std::ranges::all_of(target.channels, [&](auto& name) { return test(target, name); });
   };

@@ -76,11 +76,12 @@ bool Reader::read_header(int32_t& count) {
   bool has_profile = false, has_target = false, agreed = true;
   while (agreed && need_line()) {
     if (take_tag("#Device: ")) {
-      agreed = line_ == expected_.device ||
-               calibration_confirm(
-                   "Device '%t' used for import data does not match device '%t' of calibration "
-                   "set.\nImport anyway?",
-                   CalibrationDeviceDisplayName(line_), CalibrationDeviceDisplayName(expected_.device));
+      agreed =
+          line_ == expected_.device ||
+          calibration_confirm(
+              "Device '%t' used for import data does not match device '%t' of calibration "
+              "set.\nImport anyway?",
+              CalibrationDeviceDisplayName(line_), CalibrationDeviceDisplayName(expected_.device));
     } else if (take_tag("#Profile: ")) {
       has_profile = true;
       agreed = line_ == expected_.profile ||
@@ -121,7 +122,8 @@ bool Reader::read_tags(MeasuredColorant& colorant, int32_t& count) {
   }
   const std::string& name = colorant.name;
   if (!colorant.measurement_system) {
-    return calibration_refuse("Import data does not specify measurement system for colorant '%t'", name);
+    return calibration_refuse("Import data does not specify measurement system for colorant '%t'",
+                              name);
   }
   if (!colorant.filter) {
     return calibration_refuse("Import data does not specify filter for colorant '%t'", name);
@@ -131,8 +133,9 @@ bool Reader::read_tags(MeasuredColorant& colorant, int32_t& count) {
         "Import data does not specify number of readings for colorant '%t' correctly", name);
   }
   return count <= MeasuredColorant::kMostReadings ||
-         calibration_refuse("Import data contains too many readings for colorant '%t', maximum is %d",
-                            name, MeasuredColorant::kMostReadings);
+         calibration_refuse(
+             "Import data contains too many readings for colorant '%t', maximum is %d", name,
+             MeasuredColorant::kMostReadings);
 }
 
 bool Reader::read_reading(MeasuredColorant& colorant) {
@@ -150,8 +153,9 @@ bool Reader::read_reading(MeasuredColorant& colorant) {
   double value;
   if (!FwStrToD(number, value) || !(std::abs(value) < kLargest) ||
       !(is_blank(number) || number.starts_with(','))) {
-    return calibration_refuse("Import data contains badly formed reading: colorant '%t', reading '%s'",
-                              colorant.name, line_.substr(comma + 1));
+    return calibration_refuse(
+        "Import data contains badly formed reading: colorant '%t', reading '%s'", colorant.name,
+        line_.substr(comma + 1));
   }
   colorant.readings.push_back({as_name(patch), float(value)});
   return true;

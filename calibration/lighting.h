@@ -17,7 +17,8 @@ struct lighting_record {
   std::vector<std::array<double, 2>> spectrum;  // wavelength and power
 };
 
-// `path` is a resource's, as in "Lighting/Monitor D65". After a failure lighting_error_text says why.
+// `path` is a resource's, as in "Lighting/Monitor D65". After a failure lighting_error_text says
+// why.
 std::optional<lighting_record> lighting_read(std::string_view path);
 std::optional<lighting_record> lighting_parse(std::string_view text);
 const std::string& lighting_error_text();

@@ -9,7 +9,8 @@ namespace {
 using Type = FwCfgNode::Type;
 
 // By PatchCollector::Key.
-constexpr std::string_view kKeys[] = {"", "NumPatches", "PatchName", "PatchColor", "MeasurementXYZ"};
+constexpr std::string_view kKeys[] = {"", "NumPatches", "PatchName", "PatchColor",
+                                      "MeasurementXYZ"};
 constexpr int kListDepth = 2, kPatchDepth = 3;
 
 bool inconsistent() {
@@ -23,7 +24,8 @@ FwCfgVerdict PatchCollector::calprofile_color_data_hook(const FwCfgNode& node, b
   FwCfgVerdict verdict = FwCfgVerdict::skip;
   if (key_ == Key::none) {
     const bool may_select = depth_ == 1 && node.is_key && node.type == Type::name;
-    const auto* key = may_select ? std::find(kKeys + 1, std::end(kKeys), node.text) : std::end(kKeys);
+    const auto* key =
+        may_select ? std::find(kKeys + 1, std::end(kKeys), node.text) : std::end(kKeys);
     if (key == std::end(kKeys)) {
       verdict = FwCfgVerdict::keep;
     } else {
@@ -89,7 +91,8 @@ bool PatchCollector::begin_patch() {
 
 bool PatchCollector::end_patch() {
   if (key_ == Key::looks) {
-    return in_patch_ == 3 || calprofile_set_error("/MeasurementXYZ subarray does not have 3 values");
+    return in_patch_ == 3 ||
+           calprofile_set_error("/MeasurementXYZ subarray does not have 3 values");
   }
   if (in_list_ == 1) components = in_patch_;
   return (in_patch_ > 0 && in_patch_ == components) ||

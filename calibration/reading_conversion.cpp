@@ -12,7 +12,8 @@ using Column = float CurvePoint::*;
 double lookup(std::span<const CurvePoint> curve, Column from, Column to, double value) {
   if (curve.size() < 2) return value;
   const double sign = curve.front().*from <= curve.back().*from ? 1 : -1;
-  auto past = std::ranges::find_if(curve, [&](auto& one) { return sign * (one.*from - value) >= 0; });
+  auto past =
+      std::ranges::find_if(curve, [&](auto& one) { return sign * (one.*from - value) >= 0; });
   if (past == curve.begin()) return curve.front().*to;
   if (past == curve.end()) return curve.back().*to;
   const CurvePoint &low = past[-1], &high = *past;

@@ -22,9 +22,8 @@ std::optional<std::string> read_record_text(std::string_view path, std::string_v
   for (size_t got = kBlock; got == kBlock;) {
     const size_t before = text.size();
     text.resize(before + kBlock);
-    if (before > FwCfgIo::kLargestFile ||
-        platform::read_at(file, int64_t(before), &text[before], kBlock, got) !=
-            platform::Error::none) {
+    if (before > FwCfgIo::kLargestFile || platform::read_at(file, int64_t(before), &text[before],
+                                                            kBlock, got) != platform::Error::none) {
       return {};
     }
     text.resize(before + got);

@@ -11,8 +11,8 @@
 
 namespace rip {
 
-// The file of a resource, or of a name that begins with "%os%". With a marker it is read only as far
-// as that.
+// The file of a resource, or of a name that begins with "%os%". With a marker it is read only as
+// far as that.
 std::optional<std::string> read_record_text(std::string_view path, std::string_view marker = {});
 // Makes folders as needed; the file is there whole, or as it was before.
 bool write_resource_text(std::string_view path, std::string_view text);

@@ -89,7 +89,8 @@ std::string FormatCalibrationGroupPath(CalibrationFolder folder, const Calibrati
 
 std::optional<CalibrationGroup> LoadCalibrationGroup(const CalibrationPlace& place,
                                                      bool prefer_working_copy) {
-  const CalibrationFolder folder = prefer_working_copy && exists(modified, place) ? modified : original;
+  const CalibrationFolder folder =
+      prefer_working_copy && exists(modified, place) ? modified : original;
   if (!exists(folder, place)) return {};
   const std::string path = FormatCalibrationGroupPath(folder, place);
   CalibrationGroup sets;
@@ -100,9 +101,11 @@ std::optional<CalibrationGroup> LoadCalibrationGroup(const CalibrationPlace& pla
   return {};
 }
 
-bool SaveCalibrationGroup(const CalibrationGroup& sets, const CalibrationPlace& place, bool commit) {
-  const FwCfgResult result = WriteConfigRecord(
-      FormatCalibrationGroupPath(commit ? original : modified, place), kCalibrationGroupRecord, &sets);
+bool SaveCalibrationGroup(const CalibrationGroup& sets, const CalibrationPlace& place,
+                          bool commit) {
+  const FwCfgResult result =
+      WriteConfigRecord(FormatCalibrationGroupPath(commit ? original : modified, place),
+                        kCalibrationGroupRecord, &sets);
   if (result != FwCfgResult::ok) {
     tell_operator(operator_side.beep);
     report(result, true, place);
@@ -119,7 +122,8 @@ bool DeleteCalibrationGroup(const CalibrationPlace& place) {
           write_resource_text(FormatCalibrationGroupPath(deleted, place), ""));
 }
 
-bool CalibrationGroupExists(std::string_view owner, std::string_view space, std::string_view group) {
+bool CalibrationGroupExists(std::string_view owner, std::string_view space,
+                            std::string_view group) {
   return group == kNoName ||
          exists(original, {std::string(owner), std::string(space), std::string(group)});
 }

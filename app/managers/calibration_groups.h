@@ -1,5 +1,5 @@
-// The calibration sets of each owner and colour space, in named groups of one file each. An owner is a
-// device, "Press" or "Curves".
+// The calibration sets of each owner and colour space, in named groups of one file each. An owner
+// is a device, "Press" or "Curves".
 //
 // An edit changes only working copies, and leaves a marker for a group that is to go. Committing
 // brings that into the files that jobs read, a group at a time; what a kill leaves undone can be

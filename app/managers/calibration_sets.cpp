@@ -19,7 +19,8 @@ namespace {
 // The place of its resolution in the device's list, which is that of its ruling too.
 size_t ruling_index(const DeviceUserPrefs& prefs) {
   const DeviceConfig* config = GetDeviceConfig(prefs.device);
-  const size_t count = config ? std::min(std::size(config->x_resolutions), std::size(prefs.lpi)) : 0;
+  const size_t count =
+      config ? std::min(std::size(config->x_resolutions), std::size(prefs.lpi)) : 0;
   for (size_t i = 0; i < count; ++i) {
     if (float(DeviceResolutionX(*config, int(i))) == prefs.x_resolution) return i;
   }
@@ -82,11 +83,13 @@ calset NewCalibrationSet(std::string_view owner, std::string_view space) {
 
 void CopyCalibrationSet(CalibrationGroup& sets, calset copy) {
   auto is_taken = [&] {
-    return std::ranges::any_of(sets, [&](const calset& set) { return set.name == copy.name.text(); });
+    return std::ranges::any_of(sets,
+                               [&](const calset& set) { return set.name == copy.name.text(); });
   };
   for (int number = 1; is_taken(); ++number) {
     const std::string suffix = "~[" + std::to_string(number) + "]", stem(stem_of(copy.name));
-    copy.name = stem.substr(0, FwStrWholeCharacters(stem, sizeof copy.name - 1 - suffix.size())) + suffix;
+    copy.name =
+        stem.substr(0, FwStrWholeCharacters(stem, sizeof copy.name - 1 - suffix.size())) + suffix;
   }
   sets.push_back(std::move(copy));
 }

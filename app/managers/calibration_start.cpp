@@ -21,19 +21,18 @@ std::vector<std::string> colorant_names(std::string_view device, std::string_vie
 }  // namespace
 
 void StartCalibration() {
-  calibration_services = {
-      .monitor = gui_monitor_puts,
-      .alert = alert_text,
-      .confirm = confirm,
-      .device_exists = DeviceRecordExists,
-      .device_has_space =
-          [](std::string_view device, std::string_view space) {
-            return !device.empty() && !colorant_names(device, space).empty();
-          },
-      .colorant_names = colorant_names,
-      .profile_installed = UpdateStandardCalibrationCurves,
-      .oem_number = get_oem_number,
-      .poll = [] { DvOftenActivateSafe(); }};
+  calibration_services = {.monitor = gui_monitor_puts,
+                          .alert = alert_text,
+                          .confirm = confirm,
+                          .device_exists = DeviceRecordExists,
+                          .device_has_space =
+                              [](std::string_view device, std::string_view space) {
+                                return !device.empty() && !colorant_names(device, space).empty();
+                              },
+                          .colorant_names = colorant_names,
+                          .profile_installed = UpdateStandardCalibrationCurves,
+                          .oem_number = get_oem_number,
+                          .poll = [] { DvOftenActivateSafe(); }};
   calibration_checks = {CalibrationGroupExists, CalibrationSetInGroup};
   register_device_type(&icc_device_type);
   UpdatePressStandardCurves();

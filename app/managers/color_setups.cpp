@@ -76,9 +76,12 @@ bool DeviceTakesProfiles(std::string_view device, std::string_view space) {
 }
 
 std::vector<std::string> ColorSetupSpaces(std::string_view device) {
-  const auto selection = ColorantSelectionForDevice(is_pseudo_device(device) ? kPreviewDevice : device);
-  std::vector<std::string> spaces = selection ? selection->family_names() : std::vector<std::string>();
-  std::erase_if(spaces, [&](const std::string& space) { return !DeviceTakesProfiles(device, space); });
+  const auto selection =
+      ColorantSelectionForDevice(is_pseudo_device(device) ? kPreviewDevice : device);
+  std::vector<std::string> spaces =
+      selection ? selection->family_names() : std::vector<std::string>();
+  std::erase_if(spaces,
+                [&](const std::string& space) { return !DeviceTakesProfiles(device, space); });
   return spaces;
 }
 

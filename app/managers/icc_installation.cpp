@@ -38,7 +38,8 @@ const char* IccInstallation::color_space() const {
 
 std::optional<IccInstallation> ReadIccProfile(const std::string& native_path) {
   IccInstallation installation;
-  if (IccResult result = icc_import_open_file(installation.import, native_path); result != IccResult::ok) {
+  if (IccResult result = icc_import_open_file(installation.import, native_path);
+      result != IccResult::ok) {
     alert_result(result, native_path);
     return {};
   }
@@ -72,7 +73,8 @@ std::vector<std::string> ChooseLinearCalibration(IccInstallation& installation) 
   IccInstallRequest& request = installation.request;
   std::vector<std::string> names;
   if (!request.device.empty()) {
-    names = ListProfileNames(installation.color_space(), CalibrationDeviceOfDisplayName(request.device), false);
+    names = ListProfileNames(installation.color_space(),
+                             CalibrationDeviceOfDisplayName(request.device), false);
   }
   request.base_profile = names.empty() || std::ranges::count(names, "Linear") ? "Linear" : names[0];
   return names;
@@ -101,7 +103,8 @@ void RunPendingIccInstall() {
     pending.pop_front();
     tell_operator(on_icc_install, true);
     SetBusyIndicator(BusyIndicator::interpreter, true);
-    alert_result(install_icc_profile(installation.import, installation.request), installation.request.name);
+    alert_result(install_icc_profile(installation.import, installation.request),
+                 installation.request.name);
     SetBusyIndicator(BusyIndicator::interpreter, false);
     tell_operator(on_icc_install, false);
   }

@@ -24,7 +24,8 @@ struct Folder {
 };
 
 std::vector<std::string> devices_of(const IccProfileFilter& filter) {
-  if (filter.device != kAnyChoice) return {std::string(CalibrationDeviceOfDisplayName(filter.device))};
+  if (filter.device != kAnyChoice)
+    return {std::string(CalibrationDeviceOfDisplayName(filter.device))};
   std::vector<std::string> devices = DeviceNames();
   devices.insert(devices.begin(), kPressDevice);
   return devices;
@@ -36,9 +37,11 @@ std::vector<Folder> folders_of(const IccProfileFilter& filter) {
     if (filter.space != kAnyChoice && filter.space != "Device" + word) continue;
     folders.push_back({"Interpret" + word + "/", kInputUse});
     for (const std::string& device : devices_of(filter)) {
-      folders.push_back({FormatProfilePath("Device" + word, device, "", false), kDeviceProfileUse, device});
+      folders.push_back(
+          {FormatProfilePath("Device" + word, device, "", false), kDeviceProfileUse, device});
       if (word == "Gray") continue;
-      folders.push_back({"DeviceLink" + word + "/" + FwPsPathEscaped(device) + "/", kDeviceLinkUse});
+      folders.push_back(
+          {"DeviceLink" + word + "/" + FwPsPathEscaped(device) + "/", kDeviceLinkUse});
     }
   }
   return folders;
@@ -94,7 +97,8 @@ std::vector<std::string> dictionaries_of(const Folder& folder, const std::string
 
 bool uninstall(const std::string& name, unsigned uses, const IccProfileFilter& filter) {
   if (const std::optional<std::string> setup = color_setup_using(name)) {
-    alert("Unable to uninstall the profile '%s' because it is used by the color setup '%s'", name, *setup);
+    alert("Unable to uninstall the profile '%s' because it is used by the color setup '%s'", name,
+          *setup);
     return false;
   }
   const std::string leaf = FwPsPathEscaped(name);

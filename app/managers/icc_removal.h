@@ -1,5 +1,5 @@
-// Listing what has been made of ICC profiles, and taking it away again. Resources that somebody else
-// has written are neither listed nor touched.
+// Listing what has been made of ICC profiles, and taking it away again. Resources that somebody
+// else has written are neither listed nor touched.
 #pragma once
 
 #include <span>

@@ -100,7 +100,8 @@ Test uses_color_setup(std::string_view device, std::string_view space, std::stri
   return [=](const PageSetup& setup) {
     // Plates get their colour setups from the press.
     const bool of_press = setup.color_setup_device == "Press";
-    if ((of_press ? device != "Press" : setup.device != device) || setup.color_setup != name) return false;
+    if ((of_press ? device != "Press" : setup.device != device) || setup.color_setup != name)
+      return false;
     const StyleSummary* style = FindSeparationStyle(setup.device, setup.style);
     return style && (style->family == space || style->calibration_family == space);
   };

@@ -71,7 +71,8 @@ void list_renderings(const icc_import_state& state, std::string_view base_name, 
   }
 }
 
-// The base of an RGB device may call its channels by the lights, where the new profile has the inks.
+// The base of an RGB device may call its channels by the lights, where the new profile has the
+// inks.
 void name_channels_alike(const calprofile& made, calprofile& base) {
   for (const std::string& channel : made.channel_names) {
     if (base.linearization_of(channel)) continue;
@@ -110,7 +111,8 @@ IccResult icc_make_calprofile(const icc_import_state& state, const IccSource& so
                               const std::vector<IccResponse>& responses, IccCapability kind,
                               const IccCalprofileOptions& options) {
   calprofile base, made;
-  if (kind == kIccCalibration) base = calprofile_read(options.base_profile_path, false).value_or(base);
+  if (kind == kIccCalibration)
+    base = calprofile_read(options.base_profile_path, false).value_or(base);
   take_from_base(base, made);
   fill_header(state.profile, made);
   list_renderings(state, options.crd_base_name, made);

@@ -61,7 +61,8 @@ void put_tone_space(IccText& out, const IccProfile& profile, const IccToneCurves
   out.text += is_gray ? "  /CIEBasedA\n  <<\n" : "  /CIEBasedABC\n  <<\n";
   put_identity(out, profile);
   if (is_gray) {
-    out.put_xyz("    /MatrixA [%f %f %f]\n    /RangeA [0.0 1.0]\n    /DecodeA \n", profile.illuminant);
+    out.put_xyz("    /MatrixA [%f %f %f]\n    /RangeA [0.0 1.0]\n    /DecodeA \n",
+                profile.illuminant);
   } else {
     out.put_matrix_abc(4, tones.colorants);
     out.text += "    /RangeABC [0.0 1.0 0.0 1.0 0.0 1.0]\n    /DecodeABC [\n";
@@ -87,7 +88,8 @@ void put_lab_decoding(IccText& out, const IccProfile& profile, const IccLut& lut
       icc_probe_csa_factors(profile, lut));
   out.text += "      /MatrixABC [ 1 1 1 1 0 0 0 0 -1 ]\n      /DecodeLMN [\n";
   for (size_t i = 0; i < 3; ++i) {
-    out.text += "        { dup 6 29 div ge {dup dup mul mul}{4 29 div sub 108 841 div mul} ifelse\n";
+    out.text +=
+        "        { dup 6 29 div ge {dup dup mul mul}{4 29 div sub 108 841 div mul} ifelse\n";
     out.put("          %f mul} bind%s\n", profile.media_white[i], i == 2 ? "]" : "");
   }
   out.text += "      /RangeLMN [ -0.1181 1.2540 0.1379 1.0000 -0.4971 1.6400 ]\n";
@@ -178,9 +180,9 @@ IccResult icc_color_space_text(const IccProfile& profile, const IccSource& sourc
                                IccCapability kind, std::string_view name, std::string& text) {
   const std::optional<IccLut>& lut = source.lut;
   if (lut && !has_a_form(profile, *lut)) return IccResult::unsuitable_data;
-  const std::string resource =
-      FwFormat(FormatMode::plain, kind == kIccDeviceLink ? "DeviceLink%s/%.200s" : "Device%s/%.200s",
-               icc_space_word(profile.data_channels), name);
+  const std::string resource = FwFormat(
+      FormatMode::plain, kind == kIccDeviceLink ? "DeviceLink%s/%.200s" : "Device%s/%.200s",
+      icc_space_word(profile.data_channels), name);
   IccText out;
   out.icc_write_header_comments(profile, kind, resource);
   out.icc_write_profile_comments(profile);

@@ -28,6 +28,7 @@ IccResult icc_make_calprofile(const icc_import_state& state, const IccSource& so
                               const std::vector<IccResponse>& responses, IccCapability kind,
                               const IccCalprofileOptions& options);
 // Patches all over the table's grid, with their white and black.
-void icc_sample_patches(const IccProfile& profile, const IccLut& lut, bool reduce, calprofile& made);
+void icc_sample_patches(const IccProfile& profile, const IccLut& lut, bool reduce,
+                        calprofile& made);
 
 }  // namespace rip

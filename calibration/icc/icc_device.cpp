@@ -32,10 +32,20 @@ Mounted& mounted(device_entry* device) {
 // ---------------------------------------------------------------- parameters
 
 // The first ten are the uses, which the results list.
-constexpr std::string_view kParams[] = {
-    "Resample", "Emulation", "InterpretAs", "DeviceLink", "NamedColors", "Profile",
-    "CRD0",     "CRD1",      "CRD2",        "CRD3",       "Name",        "DeviceName",
-    "CalibrationProfile",    "JobLocal"};
+constexpr std::string_view kParams[] = {"Resample",
+                                        "Emulation",
+                                        "InterpretAs",
+                                        "DeviceLink",
+                                        "NamedColors",
+                                        "Profile",
+                                        "CRD0",
+                                        "CRD1",
+                                        "CRD2",
+                                        "CRD3",
+                                        "Name",
+                                        "DeviceName",
+                                        "CalibrationProfile",
+                                        "JobLocal"};
 constexpr size_t kUses = 10, kParamCount = std::size(kParams);
 
 int32_t& use_field(Request& request, size_t index) {

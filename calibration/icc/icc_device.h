@@ -1,6 +1,6 @@
-// The device through which PostScript installs profiles. Its parameters say what to make; reading it
-// makes that of the file on top of the operand stack, and gives PostScript that loads what was made
-// for the job and leaves "results success".
+// The device through which PostScript installs profiles. Its parameters say what to make; reading
+// it makes that of the file on top of the operand stack, and gives PostScript that loads what was
+// made for the job and leaves "results success".
 #pragma once
 
 #include "core/devices/device.h"

@@ -43,9 +43,9 @@ void select_methods(icc_import_state& state) {
   const IccProfile& profile = state.profile;
   const IccSignature space = profile.header.data_space;
   state.calibration_method = first_method(profile, {"A2B1"_icc, kIccRgbCurves, kIccGrayCurve});
-  state.space_method = first_method(profile, {"A2B0"_icc, "A2B1"_icc,
-                                              space == "RGB "_icc ? kIccRgbCurves : kIccNoMethod,
-                                              space == "GRAY"_icc ? kIccGrayCurve : kIccNoMethod});
+  state.space_method = first_method(
+      profile, {"A2B0"_icc, "A2B1"_icc, space == "RGB "_icc ? kIccRgbCurves : kIccNoMethod,
+                space == "GRAY"_icc ? kIccGrayCurve : kIccNoMethod});
   state.rendering_methods = {first_method(profile, {"B2A0"_icc}), kIccNoMethod,
                              first_method(profile, {"B2A2"_icc}),
                              first_method(profile, {"B2A1"_icc, kIccRgbCurves, kIccGrayCurve})};

@@ -45,7 +45,8 @@ struct icc_import_state {
 
   IccSignature calibration_method = kIccNoMethod, space_method = kIccNoMethod;
   std::array<IccSignature, kIccIntents> rendering_methods = {};
-  // Where each intent's table lies in the file, which names its dictionary. 0: none is to be written.
+  // Where each intent's table lies in the file, which names its dictionary. 0: none is to be
+  // written.
   std::array<int64_t, kIccIntents> positions = {};
 };
 using IccImport = std::unique_ptr<icc_import_state>;

@@ -57,7 +57,8 @@ class Installation {
     if (!wants(use) || !(request_.temporary || request_.calibration > 0)) return;
     const std::string base = path(renderings);
     const std::optional<std::string> file = icc_crd_name(*import_, intent, base);
-    const IccResult made = icc_import_crd(import_, icc_intent_flag(intent), base, request_.temporary);
+    const IccResult made =
+        icc_import_crd(import_, icc_intent_flag(intent), base, request_.temporary);
     if (note(use, base, made) && file) load(*file, on_device(*file), "LoadCRD");
   }
 

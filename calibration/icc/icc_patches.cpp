@@ -45,7 +45,8 @@ std::vector<Sample> samples_along(const IccProfile& profile, const IccLut& lut, 
   for (size_t i = 0; i < count; ++i) {
     const size_t j = rises ? i : count - 1 - i, spread = j * step + std::min(j, wider);
     const size_t node = rises ? spread : last - spread;
-    const double value = icc_curve_invert(curve, double(lut.maximum()) / double(last) * double(node));
+    const double value =
+        icc_curve_invert(curve, double(lut.maximum()) / double(last) * double(node));
     // The profile that is made of an RGB device speaks of cyan, magenta and yellow.
     samples.push_back({node, profile.header.data_space == "RGB "_icc ? 1 - value : value});
   }

@@ -62,8 +62,8 @@ std::optional<IccMatrix> inverse_of(const IccMatrix& m) {
 // False for a curve that never rises.
 bool put_inverted_curve(IccText& out, const IccCurve& curve) {
   if (curve.size() <= 1) {
-    // Colours that the device can't show are below 0 here, and those have no roots. Above 1 there is
-    // only the danger of overflow.
+    // Colours that the device can't show are below 0 here, and those have no roots. Above 1 there
+    // is only the danger of overflow.
     const bool has_gamma = !curve.empty() && curve[0] != 0;
     out.put(has_gamma ? "    { dup 0 lt {pop 0} if dup 1 gt {pop 1} if 1.0 %f div exp } bind\n"
                       : "    { } bind\n",

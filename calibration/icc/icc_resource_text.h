@@ -1,5 +1,5 @@
-// What colour spaces and rendering dictionaries share: the comments at their top, and how their text
-// is put together.
+// What colour spaces and rendering dictionaries share: the comments at their top, and how their
+// text is put together.
 #pragma once
 
 #include <string>

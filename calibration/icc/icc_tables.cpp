@@ -62,7 +62,10 @@ constexpr Probe kRenderingProbes[] = {
     {"mft1"_icc, 0, {1, kGray8, kGray8}, {1, 1, 1}},
     {"mft2"_icc, 0, {1, kGray8, kGray8}, {kWider, kWider, kWider}},
     {"mft2"_icc, 0, {1, kGray16, kGray16}, {kWider, 1, 1}},
-    {"mft1"_icc, 32, {1, 0.5012017725490195, 0.5012017725490195}, {1, 0.99848790625, 0.99848790625}},
+    {"mft1"_icc,
+     32,
+     {1, 0.5012017725490195, 0.5012017725490195},
+     {1, 0.99848790625, 0.99848790625}},
 };
 constexpr Probe kSpaceProbes[] = {
     {"mft2"_icc, 0, {kWhite16, kGray16, kGray16}, {1, 1, 1}},

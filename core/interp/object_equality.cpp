@@ -58,7 +58,8 @@ bool entries_equal(const Pair& owners, const Pair& dicts, KeyTest counts, int de
   const bool alike = dict_each(dicts.a, [&](const ps_object& key, const ps_object& value) {
     if (!counts(key)) return true;
     const ps_object* other = dict_lookup_checked(dicts.b, key);
-    return other && other->type() == value.type() && (!is_simple(value) || other->bits == value.bits);
+    return other && other->type() == value.type() &&
+           (!is_simple(value) || other->bits == value.bits);
   });
   if (!alike) return false;
   if (const std::optional<bool> known = recurs(owners.a, owners.b, depth, memo)) return *known;

@@ -35,7 +35,8 @@ class ColorSetups : public Shop {
   }
   static void use(const ColorSetup& colors) {
     ASSERT_TRUE(SaveColorSetups("Press", "DeviceCMYK", {colors}));
-    change_page_setup([](PageSetup& setup) { setup.color_setup = "Match", setup.color_setup_device = "Press"; });
+    change_page_setup(
+        [](PageSetup& setup) { setup.color_setup = "Match", setup.color_setup_device = "Press"; });
   }
 
   // Each colour as a fill at y = 2, and as a picture at y = 7.
@@ -43,7 +44,8 @@ class ColorSetups : public Shop {
     std::string job;
     for (const Color& color : colors) {
       std::string samples;
-      for (double value : color) samples += FwFormat(FormatMode::plain, "%02x", int32_t(value * 255 + 0.5));
+      for (double value : color)
+        samples += FwFormat(FormatMode::plain, "%02x", int32_t(value * 255 + 0.5));
       job += numbers(color) + (color.size() == 3 ? "setrgbcolor" : "setcmykcolor") +
              " 0 0 2 4 rectfill 4 4 8 [ 2 0 0 1 0 -5 ] { <" + samples + "> } false " +
              std::to_string(color.size()) + " colorimage 2 0 translate\n";
@@ -60,7 +62,8 @@ class ColorSetups : public Shop {
 
   static std::string listed(const IccProfileFilter& filter = {}) {
     std::string text;
-    for (const auto& one : ListInstalledIccProfiles(filter)) text += one.name + ":" + std::to_string(one.uses) + " ";
+    for (const auto& one : ListInstalledIccProfiles(filter))
+      text += one.name + ":" + std::to_string(one.uses) + " ";
     return text;
   }
   static bool uninstall(const std::string& name) { return UninstallIccProfiles({&name, 1}); }
@@ -69,10 +72,11 @@ class ColorSetups : public Shop {
 TEST_F(ColorSetups, AnRgbJobInTheSpoolFolderGetsThePressesValues) {
   work({install_both, [] { use(web_to_offset()); }});
   const Colors colors = chart(3, {0.2, 0.6, 1});
-  server_.drop("rgb.ps",
-               "<< /PageSize [ 72 40 ] >> setpagedevice save " + patches(colors) +
-                   "restore 0 0 0 setrgbcolor /Helvetica-Bold 36 selectfont 0 12 moveto (I) show showpage",
-               "Plates");
+  server_.drop(
+      "rgb.ps",
+      "<< /PageSize [ 72 40 ] >> setpagedevice save " + patches(colors) +
+          "restore 0 0 0 setrgbcolor /Helvetica-Bold 36 selectfont 0 12 moveto (I) show showpage",
+      "Plates");
   const std::string said = server_.run();
   const std::vector<Plate> plates = take_plates();
   ASSERT_EQ(plates.size(), 4u) << said;
@@ -104,7 +108,9 @@ TEST_F(ColorSetups, SwitchesLinksAndWhatIsMissing) {
           const std::vector<Plate> plates = take_plates();
           EXPECT_GT(row(plates, 2, 1)[0].at(0), 0.3);
           EXPECT_LT(mean_difference(row(plates, 7, 2), blacks), 0.002);
-          EXPECT_LT(mean_difference({row(plates, 2, 3)[2]}, transicc("-l " + server_.dv / "link.icc", lights, 100)), 0.01);
+          EXPECT_LT(mean_difference({row(plates, 2, 3)[2]},
+                                    transicc("-l " + server_.dv / "link.icc", lights, 100)),
+                    0.01);
           EXPECT_FALSE(uninstall("Link"));
           // What a job makes last is not the next one's.
           print("serverdict begin 0 exitserver");
@@ -120,7 +126,8 @@ TEST_F(ColorSetups, SwitchesLinksAndWhatIsMissing) {
           print("showpage");
         },
         [&] {
-          EXPECT_THAT(said(), HasSubstr("undefinedresource; OffendingCommand: (%fs%InterpretRGB/Lost)"));
+          EXPECT_THAT(said(),
+                      HasSubstr("undefinedresource; OffendingCommand: (%fs%InterpretRGB/Lost)"));
           EXPECT_TRUE(take_plates().empty());
         }});
 }
@@ -145,12 +152,15 @@ TEST_F(ColorSetups, TheSourcesPaperCanLieUnderThePage) {
 }
 
 TEST_F(ColorSetups, AProfileLastsUntilItIsUninstalledWithItsDictionaries) {
-  work({install_both, [&] {
+  work({install_both,
+        [&] {
           install(kPress, "Offset-2", &IccInstallRequest::calibration);
           install(kSrgb, "Linear", &IccInstallRequest::emulation);
           use(web_to_offset());
-        }, [] {}});
-  server_.dv.write("colorspaces/DeviceRGB/Foreign", "%!PS\n%%ICC Profile\n%%Creator: Else\n%%EndComments\n");
+        },
+        [] {}});
+  server_.dv.write("colorspaces/DeviceRGB/Foreign",
+                   "%!PS\n%%ICC Profile\n%%Creator: Else\n%%EndComments\n");
   work({[&] {
     EXPECT_EQ(listed(), "Linear:1 Offset:8 Offset-2:8 Web:2 ");
     EXPECT_EQ(listed({"TIFF", "DeviceRGB"}), "Linear:1 Web:2 ");

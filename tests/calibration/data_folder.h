@@ -11,7 +11,8 @@ namespace rip {
 
 struct DeliveredFolder {
   explicit DeliveredFolder(const std::string& delivered) {
-    std::filesystem::copy(delivered + "/Config", folder / "Config", std::filesystem::copy_options::recursive);
+    std::filesystem::copy(delivered + "/Config", folder / "Config",
+                          std::filesystem::copy_options::recursive);
     SetDvFolder(folder / "");
     auto note = [this](std::string_view message) { FwMessageTranslate(message, said); };
     calibration_services = {};

@@ -23,7 +23,8 @@ class IccImporting : public testing::Test, protected DeliveredFolder {
     request.device = "Printing Press";
     request.base_profile = "Linear";
     EXPECT_EQ(install_icc_profile(import_, request), ok) << said;
-    return calprofile_read(icc_install_path(request, IccResource::calibration_profile), true).value();
+    return calprofile_read(icc_install_path(request, IccResource::calibration_profile), true)
+        .value();
   }
 
   IccImport import_;
@@ -31,7 +32,9 @@ class IccImporting : public testing::Test, protected DeliveredFolder {
 
 TEST_F(IccImporting, HeadersAndDirectoriesAreChecked) {
   const std::string sound = rgb_table_profile().bytes();
-  auto changed = [&](size_t at, const std::string& bytes) { return std::string(sound).replace(at, bytes.size(), bytes); };
+  auto changed = [&](size_t at, const std::string& bytes) {
+    return std::string(sound).replace(at, bytes.size(), bytes);
+  };
   const std::tuple<std::string, IccResult, const char*> cases[] = {
       {sound.substr(0, 100), io_error, ""},
       {changed(36, "acsq"), not_a_profile, ""},
@@ -56,7 +59,8 @@ TEST_F(IccImporting, HeadersAndDirectoriesAreChecked) {
 TEST_F(IccImporting, ThePressTellsWhatItCanDoAndItsPatchesLookAsItPrints) {
   ASSERT_EQ(icc_import_open_file(import_, kPress), ok);
   EXPECT_EQ(import_->capabilities & ~uint32_t{kIccTechnology}, 0xd228u);
-  EXPECT_THAT(import_->summary, HasSubstr("MDT data included\nIntent: Perceptual (both directions)\n"));
+  EXPECT_THAT(import_->summary,
+              HasSubstr("MDT data included\nIntent: Perceptual (both directions)\n"));
   const calprofile profile = installed();
   ASSERT_EQ(profile.patches.size(), 6561u);
   EXPECT_STREQ(profile.patches[size_t(profile.white_patch)].name, "0A0A");
@@ -78,9 +82,11 @@ TEST_F(IccImporting, AnRgbPrinterHasInksAndItsResponsesBecomeTables) {
   EXPECT_EQ(profile.color_values[3 * size_t(profile.black_patch)], 1);
   EXPECT_EQ(profile.linearization_of("Cyan")->tables.size(), 4u);
 
-  const std::string ramp = big_endian(0) + fixed_numbers({1.5}) + big_endian(0x80000000) + big_endian(0);
-  made.add("resp", "rcs2", big_endian(0x30001) + big_endian(16) + "StaT" + big_endian(2) + big_endian(2) +
-                               big_endian(2) + std::string(36, '\0') + ramp + ramp + ramp);
+  const std::string ramp =
+      big_endian(0) + fixed_numbers({1.5}) + big_endian(0x80000000) + big_endian(0);
+  made.add("resp", "rcs2",
+           big_endian(0x30001) + big_endian(16) + "StaT" + big_endian(2) + big_endian(2) +
+               big_endian(2) + std::string(36, '\0') + ramp + ramp + ramp);
   ASSERT_EQ(icc_import_open(import_, made.bytes()), ok);
   const calprofile_conversion_table table = installed().linearization_of("Yellow")->tables.at(0);
   EXPECT_EQ(table.name, "StatusT");
@@ -96,7 +102,8 @@ TEST_F(IccImporting, AFailureLeavesWhatWasInstalled) {
     link.add_table("A2B0", 3, 3, [](unsigned bits) { return std::vector(3, bits / 7.0); });
     ASSERT_EQ(icc_import_open(import_, link.bytes()), ok);
     EXPECT_EQ(icc_import_colorspace(import_, kIccDeviceLink, "DeviceLinkRGB/Press/L", "L"), result);
-    EXPECT_THAT(folder.read("Config/Press/colorspaces/DeviceLinkRGB/Press/L"), HasSubstr("  /DeviceRGB\n]\n"));
+    EXPECT_THAT(folder.read("Config/Press/colorspaces/DeviceLinkRGB/Press/L"),
+                HasSubstr("  /DeviceRGB\n]\n"));
   }
 }
 
@@ -104,14 +111,16 @@ TEST_F(IccImporting, IntentsThatShareATableShareTheirDictionary) {
   MadeProfile made = rgb_table_profile();
   made.tags["B2A0"] = made.tags["B2A1"] = made.tags["B2A2"] = made.tags["A2B0"];
   std::string bytes = made.bytes();
-  for (const char* tag : {"B2A1", "B2A2"}) bytes.replace(bytes.find(tag) + 4, 4, bytes.substr(bytes.find("B2A0") + 4, 4));
+  for (const char* tag : {"B2A1", "B2A2"})
+    bytes.replace(bytes.find(tag) + 4, 4, bytes.substr(bytes.find("B2A0") + 4, 4));
   ASSERT_EQ(icc_import_open(import_, bytes), ok);
   const std::string name = "P-" + std::to_string(import_->positions[0]);
   for (IccCapability intent : {kIccPerceptual, kIccSaturation, kIccColorimetric}) {
     EXPECT_EQ(icc_import_crd(import_, intent, "ICCcrd/Press/P", false), ok);
   }
   EXPECT_THAT(ListBootFsNames("ICCcrd/Press/*"), testing::ElementsAre(name, name + "a"));
-  EXPECT_THAT(folder.read("Config/Press/colorrenderings/Press/" + name), HasSubstr("Intent: Perceptual"));
+  EXPECT_THAT(folder.read("Config/Press/colorrenderings/Press/" + name),
+              HasSubstr("Intent: Perceptual"));
 }
 
 }  // namespace

@@ -10,8 +10,10 @@ using testing::HasSubstr;
 class IccJob : public testing::Test {
  protected:
   static std::string file_of(const std::string& path) {
-    return "(%root%) devmount pop (%root%) << /DeviceType 0 /Enable true /Prefix (/) >> setdevparams "
-           "(%root%" + path.substr(1) + ") (r) file ";
+    return "(%root%) devmount pop (%root%) << /DeviceType 0 /Enable true /Prefix (/) >> "
+           "setdevparams "
+           "(%root%" +
+           path.substr(1) + ") (r) file ";
   }
   static std::string embedded(const std::string& path, size_t channels) {
     return "[ /ICCBased " + file_of(path) + "<< /N " + std::to_string(channels) +
@@ -125,7 +127,8 @@ TEST_F(IccJob, LinksGoStraightToTheInks) {
 
 TEST_F(IccJob, WhatCannotBeConvertedPrintsInItsAlternative) {
   folder_.write("junk.icc", std::string(200, 'x'));
-  for (const std::string& path : {std::string("/usr/share/color/icc/colord/ProPhotoRGB.icc"), folder_ / "junk.icc"}) {
+  for (const std::string& path :
+       {std::string("/usr/share/color/icc/colord/ProPhotoRGB.icc"), folder_ / "junk.icc"}) {
     const Colors colors = {{0.2, 0.4, 0.6}};
     EXPECT_LT(mean_difference(print({embedded(path, 3)}, colors, 3), colors), 0.002);
     EXPECT_THAT(said_, HasSubstr("its alternative color space is used"));
@@ -139,11 +142,12 @@ TEST_F(IccJob, NoTextOfAProfileIsRun) {
   made.add("cprt", "text", evil + std::string(300, '('));
   made.add("dmdd", "desc", big_endian(uint32_t(evil.size())) + evil);
   const std::string path = written(made);
-  EXPECT_EQ(run({install(path, "/JobLocal true /InterpretAs true") +
-                 "= /DescriptionTag get length 1200 gt = count = 1 1 1 setrgbcolor 0 0 1 1 rectfill " +
-                 install(path, "/Name (e) /DeviceName (Press) /Emulation true") +
-                 "= pop (%fs%Emulation/e) run count ="}),
-            "true\ntrue\n0\ntrue\n4\n");
+  EXPECT_EQ(
+      run({install(path, "/JobLocal true /InterpretAs true") +
+           "= /DescriptionTag get length 1200 gt = count = 1 1 1 setrgbcolor 0 0 1 1 rectfill " +
+           install(path, "/Name (e) /DeviceName (Press) /Emulation true") +
+           "= pop (%fs%Emulation/e) run count ="}),
+      "true\ntrue\n0\ntrue\n4\n");
 }
 
 TEST_F(IccJob, ABadProfileIsReportedAndTheNextJobRuns) {
@@ -166,19 +170,22 @@ TEST_F(IccJob, TheFilesOfAJobGoWithIt) {
 TEST_F(IccJob, EmbeddedProfilesNeedNoPasswordAndNoNamesOfTheJob) {
   const std::string space = embedded(kArgyll + "ProPhoto.icm", 3);
   const size_t use = space.rfind("setcolorspace");
-  expect_match({space.substr(0, use) +
-                "<< /SystemParamsPassword (s) >> setsystemparams /div 1 def /exp { } def " +
-                space.substr(use) + "<< /Password (s) /SystemParamsPassword () >> setsystemparams "},
-               3, 3, "-t1 -o '*sRGB' -i " + kArgyll + "ProPhoto.icm");
+  expect_match(
+      {space.substr(0, use) +
+       "<< /SystemParamsPassword (s) >> setsystemparams /div 1 def /exp { } def " +
+       space.substr(use) + "<< /Password (s) /SystemParamsPassword () >> setsystemparams "},
+      3, 3, "-t1 -o '*sRGB' -i " + kArgyll + "ProPhoto.icm");
 }
 
 TEST_F(IccJob, TheDeviceChecksItsParameters) {
   auto tried = [](const std::string& code) {
     return "{ " + code + " } stopped { $error /errorname get } { /ok } ifelse = clear ";
   };
-  auto set = [&](const std::string& entry) { return tried("(%icc%) << " + entry + " >> setdevparams"); };
-  EXPECT_EQ(run({tried("(%icc%) (w) file") + set("/Emulation (x)") + set("/Name 1") + set("/Odd 1") +
-                 set("/Name (" + std::string(40, 'n') + ")") + set("/CRD2 true") +
+  auto set = [&](const std::string& entry) {
+    return tried("(%icc%) << " + entry + " >> setdevparams");
+  };
+  EXPECT_EQ(run({tried("(%icc%) (w) file") + set("/Emulation (x)") + set("/Name 1") +
+                 set("/Odd 1") + set("/Name (" + std::string(40, 'n') + ")") + set("/CRD2 true") +
                  "(%icc%) currentdevparams dup /Name get length = dup /CRD2 get = /CRD3 get ="}),
             "invalidaccess\ntypecheck\ntypecheck\nok\nrangecheck\nok\n31\ntrue\nfalse\n");
 }

@@ -1,4 +1,5 @@
-// The whole round: a target is printed, measured and imported, and tints come out as they are asked for.
+// The whole round: a target is printed, measured and imported, and tints come out as they are asked
+// for.
 #include "app/managers/calibration_groups.h"
 #include "app/shell/jobs/calibration_jobs.h"
 #include "calibration/calibration_import.h"
@@ -19,7 +20,8 @@ const std::string kSpace = "DeviceCMYK";
 const std::string kTints =
     "/tints { [ /Separation 3 -1 roll /DeviceGray { } ] setcolorspace "
     "  0 1 20 { dup 20 div setcolor 3 mul 0 3 18 rectfill } for } def "
-    "true setoverprint currentpagedevice /Private get /SeparationOrder get { tints } forall showpage";
+    "true setoverprint currentpagedevice /Private get /SeparationOrder get { tints } forall "
+    "showpage";
 
 double tint_on(const Plate& plate, int percent) {
   return plate.at(percent / 5 * 3 + 1.5, 9);
@@ -50,16 +52,18 @@ class Loop : public Shop {
     EXPECT_THAT(systems[0], testing::Contains(system));
     const auto target = caltarget_read("%os%caldata/trgetmap/" + text("MappedTargetName"));
     ASSERT_TRUE(target);
-    std::string file = "#Device: " + text("Device") + "\n#Profile: " + text("Profile") +
-                       "\n#Target: " + target->name + "\n#Colorants: " +
-                       std::to_string(colorants.size() - size_t(std::ranges::count(colorants, "None"))) + "\n";
+    std::string file =
+        "#Device: " + text("Device") + "\n#Profile: " + text("Profile") +
+        "\n#Target: " + target->name + "\n#Colorants: " +
+        std::to_string(colorants.size() - size_t(std::ranges::count(colorants, "None"))) + "\n";
     for (size_t i = 0; i < colorants.size(); ++i) {
       if (colorants[i] == "None") continue;
       file += "\n#Colorant: " + colorants[i] + "\n#Measurement System: " + system +
               "\n#Filter: Visual\n#Readings: 21\n";
       const Plate& plate = plates.at(colorants[i] == "Gray" ? 3 : i);
       for (size_t patch : caltarget_patches_of(*target, target->channels[i])) {
-        const double ink = plate.at(target->patch_origin_x[patch] + 9, target->patch_origin_y[patch] + 9);
+        const double ink =
+            plate.at(target->patch_origin_x[patch] + 9, target->patch_origin_y[patch] + 9);
         file += '"' + target->patch_names[patch] + "\"," + std::to_string(meter(ink)) + "\n";
       }
     }
@@ -126,10 +130,16 @@ class Loop : public Shop {
 
 TEST_F(Loop, DotAreasMakeTintsTrueAndASecondRoundFollowsTheDrift) {
   work({[&] { use_contone_plates(), queue(CalibrationJobKind::uncalibrated); },
-        [&] { measure_areas(), edit(device_, "Set", CalsetEditMode::uncalibrated, import), print_through_set(); },
+        [&] {
+          measure_areas(), edit(device_, "Set", CalsetEditMode::uncalibrated, import),
+              print_through_set();
+        },
         [&] { expect_true_tints(on_press); }});
   work({[&] { queue(CalibrationJobKind::calibrated); },
-        [&] { measure_areas(0.12), edit(device_, "Set", CalsetEditMode::calibrated, import), print(kTints); },
+        [&] {
+          measure_areas(0.12), edit(device_, "Set", CalsetEditMode::calibrated, import),
+              print(kTints);
+        },
         [&] { expect_true_tints([](double ink) { return printed_area(ink, 0.12); }); },
         // The uncalibrated target passes the set by.
         [&] { queue(CalibrationJobKind::uncalibrated); },
@@ -138,7 +148,9 @@ TEST_F(Loop, DotAreasMakeTintsTrueAndASecondRoundFollowsTheDrift) {
 }
 
 TEST_F(Loop, DensitiesDoSoTooAlsoForASpotColour) {
-  auto density = [](double ink) { return 0.07 - std::log10(1 - on_press(ink) * (1 - std::pow(10, -1.55))); };
+  auto density = [](double ink) {
+    return 0.07 - std::log10(1 - on_press(ink) * (1 - std::pow(10, -1.55)));
+  };
   work({[&] {
           use_contone_plates({"Gold"});
           queue(CalibrationJobKind::uncalibrated, TargetColorants::process_and_spot);
@@ -153,8 +165,9 @@ TEST_F(Loop, DensitiesDoSoTooAlsoForASpotColour) {
         },
         [&] { expect_true_tints(on_press, kInks + 1); },
         [&] {
-          edit(device_, "Set", CalsetEditMode::uncalibrated,
-               [](calset_open_set& open) { open.set->channels[4].readings = {{0, 0}, {1, 1}}; });
+          edit(device_, "Set", CalsetEditMode::uncalibrated, [](calset_open_set& open) {
+            open.set->channels[4].readings = {{0, 0}, {1, 1}};
+          });
           print(kTints);
         },
         [&] { EXPECT_NEAR(tint_on(take_plates().at(4), 50), 0.5, 0.003); }});
@@ -178,7 +191,10 @@ TEST_F(Loop, NegativeFilmIsMeasuredAsItIs) {
 }
 
 TEST_F(Loop, AGraySetServesAllPlates) {
-  work({[&] { use_contone_plates(), queue(CalibrationJobKind::uncalibrated, TargetColorants::monochrome); },
+  work({[&] {
+          use_contone_plates(),
+              queue(CalibrationJobKind::uncalibrated, TargetColorants::monochrome);
+        },
         [&] {
           measure_areas();
           edit({"TIFF", "DeviceGray"}, "Set", CalsetEditMode::uncalibrated, import);
@@ -215,20 +231,26 @@ TEST_F(Loop, PressesAreMadeToLookLikeOthers) {
 }
 
 TEST_F(Loop, SmoothingExtrapolationAndToneCurvesShow) {
-  const std::map<int, float> bump = {{0, 0}, {40, 40}, {45, 45}, {50, 54}, {55, 55}, {60, 60}, {100, 100}};
+  const std::map<int, float> bump = {{0, 0},   {40, 40}, {45, 45},  {50, 54},
+                                     {55, 55}, {60, 60}, {100, 100}};
   auto device = [&](ReadingMode mode, const std::map<int, float>& areas) -> Step {
-    return [=, this] { edit(device_, "Set", CalsetEditMode::uncalibrated, entering(mode, areas)), print_through_set(); };
+    return [=, this] {
+      edit(device_, "Set", CalsetEditMode::uncalibrated, entering(mode, areas)),
+          print_through_set();
+    };
   };
   double rough = 0;
   work({[&] { use_contone_plates(); }, device(ReadingMode::entered, bump),
         [&] { rough = tint_on(take_plates().at(0), 55); }, device(ReadingMode::smoothed, bump),
         [&] { EXPECT_GT(std::abs(tint_on(take_plates().at(0), 55) - rough), 0.003); },
-        device(ReadingMode::extrapolated, {{0, 0}, {25, 30}, {50, 60}, {75, kNoReading}, {100, 100}}),
+        device(ReadingMode::extrapolated,
+               {{0, 0}, {25, 30}, {50, 60}, {75, kNoReading}, {100, 100}}),
         cyan_has(80, 0.75),
         device(ReadingMode::extrapolated, {{0, 0}, {25, 30}, {50, 60}, {75, kNoReading}}),
         cyan_has(75, 0.625),
         [&] {
-          edit({"Curves", kSpace}, "Darker", CalsetEditMode::pseudo_device, entering(ReadingMode::entered, {{0, 0}, {50, 60}, {100, 100}}));
+          edit({"Curves", kSpace}, "Darker", CalsetEditMode::pseudo_device,
+               entering(ReadingMode::entered, {{0, 0}, {50, 60}, {100, 100}}));
           change_page_setup([](PageSetup& setup) { setup.tone_curves = "Darker"; });
           print(kTints);
         },
@@ -253,7 +275,11 @@ TEST_F(Loop, ASetThatDoesNotHoldWarnsOrEndsTheJob) {
 TEST_F(Loop, ASweepHasAPageForEachExposureAndEachSpotItsOwn) {
   work({[&] {
           use_contone_plates({"Gold", "Silver"});
-          queue_calibration_job({.kind = CalibrationJobKind::exposure_sweep, .page_setup = "Plates", .sweep_start = 10, .sweep_step = 0, .sweep_end = 12});
+          queue_calibration_job({.kind = CalibrationJobKind::exposure_sweep,
+                                 .page_setup = "Plates",
+                                 .sweep_start = 10,
+                                 .sweep_step = 0,
+                                 .sweep_end = 12});
         },
         [&] {
           EXPECT_EQ(take_plates().size(), 3 * 6u);
@@ -284,7 +310,8 @@ TEST_F(Loop, AnEditThatAKillHasLeftIsCommittedOrDiscarded) {
   };
   work({[&] {
           use_contone_plates();
-          for (const auto& place : {device_, other}) edit(place, "Set", CalsetEditMode::uncalibrated, [](auto&) {});
+          for (const auto& place : {device_, other})
+            edit(place, "Set", CalsetEditMode::uncalibrated, [](auto&) {});
           print_through_set();
         },
         delete_all});
@@ -292,7 +319,8 @@ TEST_F(Loop, AnEditThatAKillHasLeftIsCommittedOrDiscarded) {
           EXPECT_EQ(CountPendingCalibrationGroups(), 2);
           DiscardCalibrationGroups();
           EXPECT_EQ(CountPendingCalibrationGroups(), 0);
-          EXPECT_TRUE(IsPageSetupUsable("Plates") && CalibrationGroupExists("TIFF", kSpace, "Other"));
+          EXPECT_TRUE(IsPageSetupUsable("Plates") &&
+                      CalibrationGroupExists("TIFF", kSpace, "Other"));
         },
         delete_all,
         // As far as a commit had come.

@@ -48,7 +48,8 @@ TEST_F(Records, AProfileSaysWhatIsWrongWithIt) {
       {"[ 300 300 ]", "[ 1 2 } ]", "PSIO found syntax error at line 16"},
       {"(Gray)", "(Blue)", "incorrect combination of linearizations for profile color space"},
       {"[ 0 0 1 1 ]", "[ 0 0 1 ]", "syntax error in construct /Linearizations"},
-      {"[ 0 0 1 1 ]", "[ 0 0 0.99 1 ]", "range of x coords in default curve for channel Gray is not 0 to 1"},
+      {"[ 0 0 1 1 ]", "[ 0 0 0.99 1 ]",
+       "range of x coords in default curve for channel Gray is not 0 to 1"},
       {"[ 0 0 100 1 ]", "[ 0 0 50 1 100 1 ]",
        "y coords in conversion table 'Minus Dot' for channel Gray are not strictly increasing"},
       {"/NumPatches 2", "/NumPatches 0", "Bad value for /NumPatches"},
@@ -64,7 +65,8 @@ TEST_F(Records, AProfileSaysWhatIsWrongWithIt) {
   }
   folder.write("Config/Profiles/Gray/Cut", profile_ + "(");
   EXPECT_FALSE(calprofile_read("DeviceGray/Profile/Press/Cut", true));
-  EXPECT_EQ(calprofile_read("DeviceGray/Profile/Press/Cut", false).value().linearization_name, "Cut");
+  EXPECT_EQ(calprofile_read("DeviceGray/Profile/Press/Cut", false).value().linearization_name,
+            "Cut");
 }
 
 TEST_F(Records, AProfileIsReadAsItWasWritten) {
@@ -84,7 +86,8 @@ TEST_F(Records, AProfileIsReadAsItWasWritten) {
 
 TEST_F(Records, Lightings) {
   EXPECT_FLOAT_EQ(float(lighting_read("Lighting/Monitor D65").value().xyz[2]), 1.089f);
-  EXPECT_FALSE(lighting_parse(with(folder.read("Config/Lighting/Monitor D65"), {"[ ]", "[ 1 ]", ""})));
+  EXPECT_FALSE(
+      lighting_parse(with(folder.read("Config/Lighting/Monitor D65"), {"[ ]", "[ 1 ]", ""})));
   EXPECT_EQ(lighting_error_text(),
             "Error processing lighting file - syntax error in construct /LightingSpectral");
 }
@@ -124,7 +127,8 @@ TEST_F(Records, MeasurementsAreCheckedAgainstTheSet) {
   }
   calset_open_set editor = open();
   const Fault faults[] = {
-      {": Press", ": Curves", "Device 'Tone Curves' used for import data does not match device 'Printing Press'"},
+      {": Press", ": Curves",
+       "Device 'Tone Curves' used for import data does not match device 'Printing Press'"},
       {"#Target", "##Target", "Import data does not specify target ID"},
       {"#Filter", "#Filler", "unknown tag at line 9: #Filler: Red"},
       {"Colorants: 1", "Colorants: 2000000000", "Import data is incomplete"},
@@ -141,15 +145,17 @@ TEST_F(Records, MeasurementsAreCheckedAgainstTheSet) {
     EXPECT_THAT(std::exchange(said, {}), HasSubstr(fault.message));
   }
   folder.write("import", file);
-  auto channels = ImportCalibrationData(editor, "import", [](std::vector<ChannelMapping>& mappings) {
-    EXPECT_THAT(mappings[0].choices, testing::ElementsAre(kNoChange));
-    mappings[4].colorant = mappings[4].choices[0];
-    return true;
-  }).value();
+  auto channels =
+      ImportCalibrationData(editor, "import", [](std::vector<ChannelMapping>& mappings) {
+        EXPECT_THAT(mappings[0].choices, testing::ElementsAre(kNoChange));
+        mappings[4].colorant = mappings[4].choices[0];
+        return true;
+      }).value();
   ASSERT_EQ(channels.size(), 1u);
   channels.push_back({"Cyan", "Cyan", "Plus Dot", "", {{0, 100}, {0.4f, 40}, {0.6f, 50}, {1, 0}}});
   EXPECT_FALSE(calset_import_readings(editor, channels));
-  EXPECT_THAT(said, HasSubstr("channel Cyan is not monotonic; please adjust the reading for patch level ' 0.40' or ' 0.60'."));
+  EXPECT_THAT(said, HasSubstr("channel Cyan is not monotonic; please adjust the reading for patch "
+                              "level ' 0.40' or ' 0.60'."));
   EXPECT_EQ(set_.channels[4].readings.size(), 2u);
   EXPECT_TRUE(calset_import_readings(editor, {channels.data(), 1}));
   EXPECT_NEAR(set_.channels[4].readings[0].x, 0.1, 0.001);

@@ -35,7 +35,8 @@ class Shop : public testing::Test {
   using Step = std::function<void()>;
 
   Shop() {
-    server_.set("Page Setups/Plates", "/PageSize [1 0.25] /HWResolution [72 72] /TiffCompress (None)");
+    server_.set("Page Setups/Plates",
+                "/PageSize [1 0.25] /HWResolution [72 72] /TiffCompress (None)");
   }
 
   // From its start to a kill, in a process of its own. A step is taken when all jobs are through.
@@ -60,7 +61,8 @@ class Shop : public testing::Test {
     style.summary.screened = false;
     style.values_per_component = 256;
     for (const std::string& spot : spots) {
-      style.colorants.insert(style.colorants.end() - 1, MakeStyleColorant(spot, StyleColorant::kSpot));
+      style.colorants.insert(style.colorants.end() - 1,
+                             MakeStyleColorant(spot, StyleColorant::kSpot));
     }
     for (StyleColorant& colorant : style.colorants) colorant.print = StyleColorant::kYes;
     PutSeparationStyle(block, device, style);
@@ -114,7 +116,9 @@ class Shop : public testing::Test {
     alarm(250);
     setenv("RIP_DV", server_.dv.path().c_str(), 1);
     size_t next = 0;
-    operator_side.show_monitor_text = [&](std::string_view text) { (all_ += text, monitor_ += text); };
+    operator_side.show_monitor_text = [&](std::string_view text) {
+      (all_ += text, monitor_ += text);
+    };
     operator_side.between_jobs = [&] {
       if (!is_idle()) return;
       if (next < steps.size() && !HasFatalFailure()) return steps[next++]();

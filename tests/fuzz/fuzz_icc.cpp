@@ -1,5 +1,5 @@
-// Hostile ICC profiles. Whatever is made of one must be taken by those who read it: colour spaces and
-// rendering dictionaries convert colours without an error, and calibration profiles are sound.
+// Hostile ICC profiles. Whatever is made of one must be taken by those who read it: colour spaces
+// and rendering dictionaries convert colours without an error, and calibration profiles are sound.
 #include <cstdlib>
 
 #include "calibration/icc/icc_import.h"
@@ -52,7 +52,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (icc_import_open(import, std::string(data, data + size)) != IccResult::ok) return 0;
   auto offers = [&](IccCapability kind) { return import->capabilities & kind; };
   for (IccCapability kind : {kIccColorSpace, kIccDeviceLink}) {
-    if (offers(kind) && icc_import_colorspace(import, kind, kMade, import->name) == IccResult::ok) session.must_run("");
+    if (offers(kind) && icc_import_colorspace(import, kind, kMade, import->name) == IccResult::ok)
+      session.must_run("");
   }
   for (IccCapability kind : {kIccCalibration, kIccEmulation}) {
     const IccCalprofileOptions options = {kMade, "made", "DeviceCMYK/Profile/Press/Linear", true};
@@ -64,8 +65,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   for (size_t intent = 0; intent < kIccIntents; ++intent) {
     const IccCapability kind = icc_intent_flag(intent);
     if (!offers(kind) || icc_import_crd(import, kind, kMade, true) != IccResult::ok) continue;
-    std::filesystem::rename(FindResourceFile(*icc_crd_name(*import, intent, kMade)), ResourceFileToWrite(kMade));
-    session.must_run("setcolorrendering [ /CIEBasedABC << /WhitePoint [ 0.95 1 1.09 ] >> ] setcolorspace");
+    std::filesystem::rename(FindResourceFile(*icc_crd_name(*import, intent, kMade)),
+                            ResourceFileToWrite(kMade));
+    session.must_run(
+        "setcolorrendering [ /CIEBasedABC << /WhitePoint [ 0.95 1 1.09 ] >> ] setcolorspace");
   }
   return 0;
 }

@@ -27,7 +27,8 @@ TEST_F(ObjectEquality, GoesByContents) {
   };
   auto are_equal = [&](const std::string& operands) {
     EXPECT_EQ(run(operands + " /b exch def /a exch def"), "");
-    return ps_object_equal(*userdict_lookup(ps_name(cache_name("a"))), *userdict_lookup(ps_name(cache_name("b"))));
+    return ps_object_equal(*userdict_lookup(ps_name(cache_name("a"))),
+                           *userdict_lookup(ps_name(cache_name("b"))));
   };
   for (const auto& [operands, equal] : cases) EXPECT_EQ(are_equal(operands), equal) << operands;
   EXPECT_FALSE(are_equal("2 { 1 32 { 1 array astore } repeat } repeat"));

@@ -24,8 +24,10 @@ struct Kind {
 constexpr Kind kKinds[] = {
     {"Uncalibrated Job", "uncalibratedtarget", JobRequestKind::uncalibrated_target, false},
     {"Calibrated Job", "calibratedtarget", JobRequestKind::calibrated_target, false},
-    {"Uncalibrated Press Job", "uncalibratedpresstarget", JobRequestKind::uncalibrated_press_target, true},
-    {"Calibrated Press Job", "calibratedpresstarget", JobRequestKind::calibrated_press_target, true},
+    {"Uncalibrated Press Job", "uncalibratedpresstarget", JobRequestKind::uncalibrated_press_target,
+     true},
+    {"Calibrated Press Job", "calibratedpresstarget", JobRequestKind::calibrated_press_target,
+     true},
     {"Exposure Sweep", "exposuresweep", JobRequestKind::exposure_sweep, false},
 };
 
@@ -49,7 +51,8 @@ constexpr const char* kDeviceTarget =
 std::string colorant_flags(TargetColorants colorants) {
   using enum TargetColorants;
   auto flag = [](const char* key, bool on, const char* what) {
-    return FwFormat(FormatMode::plain, "dup /%s %s put    %% Print %s\n", key, on ? "true" : "false", what);
+    return FwFormat(FormatMode::plain, "dup /%s %s put    %% Print %s\n", key,
+                    on ? "true" : "false", what);
   };
   const bool both = colorants == process_and_spot;
   return flag("printblack", colorants == monochrome, "gray only") +
@@ -65,7 +68,8 @@ std::string job_text(const CalibrationJob& job, const Kind& kind, const std::str
   text += "(%fs%)\n1183615869 internaldict /concattomark get exec\nrun exch pop\n";
   text += colorant_flags(job.colorants);
   if (job.kind == CalibrationJobKind::exposure_sweep) {
-    text += FwFormat(FormatMode::plain, "%d %d %d\n", job.sweep_start, std::max(job.sweep_step, 1), job.sweep_end);
+    text += FwFormat(FormatMode::plain, "%d %d %d\n", job.sweep_start, std::max(job.sweep_step, 1),
+                     job.sweep_end);
   }
   return text + "\n/TsnTarget /ProcSet findresource begin\n  " + kind.procedure +
          "\nend\n{\n  currentfile closefile " + PutPsString(file) + " deletefile\n} exec\n";
@@ -76,13 +80,15 @@ std::string job_text(const CalibrationJob& job, const Kind& kind, const std::str
 int32_t queue_calibration_job(const CalibrationJob& job) {
   const Kind& kind = kKinds[int(job.kind)];
   const bool sweeps = job.kind == CalibrationJobKind::exposure_sweep;
-  const std::string file = FwFormat(FormatMode::plain, "tmp/%s %d",
-                                    sweeps ? "Exposure Sweep Job" : "Calibration Job", PeekNextJobNumber());
+  const std::string file =
+      FwFormat(FormatMode::plain, "tmp/%s %d", sweeps ? "Exposure Sweep Job" : "Calibration Job",
+               PeekNextJobNumber());
   if (!WriteDvFile(file, job_text(job, kind, file))) {
     alert("Unable to write the job \"%s\"", file);
     return 0;
   }
-  const int32_t number = queue_job_request({file, job.page_setup, job.override_ps, job.text, kind.request});
+  const int32_t number =
+      queue_job_request({file, job.page_setup, job.override_ps, job.text, kind.request});
   StartGuiJobQueue();
   return number;
 }
