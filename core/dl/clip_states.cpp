@@ -2,11 +2,13 @@
 #include "core/dl/clip_states.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/halftone/halftone_state.h"
@@ -34,12 +36,21 @@ uint32_t element_hash(const dl_clip_element& element) {
 }
 
 uint32_t state_hash(const dl_state& state) {
-  return hash_mix(hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.pattern)),
+  return hash_mix(hash_mix(hash_mix(0, reinterpret_cast<uintptr_t>(state.pattern) ^
+                                           reinterpret_cast<uintptr_t>(state.tags)),
                            reinterpret_cast<uintptr_t>(state.clip)),
                   static_cast<uint32_t>(state.screen));
 }
 
+uint32_t words_hash(std::span<const uint32_t> words) {
+  return std::accumulate(words.begin(), words.end(), 0u, hash_mix);
+}
+uint32_t tags_hash(const dl_tags& tags) {
+  return words_hash(tags.words());
+}
+
 struct InternTables {
+  HashChains<dl_tags, &dl_tags::next, tags_hash> tags{mm_pool_dl};
   HashChains<dl_clip_element, &dl_clip_element::next, element_hash> elements{mm_pool_dl};
   HashChains<dl_state, &dl_state::next, state_hash> states{mm_pool_dl};
 } tables;
@@ -67,11 +78,11 @@ const dl_clip_element* intern_element(const dl_clip_element& wanted, edge_list* 
   return known;
 }
 
-const dl_state* intern_state(const dl_clip_element* clip, int32_t screen,
-                             const dl_pattern* pattern) {
-  const dl_state wanted = {clip, screen, pattern, nullptr};
+const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern,
+                             const dl_tags* tags) {
+  const dl_state wanted = {clip, screen, pattern, tags, nullptr};
   const dl_state* known = tables.states.find(state_hash(wanted), [&](const dl_state& one) {
-    return one.clip == clip && one.screen == screen && one.pattern == pattern;
+    return one.clip == clip && one.screen == screen && one.pattern == pattern && one.tags == tags;
   });
   return known ? known : add_copy(tables.states, wanted);
 }
@@ -170,10 +181,14 @@ bool clip_state_prepare(const dl_pattern* pattern) {
   const dl_clip_element* element = current_gstate->clip.element;
   if (!element) return true;
   const int32_t screen = screen_of(*current_gstate);
+  const dl_tags* tags = nullptr;
+  if (current_gstate->tags && !(tags = gstate_tags_on_page(*current_gstate->tags))) return false;
   const dl_state* old = current_dl_state;
-  if (old && old->clip == element && old->screen == screen && old->pattern == pattern) return true;
+  if (old && old->clip == element && old->screen == screen && old->pattern == pattern &&
+      old->tags == tags)
+    return true;
   stats_count_state(old && old->clip != element, old && old->pattern != pattern);
-  return (current_dl_state = dl_state_for(element, screen, pattern));
+  return (current_dl_state = dl_state_for(element, screen, pattern, tags));
 }
 
 bool clip_state_use_box(const pixel_box& box, int32_t screen) {
@@ -184,10 +199,22 @@ bool clip_state_use_box(const pixel_box& box, int32_t screen) {
   return element && (current_dl_state = dl_state_for(element, screen));
 }
 
-const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen,
-                             const dl_pattern* pattern) {
+const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen, const dl_pattern* pattern,
+                             const dl_tags* tags) {
   screen_note_on_page(screen);
-  return intern_state(clip, screen, pattern);
+  return intern_state(clip, screen, pattern, tags);
+}
+
+const dl_tags* dl_tags_for(const dl_tags::TypedSets& typed, std::span<const uint32_t> words) {
+  const dl_tags* known = tables.tags.find(words_hash(words), [&](const dl_tags& one) {
+    return one.typed == typed && std::ranges::equal(one.words(), words);
+  });
+  void* block = known ? nullptr : mm_alloc(mm_pool_dl, sizeof(dl_tags) + words.size_bytes());
+  if (!block) return known;
+  auto* tags = new (block) dl_tags{typed, uint32_t(words.size()), nullptr};
+  std::ranges::copy(words, reinterpret_cast<uint32_t*>(tags + 1));
+  tables.tags.add(*tags);
+  return tags;
 }
 
 const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape) {

@@ -29,6 +29,9 @@ void dl_reset_intern_tables();
 
 // The shared record for a clip and a screen, which stays until the page ends. Null after VMerror.
 [[nodiscard]] const dl_state* dl_state_for(const dl_clip_element* clip, int32_t screen,
-                                           const dl_pattern* pattern = nullptr);
+                                           const dl_pattern* pattern = nullptr,
+                                           const dl_tags* tags = nullptr);
+[[nodiscard]] const dl_tags* dl_tags_for(const dl_tags::TypedSets& typed,
+                                         std::span<const uint32_t> words);
 
 }  // namespace rip

@@ -2,7 +2,9 @@
 // objects.h makes them.
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <span>
 
 #include "core/dl/bitmap_form.h"
 #include "core/dl/dl_color.h"
@@ -47,11 +49,29 @@ constexpr uint8_t kDlBackground = kDlErasePaint | kDlBeginPagePaint | kDlEndPage
 
 struct dl_pattern;
 
-// What objects painted under one clip, screen and pattern share. Equal ones are one record.
+// The tag words of the job, which lie behind the record. Equal ones are one record.
+struct dl_tags {
+  struct Set {
+    uint8_t first_word, words;
+    bool operator==(const Set&) const = default;
+  };
+  using TypedSets = std::array<Set, 16>;  // by TagType; without words where there is none
+
+  TypedSets typed;
+  uint32_t count;
+  dl_tags* next;  // in its hash chain
+
+  std::span<const uint32_t> words() const {
+    return {reinterpret_cast<const uint32_t*>(this + 1), count};
+  }
+};
+
+// What objects painted under one clip, screen, pattern and tags share. Equal ones are one record.
 struct dl_state {
   const dl_clip_element* clip;  // null: nothing but the device clips
   int32_t screen;
   const dl_pattern* pattern;  // or null
+  const dl_tags* tags;        // or null
   dl_state* next;             // in its hash chain
 };
 

@@ -25,6 +25,7 @@ struct Character {
   ps_point position;  // in device space
   ps_object key = ps_null();
   ps_point advance = {};
+  bool for_hooks = false;  // its objects are offered to them, and it is neither found nor cached
   const gstate_text* font = nullptr;  // as its outline sees it, while that is being made
 
   // While its procedure runs.

@@ -9,6 +9,7 @@
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
 #include "core/dl/edge_scan.h"
+#include "core/dl/hooks/hook_characters.h"
 #include "core/fonts/character.h"
 #include "core/fonts/glyph_fill.h"
 #include "core/graphics/paths/charpath.h"
@@ -33,9 +34,8 @@ float glyph_flatness() {
   return static_cast<float>(std::clamp(resolution * 0.0005, 0.5, 1.0));
 }
 
-// Replaces a path by what a pen of the font's stroke width leaves of it.
-bool stroke_outline(const gstate_text& text, path_record& path) {
-  if (!path.first_subpath) return true;
+// Its outline takes the place of the path.
+stroke_params pen_of(const gstate_text& text, path_record& path) {
   stroke_params params = stroke_params_init(path, &path, false);
   params.matrix = text.font_to_device;
   params.matrix.tx = params.matrix.ty = 0;
@@ -43,7 +43,21 @@ bool stroke_outline(const gstate_text& text, path_record& path) {
   params.line = {};
   params.line.width = text.stroke_width;
   params.line.flatness = glyph_flatness();
-  return stroke_core(params, 0, kStrokeNoVignette);
+  return params;
+}
+
+bool stroke_outline(const gstate_text& text, path_record& path) {
+  return !path.first_subpath || stroke_core(pen_of(text, path), 0, kStrokeNoVignette);
+}
+
+HookAnswer offer_outline(const gstate_text& text, const path_record& outline, ps_point at) {
+  OwnedPath path;
+  if (!path_copy(path, outline)) return HookAnswer::error;
+  path_translate(path, at.x, at.y);
+  stroke_params pen = pen_of(text, path);
+  pen.matrix.tx = at.x;
+  pen.matrix.ty = at.y;
+  return run_dl_hooks_for_outline(path, text.paint_mode != 0 ? &pen : nullptr, pen.matrix);
 }
 
 // The pixels that the path touches; their number is 0 without a path.
@@ -174,6 +188,11 @@ bool char_finish_outline(Character& character, const gstate_text& text, const Gl
   ps_point offset = transform_point(metrics.offset(text.wmode), text.font_to_device);
   OwnedPath path;
   if (outline.has_marks && !outline.to_path(path, to_device, {0, 0})) return false;
+  if (character.for_hooks) {
+    const ps_point at = {character.position.x + offset.x, character.position.y + offset.y};
+    const HookAnswer answer = offer_outline(text, path, at);
+    if (answer != HookAnswer::add) return answer != HookAnswer::error;
+  }
   bool collects = character.mode == CharMode::path;
   bool strokes = text.paint_mode != 0;
   if (collects)

@@ -6,6 +6,7 @@
 
 #include "core/colour/color_chain.h"
 #include "core/dl/device_operations.h"
+#include "core/dl/hooks/hook_characters.h"
 #include "core/fonts/character.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/ctm.h"
@@ -99,6 +100,7 @@ bool in_own_state(Character& character, Run&& run) {
   }
   bool done;
   {
+    HooksSuspended not_painted(character.mode != CharMode::paint);
     CombinedFontMatrix matrix;
     ProcedureState state(character);
     done = state.leave(state.ready() && run());
@@ -234,11 +236,16 @@ bool set_cache_device(Character& character, const Metrics& metrics) {
   if (text.wmode == 1 && metrics.has_vertical) {
     origin1 = transform_vector(metrics.vertical, current_gstate->ctm);
   }
-  if (character.mode != CharMode::path && text.caching_allowed) {
+  if (character.mode != CharMode::path && text.caching_allowed && !character.for_hooks) {
     if (!begin_caching(character, metrics, origin1)) return false;
     if (character.entry) return true;
   }
   return (origin1.x == 0 && origin1.y == 0) || shift_space(-origin1.x, -origin1.y);
+}
+
+bool tell_hooks(int operator_name) {
+  const Character& character = *current_character;
+  return !character.for_hooks || begin_dl_hook_character(operator_name, *character.owner);
 }
 
 ps_box ordered(double x1, double y1, double x2, double y2) {
@@ -268,7 +275,7 @@ bool setcachedevice_core(ps_stack& stack, bool both_directions) {
                      both_directions};
   if (!set_cache_device(*current_character, metrics)) return false;
   pop_objects(static_cast<int>(count), stack);
-  return true;
+  return tell_hooks(both_directions ? sys::setcachedevice2 : sys::setcachedevice);
 }
 
 bool setcharwidth_core(ps_stack& stack) {
@@ -276,7 +283,7 @@ bool setcharwidth_core(ps_stack& stack) {
   if (!may_set_metrics() || !read_numbers(stack, v)) return false;
   note_advance(*current_character, {v[0], v[1]});
   pop_objects(2, stack);
-  return true;
+  return tell_hooks(sys::setcharwidth);
 }
 
 namespace op {

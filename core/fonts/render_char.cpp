@@ -3,6 +3,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/hooks/hook_characters.h"
 #include "core/fonts/character.h"
 #include "core/fonts/composite/bitmap_glyphs.h"
 #include "core/fonts/composite/cid_glyphs.h"
@@ -81,7 +82,8 @@ bool place(cache_glyph_entry& entry, ps_point position) {
 // same UniqueID may have them, and this one may get them yet. True when it is cached.
 bool take_as_notdef(Character& character, const gstate_text& text) {
   character.key = sys_name(sys::dotnotdef);
-  if (character.mode != CharMode::path) character.entry = cache_find(text, character.key);
+  if (character.mode != CharMode::path && !character.for_hooks)
+    character.entry = cache_find(text, character.key);
   return character.entry;
 }
 
@@ -139,6 +141,50 @@ bool build_by_cid(Character& character, bool& found) {
                                     glyph_charstring_build(character, text, glyph.program.bytes));
 }
 
+struct Glyph {
+  const char_spec& spec;
+  name_record* name;  // null for a CID
+  ps_object key;
+  ps_point position;
+  bool found = true;
+};
+
+bool build(Glyph& glyph, CharMode mode, bool for_hooks, cache_glyph_entry*& entry) {
+  Character character(mode, glyph.spec.code, glyph.position);
+  character.key = glyph.key;
+  character.for_hooks = for_hooks;
+  if (!(glyph.name ? build_named(character, glyph.name) : build_by_cid(character, glyph.found))) {
+    return false;
+  }
+  entry = character.entry;
+  char_device_advance = character.advance;
+  return true;
+}
+
+inline bool draw(Glyph& glyph, CharMode mode, bool for_hooks) {
+  cache_glyph_entry* entry = nullptr;
+  if (mode != CharMode::path && glyph.spec.type3_cid < 0 && !for_hooks) {
+    entry = cache_find(current_gstate->text, glyph.key);
+  }
+  if (!entry && !build(glyph, mode, for_hooks, entry)) return false;
+  if (!entry) return true;
+  char_device_advance = entry->advance;
+  return mode != CharMode::paint || !entry->form || place(*entry, glyph.position);
+}
+
+// Their procedures may show text of their own.
+bool draw_for_hooks(Glyph& glyph) {
+  const character_event event = {current_gstate->text.font, glyph.key, glyph.spec.code,
+                                 text_device.characters};
+  return run_dl_hooks_for_character(event, glyph.position, [&](CharacterRun how) {
+    text_device.ready = false;
+    if (!font_setup()) return false;
+    if (!current_gstate->text.matrix_entry) cache_bind(current_gstate->text);
+    return draw(glyph, how == CharacterRun::measure ? CharMode::metrics : CharMode::paint,
+                how >= CharacterRun::describe);
+  });
+}
+
 bool stand_in(int32_t cid, CharMode mode, ps_point position, bool* missing) {
   if (cid == 0) return invalid_font();
   return missing ? (*missing = true) : render_char({.code = 0}, mode, position);
@@ -160,24 +206,11 @@ bool render_char(const char_spec& spec, CharMode mode, ps_point position, bool* 
   // Procedures that go by the code need no names: all codes may be .notdef.
   bool by_code = !name || (text.font_class == FontClass::procedures && spec.code >= 0 &&
                            name == system_name(sys::dotnotdef));
-  const ps_object key = by_code ? ps_integer(spec.code) : ps_name(name);
+  Glyph glyph = {spec, name, by_code ? ps_integer(spec.code) : ps_name(name), position};
   CharacterCacheLock lock;
-  cache_glyph_entry* entry = nullptr;
-  if (mode != CharMode::path && spec.type3_cid < 0) entry = cache_find(text, key);
-  if (!entry) {
-    bool found = true;
-    {
-      Character character(mode, spec.code, position);
-      character.key = key;
-      if (!(name ? build_named(character, name) : build_by_cid(character, found))) return false;
-      entry = character.entry;
-      char_device_advance = character.advance;
-    }
-    if (!found) return stand_in(spec.code, mode, position, missing);
-  }
-  if (!entry) return true;
-  char_device_advance = entry->advance;
-  return mode != CharMode::paint || !entry->form || place(*entry, position);
+  const bool hooked = mode == CharMode::paint && dl_hooks_active();
+  if (!(hooked ? draw_for_hooks(glyph) : draw(glyph, mode, false))) return false;
+  return glyph.found || stand_in(spec.code, mode, position, missing);
 }
 
 }  // namespace rip

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/dl/display_list.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/paths/path_shape.h"
@@ -106,20 +107,17 @@ void clipsave_chain_release(clipsave_record* chain) {
 bool clip_core(uint8_t flags, path_record& path, bool copy) {
   TemporaryClose close(path);
   if (!close.ok()) return false;
-  switch (
-      run_dl_hooks_for_object(HookedObject::clip, path, flags & (kClipNonzero | kClipEvenOdd), 0)) {
-    case HookAnswer::error:
-      return false;
-    case HookAnswer::taken:
-      return true;
-    default:
-      break;
+  std::optional<int32_t> tag;
+  if (dl_hooks_active()) {
+    const HookAnswer answer = run_dl_hooks_for_clip(path, flags, tag);
+    if (answer != HookAnswer::add) return answer != HookAnswer::error;
   }
   clip_record* record = clip_record_alloc();
   if (!record) return raise_error(PsError::VMerror);
   *record = {};
   record->flags = flags;
   record->references = 1;
+  if (tag) dl_hook_clip_id_add(*record, *tag);
   record->page_stamp = imposition.page_stamp;
   if (!path.last_segment) {
     record->flags |= kClipEmpty;

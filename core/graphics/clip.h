@@ -24,10 +24,12 @@ struct clip_record {
   uint32_t page_stamp;  // of the imposed page for which it was made or last transformed
   // The display list's record of it: null when made and whenever the page's list is dropped.
   const dl_clip_element* element;
-  path_record path;   // closed
-  pixel_box box;      // the graphics state's clip box after this record was added
-  uint32_t sweep;     // the last that has cleared `element`, here and in all older records
-  clip_record* next;  // older
+  path_record path;          // closed
+  pixel_box box;             // the graphics state's clip box after this record was added
+  uint32_t sweep;            // the last that has cleared `element`, here and in all older records
+  int32_t hook_tag;          // what a job's hooks call it, ...
+  uint32_t hook_generation;  // ... until their caches are cleared
+  clip_record* next;         // older
 };
 
 struct clipsave_record;

@@ -20,7 +20,8 @@ bool clipsave() {
   return clipsave_core();
 }
 bool cliprestore() {
-  return cliprestore_core();
+  ClipChange clip(current_gstate->hooks);
+  return cliprestore_core() && clip.offer();
 }
 
 }  // namespace rip::op

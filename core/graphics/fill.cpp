@@ -5,6 +5,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
@@ -55,8 +56,8 @@ bool fill_path_to_dl(const fill_request& request) {
     options |= kFillNoVignette;
   }
 
-  bool watched = (!(options & kFillNoHooks) && dl_hooks_active()) ||
-                 (!(options & kFillNoPdf) && pdfout_is_active());
+  const bool hooked = !(options & kFillNoHooks) && dl_hooks_active();
+  bool watched = hooked || (!(options & kFillNoPdf) && pdfout_is_active());
   if (current_gstate->device_kind == DeviceKind::null_device && !watched) return true;
   if (!(options & kFillPrepared) && !device_ops.prepare_paint(request.color_type)) return false;
   if (dl_nothing_to_paint && !watched) return true;
@@ -69,11 +70,10 @@ bool fill_path_to_dl(const fill_request& request) {
     if (!(options & kFillNoPdf) && !pdfout_paint_path(path, request.rule, request.color_type)) {
       return false;
     }
-    if (!(options & kFillNoHooks)) {
-      HookAnswer answer =
-          run_dl_hooks_for_object(HookedObject::fill, path, request.rule, request.color_type);
-      if (answer == HookAnswer::error) return false;
-      if (answer == HookAnswer::taken) return true;
+    if (hooked) {
+      HookAnswer answer = run_dl_hooks_for_fill(path, request.rule, request.color_type);
+      if (answer != HookAnswer::add) return answer != HookAnswer::error;
+      set_flatness_tolerance(current_gstate->line.flatness);
     }
   }
   bool ok = dl_nothing_to_paint || fill_into_dl(request);

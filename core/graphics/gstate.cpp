@@ -8,6 +8,7 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate_objects.h"
+#include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/halftone/halftone_install.h"
@@ -77,6 +78,8 @@ bool copy_state(gstate_record& to, const gstate_record& from, bool with_path) {
   if (to.colorants) colorant_set_addref(to.colorants);
   clip_chain_addref(to.clip.chain);
   clipsave_chain_addref(to.clip.clipsaves);
+  if (to.hooks) hook_tables_addref(to.hooks);
+  if (to.tags) gstate_tags_addref(to.tags);
   return true;
 }
 
@@ -118,7 +121,7 @@ bool on_stack(const gstate_record* target) {
 }
 
 // The device, halftone and clip of the state that has just become current.
-bool settle(const device_transition& transition, const gstate_hooks& old_hooks) {
+bool settle(const device_transition& transition, bool had_hooks) {
   gstate_record& gstate = *current_gstate;
   const ps_matrix ctm = gstate.ctm;  // procedures of the halftone and the page device may change it
   bool ok = true;
@@ -139,7 +142,8 @@ bool settle(const device_transition& transition, const gstate_hooks& old_hooks) 
   ok = ok && halftone_follow_gstate(&gstate);
   gstate.ctm = ctm;
   ctm_changes = kAllChanged;
-  return ok && dl_hooks_follow_gstate(old_hooks);
+  if (had_hooks && !gstate.hooks) dl_hooks_reset();
+  return ok;
 }
 
 }  // namespace
@@ -153,6 +157,7 @@ bool gstate_stack_init() {
   last_id = 0;
   ctm_changes = kAllChanged;
   gstate_objects_init();
+  dl_hooks_init();
   if (mm_sac_absent(mm_pool_temp)) {
     // A large drawing is copied, filled and stroked in the memory of the last one: fresh pages cost
     // more than what is done in them.
@@ -202,7 +207,7 @@ void gstate_discard_saved() {
 bool gstate_restore(gstate_record& target, RestoreHow how, const device_transition* given) {
   bool stacked = target.kind != PushKind::object;
   uint32_t id = target.id;
-  const bool elsewhere = target.hooks.serial != current_gstate->hooks.serial ||
+  const bool elsewhere = target.hooks != current_gstate->hooks || target.tags != current_gstate->tags ||
                          target.device.serial != current_gstate->device.serial;
   if (elsewhere && !end_vignette_run()) return false;
   device_transition transition = given ? *given : deactivate_page_device(*current_gstate, target);
@@ -215,7 +220,7 @@ bool gstate_restore(gstate_record& target, RestoreHow how, const device_transiti
   }
 
   gstate_record* old = current_gstate;
-  gstate_hooks old_hooks = old->hooks;
+  const bool had_hooks = old->hooks;
   if (how == RestoreHow::pop) {
     discard_down_to(target);
     inherit(target, *old, transition);
@@ -234,7 +239,7 @@ bool gstate_restore(gstate_record& target, RestoreHow how, const device_transiti
     static_cast<gstate_identity&>(copy) = *old;
     *old = copy;
   }
-  bool ok = settle(transition, old_hooks);
+  bool ok = settle(transition, had_hooks);
   free_discarded();
   return ok && (given || begin_page_after_device_change(transition));
 }
@@ -277,6 +282,8 @@ void gstate_free(gstate_record& gstate) {
   gstate.colour = {};
   if (gstate.colorants) colorant_set_release(gstate.colorants);
   gstate.colorants = nullptr;
+  if (gstate.hooks) hook_tables_release(std::exchange(gstate.hooks, nullptr));
+  if (gstate.tags) gstate_tags_release(std::exchange(gstate.tags, nullptr));
 }
 
 void gstate_each_object(const gstate_record& gstate, const ObjectVisitor& each) {
@@ -285,6 +292,8 @@ void gstate_each_object(const gstate_record& gstate, const ObjectVisitor& each) 
     each(*object);
   }
   gstate_colour_each_object(gstate.colour, each);
+  hook_tables_each_object(gstate.hooks, each);
+  each(gstate_tags_declaration(gstate.tags));
 }
 
 bool gstate_refs_global(const gstate_record& gstate) {

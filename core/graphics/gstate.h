@@ -5,17 +5,18 @@
 #include <type_traits>
 
 #include "core/colour/gstate_color.h"
+#include "core/dl/hooks/gstate_hooks.h"
 #include "core/fonts/gstate_text.h"
 #include "core/geometry/matrix.h"
 #include "core/graphics/clip.h"
 #include "core/graphics/paths/path.h"
 #include "core/interp/object.h"
 #include "core/pagedev/device_transition.h"
-#include "core/seams/dl_hooks.h"
 
 namespace rip {
 
 struct colorant_set;
+struct gstate_tags;
 
 // Who pushed: written into the record that the push leaves below. grestore reads it.
 enum class PushKind : uint8_t {
@@ -96,7 +97,8 @@ struct gstate_record : gstate_identity {
 
   gstate_colour colour;
   gstate_text text;
-  gstate_hooks hooks;
+  hook_tables* hooks = nullptr;  // counted, as are the tags; null without any
+  gstate_tags* tags = nullptr;
 };
 // Graphics-state objects lie in PostScript VM.
 static_assert(std::is_trivially_destructible_v<gstate_record>);

@@ -115,7 +115,8 @@ bool setgstate() {
   if (!readable(object)) return raise_error(PsError::invalidaccess);
   // Popped first: the page procedures that a change of device runs find their own operands.
   pop_operands(1);
-  if (gstate_restore(*object.gstate, RestoreHow::copy)) return true;
+  ClipChange clip(current_gstate->hooks);
+  if (gstate_restore(*object.gstate, RestoreHow::copy)) return clip.offer();
   PsError error = pending_error;
   if (!push_operand(object)) pending_error = error;
   return false;

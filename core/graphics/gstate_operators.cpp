@@ -247,11 +247,12 @@ bool gsave() {
 
 bool grestore() {
   gstate_record* saved = saved_gstate;
-  if (is_save_boundary(saved)) return gstate_restore(*saved, RestoreHow::copy);
+  ClipChange clip(current_gstate->hooks);
+  if (is_save_boundary(saved)) return gstate_restore(*saved, RestoreHow::copy) && clip.offer();
   if (saved->kind != PushKind::gsave) return raise_error(PsError::unregistered);
   // The gsave that a form, pattern or character began with isn't the job's to pop.
   bool keep = saved->next && is_protected(saved->next);
-  return gstate_restore(*saved, keep ? RestoreHow::copy : RestoreHow::pop);
+  return gstate_restore(*saved, keep ? RestoreHow::copy : RestoreHow::pop) && clip.offer();
 }
 
 bool grestoreall() {
@@ -263,7 +264,8 @@ bool grestoreall() {
   if (target->kind != PushKind::gsave && !is_save_boundary(target)) {
     return raise_error(PsError::unregistered);
   }
-  return gstate_restore(*target, RestoreHow::unwind);
+  ClipChange clip(current_gstate->hooks);
+  return gstate_restore(*target, RestoreHow::unwind) && clip.offer();
 }
 
 }  // namespace op

@@ -5,6 +5,7 @@
 #include "core/colour/inverted_transfer.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"

@@ -94,6 +94,8 @@ class halftone_ref {
 void halftone_init();
 
 const halftone_state& halftone_of(const gstate_record& gstate);
+// The dictionary that has set it, or a new one that would.
+[[nodiscard]] bool halftone_dictionary_of(const gstate_record& gstate, ps_object& halftone);
 // The number of the screen that the state paints with.
 int32_t screen_of(const gstate_record& gstate);
 

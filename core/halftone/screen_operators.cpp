@@ -118,6 +118,13 @@ bool adopt_dictionary(const ps_object& dictionary) {
 
 }  // namespace
 
+bool halftone_dictionary_of(const gstate_record& gstate, ps_object& halftone) {
+  const halftone_state& state = halftone_of(gstate);
+  if (state.source.kind != HalftoneKind::dictionary) return dictionary_of_screens(state, halftone);
+  halftone = state.source.dictionary;
+  return true;
+}
+
 namespace op {
 
 bool setscreen() {

@@ -250,6 +250,9 @@ bool image_args_alloc_decode(image_args& args) {
 bool image_read_arguments(const ps_stack& stack, int operator_name, image_args& args,
                           image_args& mask) {
   args.space_kind = SpaceKind::device_gray;
+  if (operator_name == sys::imagemask || operator_name == sys::colorimage) {
+    args.operator_name = operator_name;
+  }
   if (operator_name == sys::imagemask) {
     args.kind = ImageKind::mask;
     args.color_type = kFillColor;

@@ -7,6 +7,7 @@
 #include "core/colour/color_chain.h"
 #include "core/geometry/matrix.h"
 #include "core/images/mask_bits.h"
+#include "core/interp/names.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -47,6 +48,7 @@ struct SampleLayout {
 // Rows with more are refused.
 constexpr int64_t kMostSamplesInRow = int64_t{1} << 26;
 
+class HookedImage;
 class image_filter_pipeline;
 struct FilterPipelineDelete {
   void operator()(image_filter_pipeline* pipeline) const;
@@ -63,7 +65,9 @@ struct image_args : SampleLayout {
 
   const ps_object* sources = nullptr;  // on the temporary stack
   std::span<const uint8_t> samples;    // in place of sources, for images made by native code
-  int operand_count = 0;               // that the device takes off the stack
+  int operator_name = sys::image;
+  HookedImage* hooks = nullptr;  // while a job's hooks want its rows
+  int operand_count = 0;         // that the device takes off the stack
 
   bool polarity = false;  // a mask paints where its sample is 1
   bool interpolate = false;

@@ -12,6 +12,7 @@
 #include "core/colour/rendering_intents.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/hooks/hook_images.h"
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character.h"
@@ -237,7 +238,7 @@ bool ImageBuild::begin_colors() {
 // ---------------------------------------------------------------- data
 
 bool ImageBuild::read_rows() {
-  if (!pdfout_image_begin(args_) || !begin_dl_hooks_for_image(args_)) return false;
+  if (!pdfout_image_begin(args_)) return false;
   bool read = args_.filters ? image_filtered_rows_read(args_, storing_, mask_storing_)
                             : image_rows_read(args_, args_, args_.mask ? *args_.mask : args_,
                                               storing_, mask_storing_);
@@ -261,9 +262,7 @@ bool ImageBuild::image_record_clip(image_dl_record& record) const {
 }
 
 bool ImageBuild::add() {
-  HookAnswer answer = run_dl_hooks_for_image(args_);
-  if (answer == HookAnswer::error) return false;
-  if (answer == HookAnswer::taken || !object_ || !image_record_clip(*object_->record)) return true;
+  if (!object_ || !image_record_clip(*object_->record)) return true;
   // What a data procedure has painted.
   if (!end_vignette_run() || !dl_commit_object()) return false;
   AddResult result = add_object_(object_, object_->record->bounds);
@@ -294,7 +293,10 @@ bool image_build_objects(ps_stack& stack, image_args& args) {
   if (!build.begin(geometry, mask_geometry) || !run_image_event(EventKind::StartImage))
     return false;
   pop_image_operands(stack, args);
-  return build.read_rows() && build.add();
+  if (!dl_hooks_active() || charpath_collecting) return build.read_rows() && build.add();
+  const HookAnswer answer =
+      HookedImage(args).run_dl_hooks_for_image([&] { return build.read_rows(); });
+  return answer == HookAnswer::add ? build.add() : answer != HookAnswer::error;
 }
 
 bool has_no_samples(const image_args* args) {

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/dl/hooks/hook_images.h"
 #include "core/interp/operands.h"
-#include "core/seams/dl_hooks.h"
 #include "core/seams/pdf.h"
 
 namespace rip {
@@ -163,7 +163,9 @@ bool SampleStoring::store_row(const RowSources& sources) {
 bool SampleStoring::take(const uint8_t* row) {
   std::span<const uint8_t> bytes(row, args_.bytes(args_.width) * size_t(args_.source_count));
   int32_t number = rows_++;
-  if (!pdfout_image_data(args_, bytes) || !run_dl_hooks_for_image_data(args_, bytes)) return false;
+  if (!pdfout_image_data(args_, bytes) ||
+      (args_.hooks && !args_.hooks->run_dl_hooks_for_image_data(args_, bytes)))
+    return false;
   if (!record_) return true;
   if (args_.is_mask() && args_.separation >= 0) {
     record_->stamp = adler32_update(bytes, record_->stamp);

@@ -126,6 +126,32 @@ std::string_view last_error_name() {
   return error_name ? error_name->text() : std::string_view();
 }
 
+bool error_handlers_are_watched = false;
+
+namespace {
+
+int handler_depth = 0;  // of the execution stack with the mark; 0 when it is known to be gone
+
+void mark_handler() {
+  ps_object mark = ps_simple(ps_tag(PsType::null, 0, true));
+  mark.length = kHandlerMarker;
+  const PsError error = pending_error;
+  if (push_execution(mark)) handler_depth = execution_stack.count();
+  pending_error = error;
+}
+
+}  // namespace
+
+bool error_handler_is_running() {
+  if (handler_depth == 0) return false;
+  const ps_object* entry = execution_stack.base + (handler_depth - 1);
+  if (handler_depth > execution_stack.count() || !entry->is(PsType::null) ||
+      entry->length != kHandlerMarker) {
+    handler_depth = 0;
+  }
+  return handler_depth != 0;
+}
+
 void dispatch_error() {
   stay_in_procedure = false;
   if (pending_error == PsError::unwinding) return;
@@ -141,7 +167,9 @@ void dispatch_error() {
   ps_object* handlers = dict_lookup(systemdict, sys::errordict);
   if (!handlers || !handlers->is(PsType::dict)) return;
   ps_object* handler = dict_lookup(*handlers, ps_name(error_name));
-  if (!handler || execute_object(*handler, false)) return;
+  if (!handler) return;
+  if (error_handlers_are_watched && !error_handler_is_running()) mark_handler();
+  if (execute_object(*handler, false)) return;
   if (pending_error == PsError::execstackoverflow) stop_for_overflow();
 }
 

@@ -60,6 +60,10 @@ std::string_view last_error_name();
 
 // Called by the execution loop after a function answered false.
 void dispatch_error();
+// Handlers of errordict are not run in a call of their own, so while somebody has to know, each
+// gets a mark below it on the execution stack.
+extern bool error_handlers_are_watched;
+bool error_handler_is_running();
 
 // Interrupts and timeouts are requested from anywhere on the interpreter's thread and raised at the
 // loop's safe points. An interrupt stays pending until it is cleared.

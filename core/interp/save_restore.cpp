@@ -141,7 +141,9 @@ bool restore() {
     return raise_error(PsError::invalidrestore);
   }
   pop_operands(1);
-  return restore_save(object.save->context.save_level) || (push_operand(object) && false);
+  ClipChange clip(current_gstate->hooks);
+  if (restore_save(object.save->context.save_level)) return clip.offer();
+  return push_operand(object) && false;
 }
 
 }  // namespace op

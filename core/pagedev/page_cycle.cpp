@@ -10,6 +10,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
@@ -28,7 +29,6 @@
 #include "core/interp/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
-#include "core/seams/dl_hooks.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
@@ -190,7 +190,7 @@ bool showpage_core() {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   int32_t copies = page_copy_count();
   bool output;
-  if (!run_end_page(PageReason::showpage, output)) return false;
+  if (!run_end_page(PageReason::showpage, output) || !end_dl_hook_page(sys::showpage)) return false;
   if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
   if (!count_page_of_range()) return false;
   {
@@ -209,6 +209,7 @@ bool copypage_core() {
   int32_t copies = page_copy_count();
   bool output;
   if (!run_end_page(clears ? PageReason::showpage : PageReason::copypage, output)) return false;
+  if (!end_dl_hook_page(sys::copypage)) return false;
   During stays(page_device.page_stays, !clears);
   if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
   if (clears && output) {
@@ -244,7 +245,8 @@ bool end_deactivated_page(bool may_show) {
   bool show = may_show && system_params.AutoShowpage && (dl_page.has_marks || dl_page_is_marked());
   int32_t copies = page_copy_count();
   bool output;
-  if (!run_end_page(PageReason::deactivation, output)) return false;
+  if (!run_end_page(PageReason::deactivation, output) || !end_dl_hook_page(sys::showpage))
+    return false;
   return !(output || show) || copies == 0 || current_page_skipped() || output_page(copies);
 }
 
@@ -388,7 +390,8 @@ bool copypage() {
 
 bool erasepage() {
   bool request = in_setpagedevice();
-  return erasepage_core(!request && page_device.imposition, request);
+  return (dl_page.users || end_dl_hook_page(sys::erasepage)) &&
+         erasepage_core(!request && page_device.imposition, request);
 }
 
 // The first page of a device that setpagedevice has installed.

@@ -91,7 +91,8 @@ TEST_F(UserPathsTest, encodedOnesAreReadBack) {
     run("newpath 5 5 3 0 90 arc closepath 0 0 moveto" + str(lines) + "{1 .5 rlineto} repeat");
     const std::string before = run("{} {} {} {} pathforall");
     ps_object encoded;
-    ASSERT_TRUE(userpath_write_encoded(current_gstate->path, {}, encoded) && push_operand(encoded));
+    ASSERT_TRUE(userpath_write_encoded(current_gstate->path, {}, false, encoded) &&
+                push_operand(encoded));
     EXPECT_EQ(encoded.array[0].is(PsType::long_string), lines == 9000);
     EXPECT_EQ(encoded.array[1].length, lines == 1 ? 6 : lines == 500 ? 11 : 87);
     EXPECT_EQ(run("newpath uappend {} {} {} {} pathforall"), before);

@@ -30,6 +30,7 @@ FilterCodec* make_truetype_decoder(const ps_object* parameters, PsError& error);
 // Those with operands or methods of their own.
 extern const file_methods run_length_encode_methods;
 extern const file_methods subfile_methods;
+FilterCodec* make_ramdcs_decoder(const ps_object* parameters, PsError& error);
 extern const file_methods line_work_methods;
 extern const file_methods eexec_methods;
 extern const file_methods stream_encode_methods;

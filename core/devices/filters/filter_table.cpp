@@ -41,6 +41,7 @@ const filter_table_entry kFilters[] = {
     {"DecodeTrueType", kFileInput, &decode_filter_methods, make_truetype_decoder},
     {"RC4Encode", kFileOutput, &encode_filter_methods, make_rc4_codec},
     {"RC4Decode", kFileInput, &decode_filter_methods, make_rc4_codec},
+    {"ramdcs", kFileInput, &decode_filter_methods, make_ramdcs_decoder},
     {"ZiredOZAZavEVID", kFileInput, &line_work_methods, nullptr},
 };
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/objects.h"
 #include "core/dl/shading/shading_builders.h"
 #include "core/dl/shading/shading_group.h"
@@ -126,9 +127,8 @@ bool PieceBuilder::offer_leaf(const shading_primitive& triangle) {
   }
   if (form_ != ShadingForm::fill) return true;
   return shading_piece_fill_for_hooks(triangle, params_, [this](const path_record& path) {
-    HookAnswer answer =
-        run_dl_hooks_for_object(HookedObject::fill, path, kFillNonzero, params_.color_type);
-    if (answer == HookAnswer::taken) form_ = ShadingForm::discard;
+    HookAnswer answer = run_dl_hooks_for_fill(path, kFillNonzero, params_.color_type);
+    if (answer == HookAnswer::discard) form_ = ShadingForm::discard;
     return answer != HookAnswer::error;
   });
 }

@@ -97,8 +97,7 @@ bool shading_fill_path(const shading_params& params, path_record& path, double t
     return false;
   }
   shading_use_device(params, current_dl_color);
-  uint32_t options = kFillNoVignette | kFillPrepared | kFillNoPdf | kFillNoRectangle;
-  if (params.rendering_form != ShadingForm::fill) options |= kFillNoHooks;
+  constexpr uint32_t options = kFillNoVignette | kFillPrepared | kFillNoPdf | kFillNoRectangle;
   return fill_path_to_dl({path, kFillEvenOdd, false, params.color_type, options});
 }
 

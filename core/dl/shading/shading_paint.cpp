@@ -5,6 +5,7 @@
 #include "core/colour/rendering_intents.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/shading/shading_builders.h"
 #include "core/dl/shading/shading_group.h"
 #include "core/dl/shading/shading_mesh_data.h"
@@ -75,6 +76,7 @@ bool find_bounds(const ps_object& given, ps_box& bounds) {
 
 bool clip_to_bounds(const ps_box& box) {
   const user_rectangle rectangle = {box.x1, box.y1, box.x2 - box.x1, box.y2 - box.y1};
+  HooksSuspended no_clip_of_the_job;
   const bool empty = rectangle.width < 0 || rectangle.height < 0;
   return clip_to_rectangles({&rectangle, empty ? 0u : 1u});
 }
@@ -103,6 +105,7 @@ bool build(const shading_keys& keys, shading_params& params) {
   if (!dl_commit_object() || !device_ops.prepare_paint(params.color_type)) return false;
   if (dl_nothing_to_paint) return shading_skip_data(keys.data_source);
   if (!params.recombine_deferred()) params.separation = recombine_separation_of(params.color_type);
+  HooksSuspended offered_whole(params.rendering_form == ShadingForm::shfill);
   ShadingGroup group(params);
   if (!group.begin()) return false;
   const bool built = keys.type == 1   ? shading_function_based(keys, params)

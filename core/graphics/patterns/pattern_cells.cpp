@@ -6,6 +6,7 @@
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
 #include "core/dl/clip_states.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/shading/shading_paint.h"
@@ -109,6 +110,8 @@ bool adopt_state(const gstate_record& stored, const pattern_keys& keys) {
   if (present.colorants) colorant_set_addref(present.colorants);
   if (state.colorants) colorant_set_release(state.colorants);
   state.colorants = present.colorants;
+  hook_tables_addref(present.hooks);
+  hook_tables_release(std::exchange(state.hooks, present.hooks));
   state.page_device = present.page_device;
   state.device.serial = present.device.serial;
   state.device_kind = DeviceKind::page;  // for which its screen is brought up to date
@@ -161,16 +164,16 @@ bool run_paint_procedure(const ps_object& dict, const ps_object& procedure) {
 }
 
 bool paint_cell(const ps_object& dict, const pattern_keys& keys,
-                const pattern_implementation& values) {
-  if (!begin_dl_hooks_for_pattern(dict, values.serial, values.matrix_in_default) ||
-      !pdfout_pattern_begin(dict)) {
-    return false;
-  }
-  bool done = keys.is_shading ? shading_paint(keys.content, {.pattern = true})
-                              : run_paint_procedure(dict, keys.content);
-  done = end_vignette_run() && dl_commit_object() && done;
-  done = pdfout_pattern_end() && done;
-  return end_dl_hooks_for_pattern(done) && done;
+                const pattern_implementation& values, const gstate_record& outside) {
+  auto paint = [&] {
+    if (!pdfout_pattern_begin(dict)) return false;
+    bool done = keys.is_shading ? shading_paint(keys.content, {.pattern = true})
+                                : run_paint_procedure(dict, keys.content);
+    done = end_vignette_run() && dl_commit_object() && done;
+    return pdfout_pattern_end() && done;
+  };
+  if (!dl_hooks_active()) return paint();
+  return run_dl_hooks_for_pattern({dict, values.serial, values.matrix_in_default, outside}, paint);
 }
 
 bool pattern_build_cell(const ps_object& dict, pattern_implementation values, dl_pattern& pattern) {
@@ -182,12 +185,13 @@ bool pattern_build_cell(const ps_object& dict, pattern_implementation values, dl
 
   ps_matrix to_device;
   const bool moved = moved_matrix(values, to_device);
+  const gstate_record& outside = *current_gstate;
   MemberCollector collector;
   ProtectedState state(0, 0);
   ++cells_in_progress;
   const bool painted = state.ready() && adopt_state(*values.gstate.gstate, keys) &&
                        (!moved || pattern_cell_enter(keys, to_device, values)) &&
-                       paint_cell(dict, keys, values);
+                       paint_cell(dict, keys, values, outside);
   --cells_in_progress;
   if (!state.leave(painted)) return false;
   pattern = {keys.paint_type, !keys.is_shading, 1, values.lattice, collector.take()};
@@ -198,7 +202,7 @@ const dl_pattern* pattern_for_dict(const ps_object dict) {
   pattern_implementation values;
   if (!pattern_implementation_read(dict, values)) return raise_error(PsError::undefined), nullptr;
   const CellKey key = {dict.dict, values.serial, imposition.page_stamp};
-  const bool wanted_again = (dl_hooks_active() && !dl_hook_pattern_tag_find(values.serial)) ||
+  const bool wanted_again = (dl_hooks_active() && dl_hooks_want_pattern(values.serial)) ||
                             pdfout_wants_pattern(values.serial);
   if (const KeptCell* kept = find_cell(key); kept && !wanted_again) return &kept->pattern;
   dl_pattern pattern;

@@ -7,6 +7,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/shading/shading_paint.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
@@ -168,12 +169,11 @@ bool pattern_cell_enter(const pattern_keys& keys, const ps_matrix& to_device,
   if (keys.is_shading) return true;
 
   // The box is no clip of the job's that its hooks would have to see.
-  const gstate_hooks hooks = std::exchange(gstate.hooks, {});
+  HooksSuspended no_clip_of_the_job;
   const ps_box& box = keys.tiling.box;
   const user_rectangle rectangle = {box.x1, box.y1, box.x2 - box.x1, box.y2 - box.y1};
-  const bool clipped = clip_to_rectangles({&rectangle, 1});
-  gstate.hooks = hooks;
-  return clipped && (!uncolored || gstate_colour_init_devicegray(gstate));
+  return clip_to_rectangles({&rectangle, 1}) &&
+         (!uncolored || gstate_colour_init_devicegray(gstate));
 }
 
 // ---------------------------------------------------------------- makepattern

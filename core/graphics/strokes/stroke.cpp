@@ -6,6 +6,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
@@ -98,8 +99,8 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
   if (params.out_path) return make_outline(params, options);
   if (charpath_collecting) return collect_outline(params, options);
 
-  bool watched = (!(options & kStrokeNoHooks) && dl_hooks_active()) ||
-                 (!(options & kStrokeNoPdf) && pdfout_is_active());
+  const bool hooked = !(options & kStrokeNoHooks) && dl_hooks_active();
+  bool watched = hooked || (!(options & kStrokeNoPdf) && pdfout_is_active());
   bool no_device = current_gstate->device_kind == DeviceKind::null_device;
   if (no_device && !watched) return true;
   if (!(options & kStrokePrepared) && !device_ops.prepare_paint(color_type)) return false;
@@ -111,11 +112,9 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
   if (!(options & kStrokeNoVignette) && !vignette_capture_begin(capture)) return false;
   if (!capture) {
     if (!(options & kStrokeNoPdf) && !pdfout_stroke_path(params, color_type)) return false;
-    if (!(options & kStrokeNoHooks)) {
-      HookAnswer answer = run_dl_hooks_for_object(HookedObject::stroke, path, 0, color_type);
-      if (answer == HookAnswer::error) return false;
-      if (answer == HookAnswer::taken) return true;
-    }
+    const HookAnswer answer =
+        hooked ? run_dl_hooks_for_stroke(params, color_type) : HookAnswer::add;
+    if (answer != HookAnswer::add) return answer != HookAnswer::error;
   }
   bool ok = dl_nothing_to_paint || stroke_outline(params, nullptr);
   return capture ? vignette_offer_stroke(params, color_type, ok) : ok;

@@ -2,6 +2,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/paths/charpath.h"
@@ -23,7 +24,7 @@ namespace {
 
 // Shows the path, where it will be painted, to those who watch. `taken`: that is all to be done.
 bool offer(const ps_object& user_path, const path_record& given, const path_painting& how,
-           ps_point at, bool& taken) {
+           bool cached, ps_point at, bool& taken) {
   OwnedPath path;
   if (!path_copy(path, given)) return false;
   path_translate(path, at.x, at.y);
@@ -32,9 +33,10 @@ bool offer(const ps_object& user_path, const path_record& given, const path_pain
   if (!(how.stroke ? pdfout_stroke_path(stroke, 0) : pdfout_paint_path(path, how.rule, 0))) {
     return false;
   }
-  HookAnswer answer =
-      run_dl_hooks_for_user_path(user_path, path, how.rule, how.stroke ? &stroke : nullptr);
-  taken = answer == HookAnswer::taken;
+  if (!dl_hooks_active()) return true;
+  HookAnswer answer = run_dl_hooks_for_user_path(
+      {user_path, cached, given, at, path, how.rule, how.stroke ? &stroke : nullptr});
+  taken = answer == HookAnswer::discard;
   return answer != HookAnswer::error;
 }
 
@@ -67,7 +69,7 @@ bool paint(const ps_object user_path, const path_painting& how) {
 
   if (!device_ops.prepare_paint(0)) return false;
   const bool watched = dl_hooks_active() || pdfout_is_active();
-  if (watched && !offer(user_path, path, how, at, taken)) return false;
+  if (watched && !offer(user_path, path, how, cached, at, taken)) return false;
   if (taken || dl_nothing_to_paint) return true;
   placed_form stencil;
   if (cached && within_reach(at) && !upath_cache_form(path, how, stencil)) return false;

@@ -91,19 +91,20 @@ bool Listing::read(const path_record& given) {
 
 using Bytes = GrowingArray<uint8_t, 256>;
 
-bool put_low_first(Bytes& bytes, uint32_t value, int size) {
+bool put_number(Bytes& bytes, uint32_t value, int size, bool high_first) {
   for (int i = 0; i < size; ++i) {
-    if (!bytes.push(static_cast<uint8_t>(value >> 8 * i))) return false;
+    const int place = high_first ? size - 1 - i : i;
+    if (!bytes.push(static_cast<uint8_t>(value >> 8 * place))) return false;
   }
   return true;
 }
 
-bool number_string_header(Bytes& bytes, size_t count) {
-  constexpr uint8_t kRealsLowFirst = 176;
+bool number_string_header(Bytes& bytes, size_t count, bool high_first) {
+  constexpr uint8_t kRealsHighFirst = 48, kRealsLowFirst = 176;
   const bool is_long = 4 + 4 * count > kLongestObject;
   return bytes.push(is_long ? kNumbersLongCount : kNumbersShortCount) &&
-         put_low_first(bytes, kRealsLowFirst, is_long ? 3 : 1) &&
-         put_low_first(bytes, static_cast<uint32_t>(count), is_long ? 4 : 2);
+         put_number(bytes, high_first ? kRealsHighFirst : kRealsLowFirst, is_long ? 3 : 1, false) &&
+         put_number(bytes, static_cast<uint32_t>(count), is_long ? 4 : 2, high_first);
 }
 
 bool encode_operators(const Listing& listing, Bytes& bytes) {
@@ -147,13 +148,15 @@ bool userpath_write_plain(const path_record& path, const ps_matrix& matrix, bool
   return array_of(elements.data(), size, ps_tag(PsType::array, kUnlimited, true), user_path);
 }
 
-bool userpath_write_encoded(const path_record& path, const ps_matrix& matrix,
+bool userpath_write_encoded(const path_record& path, const ps_matrix& matrix, bool high_byte_first,
                             ps_object& user_path) {
   Listing listing(matrix);
   Bytes operands, operators;
-  if (!listing.read(path) || !number_string_header(operands, listing.numbers.size())) return false;
+  if (!listing.read(path) ||
+      !number_string_header(operands, listing.numbers.size(), high_byte_first))
+    return false;
   for (float number : listing.numbers) {
-    if (!put_low_first(operands, std::bit_cast<uint32_t>(number), 4)) return false;
+    if (!put_number(operands, std::bit_cast<uint32_t>(number), 4, high_byte_first)) return false;
   }
   ps_object strings[2];
   return encode_operators(listing, operators) && string_of(operands, strings[0]) &&

@@ -14,6 +14,6 @@ namespace rip {
                                         bool ucache, ps_object& user_path);
 // An array of two strings, which are long ones where they have to be.
 [[nodiscard]] bool userpath_write_encoded(const path_record& path, const ps_matrix& matrix,
-                                          ps_object& user_path);
+                                          bool high_byte_first, ps_object& user_path);
 
 }  // namespace rip
