@@ -62,6 +62,11 @@ bool fill_path_to_dl(const fill_request& request) {
   if (!(options & kFillPrepared) && !device_ops.prepare_paint(request.color_type)) return false;
   if (dl_nothing_to_paint && !watched) return true;
 
+  if (hooked) {
+    const HookAnswer answer = run_dl_hooks_for_fill(path, request.rule, request.color_type);
+    if (answer != HookAnswer::add) return answer != HookAnswer::error;
+  }
+
   bool capture = false;
   if (covers_page && !end_vignette_run()) return false;
   if (!(options & kFillNoVignette) && !vignette_capture_begin(capture)) return false;
@@ -69,11 +74,6 @@ bool fill_path_to_dl(const fill_request& request) {
   if (!capture) {
     if (!(options & kFillNoPdf) && !pdfout_paint_path(path, request.rule, request.color_type)) {
       return false;
-    }
-    if (hooked) {
-      HookAnswer answer = run_dl_hooks_for_fill(path, request.rule, request.color_type);
-      if (answer != HookAnswer::add) return answer != HookAnswer::error;
-      set_flatness_tolerance(current_gstate->line.flatness);
     }
   }
   bool ok = dl_nothing_to_paint || fill_into_dl(request);

@@ -108,13 +108,14 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
 
   TemporaryClose close(path);
   if (!close.ok()) return false;
+  if (hooked) {
+    const HookAnswer answer = run_dl_hooks_for_stroke(params, color_type);
+    if (answer != HookAnswer::add) return answer != HookAnswer::error;
+  }
   bool capture = false;
   if (!(options & kStrokeNoVignette) && !vignette_capture_begin(capture)) return false;
   if (!capture) {
     if (!(options & kStrokeNoPdf) && !pdfout_stroke_path(params, color_type)) return false;
-    const HookAnswer answer =
-        hooked ? run_dl_hooks_for_stroke(params, color_type) : HookAnswer::add;
-    if (answer != HookAnswer::add) return answer != HookAnswer::error;
   }
   bool ok = dl_nothing_to_paint || stroke_outline(params, nullptr);
   return capture ? vignette_offer_stroke(params, color_type, ok) : ok;
