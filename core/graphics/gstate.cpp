@@ -207,7 +207,8 @@ void gstate_discard_saved() {
 bool gstate_restore(gstate_record& target, RestoreHow how, const device_transition* given) {
   bool stacked = target.kind != PushKind::object;
   uint32_t id = target.id;
-  const bool elsewhere = target.hooks != current_gstate->hooks || target.tags != current_gstate->tags ||
+  const bool elsewhere = target.hooks != current_gstate->hooks ||
+                         target.tags != current_gstate->tags ||
                          target.device.serial != current_gstate->device.serial;
   if (elsewhere && !end_vignette_run()) return false;
   device_transition transition = given ? *given : deactivate_page_device(*current_gstate, target);

@@ -5,6 +5,7 @@
 
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
@@ -12,7 +13,6 @@
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
-#include "core/dl/vignettes/vignette.h"
 #include "memory/growing_array.h"
 
 namespace rip {

@@ -9,8 +9,8 @@
 namespace rip {
 
 // The length of a marker.
-constexpr uint16_t kRunMarker = 0;         // a run from native code ends here
-constexpr uint16_t kPathforallMarker = 1;  // above the four procedures of a pathforall
+constexpr uint16_t kRunMarker = 0;           // a run from native code ends here
+constexpr uint16_t kPathforallMarker = 1;    // above the four procedures of a pathforall
 constexpr uint16_t kHandlerMarker = 0xffff;  // below an error handler; does nothing
 
 // The length of a continuation that is no loop: access checks are waived for what runs above it.

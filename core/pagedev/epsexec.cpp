@@ -114,8 +114,9 @@ bool op::epsexec() {
   // A count of 0 would mean all the rest.
   if (length == 0) return pop_operands(2), encapsulated || showpage();
   if (!make_string(0, no_marker) ||
-      !section.make_filter("SubFileDecode", whole.file,
-                           {{sys::EODCount, ps_integer(int32_t(length))}, {sys::EODString, no_marker}}) ||
+      !section.make_filter(
+          "SubFileDecode", whole.file,
+          {{sys::EODCount, ps_integer(int32_t(length))}, {sys::EODString, no_marker}}) ||
       !program.make_filter("ReusableStreamDecode", section.file, {{sys::Intent, ps_integer(2)}})) {
     return false;
   }

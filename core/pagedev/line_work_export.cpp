@@ -109,7 +109,8 @@ bool Export::record_box(int depth, LineWork::Element element) {
   double box[4];
   if (!get_number_operands(box, depth) || !read_level(depth + 4, element.level)) return false;
   pop_operands(depth + 5);
-  return add(whole_part(box[0]), whole_part(box[1]), whole_part(box[2]), whole_part(box[3]), element);
+  return add(whole_part(box[0]), whole_part(box[1]), whole_part(box[2]), whole_part(box[3]),
+             element);
 }
 
 bool Export::record_mask() {

@@ -37,7 +37,8 @@ class RamdcsDecoder : public FilterCodec {
 
 bool RamdcsDecoder::start(const LineWork& work) {
   serial_ = work.serial;
-  if (!row_.resize(size_t(work.width)) || !by_first_line_.resize(work.elements.size())) return false;
+  if (!row_.resize(size_t(work.width)) || !by_first_line_.resize(work.elements.size()))
+    return false;
   std::iota(by_first_line_.begin(), by_first_line_.end(), 0);
   std::ranges::sort(by_first_line_, {}, [&](size_t i) { return work.elements[i].y1; });
   return true;
@@ -45,10 +46,12 @@ bool RamdcsDecoder::start(const LineWork& work) {
 
 void RamdcsDecoder::paint(const LineWork& work, const LineWork::Element& element) {
   const uint8_t value = element.level == kNoObject ? 255 : element.level;
-  const int64_t from = std::max<int64_t>(element.x1, 0), to = std::min<int64_t>(element.x2, work.width);
+  const int64_t from = std::max<int64_t>(element.x1, 0),
+                to = std::min<int64_t>(element.x2, work.width);
   if (from >= to) return;
   if (!element.has_mask) return std::fill(&row_[size_t(from)], row_.begin() + to, value);
-  const auto row = element.mask + size_t((line_ - element.y1) * ((element.x2 - element.x1 + 7) / 8));
+  const auto row =
+      element.mask + size_t((line_ - element.y1) * ((element.x2 - element.x1 + 7) / 8));
   for (int64_t x = from; x < to; ++x) {
     const auto bit = size_t(x - element.x1);
     if (row + bit / 8 >= element.mask_end) return;
@@ -58,11 +61,13 @@ void RamdcsDecoder::paint(const LineWork& work, const LineWork::Element& element
 
 bool RamdcsDecoder::build_row(const LineWork& work) {
   const size_t before = crossing_.size();
-  for (; taken_ < by_first_line_.size() && work.elements[by_first_line_[taken_]].y1 <= line_; ++taken_) {
+  for (; taken_ < by_first_line_.size() && work.elements[by_first_line_[taken_]].y1 <= line_;
+       ++taken_) {
     if (!crossing_.push(by_first_line_[taken_])) return false;
   }
   if (crossing_.size() > before) std::ranges::sort(crossing_);
-  const auto past = std::ranges::remove_if(crossing_, [&](size_t i) { return work.elements[i].y2 <= line_; });
+  const auto past =
+      std::ranges::remove_if(crossing_, [&](size_t i) { return work.elements[i].y2 <= line_; });
   crossing_.truncate(crossing_.size() - past.size());
   std::ranges::fill(row_, kNoObject);
   for (size_t i : crossing_) paint(work, work.elements[i]);
@@ -84,8 +89,10 @@ PsError RamdcsDecoder::decode(file_record*, DecodeRun& run) {
       put({0, 0});
       x_ = 0;
     }
-    const uint8_t *first = &row_[size_t(x_)], *last = first + std::min(work->width - x_, kLongestRun);
-    const auto length = int(std::find_if(first, last, [&](uint8_t v) { return v != *first; }) - first);
+    const uint8_t *first = &row_[size_t(x_)],
+                  *last = first + std::min(work->width - x_, kLongestRun);
+    const auto length =
+        int(std::find_if(first, last, [&](uint8_t v) { return v != *first; }) - first);
     length <= 255 ? put({*first, length}) : put({*first, 0, length >> 8, length});
     if ((x_ += length) < work->width) continue;
     put({0, 0});
@@ -98,7 +105,10 @@ PsError RamdcsDecoder::decode(file_record*, DecodeRun& run) {
 }  // namespace
 
 LineWork::LineWork(int32_t width, int32_t height)
-    : width(width), height(height), serial(++last_serial), outer_(std::exchange(current_work, this)) {}
+    : width(width),
+      height(height),
+      serial(++last_serial),
+      outer_(std::exchange(current_work, this)) {}
 
 LineWork::~LineWork() {
   current_work = outer_;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/dl/hooks/hook_caches.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
@@ -12,7 +13,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
-#include "core/dl/vignettes/vignette.h"
 #include "memory/mm.h"
 
 namespace rip {
