@@ -40,7 +40,11 @@ template <size_t kChannels>
 void widen(const uint8_t* bytes, const int32_t* edges, int32_t count, uint8_t* line) {
   for (int32_t i = 0; i < count; ++i, bytes += kChannels) {
     uint32_t pixel = 0;
-    std::memcpy(&pixel, bytes, kChannels);
+    if constexpr (kChannels == 3) {
+      pixel = uint32_t(bytes[0] | bytes[1] << 8 | bytes[2] << 16);  // memcpy goes by the stack
+    } else {
+      std::memcpy(&pixel, bytes, kChannels);
+    }
     uint64_t words[kChannels], one = pixel;
     if constexpr (kChannels == 1) words[0] = one * 0x0101010101010101;
     if constexpr (kChannels == 4) std::fill_n(words, 4, one << 32 | one);

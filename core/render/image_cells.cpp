@@ -131,12 +131,34 @@ void fit_line(double start, double step, int32_t steps, int32_t count, int shift
   place_step = steps > 0 ? (fixed(start + step * steps) - place) / steps : 0;
 }
 
-// Pixels until the place lies in another sample.
-int64_t pixels_in_sample(int64_t place, int64_t step, int shift) {
-  int64_t whole = int64_t{1} << shift, within = place & (whole - 1);
-  if (step == 0) return INT32_MAX;
-  return (step > 0 ? (whole - 1 - within) / step : within / -step) + 1;
-}
+// The samples that one coordinate of a line goes through, when a step is less than a sample. Each
+// lasts for the same number of pixels or for one more, so only the first takes a division.
+struct SampleWalk {
+  SampleWalk(int64_t place, int64_t step, int shift, int32_t first_pixel)
+      : sample(int32_t(place >> shift)), direction(step < 0 ? -1 : 1), stride(std::abs(step)) {
+    if (step == 0) return;
+    int64_t whole = int64_t{1} << shift, within = place & (whole - 1);
+    int64_t ahead = step > 0 ? whole - 1 - within : within;
+    end = first_pixel + ahead / stride + 1;
+    spare = ahead % stride;
+    pixels = whole / stride;
+    remainder = whole % stride;
+  }
+
+  void advance() {
+    sample += direction;
+    spare += remainder;
+    bool longer = spare >= stride;
+    spare -= longer ? stride : 0;
+    end += pixels + longer;
+  }
+
+  int32_t sample, direction;
+  int64_t stride;
+  int64_t end = INT32_MAX;            // the first pixel of the next sample
+  int64_t spare = 0;                  // what the last pixel leaves of this one
+  int64_t pixels = 0, remainder = 0;  // a sample, divided by the stride
+};
 
 }  // namespace
 
@@ -149,7 +171,8 @@ void ImageCells::seek_rotated(int32_t y) {
   if (!rotated_row_span(record_->geometry, window, y, from, to)) return;
   int32_t first = std::max(from, box_.x1), last = std::min(to, box_.x2);
   if (first > last) return;
-  line_.shift = 61 - int(std::bit_width(uint32_t(std::max(window.columns, window.rows))));
+  int whole_bits = int(std::bit_width(uint32_t(std::max(window.columns, window.rows))));
+  line_.shift = std::min(61 - whole_bits, SampleLine::kMostShift);
   fit_line(m.a * from + m.c * y + m.tx - window.first_column, m.a, to - from, window.columns,
            line_.shift, line_.column, line_.column_step);
   fit_line(m.b * from + m.d * y + m.ty - window.first_row, m.b, to - from, window.rows, line_.shift,
@@ -162,21 +185,16 @@ void ImageCells::seek_rotated(int32_t y) {
 }
 
 void ImageCells::join_pixels(int32_t first, int32_t last) {
-  const SampleLine line = line_;
+  SampleWalk column(line_.column, line_.column_step, line_.shift, first);
+  SampleWalk row(line_.row, line_.row_step, line_.shift, first);
   int32_t *edge = edges_.data(), *columns = across_.data(), *rows = rows_.data();
-  int32_t column = 0, row = 0;
-  int64_t next_column = 0, next_row = 0;  // where they begin, in pixels from the first
-  auto enter = [&](int64_t start, int64_t step, int64_t at, int32_t& sample) {
-    int64_t place = start + step * at;
-    sample = int32_t(place >> line.shift);
-    return at + pixels_in_sample(place, step, line.shift);
-  };
-  for (int64_t at = 0; at <= last - first; at = std::min(next_column, next_row)) {
-    if (at == next_column) next_column = enter(line.column, line.column_step, at, column);
-    if (at == next_row) next_row = enter(line.row, line.row_step, at, row);
-    *edge++ = first + int32_t(at);
-    *columns++ = column;
-    *rows++ = row;
+  for (int64_t x = first; x <= last;) {
+    *edge++ = int32_t(x);
+    *columns++ = column.sample;
+    *rows++ = row.sample;
+    x = std::min(column.end, row.end);
+    if (x == column.end) column.advance();
+    if (x == row.end) row.advance();
   }
   *edge = last + 1;
   first_edge_ = edges_.data();

@@ -2,7 +2,10 @@
 #include "core/render/image_samples.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <type_traits>
+#include <utility>
 
 namespace rip {
 
@@ -50,12 +53,18 @@ const uint8_t* ImageSamples::bytes(const image_store_plane& plane, int32_t colum
                                    int32_t count) {
   const PlaneFormat& format = plane.format();
   const int32_t block_width = 1 << plane.column_shift();
-  const auto line = size_t(row & ((1 << plane.row_shift()) - 1));
+  constexpr size_t kCacheLine = 64;
+  const size_t last_line = (size_t{1} << plane.row_shift()) - 1, line = size_t(row) & last_line;
   size_t left = format.bytes(count), skipped = format.bytes(column & (block_width - 1));
   uint8_t* to = room_for(bytes_, left + 2 * kSpareBytes) + kSpareBytes;
   for (; left > 0; column += block_width, skipped = 0) {
     size_t row_bytes = plane.block_row_bytes(column), part = std::min(row_bytes - skipped, left);
-    std::memcpy(to, block_at(plane, column, row) + line * row_bytes + skipped, part);
+    const uint8_t* from = block_at(plane, column, row) + line * row_bytes + skipped;
+    std::memcpy(to, from, part);
+    // The processor doesn't foresee reads that go from block to block.
+    for (size_t i = 0; line < last_line && i < part; i += kCacheLine) {
+      __builtin_prefetch(from + row_bytes + i);
+    }
     to += part;
     left -= part;
   }
@@ -115,12 +124,66 @@ struct Place {
 
 constexpr int kAnySize = 0;
 
+// Calls the function with the bits of a pixel as a constant.
+template <typename Function>
+void with_pixel_bits(const PlaneFormat& format, Function&& function) {
+  switch (format.bits * format.samples) {
+    case 1:
+      return function(std::integral_constant<int, 1>());
+    case 2:
+      return function(std::integral_constant<int, 2>());
+    case 4:
+      return function(std::integral_constant<int, 4>());
+    case 8:
+      return function(std::integral_constant<int, 8>());
+    case 16:
+      return function(std::integral_constant<int, 16>());
+    case 24:
+      return function(std::integral_constant<int, 24>());
+    case 32:
+      return function(std::integral_constant<int, 32>());
+    default:
+      return function(std::integral_constant<int, kAnySize>());
+  }
+}
+
+template <int kBits>
+size_t pixel_size(const PlaneFormat& format) {
+  return kBits == kAnySize ? format.bytes(1) : std::max(kBits / 8, 1);
+}
+
+template <int kBits>
+void copy_pixel(const uint8_t* row, size_t column, size_t size, uint8_t* to) {
+  if constexpr (kBits != kAnySize && kBits < 8) {
+    *to = small_sample<kBits>(row, uint32_t(column));
+  } else {
+    std::memcpy(to, row + column * size, size);
+  }
+}
+
+// One coordinate of a line within a block of 2^block_shift samples.
+struct BlockWalk {
+  BlockWalk(int64_t line_place, int64_t line_step, int shift, int block_shift) {
+    int64_t whole = int64_t{1} << (shift + block_shift), within = line_place & (whole - 1);
+    if (line_step != 0) {
+      pixels = (line_step > 0 ? whole - 1 - within : within) / std::abs(line_step) + 1;
+    }
+    place = uint64_t(within) << (SampleLine::kMostShift - shift);
+    step = uint64_t(line_step) << (SampleLine::kMostShift - shift);
+  }
+
+  size_t next() { return std::exchange(place, place + step) >> SampleLine::kMostShift; }
+
+  int64_t pixels = INT32_MAX;  // until it leaves the block
+  uint64_t place, step;
+};
+
 }  // namespace
 
 // `places` gives the next one each time it is called.
 template <int kBits, typename Places>
 void ImageSamples::gather_pixels(const image_store_plane& plane, Places places, int32_t count) {
-  const size_t size = kBits == kAnySize ? plane.format().bytes(1) : std::max(kBits / 8, 1);
+  const size_t size = pixel_size<kBits>(plane.format());
   const uint32_t width = 1u << plane.column_shift(), height = 1u << plane.row_shift();
   uint8_t* to = room_for(pixels_, size * size_t(count));
   uint8_t* const end = to + size * size_t(count);
@@ -132,11 +195,7 @@ void ImageSamples::gather_pixels(const image_store_plane& plane, Places places, 
     for (uint32_t x, y;
          (x = uint32_t(place.column) - left) < width && (y = uint32_t(place.row) - top) < height;
          place = places()) {
-      if constexpr (kBits != kAnySize && kBits < 8) {
-        *to = small_sample<kBits>(block + y * row_bytes, x);
-      } else {
-        std::memcpy(to, block + y * row_bytes + x * size, size);
-      }
+      copy_pixel<kBits>(block + y * row_bytes, x, size, to);
       if ((to += size) == end) return;
     }
   }
@@ -144,31 +203,7 @@ void ImageSamples::gather_pixels(const image_store_plane& plane, Places places, 
 
 template <typename Places>
 const uint8_t* ImageSamples::gather(const image_store_plane& plane, Places places, int32_t count) {
-  switch (plane.format().bits * plane.format().samples) {
-    case 1:
-      gather_pixels<1>(plane, places, count);
-      break;
-    case 2:
-      gather_pixels<2>(plane, places, count);
-      break;
-    case 4:
-      gather_pixels<4>(plane, places, count);
-      break;
-    case 8:
-      gather_pixels<8>(plane, places, count);
-      break;
-    case 16:
-      gather_pixels<16>(plane, places, count);
-      break;
-    case 24:
-      gather_pixels<24>(plane, places, count);
-      break;
-    case 32:
-      gather_pixels<32>(plane, places, count);
-      break;
-    default:
-      gather_pixels<kAnySize>(plane, places, count);
-  }
+  with_pixel_bits(plane.format(), [&](auto bits) { gather_pixels<bits>(plane, places, count); });
   return pixels_.data();
 }
 
@@ -202,15 +237,31 @@ const uint8_t* ImageSamples::scattered(const image_store_plane& plane, const int
       count);
 }
 
+// How long the line stays in a block is known when it enters, so no pixel has to ask.
+template <int kBits>
+void ImageSamples::gather_line(const image_store_plane& plane, SampleLine line, int32_t count) {
+  const size_t size = pixel_size<kBits>(plane.format());
+  uint8_t* to = room_for(pixels_, size * size_t(count));
+  for (int64_t left = count, now; left > 0; left -= now) {
+    auto column = int32_t(line.column >> line.shift);
+    const uint8_t* block = block_at(plane, column, int32_t(line.row >> line.shift));
+    const size_t row_bytes = plane.block_row_bytes(column);
+    BlockWalk x(line.column, line.column_step, line.shift, plane.column_shift());
+    BlockWalk y(line.row, line.row_step, line.shift, plane.row_shift());
+    now = std::min({left, x.pixels, y.pixels});
+#pragma GCC unroll 4
+    for (int64_t i = 0; i < now; ++i, to += size) {
+      copy_pixel<kBits>(block + y.next() * row_bytes, x.next(), size, to);
+    }
+    line.column += now * line.column_step;
+    line.row += now * line.row_step;
+  }
+}
+
 const uint8_t* ImageSamples::along(const image_store_plane& plane, const SampleLine& line,
                                    int32_t count) {
-  auto next = [at = line]() mutable {
-    Place place = {int32_t(at.column >> at.shift), int32_t(at.row >> at.shift)};
-    at.column += at.column_step;
-    at.row += at.row_step;
-    return place;
-  };
-  return gather(plane, next, count);
+  with_pixel_bits(plane.format(), [&](auto bits) { gather_line<bits>(plane, line, count); });
+  return pixels_.data();
 }
 
 // ---------------------------------------------------------------- levels

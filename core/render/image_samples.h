@@ -14,6 +14,8 @@ namespace rip {
 
 // Places along a slanted line through a plane, as numbers with `shift` bits of fraction.
 struct SampleLine {
+  static constexpr int kMostShift = 44;  // leaves room for a place within any block
+
   int64_t column, row;
   int64_t column_step, row_step;
   int shift;
@@ -65,6 +67,8 @@ class ImageSamples {
 
   const uint8_t* image_store_load_block(const image_store_plane& plane, size_t index);
   const uint8_t* block_at(const image_store_plane& plane, int32_t column, int32_t row);
+  template <int kBits>
+  void gather_line(const image_store_plane& plane, SampleLine line, int32_t count);
   template <typename Places>
   const uint8_t* gather(const image_store_plane& plane, Places places, int32_t count);
   template <int kBits, typename Places>
