@@ -85,7 +85,7 @@ void color_chains_init();
 [[nodiscard]] bool color_chain_invoke_block(gstate_record& gstate, int color_type,
                                             const float* values, uint16_t* levels, int count);
 // The same through a chain that the caller keeps, by a reference to its head. `as_fills`: the
-// colours are few, and get exactly the levels of fills under every screen.
+// colours get exactly the levels of fills under every screen.
 [[nodiscard]] bool color_chain_convert_block(color_chain& chain, const float* values,
                                              uint16_t* levels, int count, bool as_fills);
 // Whether each output depends on the component in its own place alone.

@@ -1,6 +1,8 @@
 // Filling tone tables.
 #include "core/colour/tone_table.h"
 
+#include <bit>
+
 #include "core/colour/color_settings.h"
 #include "core/colour/inverted_transfer.h"
 #include "core/graphics/gstate.h"
@@ -98,9 +100,30 @@ bool tone_table::complete() {
   return complete_ = true;
 }
 
+// A picture has far fewer values than pixels, and a transfer function is slow.
+bool tone_table::recent_levels(const float* values, size_t in_step, uint16_t* levels,
+                               size_t out_step, size_t count) {
+  constexpr int kHashBits = 14;
+  if (!recent_) recent_ = pool_array<Recent>(mm_pool_color, size_t{1} << kHashBits);
+  if (!recent_) return false;
+  for (; count > 0; --count, values += in_step, levels += out_step) {
+    auto bits = std::bit_cast<uint32_t>(*values);
+    Recent& recent = recent_[bits * 0x9e3779b1u >> (32 - kHashBits)];
+    if (recent.value != bits || !recent.known) {
+      if (!level(*values, *levels)) return false;
+      recent = {bits, *levels, true};
+    }
+    *levels = recent.level;
+  }
+  return true;
+}
+
 bool tone_table::levels(const float* values, size_t in_step, uint16_t* levels, size_t out_step,
                         size_t count, bool as_fills) {
+  constexpr size_t kWorthKeeping = 4096;
   if (!table_based_ || (as_fills && fine_)) {
+    if (count_ > kWorthKeeping) return recent_levels(values, in_step, levels, out_step, count);
+    count_ += count;
     for (size_t i = 0; i < count; ++i) {
       if (!level(values[i * in_step], levels[i * out_step])) return false;
     }

@@ -20,8 +20,7 @@ class tone_table {
   [[nodiscard]] bool level(float value, uint16_t& level);
 
   // Of many values, `in_step` and `out_step` apart. Between its steps the table is interpolated
-  // even for a screen with more levels, unless `as_fills`: a transfer function can't run for every
-  // pixel.
+  // even for a screen with more levels, unless `as_fills`.
   [[nodiscard]] bool levels(const float* values, size_t in_step, uint16_t* levels, size_t out_step,
                             size_t count, bool as_fills);
 
@@ -31,6 +30,8 @@ class tone_table {
   bool compute(double value, uint16_t& level) const;
   bool step(int i);
   bool complete();
+  bool recent_levels(const float* values, size_t in_step, uint16_t* levels, size_t out_step,
+                     size_t count);
 
   int32_t colorant_ = 0;
   int32_t screen_ = 0;
@@ -49,6 +50,14 @@ class tone_table {
   bool complete_ = false;
   uint32_t bases_[kSteps + 1] = {};
   uint32_t slopes_[kSteps + 1] = {};
+  // What was computed last, by a hash of the value; made once many values have come.
+  struct Recent {
+    uint32_t value;  // its bits
+    uint16_t level;
+    bool known;
+  };
+  PoolArray<Recent> recent_;
+  size_t count_ = 0;  // of the values until then
 };
 
 }  // namespace rip

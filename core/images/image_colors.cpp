@@ -70,7 +70,7 @@ bool image_color_converter::start(const image_args& args, int32_t screen) {
 }
 
 bool image_color_converter::runs_procedures() const {
-  return chain().first || (few_ && wide_) || !system_params.TableBasedColor;
+  return chain().first || wide_ || !system_params.TableBasedColor;
 }
 
 bool image_color_converter::separable() const {
@@ -129,8 +129,6 @@ bool image_color_converter::build_quantised_tables() {
 }
 
 bool image_color_converter::choose_lookup(bool tiny) {
-  constexpr int64_t kFewPixels = 8192;
-  few_ = int64_t{args_->width} * args_->height <= kFewPixels || args_->is_coded();
   lookup_ = image_lookup_mode(tiny);
   if (lookup_ == Lookup::none) return true;
   ExactColors& exact = *this;
@@ -144,7 +142,7 @@ bool image_color_converter::choose_lookup(bool tiny) {
 // Shadings run no data procedures, and their head keeps track of how they overprint.
 bool image_color_converter::convert(const float* values, uint16_t* levels, int count) {
   if (args_->color_type == kImageColor) {
-    return color_chain_convert_block(chain(), values, levels, count, few_ || cache_);
+    return color_chain_convert_block(chain(), values, levels, count, true);
   }
   return color_chain_invoke_block(*current_gstate, args_->color_type, values, levels, count);
 }

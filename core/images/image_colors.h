@@ -50,7 +50,6 @@ class image_color_converter : private ExactColors {
   size_t entries_ = 0;  // of a component's table
   bool transparent_ = false;
   bool wide_ = false;
-  bool few_ = true;  // colours: those of tables, or of a small image
   PoolArray<Interval> ranges_;
   PoolArray<uint16_t> tops_;
   PoolArray<float> decoded_;  // component after component

@@ -106,6 +106,9 @@ TEST_F(ImageColoursTest, betweenTheStepsOfToneTables) {
     compare(kGray, "<< /TableBasedColor false >> setsystemparams " + curve, space, 8, 27, 20);
     system_params.TableBasedColor = true;
   }
+  // So many pixels that levels are remembered.
+  size_ = 104;
+  compare(kOneBit, "2 0 {add 2 div} setscreen {100 mul cvi 2 mod} settransfer ", kSpaces[2], 4, 100, 100);
 }
 
 TEST_F(ImageColoursTest, overprintLeavesPlatesThatTheSpaceDoesNotName) {
