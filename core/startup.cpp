@@ -21,6 +21,7 @@
 #include "core/interp/permanent_dictionaries.h"
 #include "core/interp/run.h"
 #include "core/interp/shadow.h"
+#include "core/images/image_memory.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
@@ -90,9 +91,14 @@ void start_interpreter(const BootSettings& settings, HostServices services) {
 
 void stop_interpreter() {
   page_device_shutdown();
+  image_memory.remove_paging_file();
   shut_down_devices();
   stacks_shutdown();
   mm_shutdown();
+}
+
+void abandon_interpreter() {
+  image_memory.remove_paging_file();
 }
 
 }  // namespace rip

@@ -14,5 +14,8 @@ namespace rip {
 // For the program's end: closes files and lets go of all memory. Nothing of the core may be used
 // afterwards, though the call that the program ends from lies deep inside it.
 void stop_interpreter();
+// In its place after a failure, when nothing in the interpreter can be relied on: only deletes what
+// would be left lying on disk.
+void abandon_interpreter();
 
 }  // namespace rip

@@ -54,8 +54,7 @@ void close_managers() {
   if (!std::exchange(shutting_down, true)) {
     if (stage >= RunStage::managers_created) close_managers();
     rip_remote_stop();
-    // After a failure nothing in the interpreter can be relied on.
-    if (stage == RunStage::interpreting && status == 0) stop_interpreter();
+    if (stage == RunStage::interpreting) status == 0 ? stop_interpreter() : abandon_interpreter();
     output_devices_shutdown();
     plugins_shutdown_all();
     tell_operator(operator_side.reached, ShellStage::closed);

@@ -166,7 +166,8 @@ bool read_masked_dict(const ps_object& dict, image_args& args, image_args& mask)
   args.interleave = static_cast<MaskInterleave>(interleave + 1);
   KeyPresence own_source = args.interleave == MaskInterleave::separate ? kRequired : kOptional;
   ps_object mask_dict = *values[1], data_dict = *values[2];
-  return image_read_dict(mask_dict, 1, own_source, mask) &&
+  // Looking at the mask's file may run PostScript.
+  return push_object(data_dict, temporary_stack) && image_read_dict(mask_dict, 1, own_source, mask) &&
          image_read_dict(data_dict, 1, kRequired, args) && check_sizes(mask) &&
          (fit_mask(args, mask) || raise_error(PsError::rangecheck));
 }
@@ -175,8 +176,10 @@ bool read_keyed_dict(const ps_object& dict, image_args& args, image_args& mask) 
   constexpr DictKey kKey = {
       sys::MaskColor, {PsType::integer, PsType::array, PsType::packed_array}, kRequired};
   const ps_object* key;
-  if (!dictmatch_key(dict, kKey, key) || !image_read_dict(dict, 4, kRequired, args) ||
-      !mask_color_create(args.components, *key, args.key)) {
+  if (!dictmatch_key(dict, kKey, key)) return false;
+  ps_object colors = *key;  // looking at a file may run PostScript
+  if (!push_object(colors, temporary_stack) || !image_read_dict(dict, 4, kRequired, args) ||
+      !mask_color_create(args.components, colors, args.key)) {
     return false;
   }
   args.interleave = MaskInterleave::by_color;

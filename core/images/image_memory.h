@@ -21,6 +21,8 @@ class ImageMemory {
   void init();
   // The display list is dropped, and every plane with it. `partial`: the page goes on.
   void page_reset(bool partial);
+  // When the program ends.
+  void remove_paging_file() { file_.remove(); }
 
   // Frees some memory; false when there is nothing left that could be done.
   bool purge();

@@ -53,8 +53,18 @@ class RowReader {
   image_unpacker unpacker_;
 };
 
+// A string never ends, so nothing but the image's size stops the reading.
+bool would_take_for_ever(const ps_object& source, const SampleLayout& layout) {
+  constexpr double kMostBytes = 0x1p36, kCostOfARow = 1024;
+  return source.is(PsType::string) && source.length > 0 &&
+         (double(layout.bytes(layout.width)) + kCostOfARow) * layout.height > kMostBytes;
+}
+
 bool open_sources(const image_args& args, const SampleLayout& layout, ImageSources& sources) {
-  if (args.sources) return sources.open({args.sources, size_t(layout.source_count)});
+  if (args.sources) {
+    if (would_take_for_ever(args.sources[0], layout)) return raise_error(PsError::limitcheck);
+    return sources.open({args.sources, size_t(layout.source_count)});
+  }
   sources.open(args.samples);
   return true;
 }

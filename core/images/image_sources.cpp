@@ -5,6 +5,7 @@
 
 #include "core/devices/files/file_progress.h"
 #include "core/devices/files/file_record.h"
+#include "core/images/block_coding.h"
 #include "core/interp/access.h"
 #include "core/interp/stack.h"
 
@@ -122,13 +123,16 @@ DataRead ImageSources::read(size_t size, uint8_t* to) {
   for (size_t filled = 0; filled < size;) {
     DataRead result = left_ ? DataRead::done : next_chunks(size - filled);
     if (result != DataRead::done) return result;
-    size_t part = std::min(left_, size - filled);
+    size_t part = std::min(left_, size - filled), made = part;
+    // A short string stands for a whole row at once.
+    const ps_object& first = sources_[0].object;
+    if (first.is(PsType::string) && part == first.length) made = (size - filled) / part * part;
     for (size_t i = 0; i < count_; ++i) {
-      std::memcpy(to + i * size + filled, sources_[i].next, part);
+      repeat_pixel(to + i * size + filled, made, sources_[i].next, part);
       sources_[i].next += part;
     }
     left_ -= part;
-    filled += part;
+    filled += made;
   }
   return DataRead::done;
 }

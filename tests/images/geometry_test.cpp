@@ -164,6 +164,8 @@ TEST_F(ImageGeometryTest, thinAndAbsurdImages) {
   EXPECT_EQ(picture(3, 2, "[1 1 2 2 0 0] concat" + one), "... ...");
   EXPECT_EQ(picture(3, 3, "2 2147483647 8 [1 0 0 1 0 0] <00ff ff00> once image"), "#.. .#. ...");
   EXPECT_EQ(run("2147483647 2147483647 8 [1 0 0 1 0 0] <00> image").substr(0, 10), "limitcheck");
+  EXPECT_EQ(run("1 2147483647 8 [1 0 0 1 0 0] <00> image").substr(0, 10), "limitcheck");
+  EXPECT_EQ(picture(8, 2, "8 2 8 matrix <00ff80> image"), "#.4#.4#. 4#.4#.4#");
   EXPECT_EQ(run("1 1 8 [1 0 0 0 0 0] <00> image").substr(0, 15), "undefinedresult");
 }
 
