@@ -167,7 +167,8 @@ bool read_masked_dict(const ps_object& dict, image_args& args, image_args& mask)
   KeyPresence own_source = args.interleave == MaskInterleave::separate ? kRequired : kOptional;
   ps_object mask_dict = *values[1], data_dict = *values[2];
   // Looking at the mask's file may run PostScript.
-  return push_object(data_dict, temporary_stack) && image_read_dict(mask_dict, 1, own_source, mask) &&
+  return push_object(data_dict, temporary_stack) &&
+         image_read_dict(mask_dict, 1, own_source, mask) &&
          image_read_dict(data_dict, 1, kRequired, args) && check_sizes(mask) &&
          (fit_mask(args, mask) || raise_error(PsError::rangecheck));
 }

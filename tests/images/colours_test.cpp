@@ -108,7 +108,8 @@ TEST_F(ImageColoursTest, betweenTheStepsOfToneTables) {
   }
   // So many pixels that levels are remembered.
   size_ = 104;
-  compare(kOneBit, "2 0 {add 2 div} setscreen {100 mul cvi 2 mod} settransfer ", kSpaces[2], 4, 100, 100);
+  compare(kOneBit, "2 0 {add 2 div} setscreen {100 mul cvi 2 mod} settransfer ", kSpaces[2], 4, 100,
+          100);
 }
 
 TEST_F(ImageColoursTest, overprintLeavesPlatesThatTheSpaceDoesNotName) {

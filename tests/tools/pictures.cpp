@@ -176,7 +176,8 @@ std::string write_picture(const std::string& page_buffer, const std::string& nam
   std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
   if (!file) throw std::runtime_error("cannot write " + path);
   Sink sink = [&](const uint8_t* data, size_t size) {
- if (size > 0) std::fwrite(data, 1, size, file.get()); };
+    if (size > 0) std::fwrite(data, 1, size, file.get());
+  };
   png ? write_png(picture, sink) : write_pnm(picture, sink);
   if (std::fflush(file.get()) || std::ferror(file.get())) {
     throw std::runtime_error("cannot write " + path);
