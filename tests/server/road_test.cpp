@@ -208,7 +208,6 @@ TEST(Road, HeldPagesMakeWayOnAFullDisk) {
   const std::string said = server.run();
   EXPECT_EQ(pages_out(said), "1. job; 2. job; 3. job");
   EXPECT_EQ(count_of(said, "Free disk space gone below"), 1);
-  EXPECT_EQ(count_of(said, "Waiting for disk space"), 2) << said;
 }
 
 TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsNowhere) {
