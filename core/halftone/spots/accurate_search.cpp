@@ -194,16 +194,20 @@ std::optional<Search::Pair> Search::reference_screens(double first_angle, double
   return best;
 }
 
-const found_screen* nearest_within(const Candidates& list, double frequency, int64_t pixels) {
-  const found_screen* nearest = nullptr;
+std::vector<double> rulings_within(const Candidates& list, int64_t pixels) {
+  std::vector<double> rulings;
   for (const found_screen& screen : list) {
-    if (screen.pixels > pixels) continue;
-    if (!nearest || std::abs(screen.achieved_frequency - frequency) <
-                        std::abs(nearest->achieved_frequency - frequency)) {
-      nearest = &screen;
-    }
+    if (screen.pixels <= pixels) rulings.push_back(screen.achieved_frequency);
   }
-  return nearest;
+  return rulings;
+}
+
+// Of some rulings, the finest first. Of two that are as near, the finer one.
+double nearest_ruling(const std::vector<double>& rulings, double wanted) {
+  auto coarser = std::ranges::lower_bound(rulings, wanted, std::greater());
+  if (coarser == rulings.begin()) return *coarser;
+  double finer = coarser[-1];
+  return coarser == rulings.end() || finer - wanted <= wanted - *coarser ? finer : *coarser;
 }
 
 // Small cells are tried first. 0 when there are no three, none when they are not near enough.
@@ -211,13 +215,12 @@ std::optional<double> Search::common_screen_frequency(const Candidates (&lists)[
   int64_t step = std::max(settings_.largest_cell / 16, 1);
   double mean = 0, least = HUGE_VAL;
   for (int64_t pixels = step; pixels <= settings_.largest_cell; pixels += step) {
-    for (const found_screen& first : lists[0]) {
-      if (first.pixels > pixels || !go_on()) continue;
-      double a = first.achieved_frequency;
-      const found_screen* second = nearest_within(lists[1], a, pixels);
-      const found_screen* third = nearest_within(lists[2], a, pixels);
-      if (!second || !third) continue;
-      double b = second->achieved_frequency, c = third->achieved_frequency;
+    if (!go_on()) return std::nullopt;
+    const std::vector<double> second = rulings_within(lists[1], pixels),
+                              third = rulings_within(lists[2], pixels);
+    if (second.empty() || third.empty()) continue;
+    for (double a : rulings_within(lists[0], pixels)) {
+      double b = nearest_ruling(second, a), c = nearest_ruling(third, a);
       double distance = std::sqrt((b - a) * (b - a) + (c - a) * (c - a));
       if (distance >= least) continue;
       least = distance;
