@@ -126,12 +126,17 @@ TEST_F(Generation, UnreachableAccuracyIsAnErrorOnlyOnRequest) {
 TEST_F(Generation, ASpotFunctionThatNeverEndsCanBeInterrupted) {
   static operator_entry interrupt = {[] { return request_interrupt(), true; },
                                      system_name(sys::interrupt)};
+  // An interrupt comes again until it is cleared, and here is no server to do that.
+  static operator_entry handler = {[] { return clear_interrupt(), op::stop(); },
+                                   system_name(sys::stop)};
   define_operator("cancel", interrupt);
+  define_operator("giveup", handler);
   interrupts_enabled = true;
   use_device(8, 8, 600);
   int32_t before = screen_of(*current_gstate);
-  EXPECT_TRUE(run("60 45 { cancel {} loop } setscreen").starts_with("interrupt"));
-  clear_interrupt();
+  EXPECT_EQ(run("errordict /interrupt /giveup load put"
+                "{ 60 45 { cancel {} loop } setscreen } stopped count 1 roll count 1 sub { pop } repeat"),
+            "true");
   EXPECT_EQ(screen_of(*current_gstate), before);
 }
 
