@@ -134,9 +134,10 @@ TEST_F(Generation, ASpotFunctionThatNeverEndsCanBeInterrupted) {
   interrupts_enabled = true;
   use_device(8, 8, 600);
   int32_t before = screen_of(*current_gstate);
-  EXPECT_EQ(run("errordict /interrupt /giveup load put"
-                "{ 60 45 { cancel {} loop } setscreen } stopped count 1 roll count 1 sub { pop } repeat"),
-            "true");
+  EXPECT_EQ(
+      run("errordict /interrupt /giveup load put"
+          "{ 60 45 { cancel {} loop } setscreen } stopped count 1 roll count 1 sub { pop } repeat"),
+      "true");
   EXPECT_EQ(screen_of(*current_gstate), before);
 }
 
