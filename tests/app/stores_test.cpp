@@ -76,8 +76,8 @@ TEST_F(Stores, PageSetupsHoldOnToWhatTheyName) {
   EXPECT_TRUE(!FindPageSetupEntry("On second") || !entry.usable());
 
   setup = plates();
-  setup.calibration_set = "Linear";
-  EXPECT_EQ(CheckPageSetup(setup), kUnknownCalibrationSet);
+  setup.calibration_group = "Nobody's";
+  EXPECT_EQ(CheckPageSetup(setup), kUnknownCalibrationGroup);
 }
 
 TEST_F(Stores, UnitsAndSizes) {
