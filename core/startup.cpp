@@ -29,6 +29,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
 #include "framework/dv_paths.h"
+#include "core/pagedev/page_cycle.h"
 
 namespace rip {
 
@@ -63,7 +64,7 @@ bool start_core() {
   page_device_init();
   fonts_init();
   upath_cache_init();
-  return permanent_dictionaries_init() && encodings_init();
+  return permanent_dictionaries_init() && encodings_init() && page_cycle_init();
 }
 
 }  // namespace

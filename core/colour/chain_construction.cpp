@@ -20,6 +20,7 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 namespace {
@@ -68,6 +69,9 @@ class Builder {
   // To the values of colorants; `end` then says which.
   bool to_page();
   bool to_device_space(SpaceKind to);
+  // While a job is recombined: a neutral colour to the ink of its plate, and all plates to the page.
+  bool to_plate(int32_t colorant);
+  bool from_plates(bool& managed);
 
   DeviceLinkRequest end() const;
 
@@ -400,6 +404,31 @@ bool Builder::to_process_colorants() {
   return kind_ == target || convert(target);
 }
 
+bool Builder::to_plate(int32_t colorant) {
+  if (!check_head_space() || (kind_ == SpaceKind::indexed && !leave_special_space())) return false;
+  colorants_ = {colorant};
+  if (kind_ == SpaceKind::separation) return true;
+  end_.source = SpaceKind::device_gray;
+  return kind_ == SpaceKind::device_gray || convert(SpaceKind::device_gray);
+}
+
+bool Builder::from_plates(bool& managed) {
+  color_chain_head cmyk;
+  cmyk.kind = SpaceKind::device_cmyk;
+  cmyk.ncomps = 4;
+  color_link_ptr links;
+  Builder process(gstate_, cmyk, links, Way::whole, end_.use);
+  if (!process.to_page()) return false;
+  managed = process.intercepted;
+  end_ = process.end_;
+  colorants_ = process.colorants_;
+  const std::span<const plate_ink> plates = recombine_plate_inks();
+  for (const plate_ink& plate : plates) {
+    if (plate.spot != kNoColorant) colorants_.push_back(plate.spot);
+  }
+  return append(plate_mixture_create(plates, std::move(links), process.kind_, process.ncomps_));
+}
+
 DeviceLinkRequest Builder::end() const {
   DeviceLinkRequest request = end_;
   request.kind = kind_;
@@ -421,7 +450,10 @@ bool construct_overprint_chain(const gstate_record& gstate, const color_chain_he
 bool color_chain_construct(const gstate_record& gstate, const color_chain_head& head,
                            color_chain& chain) {
   Builder builder(gstate, head, chain.first, Way::whole, chain.key.use);
-  if (!builder.to_page()) return false;
+  const bool joined = head.kind == SpaceKind::device_n && head.space.is(PsType::null);
+  const bool built = joined ? builder.from_plates(chain.managed)
+                     : chain.key.captured >= 0 ? builder.to_plate(chain.key.captured) : builder.to_page();
+  if (!built) return false;
   chain.base_kind = builder.base_kind;
   chain.named_color = builder.named_color;
   chain.end = device_link::create(gstate, builder.end());

@@ -18,6 +18,7 @@
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 namespace {
@@ -65,7 +66,8 @@ chain_key key_for(const gstate_record& gstate, int color_type) {
           head.fingerprint,
           gstate.colour.settings->serial,
           page_colorants(gstate).serial,
-          setup_serial};
+          setup_serial,
+          recombine_is_intercepting() ? recombine_separation_of(gstate, color_type) : -1};
 }
 
 color_chain* find_recent(const chain_key& key) {
@@ -216,6 +218,14 @@ bool set_device_color_space(gstate_record& gstate, int color_type, SpaceKind kin
   color_chain_head* head = new_head(kind, ncomps);
   if (!head) return false;
   set_initial_color(*head);
+  color_chain_head_release(gstate.colour.heads[color_type]);
+  gstate.colour.heads[color_type] = head;
+  return true;
+}
+
+bool set_plates_color_space(gstate_record& gstate, int color_type, int plates) {
+  color_chain_head* head = new_head(SpaceKind::device_n, plates);
+  if (!head) return false;
   color_chain_head_release(gstate.colour.heads[color_type]);
   gstate.colour.heads[color_type] = head;
   return true;

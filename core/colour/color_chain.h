@@ -31,6 +31,7 @@ struct chain_key {
   uint32_t settings = 0;   // serials: of the graphics state's settings, ...
   uint32_t colorants = 0;  // ... the page's colorants, ...
   uint32_t setup = 0;      // ... and what is true for all graphics states
+  int32_t captured = -1;   // the plate of a job being recombined that takes the colour as gray
 
   bool operator==(const chain_key&) const = default;
 };
@@ -50,6 +51,7 @@ struct color_chain {
   converted_colors converted;
   SpaceKind base_kind = SpaceKind::none;  // the device space that a CIE-based one stands for
   bool named_color = false;               // the colour space was looked up by its names
+  bool managed = false;  // of joined plates: their process inks are intercepted
 };
 
 struct color_chain_head {
@@ -119,6 +121,8 @@ void overprint_as_set(const color_chain& chain, overprinting& decision);
 // and the old one stays when it fails.
 [[nodiscard]] bool set_device_color_space(gstate_record& gstate, int color_type, SpaceKind kind);
 [[nodiscard]] bool set_color_space(gstate_record& gstate, int color_type, const ps_object& space);
+// A tint for each plate of the page that recombination is converting.
+[[nodiscard]] bool set_plates_color_space(gstate_record& gstate, int color_type, int plates);
 
 // As many values as the space has components, in their ranges.
 [[nodiscard]] bool set_color_values(gstate_record& gstate, int color_type, const float* values);

@@ -16,6 +16,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -224,6 +225,7 @@ bool currentcolor() {
 bool setpattern() {
   int32_t paint_type;
   if (!color_may_be_set(*current_gstate) || !pattern_operand(paint_type)) return false;
+  if (recombine_is_intercepting()) return recombine_refuse_pattern();
   if (fill_head().kind != SpaceKind::pattern && !enter_pattern_space()) return false;
   return set_pattern_color();
 }

@@ -10,6 +10,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
+#include "core/colour/plate_mixture.h"
 
 namespace rip {
 
@@ -39,6 +40,10 @@ bool tone_table::set(const gstate_record& gstate, const DeviceLinkRequest& reque
   table_based_ = system_params.TableBasedColor;
   additive_ = space_is_additive(request.kind);
   screen_ = screen_of(gstate);
+  if (ink >= kFirstPlateColorant) {
+    fine_ = true;
+    return transfer_.set(gstate, "Gray", false);
+  }
   fine_ = !page.contone() && any_deep_levels(screen_, {&ink, 1});
   // Output that is to come out positive undoes functions that turn it around.
   negative_ = (system_params.ForcePositive && transfer_is_inverted) != vm->user.NegativeJob;
@@ -59,6 +64,10 @@ bool tone_table::compute(double value, uint16_t& level) const {
   // From here on 0 is full ink, whatever the space counts.
   double light = additive_ ? value : 1 - value;
   if (!transfer_.evaluate(light, light)) return false;
+  if (colorant_ >= kFirstPlateColorant) {
+    level = static_cast<uint16_t>(kFullPlateInk * (1 - clip(light, {0, 1})) + 0.5);
+    return true;
+  }
   if (negative_) light = 1 - light;
   light = along_curve(share_, along_curve(calibration_, light));
   if (!output_.evaluate(light, light)) return false;

@@ -17,7 +17,6 @@
 #include "core/interp/names.h"
 #include "core/interp/run.h"
 #include "core/interp/system_params.h"
-#include "core/seams/progress.h"
 #include "memory/mm.h"
 #include "platform/clock.h"
 
@@ -72,7 +71,6 @@ void act_on(int32_t result, Outcome& outcome) {
       return;
     case kTickleProgress:
       progress_update();
-      if (!recombine_progress_tick()) outcome.interrupt = true;
       return;
     default:
       request_service_interrupt(result);

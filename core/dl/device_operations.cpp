@@ -15,6 +15,7 @@
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
 #include "core/system/system_stats.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -100,8 +101,8 @@ AddResult dl_pattern_add_object(dl_object* object, const pixel_box& bounds) {
 }
 
 AddResult page_add_object(dl_object* object, const pixel_box& bounds) {
-  return MemberCollector::current() ? dl_pattern_add_object(object, bounds)
-                                    : dl_page_add_object(object, bounds);
+  if (MemberCollector::current()) return dl_pattern_add_object(object, bounds);
+  return recombine_is_intercepting() ? recombine_add_object(object, bounds) : dl_page_add_object(object, bounds);
 }
 
 constexpr device_operations kPageOperations = {
@@ -155,7 +156,8 @@ bool dl_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_re
 bool dl_commit_object(int capacity) {
   dl_forms* object = pending.object;
   pending.object = nullptr;
-  pending.capacity = capacity;
+  // Plates need not show their text in the same pieces.
+  pending.capacity = recombine_is_intercepting() ? 1 : capacity;
   return !object || dl_add_new_object(object, pending.bounds);
 }
 

@@ -22,6 +22,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -109,6 +110,7 @@ void display_list_init() {
   dl_page = {};
   images_init();
   vignette_detector_init();
+  recombine_init();
   dl_page.band_height = 1;
   dl_page.marked = kNoPixels;
   drop_page_memory();
@@ -128,6 +130,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
     discard_partial_pages();
     if (current_gstate->colorants) colorant_set_start_page(*current_gstate->colorants);
     sepdetect_forget_marks();
+    recombine_reset();
   }
 
   image_memory.page_reset(mode == PageReset::partial_render);

@@ -11,6 +11,7 @@
 #include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -28,6 +29,7 @@ bool start_painting() {
 }
 
 bool prepare(int color_type) {
+  if (recombine_is_intercepting() && !recombine_prepare_paint(color_type)) return false;
   if (!start_painting()) return false;
   const colorant_set* colorants = current_gstate->colorants;
   if (colorants && colorants->separations && !colorants_follow_paint(color_type)) return false;

@@ -15,7 +15,6 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/seams/recombination.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -24,7 +23,7 @@ bool fill_into_dl(const fill_request& request) {
   pixel_box box;
   bool small = false;
   bool by_edges = (request.options & kFillNoRectangle) || request.path.has_curves ||
-                  recombine_is_active() || !path_device_rectangle(request.path, &box, &small);
+                  !path_device_rectangle(request.path, &box, &small);
   if (!by_edges && small) {
     stats_count_rectfill(box);
     return device_ops.fill_rectangle(box);
@@ -80,7 +79,7 @@ bool fill_path_to_dl(const fill_request& request) {
   if (capture) ok = vignette_offer_fill(path, request.rule, request.color_type, ok);
   if (!ok || dl_nothing_to_paint || !covers_page) return ok;
   // What comes next is compared with what lies above the page's new background.
-  return !(recombine_is_active() || page_device.imposition) || dl_mark_bands();
+  return !page_device.imposition || dl_mark_bands();
 }
 
 namespace op {

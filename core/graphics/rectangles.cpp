@@ -18,7 +18,6 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/seams/recombination.h"
 #include "core/seams/trapping.h"
 #include "core/system/system_stats.h"
 
@@ -69,7 +68,7 @@ class RectanglePainter {
     const gstate_record& gstate = *current_gstate;
     DeviceCorners corners(rectangle, gstate.ctm);
     pixel_box box;
-    bool straight = gstate.ctm.kind != kGeneral && !charpath_collecting && !recombine_is_active() &&
+    bool straight = gstate.ctm.kind != kGeneral && !charpath_collecting &&
                     corners.pixels(box);
     if (!straight || watched_) return paint_path(corners);
     bool covers = single_ && !(options_ & kFillNoRectangle) && !in_erasepage() &&

@@ -19,7 +19,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/system_params.h"
-#include "core/seams/recombination.h"
+#include "core/separation/separation_detection.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -190,7 +190,7 @@ void Installation::note_job_screen() {
   if (again_) return;
   const halftone_member& gray = given_.halftone_type5_member("Black");
   const bool counts =
-      vm->save_level > kServerLevel && system_params.DetectSeparation && !gray.thresholds;
+      vm->save_level > kServerLevel && sepdetect_is_on() && !gray.thresholds;
   source_.job_frequency = counts ? gray.spot.operands.frequency : 0;
   source_.job_angle = gray.spot.operands.angle;
 }
@@ -330,7 +330,6 @@ bool Installation::commit() {
   halftone_ref halftone(std::move(state));
   if (!make_current(halftone)) return false;
   screen_check_calibration(*current_gstate);
-  recombine_note_screen_number(halftone.screen());
   return true;
 }
 

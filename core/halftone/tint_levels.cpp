@@ -10,6 +10,7 @@
 #include "core/interp/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
+#include "core/colour/plate_mixture.h"
 
 namespace rip {
 namespace {
@@ -57,6 +58,7 @@ screen_entry* entry_to_prepare(screen_record* screen, int32_t colorant) {
 }  // namespace
 
 uint16_t max_tint_level(int32_t screen, int32_t colorant) {
+  if (colorant >= kFirstPlateColorant) return kFullPlateInk;
   if (colorants().contone()) return static_cast<uint16_t>(colorants().values_per_component - 1);
   const halftone_form* form = find_screen_form(screen, colorant);
   return form ? form->top_level() : 1;

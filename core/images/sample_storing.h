@@ -8,6 +8,7 @@
 #include "core/images/image_record.h"
 #include "core/images/image_rows.h"
 #include "core/images/sample_unpack.h"
+#include "core/colour/plate_mixture.h"
 
 namespace rip {
 
@@ -46,7 +47,7 @@ class SampleStoring final : public RowSink {
   image_store_plane& plane(int32_t index) const {
     return *record_->store.planes[first_plane() + index];
   }
-  int32_t first_plane() const { return args_.is_mask() ? 0 : std::max(args_.separation, 0); }
+  int32_t first_plane() const { return args_.is_mask() ? 0 : std::max(args_.separation, 0) % kFirstPlateColorant; }
 
   const image_args& args_;
   image_dl_record* record_ = nullptr;

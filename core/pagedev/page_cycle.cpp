@@ -2,6 +2,7 @@
 #include "core/pagedev/page_cycle.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
@@ -32,6 +33,9 @@
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/recombination/recombination.h"
+#include "core/pagedev/like_devices.h"
+#include "core/graphics/protected_call.h"
 
 namespace rip {
 
@@ -42,6 +46,7 @@ enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 }
 
 bool erase_fill;      // of erasepage, being painted
 bool page_procedure;  // in progress
+std::optional<ps_matrix> plate_matrix;  // that BeginPage has left, while recombining
 
 // Sets a variable for as long as it lives.
 template <typename T>
@@ -67,6 +72,7 @@ class DeviceProcedure {
  private:
   During<uint8_t> flags_;
   DetectionSuspended suspended_;
+  RecombinationSuspended not_captured_;
 };
 
 bool on_page() {
@@ -170,8 +176,63 @@ bool run_begin_page(NextPage next) {
 
 bool start_next_page(NextPage next, bool ended) {
   if (!run_begin_page(next)) return false;
+  plate_matrix.reset();
+  if (recombine_is_active()) plate_matrix = current_gstate->ctm;
   if (!page_device.imposition) return true;
   return place_page() && dl_mark_bands() && (ended || erasepage_core(true, false));
+}
+
+// ---------------------------------------------------------------- pages of several plates
+
+void drop_joined_page() {
+  const PsError error = pending_error;
+  monitor_printf("%%%%[ Warning: Recombined page dropped ]%%%%\n");
+  (void)dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines, dl_page.bands_per_dl_band, PageReset::new_geometry);
+  pending_error = error;
+}
+
+// `output`: what EndPage has said.
+bool end_joined_page(bool& output) {
+  int32_t copies;
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
+  if (!recombine_end_page_steps(copies)) return drop_joined_page(), false;
+  if (!op::initgraphics() || !run_end_page(PageReason::showpage, output)) return false;
+  RecombinationSuspended hooks_paint_on_it;
+  if (output && ((copies && !output_page(copies)) || !erasepage_core(false, true))) return false;
+  ++page_device.page_count;
+  return true;
+}
+
+// Where the job does not expect a page to end, so its graphics state stays as it is.
+bool output_joined_page(bool begin_next) {
+  ProtectedState state(0, 0);
+  bool output;
+  return state.leave(state.ready() && end_joined_page(output) &&
+                     (!begin_next || (op::initgraphics() && run_begin_page(NextPage::after_showpage))));
+}
+
+bool show_plate() {
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
+  if (!recombine_end_plate(page_copy_count())) return false;
+  sepdetect_clear_separation_name();
+  sepdetect_reset_page();
+  if (!recombine_found_composite()) return op::initgraphics() && place_next_plate();
+  bool output;
+  return end_joined_page(output) && op::initgraphics() && start_next_page(NextPage::after_showpage, output);
+}
+
+// boolean: the job has ended well, so the plates that it has shown go out.
+bool endrecombination() {
+  bool well;
+  if (!pop_boolean(well)) return false;
+  if (well && on_page()) return !recombine_has_separations() || output_joined_page(false);
+  if (!recombine_has_separations() && !recombine_plate_is_open()) return true;
+  const ps_object* error = recorded_error("errorname");
+  if (!well && error && error_named(*error) == PsError::VMerror) {
+    monitor_printf("%%%%[ Error: Cannot partial paint when recombining ]%%%%\n");
+  }
+  drop_joined_page();
+  return true;
 }
 
 // ---------------------------------------------------------------- showpage and copypage
@@ -187,6 +248,7 @@ bool count_page_of_range() {
 
 bool showpage_core() {
   if (!on_page()) return true;
+  if (recombine_is_intercepting()) return show_plate();
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   int32_t copies = page_copy_count();
   bool output;
@@ -240,8 +302,16 @@ bool page_goes_on(int32_t incoming) {
          incoming >= deactivate_value(current_gstate->page_device);
 }
 
+bool is_joined_further(const ps_object& next_device) {
+  return recombine_is_intercepting() && recombine_has_separations() && is_like_device(current_gstate->page_device, next_device);
+}
+
 bool end_deactivated_page(bool may_show) {
   if (!on_page()) return true;
+  const bool shows_plate = may_show && system_params.AutoShowpage && recombine_plate_is_open();
+  if ((shows_plate && !recombine_end_plate(page_copy_count())) || (recombine_has_separations() && !output_joined_page(false))) {
+    return false;
+  }
   bool show = may_show && system_params.AutoShowpage && (dl_page.has_marks || dl_page_is_marked());
   int32_t copies = page_copy_count();
   bool output;
@@ -252,7 +322,24 @@ bool end_deactivated_page(bool may_show) {
 
 }  // namespace
 
+bool page_cycle_init() {
+  static operator_entry entry;
+  entry = {endrecombination, cache_name("endrecombination")};
+  ps_object object = ps_operator(0);
+  object.op = &entry;
+  return entry.name && dict_insert_name(internaldict, ps_name(entry.name), object);
+}
+
+bool output_joined_page_before_mark() {
+  return output_joined_page(true);
+}
+
+bool place_next_plate() {
+  return !plate_matrix || set_matrix_core(*plate_matrix, false);
+}
+
 bool keeps_page(const ps_object& request) {
+  if (is_joined_further(request)) return true;
   const ps_object& device = current_gstate->page_device;
   return page_goes_on(deactivate_value(dict_lookup(request, sys::Deactivate) ? request : device));
 }
@@ -270,7 +357,7 @@ device_transition deactivate_page_device(const gstate_record& current,
   if (!transition.to_page_device || !transition.serials_differ) return transition;
   int32_t value = deactivate_value(incoming.page_device);
   transition.no_auto_showpage = value == -2;
-  transition.keep_device = page_goes_on(value);
+  transition.keep_device = page_goes_on(value) || is_joined_further(incoming.page_device);
   transition.must_deactivate = !transition.keep_device;
   return transition;
 }
@@ -320,6 +407,7 @@ bool erase_color_setup(int32_t& screen) {
   if (!procedure) return raise_error(PsError::unregistered);
   if (!gstate_push(PushKind::gsave)) return false;
   DetectionSuspended no_mark;
+  RecombinationSuspended not_captured;
   uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
   DisplayListUse half_erased;
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
@@ -366,6 +454,7 @@ bool erasepage_core(bool imposition, bool ended) {
   if (!on_page()) return true;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!pdfout_end_page(2)) return false;
+  if (recombine_is_intercepting() && recombine_has_separations()) return recombine_erase_plate();
   if (ended) sepdetect_reset_page();
   if (!detect_inverted_transfer()) return false;
   if (page_device.keep_page || imposition) return erase_fill_page();
@@ -385,7 +474,7 @@ bool showpage() {
 bool copypage() {
   if (vm->language_level >= 3) sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(1) &&
-         (page_device.imposition ? copypage_imposed() : copypage_core());
+         (page_device.imposition || recombine_is_intercepting() ? copypage_imposed() : copypage_core());
 }
 
 bool erasepage() {

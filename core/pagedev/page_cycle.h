@@ -19,4 +19,12 @@ bool keeps_page(const ps_object& request);
 // `screen` becomes the one that its levels are of.
 [[nodiscard]] bool erase_color_setup(int32_t& screen);
 
+// At start-up: defines what the server calls when a job ends.
+[[nodiscard]] bool page_cycle_init();
+
+// The page being recombined is complete, and the mark that is being prepared begins the next one.
+[[nodiscard]] bool output_joined_page_before_mark();
+// After initgraphics between two plates: the matrix that BeginPage has left for their page.
+[[nodiscard]] bool place_next_plate();
+
 }  // namespace rip

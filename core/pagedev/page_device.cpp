@@ -19,6 +19,7 @@
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -44,12 +45,12 @@ enum Key {
   kCieDetails,
   kPageRange,
   kOmitHiddenFills,
+  kPreseparation,
   // What asks for parts of the system that are not there.
   kRunLength,
   kAccelerator,
   kScreeningLate,
   kPdfOut,
-  kPreseparation,
   kKeys
 };
 
@@ -65,11 +66,11 @@ constexpr DictKey kTemplate[] = {
     {sys::UseCIEColorDetails, {PsType::dict}, kRequired},
     {sys::PageRange, {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}, PsType::null}},
     {sys::OmitHiddenFills, kBoolean, kRequired},
+    {sys::Preseparation, {PsType::dict, PsType::null}},
     {sys::RunLength, kBooleanOrNull},
     {sys::ScreeningAccelerator, {PsType::name, PsType::string, PsType::null}},
     {sys::ScreeningLate, kBooleanOrNull},
     {sys::PDFOut, kBoolean},
-    {sys::Preseparation, {PsType::dict, PsType::null}},
 };
 static_assert(std::size(kTemplate) == kKeys);
 
@@ -146,6 +147,7 @@ void page_device_init() {
 
 // Graphics states go with their memory; what they share outside of it has to be let go of.
 void page_device_shutdown() {
+  recombine_reset();
   image_memory.page_reset(false);
   render_memory_release();
   gstates_forall([](gstate_record& gstate) {
@@ -162,10 +164,15 @@ bool page_device_apply(bool new_colorants) {
     return false;
   }
   if (is_true(value[kRunLength]) || is_given(value[kAccelerator]) ||
-      is_given(value[kScreeningLate]) || is_true(value[kPdfOut]) ||
-      is_given(value[kPreseparation])) {
+      is_given(value[kScreeningLate]) || is_true(value[kPdfOut])) {
     return raise_error(PsError::configurationerror);
   }
+  // Which joined page a mark belongs to is known too late for these.
+  const bool recombines = is_given(value[kPreseparation]);
+  if (recombines && (is_true(value[kImposition]) || is_given(value[kPageRange]))) {
+    return raise_error(PsError::configurationerror);
+  }
+  recombine_switch(recombines);
   page_device.trim_page = is_true(value[kTrimPage]);
   page_device.imposition = is_true(value[kImposition]);
   page_device.job_number = is_given(value[kJobNumber]) ? value[kJobNumber]->integer : -1;

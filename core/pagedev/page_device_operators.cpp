@@ -23,6 +23,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -87,7 +88,7 @@ bool setpagedevice_core(const ps_object& request) {
   set_dict_access(kUnlimited);
   bool done = run_request(request);
   set_dict_access(kReadOnly);
-  return done;
+  return done && (!recombine_has_separations() || (recombine_erase_plate() && place_next_plate()));
 }
 
 // Puts back the state that was pushed for a request that failed. The error stands.

@@ -14,6 +14,7 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "memory/mm.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -29,7 +30,7 @@ bool possible() {
   DeviceKind kind = current_gstate->device_kind;
   return (kind == DeviceKind::page || kind == DeviceKind::page_selection) &&
          current_gstate->colorants && !in_page_procedure() && !in_setpagedevice() &&
-         !in_erasepage() && dl_page.users == 0 && dl_page_has_objects() &&
+         !in_erasepage() && !recombine_is_active() && dl_page.users == 0 && dl_page_has_objects() &&
          !has_sheets(*current_gstate->colorants);
 }
 

@@ -10,6 +10,7 @@
 #include "core/interp/screening_params.h"
 #include "core/interp/system_params.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -37,12 +38,12 @@ std::string_view ink_of_gray() {
 bool may_give_one_plate(const colorant_set& page) {
   return page.style == SeparationStyle::separations && page.interleaving == Interleaving::none &&
          (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk) &&
-         !page.device_layout;
+         !page.device_layout && !recombine_is_active();
 }
 
 // After every change.
 void follow() {
-  bool watching = system_params.DetectSeparation && !suspensions && !marks.colored;
+  bool watching = sepdetect_is_on() && !suspensions && !marks.colored;
   sepdetect_watch = watching ? pages : 0;
   if (gray_ink == ink_of_gray()) return;
   gray_ink = ink_of_gray();
@@ -130,8 +131,16 @@ DetectionSuspended::~DetectionSuspended() {
   follow();
 }
 
+bool sepdetect_is_on() {
+  return system_params.DetectSeparation || recombine_is_active();
+}
+
+std::string_view sepdetect_page_name() {
+  return page_name;
+}
+
 std::string_view sepdetect_detected_colorant() {
-  if (!system_params.DetectSeparation) return {};
+  if (!sepdetect_is_on()) return {};
   if (!page_name.empty()) return page_name;
   return marks.colored ? kCompositePage : marks.screen_ink;
 }

@@ -51,6 +51,10 @@ class DetectionSuspended {
 
 constexpr std::string_view kCompositePage = "Composite";
 
+// By its system parameter, and always while recombining.
+bool sepdetect_is_on();
+// What the job has called the page, or empty.
+std::string_view sepdetect_page_name();
 // The ink, kCompositePage, or empty.
 std::string_view sepdetect_detected_colorant();
 std::string_view sepdetect_method_name();

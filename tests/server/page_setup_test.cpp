@@ -56,6 +56,29 @@ TEST(PageSetup, PutsThePageInItsPlace) {
   }
 }
 
+TEST(PageSetup, GivesAPlateForEachInk) {
+  const std::string kPlate = "\n0.5 setgray 0 0 9 9 rectfill showpage\n";
+  const struct {
+    std::string keys, job;
+    std::vector<std::string> plates;
+  } kCases[] = {
+      {"", "0 0 1 0 (../Gold) findcmykcustomcolor 1 setcustomcolor 0 0 9 9 rectfill "
+           "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage", {"(C)", "Gold)"}},
+      {"", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
+      {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"(Separations-1)"}},
+  };
+  for (const auto& one : kCases) {
+    Server server;
+    server.set("Page Setups/Plates", "/HWResolution [72 72] " + one.keys);
+    server.drop("job", "%!\n" + one.job, "Plates");
+    const std::string said = server.run();
+    std::string files;
+    for (const std::string& file : server.files("Output")) files += file + "\n";
+    EXPECT_EQ(count_of(files, "\n"), std::ssize(one.plates)) << files << said;
+    for (const std::string& plate : one.plates) EXPECT_EQ(count_of(files, plate), 1) << files;
+  }
+}
+
 TEST(PageSetup, GivesTheJobItsOptions) {
   const std::string kCmyk = "/CSSID 4 /RequiresUCRTrap true ";
   const char* kInks = "setrgbcolor [ currentcmykcolor ] [ exch { 100 mul round cvi } forall ]";

@@ -21,7 +21,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
-#include "core/seams/recombination.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
 
 namespace rip {
@@ -104,7 +104,9 @@ bool shading_paint_background(const ps_object& given) {
 bool build(const shading_keys& keys, shading_params& params) {
   if (!dl_commit_object() || !device_ops.prepare_paint(params.color_type)) return false;
   if (dl_nothing_to_paint) return shading_skip_data(keys.data_source);
-  if (!params.recombine_deferred()) params.separation = recombine_separation_of(params.color_type);
+  if (!params.recombine_deferred()) {
+    params.separation = recombine_separation_of(*current_gstate, params.color_type);
+  }
   HooksSuspended offered_whole(params.rendering_form == ShadingForm::shfill);
   ShadingGroup group(params);
   if (!group.begin()) return false;

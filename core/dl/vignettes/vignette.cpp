@@ -16,6 +16,7 @@
 #include "core/graphics/strokes/stroke.h"
 #include "core/separation/separation_detection.h"
 #include "memory/growing_array.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -224,7 +225,7 @@ shape_tolerances current_tolerances() {
 bool vignette_catch_next(bool& catching) {
   const DeviceKind device = current_gstate->device_kind;
   catching = vignette_detection_wanted() && !detector.busy && !detector.catching &&
-             !MemberCollector::current() &&
+             !MemberCollector::current() && !recombine_is_active() &&
              (device == DeviceKind::page || device == DeviceKind::page_selection);
   if (!catching) return end_vignette_run();
   if (!dl_commit_object()) return false;

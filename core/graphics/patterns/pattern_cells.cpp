@@ -24,6 +24,7 @@
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
 #include "memory/hash_chains.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -216,7 +217,7 @@ bool colorant_uses_separate_screen(const gstate_record& gstate, int color_type) 
   const color_chain_head& head = *gstate.colour.heads[color_type];
   return head.kind == SpaceKind::device_gray && color_type <= kStrokeColor &&
          head.values()[0] >= 0.5f / 255 && head.values()[0] <= 254.5f / 255 &&
-         page_colorants(gstate).contone() && screen_uses_own_form(screen_of(gstate));
+         page_colorants(gstate).contone() && screen_uses_own_form(screen_of(gstate)) && !recombine_is_intercepting();
 }
 
 bool use_gray(int color_type, float gray, const pixel_box& box) {
@@ -259,6 +260,7 @@ bool pattern_for_color(int color_type, const dl_pattern*& pattern) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
   if (!head) return raise_error(PsError::undefined);
   if (head->kind == SpaceKind::pattern) {
+    if (recombine_is_intercepting()) return recombine_refuse_pattern();
     if (head->pattern.is(PsType::dict) && !(pattern = pattern_for_dict(head->pattern)))
       return false;
   } else if (colorant_uses_separate_screen(*current_gstate, color_type)) {

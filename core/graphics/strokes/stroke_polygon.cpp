@@ -11,7 +11,6 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/strokes/stroke_pen.h"
 #include "core/interp/errors.h"
-#include "core/seams/recombination.h"
 #include "memory/growing_array.h"
 
 namespace rip {
@@ -319,14 +318,13 @@ bool paint_outline(Outline<PixelSide>& outline, bool closed) {
 
 bool paint_outlines(const StrokePen& pen, const subpath_record* path) {
   Outline<PixelSide> outline(pen);  // its memory serves for all of them
-  bool rectangles = !recombine_is_active();
   for (; path; path = path->next) {
     if (!check_interrupt()) return false;
     outline.start().clear();
     outline.right().clear();
     outline.left().clear();
     pixel_box box;
-    Result result = outline_subpath(pen, *path, outline, rectangles ? &box : nullptr);
+    Result result = outline_subpath(pen, *path, outline, &box);
     if (result == Result::failed) return false;
     if (result == Result::nothing) continue;
     if (result == Result::rectangle ? !device_ops.fill_rectangle(box)

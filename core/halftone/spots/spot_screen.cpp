@@ -23,7 +23,6 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
-#include "core/seams/recombination.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
 
@@ -70,8 +69,7 @@ bool apply_overrides(const spot_request& request, std::string_view colorant, Pla
   }
   std::optional<screen_angle> own =
       colorant_set_screen_angle(page_colorants(*current_gstate), colorant);
-  bool other_plate = recombine_is_active() && !recombine_colorant_is_current(colorant);
-  if (own && ((request.override_angle && own->overrides) || other_plate)) screen.angle = own->angle;
+  if (own && request.override_angle && own->overrides) screen.angle = own->angle;
   if (!request.changes.is(PsType::null) && !screen_changes_apply(request.changes, screen))
     return false;
   screen.angle = with_page_rotation(screen.angle);

@@ -9,6 +9,7 @@
 #include "core/interp/error_text.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 
@@ -83,7 +84,7 @@ bool check_places(const Plate& plate) {
 
 bool check_wanted(const colorant_set& set) {
   const std::string_view ink = sepdetect_detected_colorant();
-  if (!set.rejects_preseparated || ink.empty() || ink == kCompositePage || ink == "Black") {
+  if (!set.rejects_preseparated || recombine_is_active() || ink.empty() || ink == kCompositePage || ink == "Black") {
     return true;
   }
   monitor_printf("%%%%[ Error: Preseparated jobs are rejected ]%%%%\n");

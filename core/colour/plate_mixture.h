@@ -1,0 +1,29 @@
+// Colours while the plates of a preseparated job are joined. Gray is captured as the ink of its
+// plate; when all plates have come, the inks that an object has on them are one colour.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "core/colour/color_link.h"
+#include "core/dl/dl_color.h"
+
+namespace rip {
+
+constexpr int kMostPlates = 64;
+// Captured colours have a colorant for each plate, beyond those of any page, and their levels are
+// ink: 0 is none.
+constexpr int32_t kFirstPlateColorant = 1024;
+constexpr uint16_t kFullPlateInk = 8192;
+
+struct plate_ink {
+  int32_t spot = kNoColorant;      // the page's colorant, when the plate stays one
+  std::array<float, 4> cmyk = {};  // otherwise what it is in process inks
+};
+
+// From a tint for each plate to what `process` makes of their sum in CMYK, followed by the tints of
+// the spot plates. `process` may be null, and gives so many values of this kind. Null after VMerror.
+color_link_ptr plate_mixture_create(std::span<const plate_ink> plates, color_link_ptr process,
+                                    SpaceKind kind, int values);
+
+}  // namespace rip

@@ -1,0 +1,48 @@
+// Which colorants of the page a joined object paints, by the plates that have had it.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/colour/plate_mixture.h"
+
+namespace rip {
+
+struct colorant_set;
+
+// A bit for each plate.
+using PlateSet = uint64_t;
+
+PlateSet plates_of_color(const dl_color_entry& captured);
+// A tint for each of so many plates; 0 for those that the colour lacks.
+void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
+
+class JoinedInks {
+ public:
+  JoinedInks(const colorant_set& page, std::span<const std::string> names, std::span<const plate_ink> inks, bool composite);
+
+  int plate_count() const { return count_; }
+  // Where inks can't be painted apart, an object without any would cover what it never has.
+  bool is_dropped_when_blank(PlateSet plates) const { return !separable_ && plates != all_; }
+
+  // The colour has all outputs of the plates' chain, and gets the list of those that it leaves
+  // alone or only adds to. `managed`: the chain turns one process ink into others. `flags` are
+  // those that the object was captured with. False after VMerror.
+  [[nodiscard]] bool mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed, uint8_t flags) const;
+
+ private:
+  struct Colorant {
+    int32_t index;
+    PlateSet own = 0;     // the plates that are this ink
+    PlateSet shared = 0;  // spot plates that are made of it
+    bool process;
+  };
+
+  std::vector<Colorant> colorants_;
+  int count_;
+  PlateSet all_, spots_ = 0;
+  bool separable_, composite_;
+};
+
+}  // namespace rip

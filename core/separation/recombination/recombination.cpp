@@ -1,0 +1,245 @@
+// The plates of the page being joined: their names, and when the page is complete.
+#include "core/separation/recombination/recombination.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/colour/color_chain.h"
+#include "core/colour/named_colors.h"
+#include "core/devices/monitor_output.h"
+#include "core/dl/clip_states.h"
+#include "core/dl/objects.h"
+#include "core/graphics/gstate.h"
+#include "core/halftone/halftone_state.h"
+#include "core/interp/dictionary_stack.h"
+#include "core/interp/error_text.h"
+#include "core/interp/string_text.h"
+#include "core/pagedev/page_cycle.h"
+#include "core/separation/added_colorants.h"
+#include "core/separation/colorant_set.h"
+#include "core/separation/recombination/joined_objects.h"
+#include "core/separation/recombination/joined_page.h"
+#include "core/separation/separation_detection.h"
+
+namespace rip {
+
+namespace {
+
+struct Plate {
+  std::string name;
+  int32_t colorant;  // the page's own for it, or kNoColorant
+  process_color equivalent = {};
+};
+
+struct HeldPage {
+  std::vector<Plate> plates;
+  bool open = false;  // the last plate has not had its showpage
+  bool composite = false;
+  int32_t copies = 0;
+  std::vector<plate_ink> inks;  // while it is converted
+} page;
+
+// Made and destroyed with the page, while its memory is there.
+JoinedObjects* objects;
+int suspensions;
+
+void update_interception() {
+  recombine_intercepting = recombine_active && suspensions == 0;
+}
+
+// ---------------------------------------------------------------- what is gray
+
+bool is_gray_space(const ps_object& space) {
+  const ps_object& family = space.is_array() && space.length > 0 ? space.array[0] : space;
+  return is_sys_name(family, sys::DeviceGray);
+}
+
+bool names_black_or_all(const ps_object& space) {
+  const ps_object& name = space.array[1];
+  if (!name.is(PsType::name) && !name.is(PsType::string)) return false;
+  return name_or_string_text(name) == "Black" || name_or_string_text(name) == "All";
+}
+
+// Images and shadings go by their space, single colours by their values.
+bool is_neutral(const color_chain_head& head, int color_type) {
+  const float* values = head.values();
+  const bool single = color_type <= kStrokeColor;
+  switch (head.kind) {
+    case SpaceKind::device_gray:
+      return true;
+    case SpaceKind::device_rgb:
+      return single && std::count(values, values + 3, values[0]) == 3;
+    case SpaceKind::device_cmyk:
+      return single && std::count(values, values + 3, 0.0f) == 3;
+    case SpaceKind::indexed:
+      return is_gray_space(head.space.array[1]);
+    case SpaceKind::separation:
+      return names_black_or_all(head.space);
+    default:
+      return false;
+  }
+}
+
+// ---------------------------------------------------------------- plates
+
+bool is_process_name(std::string_view name) {
+  return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black" || name == "Gray";
+}
+
+bool stays_a_plate(const Plate& plate) {
+  const colorant_set& set = page_colorants(*current_gstate);
+  return !is_process_name(plate.name) && plate.colorant >= 0 && set.model == ProcessModel::cmyk;
+}
+
+bool open_plate(bool colored) {
+  const bool named = !sepdetect_page_name().empty();
+  std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
+  if (name.empty() || name == kCompositePage || name == "All" || name == "None") name = "Black";
+  const bool repeats = std::ranges::count(page.plates, name, &Plate::name) > 0;
+  if (!page.plates.empty() && (repeats || (colored && !named))) {
+    if (!output_joined_page_before_mark()) return false;
+    if (named) sepdetect_note_separation_name(name);
+  }
+  if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
+  colorant_set& set = *current_gstate->colorants;
+  if (!is_process_name(name) && set.model == ProcessModel::cmyk && !colorants_add_plates(set, {&name, 1})) {
+    return false;
+  }
+  if (!objects) objects = new JoinedObjects;
+  const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
+  if (!objects->begin_plate(set.contone() ? kNoColorant : colorant)) return false;
+  page.plates.push_back({std::move(name), colorant});
+  return page.open = true;
+}
+
+// Asked at the plate's end, while the job's definitions are there, and at the page's.
+bool find_equivalent(size_t number) {
+  Plate plate = page.plates[number];
+  if (stays_a_plate(plate)) return true;
+  name_record* spots = lookup_name("spots");
+  if (const ps_object* list = spots ? dict_stack_lookup(ps_name(spots)) : nullptr) {
+    recombine_note_custom_colors(*list, plate.name, plate.equivalent);
+  }
+  DisplayListUse page_stays;
+  if (!process_equivalent(plate.name, plate.equivalent)) return false;
+  page.plates[number].equivalent = plate.equivalent;
+  return true;
+}
+
+bool settle_inks() {
+  page.inks.clear();
+  for (size_t i = 0; i < page.plates.size() - page.open; ++i) {
+    if (!find_equivalent(i)) return false;
+    const Plate& plate = page.plates[i];
+    if (stays_a_plate(plate)) {
+      page.inks.push_back({plate.colorant});
+    } else if (plate.equivalent.priority != process_color::none) {
+      page.inks.push_back({kNoColorant, plate.equivalent.cmyk});
+    } else {
+      return raise_error_with_text(PsError::configurationerror, plate.name);
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+void recombine_init() {
+  objects = nullptr;  // its memory has gone with the last run
+  page = {};
+  suspensions = 0;
+  recombine_switch(false);
+}
+
+void recombine_switch(bool on) {
+  recombine_active = on;
+  update_interception();
+}
+
+RecombinationSuspended::RecombinationSuspended() {
+  ++suspensions;
+  update_interception();
+}
+
+RecombinationSuspended::~RecombinationSuspended() {
+  --suspensions;
+  update_interception();
+}
+
+bool recombine_prepare_paint(int color_type) {
+  const color_chain_head* head = current_gstate->colour.heads[color_type];
+  const bool colored = head && !is_neutral(*head, color_type);
+  if (!page.open && !open_plate(colored)) return false;
+  if (colored && page.plates.size() == 1 && page.plates[0].name == "Black") page.composite = true;
+  return true;
+}
+
+int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
+  const bool captured = recombine_intercepting && page.open && !page.composite &&
+                        is_neutral(*gstate.colour.heads[color_type], color_type);
+  return captured ? kFirstPlateColorant + int32_t(page.plates.size()) - 1 : -1;
+}
+
+AddResult recombine_add_object(dl_object* object, const pixel_box& bounds) {
+  if (dl_color_is_none(object->color) || !page.open) return AddResult::invisible;
+  dl_page.marked = unite(dl_page.marked, bounds);
+  return objects->add(object, bounds);
+}
+
+bool recombine_refuse_pattern() {
+  monitor_printf("%%%%[Error: setpattern disabled while recombining - Aborting page]%%%%\n");
+  return raise_error(PsError::configurationerror);
+}
+
+std::span<const plate_ink> recombine_plate_inks() {
+  return page.inks;
+}
+
+bool recombine_has_separations() {
+  return page.plates.size() > size_t{page.open};
+}
+
+bool recombine_plate_is_open() {
+  return page.open;
+}
+
+bool recombine_found_composite() {
+  return page.composite;
+}
+
+bool recombine_end_plate(int32_t copies) {
+  if (!dl_commit_object() || (!page.open && !open_plate(false))) return false;
+  page.open = false;
+  page.copies = copies;
+  return find_equivalent(page.plates.size() - 1);
+}
+
+bool recombine_erase_plate() {
+  if (!dl_commit_object()) return false;
+  if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
+  return true;
+}
+
+bool recombine_end_page_steps(int32_t& copies) {
+  if (!dl_commit_object()) return false;
+  RecombinationSuspended converting;
+  DisplayListUse page_stays;
+  copies = page.copies;
+  if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
+  if (!settle_inks() || !objects->finish()) return false;
+  std::vector<std::string> names;
+  for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(page.plates[i].name);
+  const bool done = recombine_convert_page(objects->all(), names, page.composite);
+  recombine_reset();
+  return done;
+}
+
+void recombine_reset() {
+  delete std::exchange(objects, nullptr);
+  page = {};
+}
+
+}  // namespace rip

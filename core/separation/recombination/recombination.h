@@ -1,0 +1,73 @@
+// Joining a job that comes as one gray page for each ink into colour pages again.
+//
+// Each showpage ends a plate. Its gray objects are captured instead of going to the bands, and
+// matched with those of the plates before. When the page is complete their inks are converted, and
+// only then do they become the page's display list.
+#pragma once
+
+#include <span>
+
+#include "core/colour/plate_mixture.h"
+#include "core/dl/device_operations.h"
+
+namespace rip {
+
+struct color_chain_head;
+struct gstate_record;
+
+inline bool recombine_active = false;        // the device has Preseparation
+inline bool recombine_intercepting = false;  // and what is painted is the job's
+
+inline bool recombine_is_active() {
+  return recombine_active;
+}
+inline bool recombine_is_intercepting() {
+  return recombine_intercepting;
+}
+
+// At start-up.
+void recombine_init();
+// A device is installed.
+void recombine_switch(bool on);
+
+// What the device paints for itself goes straight to the page.
+class RecombinationSuspended {
+ public:
+  RecombinationSuspended();
+  ~RecombinationSuspended();
+  RecombinationSuspended(const RecombinationSuspended&) = delete;
+  RecombinationSuspended& operator=(const RecombinationSuspended&) = delete;
+};
+
+// ---- painting, while it is intercepted
+
+// Before a mark. The first one settles the name of its plate, which may send the held page out.
+[[nodiscard]] bool recombine_prepare_paint(int color_type);
+// The colorant that the colour type's colour is captured as; -1 when it is painted as it is.
+int32_t recombine_separation_of(const gstate_record& gstate, int color_type);
+AddResult recombine_add_object(dl_object* object, const pixel_box& bounds);
+// Always false: tells the monitor, and raises configurationerror.
+bool recombine_refuse_pattern();
+
+// The inks of the page that is being converted, for its colour chains.
+std::span<const plate_ink> recombine_plate_inks();
+
+// ---- the page cycle
+
+// At least one plate has had its showpage.
+bool recombine_has_separations();
+// The plate in progress has a mark.
+bool recombine_plate_is_open();
+// The page holds only Black, and has painted in colour.
+bool recombine_found_composite();
+
+// At showpage. The page gets the copies of its last plate.
+[[nodiscard]] bool recombine_end_plate(int32_t copies);
+// Covers the marks of the plate in progress.
+[[nodiscard]] bool recombine_erase_plate();
+// Puts the plates that have ended on the display list.
+[[nodiscard]] bool recombine_end_page_steps(int32_t& copies);
+// The display list is being dropped.
+void recombine_reset();
+
+}  // namespace rip
