@@ -26,10 +26,10 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/interp/vm_format.h"
+#include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
 #include "framework/dv_paths.h"
-#include "core/pagedev/page_cycle.h"
 
 namespace rip {
 

@@ -69,7 +69,8 @@ class Builder {
   // To the values of colorants; `end` then says which.
   bool to_page();
   bool to_device_space(SpaceKind to);
-  // While a job is recombined: a neutral colour to the ink of its plate, and all plates to the page.
+  // While a job is recombined: a neutral colour to the ink of its plate, and all plates to the
+  // page.
   bool to_plate(int32_t colorant);
   bool from_plates(bool& managed);
 
@@ -451,8 +452,9 @@ bool color_chain_construct(const gstate_record& gstate, const color_chain_head& 
                            color_chain& chain) {
   Builder builder(gstate, head, chain.first, Way::whole, chain.key.use);
   const bool joined = head.kind == SpaceKind::device_n && head.space.is(PsType::null);
-  const bool built = joined ? builder.from_plates(chain.managed)
-                     : chain.key.captured >= 0 ? builder.to_plate(chain.key.captured) : builder.to_page();
+  const bool built = joined                    ? builder.from_plates(chain.managed)
+                     : chain.key.captured >= 0 ? builder.to_plate(chain.key.captured)
+                                               : builder.to_page();
   if (!built) return false;
   chain.base_kind = builder.base_kind;
   chain.named_color = builder.named_color;

@@ -17,8 +17,8 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
-#include "core/separation/separation_detection.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {

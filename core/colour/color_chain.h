@@ -51,7 +51,7 @@ struct color_chain {
   converted_colors converted;
   SpaceKind base_kind = SpaceKind::none;  // the device space that a CIE-based one stands for
   bool named_color = false;               // the colour space was looked up by its names
-  bool managed = false;  // of joined plates: their process inks are intercepted
+  bool managed = false;                   // of joined plates: their process inks are intercepted
 };
 
 struct color_chain_head {

@@ -8,7 +8,8 @@ namespace {
 
 class PlateMixture : public color_link {
  public:
-  PlateMixture(std::span<const plate_ink> plates, color_link_ptr process, SpaceKind kind, int values, int spots)
+  PlateMixture(std::span<const plate_ink> plates, color_link_ptr process, SpaceKind kind,
+               int values, int spots)
       : color_link(SpaceKind::device_n, int(plates.size()), kind, values + spots),
         process_(std::move(process)),
         values_(values) {
@@ -22,7 +23,8 @@ class PlateMixture : public color_link {
     float* spot = out + values_;
     for (int plate = 0; plate < inputs; ++plate) {
       if (plates_[plate].spot != kNoColorant) *spot++ = in[plate];
-      for (size_t i = 0; i < 4; ++i) cmyk[i] = std::min(1.0f, cmyk[i] + in[plate] * plates_[plate].cmyk[i]);
+      for (size_t i = 0; i < 4; ++i)
+        cmyk[i] = std::min(1.0f, cmyk[i] + in[plate] * plates_[plate].cmyk[i]);
     }
     int turn = 0;
     for (color_link* link = process_.get(); link; link = link->next.get(), turn ^= 1) {

@@ -22,7 +22,8 @@ struct plate_ink {
 };
 
 // From a tint for each plate to what `process` makes of their sum in CMYK, followed by the tints of
-// the spot plates. `process` may be null, and gives so many values of this kind. Null after VMerror.
+// the spot plates. `process` may be null, and gives so many values of this kind. Null after
+// VMerror.
 color_link_ptr plate_mixture_create(std::span<const plate_ink> plates, color_link_ptr process,
                                     SpaceKind kind, int values);
 

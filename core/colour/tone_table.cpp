@@ -5,12 +5,12 @@
 
 #include "core/colour/color_settings.h"
 #include "core/colour/inverted_transfer.h"
+#include "core/colour/plate_mixture.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/tint_levels.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
-#include "core/colour/plate_mixture.h"
 
 namespace rip {
 

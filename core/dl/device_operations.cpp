@@ -14,8 +14,8 @@
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
-#include "core/system/system_stats.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -102,7 +102,8 @@ AddResult dl_pattern_add_object(dl_object* object, const pixel_box& bounds) {
 
 AddResult page_add_object(dl_object* object, const pixel_box& bounds) {
   if (MemberCollector::current()) return dl_pattern_add_object(object, bounds);
-  return recombine_is_intercepting() ? recombine_add_object(object, bounds) : dl_page_add_object(object, bounds);
+  return recombine_is_intercepting() ? recombine_add_object(object, bounds)
+                                     : dl_page_add_object(object, bounds);
 }
 
 constexpr device_operations kPageOperations = {

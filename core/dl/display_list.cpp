@@ -21,8 +21,8 @@
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/added_colorants.h"
-#include "core/separation/separation_detection.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 

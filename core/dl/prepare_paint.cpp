@@ -10,8 +10,8 @@
 #include "core/interp/event_hooks.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
-#include "core/separation/separation_detection.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 

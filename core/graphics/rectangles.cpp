@@ -68,8 +68,7 @@ class RectanglePainter {
     const gstate_record& gstate = *current_gstate;
     DeviceCorners corners(rectangle, gstate.ctm);
     pixel_box box;
-    bool straight = gstate.ctm.kind != kGeneral && !charpath_collecting &&
-                    corners.pixels(box);
+    bool straight = gstate.ctm.kind != kGeneral && !charpath_collecting && corners.pixels(box);
     if (!straight || watched_) return paint_path(corners);
     bool covers = single_ && !(options_ & kFillNoRectangle) && !in_erasepage() &&
                   rect_covers_page(box, color_type_);

@@ -19,8 +19,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/system_params.h"
-#include "core/separation/separation_detection.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -189,8 +189,7 @@ bool Installation::inherit_from_operator() {
 void Installation::note_job_screen() {
   if (again_) return;
   const halftone_member& gray = given_.halftone_type5_member("Black");
-  const bool counts =
-      vm->save_level > kServerLevel && sepdetect_is_on() && !gray.thresholds;
+  const bool counts = vm->save_level > kServerLevel && sepdetect_is_on() && !gray.thresholds;
   source_.job_frequency = counts ? gray.spot.operands.frequency : 0;
   source_.job_angle = gray.spot.operands.angle;
 }

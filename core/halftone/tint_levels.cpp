@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/colour/plate_mixture.h"
 #include "core/dl/bitmap_form.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_table.h"
@@ -10,7 +11,6 @@
 #include "core/interp/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
-#include "core/colour/plate_mixture.h"
 
 namespace rip {
 namespace {

@@ -29,8 +29,8 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/separation/recombination/recombination.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -286,7 +286,8 @@ bool image_build_objects(ps_stack& stack, image_args& args) {
   }
   count_image(args, geometry);
   if (args.mask) count_image(*args.mask, mask_geometry);
-  if (args.separation < 0) args.separation = recombine_separation_of(*current_gstate, args.color_type);
+  if (args.separation < 0)
+    args.separation = recombine_separation_of(*current_gstate, args.color_type);
   image_is_picture = args.is_picture();
 
   ImageBuild build(args);

@@ -4,11 +4,11 @@
 // for the tables. Otherwise every pixel is converted as it comes, and the store holds levels.
 #pragma once
 
+#include "core/colour/plate_mixture.h"
 #include "core/images/image_colors.h"
 #include "core/images/image_record.h"
 #include "core/images/image_rows.h"
 #include "core/images/sample_unpack.h"
-#include "core/colour/plate_mixture.h"
 
 namespace rip {
 
@@ -47,7 +47,9 @@ class SampleStoring final : public RowSink {
   image_store_plane& plane(int32_t index) const {
     return *record_->store.planes[first_plane() + index];
   }
-  int32_t first_plane() const { return args_.is_mask() ? 0 : std::max(args_.separation, 0) % kFirstPlateColorant; }
+  int32_t first_plane() const {
+    return args_.is_mask() ? 0 : std::max(args_.separation, 0) % kFirstPlateColorant;
+  }
 
   const image_args& args_;
   image_dl_record* record_ = nullptr;

@@ -15,13 +15,18 @@ namespace rip {
 namespace {
 
 constexpr std::string_view kRasterKeys[] = {
-    "PageSize", "ImageShift", "Margins", "MirrorPrint", "NegativePrint", "Scaling", "ExtraOrientation",
-    "FilmSaving", "TimeSaving", "MediaSize", "MediaMargins", "MediaCenter", "MediaOffset", "MediaInRaster",
-    "XFeed", "ValuesPerComponent", "InterleavingStyle", "InsertSheet", "ResamplingFactor", "PageBufferType",
-    "Imposition", "PageRange"};
+    "PageSize",           "ImageShift",        "Margins",
+    "MirrorPrint",        "NegativePrint",     "Scaling",
+    "ExtraOrientation",   "FilmSaving",        "TimeSaving",
+    "MediaSize",          "MediaMargins",      "MediaCenter",
+    "MediaOffset",        "MediaInRaster",     "XFeed",
+    "ValuesPerComponent", "InterleavingStyle", "InsertSheet",
+    "ResamplingFactor",   "PageBufferType",    "Imposition",
+    "PageRange"};
 constexpr std::string_view kResolutionKeys[] = {"HWResolution"};
-constexpr std::string_view kPlateKeys[] = {"ProcessColorModel", "Separations", "SeparationColorNames",
-                                           "SeparationOrder", "SeparationDetails"};
+constexpr std::string_view kPlateKeys[] = {"ProcessColorModel", "Separations",
+                                           "SeparationColorNames", "SeparationOrder",
+                                           "SeparationDetails"};
 
 const ps_object* value_of(const ps_object& dict, std::string_view key) {
   name_record* name = lookup_name(key);
@@ -31,12 +36,16 @@ const ps_object* value_of(const ps_object& dict, std::string_view key) {
 // A dictionary may give only some of the entries.
 bool says_the_same(const ps_object& have, const ps_object& wanted, int depth = 0) {
   constexpr int kDeepest = 2;
-  auto is_text = [](const ps_object& object) { return object.is(PsType::name) || object.is(PsType::string); };
+  auto is_text = [](const ps_object& object) {
+    return object.is(PsType::name) || object.is(PsType::string);
+  };
   if (have.is_number() && wanted.is_number()) return number_value(have) == number_value(wanted);
-  if (is_text(have) && is_text(wanted)) return name_or_string_text(have) == name_or_string_text(wanted);
+  if (is_text(have) && is_text(wanted))
+    return name_or_string_text(have) == name_or_string_text(wanted);
   if (have.is_array() && wanted.is_array() && depth < kDeepest) {
-    return std::equal(have.array, have.array + have.length, wanted.array, wanted.array + wanted.length,
-                      [&](const ps_object& a, const ps_object& b) { return says_the_same(a, b, depth + 1); });
+    return std::equal(
+        have.array, have.array + have.length, wanted.array, wanted.array + wanted.length,
+        [&](const ps_object& a, const ps_object& b) { return says_the_same(a, b, depth + 1); });
   }
   if (have.is(PsType::dict) && wanted.is(PsType::dict) && depth < kDeepest) {
     return dict_each(wanted, [&](const ps_object& key, const ps_object& value) {
@@ -52,7 +61,8 @@ bool says_the_same(const ps_object& have, const ps_object& wanted, int depth = 0
 bool agree(const ps_object& device, const ps_object& other, std::span<const std::string_view> keys,
            std::string_view override = {}) {
   const ps_object* insists = value_of(device, override);
-  if (insists && insists->is(PsType::boolean) && insists->integer && !value_of(other, override)) return true;
+  if (insists && insists->is(PsType::boolean) && insists->integer && !value_of(other, override))
+    return true;
   return std::ranges::all_of(keys, [&](std::string_view key) {
     const ps_object *have = value_of(device, key), *wanted = value_of(other, key);
     return !have || !wanted || says_the_same(*have, *wanted);

@@ -17,6 +17,7 @@
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
@@ -28,14 +29,13 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
+#include "core/pagedev/like_devices.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
-#include "core/separation/separation_detection.h"
 #include "core/separation/recombination/recombination.h"
-#include "core/pagedev/like_devices.h"
-#include "core/graphics/protected_call.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
@@ -44,8 +44,8 @@ namespace {
 // Why EndPage and the page procedure run.
 enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 };
 
-bool erase_fill;      // of erasepage, being painted
-bool page_procedure;  // in progress
+bool erase_fill;                        // of erasepage, being painted
+bool page_procedure;                    // in progress
 std::optional<ps_matrix> plate_matrix;  // that BeginPage has left, while recombining
 
 // Sets a variable for as long as it lives.
@@ -187,7 +187,8 @@ bool start_next_page(NextPage next, bool ended) {
 void drop_joined_page() {
   const PsError error = pending_error;
   monitor_printf("%%%%[ Warning: Recombined page dropped ]%%%%\n");
-  (void)dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines, dl_page.bands_per_dl_band, PageReset::new_geometry);
+  (void)dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
+                      dl_page.bands_per_dl_band, PageReset::new_geometry);
   pending_error = error;
 }
 
@@ -207,8 +208,9 @@ bool end_joined_page(bool& output) {
 bool output_joined_page(bool begin_next) {
   ProtectedState state(0, 0);
   bool output;
-  return state.leave(state.ready() && end_joined_page(output) &&
-                     (!begin_next || (op::initgraphics() && run_begin_page(NextPage::after_showpage))));
+  return state.leave(
+      state.ready() && end_joined_page(output) &&
+      (!begin_next || (op::initgraphics() && run_begin_page(NextPage::after_showpage))));
 }
 
 bool show_plate() {
@@ -218,7 +220,8 @@ bool show_plate() {
   sepdetect_reset_page();
   if (!recombine_found_composite()) return op::initgraphics() && place_next_plate();
   bool output;
-  return end_joined_page(output) && op::initgraphics() && start_next_page(NextPage::after_showpage, output);
+  return end_joined_page(output) && op::initgraphics() &&
+         start_next_page(NextPage::after_showpage, output);
 }
 
 // boolean: the job has ended well, so the plates that it has shown go out.
@@ -303,13 +306,15 @@ bool page_goes_on(int32_t incoming) {
 }
 
 bool is_joined_further(const ps_object& next_device) {
-  return recombine_is_intercepting() && recombine_has_separations() && is_like_device(current_gstate->page_device, next_device);
+  return recombine_is_intercepting() && recombine_has_separations() &&
+         is_like_device(current_gstate->page_device, next_device);
 }
 
 bool end_deactivated_page(bool may_show) {
   if (!on_page()) return true;
   const bool shows_plate = may_show && system_params.AutoShowpage && recombine_plate_is_open();
-  if ((shows_plate && !recombine_end_plate(page_copy_count())) || (recombine_has_separations() && !output_joined_page(false))) {
+  if ((shows_plate && !recombine_end_plate(page_copy_count())) ||
+      (recombine_has_separations() && !output_joined_page(false))) {
     return false;
   }
   bool show = may_show && system_params.AutoShowpage && (dl_page.has_marks || dl_page_is_marked());
@@ -474,7 +479,8 @@ bool showpage() {
 bool copypage() {
   if (vm->language_level >= 3) sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(1) &&
-         (page_device.imposition || recombine_is_intercepting() ? copypage_imposed() : copypage_core());
+         (page_device.imposition || recombine_is_intercepting() ? copypage_imposed()
+                                                                : copypage_core());
 }
 
 bool erasepage() {

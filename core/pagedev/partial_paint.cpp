@@ -13,8 +13,8 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
-#include "memory/mm.h"
 #include "core/separation/recombination/recombination.h"
+#include "memory/mm.h"
 
 namespace rip {
 

@@ -57,13 +57,15 @@ TEST(PageSetup, PutsThePageInItsPlace) {
 }
 
 TEST(PageSetup, GivesAPlateForEachInk) {
-  const std::string kPlate = "\n0.5 setgray 0 0 9 9 rectfill showpage\n";
+  const std::string kPlate = "\n0 0 9 9 rectfill showpage\n";
   const struct {
     std::string keys, job;
     std::vector<std::string> plates;
   } kCases[] = {
-      {"", "0 0 1 0 (../Gold) findcmykcustomcolor 1 setcustomcolor 0 0 9 9 rectfill "
-           "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage", {"(C)", "Gold)"}},
+      {"",
+       "0 0 1 0 (../Gold) findcmykcustomcolor 1 setcustomcolor 0 0 9 9 rectfill "
+       "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage",
+       {"(C)", "Gold)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
       {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"(Separations-1)"}},
   };

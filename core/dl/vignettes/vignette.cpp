@@ -14,9 +14,9 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"
 #include "core/graphics/strokes/stroke.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
 #include "memory/growing_array.h"
-#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 

@@ -23,8 +23,8 @@
 #include "core/interp/stack.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
-#include "memory/hash_chains.h"
 #include "core/separation/recombination/recombination.h"
+#include "memory/hash_chains.h"
 
 namespace rip {
 
@@ -217,7 +217,8 @@ bool colorant_uses_separate_screen(const gstate_record& gstate, int color_type) 
   const color_chain_head& head = *gstate.colour.heads[color_type];
   return head.kind == SpaceKind::device_gray && color_type <= kStrokeColor &&
          head.values()[0] >= 0.5f / 255 && head.values()[0] <= 254.5f / 255 &&
-         page_colorants(gstate).contone() && screen_uses_own_form(screen_of(gstate)) && !recombine_is_intercepting();
+         page_colorants(gstate).contone() && screen_uses_own_form(screen_of(gstate)) &&
+         !recombine_is_intercepting();
 }
 
 bool use_gray(int color_type, float gray, const pixel_box& box) {

@@ -8,8 +8,8 @@
 #include "core/dl/display_list.h"
 #include "core/interp/error_text.h"
 #include "core/pagedev/band_geometry.h"
-#include "core/separation/separation_detection.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 
@@ -84,7 +84,8 @@ bool check_places(const Plate& plate) {
 
 bool check_wanted(const colorant_set& set) {
   const std::string_view ink = sepdetect_detected_colorant();
-  if (!set.rejects_preseparated || recombine_is_active() || ink.empty() || ink == kCompositePage || ink == "Black") {
+  if (!set.rejects_preseparated || recombine_is_active() || ink.empty() || ink == kCompositePage ||
+      ink == "Black") {
     return true;
   }
   monitor_printf("%%%%[ Error: Preseparated jobs are rejected ]%%%%\n");

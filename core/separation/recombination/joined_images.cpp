@@ -20,7 +20,10 @@ namespace {
 class ImageConversion {
  public:
   ImageConversion(dl_image& image, const JoinedInks& inks)
-      : image_(image), record_(*image.record), inks_(inks), plates_(plates_of_color(*image.color)) {}
+      : image_(image),
+        record_(*image.record),
+        inks_(inks),
+        plates_(plates_of_color(*image.color)) {}
   ~ImageConversion() {
     image_store_free(store_);
     image_expander_free(expander_);
@@ -57,7 +60,8 @@ bool ImageConversion::start() {
   if (!color_chain_output_colorants(*current_gstate, kImageColor, outputs)) return false;
   outputs_.assign(outputs.begin(), outputs.end());
   const int32_t bits = any_deep_levels(image_.state->screen, outputs_) ? 16 : 8;
-  const PlaneFormat format = {record_.window.columns, record_.window.rows, bits, int32_t(outputs_.size())};
+  const PlaneFormat format = {record_.window.columns, record_.window.rows, bits,
+                              int32_t(outputs_.size())};
   tints_ = pool_array<float>(mm_pool_temp, columns_ * inputs_);
   levels_ = pool_array<uint16_t>(mm_pool_temp, columns_ * outputs_.size());
   packed_ = pool_array<uint8_t>(mm_pool_temp, format.bytes(format.width));
@@ -84,7 +88,8 @@ bool ImageConversion::convert_row(int32_t row) {
   if (samples_.failed()) return raise_error(PsError::ioerror);
   for (size_t first = 0; first < columns_; first += kColorBlock) {
     if (!color_chain_invoke_block(*current_gstate, kImageColor, &tints_[first * inputs_],
-                                  &levels_[first * outputs_.size()], int(std::min<size_t>(kColorBlock, columns_ - first)))) {
+                                  &levels_[first * outputs_.size()],
+                                  int(std::min<size_t>(kColorBlock, columns_ - first)))) {
       return false;
     }
   }
@@ -109,7 +114,8 @@ bool ImageConversion::install() {
   const bool managed = current_gstate->colour.heads[kImageColor]->chain->managed;
   dl_color_cursor color;
   const bool done = dl_color_make(int(outputs_.size()), outputs_.data(), no_levels, color, 0) &&
-                    inks_.mark_overprint(color, plates_, managed, image_.flags) && dl_color_drop_overprinted(color);
+                    inks_.mark_overprint(color, plates_, managed, image_.flags) &&
+                    dl_color_drop_overprinted(color);
   if (done) dl_object_set_color(image_, color);
   dl_color_release(color);
   return done;

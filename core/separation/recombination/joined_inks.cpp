@@ -9,7 +9,8 @@ namespace rip {
 
 PlateSet plates_of_color(const dl_color_entry& captured) {
   PlateSet plates = 0;
-  for (int i = 0; i < captured.listed; ++i) plates |= PlateSet{1} << (captured.colorants()[i] - kFirstPlateColorant);
+  for (int i = 0; i < captured.listed; ++i)
+    plates |= PlateSet{1} << (captured.colorants()[i] - kFirstPlateColorant);
   return plates;
 }
 
@@ -31,7 +32,8 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     Colorant colorant = {colorant_painted_as(page, page.process[ink]), 0, 0, true};
     for (size_t plate = 0; plate < inks.size(); ++plate) {
       if (inks[plate].cmyk[ink] == 0) continue;
-      const bool own = names[plate] == colorant_name(page, page.process[ink]) || names[plate] == "Gray";
+      const bool own =
+          names[plate] == colorant_name(page, page.process[ink]) || names[plate] == "Gray";
       (own ? colorant.own : colorant.shared) |= PlateSet{1} << plate;
     }
     colorants_.push_back(colorant);
@@ -44,7 +46,8 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
   std::ranges::sort(colorants_, {}, &Colorant::index);
 }
 
-bool JoinedInks::mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed, uint8_t flags) const {
+bool JoinedInks::mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed,
+                                uint8_t flags) const {
   // The gray of a composite page overprints as it would have without all this.
   const bool covers = !separable_ || (composite_ && (flags & kColorKnockout));
   color.color_flags = covers ? kColorKnockout : 0;
@@ -52,12 +55,15 @@ bool JoinedInks::mark_overprint(dl_color_cursor& color, PlateSet plates, bool ma
   const bool has_all_process = !composite_ && (plates | spots_) == all_ && (plates & ~spots_);
   std::vector<int32_t> dropped, added_to;
   for (const Colorant& colorant : colorants_) {
-    const bool mixed = colorant.process && ((managed && (plates & ~spots_)) || (plates & colorant.shared));
+    const bool mixed =
+        colorant.process && ((managed && (plates & ~spots_)) || (plates & colorant.shared));
     if ((plates & colorant.own) || (mixed && has_all_process)) continue;
     (mixed ? added_to : dropped).push_back(colorant.index);
   }
   auto list = [&](OverprintList kind, const std::vector<int32_t>& colorants) {
-    return colorants.empty() || dl_color_set_overprint(kind, OverprintMerge::replace, int(colorants.size()), colorants.data(), color);
+    return colorants.empty() ||
+           dl_color_set_overprint(kind, OverprintMerge::replace, int(colorants.size()),
+                                  colorants.data(), color);
   };
   // A colour has one list. Those that it would drop have no ink, so adding that changes nothing.
   if (added_to.empty()) return list(OverprintList::drop, dropped);

@@ -20,7 +20,8 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 
 class JoinedInks {
  public:
-  JoinedInks(const colorant_set& page, std::span<const std::string> names, std::span<const plate_ink> inks, bool composite);
+  JoinedInks(const colorant_set& page, std::span<const std::string> names,
+             std::span<const plate_ink> inks, bool composite);
 
   int plate_count() const { return count_; }
   // Where inks can't be painted apart, an object without any would cover what it never has.
@@ -29,7 +30,8 @@ class JoinedInks {
   // The colour has all outputs of the plates' chain, and gets the list of those that it leaves
   // alone or only adds to. `managed`: the chain turns one process ink into others. `flags` are
   // those that the object was captured with. False after VMerror.
-  [[nodiscard]] bool mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed, uint8_t flags) const;
+  [[nodiscard]] bool mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed,
+                                    uint8_t flags) const;
 
  private:
   struct Colorant {

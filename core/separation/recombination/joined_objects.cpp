@@ -28,7 +28,8 @@ bool JoinedObjects::begin_plate(int32_t screened) {
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
     if (!dl_object_is_captured(*held.object)) continue;
-    if (!index_.push(uint64_t{dl_object_match_key(*held.object, held.bounds)} << 32 | place)) return false;
+    if (!index_.push(uint64_t{dl_object_match_key(*held.object, held.bounds)} << 32 | place))
+      return false;
   }
   std::sort(index_.begin(), index_.end());
   cursor_ = 0;
@@ -56,9 +57,11 @@ bool JoinedObjects::dl_object_merge_screens(dl_object& held, const dl_object& ob
 
 AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds) {
   joined_object* match = dl_object_is_captured(*object) ? find_match(*object, bounds) : nullptr;
-  if (!match) return added_.push({object, bounds, cursor_}) ? AddResult::kept : AddResult::no_memory;
+  if (!match)
+    return added_.push({object, bounds, cursor_}) ? AddResult::kept : AddResult::no_memory;
   cursor_ = static_cast<uint32_t>(match - held_.data()) + 1;
-  const bool merged = recombine_merge_objects(*match->object, *object) && dl_object_merge_screens(*match->object, *object);
+  const bool merged = recombine_merge_objects(*match->object, *object) &&
+                      dl_object_merge_screens(*match->object, *object);
   return merged ? AddResult::merged : AddResult::no_memory;
 }
 
@@ -69,7 +72,8 @@ void JoinedObjects::forget_plate(int plate) {
   added_.clear();
   for (size_t place = 0; place < cursor_; ++place) {
     dl_object& held = *held_[place].object;
-    if (dl_object_is_captured(held)) (void)dl_color_slot_remove_colorant(held.color, kFirstPlateColorant + plate);
+    if (dl_object_is_captured(held))
+      (void)dl_color_slot_remove_colorant(held.color, kFirstPlateColorant + plate);
   }
   cursor_ = 0;
 }

@@ -52,8 +52,10 @@ bool use_screen(int32_t screen) {
 
 class PageConversion {
  public:
-  PageConversion(std::span<joined_object> objects, std::span<const std::string> names, bool composite)
-      : objects_(objects), inks_(page_colorants(*current_gstate), names, recombine_plate_inks(), composite) {}
+  PageConversion(std::span<joined_object> objects, std::span<const std::string> names,
+                 bool composite)
+      : objects_(objects),
+        inks_(page_colorants(*current_gstate), names, recombine_plate_inks(), composite) {}
 
   bool run();
 
@@ -77,9 +79,10 @@ bool PageConversion::set_up() {
     return false;
   }
   std::ranges::fill(current_gstate->colour.overprint, false);
-  return std::ranges::all_of(std::array{kFillColor, kImageColor, kShadingColor}, [&](int color_type) {
-    return set_plates_color_space(*current_gstate, color_type, inks_.plate_count());
-  });
+  return std::ranges::all_of(
+      std::array{kFillColor, kImageColor, kShadingColor}, [&](int color_type) {
+        return set_plates_color_space(*current_gstate, color_type, inks_.plate_count());
+      });
 }
 
 bool PageConversion::step() {
@@ -92,7 +95,8 @@ bool PageConversion::convert_color(dl_object& object) {
   float tints[kMostPlates];
   const PlateSet plates = plates_of_color(*object.color);
   tints_of_color(*object.color, {tints, size_t(inks_.plate_count())});
-  if (inks_.is_dropped_when_blank(plates) && std::count(tints, tints + inks_.plate_count(), 0.0f) == inks_.plate_count()) {
+  if (inks_.is_dropped_when_blank(plates) &&
+      std::count(tints, tints + inks_.plate_count(), 0.0f) == inks_.plate_count()) {
     dl_color_set_none(object.color);
     return true;
   }
@@ -116,9 +120,12 @@ bool PageConversion::convert_under(int32_t screen) {
   if (!use_screen(screen)) return false;
   for (joined_object& joined : objects_) {
     dl_object& object = *joined.object;
-    if (object.state->screen != screen || object.kind == DlKind::group || !dl_object_is_captured(object)) continue;
-    const bool done = object.kind == DlKind::image ? image_recombine_object(static_cast<dl_image&>(object), inks_)
-                                                   : convert_color(object);
+    if (object.state->screen != screen || object.kind == DlKind::group ||
+        !dl_object_is_captured(object))
+      continue;
+    const bool done = object.kind == DlKind::image
+                          ? image_recombine_object(static_cast<dl_image&>(object), inks_)
+                          : convert_color(object);
     if (!done || !step()) return false;
   }
   return true;
@@ -129,7 +136,8 @@ bool PageConversion::add_to_page(joined_object& joined) {
   if (!dl_object_is_captured(*object)) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
-  const bool done = use_screen(object->state->screen) && shading_replay(static_cast<dl_group&>(*object), inks_);
+  const bool done =
+      use_screen(object->state->screen) && shading_replay(static_cast<dl_group&>(*object), inks_);
   dl_object_free(object);
   done_ += 2;
   return done;
@@ -140,8 +148,10 @@ bool PageConversion::run() {
   dial_.open("Recombining Separations", total);
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
-  if (!set_up() || !std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
-      !std::ranges::all_of(objects_, [this](joined_object& joined) { return add_to_page(joined); })) {
+  if (!set_up() ||
+      !std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
+      !std::ranges::all_of(objects_,
+                           [this](joined_object& joined) { return add_to_page(joined); })) {
     return false;
   }
   dial_.show(total);
@@ -150,7 +160,8 @@ bool PageConversion::run() {
 
 }  // namespace
 
-bool recombine_convert_page(std::span<joined_object> objects, std::span<const std::string> names, bool composite) {
+bool recombine_convert_page(std::span<joined_object> objects, std::span<const std::string> names,
+                            bool composite) {
   DetectionSuspended no_marks;
   ProtectedState state(0, 0);
   return state.leave(state.ready() && PageConversion(objects, names, composite).run());

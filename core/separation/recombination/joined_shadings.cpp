@@ -34,8 +34,8 @@ bool shading_tables_reorder(const shading_info& info, PlateSet plates, shading_p
   return shading_find_jumps(params);
 }
 
-void shading_vertex_values(const shfill_corner& corner, PlateSet plates, const shading_params& params,
-                           shading_vertex& vertex) {
+void shading_vertex_values(const shfill_corner& corner, PlateSet plates,
+                           const shading_params& params, shading_vertex& vertex) {
   vertex.values[0] = corner.t;
   if (!corner.color) return;
   tints_of_color(*corner.color, {vertex.values, size_t(params.components)});
@@ -46,11 +46,13 @@ void shading_vertex_values(const shfill_corner& corner, PlateSet plates, const s
 
 bool replay_record(shfill_record& record, PlateSet plates, shading_params& params) {
   const std::span<ps_point> points = record.points();
-  if (record.type == 1) return shading_split_at_discontinuities({points[0], points[1], points[2], points[3]}, params);
+  if (record.type == 1)
+    return shading_split_at_discontinuities({points[0], points[1], points[2], points[3]}, params);
   if (record.type == 2) return shading_axial(record.axis, params);
   if (record.type == 3) return shading_radial(record.axis, params);
   shading_vertex corners[4];
-  for (size_t i = 0; i < 4; ++i) shading_vertex_values(record.corners[i], plates, params, corners[i]);
+  for (size_t i = 0; i < 4; ++i)
+    shading_vertex_values(record.corners[i], plates, params, corners[i]);
   if (record.type <= 5) {
     for (size_t i = 0; i < 3; ++i) corners[i].at = points[i];
     return shading_triangle(corners[0], corners[1], corners[2], params);
@@ -75,7 +77,8 @@ bool shading_replay(const dl_group& recorded, const JoinedInks& inks) {
   std::ranges::copy(info.domain, params.domain);
   params.components = inks.plate_count();
   if (info.tables.empty()) params.values = params.components;
-  if (!shading_tables_reorder(info, plates, params) || !set_matrix_core(info.ctm, false)) return false;
+  if (!shading_tables_reorder(info, plates, params) || !set_matrix_core(info.ctm, false))
+    return false;
 
   gstate_record& gstate = *current_gstate;
   gstate.line.flatness = info.flatness;
@@ -87,7 +90,8 @@ bool shading_replay(const dl_group& recorded, const JoinedInks& inks) {
   dl_color_cursor_copy(params.overprint, params.piece_color);
   const bool managed = current_gstate->colour.heads[kShadingColor]->chain->managed;
   auto replay = [&](dl_object& member) {
-    return member.kind != DlKind::shfill || replay_record(static_cast<shfill_record&>(member), plates, params);
+    return member.kind != DlKind::shfill ||
+           replay_record(static_cast<shfill_record&>(member), plates, params);
   };
   return inks.mark_overprint(params.overprint, plates, managed, recorded.flags) &&
          recorded.members.for_members(replay) && group.end();

@@ -30,7 +30,8 @@ bool dl_forms_equal(const bitmap_form& a, const bitmap_form& b) {
 bool dl_forms_merge(const dl_forms& a, const dl_forms& b) {
   return std::equal(a.entries, a.entries + a.count, b.entries, b.entries + b.count,
                     [](const dl_form_entry& one, const dl_form_entry& other) {
-                      return one.x == other.x && one.y == other.y && dl_forms_equal(*one.form, *other.form);
+                      return one.x == other.x && one.y == other.y &&
+                             dl_forms_equal(*one.form, *other.form);
                     });
 }
 
@@ -62,10 +63,12 @@ bool dl_image_mask_merge(const image_dl_record& a, const image_dl_record& b) {
 
 bool corners_agree(const image_geometry& a, const image_geometry& b) {
   const double width = a.width, height = a.height;
-  return std::ranges::all_of(std::initializer_list<ps_point>{{0, 0}, {width, 0}, {0, height}}, [&](ps_point corner) {
-    const ps_point one = transform_point(corner, a.matrix), other = transform_point(corner, b.matrix);
-    return std::abs(one.x - other.x) <= 1 && std::abs(one.y - other.y) <= 1;
-  });
+  return std::ranges::all_of(
+      std::initializer_list<ps_point>{{0, 0}, {width, 0}, {0, height}}, [&](ps_point corner) {
+        const ps_point one = transform_point(corner, a.matrix),
+                       other = transform_point(corner, b.matrix);
+        return std::abs(one.x - other.x) <= 1 && std::abs(one.y - other.y) <= 1;
+      });
 }
 
 bool dl_image_merge(const image_dl_record& a, const image_dl_record& b) {
@@ -91,8 +94,10 @@ bool same_point(ps_point a, ps_point b) {
 
 bool dl_shfill_merge(shfill_record* a, shfill_record* b) {
   const shading_axis &one = a->axis, &other = b->axis;
-  return a->has_function == b->has_function && std::ranges::equal(a->points(), b->points(), same_point) &&
-         std::ranges::equal(one.ends, other.ends, same_point) && std::ranges::equal(one.radii, other.radii) &&
+  return a->has_function == b->has_function &&
+         std::ranges::equal(a->points(), b->points(), same_point) &&
+         std::ranges::equal(one.ends, other.ends, same_point) &&
+         std::ranges::equal(one.radii, other.radii) &&
          std::ranges::equal(one.extend, other.extend) &&
          std::ranges::equal(a->corners, b->corners, {}, &shfill_corner::t, &shfill_corner::t);
 }
@@ -119,7 +124,9 @@ bool shading_group_merge_tables(dl_group& held, const dl_group& group) {
   const std::vector<shfill_record*> ours = records_of(held), theirs = records_of(group);
   for (size_t i = 0; i < ours.size(); ++i) {
     for (size_t corner = 0; corner < 4 && ours[i]->corners[corner].color; ++corner) {
-      if (!dl_color_merge_override(ours[i]->corners[corner].color, theirs[i]->corners[corner].color)) return false;
+      if (!dl_color_merge_override(ours[i]->corners[corner].color,
+                                   theirs[i]->corners[corner].color))
+        return false;
     }
   }
   return true;
@@ -129,7 +136,8 @@ bool shading_group_merge_tables(dl_group& held, const dl_group& group) {
 
 bool dl_object_is_captured(const dl_object& object) {
   const dl_color_entry& color = *object.color;
-  return color.kind == ColorKind::colorants && color.listed > 0 && color.colorants()[0] >= kFirstPlateColorant;
+  return color.kind == ColorKind::colorants && color.listed > 0 &&
+         color.colorants()[0] >= kFirstPlateColorant;
 }
 
 uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds) {
@@ -138,13 +146,15 @@ uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds) {
     const image_geometry& geometry = as<dl_image>(object).record->geometry;
     return hash_mix(hash_mix(key, uint32_t(geometry.width)), uint32_t(geometry.height));
   }
-  for (int32_t side : {bounds.x1, bounds.y1, bounds.x2, bounds.y2}) key = hash_mix(key, uint32_t(side));
+  for (int32_t side : {bounds.x1, bounds.y1, bounds.x2, bounds.y2})
+    key = hash_mix(key, uint32_t(side));
   return key;
 }
 
 bool recombine_objects_match(const dl_object& held, const pixel_box& held_bounds,
                              const dl_object& object, const pixel_box& bounds) {
-  if (held.kind != object.kind || held.state->clip->shapes() != object.state->clip->shapes()) return false;
+  if (held.kind != object.kind || held.state->clip->shapes() != object.state->clip->shapes())
+    return false;
   if (object.kind == DlKind::image) {
     return (held.state->clip == object.state->clip || held_bounds == bounds) &&
            dl_image_merge(*as<dl_image>(held).record, *as<dl_image>(object).record);
@@ -170,11 +180,13 @@ bool recombine_objects_match(const dl_object& held, const pixel_box& held_bounds
 bool recombine_merge_objects(dl_object& held, dl_object& object) {
   if (held.kind == DlKind::image) {
     image_dl_record &to = *as<dl_image>(held).record, &from = *as<dl_image>(object).record;
-    if (!image_store_merge(from.store, to.store) || !image_expander_merge_planes(from.expander, to.expander)) {
+    if (!image_store_merge(from.store, to.store) ||
+        !image_expander_merge_planes(from.expander, to.expander)) {
       return false;
     }
   }
-  return (held.kind != DlKind::group || shading_group_merge_tables(static_cast<dl_group&>(held), as<dl_group>(object))) &&
+  return (held.kind != DlKind::group ||
+          shading_group_merge_tables(static_cast<dl_group&>(held), as<dl_group>(object))) &&
          dl_color_merge_override(held.color, object.color);
 }
 

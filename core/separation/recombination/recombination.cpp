@@ -86,7 +86,8 @@ bool is_neutral(const color_chain_head& head, int color_type) {
 // ---------------------------------------------------------------- plates
 
 bool is_process_name(std::string_view name) {
-  return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black" || name == "Gray";
+  return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black" ||
+         name == "Gray";
 }
 
 bool stays_a_plate(const Plate& plate) {
@@ -105,7 +106,8 @@ bool open_plate(bool colored) {
   }
   if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
   colorant_set& set = *current_gstate->colorants;
-  if (!is_process_name(name) && set.model == ProcessModel::cmyk && !colorants_add_plates(set, {&name, 1})) {
+  if (!is_process_name(name) && set.model == ProcessModel::cmyk &&
+      !colorants_add_plates(set, {&name, 1})) {
     return false;
   }
   if (!objects) objects = new JoinedObjects;
