@@ -286,10 +286,6 @@ bool Installation::make_other(int32_t index, const made_screen& fallback) {
 
   bool anew = replacement_ || is_special(screen);
   std::optional<screen_angle> own = colorant_set_screen_angle(page_, colorant);
-  // The screen that a plate of a separated job sets for gray is meant for the plate's colorant.
-  if (!own && recombine_is_active() && recombine_colorant_is_current(colorant)) {
-    own = {given_.fallback().spot.operands.angle, false};
-  }
   std::optional<screen_angle> source = colorant_set_screen_angle(page_, member.colorant);
   if (own && !member.thresholds && !screen.form->is_pattern() && !(source && *source == *own)) {
     // With the angle of another ink it would print as moire.
