@@ -237,7 +237,7 @@ const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape) 
   }
   // Not shared, since its shape isn't.
   const dl_clip_element* own = pool_new<dl_clip_element>(mm_pool_dl, element).release();
-  return own ? dl_state_for(own, state.screen, state.pattern) : nullptr;
+  return own ? dl_state_for(own, state.screen, state.pattern, state.tags) : nullptr;
 }
 
 void dl_reset_intern_tables() {

@@ -50,7 +50,8 @@ joined_object* JoinedObjects::find_match(const dl_object& object, const pixel_bo
 
 bool JoinedObjects::dl_object_merge_screens(dl_object& held, const dl_object& object) const {
   const int32_t screen = screen_merge(held.state->screen, object.state->screen, screened_);
-  const dl_state* state = screen ? dl_state_for(held.state->clip, screen) : held.state;
+  const dl_state* state =
+      screen ? dl_state_for(held.state->clip, screen, nullptr, held.state->tags) : held.state;
   if (state) held.state = state;
   return state != nullptr;
 }

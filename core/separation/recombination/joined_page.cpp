@@ -8,6 +8,7 @@
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
+#include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"
@@ -163,6 +164,7 @@ bool PageConversion::run() {
 bool recombine_convert_page(std::span<joined_object> objects, std::span<const std::string> names,
                             bool composite) {
   DetectionSuspended no_marks;
+  HooksSuspended seen_on_the_plates;
   ProtectedState state(0, 0);
   return state.leave(state.ready() && PageConversion(objects, names, composite).run());
 }
