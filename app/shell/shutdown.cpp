@@ -10,6 +10,7 @@
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
+#include "app/shell/jobs/server_devices.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/direct_output.h"
@@ -41,6 +42,7 @@ void close_managers() {
   DestroyChannelClasses();
   AbortDirectOutput();
   CloseThroughput();
+  ReleaseServerDevices();
   tell_operator(operator_side.reached, ShellStage::closing);
   ui_preferences.selected_device = GetMenuDeviceName();
   SaveUiPreferences();

@@ -60,7 +60,10 @@ bool set_device_flags(device_entry* device, const ps_object& dict) {
   const ps_object* value;
   for (int key : {sys::Enable, sys::Mounted}) {
     if (!lookup_typed(dict, key, PsType::boolean, value)) return false;
-    if (value) set_flag(device, kDeviceMounted, value->integer);
+    if (!value) continue;
+    if (!value->integer && (device->flags & kDevicePermanent))
+      return raise_error(PsError::invalidaccess);
+    set_flag(device, kDeviceMounted, value->integer);
   }
   if (!lookup_typed(dict, sys::Searchable, PsType::boolean, value)) return false;
   if (value) set_flag(device, kDeviceNotSearchable, !value->integer);
@@ -186,7 +189,8 @@ bool setdevparams() {
   if (!device_name_operand(1, PsError::undefined, name)) return false;
   device_entry* device = device_find(name);
   if (!device) return raise_error(PsError::undefined);
-  if (!password_matches(dict)) return raise_error(PsError::invalidaccess);
+  // The server must be able to say that a job has failed, whatever password the job has set.
+  if (name != "config" && !password_matches(dict)) return raise_error(PsError::invalidaccess);
 
   bool typed_now = !device->type;
   if (typed_now && !set_device_type(device, dict)) return false;

@@ -149,6 +149,10 @@ bool set_one_device_param(device_entry* device, const ps_object& key, const ps_o
   }
   DeviceParam param;
   if (!param.convert(key, value)) return false;
+  // Leading a device elsewhere takes it away as surely as dismounting it.
+  const std::string_view name = param.get()->key();
+  if ((device->flags & kDevicePermanent) && (name == "Prefix" || name == "IODevice"))
+    return raise_error(PsError::invalidaccess);
   switch (device->type->set_param(device, param.get())) {
     case ParamResult::accepted:
     case ParamResult::ignored:

@@ -187,6 +187,37 @@ TEST(Road, NothingOfAJobReachesTheNext) {
             (Names{"1. after00.TIF", "1. before00.TIF", "1. download00.TIF", "1. last00.TIF"}));
 }
 
+TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
+  const struct {
+    const char* text;
+    bool fails;
+  } kJobs[] = {
+      {"serverdict begin 0 exitserver /downloaded 1 def", false},
+      {"false 0 startjob pop", false},
+      {"/userdict 1 def /get 2 def 1 dict begin /closefile { nonsense } def", false},
+      {"(%os%) << /Searchable false >> setdevparams", false},
+      {"<< /SystemParamsPassword (x) >> setsystemparams nonsense", true},
+      {"(%config%) (r) file read", true},
+      {"(%config%) << /Enable false >> setdevparams", true},
+      {"(%monitor%) << /Mounted false >> setdevparams", true},
+      {"(%os%) << /Prefix (elsewhere/) >> setdevparams", true},
+      {"statusdict begin (%pagefiles%) devdismount", true},
+      {"statusdict begin (%fs%) devdismount", true},
+  };
+  Server server;
+  Names failing;
+  char letter = 'a';
+  for (const auto& job : kJobs) {
+    const std::string name(1, letter++);
+    server.drop(name, std::string("%!\n") + job.text);
+    server.drop("after " + name, "%!\n/Times-Roman findfont pop showpage");
+    if (job.fails) failing.push_back(name);
+  }
+  const std::string said = server.run();
+  EXPECT_EQ(server.files("ERROR"), failing) << said;
+  EXPECT_EQ(server.files("Output").size(), std::size(kJobs)) << said;
+}
+
 TEST(Road, AFileIsNotTakenWhileItIsWritten) {
   Server server;
   std::ofstream slow(server.dv / "Spool/Proof/slow");

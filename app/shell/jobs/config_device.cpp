@@ -12,6 +12,7 @@
 #include "app/shell/jobs/generated_jobs.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
+#include "app/shell/jobs/server_devices.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/disk_watch.h"
@@ -23,6 +24,7 @@
 #include "core/interp/system_params.h"
 #include "core/seams/remote.h"
 #include "framework/ps_path.h"
+#include "core/interp/vm.h"
 
 namespace rip {
 namespace {
@@ -40,6 +42,7 @@ bool dispatched = false;  // since the opening
 std::string text;         // that has not been read yet
 
 int32_t debug = 0, job_failed = 0;
+int server_save_level = 0;  // when the running job began
 
 // System parameters are not part of a save. Only a job that has left its own may change them for
 // good.
@@ -70,6 +73,7 @@ void finish_boot() {
 }
 
 void forget_job_settings() {
+  ReleaseServerDevices();
   if (parameters_before) system_params = *std::exchange(parameters_before, {});
   // With one the server could not set up the next job.
   system_params.SystemParamsPassword.clear();
@@ -97,7 +101,11 @@ bool begin_job() {
     return false;
   }
   job_failed = 0;
-  if (!job.input.empty()) parameters_before = system_params;
+  server_save_level = vm->save_level;
+  if (!job.input.empty()) {
+    parameters_before = system_params;
+    ProtectServerDevices();
+  }
   JobStarted(job.number);
   text = SetupText(job);
   if (!job.page_setup.empty()) {
@@ -109,7 +117,10 @@ bool begin_job() {
 }
 
 int32_t config_device_open(device_entry* /*device*/, const char* /*name*/, int32_t flags) {
-  if (!(flags & (kOpenRead | kOpenBoth))) return Config::refuse(DeviceError::invalidaccess);
+  // A job that opened it would count as done, and take the next one's place.
+  const bool by_job = !job.input.empty() && vm->save_level > server_save_level;
+  if (by_job || !(flags & (kOpenRead | kOpenBoth)))
+    return Config::refuse(DeviceError::invalidaccess);
   if (phase == Phase::unopened) {
     phase = Phase::boot_job;
     if (!booted_before) tell_operator(operator_side.reached, ShellStage::boot_job);

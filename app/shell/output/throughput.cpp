@@ -63,7 +63,8 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
 
 // ---------------------------------------------------------------- loading
 
-void load_page(uint32_t number, QueueIndex queue) {
+// A page that has failed and is to be tried again joins `retries`.
+void load_page(uint32_t number, QueueIndex queue, std::vector<uint32_t>& retries) {
   next_number = std::max(next_number, number + 1);
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) {
@@ -72,27 +73,31 @@ void load_page(uint32_t number, QueueIndex queue) {
   const PageHeader& page = file.page().header;
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
   const bool crashed = PageCausedCrash(number);
-  const bool failed_before = queue == kHeldQueue && page.locked && page.ct_copies == 0;
+  const bool copies_owed = page.ct_copies == 0 || page.no_copies > 1;
+  const bool failed_before = queue == kHeldQueue && page.locked && copies_owed;
   const bool retry = failed_before && !crashed && !IsAttended();
   if (crashed || retry) queue = crashed ? kHeldQueue : kActiveQueue;
   InsertQueueEntry({queue, kEnd}, make_entry(number, page, file.version()));
   if (crashed)
     gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
                        page.job_name);
-  if (crashed || retry) LockQueueEntry({queue, entries(queue).size() - 1}, crashed);
+  if (crashed) LockQueueEntry({queue, entries(queue).size() - 1}, true);
+  if (retry) retries.push_back(number);
 }
 
-// Pages that the file does not list have come since it was written.
-void load_pages(const ThroughputFile& state) {
+// Pages that the file does not list have come since it was written. Answers the retries.
+std::vector<uint32_t> load_pages(const ThroughputFile& state) {
+  std::vector<uint32_t> retries;
   const std::vector<uint32_t> found = TidyPageBufferFolder();
   std::set<uint32_t> unlisted(found.begin(), found.end());
   for (uint32_t number : state.active) {
-    if (unlisted.erase(number)) load_page(number, kActiveQueue);
+    if (unlisted.erase(number)) load_page(number, kActiveQueue, retries);
   }
   for (uint32_t number : state.held) {
-    if (unlisted.erase(number)) load_page(number, kHeldQueue);
+    if (unlisted.erase(number)) load_page(number, kHeldQueue, retries);
   }
-  for (uint32_t number : unlisted) load_page(number, kActiveQueue);
+  for (uint32_t number : unlisted) load_page(number, kActiveQueue, retries);
+  return retries;
 }
 
 // ---------------------------------------------------------------- the end of a page
@@ -175,7 +180,7 @@ void LoadThroughputState() {
   ThroughputFile state = {settings};
   if (!ReadThroughputFile(state)) gui_monitor_puts("Loading Empty ThroughPut state\n");
   settings = state.settings;
-  load_pages(state);
+  const std::vector<uint32_t> retries = load_pages(state);
   if (!IsAttended()) settings.output_disabled = false;
   const auto waiting = static_cast<int32_t>(GetActiveQueueLength());
   if (waiting > 0 && IsOutputEnabled()) {
@@ -186,7 +191,12 @@ void LoadThroughputState() {
   }
   loaded = true;
   // At once: the numbers of pages that are gone will be given out again.
-  SetThroughputSettings(settings);
+  if (SaveThroughputState()) {
+    // While the file listed them as held, only their locks kept them from being deleted unprinted.
+    for (uint32_t number : retries) LockQueueEntry(*FindPageInQueues(number), false);
+  }
+  ShellChanged(ShellChange::queues);
+  OutputNextPage();
 }
 
 void SyncThroughputState() {
