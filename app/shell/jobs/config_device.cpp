@@ -22,9 +22,9 @@
 #include "core/devices/device_stubs.h"
 #include "core/interp/language_level.h"
 #include "core/interp/system_params.h"
+#include "core/interp/vm.h"
 #include "core/seams/remote.h"
 #include "framework/ps_path.h"
-#include "core/interp/vm.h"
 
 namespace rip {
 namespace {

@@ -10,9 +10,9 @@
 namespace rip {
 namespace {
 
-constexpr const char* kNames[] = {"os",        "/",        "fs",         "tmp",
-                                  "config",    "monitor",  "progress",   "pagebuffer",
-                                  "pagefiles", "tpPGBRDWRDevice"};
+constexpr const char* kNames[] = {
+    "os",      "/",        "fs",         "tmp",       "config",
+    "monitor", "progress", "pagebuffer", "pagefiles", "tpPGBRDWRDevice"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 
