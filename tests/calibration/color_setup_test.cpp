@@ -1,4 +1,5 @@
 // Profiles that an operator installs, and the colour setups that are made of them.
+#include "app/managers/calibration_groups.h"
 #include "app/managers/color_setups.h"
 #include "app/managers/icc_installation.h"
 #include "app/managers/icc_removal.h"
@@ -129,6 +130,34 @@ TEST_F(ColorSetups, SwitchesLinksAndWhatIsMissing) {
           EXPECT_THAT(said(),
                       HasSubstr("undefinedresource; OffendingCommand: (%fs%InterpretRGB/Lost)"));
           EXPECT_TRUE(take_plates().empty());
+        }});
+}
+
+TEST_F(ColorSetups, AJobInstallsADevicesOwnProfile) {
+  fs::copy_file(kArgyll + "ProPhoto.icm", server_.dv / "wide.icc");
+  ColorSetup setup = {.type = "ICC", .name = "Wide", .rgb = "Web", .profile = "Wide"};
+  setup.other = "(->ICC colorimetric)";
+  work({[&] {
+          install(kSrgb, "Web", &IccInstallRequest::interpret);
+          print(
+              "(wide.icc) (r) file << /Name (Wide) /DeviceName (TIFF) /Profile true /CRD3 true >> "
+              "/TsnImportICC /ProcSet findresource /InstallProfile get exec");
+        },
+        [&] {
+          EXPECT_TRUE(CalibrationSetInGroup("TIFF", "DeviceRGB", kStandardCurvesGroup, "Wide"));
+          ASSERT_TRUE(SaveColorSetups("TIFF", "DeviceRGB", {setup}));
+          change_page_setup([](PageSetup& page) { page.style = 3, page.color_setup = "Wide"; });
+          print("1 0 0 setrgbcolor clippath fill showpage");
+        },
+        [&] {
+          Color red;
+          for (char value : take_plates().at(0).pixels.substr(0, 3)) red.push_back(uint8_t(value) / 255.0);
+          const std::string profiles = "-t1 -i " + kSrgb + " -o " + server_.dv / "wide.icc";
+          EXPECT_LT(mean_difference({red}, transicc(profiles, {{1, 0, 0}}, 255)), 0.005);
+          EXPECT_FALSE(uninstall("Wide"));
+          ASSERT_TRUE(SaveColorSetups("TIFF", "DeviceRGB", {}));
+          EXPECT_TRUE(uninstall("Wide"));
+          EXPECT_THAT(server_.files("Devices", "Widea"), ElementsAre());
         }});
 }
 

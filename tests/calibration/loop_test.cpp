@@ -297,6 +297,42 @@ TEST_F(Loop, ASweepHasAPageForEachExposureAndEachSpotItsOwn) {
         }});
 }
 
+TEST_F(Loop, EachStyleHasItsTargetAndItsSets) {
+  const std::tuple<int32_t, const char*, const char*> styles[] = {
+      {1, "DeviceGray", "[ (Gray) ]"},
+      {3, "DeviceRGB", "[ (Red) (Green) (Blue) (None) ]"},
+      {4, "DeviceCMYK", "(Yellow) (Black) (None) ]"}};
+  std::vector<Step> steps;
+  for (const auto& [style, space, colorants] : styles) {
+    steps.push_back([style = style, space = space] {
+      edit({"TIFF", space}, "Set", CalsetEditMode::uncalibrated, [&](calset_open_set& open) {
+        entering(ReadingMode::entered, {{0, 0}, {30, 50}, {100, 100}})(open);
+        open.set->match_resolution = open.set->match_screen_name = open.set->match_sign = true;
+        open.set->resolution[0] = open.set->resolution[1] = style == 1 ? 600 : 72;
+      });
+      change_page_setup([&](PageSetup& setup) {
+        setup.style = style;
+        setup.options.language_level = 1;
+        setup.frequency_index = 0;
+        setup.calibration_group = kDefaultGroup;
+        setup.calibration_set = "Set";
+      });
+      queue(CalibrationJobKind::calibrated);
+    });
+    steps.push_back([this, style = style, colorants = colorants] {
+      const std::string log = said();
+      EXPECT_THAT(log, Not(HasSubstr("Error")));
+      EXPECT_EQ(count_of(log, "Uncalibrated screens"), style == 1);
+      EXPECT_THAT(server_.dv.read("caldata/trgetpnd/Target1"), HasSubstr(colorants));
+      fs::remove_all(server_.dv / "caldata");
+      const Plate page = take_plates().at(0);
+      if (style != 3) return;
+      EXPECT_NEAR(uint8_t(page.pixels.at(size_t(3 * (305 * page.width + 30)))) / 255.0, 0.7, 0.005);
+    });
+  }
+  work(steps);
+}
+
 TEST_F(Loop, AnEditThatAKillHasLeftIsCommittedOrDiscarded) {
   const CalibrationPlace other = {"TIFF", kSpace, "Other"};
   auto delete_all = [&] {

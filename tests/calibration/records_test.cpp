@@ -15,7 +15,7 @@ struct Fault {
 };
 
 std::string with(std::string text, const Fault& fault) {
-  return text.replace(text.find(fault.sound), std::strlen(fault.sound), fault.broken);
+  return text.replace(text.find(fault.sound), std::string_view(fault.sound).size(), fault.broken);
 }
 
 class Records : public testing::Test, protected DeliveredFolder {

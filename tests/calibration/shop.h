@@ -111,7 +111,7 @@ class Shop : public testing::Test {
            server_.files("PageBuffers", ".PGB").empty();
   }
 
-  [[noreturn]] void be_the_rip(std::vector<Step> steps) {
+  [[noreturn]] void be_the_rip(std::vector<Step> steps) noexcept {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     alarm(250);
     setenv("RIP_DV", server_.dv.path().c_str(), 1);
