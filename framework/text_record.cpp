@@ -20,7 +20,7 @@ size_t FwStrPutRawString(FwStrRecord& record, std::string_view bytes) {
   }
   record.overflow_ = bytes.size() > record.room();
   size_t count = std::min(bytes.size(), record.room());
-  std::memcpy(record.buffer_ + record.length_, bytes.data(), count);
+  bytes.copy(record.buffer_ + record.length_, count);
   record.length_ += count;
   record.buffer_[record.length_] = 0;
   return count;
