@@ -151,7 +151,8 @@ TEST_F(ColorSetups, AJobInstallsADevicesOwnProfile) {
         },
         [&] {
           Color red;
-          for (char value : take_plates().at(0).pixels.substr(0, 3)) red.push_back(uint8_t(value) / 255.0);
+          for (char value : take_plates().at(0).pixels.substr(0, 3))
+            red.push_back(uint8_t(value) / 255.0);
           const std::string profiles = "-t1 -i " + kSrgb + " -o " + server_.dv / "wide.icc";
           EXPECT_LT(mean_difference({red}, transicc(profiles, {{1, 0, 0}}, 255)), 0.005);
           EXPECT_FALSE(uninstall("Wide"));
