@@ -61,6 +61,7 @@ TEST(PageSetup, GivesAPlateForEachInk) {
   const struct {
     std::string keys, job;
     std::vector<std::string> plates;
+    std::string style = "";
   } kCases[] = {
       {"",
        "0 0 1 0 (../Gold) findcmykcustomcolor 1 setcustomcolor 0 0 9 9 rectfill "
@@ -68,10 +69,13 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        {"(C)", "Gold)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
       {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"(Separations-1)"}},
+      {"", "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate, {"1. job (C)", "1. job (Y)"}, "/RecombineSeparations true"},
+      {"", "%%PlateColor: Cyan" + kPlate, {}, "/RejectPreseparatedJobs true"},
   };
   for (const auto& one : kCases) {
     Server server;
     server.set("Page Setups/Plates", "/HWResolution [72 72] " + one.keys);
+    server.set("Devices/DevCSS/TIFF", one.style);
     server.drop("job", "%!\n" + one.job, "Plates");
     const std::string said = server.run();
     std::string files;
