@@ -69,7 +69,10 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        {"(C)", "Gold)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
       {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"(Separations-1)"}},
-      {"", "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate, {"1. job (C)", "1. job (Y)"}, "/RecombineSeparations true"},
+      {"",
+       "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate,
+       {"1. job (C)", "1. job (Y)"},
+       "/RecombineSeparations true"},
       {"", "%%PlateColor: Cyan" + kPlate, {}, "/RejectPreseparatedJobs true"},
   };
   for (const auto& one : kCases) {
