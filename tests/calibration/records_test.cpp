@@ -1,6 +1,8 @@
 // The readers of profiles, lightings, targets and measurements, and the arithmetic of sets.
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "calibration/calibration_import.h"
 #include "calibration/import_file.h"
 #include "tests/calibration/data_folder.h"
