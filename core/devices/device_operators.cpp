@@ -189,8 +189,10 @@ bool setdevparams() {
   if (!device_name_operand(1, PsError::undefined, name)) return false;
   device_entry* device = device_find(name);
   if (!device) return raise_error(PsError::undefined);
-  // The server must be able to say that a job has failed, whatever password the job has set.
-  if (name != "config" && !password_matches(dict)) return raise_error(PsError::invalidaccess);
+  // Whatever password has been set, the server must be able to say that a job has failed, and the
+  // page device to describe its pages. Jobs reach the latter through setpagedevice anyway.
+  const bool open_to_all = name == "config" || name == "pagebuffer";
+  if (!open_to_all && !password_matches(dict)) return raise_error(PsError::invalidaccess);
 
   bool typed_now = !device->type;
   if (typed_now && !set_device_type(device, dict)) return false;
