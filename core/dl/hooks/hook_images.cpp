@@ -2,6 +2,7 @@
 #include "core/dl/hooks/hook_images.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/devices/files/file_record.h"
 #include "core/dl/hooks/hook_report.h"
