@@ -485,7 +485,7 @@ bool copypage() {
 
 bool erasepage() {
   bool request = in_setpagedevice();
-  return (dl_page.users || end_dl_hook_page(sys::erasepage)) &&
+  return end_dl_hook_page(sys::erasepage) &&
          erasepage_core(!request && page_device.imposition, request);
 }
 

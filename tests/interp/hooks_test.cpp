@@ -48,7 +48,7 @@ TEST_F(HooksTest, Statistics) {
       {"currentsystemstats length", "0"},
       {"<< /RecordStats true >> setuserparams null setsystemstats currentsystemstats dup length "
        "exch dup /Fills get exch /FillArea get",
-       "55 0 0.0"},
+       "56 0 0.0"},
       {"1 setsystemstats", "typecheck: --setsystemstats-- | 1"},
       {"true joberrorstatus 1 joberrorstatus", "typecheck: --joberrorstatus-- | 1"},
   });

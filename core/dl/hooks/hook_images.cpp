@@ -241,11 +241,11 @@ bool HookedImage::keep_state() {
 
 HookAnswer HookedImage::run_dl_hooks_for_image(const std::function<bool()>& read) {
   if (!begin_dl_hooks_for_image()) return HookAnswer::error;
+  OpenTarget stays;  // also when a data procedure leaves the last state that has hooks
   const bool watched = gets_filters_ || !handler_.is(PsType::null) || rows_as_ != ObjectClass::none;
   if (!watched) return answer_through_tape(read() ? HookAnswer::add : HookAnswer::error);
   args_.hooks = this;
   if (args_.mask) args_.mask->hooks = this;
-  OpenTarget stays;  // also when they leave the last state that has hooks
   return answer_through_tape(keep_state() && read() ? finish() : HookAnswer::error);
 }
 

@@ -130,7 +130,7 @@ bool begin_dl_hook_page_now() {
 }
 
 bool end_dl_hook_page(int operator_name) {
-  if (current_target != &page) return true;
+  if (current_target != &page || dl_page.users) return true;  // not in the middle of an object
   const bool done = !dl_hooks_active() || end_dl_hook_target(page, operator_name, true);
   current_target = nullptr;
   return done;
