@@ -52,6 +52,8 @@ struct HostServices {
   std::function<void(int number, const std::string& name, const PageDescription& page,
                      bool reverse_order)>
       page_buffer_complete;
+  // A redirected page has got its lasting name on the device for page buffers that is named.
+  std::function<void(std::string_view device, const std::string& name)> page_buffer_redirected;
   // Shows a page buffer in a window, until that is closed.
   std::function<void(const std::string& name)> preview_page;
   std::function<DirectOutput*()> direct_output;  // none: every page goes to disk

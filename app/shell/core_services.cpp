@@ -19,6 +19,7 @@
 #include "core/devices/device_stubs.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/slots/flat_device.h"
 #include "framework/resource_paths.h"
 
 namespace rip {
@@ -32,7 +33,8 @@ const OutputDevice* find_output_device(std::string_view name) {
                       .address = device->address,
                       .keys = device->keys(),
                       .values = device->values,
-                      .is_preview = device->plugin->kind == OutputPluginKind::built_in};
+                      .is_preview = device->plugin->kind == OutputPluginKind::built_in,
+ .is_x_fed = (device->config().flags & kDeviceIsXFed) != 0};
   return &device->for_core;
 }
 
@@ -113,7 +115,7 @@ void ConnectCoreServices() {
 }
 
 void RegisterShellDevices() {
-  for (device_type* type : {&page_buffer_device_type, &page_output_device_type, &config_device_type,
+  for (device_type* type : {&page_buffer_device_type, &page_output_device_type, &flat_device_type, &config_device_type,
                             &channel_device_type, &named_channel_device_type}) {
     register_device_type(type);
   }

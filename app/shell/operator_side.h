@@ -32,6 +32,7 @@ enum class ShellChange {
   output_busy,
   current_device,
   media,
+  flats,  // of media saving
 };
 
 enum class BusyIndicator { input = 0, interpreter = 1, output = 2 };

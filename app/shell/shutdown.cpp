@@ -11,6 +11,7 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/jobs/server_devices.h"
+#include "app/shell/media_saving/media_saving_start.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/direct_output.h"
@@ -44,6 +45,7 @@ void close_managers() {
   CloseThroughput();
   ReleaseServerDevices();
   tell_operator(operator_side.reached, ShellStage::closing);
+  CloseMediaSaving();
   ui_preferences.selected_device = GetMenuDeviceName();
   SaveUiPreferences();
   FinishGeneralPreferences();

@@ -9,6 +9,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/host_services.h"
 #include "core/images/image_memory.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
@@ -134,7 +135,22 @@ bool set_up_colorants() {
          raise_error(PsError::configurationerror);
 }
 
+int32_t running_job() {
+  return host_services.current_job_number ? host_services.current_job_number() : 0;
+}
+
 }  // namespace
+
+int32_t next_page_number() {
+  static int32_t job = -1;
+  if (job != running_job()) page_device.pages_rendered = 0;
+  job = running_job();
+  return ++page_device.pages_rendered;
+}
+
+int32_t page_job_number() {
+  return page_device.job_number >= 1 ? page_device.job_number : running_job();
+}
 
 void page_device_init() {
   page_device = {};

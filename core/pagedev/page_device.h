@@ -51,6 +51,10 @@ void page_device_shutdown();
 // `new_colorants` the colorants as well.
 [[nodiscard]] bool page_device_apply(bool new_colorants);
 
+// Of a page that goes out. Page numbers start from 1 with every job.
+int32_t next_page_number();
+int32_t page_job_number();
+
 bool in_setpagedevice();   // a request is in progress
 bool in_erasepage();       // the erase fill is being painted
 bool in_page_procedure();  // a finished page is on its way out

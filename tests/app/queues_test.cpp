@@ -6,7 +6,7 @@
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
-#include "app/shell/output/page_parameters.h"
+#include "core/pagedev/output/page_parameters.h"
 #include "app/shell/output/queue_edits.h"
 #include "core/devices/device_stubs.h"
 #include "core/host_services.h"

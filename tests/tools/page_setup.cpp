@@ -2,10 +2,13 @@
 #include "tests/tools/page_setup.h"
 
 #include <cstdio>
+#include <deque>
 #include <filesystem>
 #include <map>
 #include <stdexcept>
 
+#include "app/shell/media_saving/media_saving.h"
+#include "app/shell/monitor.h"
 #include "core/pagedev/buffers/page_description.h"
 #include "core/pagedev/output/output_device.h"
 #include "tests/tools/page_buffer_reader.h"
@@ -18,6 +21,7 @@ namespace {
 
 constexpr const char* kDeviceName = "runjob";
 constexpr const char* kFolder = "PageBuffers/";
+constexpr const char* kFlatFolder = "MediaSavingDir//";  // its names are the system's own
 
 const std::map<std::string, std::string> kRasters = {
     {"mono", "/ProcessColorModel /DeviceGray /ValuesPerComponent 2 /InterleavingStyle 1"},
@@ -48,7 +52,46 @@ void show_page(const PageOptions& options, const std::string& path) {
   }
 }
 
+std::optional<MediaSaving> media_saving;
+std::deque<std::string> due_flats;
+
+void save_media(const PageOptions& options, HostServices& services) {
+  const std::string folder = services.data_folder + "/" + kFlatFolder;
+  media_saving.emplace(
+      folder,
+      MediaSavingServices{
+          .media_of = [](std::string_view) { return FlatMedia(); },
+          .queue_flat = [folder](const std::string& name) { due_flats.push_back(folder + name); },
+          .warn = [](std::string_view text) { host_services.monitor(translated(text) + "\n"); },
+          .clock = [] { return 0; }});
+  MediaSavingSettings settings;
+  settings.margin = float(options.flat_margin);
+  settings.strategy = options.flat_order;
+  media_saving->set_settings(settings);
+  services.page_buffer_redirected = [](std::string_view device, const std::string& name) {
+    if (device == "mediaredirect") media_saving->AddPGBToMediaSaving(name);
+  };
+}
+
+// A device for files in the folder, and one for the page buffers among them.
+std::string mount_text(const std::string& folder, const std::string& files, const std::string& buffers) {
+  return "(%" + files + "%) dup devmount pop << /DeviceType 0 /Enable true /Prefix (" + folder +
+         ") >> setdevparams (%" + buffers +
+         "%) dup devmount pop << /DeviceType 30 /Enable true /IODevice (" + files +
+         ") >> setdevparams ";
+}
+
 }  // namespace
+
+std::string next_flat(bool all) {
+  if (all && due_flats.empty() && media_saving && !media_saving->flats().empty()) {
+    media_saving->OutputFlat(media_saving->flats().front().number);
+  }
+  if (due_flats.empty()) return {};
+  std::string path = std::move(due_flats.front());
+  due_flats.pop_front();
+  return path;
+}
 
 bool known_raster(const std::string& raster) {
   return kRasters.count(raster);
@@ -72,6 +115,7 @@ void take_pages(const PageOptions& options, HostServices& services) {
     bool sheet = page.header.image_height == 0;  // inserted between pages
     if (!sheet && !options.discard) show_page(options, folder + name);
   };
+  if (options.flat_width > 0) save_media(options, services);
   std::error_code exists;
   if (options.format != PictureFormat::digest && !options.discard) {
     std::filesystem::create_directories(options.folder, exists);
@@ -83,13 +127,15 @@ std::string page_setup_text(const PageOptions& options) {
   char page[200];
   std::snprintf(page, sizeof page, "/PageSize [%g %g] /HWResolution [%g %g] /ResamplingFactor %d",
                 options.width, options.height, options.dpi * factor, options.dpi * factor, factor);
-  std::string files = "(%pagefiles%)", buffers = "(%tpPGBRDWRDevice%)";
-  return "currentpagedevice length 0 eq { " + files + " devmount pop " + files +
-         " << /DeviceType 0 /Enable true /Prefix (" + kFolder + ") >> setdevparams " + buffers +
-         " devmount pop " + buffers +
-         " << /DeviceType 30 /Enable true /IODevice (pagefiles) >> setdevparams "
+  std::string devices = mount_text(kFolder, "pagefiles", "tpPGBRDWRDevice"), flats;
+  if (options.flat_width > 0) {
+    devices += mount_text(kFlatFolder, "mediasaving", "mediaredirect");
+    flats = " /MediaSaving true /MediaSize [" + std::to_string(options.flat_width) + " " +
+            std::to_string(options.flat_height) + "]";
+  }
+  return "currentpagedevice length 0 eq { " + devices +
          "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" +
-         kDeviceName + ") " + page + " " + kRasters.at(options.raster) + " >> setpagedevice " +
+         kDeviceName + ") " + page + flats + " " + kRasters.at(options.raster) + " >> setpagedevice " +
          (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") + "} if\n" +
          (options.auto_showpage ? "<< /AutoShowpage true >> setsystemparams\n" : "");
 }

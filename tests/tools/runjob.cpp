@@ -19,6 +19,7 @@
 #include "core/interp/dict.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/slots/flat_device.h"
 #include "core/startup.h"
 #include "framework/dv_paths.h"
 #include "framework/messages.h"
@@ -60,9 +61,15 @@ using Config = DeviceStubs<struct ConfigDevice>;
 std::string job_text;
 bool job_text_read = false;
 
-// Puts the next file into the data folder and says how it is to be run.
-void prepare_job() {
-  const fs::path source = options.files[next_file++];
+// Flats go before files, as in the server. Empty after the last.
+fs::path next_job() {
+  const bool files_left = next_file < options.files.size();
+  const std::string flat = next_flat(!files_left);
+  return flat.empty() && files_left ? options.files[next_file++] : flat;
+}
+
+// Puts the file into the data folder and says how it is to be run.
+void prepare_job(const fs::path& source) {
   const fs::path folder = data_folder / "Jobs";
   std::error_code error;
   fs::create_directories(folder, error);
@@ -85,8 +92,9 @@ int32_t config_open(device_entry*, const char*, int32_t) {
 int32_t config_read(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
   if (job_text_read) return Config::accept(0);
   job_text_read = true;
-  if (next_file == options.files.size()) finish(pages_failed ? 2 : job_failed);
-  prepare_job();
+  const fs::path source = next_job();
+  if (source.empty()) finish(pages_failed ? 2 : job_failed);
+  prepare_job(source);
   if (static_cast<size_t>(size) < job_text.size()) return Config::refuse();
   std::memcpy(buffer, job_text.data(), job_text.size());
   return Config::accept(static_cast<int32_t>(job_text.size()));
@@ -175,6 +183,7 @@ int main(int count, char** arguments) {
   register_device_type(&config_device_type);
   register_device_type(&page_output_device_type);
   register_device_type(&page_buffer_device_type);
+  register_device_type(&flat_device_type);
   register_device_type(&icc_device_type);
   connect_calibration();
   BootSettings settings;

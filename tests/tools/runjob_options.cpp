@@ -54,6 +54,21 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char**) { options.pages.smooth = true; }},
     {"--auto-showpage", "", "what a job leaves without showpage is a page too",
      [](RunOptions& options, char**) { options.pages.auto_showpage = true; }},
+    {"--flats", "W H", "pages are ganged on sheets of that size in points",
+     [](RunOptions& options, char** values) {
+       options.pages.flat_width = positive(values[0]);
+       options.pages.flat_height = positive(values[1]);
+     }},
+    {"--flat-margin", "PT", "between the pages of a flat (0)",
+     [](RunOptions& options, char** values) {
+       options.pages.flat_margin = std::string_view(values[0]) == "0" ? 0 : positive(values[0]);
+     }},
+    {"--flat-order", "N", "0 none, 1 by separation, 2 and page position, 3 and job (0)",
+     [](RunOptions& options, char** values) {
+       const std::string_view order = values[0];
+       if (order.size() != 1 || order < "0" || order > "3") refuse("an order is 0, 1, 2 or 3");
+       options.pages.flat_order = order[0] - '0';
+     }},
     {"--band-memory", "KB", "for the band being painted (8192)",
      [](RunOptions& options, char** values) { options.band_memory = size_t(positive(values[0])); }},
     {"--dl-band", "INCHES", "the height of a band of the display list (0.5)",

@@ -14,6 +14,7 @@
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/jobs/server_devices.h"
 #include "app/shell/monitor.h"
+#include "app/shell/media_saving/media_saving_start.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/disk_watch.h"
 #include "app/shell/output/page_files.h"
@@ -64,6 +65,7 @@ const char* status_texts[std::size(status)];
 void finish_boot() {
   phase = Phase::running;
   if (std::exchange(booted_before, true)) return;
+  MediaSavingInit();
   tell_operator(operator_side.reached, ShellStage::booted);
   ApplyStartupQueues();
   StartDiskWatch();

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kNames[] = {
     "os",      "/",        "fs",         "tmp",       "config",
-    "monitor", "progress", "pagebuffer", "pagefiles", "tpPGBRDWRDevice"};
+    "monitor", "progress", "pagebuffer", "pagefiles", "tpPGBRDWRDevice", "mediasaving", "mediaredirect", "flatout", "raster-rdwr-flat"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 

@@ -83,6 +83,23 @@ bool OpenPageBuffer(PageBuffer& file, uint32_t number, int32_t flags) {
   return device && file.open(device->entry(), PageBufferName(number), flags) == DeviceError::none;
 }
 
+bool CopyIntoPageBufferFolder(const std::string& path, uint32_t number) {
+  using namespace platform;
+  const std::string unfinished = folder + FwFormat(FormatMode::plain, "%08X.RIP.COPY", number);
+  File from, to;
+  bool done = open_file(path, kRead, from) == Error::none &&
+              open_file(unfinished, kWrite | kCreate | kTruncate, to) == Error::none;
+  std::vector<char> piece(1 << 20);
+  for (size_t position = 0, got = 1; done && got > 0; position += got) {
+    done = read_at(from, int64_t(position), piece.data(), piece.size(), got) == Error::none &&
+           write_at(to, int64_t(position), piece.data(), got) == Error::none;
+  }
+  done = done && sync_file(to) == Error::none &&
+         rename_path(unfinished, folder + PageBufferName(number)) == Error::none;
+  if (!done) static_cast<void>(delete_file(unfinished));
+  return done;
+}
+
 uint64_t PageBufferSize(uint32_t number) {
   platform::FileInfo info;
   return stat_path(folder + PageBufferName(number), info) == Error::none ? uint64_t(info.size) : 0;

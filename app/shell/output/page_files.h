@@ -25,6 +25,8 @@ std::optional<uint32_t> RasterPlaneFromName(std::string_view name);
 std::vector<uint32_t> TidyPageBufferFolder();
 
 [[nodiscard]] bool OpenPageBuffer(PageBuffer& file, uint32_t number, int32_t flags = kOpenRead);
+// From a path of the system. The page is there whole, or not at all.
+[[nodiscard]] bool CopyIntoPageBufferFolder(const std::string& path, uint32_t number);
 uint64_t PageBufferSize(uint32_t number);
 // False, with the file as it was, when that can't be done. Nobody waits for the disk: what a power
 // cut may undo costs no page.

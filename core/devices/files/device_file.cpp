@@ -111,7 +111,10 @@ bool devfile_close(file_record* file) {
   progress_note_file_close(file);
   file->flags &= ~kFileOpen;
   devfile_dispose(file);
-  return type_of(file).close_file(file->device, file->handle) >= 0;
+  file->flags |= kFileBusy;  // the device may poll, and no restore must take the file away
+  const bool closed = type_of(file).close_file(file->device, file->handle) >= 0;
+  file->flags &= ~kFileBusy;
+  return closed;
 }
 
 bool devfile_last_error(file_record* file) {

@@ -164,10 +164,13 @@ ps_object file_stream_dict(const ps_object& object) {
 
 // ---------------------------------------------------------------- restore
 
+bool files_are_being_dropped = false;
+
 namespace {
 
 // A failure to write can't be reported here: the objects that would carry it are going away.
 void close_files_above_level(file_record*& list, int level) {
+  files_are_being_dropped = true;
   while (list && list->save_level > level) {
     file_record* file = std::exchange(list, list->next);
     if (!file->open()) continue;
@@ -176,6 +179,7 @@ void close_files_above_level(file_record*& list, int level) {
     static_cast<void>(file->methods->close(file));
     file->flags &= ~kFileOpen;
   }
+  files_are_being_dropped = false;
 }
 
 bool any_busy(const file_record* list, int level) {

@@ -170,4 +170,7 @@ void currentfile_changed();
 // opened above the restored level. Ends the program when it fails.
 void init_files_and_devices();
 
+// While a restore, or the end of the run, closes what a job has left open: no PostScript can run.
+extern bool files_are_being_dropped;
+
 }  // namespace rip

@@ -19,6 +19,7 @@ struct OutputDevice {
   std::span<const ConfigKey> keys = {};   // of the plug-in's configuration record
   std::span<const uint32_t> values = {};  // the record itself
   bool is_preview = false;                // a window
+  bool is_x_fed = false;                  // a drum: its media moves along the lines
   bool paints_to_disk = false;            // it can't wait for bands that are still rendered
 };
 

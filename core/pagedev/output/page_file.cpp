@@ -40,8 +40,15 @@ bool PageFile::write(int32_t band, std::span<const uint8_t> data) {
 }
 
 bool PageFile::read(int32_t band, std::span<uint8_t> data) {
+  size_t got = 0;
+  return read(band, data, got);
+}
+
+bool PageFile::read(int32_t band, std::span<uint8_t> data, size_t& got) {
   auto size = static_cast<int32_t>(data.size());
-  return seek(band) && device_->type->read_file(device_, handle_, data.data(), size) >= 0;
+  size = seek(band) ? device_->type->read_file(device_, handle_, data.data(), size) : -1;
+  got = static_cast<size_t>(size);
+  return size >= 0;
 }
 
 double PageFile::stored_size() {

@@ -27,6 +27,8 @@ class PageFile {
   [[nodiscard]] bool write(int32_t band, std::span<const uint8_t> data);
   // A band that was never written reads as zeros.
   [[nodiscard]] bool read(int32_t band, std::span<uint8_t> data);
+  // `got` is 0 for that, and less than a band for one that is left to a plug-in to decode.
+  [[nodiscard]] bool read(int32_t band, std::span<uint8_t> data, size_t& got);
   double stored_size();  // of all bands; 0 when it can't be told
 
   [[nodiscard]] bool close();

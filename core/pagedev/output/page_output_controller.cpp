@@ -586,6 +586,12 @@ ParamResult controller_get_param(device_entry* /*device*/, device_param* param) 
 
 }  // namespace
 
+BorrowedController::BorrowedController() : before_(std::make_unique<OutputSettings>(settings)) {}
+
+BorrowedController::~BorrowedController() {
+  settings = std::move(*before_);
+}
+
 bool open_scratch_page(PageFile& file) {
   device_entry* device = device_for_pages(settings.raster_rdwr);
   PageDescription description;

@@ -5,7 +5,6 @@
 #include "core/dl/display_list.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
-#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
@@ -20,18 +19,6 @@ namespace rip {
 
 namespace {
 
-int32_t running_job() {
-  return host_services.current_job_number ? host_services.current_job_number() : 0;
-}
-
-// Page numbers start from 1 with every job.
-int32_t next_page_number() {
-  static int32_t job = -1;
-  if (job != running_job()) page_device.pages_rendered = 0;
-  job = running_job();
-  return ++page_device.pages_rendered;
-}
-
 // The lines from the first band with marks to the last one, for devices that trim their pages.
 bool announce_trim() {
   const pixel_box& marked = dl_page.marked;
@@ -45,9 +32,8 @@ bool announce_trim() {
 }
 
 bool render_copy(const PagePlates& plates, bool last) {
-  int32_t job = page_device.job_number >= 1 ? page_device.job_number : running_job();
   return page_output_set("PageNumber", next_page_number()) && announce_trim() &&
-         page_output_set("JobNumber", job) &&
+         page_output_set("JobNumber", page_job_number()) &&
          render_page(plates, last ? PageRender::last : PageRender::copy);
 }
 

@@ -19,6 +19,7 @@
 #include "core/pagedev/output/page_parameters.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/slots/placed_slot.h"
+#include "framework/integers.h"
 
 namespace rip {
 namespace {
@@ -38,6 +39,13 @@ bool is_x_fed(const PageDescription& page) {
   const auto& find = host_services.find_output_device;
   const OutputDevice* device = find ? find(page.device_name) : nullptr;
   return device && device->is_x_fed;
+}
+
+// A flat is not put on a flat again.
+bool saves_media(device_entry* controller) {
+  device_param param = named_param("RasterRedirectRDWR", ParamType::string);
+  return controller->type->get_param(controller, &param) == ParamResult::accepted &&
+         param.value_type == ParamType::string && param.text() == "mediaredirect";
 }
 
 // `points` may make the image smaller, and the media cut it.
@@ -164,6 +172,7 @@ class FlatAssembly {
         page_output_set("ResamplingFactor", 1) && page_output_set_text("Accelerator", "") &&
         page_output_set_text("JobName", name) && page_output_set("JobNumber", page_job_number()) &&
         page_output_set("PageNumber", next_page_number()) &&
+        (!saves_media(controller) || page_output_set_boolean("OutputRedirect", false)) &&
         page_output_get_boolean("WriteAllOutput", write_all_) &&
         page_output_get_boolean("DynamicBands", bands_stay_in_use_);
     if (!described) return flat_.fail("unable to set array devparam on pagebuffer device");
@@ -198,7 +207,7 @@ class FlatAssembly {
   bool output() {
     if (!file_.open(false)) return flat_.fail("unable to open file on pagebuffer device");
     bool done = slot_band_loop();
-    while (!done && pending_error == PsError::none) {
+    while (!done) {
       const bool copies = file_.request() == OutputRequest::copy_bands;
       if (!copies && file_.request() != OutputRequest::restart_separation) break;
       if (!file_.open(copies)) return flat_.fail("unable to reopen file on pagebuffer device");

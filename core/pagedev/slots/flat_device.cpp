@@ -2,6 +2,7 @@
 #include "core/pagedev/slots/flat_device.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "core/devices/device_stubs.h"
@@ -81,7 +82,7 @@ ParamResult flat_get_param(device_entry* /*device*/, device_param* param) {
 }  // namespace
 
 constinit device_type flat_device_type = [] {
-  device_type type = Flat::type(1004, kDeviceHasNames | kDeviceWriteable);
+  device_type type = Flat::type(1004, kDeviceWriteable);
   type.last_error = [](device_entry*) { return std::exchange(Flat::error, DeviceError::none); };
   type.init_device = [](device_entry*) { return flat = {}, Flat::accept(); };
   type.open_file = [](device_entry*, const char*, int32_t) { return Flat::accept(1); };

@@ -76,7 +76,7 @@ class KeyReader {
     const device_param* entry = find(key, kRequired, ParamType::real);
     if (!entry) return;
     value = entry->value_type == ParamType::real ? entry->value.real : float(entry->value.integer);
-    if (!std::isfinite(value)) fault(ParamResult::failed, "error setting /" + where(key) + " ");
+    if (!std::isfinite(value)) fault(ParamResult::out_of_range, "error setting /" + where(key) + " ");
   }
   template <typename Code, size_t count>
   void keyword(const char* key, Need need, const Keyword<Code> (&known)[count], Code& value) {
@@ -84,7 +84,7 @@ class KeyReader {
     if (!entry) return;
     const auto* found = std::ranges::find(known, entry->text(), &Keyword<Code>::text);
     if (found != std::end(known)) return void(value = found->code);
-    fault(ParamResult::failed, std::string("value of /") + key + " key (" +
+    fault(ParamResult::out_of_range, std::string("value of /") + key + " key (" +
                                    std::string(entry->text()) + ") in " + place_ + " is invalid");
   }
 
@@ -107,7 +107,7 @@ class KeyReader {
     } else if (need == kRequired && slot_ == kBackground) {
       fault(ParamResult::ignored, "background /" + key + " key not found");
     } else if (need == kRequired) {
-      fault(ParamResult::failed, "the key /" + key + " was not found in " + place_);
+      fault(ParamResult::out_of_range, "the key /" + key + " was not found in " + place_);
     }
     return nullptr;
   }
@@ -153,7 +153,7 @@ ParamResult slot_read_dictionaries(const device_param& flat, FlatRequest& reques
   const device_param* slots = entry_named(flat, "Slots");
   if (!background || !slots) {
     complain(std::string("the key /") + (background ? "Slots" : "Background") + " was not found");
-    return ParamResult::failed;
+    return ParamResult::out_of_range;
   }
   auto is_dictionary = [](const device_param& one) {
     return one.value_type == ParamType::dictionary;

@@ -1,6 +1,8 @@
 // A finished page, read row by row from its page buffer.
 #pragma once
 
+#include <algorithm>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -25,6 +27,7 @@ struct RasterGeometry {
   double y_resolution = 0;
   bool light = false;  // paper has all bits set
 
+  bool operator==(const RasterGeometry&) const = default;
   int32_t planes() const { return planes_per_band * frames; }
   int64_t bands() const { return (height + band_height - 1) / band_height; }  // of a frame
   int64_t rows_in(int64_t band) const { return std::min(band_height, height - band * band_height); }

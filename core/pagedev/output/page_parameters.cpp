@@ -1,11 +1,13 @@
 // From a page's description back to the controller's parameters.
-#include "app/shell/output/page_parameters.h"
+#include "core/pagedev/output/page_parameters.h"
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
-#include "app/managers/output_devices.h"
 #include "core/devices/device_stubs.h"
+#include "core/host_services.h"
+#include "core/pagedev/output/output_device.h"
 
 namespace rip {
 namespace {
@@ -145,11 +147,12 @@ ParamResult pgb_set_params(device_entry* controller, const PageDescription& page
 }
 
 ParamResult pgb_set_plugin_params(device_entry* controller, const PageDescription& page) {
-  const OutputDeviceRecord* device = find_device_record(page.device_name);
+  const auto& find = host_services.find_output_device;
+  const OutputDevice* device = find ? find(page.device_name) : nullptr;
   if (!device) return ParamResult::failed;
   const ConfigData* values = page.header.device_parameters;
   if (!values || values->size != device->values.size() * 4) return ParamResult::accepted;
-  for (const ConfigKey& key : device->keys()) {
+  for (const ConfigKey& key : device->keys) {
     if (!*key.key) continue;
     const auto param = key_param(key, reinterpret_cast<const char*>(values->data));
     if (!param || set_all(controller, {*param}) == ParamResult::failed) return ParamResult::failed;

@@ -1,0 +1,344 @@
+// Which flat a page goes on, and when a flat goes out.
+#include "app/shell/media_saving/media_saving.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "app/shell/monitor.h"
+#include "core/pagedev/buffers/page_buffer.h"
+#include "framework/config_files.h"
+#include "framework/dv_files.h"
+#include "framework/format.h"
+#include "platform/files.h"
+
+namespace rip {
+namespace {
+
+constexpr const char* kStateFile = "MESCNTL";
+constexpr std::string_view kPageEnding = ".PGB";
+
+std::string preview_of(const FlatPage& page) {
+  const std::string name = page.pgb_name.text();
+  return name.substr(0, name.size() - kPageEnding.size()) + ".RP0";
+}
+
+// A negative among positives would come out wrong, and gray among RGB not at all.
+std::string kind_of(const PageHeader& page) {
+  std::string kind;
+  for (int32_t value : {page.num_channels, page.num_channels > 1 ? page.interleaving_style : 0,
+                        page.image_negate, page.exposure, page.media_select, page.no_copies}) {
+    kind += std::to_string(value) + ' ';
+  }
+  for (const PageColorant* one = page.colorants; one && page.num_channels > 1; one = one->next) {
+    (kind += one->name) += '\n';
+  }
+  return kind;
+}
+
+float points_of(int32_t pixels, float resolution) {
+  return static_cast<float>(pixels * 72.0 / resolution);
+}
+
+FlatPage flat_page_of(const std::string& name, const PageDescription& described) {
+  const PageHeader& header = described.header;
+  FlatPage page;
+  page.job_name = header.job_name;
+  page.pgb_name = name;
+  page.x_resolution = float(header.x_resolution) + header.x_res_frac;
+  page.y_resolution = float(header.y_resolution) + header.y_res_frac;
+  page.device_name = described.device_name;
+  page.raster_depth = header.raster_depth;
+  page.color_name = header.color_name;
+  page.width = points_of(header.image_width, page.x_resolution);
+  page.height = points_of(header.image_height, page.y_resolution);
+  page.job_number = header.job_number;
+  page.key = FwFormat(FormatMode::plain, "%dp%d", header.job_number, header.page_number);
+  page.kind = kind_of(header);
+  return page;
+}
+
+OpenFlat blank_flat_for(const FlatPage& page, const PageDescription& described, FlatMedia media) {
+  const PageHeader& header = described.header;
+  const int32_t width = media.x_fed ? header.media_height : header.media_width;
+  const int32_t height = media.x_fed ? header.media_width : header.media_height;
+  OpenFlat flat;
+  flat.x_resolution = page.x_resolution;
+  flat.y_resolution = page.y_resolution;
+  flat.media_width = width > 0 ? points_of(width, page.x_resolution) : page.width;
+  flat.media_height = height > 0 ? points_of(height, page.y_resolution) : page.height;
+  flat.raster_depth = page.raster_depth;
+  flat.roll_fed = media.roll_fed;
+  flat.device_name = page.device_name;
+  flat.device_type = described.device_type;
+  flat.color = page.color_name;
+  for (const PagePaperType* type = header.paper_types; type; type = type->next) {
+    flat.paper_types.push_back(type->name);
+  }
+  if (flat.paper_types.empty()) flat.paper_types = {"Any"};
+  return flat;
+}
+
+}  // namespace
+
+MediaSaving::MediaSaving(std::string folder, MediaSavingServices services)
+    : folder_(std::move(folder)), services_(std::move(services)), files_(folder_) {
+  CreateFoldersForPath(folder_ + kStateFile);
+  LoadMediaSavingState();
+  list_folder();
+}
+
+void MediaSaving::delete_file(const std::string& name) const {
+  static_cast<void>(platform::delete_file(folder_ + name));
+}
+
+// The page, and a flat that would be made for it.
+bool MediaSaving::describe(const std::string& name, FlatPage& page, OpenFlat& blank) {
+  PageBuffer file;
+  if (!name.ends_with(kPageEnding) || name.size() >= sizeof page.pgb_name ||
+      name.find('/') != name.npos || file.open(files_.entry(), name, kOpenRead) != DeviceError::none) {
+    return false;
+  }
+  page = flat_page_of(name, file.page());
+  if (services_.saw_job) services_.saw_job(page.job_number);
+  const std::optional<FlatMedia> media = services_.media_of(page.device_name);
+  blank = blank_flat_for(page, file.page(), media.value_or(FlatMedia()));
+  auto is_length = [](float value) { return value > 0 && value < 1e9f; };
+  return media && is_length(page.width) && is_length(page.height) && is_length(blank.media_width) &&
+         is_length(blank.media_height);
+}
+
+// ---------------------------------------------------------------- the state file
+
+void MediaSaving::LoadMediaSavingState() {
+  fwError error;
+  FwCfgNode root;
+  FwCfgError cause;
+  const std::string path = folder_ + kStateFile;
+  if (NativeFileExists(path) && (FwCfgParseFile(error, path, root, cause) != FwCfgResult::ok ||
+                                 !read_media_saving_state(root, state_))) {
+    services_.warn("Failed to load Media Saving state");
+  }
+  std::set<std::string> seen;
+  std::set<int32_t> numbers;
+  std::erase_if(state_.flats, [&](const OpenFlat& flat) { return !numbers.insert(flat.number).second; });
+  for (OpenFlat& flat : state_.flats) {
+    for (const FlatPage& stored : std::exchange(flat.pages, {})) {
+      FlatPage page;
+      OpenFlat unused;
+      const std::string name = stored.pgb_name.text();
+      if (!seen.insert(name).second || !describe(name, page, unused)) continue;
+      page.position = stored.position;
+      page.flat_number = flat.number;
+      places_.insert({page.key, {page.job_number, flat.group, page.position}});
+      flat.pages.push_back(std::move(page));
+    }
+    flat.coverage = flat_coverage(flat);
+    flat.begun = services_.clock();
+    state_.max_flat_number = std::max(state_.max_flat_number, flat.number);
+  }
+  std::erase_if(state_.flats, [](const OpenFlat& flat) { return flat.pages.empty(); });
+  if (state_.flats.empty()) state_.max_flat_number = 0;
+}
+
+void MediaSaving::list_folder() {
+  std::set<std::string, std::less<>> placed;
+  for (const OpenFlat& flat : state_.flats) {
+    for (const FlatPage& page : flat.pages) placed.insert(page.pgb_name.text());
+  }
+  static_cast<void>(platform::list_folder(folder_, [&](std::string_view listed) {
+    const std::string name(listed);
+    if (name.ends_with(kPageEnding) && !placed.contains(name)) {
+      unprocessed_.push_back(name);
+      FlatPage page;
+      OpenFlat unused;
+      describe(name, page, unused);  // for its job's number, which no new job may get
+    } else if (name.starts_with("Flat") || name.find(".RIP") != name.npos) {
+      delete_file(name);  // the second is a page that was never finished
+    }
+  }));
+}
+
+void MediaSaving::SaveMediaSavingState() {
+  if (fwError error;
+      FwCfgWriteFile(error, folder_ + kStateFile, media_saving_tree(state_)) != FwCfgResult::ok) {
+    services_.warn("Failed to save Media Saving state");
+  }
+  if (services_.changed) services_.changed();
+}
+
+bool MediaSaving::set_settings(const MediaSavingSettings& settings) {
+  constexpr float kThreeDays = 4320;
+  if (settings.time != state_.settings.time && !(settings.time >= 1 && settings.time <= kThreeDays)) {
+    services_.warn("Time range is 1 minute to 3 days");
+    return false;
+  }
+  state_.settings = settings;
+  SaveMediaSavingState();
+  return true;
+}
+
+// ---------------------------------------------------------------- pages come
+
+bool MediaSaving::suits(const OpenFlat& flat, const FlatPage& page, const OpenFlat& blank) const {
+  const FlatPage& first = flat.pages.front();
+  return flat.strategy == state_.settings.strategy && !flat.full &&
+         first.x_resolution == page.x_resolution && first.y_resolution == page.y_resolution &&
+         first.raster_depth == page.raster_depth && first.kind == page.kind &&
+         flat.device_name == page.device_name &&
+         (flat.paper_types.empty() || flat.paper_types == blank.paper_types) &&
+         (flat.strategy < kBySeparation || flat.color == page.color_name) &&
+         (flat.strategy < kByJob || first.job_number == page.job_number);
+}
+
+bool MediaSaving::try_flat(OpenFlat& flat, const FlatPage& page) {
+  if (flat.strategy < kByPagePosition) return pack_page(flat, page, {state_.settings.margin});
+  std::vector<PagePosition> reserved;
+  for (const auto& [key, place] : places_) {
+    if (place.group == flat.group && key != page.key) reserved.push_back(place.position);
+  }
+  const PackingRules rules = {state_.settings.margin, reserved};
+  const auto known = places_.find(page.key);
+  if (known == places_.end()) {
+    if (!pack_page(flat, page, rules)) return false;
+    places_[page.key] = {page.job_number, flat.group, flat.pages.back().position};
+    return true;
+  }
+  if (known->second.group == flat.group) {
+    return place_page_at(flat, page, known->second.position, rules);
+  }
+  // The page has begun a new set of flats, because one of this flat's set was full.
+  flat.full = closed_groups_.contains(flat.group);
+  return false;
+}
+
+// Answers the flat whose last page it is.
+const OpenFlat& MediaSaving::place(const FlatPage& page, OpenFlat blank) {
+  for (size_t i = 0; i < state_.flats.size();) {
+    OpenFlat& flat = state_.flats[i];
+    if (suits(flat, page, blank) && try_flat(flat, page)) return flat;
+    flat.full ? take_for_output(i) : void(++i);
+  }
+  blank.number = ++state_.max_flat_number;
+  blank.strategy = state_.settings.strategy;
+  blank.begun = services_.clock();
+  const auto known = places_.find(page.key);
+  blank.group = known == places_.end() ? blank.number : known->second.group;
+  try_flat(blank, page);
+  return state_.flats.emplace_back(std::move(blank));
+}
+
+// The running job may bring more plates of a page whose first has gone out already.
+void MediaSaving::forget_places(int32_t running_job) {
+  auto is_open = [&](int32_t group) {
+    return std::ranges::count(state_.flats, group, &OpenFlat::group) > 0;
+  };
+  std::erase_if(places_, [&](const auto& entry) {
+    return entry.second.job != running_job && !is_open(entry.second.group);
+  });
+  std::erase_if(closed_groups_, [&](int32_t group) { return !is_open(group); });
+}
+
+void MediaSaving::AddPGBToMediaSaving(const std::string& name) {
+  if (!name.ends_with(kPageEnding)) return;
+  FlatPage page;
+  OpenFlat blank;
+  if (!describe(name, page, blank)) {
+    return services_.warn(message_text("Page buffer %s can't be put on a flat.", name));
+  }
+  forget_places(page.job_number);
+  const OpenFlat& flat = place(page, std::move(blank));
+  const bool is_cut = hangs_over(flat, flat.pages.back());
+  if (is_cut && services_.hold_page) services_.hold_page(folder_ + name);
+  SaveMediaSavingState();
+  ProcessPendingFlats();
+  if (is_cut) {
+    services_.warn(message_text(
+        "Page \"%s\" is larger than its flat, and is cut off there. The whole page is held.",
+        page.job_name.text()));
+  }
+}
+
+void MediaSaving::add_unprocessed_pages() {
+  for (const std::string& name : std::exchange(unprocessed_, {})) AddPGBToMediaSaving(name);
+}
+
+// ---------------------------------------------------------------- flats go
+
+void MediaSaving::take_for_output(size_t index) {
+  closed_groups_.insert(state_.flats[index].group);
+  pending_.push_back(std::move(state_.flats[index]));
+  state_.flats.erase(state_.flats.begin() + ptrdiff_t(index));
+}
+
+bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {
+  const std::string name = FwFormat(FormatMode::plain, "%s %d", "Flat", flat.number);
+  if (fwError error; FwCfgWriteText(error, folder_ + name, flat_description(flat)) != FwCfgResult::ok) {
+    return false;
+  }
+  for (const FlatPage& page : flat.pages) delete_file(preview_of(page));
+  services_.queue_flat(name);
+  descriptions_.push_back(name);
+  return true;
+}
+
+// One that can't be written is tried again with the next.
+void MediaSaving::ProcessPendingFlats() {
+  if (pending_.empty() || (services_.view_is_open && services_.view_is_open())) return;
+  std::erase_if(pending_, [&](const OpenFlat& flat) { return WriteFlatDescription(flat); });
+  if (!pending_.empty()) services_.warn("Failed to write a flat description");
+}
+
+void MediaSaving::delete_descriptions() {
+  for (const std::string& name : std::exchange(descriptions_, {})) delete_file(name);
+}
+
+void MediaSaving::OutputFlat(int32_t number) {
+  const auto flat = std::ranges::find(state_.flats, number, &OpenFlat::number);
+  if (flat == state_.flats.end()) return;
+  take_for_output(size_t(flat - state_.flats.begin()));
+  SaveMediaSavingState();
+  ProcessPendingFlats();
+}
+
+void MediaSaving::output_overdue_flats() {
+  std::vector<int32_t> overdue;
+  for (const OpenFlat& flat : state_.flats) {
+    const double minutes = double(services_.clock() - flat.begun) / 60000;
+    if (state_.settings.time_out && minutes >= state_.settings.time) overdue.push_back(flat.number);
+  }
+  for (int32_t number : overdue) OutputFlat(number);
+}
+
+// ---------------------------------------------------------------- pages are deleted
+
+// With a wider margin than before, not all may fit again.
+void MediaSaving::pack_again(size_t index, std::vector<std::string>& left_over) {
+  OpenFlat& flat = state_.flats[index];
+  flat.cursor = {};
+  for (const FlatPage& page : std::exchange(flat.pages, {})) {
+    if (!pack_page(flat, page, {state_.settings.margin})) left_over.push_back(page.pgb_name.text());
+  }
+  flat.full = false;
+}
+
+void MediaSaving::delete_pages(std::span<const std::string> names) {
+  std::vector<std::string> left_over;
+  for (size_t i = 0; i < state_.flats.size(); ++i) {
+    OpenFlat& flat = state_.flats[i];
+    const size_t deleted = std::erase_if(flat.pages, [&](const FlatPage& page) {
+      if (!std::ranges::count(names, page.pgb_name.text())) return false;
+      delete_file(page.pgb_name.text());
+      delete_file(preview_of(page));
+      return true;
+    });
+    // Plates that register with others stay where they are.
+    const bool registers = std::max(flat.strategy, state_.settings.strategy) >= kByPagePosition;
+    if (deleted && !registers) pack_again(i, left_over);
+    flat.coverage = flat_coverage(flat);
+  }
+  std::erase_if(state_.flats, [](const OpenFlat& flat) { return flat.pages.empty(); });
+  SaveMediaSavingState();
+  for (const std::string& name : left_over) AddPGBToMediaSaving(name);
+}
+
+}  // namespace rip

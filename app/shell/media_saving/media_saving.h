@@ -1,0 +1,97 @@
+// Media saving gathers finished pages in a folder of their own and gangs them onto flats. A flat
+// that is full, has waited long enough or is asked for becomes a job, which puts it together and
+// deletes its pages.
+//
+// Until then each page is a file in the folder. One that is on no flat at the next start is
+// "unprocessed", so whenever the program is killed, no page is lost.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <span>
+
+#include "app/shell/media_saving/flat_packing.h"
+#include "core/devices/os_device.h"
+
+namespace rip {
+
+struct PageDescription;
+
+struct FlatMedia {
+  bool roll_fed = false;
+  bool x_fed = false;  // the headers of its pages have width and height exchanged
+};
+
+// What the program around it does. The last four may be empty.
+struct MediaSavingServices {
+  std::function<std::optional<FlatMedia>(std::string_view device)> media_of;  // none: unknown
+  std::function<void(const std::string& description)> queue_flat;  // a file's name in the folder
+  std::function<void(std::string_view text)> warn;
+  std::function<int64_t()> clock;  // in milliseconds
+  // For a page that its sheet cuts: keeps a whole copy of the file with that path.
+  std::function<void(const std::string& path)> hold_page = {};
+  std::function<bool()> view_is_open = {};  // flats wait meanwhile, since it may show their pages
+  std::function<void(int32_t job)> saw_job = {};  // whose number names a page in the folder
+  std::function<void()> changed = {};
+};
+
+class MediaSaving {
+ public:
+  // Loads its state. The folder is a path of the system that ends in a separator.
+  MediaSaving(std::string folder, MediaSavingServices services);
+
+  const std::string& folder() const { return folder_; }
+  const std::vector<OpenFlat>& flats() const { return state_.flats; }
+  const MediaSavingSettings& settings() const { return state_.settings; }
+  // False, after a warning and without a change, for a time that is out of range.
+  bool set_settings(const MediaSavingSettings& settings);
+
+  // A file of the folder. One that can't be placed stays there, after a warning.
+  void AddPGBToMediaSaving(const std::string& name);
+  bool has_unprocessed_pages() const { return !unprocessed_.empty(); }
+  void add_unprocessed_pages();
+
+  // Flats go by their numbers and pages by their files; those that are gone are passed over.
+  void OutputFlat(int32_t number);
+  void output_overdue_flats();
+  void delete_pages(std::span<const std::string> names);
+  // When a view has closed.
+  void ProcessPendingFlats();
+  // Once no flat's job is waiting or running.
+  void delete_descriptions();
+
+ private:
+  // Where a page's first plate has gone.
+  struct RememberedPlace {
+    int32_t job;
+    int32_t group;
+    PagePosition position;
+  };
+
+  void LoadMediaSavingState();
+  void list_folder();
+  void SaveMediaSavingState();
+  bool describe(const std::string& name, FlatPage& page, OpenFlat& blank);
+  bool suits(const OpenFlat& flat, const FlatPage& page, const OpenFlat& blank) const;
+  bool try_flat(OpenFlat& flat, const FlatPage& page);
+  const OpenFlat& place(const FlatPage& page, OpenFlat blank);
+  void forget_places(int32_t running_job);
+  void take_for_output(size_t index);
+  bool WriteFlatDescription(const OpenFlat& flat);
+  void pack_again(size_t index, std::vector<std::string>& left_over);
+  void delete_file(const std::string& name) const;
+
+  std::string folder_;
+  MediaSavingServices services_;
+  PrivateOsDevice files_;
+  MediaSavingState state_;
+  std::map<std::string, RememberedPlace> places_;  // by the pages' keys
+  std::set<int32_t> closed_groups_;                // of which a flat has gone out
+  std::vector<OpenFlat> pending_;
+  std::vector<std::string> unprocessed_;
+  std::vector<std::string> descriptions_;
+};
+
+}  // namespace rip

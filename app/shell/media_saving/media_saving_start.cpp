@@ -1,0 +1,107 @@
+// Media saving is connected to jobs, queues, devices and timers.
+#include "app/shell/media_saving/media_saving_start.h"
+
+#include <memory>
+
+#include "app/managers/output_devices.h"
+#include "app/shell/alerts.h"
+#include "app/shell/gui_timers.h"
+#include "app/shell/jobs/job_numbers.h"
+#include "app/shell/jobs/job_requests.h"
+#include "app/shell/jobs/job_sources.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/output/page_files.h"
+#include "app/shell/output/throughput.h"
+#include "core/devices/builtin_devices.h"
+#include "core/host_services.h"
+
+namespace rip {
+namespace {
+
+constexpr int32_t kTimeOutPeriod = 30000;
+
+std::unique_ptr<MediaSaving> media_saving;
+GuiTimer* timer;
+
+std::optional<FlatMedia> media_of(std::string_view device) {
+  const DeviceConfig* config = GetDeviceConfig(device);
+  if (!config) return {};
+  const auto flags = config->flags;
+  auto lies_within = [&](int32_t bits) { return (flags & ~bits) == 0; };
+  return FlatMedia{
+      .roll_fed = lies_within(0x8220) || lies_within(0x1440) || (flags & 0x240) == 0x240,
+      .x_fed = (flags & kDeviceIsXFed) != 0};
+}
+
+void queue_flat(const std::string& description) {
+  if (!TakeJobRequest()) media_saving->delete_descriptions();
+  QueueJob("%mediasaving%" + description, "", "", JobRequestKind::page_without_media_saving);
+  StartJobQueue(kRequestSource);
+}
+
+// Counted as printed once, or it would be taken for a page that has failed, and be tried again.
+void hold_page(const std::string& path) {
+  const uint32_t number = NextPageBufferNumber();
+  const bool held = CopyIntoPageBufferFolder(path, number) &&
+                    ChangePageDescription(number,
+                                          [](PageDescription& page) {
+                                            page.header.locked = true;
+                                            page.header.ct_copies = page.header.no_copies = 1;
+                                          }) &&
+                    QueuePageBuffer(number, {kHeldQueue, SIZE_MAX});
+  if (!held) gui_monitor_printf("Page buffer %s could not be held.\n", path);
+}
+
+MediaSavingServices services() {
+  return {
+      .media_of = media_of,
+      .queue_flat = queue_flat,
+      .warn = alert_text,
+      .clock = GuiClock,
+      .hold_page = hold_page,
+      .view_is_open = [] { return operator_side.holds_up_output && operator_side.holds_up_output(); },
+      .saw_job = [](int32_t job) { ReserveJobNumbers(std::min(job, INT32_MAX - 1) + 1); },
+      .changed = [] { ShellChanged(ShellChange::flats); }};
+}
+
+void OnMediaSavingFileDone(std::string_view device, const std::string& name) {
+  if (!media_saving || device != "mediaredirect") return;
+  const Held no_time_out(periodic_timers_held);
+  media_saving->AddPGBToMediaSaving(name);
+}
+
+bool look_at_flats() {
+  media_saving->ProcessPendingFlats();
+  media_saving->output_overdue_flats();
+  return false;
+}
+
+}  // namespace
+
+void MediaSavingInit() {
+  const std::string folder = os_device_folder(device_find("mediasaving"));
+  if (folder.empty()) return;
+  media_saving = std::make_unique<MediaSaving>(folder, services());
+  host_services.page_buffer_redirected = OnMediaSavingFileDone;
+  if (!IsAttended()) media_saving->add_unprocessed_pages();
+  StartGuiTimer(timer, periodic_timers_held, kTimeOutPeriod, look_at_flats);
+}
+
+// Its state is on the disk after each change.
+void CloseMediaSaving() {
+  StopGuiTimer(timer);
+  media_saving.reset();
+}
+
+MediaSaving* GetMediaSaving() {
+  return media_saving.get();
+}
+
+void OfferUnprocessedPages() {
+  if (media_saving && media_saving->has_unprocessed_pages() &&
+      confirm_default_no("There are unprocessed PGBs in the folder.\nProcess them now ?")) {
+    media_saving->add_unprocessed_pages();
+  }
+}
+
+}  // namespace rip

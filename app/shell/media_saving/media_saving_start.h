@@ -1,0 +1,18 @@
+// The shell's media saving, on the folder of the device "mediasaving". Its window shows `flats()`
+// anew at each `ShellChange::flats`, and its buttons are the functions of `MediaSaving`.
+#pragma once
+
+#include "app/shell/media_saving/media_saving.h"
+
+namespace rip {
+
+// When the boot job has mounted the device. Without an operator, unprocessed pages are taken up.
+void MediaSavingInit();
+void CloseMediaSaving();
+// Null before and after, and without the device.
+MediaSaving* GetMediaSaving();
+
+// Asks the operator whether pages that an earlier run has left are to be put on flats.
+void OfferUnprocessedPages();
+
+}  // namespace rip

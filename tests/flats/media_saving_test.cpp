@@ -1,0 +1,202 @@
+// Where pages go on flats, and when flats go out.
+#include "app/shell/media_saving/media_saving.h"
+
+#include <gmock/gmock.h>
+
+#include <optional>
+
+#include "tests/flats/page_files.h"
+#include "tests/platform/test_folder.h"
+
+namespace rip {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class MediaSavingTest : public testing::Test {
+ protected:
+  MediaSavingTest() { start(); }
+
+  void start() {
+    saving.emplace(folder / "",
+                   MediaSavingServices{
+                       .media_of = [this](std::string_view) { return media; },
+                       .queue_flat = [this](const std::string& name) { queued.push_back(name); },
+                       .warn = [this](std::string_view text) { warnings += text; },
+                       .clock = [this] { return now; },
+                       .hold_page = [this](const std::string&) { ++held; },
+                       .view_is_open = [this] { return viewing; }});
+  }
+  void set(const MediaSavingSettings& settings) { EXPECT_TRUE(saving->set_settings(settings)); }
+
+  // Pages are named by letters, in the order of their coming.
+  void add(PageDescription page, const char* ink = "Gray", int32_t number = 0, int32_t job = 1) {
+    const std::string name = std::string(1, next_name++) + ".PGB";
+    set_page_text(page.header.color_name, ink);
+    page.header.page_number = number ? number : next_name;
+    page.header.job_number = job;
+    ASSERT_TRUE(write_page(folder / "", name, page));
+    saving->AddPGBToMediaSaving(name);
+  }
+  void add(int32_t width, int32_t height) { add(plain_page(width, height)); }
+
+  // As "1: a 0,0 b 100,0r; 2: ..."
+  std::string layout() const {
+    std::string text;
+    for (const OpenFlat& flat : saving->flats()) {
+      text += (text.empty() ? "" : "; ") + std::to_string(flat.number) + ":";
+      for (const FlatPage& page : flat.pages) {
+        const PagePosition& at = page.position;
+        text = text + " " + page.pgb_name.bytes[0] + " " + std::to_string(int(at.x)) + "," +
+               std::to_string(int(at.y)) + (at.orientation == PagePosition::kRotate90 ? "r" : "");
+      }
+    }
+    return text;
+  }
+
+  TestFolder folder;
+  std::optional<FlatMedia> media = FlatMedia();
+  std::optional<MediaSaving> saving;
+  std::vector<std::string> queued;
+  std::string warnings;
+  int64_t now = 0;
+  int held = 0;
+  bool viewing = false;
+  char next_name = 'a';
+};
+
+TEST_F(MediaSavingTest, FillsRowsAndSendsAFullFlat) {
+  for (int i = 0; i < 3; ++i) add(100, 50);
+  add(50, 100);
+  add(200, 100);
+  EXPECT_EQ(layout(), "1: a 0,0 b 100,0 c 0,50 d 100,50r e 0,100");
+  EXPECT_EQ(saving->flats()[0].coverage, 100);
+  add(10, 10);
+  EXPECT_EQ(layout(), "2: f 0,0");
+  EXPECT_THAT(queued, ElementsAre("Flat 1"));
+  EXPECT_THAT(folder.read("Flat 1"),
+              HasSubstr("/Filename (d.PGB)\n      /Orientation (Rotate90)\n      /X 100.000000\n"));
+}
+
+TEST_F(MediaSavingTest, ARollHasOneRowAsHighAsItsPages) {
+  media->roll_fed = true;
+  set({.margin = 10});
+  add(90, 300);
+  add(90, 500);
+  EXPECT_EQ(layout(), "1: a 0,0 b 100,0");
+  EXPECT_EQ(saving->flats()[0].media_height, 510);
+  add(90, 10);
+  EXPECT_THAT(queued, ElementsAre("Flat 1"));
+  EXPECT_EQ(held, 0);
+}
+
+TEST_F(MediaSavingTest, PagesThatDifferGetFlatsOfTheirOwn) {
+  for (auto change : {+[](PageHeader&) {}, +[](PageHeader& page) { page.x_resolution = 144; },
+                      +[](PageHeader& page) { page.raster_depth = 8; },
+                      +[](PageHeader& page) { page.image_negate = 1; },
+                      +[](PageHeader& page) { page.no_copies = 2; }}) {
+    PageDescription page = plain_page(40, 100);
+    change(page.header);
+    add(page);
+    add(page);
+  }
+  EXPECT_EQ(layout(),
+            "1: a 0,0 b 40,0; 2: c 0,0 d 20,0; 3: e 0,0 f 40,0; 4: g 0,0 h 40,0; 5: i 0,0 j 40,0");
+}
+
+TEST_F(MediaSavingTest, PlatesKeepTheirPlacesThroughARestartAndAFlatThatHasGone) {
+  set({.strategy = kByPagePosition});
+  add(plain_page(100, 100), "Cyan", 1);
+  add(plain_page(100, 100), "Cyan", 2);
+  start();
+  add(plain_page(100, 100), "Gold", 2);
+  add(plain_page(100, 100), "Black", 3);
+  EXPECT_EQ(layout(), "1: a 0,0 b 100,0; 2: c 100,0; 3: d 0,0");
+  saving->OutputFlat(1);
+  saving->OutputFlat(2);
+  add(plain_page(100, 100), "Black", 2);
+  EXPECT_EQ(layout(), "3: d 0,0; 4: e 100,0");
+}
+
+TEST_F(MediaSavingTest, JobsAndInksAreKeptApartAsTheOrderSays) {
+  set({.strategy = kBySeparation});
+  add(plain_page(100, 100), "Cyan", 1, 1);
+  add(plain_page(100, 100), "Black", 1, 1);
+  add(plain_page(100, 100), "Black", 1, 2);
+  set({.strategy = kByJob});
+  add(plain_page(100, 100), "Black", 1, 3);
+  add(plain_page(100, 100), "Black", 2, 3);
+  add(plain_page(100, 100), "Black", 1, 4);
+  EXPECT_EQ(layout(), "1: a 0,0; 2: b 0,0 c 100,0; 3: d 0,0 e 100,0; 4: f 0,0");
+}
+
+TEST_F(MediaSavingTest, DeletingPacksAgain) {
+  for (int i = 0; i < 4; ++i) add(100, 100);
+  folder.write("a.RP0", "");
+  saving->delete_pages(std::vector<std::string>{"a.PGB"});
+  EXPECT_EQ(layout(), "1: b 0,0 c 100,0 d 0,100");
+  EXPECT_FALSE(std::filesystem::exists(folder / "a.PGB") || std::filesystem::exists(folder / "a.RP0"));
+  set({.margin = 10});
+  saving->delete_pages(std::vector<std::string>{"b.PGB"});
+  EXPECT_EQ(layout(), "2: d 0,0");
+  EXPECT_THAT(folder.read("Flat 1"), HasSubstr("c.PGB"));
+  saving->delete_pages(std::vector<std::string>{"c.PGB", "d.PGB"});
+  add(10, 10);
+  EXPECT_EQ(layout(), "3: e 0,0");
+  EXPECT_TRUE(std::filesystem::exists(folder / "c.PGB"));
+}
+
+TEST_F(MediaSavingTest, AFlatGoesWhenItsTimeIsUpAndNoViewIsOpen) {
+  EXPECT_FALSE(saving->set_settings({.time = 4321}));
+  EXPECT_EQ(warnings, "Time range is 1 minute to 3 days");
+  set({.time_out = true, .time = 2});
+  add(10, 10);
+  now = 119999;
+  saving->output_overdue_flats();
+  EXPECT_EQ(layout(), "1: a 0,0");
+  now = 120000;
+  viewing = true;
+  saving->output_overdue_flats();
+  EXPECT_EQ(layout(), "");
+  EXPECT_TRUE(queued.empty());
+  viewing = false;
+  saving->ProcessPendingFlats();
+  EXPECT_THAT(queued, ElementsAre("Flat 1"));
+}
+
+TEST_F(MediaSavingTest, ANewStartFindsEveryPage) {
+  add(200, 200);
+  add(100, 100);
+  add(100, 100);
+  std::filesystem::remove(folder / "b.PGB");
+  start();
+  EXPECT_EQ(layout(), "2: c 100,0");
+  EXPECT_FALSE(std::filesystem::exists(folder / "Flat 1"));
+  ASSERT_TRUE(saving->has_unprocessed_pages());
+  folder.write("MESCNTL", "/MediaSaving << /Flats");
+  start();
+  saving->add_unprocessed_pages();
+  EXPECT_EQ(layout(), "2: c 0,0");
+  EXPECT_THAT(folder.read("Flat 1"), HasSubstr("a.PGB"));
+}
+
+TEST_F(MediaSavingTest, OddPages) {
+  PageDescription tiny = plain_page(1, 1);
+  tiny.header.x_resolution = tiny.header.y_resolution = 2400;
+  add(tiny);
+  add(tiny);
+  EXPECT_EQ(layout(), "1: a 0,0 b 0,0");
+  add(plain_page(201, 20), ") quit (");
+  EXPECT_EQ(held, 1);
+  EXPECT_THAT(warnings, HasSubstr("is larger than its flat"));
+  saving->OutputFlat(2);
+  EXPECT_THAT(folder.read("Flat 2"), HasSubstr("/Color (\\) quit \\()\n"));
+  media.reset();
+  add(10, 10);
+  EXPECT_THAT(warnings, HasSubstr("can't be put on a flat"));
+  EXPECT_TRUE(std::filesystem::exists(folder / "d.PGB"));
+}
+
+}  // namespace
+}  // namespace rip

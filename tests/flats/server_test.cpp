@@ -1,0 +1,115 @@
+// Media saving in ripserver, from files in a folder to flats as TIFF.
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "tests/plugins/tiff_reader.h"
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Sheets of 144 by 288 points for pages of 72 by 144.
+class GangingServer : public Server {
+ public:
+  explicit GangingServer(const std::string& keys = "") {
+    set(kProof, "/MediaSaving true /MediaWidth 2 /MediaLength 4 /MediaCenterPageWidth true " + keys);
+    fs::create_directories(dv / "MediaSavingDir");
+  }
+
+  // Each is of one gray, by which it is known.
+  void drop_pages(int first, int last) {
+    for (int n = first; n <= last; ++n) {
+      drop("job" + std::to_string(n), std::to_string(n) + " 255 div setgray clippath fill showpage");
+    }
+  }
+  // Flats whose time is up go out at the start.
+  void finish_flats() {
+    std::string state = dv.read("MediaSavingDir/MESCNTL");
+    if (const size_t flats = state.find("/Flats"); flats != state.npos) {
+      state = "/MediaSaving << /TimeOut true /Time 0.0 " + state.substr(flats);
+    }
+    dv.write("MediaSavingDir/MESCNTL", state);
+    start();
+    wait_for("Publishing");
+    wait_until([&] { return files("MediaSavingDir", ".PGB").empty(); });
+    wait_for_all();
+    EXPECT_EQ(stop(), 0);
+  }
+  // The grays in the four quarters of each flat.
+  std::vector<std::vector<int>> sheets() const {
+    std::vector<std::vector<int>> all;
+    for (const std::string& name : files("Output/Proof", ".TIF")) {
+      const TiffFile tiff(dv / ("Output/Proof/" + name));
+      EXPECT_EQ(tiff.value(256) * 1000 + tiff.value(257), 144288u) << name;
+      const std::vector<uint8_t> data = tiff.data();
+      all.emplace_back();
+      for (size_t at : {71, 72, 144 * 287, 144 * 288 - 1}) {
+        all.back().push_back(tiff.value(262) == 0 ? 255 - data.at(at) : data.at(at));
+      }
+    }
+    return all;
+  }
+};
+
+TEST(MediaSavingServer, GathersThePagesOfSeveralJobs) {
+  for (const char* keys : {"", "/TiffAntiAlias (2x2)", "/LanguageLevel 1"}) {
+    GangingServer server(keys);
+    server.drop_pages(1, 5);
+    server.start();
+    server.wait_until([&] { return !server.files("Output/Proof", ".TIF").empty(); });
+    server.wait_for_all();
+    ASSERT_EQ(server.stop(), 0);
+    EXPECT_THAT(server.files("Output/Proof"), ElementsAre("1. Flat 100.TIF")) << keys;
+    server.finish_flats();
+    EXPECT_THAT(server.sheets(), ElementsAre(ElementsAre(1, 2, 3, 4), ElementsAre(5, 255, 255, 255)))
+        << keys;
+  }
+}
+
+TEST(MediaSavingServer, WithoutAQueueFlatsGoStraightToTheDevice) {
+  for (const char* buffering : {"(Single)", "(Single \\(if required\\))"}) {
+    GangingServer server;
+    server.set("ConfigureRIP", std::string("/PageBuffering ") + buffering);
+    server.drop_pages(1, 4);
+    server.run();
+    server.finish_flats();
+    EXPECT_THAT(server.sheets(), ElementsAre(ElementsAre(1, 2, 3, 4))) << buffering;
+  }
+}
+
+TEST(MediaSavingServer, KilledAgainAndAgainItLosesNoPage) {
+  constexpr int kPages = 24;
+  GangingServer server;
+  server.drop_pages(1, kPages);
+  for (const char* moment : {"Painting", "Flat", "Page buffer size", "Flat", "Painting"}) {
+    server.start();
+    server.wait_until([&] { return count_of(server.said(), moment) > 0 || server.files("Spool").empty(); });
+    server.stop(SIGKILL);
+  }
+  server.run();
+  server.run();  // what the last stop has cut off gets onto a flat again
+  server.finish_flats();
+  std::set<int> grays = {255};
+  for (const std::vector<int>& sheet : server.sheets()) grays.insert(sheet.begin(), sheet.end());
+  EXPECT_EQ(grays.size(), kPages + 1u);
+}
+
+TEST(MediaSavingServer, APageThatIsTooLargeIsHeldWhole) {
+  GangingServer server("/PageSize [3 5]");
+  server.drop_pages(7, 7);
+  server.start();
+  server.wait_for("Page \"1. job7\" is larger than its flat");
+  server.stop();
+  server.start();
+  server.wait_for("Publishing");
+  server.stop();
+  EXPECT_THAT(server.dv.read("PageBuffers/CNTL"), HasSubstr("/Held [ 0 ]"));
+  EXPECT_THAT(server.dv.read("PageBuffers/00000000.PGB"), HasSubstr("/ImageWidth 216"));
+}
+
+}  // namespace
+}  // namespace rip
