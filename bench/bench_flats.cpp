@@ -32,13 +32,13 @@ std::vector<uint32_t> text_band() {
 void kernels(const std::vector<uint32_t>& band) {
   std::vector<uint32_t> sheet(band.size() + kLines);
   auto rows = [&](const char* name, auto place) {
-    bench(name, band.size(), [&] {
+    bench(name, kLines, [&] {
       for (size_t y = 0; y < kLines; ++y) place(&sheet[y * (kRowWords + 1)], &band[y * kRowWords]);
     });
   };
-  rows("a word copied", [](uint32_t* to, const uint32_t* from) { std::memcpy(to, from, kRowWords * 4); });
+  rows("a row of 2,484 bytes copied", [](uint32_t* to, const uint32_t* from) { std::memcpy(to, from, kRowWords * 4); });
   for (bool mirrored : {false, true}) {
-    rows(mirrored ? "a word placed, mirrored" : "a word placed", [&](uint32_t* to, const uint32_t* from) {
+    rows(mirrored ? "such a row placed, mirrored" : "such a row placed", [&](uint32_t* to, const uint32_t* from) {
       row_combine(to, from, {13, 0, kWidth, mirrored}, RowOperation::overwrite, {});
     });
   }
