@@ -36,14 +36,17 @@ void kernels(const std::vector<uint32_t>& band) {
       for (size_t y = 0; y < kLines; ++y) place(&sheet[y * (kRowWords + 1)], &band[y * kRowWords]);
     });
   };
-  rows("a row of 2,484 bytes copied", [](uint32_t* to, const uint32_t* from) { std::memcpy(to, from, kRowWords * 4); });
+  rows("a row of 2,484 bytes copied",
+       [](uint32_t* to, const uint32_t* from) { std::memcpy(to, from, kRowWords * 4); });
   for (bool mirrored : {false, true}) {
-    rows(mirrored ? "such a row placed, mirrored" : "such a row placed", [&](uint32_t* to, const uint32_t* from) {
-      row_combine(to, from, {13, 0, kWidth, mirrored}, RowOperation::overwrite, {});
-    });
+    rows(mirrored ? "such a row placed, mirrored" : "such a row placed",
+         [&](uint32_t* to, const uint32_t* from) {
+           row_combine(to, from, {13, 0, kWidth, mirrored}, RowOperation::overwrite, {});
+         });
   }
   bench("a word turned", band.size(), [&] {
-    block_transpose({sheet.data(), kLines / 32}, {band.data(), kRowWords}, kRowWords * 32, kLines, {});
+    block_transpose({sheet.data(), kLines / 32}, {band.data(), kRowWords}, kRowWords * 32, kLines,
+                    {});
   });
 }
 
@@ -62,7 +65,8 @@ void write_a4(const std::string& folder, const char* name, Fill fill) {
   PageBuffer file;
   std::vector<uint32_t> band(kRowWords * kLines);
   const std::span bytes(reinterpret_cast<uint8_t*>(band.data()), band.size() * 4);
-  bool done = file.open(files.entry(), name, kOpenWrite | kOpenCreate | kOpenTruncate) == DeviceError::none &&
+  bool done = file.open(files.entry(), name, kOpenWrite | kOpenCreate | kOpenTruncate) ==
+                  DeviceError::none &&
               file.set_page(a4_page()) == DeviceError::none;
   file.set_compression_ratio(1);
   for (int32_t i = 0; i < a4_page().header.max_band; ++i) {
@@ -86,12 +90,16 @@ class Session : public FlatSession {
   void flat_of_eight(bool turned) {
     std::string slots;
     for (int i = 0; i < 8; ++i) {
-      const int x = i % 4 * ((turned ? kHeight : kWidth) + 9), y = i / 4 * (turned ? kWidth : kHeight);
-      slots += "<< /Device (pages) /Filename (a4) /Width 0 /Height 0 /Operation /Overwrite "
-               "/Color /Gray /X " + std::to_string(x) + " /Y " + std::to_string(y) +
-               (turned ? " /Orientation /Rotate90 >>" : " /Orientation /Normal >>");
+      const int x = i % 4 * ((turned ? kHeight : kWidth) + 9),
+                y = i / 4 * (turned ? kWidth : kHeight);
+      slots +=
+          "<< /Device (pages) /Filename (a4) /Width 0 /Height 0 /Operation /Overwrite "
+          "/Color /Gray /X " +
+          std::to_string(x) + " /Y " + std::to_string(y) +
+          (turned ? " /Orientation /Rotate90 >>" : " /Orientation /Normal >>");
     }
-    const char* sheet = turned ? "/Filename () /Width 112300 /Height 39686" : "/Filename () /Width 79400 /Height 56126";
+    const char* sheet = turned ? "/Filename () /Width 112300 /Height 39686"
+                               : "/Filename () /Width 79400 /Height 56126";
     if (!assemble(sheet, slots).empty()) exit(2);
   }
 };

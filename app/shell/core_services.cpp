@@ -34,7 +34,7 @@ const OutputDevice* find_output_device(std::string_view name) {
                       .keys = device->keys(),
                       .values = device->values,
                       .is_preview = device->plugin->kind == OutputPluginKind::built_in,
- .is_x_fed = (device->config().flags & kDeviceIsXFed) != 0};
+                      .is_x_fed = (device->config().flags & kDeviceIsXFed) != 0};
   return &device->for_core;
 }
 
@@ -115,8 +115,9 @@ void ConnectCoreServices() {
 }
 
 void RegisterShellDevices() {
-  for (device_type* type : {&page_buffer_device_type, &page_output_device_type, &flat_device_type, &config_device_type,
-                            &channel_device_type, &named_channel_device_type}) {
+  for (device_type* type :
+       {&page_buffer_device_type, &page_output_device_type, &flat_device_type, &config_device_type,
+        &channel_device_type, &named_channel_device_type}) {
     register_device_type(type);
   }
 }

@@ -6,12 +6,12 @@
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
-#include "core/pagedev/output/page_parameters.h"
 #include "app/shell/output/queue_edits.h"
 #include "core/devices/device_stubs.h"
 #include "core/host_services.h"
 #include "core/pagedev/output/output_settings.h"
 #include "core/pagedev/output/page_output_description.h"
+#include "core/pagedev/output/page_parameters.h"
 #include "tests/app/shell.h"
 
 namespace rip {

@@ -25,7 +25,8 @@ Row random_words(size_t count) {
 uint64_t pixel(const uint32_t* row, int64_t x, PixelFormat format) {
   uint64_t value = 0;
   for (int64_t bit = x * format.bits(); bit < (x + 1) * format.bits(); ++bit) {
-    value = value << 1 | (row[bit / 32] >> (format.bits_per_component == 1 ? 31 - bit % 32 : bit % 32) & 1);
+    value = value << 1 |
+            (row[bit / 32] >> (format.bits_per_component == 1 ? 31 - bit % 32 : bit % 32) & 1);
   }
   return value;
 }

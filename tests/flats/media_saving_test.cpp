@@ -136,7 +136,8 @@ TEST_F(MediaSavingTest, DeletingPacksAgain) {
   folder.write("a.RP0", "");
   saving->delete_pages(std::vector<std::string>{"a.PGB"});
   EXPECT_EQ(layout(), "1: b 0,0 c 100,0 d 0,100");
-  EXPECT_FALSE(std::filesystem::exists(folder / "a.PGB") || std::filesystem::exists(folder / "a.RP0"));
+  EXPECT_FALSE(std::filesystem::exists(folder / "a.PGB") ||
+               std::filesystem::exists(folder / "a.RP0"));
   set({.margin = 10});
   saving->delete_pages(std::vector<std::string>{"b.PGB"});
   EXPECT_EQ(layout(), "2: d 0,0");

@@ -28,10 +28,12 @@ inline PageDescription plain_page(int32_t width, int32_t height) {
 }
 
 // The folder ends in a separator.
-inline bool write_page(const std::string& folder, const std::string& name, const PageDescription& page) {
+inline bool write_page(const std::string& folder, const std::string& name,
+                       const PageDescription& page) {
   PrivateOsDevice files(folder);
   PageBuffer file;
-  return file.open(files.entry(), name, kOpenWrite | kOpenCreate | kOpenTruncate) == DeviceError::none &&
+  return file.open(files.entry(), name, kOpenWrite | kOpenCreate | kOpenTruncate) ==
+             DeviceError::none &&
          file.set_page(page) == DeviceError::none && file.close(false) == DeviceError::none;
 }
 

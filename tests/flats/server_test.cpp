@@ -1,10 +1,11 @@
 // Media saving in ripserver, from files in a folder to flats as TIFF.
+#include "tests/server/server.h"
+
 #include <gmock/gmock.h>
 
 #include <set>
 
 #include "tests/plugins/tiff_reader.h"
-#include "tests/server/server.h"
 
 namespace rip {
 namespace {
@@ -16,14 +17,16 @@ using testing::HasSubstr;
 class GangingServer : public Server {
  public:
   explicit GangingServer(const std::string& keys = "") {
-    set(kProof, "/MediaSaving true /MediaWidth 2 /MediaLength 4 /MediaCenterPageWidth true " + keys);
+    set(kProof,
+        "/MediaSaving true /MediaWidth 2 /MediaLength 4 /MediaCenterPageWidth true " + keys);
     fs::create_directories(dv / "MediaSavingDir");
   }
 
   // Each is of one gray, by which it is known.
   void drop_pages(int first, int last) {
     for (int n = first; n <= last; ++n) {
-      drop("job" + std::to_string(n), std::to_string(n) + " 255 div setgray clippath fill showpage");
+      drop("job" + std::to_string(n),
+           std::to_string(n) + " 255 div setgray clippath fill showpage");
     }
   }
   // Flats whose time is up go out at the start.
@@ -65,7 +68,8 @@ TEST(MediaSavingServer, GathersThePagesOfSeveralJobs) {
     ASSERT_EQ(server.stop(), 0);
     EXPECT_THAT(server.files("Output/Proof"), ElementsAre("1. Flat 100.TIF")) << keys;
     server.finish_flats();
-    EXPECT_THAT(server.sheets(), ElementsAre(ElementsAre(1, 2, 3, 4), ElementsAre(5, 255, 255, 255)))
+    EXPECT_THAT(server.sheets(),
+                ElementsAre(ElementsAre(1, 2, 3, 4), ElementsAre(5, 255, 255, 255)))
         << keys;
   }
 }
@@ -87,7 +91,8 @@ TEST(MediaSavingServer, KilledAgainAndAgainItLosesNoPage) {
   server.drop_pages(1, kPages);
   for (const char* moment : {"Painting", "Flat", "Page buffer size", "Flat", "Painting"}) {
     server.start();
-    server.wait_until([&] { return count_of(server.said(), moment) > 0 || server.files("Spool").empty(); });
+    server.wait_until(
+        [&] { return count_of(server.said(), moment) > 0 || server.files("Spool").empty(); });
     server.stop(SIGKILL);
   }
   server.run();

@@ -1,5 +1,5 @@
-// Flats of page buffers whose headers lie. The bytes change numbers in the headers of two pages, and
-// then are the numbers and keywords of slots.
+// Flats of page buffers whose headers lie. The bytes change numbers in the headers of two pages,
+// and then are the numbers and keywords of slots.
 #include "tests/flats/fixture.h"
 #include "tests/flats/page_files.h"
 
@@ -47,13 +47,15 @@ PageDescription lying_page(Choices& choices) {
 std::string slot(Choices& choices) {
   std::string text = "<< /Device (pages) /Filename ";
   text += choices.of({"/a", "/b"});
-  for (const char* key : {" /X ", " /Y ", " /Width ", " /Height "}) (text += key) += choices.of(kNumbers);
+  for (const char* key : {" /X ", " /Y ", " /Width ", " /Height "})
+    (text += key) += choices.of(kNumbers);
   (text += " /Orientation ") += choices.of({"/Normal", "/Rotate90", "/Rotate180", "/Rotate270"});
   (text += " /Operation ") += choices.of({"/Or", "/Overwrite", "/OverwriteAndKnockout"});
   (text += " /Color ") += choices.of({"/Composite", "/Gray"});
   (text += " /HorizontalPosition ") += choices.of({"/Left", "/Centre", "/Right"});
   (text += " /VerticalPosition ") += choices.of({"/Top", "/Centre", "/Bottom"});
-  (text += " /MarginPolicy ") += choices.of({"/UseAllMargins", "/IgnoreMargins", "/UsePositioningMargins"});
+  (text += " /MarginPolicy ") +=
+      choices.of({"/UseAllMargins", "/IgnoreMargins", "/UsePositioningMargins"});
   return text + " >> ";
 }
 
@@ -63,9 +65,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static FlatSession& session = *new FlatSession;
   Choices choices({data, std::min<size_t>(size, 120)});
   for (const char* name : {"a", "b"}) write_page(session.folder(), name, lying_page(choices));
-  const char* background = choices.of(
-      {"/Filename () /Width 200 /Height 70", "/Filename (a) /Width 0 /Height 0",
-       "/Filename (b) /Width 9 /Height 1e30 /HorizontalPosition /Centre /VerticalPosition /Bottom"});
+  const char* background =
+      choices.of({"/Filename () /Width 200 /Height 70", "/Filename (a) /Width 0 /Height 0",
+                  "/Filename (b) /Width 9 /Height 1e30 /HorizontalPosition /Centre "
+                  "/VerticalPosition /Bottom"});
   std::string slots;
   while (choices.any_left()) slots += slot(choices);
   session.assemble(background, slots);

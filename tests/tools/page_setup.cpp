@@ -74,7 +74,8 @@ void save_media(const PageOptions& options, HostServices& services) {
 }
 
 // A device for files in the folder, and one for the page buffers among them.
-std::string mount_text(const std::string& folder, const std::string& files, const std::string& buffers) {
+std::string mount_text(const std::string& folder, const std::string& files,
+                       const std::string& buffers) {
   return "(%" + files + "%) dup devmount pop << /DeviceType 0 /Enable true /Prefix (" + folder +
          ") >> setdevparams (%" + buffers +
          "%) dup devmount pop << /DeviceType 30 /Enable true /IODevice (" + files +
@@ -134,8 +135,8 @@ std::string page_setup_text(const PageOptions& options) {
             std::to_string(options.flat_height) + "]";
   }
   return "currentpagedevice length 0 eq { " + devices +
-         "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" +
-         kDeviceName + ") " + page + flats + " " + kRasters.at(options.raster) + " >> setpagedevice " +
+         "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" + kDeviceName + ") " + page + flats +
+         " " + kRasters.at(options.raster) + " >> setpagedevice " +
          (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") + "} if\n" +
          (options.auto_showpage ? "<< /AutoShowpage true >> setsystemparams\n" : "");
 }

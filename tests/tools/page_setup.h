@@ -19,7 +19,7 @@ struct PageOptions {
   double height = 792;
   std::string folder = ".";  // for the pictures
   PictureFormat format = PictureFormat::pnm;
-  bool discard = false;  // no pictures at all
+  bool discard = false;   // no pictures at all
   double flat_width = 0;  // of the sheets that pages are ganged on, in points; 0: they are not
   double flat_height = 0;
   double flat_margin = 0;
@@ -33,8 +33,8 @@ void take_pages(const PageOptions& options, HostServices& services);
 void name_pages(const std::string& job);
 extern bool pages_failed;  // a page buffer was wrong, or its picture could not be written
 
-// The path of a flat's description that is due as a job; empty when there is none. With `all`, flats
-// that are not full are due as well.
+// The path of a flat's description that is due as a job; empty when there is none. With `all`,
+// flats that are not full are due as well.
 std::string next_flat(bool all);
 
 // PostScript for the server before each job: the page is gone when quit has started it anew.

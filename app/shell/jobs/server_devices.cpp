@@ -10,9 +10,13 @@
 namespace rip {
 namespace {
 
-constexpr const char* kNames[] = {
-    "os",      "/",        "fs",         "tmp",       "config",
-    "monitor", "progress", "pagebuffer", "pagefiles", "tpPGBRDWRDevice", "mediasaving", "mediaredirect", "flatout", "raster-rdwr-flat"};
+constexpr const char* kNames[] = {"os",          "/",
+                                  "fs",          "tmp",
+                                  "config",      "monitor",
+                                  "progress",    "pagebuffer",
+                                  "pagefiles",   "tpPGBRDWRDevice",
+                                  "mediasaving", "mediaredirect",
+                                  "flatout",     "raster-rdwr-flat"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 

@@ -83,7 +83,8 @@ void add_page(OpenFlat& flat, FlatPage page, const PagePosition& place) {
   cursor.height = std::max(cursor.y + cursor.height - place.y, height);
   cursor.x = place.xx;
   cursor.y = place.y;
-  if (flat.roll_fed) flat.media_height = std::max(flat.pages.empty() ? 0 : flat.media_height, place.yy);
+  if (flat.roll_fed)
+    flat.media_height = std::max(flat.pages.empty() ? 0 : flat.media_height, place.yy);
   page.position = place;
   page.flat_number = flat.number;
   flat.pages.push_back(std::move(page));

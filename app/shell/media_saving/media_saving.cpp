@@ -95,7 +95,8 @@ void MediaSaving::delete_file(const std::string& name) const {
 bool MediaSaving::describe(const std::string& name, FlatPage& page, OpenFlat& blank) {
   PageBuffer file;
   if (!name.ends_with(kPageEnding) || name.size() >= sizeof page.pgb_name ||
-      name.find('/') != name.npos || file.open(files_.entry(), name, kOpenRead) != DeviceError::none) {
+      name.find('/') != name.npos ||
+      file.open(files_.entry(), name, kOpenRead) != DeviceError::none) {
     return false;
   }
   page = flat_page_of(name, file.page());
@@ -120,7 +121,8 @@ void MediaSaving::LoadMediaSavingState() {
   }
   std::set<std::string> seen;
   std::set<int32_t> numbers;
-  std::erase_if(state_.flats, [&](const OpenFlat& flat) { return !numbers.insert(flat.number).second; });
+  std::erase_if(state_.flats,
+                [&](const OpenFlat& flat) { return !numbers.insert(flat.number).second; });
   for (OpenFlat& flat : state_.flats) {
     for (const FlatPage& stored : std::exchange(flat.pages, {})) {
       FlatPage page;
@@ -168,7 +170,8 @@ void MediaSaving::SaveMediaSavingState() {
 
 bool MediaSaving::set_settings(const MediaSavingSettings& settings) {
   constexpr float kThreeDays = 4320;
-  if (settings.time != state_.settings.time && !(settings.time >= 1 && settings.time <= kThreeDays)) {
+  if (settings.time != state_.settings.time &&
+      !(settings.time >= 1 && settings.time <= kThreeDays)) {
     services_.warn("Time range is 1 minute to 3 days");
     return false;
   }
@@ -272,7 +275,8 @@ void MediaSaving::take_for_output(size_t index) {
 
 bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {
   const std::string name = FwFormat(FormatMode::plain, "%s %d", "Flat", flat.number);
-  if (fwError error; FwCfgWriteText(error, folder_ + name, flat_description(flat)) != FwCfgResult::ok) {
+  if (fwError error;
+      FwCfgWriteText(error, folder_ + name, flat_description(flat)) != FwCfgResult::ok) {
     return false;
   }
   for (const FlatPage& page : flat.pages) delete_file(preview_of(page));

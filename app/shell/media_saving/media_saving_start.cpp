@@ -53,15 +53,15 @@ void hold_page(const std::string& path) {
 }
 
 MediaSavingServices services() {
-  return {
-      .media_of = media_of,
-      .queue_flat = queue_flat,
-      .warn = alert_text,
-      .clock = GuiClock,
-      .hold_page = hold_page,
-      .view_is_open = [] { return operator_side.holds_up_output && operator_side.holds_up_output(); },
-      .saw_job = [](int32_t job) { ReserveJobNumbers(std::min(job, INT32_MAX - 1) + 1); },
-      .changed = [] { ShellChanged(ShellChange::flats); }};
+  return {.media_of = media_of,
+          .queue_flat = queue_flat,
+          .warn = alert_text,
+          .clock = GuiClock,
+          .hold_page = hold_page,
+          .view_is_open =
+              [] { return operator_side.holds_up_output && operator_side.holds_up_output(); },
+          .saw_job = [](int32_t job) { ReserveJobNumbers(std::min(job, INT32_MAX - 1) + 1); },
+          .changed = [] { ShellChanged(ShellChange::flats); }};
 }
 
 void OnMediaSavingFileDone(std::string_view device, const std::string& name) {

@@ -78,7 +78,9 @@ constexpr ConfigKey kFlatKeys[] = {
     RIP_KEY(OpenFlat, group, "/FlatGroup"),
 };
 constexpr FwCfgSubRecord kFlatRecords[] = {
-    {.offset = offsetof(OpenFlat, paper_types), .read = read_paper_types, .write = write_paper_types},
+    {.offset = offsetof(OpenFlat, paper_types),
+     .read = read_paper_types,
+     .write = write_paper_types},
     {offsetof(OpenFlat, cursor), &kCursor},
     {offsetof(OpenFlat, pages), &kPage, &kCfgVector<FlatPage>},
 };
@@ -163,20 +165,20 @@ FwCfgNode media_saving_tree(const MediaSavingState& state) {
 }
 
 std::string flat_description(const OpenFlat& flat) {
-  std::string text = "%!TsnFlatDescription\n" + FwFormat(FormatMode::plain,
-                                                         "/Flats [\n"
-                                                         "  <<\n"
-                                                         "    /Background\n"
-                                                         "    <<\n"
-                                                         "      /Device   (mediaredirect)\n"
-                                                         "      /Filename ()\n"
-                                                         "      /DeletePgb false\n"
-                                                         "      /Width %f\n"
-                                                         "      /Height %f\n"
-                                                         "    >>\n"
-                                                         "    /Slots [\n",
-                                                         double{flat.media_width},
-                                                         double{flat.media_height});
+  std::string text =
+      "%!TsnFlatDescription\n" + FwFormat(FormatMode::plain,
+                                          "/Flats [\n"
+                                          "  <<\n"
+                                          "    /Background\n"
+                                          "    <<\n"
+                                          "      /Device   (mediaredirect)\n"
+                                          "      /Filename ()\n"
+                                          "      /DeletePgb false\n"
+                                          "      /Width %f\n"
+                                          "      /Height %f\n"
+                                          "    >>\n"
+                                          "    /Slots [\n",
+                                          double{flat.media_width}, double{flat.media_height});
   for (const FlatPage& page : flat.pages) text += slot_description(page);
   return text + "  ]\n>>\n]";
 }

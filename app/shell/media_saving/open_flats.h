@@ -17,9 +17,8 @@ enum FlatStrategy : int32_t {
   kByPagePosition = 2,  // the plates of a page lie at the same place on their flats
   kByJob = 3,           // a flat has pages of one job
 };
-constexpr const char* kFlatStrategyNames[] = {"none", "by separation",
-                                              "by separation, page position",
-                                              "by separation, page position, job"};
+constexpr const char* kFlatStrategyNames[] = {
+    "none", "by separation", "by separation, page position", "by separation, page position, job"};
 
 struct PagePosition {
   static constexpr int32_t kNormal = 1, kRotate90 = 2;

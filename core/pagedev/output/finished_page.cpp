@@ -71,7 +71,8 @@ bool redirect_page(device_entry* device, const std::string& painted, const PageD
   }
   if (!rename_page(device, painted, name)) return false;
   remote_notify_page_saved(page, name);
-  if (host_services.page_buffer_redirected) host_services.page_buffer_redirected(device->name, name);
+  if (host_services.page_buffer_redirected)
+    host_services.page_buffer_redirected(device->name, name);
   return true;
 }
 

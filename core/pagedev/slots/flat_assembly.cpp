@@ -24,7 +24,7 @@
 namespace rip {
 namespace {
 
-constexpr int64_t kBandBytes = 128 << 10;      // of a blank sheet
+constexpr int64_t kBandBytes = 128 << 10;            // of a blank sheet
 constexpr double kLargestSheet = 256.0 * (1 << 30);  // in bytes
 
 std::string running_job_name() {
@@ -81,12 +81,14 @@ class FlatAssembly {
     }
     device_entry* device = raster_reader(asked.device);
     if (!device) {
-      return flat_.fail("unable to load raster reader device (" + asked.device + ") for background");
+      return flat_.fail("unable to load raster reader device (" + asked.device +
+                        ") for background");
     }
     if (is_blank() && !(asked.width > 0 && asked.height > 0)) {
       return flat_.fail("background filename is empty string and /Width or /Height is zero");
     }
-    if (is_blank() && request_.slots.empty()) return flat_.fail("background filename not specified");
+    if (is_blank() && request_.slots.empty())
+      return flat_.fail("background filename not specified");
     // A blank sheet is of the kind of its first slot.
     const std::string& name = is_blank() ? request_.slots[0].filename : asked.filename;
     if (!background_.open(device, name)) {
@@ -118,9 +120,9 @@ class FlatAssembly {
     const RasterGeometry& raster = background_.geometry();
     PageHeader& page = flat_.page.header;
     if (x_fed_) std::swap(page.media_width, page.media_height);
-    columns_ = place_background_on(raster.width, asked.width, raster.x_resolution, page.media_width,
-                                   page.left_margin, page.right_margin, asked.margins,
-                                   asked.horizontal);
+    columns_ =
+        place_background_on(raster.width, asked.width, raster.x_resolution, page.media_width,
+                            page.left_margin, page.right_margin, asked.margins, asked.horizontal);
     rows_ = place_background_on(raster.height, asked.height, raster.y_resolution, page.media_height,
                                 page.top_margin, page.bottom_margin, asked.margins, asked.vertical);
     page.band_height = static_cast<int32_t>(raster.band_height);
@@ -222,7 +224,8 @@ class FlatAssembly {
   // For a controller that has kept the bands and now wants them in order.
   bool copy_bands() {
     for (int32_t position = 0; position < flat_.page.header.max_band; ++position) {
-      const auto data = bytes_of(next_buffer(), flat_.sheet.words_in(position % flat_.sheet.bands()));
+      const auto data =
+          bytes_of(next_buffer(), flat_.sheet.words_in(position % flat_.sheet.bands()));
       if (!file_.read_band(position, data) || !file_.write_band(position, data) || !poll()) {
         return false;
       }
@@ -249,7 +252,8 @@ class FlatAssembly {
       if (!slot.paint(band)) return false;
       const bool last_plane = (band.plane + 1) % flat_.sheet.planes_per_band == 0;
       const int64_t next = band.top + band.count;
-      if (last_plane && (next == flat_.sheet.height || !slot.reaches(next, 1))) slot.strip_release();
+      if (last_plane && (next == flat_.sheet.height || !slot.reaches(next, 1)))
+        slot.strip_release();
       return true;
     });
   }

@@ -1,5 +1,5 @@
-// The device that makes flats, mounted as "flatout". A job describes one in the parameter Flat, then
-// opens and closes a file on the device; ErrorString says what has gone wrong.
+// The device that makes flats, mounted as "flatout". A job describes one in the parameter Flat,
+// then opens and closes a file on the device; ErrorString says what has gone wrong.
 #pragma once
 
 #include "core/devices/device.h"

@@ -76,7 +76,8 @@ class KeyReader {
     const device_param* entry = find(key, kRequired, ParamType::real);
     if (!entry) return;
     value = entry->value_type == ParamType::real ? entry->value.real : float(entry->value.integer);
-    if (!std::isfinite(value)) fault(ParamResult::out_of_range, "error setting /" + where(key) + " ");
+    if (!std::isfinite(value))
+      fault(ParamResult::out_of_range, "error setting /" + where(key) + " ");
   }
   template <typename Code, size_t count>
   void keyword(const char* key, Need need, const Keyword<Code> (&known)[count], Code& value) {
@@ -85,7 +86,8 @@ class KeyReader {
     const auto* found = std::ranges::find(known, entry->text(), &Keyword<Code>::text);
     if (found != std::end(known)) return void(value = found->code);
     fault(ParamResult::out_of_range, std::string("value of /") + key + " key (" +
-                                   std::string(entry->text()) + ") in " + place_ + " is invalid");
+                                         std::string(entry->text()) + ") in " + place_ +
+                                         " is invalid");
   }
 
  private:

@@ -1,5 +1,5 @@
-// What a job asks for when it wants a flat: one page put together from a background and the finished
-// pages that lie on it, its slots. Sizes are in points.
+// What a job asks for when it wants a flat: one page put together from a background and the
+// finished pages that lie on it, its slots. Sizes are in points.
 #pragma once
 
 #include <string>

@@ -1,5 +1,5 @@
-// The inner loops of composition. Single bits and whole bytes have loops of their own, which work on
-// sixteen bytes at a time; other formats are rare, and go bit by bit.
+// The inner loops of composition. Single bits and whole bytes have loops of their own, which work
+// on sixteen bytes at a time; other formats are rare, and go bit by bit.
 #include "core/pagedev/slots/row_kernels.h"
 
 #include <algorithm>
@@ -101,8 +101,9 @@ void combine_bits(uint32_t* destination, const uint32_t* source, const RowRun& r
   if (word == last) return combine_word(word, left & right);
   combine_word(word++, left);
   const int64_t wide = (last - word) / kLanes * kLanes;
-  (run.mirrored ? combine_words<operation, true> : combine_words<operation, false>)(
-      destination + word, wide, source, place_for(word));
+  (run.mirrored
+       ? combine_words<operation, true>
+       : combine_words<operation, false>)(destination + word, wide, source, place_for(word));
   for (word += wide; word < last; ++word) combine_word(word, ~0u);
   combine_word(last, right);
 }
@@ -113,7 +114,8 @@ template <RowOperation operation>
 void combine_bytes(uint8_t* to, const uint8_t* from, size_t bytes) {
   if (operation == RowOperation::overwrite) return void(std::memcpy(to, from, bytes));
   size_t i = 0;
-  for (; i + sizeof(Words) <= bytes; i += sizeof(Words)) put<operation>(to + i, load<Words>(from + i));
+  for (; i + sizeof(Words) <= bytes; i += sizeof(Words))
+    put<operation>(to + i, load<Words>(from + i));
   for (; i < bytes; ++i) put<operation>(to + i, from[i]);
 }
 
@@ -219,8 +221,9 @@ void transpose_bits(RowBlock<uint32_t> to, RowBlock<const uint32_t> from, int64_
   for (int64_t x = 0; x < columns;) {
     const bool wide = columns - x >= 32 * kLanes;
     for (int64_t y = 0; y < rows; y += 32) {
-      (wide ? transpose32_bits_msb<Words> : transpose32_bits_msb<uint32_t>)(
-          {to.row(x) + y / 32, to.stride}, {from.row(y) + x / 32, from.stride});
+      (wide ? transpose32_bits_msb<Words>
+            : transpose32_bits_msb<uint32_t>)({to.row(x) + y / 32, to.stride},
+                                              {from.row(y) + x / 32, from.stride});
     }
     x += wide ? 32 * kLanes : 32;
   }
@@ -270,15 +273,17 @@ void transpose_pixels(RowBlock<uint32_t> to, RowBlock<const uint32_t> from, int6
 void row_combine(uint32_t* destination, const uint32_t* source, const RowRun& run,
                  RowOperation operation, PixelFormat format) {
   if (run.count <= 0) return;
-  (operation == RowOperation::add ? combine<RowOperation::add> : combine<RowOperation::overwrite>)(
-      destination, source, run, format);
+  (operation == RowOperation::add
+       ? combine<RowOperation::add>
+       : combine<RowOperation::overwrite>)(destination, source, run, format);
 }
 
 void row_clear(uint32_t* row, int64_t first, int64_t count, PixelFormat format, bool light) {
   if (count <= 0) return;
   const int64_t from = first * format.bits(), to = (first + count) * format.bits();
   if (const size_t pixel = whole_bytes(format)) {
-    std::memset(reinterpret_cast<uint8_t*>(row) + from / 8, light ? 0xFF : 0, size_t(count) * pixel);
+    std::memset(reinterpret_cast<uint8_t*>(row) + from / 8, light ? 0xFF : 0,
+                size_t(count) * pixel);
   } else if (format.bits_per_component == 1 && !light) {
     change_bits<ClearBits>(row, int32_t(from), int32_t(to - 1));
   } else {

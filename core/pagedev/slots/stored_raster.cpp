@@ -28,18 +28,18 @@ bool raster_geometry_from_header(const PageHeader& page, RasterGeometry& geometr
   const int32_t style = page.num_channels == 1 ? 1 : page.interleaving_style;
   auto channels_in = [&](int32_t way) { return style == way ? page.num_channels : 1; };
   const bool rgb = std::string_view(page.colorant_family) == "DeviceRGB";
-  geometry = {
-      .width = page.image_width,
-      .height = page.image_height,
-      .band_height = std::min(page.band_height, page.image_height),
-      .row_words = size_t(page.bytes_in_line / 4),
-      .format = {page.raster_depth, channels_in(2)},
-      .interleaving = style,
-      .planes_per_band = channels_in(3),
-      .frames = channels_in(4),
-      .x_resolution = page.x_resolution + double{page.x_res_frac},
-      .y_resolution = page.y_resolution + double{page.y_res_frac},
-      .light = page.raster_depth > 1 && page.num_channels == 3 && (style == 2 || (style == 3 && rgb))};
+  geometry = {.width = page.image_width,
+              .height = page.image_height,
+              .band_height = std::min(page.band_height, page.image_height),
+              .row_words = size_t(page.bytes_in_line / 4),
+              .format = {page.raster_depth, channels_in(2)},
+              .interleaving = style,
+              .planes_per_band = channels_in(3),
+              .frames = channels_in(4),
+              .x_resolution = page.x_resolution + double{page.x_res_frac},
+              .y_resolution = page.y_resolution + double{page.y_res_frac},
+              .light = page.raster_depth > 1 && page.num_channels == 3 &&
+                       (style == 2 || (style == 3 && rgb))};
   return (page.num_channels == 1 || within(style, 2, 4)) &&
          geometry.format.words(geometry.width) <= geometry.row_words &&
          geometry.row_words <= INT32_MAX / 32 && geometry.words_in(0) <= INT32_MAX / 4 &&

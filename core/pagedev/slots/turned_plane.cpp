@@ -55,7 +55,8 @@ PageDescription TurnedPlane::tile_page_description() const {
 }
 
 bool TurnedPlane::open_tile_file(device_entry* device, const std::string& name) {
-  const bool countable = rounded_up(columns_, side_) / side_ * rounded_up(rows_, side_) <= INT32_MAX;
+  const bool countable =
+      rounded_up(columns_, side_) / side_ * rounded_up(rows_, side_) <= INT32_MAX;
   return countable && file_.open(device, name, kOpenBoth | kOpenCreate | kOpenTruncate) &&
          file_.describe(tile_page_description(), 1.0);
 }

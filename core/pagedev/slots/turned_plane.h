@@ -1,8 +1,8 @@
 // One plane of a page whose columns are wanted as rows.
 //
-// Each such row needs a pixel of every row of the page, so the page is read once, a chunk of rows at
-// a time, and transposed in square tiles. A small plane stays in memory. The tiles of a large one
-// go into a page buffer of their own, each as a band, and come back a row of tiles at a time.
+// Each such row needs a pixel of every row of the page, so the page is read once, a chunk of rows
+// at a time, and transposed in square tiles. A small plane stays in memory. The tiles of a large
+// one go into a page buffer of their own, each as a band, and come back a row of tiles at a time.
 #pragma once
 
 #include <string>
