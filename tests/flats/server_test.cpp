@@ -116,5 +116,21 @@ TEST(MediaSavingServer, APageThatIsTooLargeIsHeldWhole) {
   EXPECT_THAT(server.dv.read("PageBuffers/00000000.PGB"), HasSubstr("/ImageWidth 216"));
 }
 
+TEST(Trimming, LeavesOutBarePaperOnly) {
+  const std::string kBar = " 0 1300 72 30 rectfill showpage";
+  for (const char* buffering : {"(Multiple)", "(Single)", "(Single \\(if required\\))"}) {
+    Server server;
+    server.set("ConfigureRIP", std::string("/PageBuffering ") + buffering);
+    server.set(Server::kProof, "/TrimPage true /PageSize [1 40] /HWResolution [2400 72]");
+    server.drop("bare", kBar);
+    server.drop("tinted", "<< /EraseColor { .5 setgray } >> setpagedevice erasepage" + kBar);
+    server.run();
+    const TiffFile bare(server.dv / "Output/Proof/1. bare00.TIF");
+    EXPECT_LT(bare.value(257), 2000u) << buffering;
+    EXPECT_EQ(std::ranges::count(bare.data(), bare.value(262) == 0 ? 255 : 0), 31 * 2400) << buffering;
+    EXPECT_EQ(TiffFile(server.dv / "Output/Proof/1. tinted00.TIF").value(257), 2880u) << buffering;
+  }
+}
+
 }  // namespace
 }  // namespace rip

@@ -315,6 +315,14 @@ int32_t page_seek(device_entry* /*device*/, int32_t /*handle*/, int64_t* positio
   return Output::accept(1);
 }
 
+// The device has been told of a page without these bands.
+bool band_is_trimmed() {
+  const PageHeader& header = page->painted;
+  const int32_t frames = header.interleaving_style == 4 ? std::max(header.num_channels, 1) : 1;
+  const int32_t band = page->band % std::max(header.max_band / frames, 1);
+  return header.trim_the_page && (band < header.trim_start || band > header.trim_end);
+}
+
 int32_t band_to_device(std::span<const uint8_t> data) {
   int pending;
   if (std::exchange(page->device_waits, false)) {
@@ -358,7 +366,7 @@ int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* 
   if (page->way == Way::to_disk && !page->file.write(page->band, data)) {
     return Output::refuse(page->file.error());
   }
-  if (page->way == Way::to_device && band_to_device(data) < 0) return -1;
+  if (page->way == Way::to_device && !band_is_trimmed() && band_to_device(data) < 0) return -1;
   settings.current_band = page->band++;
   settings.bands_copied = ++page->bands_written;
   page->dial.show(page->band);

@@ -19,6 +19,7 @@
 #include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/output/page_trim.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/band_painter.h"
 #include "core/render/sheet_rows.h"
@@ -374,7 +375,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
-  if (!report_uncalibrated_screens() || !announce_raster_again(plates) ||
+  if (!report_uncalibrated_screens() || !announce_raster_again(plates) || !announce_trim(plates) ||
       !page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||

@@ -1,6 +1,4 @@
 // The operator with which a page procedure sends the page on its way.
-#include <algorithm>
-
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/vignettes/vignette.h"
@@ -8,7 +6,6 @@
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
-#include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/output/plate_choice.h"
@@ -19,20 +16,8 @@ namespace rip {
 
 namespace {
 
-// The lines from the first band with marks to the last one, for devices that trim their pages.
-bool announce_trim() {
-  const pixel_box& marked = dl_page.marked;
-  int32_t lines = std::max(page_raster.lines, 1), start = 0, end = page_raster.height - 1;
-  if (marked.y1 <= marked.y2) {
-    start = std::max(marked.y1, 0) / lines * lines;
-    end = std::min(end, (marked.y2 / lines + 1) * lines - 1);
-  }
-  return page_output_set_boolean("TrimPage", page_device.trim_page) &&
-         page_output_set("TrimStart", start) && page_output_set("TrimEnd", end);
-}
-
 bool render_copy(const PagePlates& plates, bool last) {
-  return page_output_set("PageNumber", next_page_number()) && announce_trim() &&
+  return page_output_set("PageNumber", next_page_number()) &&
          page_output_set("JobNumber", page_job_number()) &&
          render_page(plates, last ? PageRender::last : PageRender::copy);
 }
