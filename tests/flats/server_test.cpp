@@ -127,7 +127,8 @@ TEST(Trimming, LeavesOutBarePaperOnly) {
     server.run();
     const TiffFile bare(server.dv / "Output/Proof/1. bare00.TIF");
     EXPECT_LT(bare.value(257), 2000u) << buffering;
-    EXPECT_EQ(std::ranges::count(bare.data(), bare.value(262) == 0 ? 255 : 0), 31 * 2400) << buffering;
+    EXPECT_EQ(std::ranges::count(bare.data(), bare.value(262) == 0 ? 255 : 0), 31 * 2400)
+        << buffering;
     EXPECT_EQ(TiffFile(server.dv / "Output/Proof/1. tinted00.TIF").value(257), 2880u) << buffering;
   }
 }

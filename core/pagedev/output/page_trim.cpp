@@ -29,9 +29,9 @@ bool erases_with_ink(const dl_band& band) {
 }  // namespace
 
 bool announce_trim(const PagePlates& plates) {
-  erased_with_ink = (erased_with_ink && dl_page_is_rendered_in_parts()) ||
-                    std::ranges::any_of(std::span(dl_page.bands, size_t(dl_page.band_count)),
-                                        erases_with_ink);
+  erased_with_ink =
+      (erased_with_ink && dl_page_is_rendered_in_parts()) ||
+      std::ranges::any_of(std::span(dl_page.bands, size_t(dl_page.band_count)), erases_with_ink);
   // On a sheet each colorant lies somewhere else.
   const bool whole = erased_with_ink || std::ranges::any_of(plates.plates, &Plate::sheet);
   const pixel_box& marked = dl_page.marked;
