@@ -3,8 +3,11 @@
 #include "app/managers/calibration_groups.h"
 #include "app/shell/jobs/calibration_jobs.h"
 #include "calibration/calibration_import.h"
+#include "calibration/import_file.h"
+#include "calibration/services.h"
 #include "framework/resource_paths.h"
 #include "tests/calibration/shop.h"
+#include "tests/calmeter/calmeter_folder.h"
 
 namespace rip {
 namespace {
@@ -145,6 +148,44 @@ TEST_F(Loop, DotAreasMakeTintsTrueAndASecondRoundFollowsTheDrift) {
         [&] { queue(CalibrationJobKind::uncalibrated); },
         [&] { EXPECT_NEAR(take_plates().at(0).at(30, 290), 0.5, 0.003); },
         [&] { EXPECT_THAT(server_.files("tmp"), ElementsAre()); }});
+}
+
+TEST_F(Loop, TheMeasuringToolClosesTheRound) {
+  const CalmeterFolder tool;
+  // Each ink is read from its TIFF, and imported, by itself.
+  auto measure_and = [&](const char* pending, const std::function<void(size_t ink)>& then) {
+    const auto target = caltarget_read(std::string("%os%caldata/trgetmap/") + pending);
+    for (size_t ink = 0; ink < kInks; ++ink) {
+      const std::string mark = std::string("(") + "CMYK"[ink] + ")";
+      const std::vector<std::string> plates = server_.files("Output/Plates", ".TIF");
+      const auto plate = std::ranges::find_if(
+          plates, [&](const std::string& name) { return name.find(mark) != name.npos; });
+      ASSERT_NE(plate, plates.end());
+      tool.lay_on_instrument(*target, ink, server_.dv / ("Output/Plates/" + *plate));
+      ASSERT_EQ(tool.run({"-n", pending, "-c", std::to_string(ink + 1), "-r", "Plus Dot"}), 0);
+      then(ink);
+    }
+    take_plates();
+  };
+  auto expect_aims = [&](size_t) {
+    const auto read = parse_import_file(server_.dv.read(kImportFile), {"TIFF", "Linear", "CMYK 21 steps"});
+    ASSERT_TRUE(read && read->at(0).readings.size() == 21);
+    for (const auto& [patch, area] : read->at(0).readings) EXPECT_NEAR(area, std::stoi(patch.substr(1)), 1);
+  };
+  work({[&] {
+          calibration_services.confirm = [](std::string_view question) {
+            ADD_FAILURE() << question;
+            return false;
+          };
+          use_contone_plates();
+          queue(CalibrationJobKind::uncalibrated);
+        },
+        [&] {
+          measure_and("Target1", [&](size_t) { edit(device_, "Set", CalsetEditMode::uncalibrated, import); });
+          print_through_set();
+        },
+        [&] { take_plates(), queue(CalibrationJobKind::calibrated); },
+        [&] { measure_and("Target2", expect_aims); }});
 }
 
 TEST_F(Loop, DensitiesDoSoTooAlsoForASpotColour) {

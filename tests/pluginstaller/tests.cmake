@@ -1,0 +1,2 @@
+target_link_libraries(test_pluginstaller PRIVATE pluginstaller_parts gui_driver)
+add_dependencies(test_pluginstaller pluginstaller ripserver)
