@@ -168,9 +168,11 @@ TEST_F(Loop, TheMeasuringToolClosesTheRound) {
     take_plates();
   };
   auto expect_aims = [&](size_t) {
-    const auto read = parse_import_file(server_.dv.read(kImportFile), {"TIFF", "Linear", "CMYK 21 steps"});
+    const auto read =
+        parse_import_file(server_.dv.read(kImportFile), {"TIFF", "Linear", "CMYK 21 steps"});
     ASSERT_TRUE(read && read->at(0).readings.size() == 21);
-    for (const auto& [patch, area] : read->at(0).readings) EXPECT_NEAR(area, std::stoi(patch.substr(1)), 1);
+    for (const auto& [patch, area] : read->at(0).readings)
+      EXPECT_NEAR(area, std::stoi(patch.substr(1)), 1);
   };
   work({[&] {
           calibration_services.confirm = [](std::string_view question) {
@@ -181,7 +183,8 @@ TEST_F(Loop, TheMeasuringToolClosesTheRound) {
           queue(CalibrationJobKind::uncalibrated);
         },
         [&] {
-          measure_and("Target1", [&](size_t) { edit(device_, "Set", CalsetEditMode::uncalibrated, import); });
+          measure_and("Target1",
+                      [&](size_t) { edit(device_, "Set", CalsetEditMode::uncalibrated, import); });
           print_through_set();
         },
         [&] { take_plates(), queue(CalibrationJobKind::calibrated); },

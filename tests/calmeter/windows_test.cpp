@@ -14,7 +14,8 @@ class CalmeterWindows : public GuiTest {
  protected:
   CalmeterWindows() {
     namespace fs = std::filesystem;
-    for (const char* name : {"caldata/trgetpnd", "caldata/trgetmap"}) fs::create_directories(tool / name);
+    for (const char* name : {"caldata/trgetpnd", "caldata/trgetmap"})
+      fs::create_directories(tool / name);
     fs::copy(PROJECT_ROOT "/resources/dv/Config/Targets/DeviceRGB", tool / "caldata/trgetmap/T");
     for (const char* name : {"caldata/trgetpnd/Target9", "caldata/trgetpnd/Target10"}) {
       tool.write(name,
@@ -46,7 +47,8 @@ class CalmeterWindows : public GuiTest {
   }
   static void look(Driver& op) {
     EXPECT_THAT(op.flaws(), IsEmpty()) << op.title();
-    if (const char* folder = getenv("PICTURES_IN")) op.save_picture(folder + ("/" + op.title()) + ".png");
+    if (const char* folder = getenv("PICTURES_IN"))
+      op.save_picture(folder + ("/" + op.title()) + ".png");
   }
   static void begin_reading(Driver& op) {
     op.choose_menu({"File", "Read Target"});

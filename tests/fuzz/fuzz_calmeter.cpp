@@ -19,7 +19,8 @@ struct Nobody final : Operator {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string_view text(reinterpret_cast<const char*>(data), size);
-  const InstrumentRecord instrument = {"Meter", {}, {"Visual", "Cyan", "Magenta", "Yellow", "Fifth"}, nullptr};
+  const InstrumentRecord instrument = {
+      "Meter", {}, {"Visual", "Cyan", "Magenta", "Yellow", "Fifth"}, nullptr};
   MeasurementSystems systems;
   static_cast<void>(systems.read(text));
   const auto pending = parse_pending_info(text);
@@ -28,14 +29,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   std::vector<Strip> strips;
   std::vector<ColorantEntry> colorants;
   if (!pending || !target || !target_strips(*target, *pending, strips, nobody) ||
-      !colorant_entries(*target, strips, *pending, {instrument, systems, "Plus Dot"}, colorants, nobody)) {
+      !colorant_entries(*target, strips, *pending, {instrument, systems, "Plus Dot"}, colorants,
+                        nobody)) {
     return 0;
   }
   strip_set_of(*target, strips);
   std::vector<MeasuredStrip> measured;
   for (const ColorantEntry& colorant : colorants) {
     const Strip& strip = strips[colorant.strip];
-    const MeasurementType type = systems.measurement_type_for(colorant.measurement().system, "Meter");
+    const MeasurementType type =
+        systems.measurement_type_for(colorant.measurement().system, "Meter");
     measured.push_back({colorant, type, strip.first, std::vector<InstrumentReading>(strip.count)});
     measured.back().readings[0] = {{2, 2, 2, 2}, 1, 0};
   }

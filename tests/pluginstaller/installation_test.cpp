@@ -12,10 +12,12 @@ namespace {
 class Installer : public testing::Test {
  protected:
   Installer() {
-    for (const char* name : {"pack/.manifest", "pack/.rsrc", "pack/tree/deep", "one/Inputs", "two"}) {
+    for (const char* name :
+         {"pack/.manifest", "pack/.rsrc", "pack/tree/deep", "one/Inputs", "two"}) {
       fs::create_directories(folder / name);
     }
-    for (const char* name : {"pack/a.i32", "pack/.rsrc/a.i32", "pack/tree/deep/b", "one/Inputs/a.i32"}) {
+    for (const char* name :
+         {"pack/a.i32", "pack/.rsrc/a.i32", "pack/tree/deep/b", "one/Inputs/a.i32"}) {
       folder.write(name, name);
     }
     folder.write("pack/.manifest/dv_plug.txt", "one\r\nRIP\r\n\r\nRIP\r\ntwo/\nRIP\none/\nRIP\n");
@@ -48,8 +50,9 @@ TEST_F(Installer, ABadSourceIsReportedAndTheNextCopied) {
   for (const char* pair : {"pack/none\nInputs\n", "pack/a.i32\nInputs/../..\n", "pack/..\nInputs\n",
                            "one\nInputs\n", "pack/tree\nLoop\n"}) {
     fs::remove(folder / "two/Last/b");
-    EXPECT_THAT(install(pair + std::string("pack/tree/deep/b\nLast\n")),
-                testing::AllOf(testing::StartsWith("pluginstaller: Error: "), HasSubstr("(failed)")))
+    EXPECT_THAT(
+        install(pair + std::string("pack/tree/deep/b\nLast\n")),
+        testing::AllOf(testing::StartsWith("pluginstaller: Error: "), HasSubstr("(failed)")))
         << pair;
     EXPECT_EQ(folder.read("two/Last/b"), "pack/tree/deep/b") << pair;
   }
@@ -97,7 +100,8 @@ TEST_F(Installer, AnOutputPluginPrintsAndARunningRipIsNotHarmed) {
 using InstallerWindows = GuiTest;
 
 TEST_F(InstallerWindows, AsksUntilItHasARipAndRemembersIt) {
-  for (const char* name : {"pack", "bare/DV", "rip/DV/Inputs"}) fs::create_directories(folder / name);
+  for (const char* name : {"pack", "bare/DV", "rip/DV/Inputs"})
+    fs::create_directories(folder / name);
   folder.write("pack/a", "new");
   folder.write("list", folder / "pack\n" + folder / "pack/a\nInputs\n");
   bool whole = true;

@@ -87,7 +87,8 @@ class TargetMeasurement {
     for (size_t i = 0; i < count; ++i) {
       op_.show_progress(FwFormat(FormatMode::translate, "%s, patch %d of %d", strip.colorant.name,
                                  int32_t(i + 1), int32_t(count)));
-      const Outcome outcome = read_patch(target_.patch_names[strip.first_patch + i], strip.readings[i]);
+      const Outcome outcome =
+          read_patch(target_.patch_names[strip.first_patch + i], strip.readings[i]);
       if (outcome != Outcome::read) return outcome;
     }
     return Outcome::read;
@@ -95,9 +96,10 @@ class TargetMeasurement {
 
   bool measure_strip(MeasuredStrip& strip) {
     op_.show_progress(strip.colorant.name);
-    const std::string ready = FwFormat(
-        FormatMode::translate, "Target: %s;\n'%s' strip [%d] may now be measured.\nConfirm to proceed.",
-        target_.name, strip.colorant.name, int32_t(strip.colorant.strip + 1));
+    const std::string ready =
+        FwFormat(FormatMode::translate,
+                 "Target: %s;\n'%s' strip [%d] may now be measured.\nConfirm to proceed.",
+                 target_.name, strip.colorant.name, int32_t(strip.colorant.strip + 1));
     if (!tool_.instruments.strip_begin(*set_) || !op_.confirm(ready, true)) return false;
     Outcome outcome = strip_read(strip);
     while (outcome == Outcome::failed &&
@@ -119,7 +121,8 @@ std::optional<PendingInfo> choose_pending(const std::string& caldata, Operator& 
   std::vector<std::string> names;
   const auto name = list_pending(caldata, names, op) ? op.choose_pending(names) : std::nullopt;
   if (!name) return {};
-  const auto text = is_plain_file_name(*name) ? text_of(caldata + "trgetpnd/" + *name) : std::nullopt;
+  const auto text =
+      is_plain_file_name(*name) ? text_of(caldata + "trgetpnd/" + *name) : std::nullopt;
   std::optional<PendingInfo> pending = text ? parse_pending_info(*text) : std::nullopt;
   if (!pending) op.fail(Failure::pending_file, "Error opening pending info file");
   return pending;
@@ -143,7 +146,8 @@ bool Calmeter::read_target_command() {
   if (!pending) return false;
   const std::optional<caltarget> target = load_target(caldata, pending->mapped_target_name, op);
   std::vector<MeasuredStrip> measured;
-  if (!target || !TargetMeasurement(*this, *target, *pending).measure_target(measured)) return false;
+  if (!target || !TargetMeasurement(*this, *target, *pending).measure_target(measured))
+    return false;
   const std::optional<std::string> name = op.choose_output_file();
   if (!name) return false;
   const std::string path = caldata + (name->empty() ? "import" : *name);

@@ -80,7 +80,8 @@ class CommandLine final : public Operator {
       return refuse(Failure::colorant);
     }
     if (all_needed) return true;
-    for (ColorantEntry& colorant : colorants) colorant.selected = &colorant == &colorants[number - 1];
+    for (ColorantEntry& colorant : colorants)
+      colorant.selected = &colorant == &colorants[number - 1];
     return !has('r') || choose_system(colorants[number - 1], switches_['r']) ||
            refuse(Failure::colorant);
   }

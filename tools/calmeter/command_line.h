@@ -1,4 +1,5 @@
-// The tool without windows and without a word: switches say what to do, and the exit code how it went.
+// The tool without windows and without a word: switches say what to do, and the exit code how it
+// went.
 #pragma once
 
 #include <span>

@@ -56,8 +56,8 @@ bool put_readings(std::string& text, const caltarget& target, const MeasuredStri
 }
 
 std::string simple_header(const caltarget& target) {
-  std::string text = "# Linearization Data for target `" + target.name + "'\n# Colour Space " +
-                     target.channels[0];
+  std::string text =
+      "# Linearization Data for target `" + target.name + "'\n# Colour Space " + target.channels[0];
   for (const std::string& channel : target.channels) text += ", " + channel;
   return text + '\n';
 }

@@ -33,9 +33,10 @@ std::optional<PendingInfo> parse_pending_info(std::string_view text) {
     return {};
   }
   if (info.calmeter_type == PendingInfo::kSimple) return info;
-  const bool whole = info.calmeter_type == PendingInfo::kWithSystems && get("Device", info.device) &&
-                     get("Profile", info.profile) && get("ColorSpace", info.colorants) &&
-                     !info.colorants.empty() && get("MeasurementSystems", info.systems) &&
+  const bool whole = info.calmeter_type == PendingInfo::kWithSystems &&
+                     get("Device", info.device) && get("Profile", info.profile) &&
+                     get("ColorSpace", info.colorants) && !info.colorants.empty() &&
+                     get("MeasurementSystems", info.systems) &&
                      get("DefaultMeasurementSystem", info.default_system) &&
                      get("MeasurementFilters", info.filters);
   return whole ? std::optional(std::move(info)) : std::nullopt;

@@ -34,7 +34,8 @@ std::optional<size_t> strip_of(const caltarget& target, const std::vector<Strip>
 void offer(ColorantEntry& entry, const std::string& system, const std::string& filter,
            const MeasuringMeans& means) {
   const InstrumentRecord& instrument = means.instrument;
-  if (means.systems.measurement_type_for(system, instrument.name) == MeasurementType::unknown) return;
+  if (means.systems.measurement_type_for(system, instrument.name) == MeasurementType::unknown)
+    return;
   for (size_t i = 0; i < std::min(instrument.filters.size(), kComponents); ++i) {
     if (filter == "Default" || filter == instrument.filters[i]) {
       entry.offered.push_back({instrument.filters[i], system, i});
@@ -84,10 +85,12 @@ bool target_strips(const caltarget& target, const PendingInfo& pending, std::vec
   const std::vector<float>& across = upright ? target.patch_origin_x : target.patch_origin_y;
   const std::vector<float>& along = upright ? target.patch_origin_y : target.patch_origin_x;
   for (size_t i = 0; i < across.size(); ++i) {
-    if (i == 0 || (across[i] != across[i - 1] && target.channels.size() > 1)) strips.push_back({i, 0});
+    if (i == 0 || (across[i] != across[i - 1] && target.channels.size() > 1))
+      strips.push_back({i, 0});
     ++strips.back().count;
   }
-  for (Strip& strip : strips) strip.gap = gap_of(std::span(along).subspan(strip.first, strip.count));
+  for (Strip& strip : strips)
+    strip.gap = gap_of(std::span(along).subspan(strip.first, strip.count));
   return (!strips.empty() && strips.size() <= InstrumentStripSet::kMostStrips) ||
          op.fail(Failure::target, "Bad target");
 }

@@ -23,7 +23,8 @@ constexpr const char* kReadTarget = "R,C-R,Read Target";
 constexpr const char* kAbortTarget = "A,C-.,Abort Target";
 
 std::string text_of(const Measurement& measurement) {
-  return FwFormat(FormatMode::plain, "%s %s", measurement.filter.c_str(), measurement.system.c_str());
+  return FwFormat(FormatMode::plain, "%s %s", measurement.filter.c_str(),
+                  measurement.system.c_str());
 }
 
 // What is set stays among the choices, also when nobody offers it any more.
@@ -50,33 +51,36 @@ bool run_colorants_dialog(std::vector<ColorantEntry>& colorants, bool all_needed
   FxControlItem& list = dialog["colorants"];
   size_t row = 0;
   list.rows = {.count = [&] { return int(colorants.size()); },
-               .cell = [&](int index, int column) {
-                 const ColorantEntry& entry = colorants[size_t(index)];
-                 if (column == 0) return entry.name;
-                 return entry.selected ? text_of(entry.measurement()) : "(not measured)";
-               }};
+               .cell =
+                   [&](int index, int column) {
+                     const ColorantEntry& entry = colorants[size_t(index)];
+                     if (column == 0) return entry.name;
+                     return entry.selected ? text_of(entry.measurement()) : "(not measured)";
+                   }};
   FxListSelect(list, {0});
   list.on_change = [&](const FxControlEvent&) {
     if (FxListSelectedRow(list) >= 0) row = size_t(FxListSelectedRow(list));
     FxControlListChanged(dialog["measurement"]);
   };
-  dialog["measure"].field = {.type = FxType::truth,
-                             .get = [&] { return colorants[row].selected; },
-                             .set = [&](const FxValue& on) { colorants[row].selected = std::get<bool>(on); }};
-  dialog["measurement"].field = {
-      .type = FxType::integer,
-      .get = [&] { return int32_t(colorants[row].chosen); },
-      .set = [&](const FxValue& chosen) {
-        colorants[row].chosen = std::min(size_t(std::get<int32_t>(chosen)), colorants[row].offered.size() - 1);
-      }};
+  dialog["measure"].field = {
+      .type = FxType::truth,
+      .get = [&] { return colorants[row].selected; },
+      .set = [&](const FxValue& on) { colorants[row].selected = std::get<bool>(on); }};
+  dialog["measurement"].field = {.type = FxType::integer,
+                                 .get = [&] { return int32_t(colorants[row].chosen); },
+                                 .set =
+                                     [&](const FxValue& chosen) {
+                                       colorants[row].chosen =
+                                           std::min(size_t(std::get<int32_t>(chosen)),
+                                                    colorants[row].offered.size() - 1);
+                                     }};
   dialog["measurement"].choices = [&] {
     Texts texts;
     for (const Measurement& one : colorants[row].offered) texts.push_back(text_of(one));
     return texts;
   };
-  dialog["measure"].on_change = dialog["measurement"].on_change = [&](const FxControlEvent&) {
-    FxControlListChanged(list);
-  };
+  dialog["measure"].on_change =
+      dialog["measurement"].on_change = [&](const FxControlEvent&) { FxControlListChanged(list); };
   dialog.on_update = [&] {
     const bool has_row = FxListSelectedRow(list) >= 0;
     FxControlEnable(dialog["measure"], has_row && !all_needed);
@@ -196,11 +200,13 @@ class MainWindow final : public Operator {
     dialog["/MeasuringInstrument"].choices = choices_with(instruments, edited.instrument);
     dialog["/CommsChannel"].choices =
         choices_with({std::begin(kChannels), std::end(kChannels)}, edited.channel);
-    dialog["/MeasurementType"].choices = choices_with(measurement_type_names(), edited.measurement_type);
+    dialog["/MeasurementType"].choices =
+        choices_with(measurement_type_names(), edited.measurement_type);
     dialog["/Media"].choices = choices_with({std::begin(kMedia), std::end(kMedia)}, edited.media);
     dialog.on_ok = [&] { return write_configuration(tool_.configuration_path(), edited, *this); };
     if (!run_dialog(dialog)) return;
-    if (!(edited.instrument == tool_.configuration.instrument)) tool_.instruments.instrument_close();
+    if (!(edited.instrument == tool_.configuration.instrument))
+      tool_.instruments.instrument_close();
     tool_.configuration = edited;
     FxDialogRefresh(window_);
   }

@@ -73,7 +73,8 @@ class Installation {
   std::vector<std::string> known_rips() {
     const std::string manifest = list_.folder + ".manifest/", path = manifest + "dv_plug.txt";
     std::string text;
-    if (fwError error; FwCfgReadText(error, path, text) == FwCfgResult::ok) return parse_rip_list(text);
+    if (fwError error; FwCfgReadText(error, path, text) == FwCfgResult::ok)
+      return parse_rip_list(text);
     const std::string chosen = find_rip_folder();
     if (chosen.empty()) return {};
     // A package that can't be written to is installed all the same, and asks again the next time.

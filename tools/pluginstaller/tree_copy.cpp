@@ -64,7 +64,8 @@ class TreeCopy {
            report(destination);
   }
 
-  bool copy_folder(const std::string& source, const std::string& destination, const FileInfo& info) {
+  bool copy_folder(const std::string& source, const std::string& destination,
+                   const FileInfo& info) {
     auto is_this = [&](const FileInfo& other) { return is_same(other, info); };
     if (lies_in(destination, info) || std::ranges::any_of(entered_, is_this)) {
       return FwErrorSet(error_, fwErrorInUse, "Folder", source);
