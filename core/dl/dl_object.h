@@ -12,6 +12,8 @@
 
 namespace rip {
 
+struct dl_shape_description;
+
 // One step of a clip. Equal ones are one record, so whole clips are compared by address.
 struct dl_clip_element {
   pixel_box box;                  // of this clip and all below it
@@ -20,6 +22,7 @@ struct dl_clip_element {
   FillFlags rule;
   bool outside;           // the shape's area is taken away
   dl_clip_element* next;  // in its hash chain
+  const dl_shape_description* description = nullptr;  // of a simple shape, while recombining
 
   // The newest shape of the whole clip, null when it is a box.
   const dl_clip_element* shapes() const { return shape ? this : parent; }

@@ -53,12 +53,19 @@ struct dl_member_list {
 
 struct shading_info;
 
+struct vignette_area {
+  edge_list* edges;  // null: there is none, or nothing of it lies within the clip
+  FillFlags rule;
+};
+
 // All that a shading paints, or the fills of a blend. Its colour names the colorants; the levels
 // there mean nothing.
 struct dl_group : dl_object {
   dl_member_list members;
   shading_info* info;        // null unless it was recorded for recombination
   vignette_traits vignette;  // without a step for a shading
+  // Around all members of a vignette, to be seen under the group's clip.
+  vignette_area outline_trap;
 };
 
 }  // namespace rip

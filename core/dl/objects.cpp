@@ -109,7 +109,10 @@ void dl_object_free(dl_object* object) {
   if (object->kind == DlKind::stencil || object->kind == DlKind::image) {
     image_dl_record_free(static_cast<dl_image*>(object)->record);
   }
-  if (object->kind == DlKind::group) dl_members_free(static_cast<dl_group*>(object)->members);
+  if (object->kind == DlKind::group) {
+    dl_members_free(static_cast<dl_group*>(object)->members);
+    dl_fill_shape_free(static_cast<dl_group*>(object)->outline_trap.edges);
+  }
   if (object->kind == DlKind::shfill) {
     for (shfill_corner& corner : static_cast<shfill_record*>(object)->corners)
       dl_color_unref(corner.color);

@@ -8,6 +8,7 @@
 #include "core/fonts/composite/composite_text.h"
 #include "core/fonts/fonts.h"
 #include "core/fonts/render_char.h"
+#include "core/geometry/vectors.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
@@ -69,10 +70,6 @@ bool device_to_user(ps_point device, ps_point& user) {
   if (std::fabs(user.x) < 1e-5) user.x = 0;
   if (std::fabs(user.y) < 1e-5) user.y = 0;
   return true;
-}
-
-ps_point operator+(ps_point a, ps_point b) {
-  return {a.x + b.x, a.y + b.y};
 }
 
 // The device stays prepared from one character to the next; shows nest.

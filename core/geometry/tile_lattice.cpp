@@ -4,13 +4,11 @@
 #include <cmath>
 #include <utility>
 
+#include "core/geometry/vectors.h"
+
 namespace rip {
 
 namespace {
-
-double cross(ps_point a, ps_point b) {
-  return a.x * b.y - a.y * b.x;
-}
 
 struct WholeStep {
   int64_t x, y;

@@ -33,14 +33,15 @@ class VignettesTest : public PlatesTest {
     return std::to_string(system_stats.Vignettes) + "/" + std::to_string(system_stats.DLObjects);
   }
 
-  vignette_traits traits_of(const std::string& marks) {
+  const dl_group& vignette_of(const std::string& marks) {
     run("<< /PageSize [96 96] >> setpagedevice matrix setmatrix " + detecting(marks));
     EXPECT_TRUE(end_vignette_run());
     const dl_object& object = *dl_page.bands[0].tail->object;
     EXPECT_EQ(object.kind, DlKind::group) << marks;
-    return object.kind == DlKind::group ? static_cast<const dl_group&>(object).vignette
-                                        : vignette_traits{};
+    static const dl_group kNone = {};
+    return object.kind == DlKind::group ? static_cast<const dl_group&>(object) : kNone;
   }
+  vignette_traits traits_of(const std::string& marks) { return vignette_of(marks).vignette; }
 };
 
 TEST_F(VignettesTest, runsBecomeOneObject) {
@@ -126,6 +127,34 @@ TEST_F(VignettesTest, membersDoNotAddTheirInkToEachOther) {
                              "0 0 .4 0 setcmykcolor 0 0 90 90 rectfill true setoverprint "
                              "9 { /Gold 1 i 10 div sub ink radius circle fill } steps"));
   EXPECT_EQ(inks_at(48, 48), (std::vector{51, 25, 102, 0}));
+}
+
+TEST_F(VignettesTest, theOutlineCoversWhatTheMembersPaint) {
+  const std::pair<const char*, int> kBlendsAndPixelsOff[] = {
+      {"12 { strip } steps", 0},
+      {"12 { 60 i 4 mul sub 10 4 50 rectfill } steps", 0},
+      {"12 { 10 60 i 4 mul sub 50 -6 rectfill } steps", 0},
+      {"20 0 translate 20 rotate 12 { strip } steps", 30},
+      {"2 setlinecap 4 setlinewidth 12 { i 4 mul 10 add 10 moveto 0 50 rlineto stroke } steps", 0},
+      {"12 { 30 i 2 mul sub setlinewidth 20 20 moveto 80 70 lineto stroke } steps", 30},
+      {"12 { radius circle fill } steps", 0},
+      {"12 { i 2 mul dup 90 i 4 mul sub dup rectfill } steps", 0},
+      {"12 { ring } steps", 0},
+      {"12 { ring } steps .7 setgray 9 circle fill", 0},
+      {"3 3 90 90 rectfill 12 { radius circle fill } steps", 0},
+  };
+  for (const auto& [blend, allowed] : kBlendsAndPixelsOff) {
+    Bytes8 left = page(kGray, blend);
+    const vignette_area outline = vignette_of(blend).outline_trap;
+    ASSERT_TRUE(outline.edges) << blend;
+    for (uint8_t& pixel : left) pixel = pixel != 0;
+    auto flip = [](void* pixels, int32_t y, int32_t x1, int32_t x2) {
+      for (int32_t x = x1; x <= x2; ++x) (*static_cast<Bytes8*>(pixels))[size_t(y * 96 + x)] ^= 1;
+      return true;
+    };
+    ASSERT_TRUE(scan_edge_list(*outline.edges, outline.rule, {0, 0, 95, 95}, flip, &left));
+    EXPECT_LE(std::ranges::count(left, 1), allowed) << blend;
+  }
 }
 
 TEST_F(VignettesTest, traits) {

@@ -9,9 +9,10 @@
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette_colors.h"
-#include "core/dl/vignettes/vignette_object.h"
+#include "core/dl/vignettes/vignette_outline.h"
 #include "core/dl/vignettes/vignette_shapes.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/protected_call.h"
 #include "core/graphics/strokes/stroke.h"
 #include "core/separation/recombination/recombination.h"
@@ -33,6 +34,7 @@ struct Detector {
   const dl_state* states[2] =
       {};                       // the second after the one change of the clip that a run survives
   clip_record* clip = nullptr;  // of the first candidate; a reference
+  float flatness = 1;
 
   bool catching = false;
   vignette_candidate caught = {};
@@ -60,6 +62,7 @@ class Busy {
     dl_color_release(color_);
     current_dl_state = state_;
     dl_clip_box = clip_box_;
+    set_flatness_tolerance(flatness_);
     detector.busy = before_;
     update_interception();
   }
@@ -72,6 +75,7 @@ class Busy {
   dl_color_cursor color_;
   const dl_state* state_ = current_dl_state;
   pixel_box clip_box_ = dl_clip_box;
+  float flatness_ = flatness;
 };
 
 // ---------------------------------------------------------------- the end of a run
@@ -116,8 +120,12 @@ bool add_vignette(std::span<vignette_candidate> candidates, VignetteEvents event
     return events == VignetteEvents::skip || (run_hooks_protected(event) && dl_commit_object());
   };
   Busy busy;
-  if (!announce(EventKind::StartVignette)) return vignette_free_candidates(candidates), false;
-  return vignette_add_as_one(candidates, traits) && announce(EventKind::EndVignette);
+  vignette_area outline = {};
+  const bool announced = announce(EventKind::StartVignette);
+  set_flatness_tolerance(detector.flatness);
+  if (!announced || !vignette_outline_shape(detector.shapes, candidates, outline))
+    return vignette_free_candidates(candidates), false;
+  return vignette_add_as_one(candidates, traits, outline) && announce(EventKind::EndVignette);
 }
 
 // ---------------------------------------------------------------- new candidates
@@ -186,6 +194,7 @@ void begin_run(const vignette_candidate& candidate, const vignette_color& color)
   detector.colors.begin(color);
   detector.states[0] = candidate.object->state;
   detector.states[1] = nullptr;
+  detector.flatness = current_gstate->line.flatness;
   clip_chain_addref(detector.clip = current_gstate->clip.chain);
 }
 

@@ -9,6 +9,7 @@
 #include "core/dl/device_operations.h"
 #include "core/geometry/points.h"
 #include "core/interp/vm.h"
+#include "core/seams/trapping.h"
 
 namespace rip {
 
@@ -19,7 +20,7 @@ struct stroke_params;
 inline bool vignette_intercepts = false;
 
 inline bool vignette_detection_wanted() {
-  return vm->user.VignetteDetect || vm->user.VignetteReplacement;
+  return vm->user.VignetteDetect || vm->user.VignetteReplacement || trapping_is_active();
 }
 
 // After the device has been prepared. `catching`: the shape that is painted now has to be offered

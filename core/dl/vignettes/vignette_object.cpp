@@ -114,11 +114,12 @@ bool vignette_add_one_by_one(std::span<vignette_candidate> candidates) {
   return done;
 }
 
-bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_traits& traits) {
+bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_traits& traits, vignette_area outline) {
   dl_group* group = unify_colors(candidates, traits.step_kind) ? make_group(candidates) : nullptr;
   vignette_free_candidates(candidates);
-  if (!group) return false;
+  if (!group) return dl_fill_shape_free(outline.edges), false;
   group->vignette = traits;
+  group->outline_trap = outline;
   if (vm->user.RecordStats) ++system_stats.Vignettes;
   return add_to_page(group, group->members.bounds);
 }

@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "core/dl/dl_object.h"
-#include "core/dl/vignettes/vignette_traits.h"
+#include "core/dl/member_list.h"
+#include "core/dl/shape_description.h"
 
 namespace rip {
 
@@ -13,12 +13,13 @@ struct vignette_candidate {
   pixel_box bounds;
   // What it has as a part of a blend: all colorants, with the overprinted ones listed.
   dl_color_cursor vignette_color;
+  dl_shape_description description = {};  // while recombining
 };
 
 // Both free whatever they can't put on the page. False after an error.
 [[nodiscard]] bool vignette_add_one_by_one(std::span<vignette_candidate> candidates);
 [[nodiscard]] bool vignette_add_as_one(std::span<vignette_candidate> candidates,
-                                       const vignette_traits& traits);
+                                       const vignette_traits& traits, vignette_area outline);
 
 void vignette_free_candidates(std::span<vignette_candidate> candidates);
 

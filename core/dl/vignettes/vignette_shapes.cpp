@@ -35,9 +35,7 @@ bool related(const path_figure& a, const path_figure& b, FigureMatch how, Figure
 
 bool vignette_classify_ring(const vignette_shape& shape, FigureKind kind,
                             const shape_tolerances& tolerances) {
-  const bool has_hole = !shape.nonzero || path_figure_is_clockwise(shape.outer) !=
-                                              path_figure_is_clockwise(shape.inner);
-  return has_hole && is_area(kind) &&
+  return shape.has_hole() && is_area(kind) &&
          related(shape.outer, shape.inner, kFigureConcentric, kind, tolerances);
 }
 
@@ -66,10 +64,6 @@ bool vignette_inside_clip(const path_figure& figure, const path_figure& rectangl
          });
 }
 
-ps_point difference(ps_point later, ps_point earlier) {
-  return {later.x - earlier.x, later.y - earlier.y};
-}
-
 }  // namespace
 
 bool vignette_shape::read(const path_record& path, const shape_tolerances& tolerances) {
@@ -90,7 +84,7 @@ void ShapeRun::begin() {
 }
 
 void ShapeRun::accept() {
-  if (state_.count == 1) first_ = last().outer;
+  if (state_.count == 1) first_ = last();
   last_ = 1 - last_;
   state_ = tried_;
   ++state_.count;
@@ -105,8 +99,8 @@ bool ShapeRun::step(VignetteStep kind, uint8_t match) {
 // The first two shapes set the steps; behind a frame the next two set that of the size.
 bool ShapeRun::steps_agree(const shape_tolerances& tolerances) {
   const ps_box &before = last().outer.box, &now = next().outer.box;
-  const ps_point centre = difference(box_centre(now), box_centre(before));
-  const ps_point size = difference(box_size(now), box_size(before));
+  const ps_point centre = box_centre(now) - box_centre(before);
+  const ps_point size = box_size(now) - box_size(before);
   if (state_.count == 1) tried_.centre_step = centre;
   if (state_.count == (state_.framed ? 2 : 1)) tried_.size_step = size;
   return near(centre, tried_.centre_step, tolerances.centre) &&
@@ -180,7 +174,7 @@ bool ShapeRun::continues(const shape_tolerances& tolerances) {
   if (before.ring) return vignette_compare_rings(tolerances);
   if (!vignette_compare_shapes(tolerances)) return false;
   drifted_ = tried_.step_kind == VignetteStep::concentric && state_.count > 1 &&
-             !near(box_centre(first_.box), box_centre(now.outer.box), tolerances.centre);
+             !near(box_centre(first_.outer.box), box_centre(now.outer.box), tolerances.centre);
   return !drifted_;
 }
 
@@ -190,7 +184,7 @@ bool ShapeRun::next_is_inside(const path_figure& rectangle) {
 
 bool ShapeRun::all_are_inside(const path_figure& rectangle) const {
   return vignette_inside_clip(last().outer, rectangle) &&
-         (state_.count == 1 || vignette_inside_clip(first_, rectangle));
+         (state_.count == 1 || vignette_inside_clip(first_.outer, rectangle));
 }
 
 }  // namespace rip

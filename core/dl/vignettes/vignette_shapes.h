@@ -21,6 +21,9 @@ struct vignette_shape {
 
   // False when the path, whose subpaths are closed, can be no part of a blend.
   bool read(const path_record& path, const shape_tolerances& tolerances);
+  bool has_hole() const {
+    return !nonzero || path_figure_is_clockwise(outer) != path_figure_is_clockwise(inner);
+  }
 };
 
 class ShapeRun {
@@ -28,6 +31,7 @@ class ShapeRun {
   // Where the next shape is put, before it is tried or begins a run.
   vignette_shape& next() { return shapes_[1 - last_]; }
   const vignette_shape& last() const { return shapes_[last_]; }
+  const vignette_shape& first() const { return state_.count > 1 ? first_ : last(); }
 
   void begin();
   // Whether the next shape can be taken. `accept` then does that.
@@ -40,6 +44,7 @@ class ShapeRun {
 
   VignetteStep step_kind() const { return state_.step_kind; }
   FigureKind kind() const { return state_.kind; }
+  ps_point centre_step() const { return state_.centre_step; }
   bool framed() const { return state_.framed; }
   // A disc has filled the last ring.
   bool complete() const { return state_.complete; }
@@ -65,7 +70,7 @@ class ShapeRun {
 
   vignette_shape shapes_[2];
   int last_ = 0;
-  path_figure first_;  // known from the second shape on
+  vignette_shape first_;  // known from the second shape on
   State state_, tried_;
   bool drifted_ = false;
 };

@@ -10,21 +10,9 @@ namespace {
 
 constexpr double kParallel = 1e-6;
 
-ps_point minus(ps_point a, ps_point b) {
-  return {a.x - b.x, a.y - b.y};
-}
-ps_point times(ps_point v, double factor) {
-  return {v.x * factor, v.y * factor};
-}
-double cross(ps_point a, ps_point b) {
-  return a.x * b.y - a.y * b.x;
-}
-double length(ps_point v) {
-  return std::sqrt(v.x * v.x + v.y * v.y);
-}
 // For what is measured between two points, of which each may be off.
 ps_point for_sides(ps_point tolerance) {
-  return times(tolerance, 2);
+  return tolerance * 2;
 }
 
 void add_segment(path_figure& figure, const figure_segment& segment) {
@@ -46,7 +34,7 @@ bool has_four(const path_figure& figure, bool curves) {
 
 bool opposite_sides_cancel(const path_figure& figure, const shape_tolerances& tolerances) {
   auto cancels = [&](int i) {
-    return near(figure.all[i].chord(), times(figure.all[i + 2].chord(), -1),
+    return near(figure.all[i].chord(), figure.all[i + 2].chord() * -1,
                 for_sides(tolerances.position));
   };
   return cancels(0) && cancels(1);
@@ -54,16 +42,48 @@ bool opposite_sides_cancel(const path_figure& figure, const shape_tolerances& to
 
 // Programs differ in how long they make the handles of a quarter circle.
 bool is_handle(ps_point handle, ps_point axis, ps_point tolerance) {
-  const double square = axis.x * axis.x + axis.y * axis.y;
+  const double square = dot(axis, axis);
   if (square == 0) return false;
-  const double share = (handle.x * axis.x + handle.y * axis.y) / square;
-  return near(handle, times(axis, std::clamp(share, 0.55, 0.555)), tolerance);
+  const double share = dot(handle, axis) / square;
+  return near(handle, axis * std::clamp(share, 0.55, 0.555), tolerance);
+}
+
+// Opposite corners are the same curve, turned half round.
+bool path_arcs_match(const figure_segment& arc, const figure_segment& opposite,
+                     ps_point tolerance) {
+  return near(arc.controls[0] - arc.from, opposite.from - opposite.controls[0], tolerance) &&
+         near(arc.controls[1] - arc.to, opposite.to - opposite.controls[1], tolerance);
+}
+
+// A path that begins in the middle of a side has that in two pieces.
+bool segments_proportional(const figure_segment& a, const figure_segment& b, ps_point tolerance) {
+  return !a.curve && !b.curve &&
+         near(b.chord() * (length(a.chord()) / length(b.chord())), a.chord(), tolerance);
+}
+
+// Sides and corners in turn, beginning with a side.
+bool sides_and_corners(const path_figure& figure, const shape_tolerances& tolerances,
+                       figure_segment (&parts)[8]) {
+  if (figure.count != 8 &&
+      (figure.count != 9 || !segments_proportional(figure.all[8], figure.all[0], tolerances.centre)))
+    return false;
+  std::copy_n(figure.all, 8, parts);
+  if (figure.count == 9) parts[0].from = figure.all[8].from;
+  auto extent = [&](int i) { return length(parts[i].chord()) + length(parts[i + 2].chord()); };
+  if (parts[0].curve || (!parts[1].curve && extent(1) > extent(0)))
+    std::rotate(parts, parts + 1, parts + 8);
+  for (int i = 0; i < 8; ++i) {
+    if (parts[i].curve != (i % 2 && parts[1].curve) ||
+        !near(parts[i].chord(), parts[(i + 4) % 8].chord() * -1, for_sides(tolerances.position)))
+      return false;
+  }
+  return true;
 }
 
 // The two directions; for a line the second is its normal.
 bool frame_of(const path_figure& figure, ps_matrix& frame) {
   for (const figure_segment& segment : figure.segments()) {
-    const ps_point first = times(figure.all[0].chord(), -1), second = segment.chord();
+    const ps_point first = figure.all[0].chord() * -1, second = segment.chord();
     if (std::abs(cross(first, second)) < kParallel) continue;
     frame = make_matrix(first.x, first.y, second.x, second.y, segment.from.x, segment.from.y);
     return true;
@@ -86,12 +106,12 @@ bool same_but_for_frame(const path_figure& a, const path_figure& b, ps_point tol
       !matrix_inverse(frame_a, unit_a) || !matrix_inverse(frame_b, unit_b)) {
     return false;
   }
-  tolerance = times(tolerance, 1 / std::min(shorter_side(frame_a), shorter_side(frame_b)));
+  tolerance = tolerance * (1 / std::min(shorter_side(frame_a), shorter_side(frame_b)));
   for (int i = 0; i < a.count; ++i) {
     const figure_segment &one = a.all[i], &other = b.all[i];
     auto agree = [&](ps_point p, ps_point q) {
-      return near(transform_vector(minus(p, one.from), unit_a),
-                  transform_vector(minus(q, other.from), unit_b), tolerance);
+      return near(transform_vector(p - one.from, unit_a),
+                  transform_vector(q - other.from, unit_b), tolerance);
     };
     if (one.curve != other.curve || !agree(one.to, other.to)) return false;
     if (one.curve &&
@@ -105,8 +125,8 @@ bool same_but_for_frame(const path_figure& a, const path_figure& b, ps_point tol
 
 bool covers_step(ps_point side, ps_point step, const shape_tolerances& tolerances) {
   const ps_point sides = for_sides(tolerances.position), tolerance = {sides.x + 1, sides.y + 1};
-  if (length(side) > length(step)) side = times(side, length(step) / length(side));
-  return near(side, step, tolerance) || near(times(side, -1), step, tolerance);
+  if (length(side) > length(step)) side = side * (length(step) / length(side));
+  return near(side, step, tolerance) || near(side * -1, step, tolerance);
 }
 
 bool has_corner_on_side(const path_figure& figure, const figure_segment& side, ps_point tolerance) {
@@ -123,7 +143,7 @@ bool has_corner_on_side(const path_figure& figure, const figure_segment& side, p
 shape_tolerances shape_tolerances_for(const ps_matrix& m) {
   const ps_point unit = {1.25 * (std::abs(m.a) + std::abs(m.c)),
                          1.25 * (std::abs(m.b) + std::abs(m.d))};
-  return {times(unit, 0.001), times(unit, 0.006), times(unit, 0.06)};
+  return {unit * 0.001, unit * 0.006, unit * 0.06};
 }
 
 bool path_figure_read(const subpath_record& subpath, const shape_tolerances& tolerances,
@@ -184,9 +204,31 @@ bool path_is_ellipse(const path_figure& figure, const shape_tolerances& toleranc
   const ps_point centre = {(first.x + opposite.x) / 2, (first.y + opposite.y) / 2};
   const ps_point tolerance = for_sides(tolerances.position);
   return std::ranges::all_of(figure.segments(), [&](const figure_segment& arc) {
-    return is_handle(minus(arc.controls[0], arc.from), minus(arc.to, centre), tolerance) &&
-           is_handle(minus(arc.controls[1], arc.to), minus(arc.from, centre), tolerance);
+    return is_handle(arc.controls[0] - arc.from, arc.to - centre, tolerance) &&
+           is_handle(arc.controls[1] - arc.to, arc.from - centre, tolerance);
   });
+}
+
+bool path_is_rounded_rectangle(const path_figure& figure, const shape_tolerances& tolerances,
+                               rounded_rectangle& rounded) {
+  figure_segment parts[8];
+  if (!sides_and_corners(figure, tolerances, parts)) return false;
+  const ps_point first = parts[0].chord(), second = parts[2].chord(), corner = parts[1].chord();
+  const double area = cross(first, second);
+  if (std::abs(area) < kParallel) return false;
+  const ps_point a = first * (cross(corner, second) / area), b = corner - a;
+  const ps_point tolerance = for_sides(tolerances.position);
+  if (!near(parts[3].chord(), b - a, tolerance * 2)) return false;
+  rounded = {Corners::lines, {first, second}, {a, b}};
+  if (!parts[1].curve) return true;
+  auto is_quarter = [&](const figure_segment& arc, ps_point in, ps_point out) {
+    return is_handle(arc.controls[0] - arc.from, in, tolerance) &&
+           is_handle(arc.to - arc.controls[1], out, tolerance);
+  };
+  const bool elliptic = is_quarter(parts[1], a, b) && is_quarter(parts[3], b, a * -1);
+  rounded.corners = elliptic ? Corners::elliptic : Corners::curves;
+  return path_arcs_match(parts[1], parts[5], tolerance) &&
+         path_arcs_match(parts[3], parts[7], tolerance);
 }
 
 FigureKind path_figure_kind(const path_figure& figure, const shape_tolerances& tolerances) {
@@ -223,13 +265,18 @@ bool path_has_step_side(const path_figure& figure, ps_point step,
                               covers_step(figure.all[1].chord(), step, tolerances));
 }
 
+StrokeWidths stroke_widths(const figure_segment& line, const ps_matrix& pen, double width) {
+  ps_matrix to_user;
+  if (!matrix_inverse(pen, to_user)) return {};
+  ps_point along = transform_vector(line.chord(), to_user);
+  along = along * (width / length(along));
+  return {transform_vector(along, pen), transform_vector({-along.y, along.x}, pen)};
+}
+
 bool stroke_has_step_width(const path_figure& line, ps_point step, const ps_matrix& pen,
                            double width, const shape_tolerances& tolerances) {
-  ps_matrix to_user;
-  if (width == 0 || !matrix_inverse(pen, to_user)) return false;
-  const ps_point along = transform_vector(line.all[0].chord(), to_user);
-  const ps_point across = times({-along.y, along.x}, width / length(along));
-  return covers_step(transform_vector(across, pen), step, tolerances);
+  const ps_point across = stroke_widths(line.all[0], pen, width).across;
+  return length(across) > 0 && covers_step(across, step, tolerances);
 }
 
 SharedMidpoint paths_share_midpoint(const path_figure& first, const path_figure& second,

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <span>
 
+#include "core/geometry/vectors.h"
 #include "core/graphics/paths/path.h"
 
 namespace rip {
@@ -30,7 +31,7 @@ struct figure_segment {
   ps_point controls[2];  // of a line: its ends
   bool curve;
 
-  ps_point chord() const { return {to.x - from.x, to.y - from.y}; }
+  ps_point chord() const { return to - from; }
 };
 
 struct path_figure {
@@ -59,6 +60,15 @@ bool path_is_rectangle(const path_figure& figure, const shape_tolerances& tolera
 bool path_is_ellipse(const path_figure& figure, const shape_tolerances& tolerances);
 FigureKind path_figure_kind(const path_figure& figure, const shape_tolerances& tolerances);
 
+enum class Corners : uint8_t { lines, elliptic, curves };
+struct rounded_rectangle {
+  Corners corners;
+  ps_point sides[2];  // the straight parts of the first two
+  ps_point radii[2];  // what a corner adds to each of them
+};
+bool path_is_rounded_rectangle(const path_figure& figure, const shape_tolerances& tolerances,
+                               rounded_rectangle& rounded);
+
 // The matrix that takes the figure's first two directions to the axes: a rectangle to the unit
 // square. False when it has no extent.
 bool path_frame(const path_figure& figure, ps_matrix& to_unit);
@@ -73,6 +83,12 @@ enum FigureMatch : uint8_t {
 // more coarsely than corners, so `coarse_centre` allows for more.
 uint8_t path_compare_transformed(const path_figure& a, const path_figure& b, uint8_t wanted,
                                  bool coarse_centre, const shape_tolerances& tolerances);
+
+// A length of user space along a stroked line and across it. Both are 0 for a pen without area.
+struct StrokeWidths {
+  ps_point along, across;
+};
+StrokeWidths stroke_widths(const figure_segment& line, const ps_matrix& pen, double width);
 
 // Whether the step runs along one of the first two sides and is no longer, so leaves no gap.
 bool path_has_step_side(const path_figure& figure, ps_point step,
