@@ -20,8 +20,8 @@ struct dl_clip_element {
   const dl_clip_element* parent;  // the next one down that has a shape
   const edge_list* shape;         // null: the box is all there is
   FillFlags rule;
-  bool outside;           // the shape's area is taken away
-  dl_clip_element* next;  // in its hash chain
+  bool outside;                                       // the shape's area is taken away
+  dl_clip_element* next;                              // in its hash chain
   const dl_shape_description* description = nullptr;  // of a simple shape, while recombining
 
   // The newest shape of the whole clip, null when it is a box.

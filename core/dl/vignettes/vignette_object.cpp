@@ -114,7 +114,8 @@ bool vignette_add_one_by_one(std::span<vignette_candidate> candidates) {
   return done;
 }
 
-bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_traits& traits, vignette_area outline) {
+bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_traits& traits,
+                         vignette_area outline) {
   dl_group* group = unify_colors(candidates, traits.step_kind) ? make_group(candidates) : nullptr;
   vignette_free_candidates(candidates);
   if (!group) return dl_fill_shape_free(outline.edges), false;

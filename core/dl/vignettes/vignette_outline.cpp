@@ -196,8 +196,8 @@ dl_shape_description vignette_describe_member(const vignette_shape& shape,
   const ps_matrix& m = shape.pen.matrix;
   constexpr double kHairline = 1e-3;
   described = dl_fill_shape_describe(shape.outer, nullptr, tolerances);
-  described.pen = float(
-      std::max(shape.pen.width / 2 * std::sqrt(std::abs(m.a * m.d - m.b * m.c)), kHairline));
+  described.pen =
+      float(std::max(shape.pen.width / 2 * std::sqrt(std::abs(m.a * m.d - m.b * m.c)), kHairline));
   return described;
 }
 

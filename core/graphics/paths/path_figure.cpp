@@ -65,7 +65,8 @@ bool segments_proportional(const figure_segment& a, const figure_segment& b, ps_
 bool sides_and_corners(const path_figure& figure, const shape_tolerances& tolerances,
                        figure_segment (&parts)[8]) {
   if (figure.count != 8 &&
-      (figure.count != 9 || !segments_proportional(figure.all[8], figure.all[0], tolerances.centre)))
+      (figure.count != 9 ||
+       !segments_proportional(figure.all[8], figure.all[0], tolerances.centre)))
     return false;
   std::copy_n(figure.all, 8, parts);
   if (figure.count == 9) parts[0].from = figure.all[8].from;
@@ -110,8 +111,8 @@ bool same_but_for_frame(const path_figure& a, const path_figure& b, ps_point tol
   for (int i = 0; i < a.count; ++i) {
     const figure_segment &one = a.all[i], &other = b.all[i];
     auto agree = [&](ps_point p, ps_point q) {
-      return near(transform_vector(p - one.from, unit_a),
-                  transform_vector(q - other.from, unit_b), tolerance);
+      return near(transform_vector(p - one.from, unit_a), transform_vector(q - other.from, unit_b),
+                  tolerance);
     };
     if (one.curve != other.curve || !agree(one.to, other.to)) return false;
     if (one.curve &&
