@@ -59,6 +59,7 @@ struct hooked_user_path {
   const path_record& shape;     // the same wherever it is put ...
   ps_point at;                  // ... and what moves it there
   const path_record& path;      // so moved
+  const ps_matrix& ctm;         // with that move, which is by whole pixels
   uint32_t rule;                // of a fill
   const stroke_params* stroke;  // null for a fill
 };

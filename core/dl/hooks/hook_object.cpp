@@ -132,6 +132,7 @@ void user_path_key(const hooked_user_path& user_path, HookKey& key) {
 Object user_path_object(ObjectClass kind, const hooked_user_path& user_path) {
   Object object(kind);
   object.path = &user_path.path;
+  object.ctm = &user_path.ctm;
   object.stroke = user_path.stroke;
   object.rule = user_path.stroke ? kStrokeRule : user_path.rule;
   return object;

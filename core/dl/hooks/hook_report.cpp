@@ -155,8 +155,10 @@ bool put_matrices(HookReport& report, ps_matrix matrix, const hook_target& targe
 }
 
 // What the pen goes through before the CTM, where a stroke has been given a matrix.
-bool put_path_matrix(HookReport& report, const stroke_params* stroke, const ps_matrix& ctm) {
+bool put_path_matrix(HookReport& report, const stroke_params* stroke, ps_matrix ctm) {
   if (!report.asked(sys::PathMatrix)) return true;
+  // Where a user path lies is not the pen's affair.
+  if (stroke) ctm.tx = stroke->matrix.tx, ctm.ty = stroke->matrix.ty;
   ps_matrix own;
   const bool has_own = stroke && stroke->matrix != ctm && matrix_inverse(ctm, own);
   if (has_own) matrix_mult(stroke->matrix, own, own), matrix_clean(own);

@@ -34,8 +34,11 @@ bool offer(const ps_object& user_path, const path_record& given, const path_pain
     return false;
   }
   if (!dl_hooks_active()) return true;
+  ps_matrix ctm = current_gstate->ctm;
+  ctm.tx = at.x;
+  ctm.ty = at.y;
   HookAnswer answer = run_dl_hooks_for_user_path(
-      {user_path, cached, given, at, path, how.rule, how.stroke ? &stroke : nullptr});
+      {user_path, cached, given, at, path, ctm, how.rule, how.stroke ? &stroke : nullptr});
   taken = answer == HookAnswer::discard;
   return answer != HookAnswer::error;
 }
