@@ -36,6 +36,7 @@ class Session : public PagesTest {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static Session& session = *new Session;
   if (size == 0 || size > 2000) return 0;
-  session.read(kReaders[data[0] % std::size(kReaders)], {reinterpret_cast<const char*>(data) + 1, size - 1});
+  session.read(kReaders[data[0] % std::size(kReaders)],
+               {reinterpret_cast<const char*>(data) + 1, size - 1});
   return 0;
 }
