@@ -13,6 +13,7 @@ namespace rip {
 class DirectOutput;
 struct OutputDevice;
 struct PageDescription;
+struct trapping_binding;
 
 // Where finished pages go.
 enum class PageBuffering {
@@ -61,6 +62,9 @@ struct HostServices {
   std::function<void(bool success)> page_output_done;
   // After a page that went straight to its device: whether it is to be printed once more.
   std::function<bool()> prints_page_again;
+  // Has the trapping plug-in fill its part of the record, and answers its name; empty without one.
+  std::function<std::string(trapping_binding& binding)> bind_trapping_plugin;
+
   std::function<int()> current_job_number;  // 0: no job
   std::function<void()> flag_job_error;
 };

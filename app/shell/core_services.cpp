@@ -21,6 +21,7 @@
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/slots/flat_device.h"
 #include "framework/resource_paths.h"
+#include "host/plugins/plugin_list.h"
 
 namespace rip {
 namespace {
@@ -57,6 +58,7 @@ void connect_pages(HostServices& services) {
   services.page_output_done = JobPageRipped;
   services.prints_page_again = prints_page_again;
   services.current_job_number = CurrentJobNumber;
+  services.bind_trapping_plugin = bind_trapping_plugin;
   services.flag_job_error = FlagJobError;
 }
 

@@ -2,6 +2,7 @@
 #include "core/dl/bitmap_form.h"
 
 #include <cstring>
+#include <span>
 
 namespace rip {
 
@@ -9,6 +10,10 @@ namespace {
 
 size_t block_size(size_t data) {
   return sizeof(bitmap_form) + data + sizeof(uint32_t);  // and the spare word
+}
+
+size_t outline_size(const edge_list& edges) {
+  return offsetof(form_outline, edges) + edges.size;
 }
 
 }  // namespace
@@ -32,7 +37,27 @@ bitmap_form* form_alloc_coded(mm_pool* pool, int32_t width, int32_t height, size
 }
 
 void form_free(mm_pool* pool, bitmap_form* form) {
-  if (form) mm_free(pool, form, block_size(form->size));
+  if (!form) return;
+  if (form->outline) mm_free(mm_pool_temp, form->outline, outline_size(form->outline->edges));
+  mm_free(pool, form, block_size(form->size));
+}
+
+void form_keep_outline(bitmap_form& form, const edge_list& edges, FillFlags rule, int32_t x,
+                       int32_t y) {
+  LowMemoryMode optional(kNoVMerror | kPurgeActions);
+  auto* block = static_cast<char*>(mm_alloc(mm_pool_temp, outline_size(edges)));
+  if (!block) return;
+  std::memcpy(block + offsetof(form_outline, edges), &edges, edges.size);
+  form.outline = reinterpret_cast<form_outline*>(block);
+  form.outline->rule = rule;
+  edge_list& kept = form.outline->edges;
+  const pixel_box& box = edges.extents;
+  kept.extents = {box.x1 - x, box.y1 - y, box.x2 - x, box.y2 - y};
+  for (edge_chain& chain : std::span(const_cast<edge_chain*>(kept.chains()), kept.chain_count)) {
+    chain.x -= x;
+    chain.y -= y;
+    chain.bottom -= y;
+  }
 }
 
 }  // namespace rip

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/dl/edge_list.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -17,6 +18,12 @@ enum class FormKind : uint8_t {
   runs,    // a stencil as runs of pixels, coded by run_form.h
 };
 
+// The shape that a stencil was filled from, with the stencil's top left pixel at (0, 0).
+struct form_outline {
+  FillFlags rule;
+  edge_list edges;  // their chains and runs follow
+};
+
 struct bitmap_form {
   FormKind kind;
   int32_t width;  // pixels
@@ -25,6 +32,7 @@ struct bitmap_form {
   int32_t first_row;      // device row of the first one
   size_t size;            // bytes of data
   uint8_t* data;
+  form_outline* outline = nullptr;  // kept for trapping; it goes with the form
 
   uint8_t* row(int32_t y) const { return data + int64_t{y - first_row} * bytes_per_row; }
 };
@@ -40,5 +48,8 @@ constexpr int32_t row_bytes(int32_t width, int bits_per_pixel) {
 [[nodiscard]] bitmap_form* form_alloc_coded(mm_pool* pool, int32_t width, int32_t height,
                                             size_t size);
 void form_free(mm_pool* pool, bitmap_form* form);
+// Copies the edges, in which (x, y) is the form's top left pixel. Without memory it does without.
+void form_keep_outline(bitmap_form& form, const edge_list& edges, FillFlags rule, int32_t x,
+                       int32_t y);
 
 }  // namespace rip

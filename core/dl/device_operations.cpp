@@ -16,6 +16,7 @@
 #include "core/images/image_paint.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/system/system_stats.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -157,8 +158,8 @@ bool dl_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_re
 bool dl_commit_object(int capacity) {
   dl_forms* object = pending.object;
   pending.object = nullptr;
-  // Plates need not show their text in the same pieces.
-  pending.capacity = recombine_is_intercepting() ? 1 : capacity;
+  // Plates need not show their text in the same pieces, and each character has its own traps.
+  pending.capacity = recombine_is_intercepting() || trapping_is_active() ? 1 : capacity;
   return !object || dl_add_new_object(object, pending.bounds);
 }
 

@@ -23,6 +23,8 @@
 #include "core/separation/added_colorants.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/trapping/trapping.h"
+#include "core/dl/member_collector.h"
 
 namespace rip {
 
@@ -31,6 +33,8 @@ uint8_t dl_context_flags;
 bool dl_nothing_to_paint;
 
 namespace {
+
+dl_member_list page_objects;
 
 // Whatever points into the page's pool lets go of it.
 void drop_page_memory() {
@@ -42,6 +46,7 @@ void drop_page_memory() {
   gstates_reset_dl_references();
   mm_pool_reset(mm_pool_dl);
   dl_page.bands = nullptr;
+  page_objects = {};
 }
 
 // The colour of the object before; the next one mostly has the same.
@@ -49,22 +54,13 @@ dl_object announced;
 
 // Every band begins with the erase object, whose colour is paper until the device has its say.
 dl_erase* make_bands() {
-  size_t count = size_t(dl_page.band_count);
-  auto* bands = static_cast<dl_band*>(mm_alloc(mm_pool_dl, count * sizeof(dl_band)));
-  auto* heads = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
-  auto* erase = static_cast<dl_erase*>(mm_alloc(mm_pool_dl, sizeof(dl_erase)));
-  if (!bands || !heads || !erase) {
+  dl_erase* erase = pool_new<dl_erase>(mm_pool_dl).release();
+  if (!erase || !(dl_page.bands = dl_new_bands(mm_pool_dl, erase))) {
     dl_page.band_count = 0;  // nothing can be added
     return nullptr;
   }
-  *erase = {};
   erase->kind = DlKind::erase;
   dl_object_set_color(*erase, current_dl_color);
-  for (size_t i = 0; i < count; ++i) {
-    heads[i] = {erase, nullptr};
-    bands[i] = {&heads[i], &heads[i], &heads[i]};
-  }
-  dl_page.bands = bands;
   return erase;
 }
 
@@ -201,23 +197,52 @@ void dl_announce_levels(const dl_object& object) {
   form_prepare_color(object.state->screen, *object.color);
 }
 
-AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
+dl_band* dl_new_bands(mm_pool* pool, dl_object* erase) {
+  size_t count = size_t(dl_page.band_count);
+  auto* bands = static_cast<dl_band*>(mm_alloc(pool, count * sizeof(dl_band)));
+  auto* heads = static_cast<dl_node*>(mm_alloc(pool, count * sizeof(dl_node)));
+  if (!bands || !heads) return nullptr;
+  for (size_t i = 0; i < count; ++i) {
+    heads[i] = {erase, nullptr};
+    bands[i] = {&heads[i], &heads[i], &heads[i]};
+  }
+  return bands;
+}
+
+AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,
+                              const pixel_box& bounds) {
   if (dl_color_is_none(object->color)) return AddResult::invisible;
   int32_t first = std::max(bounds.y1, 0) / dl_page.band_height;
   int32_t last = std::min(bounds.y2 / dl_page.band_height, dl_page.band_count - 1);
   if (first > last) return AddResult::invisible;
   size_t count = size_t(last - first + 1);
-  auto* node = static_cast<dl_node*>(mm_alloc(mm_pool_dl, count * sizeof(dl_node)));
+  auto* node = static_cast<dl_node*>(mm_alloc(pool, count * sizeof(dl_node)));
   if (!node) return AddResult::no_memory;
   dl_announce_levels(*object);
 
-  if (!(object->flags & kDlNoMark)) dl_page.marked = unite(dl_page.marked, bounds);
   for (int32_t band = first; band <= last; ++band, ++node) {
-    dl_node*& tail = dl_page.bands[band].tail;
+    dl_node*& tail = bands[band].tail;
     *node = {object, tail->next};
     tail = tail->next = node;
   }
   return AddResult::kept;
+}
+
+AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
+  // First, since the bands can't give an object back.
+  const bool listed = trapping_is_active();
+  if (listed && !dl_members_add(page_objects, object, bounds)) return AddResult::no_memory;
+  const AddResult result = dl_bands_add_object(dl_page.bands, mm_pool_dl, object, bounds);
+  if (result != AddResult::kept) {
+    if (listed) --page_objects.last->count;
+  } else if (!(object->flags & kDlNoMark)) {
+    dl_page.marked = unite(dl_page.marked, bounds);
+  }
+  return result;
+}
+
+const dl_member_list& dl_page_objects() {
+  return page_objects;
 }
 
 }  // namespace rip

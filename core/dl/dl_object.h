@@ -78,11 +78,24 @@ struct dl_state {
   dl_state* next;             // in its hash chain
 };
 
+// What trapping is to take an object for.
+enum class TrapRole : uint8_t {
+  shape,
+  stroke,  // a piece of one
+  text,
+  inert,   // it hides what lies below, but neither gives nor takes traps
+  unseen,  // text that is too small to matter
+};
+
 struct dl_object {
   const dl_state* state;
   dl_color_entry* color;  // one reference
   DlKind kind;
   uint8_t flags;  // DlObjectFlag
+  // While trapping is active.
+  TrapRole trap_role = TrapRole::shape;
+  uint8_t trap_stroke = 0;  // tells the pieces of one stroke from those of the next
+  float trap_size = 0;      // in points: the width of the stroke, or the size of the text
 };
 
 // After a partial paint it has no colour, since the page buffer holds the background.

@@ -40,15 +40,20 @@ MemberCollector* MemberCollector::current() {
   return newest;
 }
 
-bool MemberCollector::add(dl_object* object, const pixel_box& bounds) {
-  if ((!list_.last || list_.last->count == list_.last->capacity) && !add_block(list_, bounds)) {
+bool dl_members_add(dl_member_list& list, dl_object* object, const pixel_box& bounds) {
+  if ((!list.last || list.last->count == list.last->capacity) && !add_block(list, bounds)) {
     return false;
   }
-  dl_member_block& block = *list_.last;
+  dl_member_block& block = *list.last;
   ++block.count;
   block.members().back() = {object, bounds};
   block.bounds = unite(block.bounds, bounds);
-  list_.bounds = unite(list_.bounds, bounds);
+  list.bounds = unite(list.bounds, bounds);
+  return true;
+}
+
+bool MemberCollector::add(dl_object* object, const pixel_box& bounds) {
+  if (!dl_members_add(list_, object, bounds)) return false;
   dl_announce_levels(*object);
   return true;
 }

@@ -28,6 +28,8 @@ class MemberCollector {
   MemberCollector* outer_;
 };
 
+// False after VMerror.
+[[nodiscard]] bool dl_members_add(dl_member_list& list, dl_object* object, const pixel_box& bounds);
 // With the objects.
 void dl_members_free(dl_member_list& list);
 

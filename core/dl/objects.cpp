@@ -1,11 +1,14 @@
 // Display-list objects by kind: making and freeing them.
 #include "core/dl/objects.h"
 
+#include <cstring>
+
 #include "core/dl/clip_states.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/shading/shade_piece.h"
 #include "core/dl/shading/shfill_record.h"
 #include "core/images/image_record.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -21,6 +24,7 @@ Object* new_object(DlKind kind, size_t size = sizeof(Object)) {
   header.state = current_dl_state;
   header.flags = dl_context_flags;
   dl_object_set_color(header, current_dl_color);
+  if (trapping_is_active()) trap_note_object(header);
   return object;
 }
 
@@ -101,6 +105,12 @@ shfill_record* dl_new_shfill(std::span<const ps_point> points) {
   record->point_count = static_cast<uint32_t>(points.size());
   std::ranges::copy(points, record->points().begin());
   return record;
+}
+
+dl_object* dl_object_alias(mm_pool* pool, dl_object& object) {
+  const size_t size = object_size(object);
+  void* block = mm_alloc(pool, size);
+  return block ? static_cast<dl_object*>(std::memcpy(block, &object, size)) : nullptr;
 }
 
 void dl_object_free(dl_object* object) {

@@ -394,6 +394,7 @@ void cache_finish(cache_glyph_entry& entry) {
   if (entry.form->size <= static_cast<size_t>(std::max(vm->user.MinFontCompress, 0))) return;
   bitmap_form* smaller = form_compress(pool(), *entry.form);
   if (!smaller) return;
+  std::swap(smaller->outline, entry.form->outline);
   free_form(entry.form);
   entry.form = smaller;
   usage.bytes += smaller->size;
@@ -412,7 +413,7 @@ void cache_note_use(cache_glyph_entry& entry) {
   const int32_t percent = vm->user.ForceFontCompress[std::countr_zero(entry.uses)];
   const bitmap_form& form = *entry.form;
   const colorant_set* colorants = current_gstate->colorants;
-  if (percent <= 100 || form.kind != FormKind::bitmap || !colorants || colorants->contone() ||
+  if (percent <= 100 || form.kind != FormKind::bitmap || form.outline || !colorants || colorants->contone() ||
       std::cmp_less_equal(form.size, vm->user.MinFontCompress)) {
     return;
   }
@@ -439,6 +440,20 @@ void cache_forget_cids(int32_t fid, int32_t first, int32_t last) {
       cache_glyph_entry* glyph = bucket(*matrix, ps_integer(static_cast<int32_t>(cid)));
       for (; glyph; glyph = glyph->next) {
         if (glyph->key.integer >= first && glyph->key.integer <= last) glyph->key = ps_null();
+      }
+    }
+  }
+}
+
+void char_cache_invalidate_untrapped() {
+  for (const cache_font_entry* font : cached.lists) {
+    for (; font; font = font->listed.next) {
+      for (const cache_matrix_entry* matrix = font->matrices; matrix; matrix = matrix->next) {
+        for (cache_glyph_entry* glyph : matrix->buckets) {
+          for (; glyph; glyph = glyph->next) {
+            if (glyph->form && !glyph->form->outline) glyph->key = ps_null();
+          }
+        }
       }
     }
   }

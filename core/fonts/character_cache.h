@@ -64,6 +64,9 @@ void cache_remove(const gstate_text& text, cache_glyph_entry* entry);
 // What was drawn for these CIDs of a font is never found again.
 void cache_forget_cids(int32_t fid, int32_t first, int32_t last);
 
+// Neither are stencils without an outline, so that they are drawn again for trapping.
+void char_cache_invalidate_untrapped();
+
 // Keeps every entry where it is for as long as one lives.
 class CharacterCacheLock {
  public:

@@ -22,6 +22,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/render/bit_rows.h"
 #include "core/system/system_stats.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -96,7 +97,7 @@ bool fills_by_centres(const gstate_text& text) {
   return box.x2 - box.x1 <= 10 * limit && box.y2 - box.y1 <= 10 * limit;
 }
 
-bool fill_stencil(const bitmap_form& form, const path_record& path, const PixelExtent& at) {
+bool fill_stencil(bitmap_form& form, const path_record& path, const PixelExtent& at) {
   pixel_box box = {at.x, at.y, at.x + form.width - 1, at.y + form.height - 1};
   edge_list* edges;
   if (!path_to_edge_list(path.first_subpath, box, edges)) return false;
@@ -107,6 +108,7 @@ bool fill_stencil(const bitmap_form& form, const path_record& path, const PixelE
     change_bits<SetBits>(row, x1 - at.x, x2 - at.x);
     return true;
   });
+  if (done && trapping_is_active()) form_keep_outline(form, *edges, kFillNonzero, at.x, at.y);
   dl_fill_shape_free(edges);
   return done;
 }

@@ -15,6 +15,7 @@
 #include "core/interp/names.h"
 #include "core/interp/vm.h"
 #include "core/system/system_stats.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -185,6 +186,13 @@ bool draw_for_hooks(Glyph& glyph) {
   });
 }
 
+bool draw_for_trapping(Glyph& glyph) {
+  double size;
+  if (!text_height_scale(size)) return false;
+  TrapText text(size);
+  return dl_hooks_active() ? draw_for_hooks(glyph) : draw(glyph, CharMode::paint, false);
+}
+
 bool stand_in(int32_t cid, CharMode mode, ps_point position, bool* missing) {
   if (cid == 0) return invalid_font();
   return missing ? (*missing = true) : render_char({.code = 0}, mode, position);
@@ -208,8 +216,11 @@ bool render_char(const char_spec& spec, CharMode mode, ps_point position, bool* 
                            name == system_name(sys::dotnotdef));
   Glyph glyph = {spec, name, by_code ? ps_integer(spec.code) : ps_name(name), position};
   CharacterCacheLock lock;
-  const bool hooked = mode == CharMode::paint && dl_hooks_active();
-  if (!(hooked ? draw_for_hooks(glyph) : draw(glyph, mode, false))) return false;
+  const bool paints = mode == CharMode::paint;
+  const bool drawn = paints && trapping_is_active() ? draw_for_trapping(glyph)
+                     : paints && dl_hooks_active() ? draw_for_hooks(glyph)
+                                                    : draw(glyph, mode, false);
+  if (!drawn) return false;
   return glyph.found || stand_in(spec.code, mode, position, missing);
 }
 

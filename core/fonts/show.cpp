@@ -20,7 +20,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
-#include "core/seams/trapping.h"
 
 namespace rip {
 namespace {
@@ -40,22 +39,6 @@ struct Variant {
   CharMode mode = CharMode::paint;
 
   size_t numbers_each() const { return size_t{x_numbers} + size_t{y_numbers}; }
-};
-
-// A text trapping zone, open while it lives.
-class TextZone {
- public:
-  explicit TextZone(bool wanted) : open_(wanted) {
-    if (open_) trap_text_zone_begin(1);
-  }
-  ~TextZone() {
-    if (open_) trap_text_zone_end();
-  }
-  TextZone(const TextZone&) = delete;
-  TextZone& operator=(const TextZone&) = delete;
-
- private:
-  bool open_;
 };
 
 ps_point user_to_device(ps_point shift) {
@@ -379,7 +362,6 @@ bool Show::show_all() {
     charpath_collector marker;
     return char_path_begin(marker, strokes_) && char_path_end(marker, walk());
   }
-  TextZone zone(true);
   TextDevice device;
   text_device.characters = string_.length;
   return prepare_text_device() && walk() && commit_text();
@@ -475,7 +457,6 @@ bool glyphshow() {
   pop_operands(1);
   path_record& path = current_gstate->path;
   ps_point at = path.last_segment->point();
-  TextZone zone(true);
   TextDevice device;
   if (prepare_text_device() && render_char(spec, CharMode::paint, at) && commit_text()) {
     return path_moveto_more(at + char_device_advance, seg_moveto, path);

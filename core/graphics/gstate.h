@@ -87,6 +87,7 @@ struct gstate_record : gstate_identity {
   clip_state clip;
   line_params line;
   bool stroke_adjust = false;
+  bool trap_intent = true;  // false: what is painted takes no part in trapping
   float smoothness = 0;
 
   device_state device;

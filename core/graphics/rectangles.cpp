@@ -18,7 +18,7 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/seams/trapping.h"
+#include "core/separation/trapping/trapping.h"
 #include "core/system/system_stats.h"
 
 namespace rip {

@@ -36,6 +36,7 @@
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
 
@@ -175,7 +176,7 @@ bool run_begin_page(NextPage next) {
 }
 
 bool start_next_page(NextPage next, bool ended) {
-  if (!run_begin_page(next)) return false;
+  if (!run_begin_page(next) || !trap_default_zone_renew()) return false;
   plate_matrix.reset();
   if (recombine_is_active()) plate_matrix = current_gstate->ctm;
   if (!page_device.imposition) return true;

@@ -21,6 +21,7 @@
 #include "core/pagedev/partial_paint.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -157,6 +158,7 @@ void page_device_init() {
   page_range = {};
   imposition = {};
   display_list_init();
+  trapping_init();
   select_device_operations(current_gstate->device_kind);
   set_purge_action(PurgeAction::partial_paint, [](int) { return partial_paint_for_memory(); });
 }
@@ -199,7 +201,8 @@ bool page_device_apply(bool new_colorants) {
   page_device.resampling_factor = std::max(factor, 1);
   set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
-         page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants());
+         page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants()) &&
+         trapping_follow_device();
 }
 
 }  // namespace rip

@@ -24,6 +24,7 @@
 #include "core/pagedev/page_range.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
 
@@ -268,6 +269,7 @@ bool pagedevice() {
   if (!read_installation(wanted)) return false;
   if (!page_device.keep_page && !install_raster(wanted)) return false;
   pop_operands(5);
+  trapzone_list_free();
   current_gstate->device_object = wanted.procedure;
   set_current_page_skipped(!page_range.selected());
   set_device_kind(page_range.given() ? DeviceKind::page_selection : DeviceKind::page);

@@ -15,6 +15,8 @@
 #include "core/pagedev/page_device.h"
 #include "core/separation/recombination/recombination.h"
 #include "memory/mm.h"
+#include "core/separation/trapping/trapping.h"
+#include "core/devices/monitor_output.h"
 
 namespace rip {
 
@@ -58,11 +60,16 @@ bool paint() {
 }  // namespace
 
 bool partial_paint() {
+  // A trap may lie below objects that come long before its neighbour.
+  if (trapping_is_active()) {
+    monitor_printf("%%%%[ Error: Cannot partial paint when using Seamfold ]%%%%\n");
+    return raise_error(PsError::VMerror);
+  }
   return possible() && paint();
 }
 
 bool partial_paint_for_memory() {
-  if (!possible() || !worthwhile() || !paint()) return false;
+  if (trapping_is_active() || !possible() || !worthwhile() || !paint()) return false;
   committed_after_paint = mm_committed();
   return true;
 }

@@ -14,6 +14,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/trapping/trapping_details.h"
 
 namespace rip {
 
@@ -203,7 +204,8 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   if (!dictmatch(page_device, kDeviceTemplate, device) ||
       !dictmatch(*device[kPrivate], kPrivateTemplate, own) ||
       !dictmatch(*device[kDetails], kDetailsTemplate, details) ||
-      !read_model(device[kModel], set.model) || !read_screen_angles(set, page_device)) {
+      !read_model(device[kModel], set.model) || !read_screen_angles(set, page_device) ||
+      !read_colorant_details(page_device, set)) {
     return false;
   }
   int32_t interleaving = device[kInterleaving]->integer, style = details[kStyle]->integer;
@@ -345,6 +347,9 @@ produced_colorant standard_colorant(const colorant_set& set, int32_t colorant) {
   produced_colorant plate = {std::string(colorant_name(set, colorant)), colorant};
   if (std::ranges::count(set.process, colorant)) plate.type = ColorantType::process;
   standard_look(plate);
+  if (auto ink = set.inks.find(plate.name); ink != set.inks.end()) {
+    plate.neutral_density = ink->second.neutral_density.value_or(plate.neutral_density);
+  }
   return plate;
 }
 

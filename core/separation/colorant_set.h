@@ -80,6 +80,13 @@ struct screen_angle {
   bool operator==(const screen_angle&) const = default;
 };
 
+// What the job says about an ink, for trapping.
+struct ink_details {
+  enum class Type : uint8_t { normal, transparent, opaque, opaque_ignore };
+  Type type = Type::normal;
+  std::optional<float> neutral_density = {};
+};
+
 // The colorants that one stands for.
 struct colorant_mapping {
   int32_t colorant;
@@ -110,6 +117,7 @@ struct colorant_set {
   std::vector<produced_colorant> produced;  // in the order of the plates
   std::vector<known_colorant> known;        // by colorant number
   std::map<std::string, screen_angle, std::less<>> screen_angles = {};  // DefaultScreenAngles
+  std::map<std::string, ink_details, std::less<>> inks = {};  // ColorantDetails
   // Without an alternative they only say which inks overprint together.
   std::vector<colorant_mapping> mappings = {};
   std::optional<process_mapping> alternative = {};

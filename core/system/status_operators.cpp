@@ -17,6 +17,7 @@
 #include "core/system/status_operands.h"
 #include "core/system/status_settings.h"
 #include "memory/mm.h"
+#include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
 
@@ -175,6 +176,8 @@ bool pagecount() {
 
 // Only a job that has printed counts, and the next one's pages start again from 1.
 bool endofjob() {
+  trapzone_list_free();
+  if (!trap_default_zone_renew()) return false;
   if (page_device.pages_rendered < 1) return true;
   page_device.pages_rendered = 0;
   ++status_settings.job_counter;

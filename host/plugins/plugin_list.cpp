@@ -73,7 +73,12 @@ void sort_by_name(std::vector<std::unique_ptr<Plugin>>& list) {
 }  // namespace
 
 void plugins_load_all(const std::string& data_folder) {
-  for (const auto& [kind, folder] : kFolders) {
+  for (const KindFolder& each : kFolders) plugins_load_kind(data_folder, each.kind);
+}
+
+void plugins_load_kind(const std::string& data_folder, PluginKind kind) {
+  for (const auto& [its_kind, folder] : kFolders) {
+    if (its_kind != kind) continue;
     find_plugins(data_folder, folder, 0, [&](const std::string& below, const std::string& name) {
       std::string message;
       auto plugin = TypedPlugin::load(data_folder, below, name, kind, message);
@@ -110,6 +115,13 @@ TypedPlugin* plugin_find(PluginKind kind, std::string_view name) {
     if (plugin->kind() == kind && (name.empty() || plugin->name() == name)) return plugin.get();
   }
   return nullptr;
+}
+
+std::string bind_trapping_plugin(trapping_binding& binding) {
+  TypedPlugin* plugin = plugin_find(PluginKind::trapping, "");
+  if (!plugin) return {};
+  if (plugin->call(Selector::trap_bind, &binding) != 0) binding.functions = nullptr;
+  return plugin->name();
 }
 
 }  // namespace rip

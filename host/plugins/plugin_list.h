@@ -14,6 +14,7 @@ namespace rip {
 // Load what lies in the folders for plug-ins. A file that can't be used is reported on the monitor,
 // and the others are loaded all the same. `data_folder` ends in a separator.
 void plugins_load_all(const std::string& data_folder);
+void plugins_load_kind(const std::string& data_folder, PluginKind kind);
 void load_output_plugins(const std::string& data_folder);
 void plugins_shutdown_all();
 
@@ -23,5 +24,8 @@ std::span<const std::unique_ptr<DevicePlugin>> output_plugins();
 
 // The plug-in of this kind and name, with an empty name the first of the kind; null for none.
 TypedPlugin* plugin_find(PluginKind kind, std::string_view name);
+
+// For HostServices, with the first plug-in for trapping.
+std::string bind_trapping_plugin(trapping_binding& binding);
 
 }  // namespace rip

@@ -25,6 +25,7 @@
 #include "framework/messages.h"
 #include "tests/tools/fresh_data_folder.h"
 #include "tests/tools/runjob_options.h"
+#include "host/plugins/plugin_list.h"
 
 namespace rip {
 namespace {
@@ -160,6 +161,11 @@ HostServices host() {
   services.fatal_exit = [](int, std::string_view text) {
     std::fprintf(stderr, "runjob: %.*s\n", static_cast<int>(text.size()), text.data());
     finish(2);
+  };
+  // Only jobs that trap pay for loading it.
+  services.bind_trapping_plugin = [](trapping_binding& binding) {
+    if (typed_plugins().empty()) plugins_load_kind(data_folder.string() + "/", PluginKind::trapping);
+    return bind_trapping_plugin(binding);
   };
   take_pages(options.pages, services);
   return services;

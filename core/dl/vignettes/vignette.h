@@ -9,7 +9,7 @@
 #include "core/dl/device_operations.h"
 #include "core/geometry/points.h"
 #include "core/interp/vm.h"
-#include "core/seams/trapping.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 

@@ -97,6 +97,7 @@ dl_group* make_group(std::span<vignette_candidate> members) {
   group->members = collector.take();
   group->state = first.state;
   group->flags = first.flags;
+  group->trap_role = first.trap_role;
   // Its colour only has to be one that paints.
   dl_color_cursor color = dl_color_open(first.color);
   if (dl_color_is_none(first.color)) dl_color_get_black(color);

@@ -222,6 +222,17 @@ void path_replace_conics(path_record& path) {
   }
 }
 
+bool path_same_points(const subpath_record* a, const subpath_record* b) {
+  for (; a && b; a = a->next, b = b->next) {
+    const path_segment *s = a->first, *t = b->first;
+    for (; s && t; s = s->next, t = t->next) {
+      if (s->type != t->type || s->x != t->x || s->y != t->y) return false;
+    }
+    if (s != t) return false;
+  }
+  return a == b;
+}
+
 int path_count_drawn_subpaths(const path_record& path) {
   int count = 0;
   for (const subpath_record* s = path.first_subpath; s; s = s->next) {

@@ -35,6 +35,8 @@ void path_transform(path_record& path, const ps_matrix& matrix);
 // Programs know no conics, and get the nearest curve for each.
 void path_replace_conics(path_record& path);
 
+bool path_same_points(const subpath_record* a, const subpath_record* b);
+
 // Subpaths that hold more than a moveto and its implicit close.
 int path_count_drawn_subpaths(const path_record& path);
 

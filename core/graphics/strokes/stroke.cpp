@@ -19,6 +19,7 @@
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/system/system_stats.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -46,6 +47,12 @@ bool stroke_outline(const stroke_params& params, path_record* out) {
   if (pen.half_width == 0) return stroke_thin_lines(pen, path, dash, out);
   if (dash || system_params.PoorStrokepath) return stroke_pieces(pen, path, dash, out);
   return stroke_polygon(pen, path, out);
+}
+
+bool paint_stroke(const stroke_params& params) {
+  if (!trapping_is_active()) return stroke_outline(params, nullptr);
+  TrapStroke pieces(stroke_trap_width(params.matrix, params.line.width));
+  return stroke_outline(params, nullptr);
 }
 
 bool collect_outline(const stroke_params& params, uint32_t options) {
@@ -117,7 +124,7 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
   if (!capture) {
     if (!(options & kStrokeNoPdf) && !pdfout_stroke_path(params, color_type)) return false;
   }
-  bool ok = dl_nothing_to_paint || stroke_outline(params, nullptr);
+  bool ok = dl_nothing_to_paint || paint_stroke(params);
   return capture ? vignette_offer_stroke(params, color_type, ok) : ok;
 }
 

@@ -10,7 +10,7 @@
 #include "core/interp/low_memory.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
-#include "core/seams/trapping.h"
+#include "core/separation/trapping/trapping.h"
 #include "memory/hash_chains.h"
 
 namespace rip {
@@ -30,6 +30,7 @@ struct PaintingKey {
   float width = 0, miter_limit = 0, dash_offset = 0;
   uint8_t cap = 0, join = 0, dash_count = 0;
   bool own_adjust = false, adjust = false;
+  bool with_outline = false;
   double dash[kMaxDash] = {};
 
   bool operator==(const PaintingKey&) const = default;
@@ -66,6 +67,7 @@ struct Cache {
 
 PaintingKey key_of(const path_record& path, const path_painting& how) {
   PaintingKey key;
+  key.with_outline = trapping_is_active();
   // Round ends and corners are curves too.
   if (path.has_curves || how.stroke) key.flatness = current_gstate->line.flatness;
   if (!how.stroke) return key.rule = how.rule, key;
@@ -97,20 +99,9 @@ uint32_t userpath_hash(const path_record& path, int64_t& bytes) {
   return hash;
 }
 
-bool same_points(const subpath_record* a, const subpath_record* b) {
-  for (; a && b; a = a->next, b = b->next) {
-    const path_segment *s = a->first, *t = b->first;
-    for (; s && t; s = s->next, t = t->next) {
-      if (s->type != t->type || s->x != t->x || s->y != t->y) return false;
-    }
-    if (s != t) return false;
-  }
-  return a == b;
-}
-
 CachedPath* upath_cache_find_entry(const path_record& path, uint32_t hash) {
   return cache.table.find(hash, [&](const CachedPath& entry) {
-    return entry.hash == hash && same_points(entry.path.first_subpath, path.first_subpath);
+    return entry.hash == hash && path_same_points(entry.path.first_subpath, path.first_subpath);
   });
 }
 
@@ -144,8 +135,7 @@ bool upath_cache_insert(const path_record& path, const PaintingKey& key, placed_
                         (key.rule ? kFillBytes : kStrokeBytes + kDashBytes * key.dash_count);
   CachedPath* entry = upath_cache_find_entry(path, hash);
   const bool wanted = form_bytes <= vm->user.MaxUPathItem &&
-                      bytes + (entry ? 0 : path_bytes) <= free_bytes &&
-                      trapping_accepts_form(*stencil.form);
+                      bytes + (entry ? 0 : path_bytes) <= free_bytes;
   auto shape = wanted ? pool_new<CachedShape>(mm_pool_temp) : nullptr;
   if (shape && !entry) entry = add_entry(path, hash, path_bytes);
   if (!shape || !entry) {
@@ -182,6 +172,8 @@ void upath_cache_init() {
 }
 
 bool upath_cache_form(const path_record& path, const path_painting& how, placed_form& stencil) {
+  // Trapping goes by a stroke's width and pieces, which a stencil doesn't tell.
+  if (how.stroke && trapping_is_active()) return true;
   const PaintingKey key = key_of(path, how);
   int64_t path_bytes;
   const CachedPath* entry = upath_cache_find_entry(path, userpath_hash(path, path_bytes));

@@ -12,6 +12,7 @@
 #include "core/graphics/paths/path_shape.h"
 #include "core/render/bit_rows.h"
 #include "core/render/run_form.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -82,6 +83,7 @@ bool form_of_fill(const path_record& path, FillRule rule, const pixel_box& box, 
   LowMemoryMode optional(kNoVMerror);
   const pixel_box& extents = edges->extents;
   made = {form_from_edges(mm_pool_temp, *edges, rule, extents), extents.x1, extents.y1};
+  if (made.form && trapping_is_active()) form_keep_outline(*made.form, *edges, rule, made.x, made.y);
   dl_fill_shape_free(edges);
   return true;
 }

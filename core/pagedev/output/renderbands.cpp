@@ -11,6 +11,7 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/trapping/trapped_page.h"
 
 namespace rip {
 
@@ -32,6 +33,8 @@ bool op::renderbands() {
   pop_operands(1);
   if (count <= 0) return true;
   if (!end_vignette_run() || !dl_commit_object()) return false;
+  TrappedPage trapped;
+  if (!trapped.make()) return false;
   PagePlates plates;
   if (!plates_for_output(*current_gstate->colorants, plates)) return false;
   if (plates.plates.empty()) return true;

@@ -1,0 +1,219 @@
+// An outline for each kind of object.
+#include "core/separation/trapping/object_outlines.h"
+
+#include <algorithm>
+
+#include "core/dl/edge_scan.h"
+#include "core/dl/shading/shade_piece.h"
+#include "core/images/image_record.h"
+#include "core/render/clip_mask.h"
+#include "core/render/image_painter.h"
+#include "core/render/paint_one_bit.h"
+#include "core/render/run_form.h"
+#include "core/render/shaded_spans.h"
+
+namespace rip {
+
+namespace {
+
+// ---------------------------------------------------------------- pixels
+
+bool paint_span(RenderContext& context, int32_t y, int32_t x1, int32_t x2) {
+  context.place(y);
+  span_dispatch(context, y, x1, x2);
+  return true;
+}
+
+bool paint_edges(RenderContext& context, const edge_list& edges, FillFlags rule) {
+  return EdgeScan(edges, rule, context.clip).run([&](int32_t y, int32_t x1, int32_t x2) {
+    return paint_span(context, y, x1, x2);
+  });
+}
+
+// Sets the pixels that an object covers, in whichever colours it paints them.
+class CoverPainter final : ShadedTriangleSink {
+ public:
+  // The shapes of the clip that is `left_out` take nothing away.
+  CoverPainter(RenderContext& context, const dl_clip_element* left_out)
+      : context_(context), strip_(context.clip), left_out_(left_out) {
+    context_.mask = &mask_;
+  }
+
+  bool paint(const dl_object& object) {
+    if (object.kind == DlKind::group) {
+      return static_cast<const dl_group&>(object).members.for_members_in(
+          strip_, [this](const dl_object& member) { return paint(member) && trapping_goes_on(); });
+    }
+    const dl_clip_element& clip = *object.state->clip;
+    if (!intersect(clip.box, strip_, context_.clip)) return true;
+    if (!use_shapes(&clip == left_out_ ? nullptr : clip.shapes()) || !paint_shape(object)) return false;
+    return !images_.failed() || raise_error(PsError::ioerror);
+  }
+
+ private:
+  bool use_shapes(const dl_clip_element* shapes) {
+    const pixel_box words = {-context_.x_origin, strip_.y1, strip_.x2, strip_.y2};
+    const bitmap_form& target = *context_.target;
+    if (shapes && !mask_.allocated() && !mask_.allocate(target.width, target.height)) return false;
+    layer_install(context_, kPaintLayer, one_bit_paint(true, shapes));
+    return !shapes || mask_.prepare(shapes, words);
+  }
+
+  bool paint_shape(const dl_object& object) {
+    switch (object.kind) {
+      case DlKind::rect:
+        paint_box(static_cast<const dl_rect&>(object).box);
+        return true;
+      case DlKind::fill: {
+        const auto& fill = static_cast<const dl_fill&>(object);
+        return paint_edges(context_, *fill.edges, fill.rule);
+      }
+      case DlKind::forms: {
+        const auto& forms = static_cast<const dl_forms&>(object);
+        for (const auto& [form, x, y] : std::span(forms.entries, size_t(forms.count))) {
+          draw_form(context_, *form, x, y);
+        }
+        return true;
+      }
+      case DlKind::stencil:
+        images_.paint_stencil(context_, *static_cast<const dl_image&>(object).record);
+        return true;
+      case DlKind::image:
+        paint_image(*static_cast<const dl_image&>(object).record);
+        return true;
+      case DlKind::piece:
+        return shade_piece_walk(static_cast<const shade_piece_record&>(object), context_.clip, *this);
+      default:
+        return true;
+    }
+  }
+
+  void paint_box(pixel_box box) {
+    if (!intersect(box, context_.clip, box)) return;
+    context_.place(box.y1);
+    block_dispatch(context_, box.y1, box.y2, box.x1, box.x2);
+  }
+
+  void paint_image(const image_dl_record& record) {
+    const ImageChannel any = {record.expander.transparent ? record.expander.channels : nullptr, 0};
+    images_.paint_runs(context_, record, {&any, 1},
+                       [](const uint16_t* level) { return *level != kUnpaintedLevel; });
+  }
+
+  bool triangle(const ShadedTriangle& triangle) override {
+    triangle.for_spans(context_.clip,
+                       [this](int32_t y, int32_t x1, int32_t x2) { paint_span(context_, y, x1, x2); });
+    return true;
+  }
+
+  RenderContext& context_;
+  const pixel_box strip_;
+  const dl_clip_element* left_out_;
+  ClipMask mask_;
+  ImagePainter images_;
+};
+
+bool outline_of_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
+                       Outline& outline) {
+  PixelPolygons polygons;
+  return trace_pixels(box, inverted, paint, polygons) && widen_clockwise(polygons, outline);
+}
+
+// ---------------------------------------------------------------- edges
+
+bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& box,
+                      Outline& outline) {
+  PixelPolygons polygons;
+  return edge_list_for_trap_walk(edges, box, polygons) && widen_filled(polygons, rule, box, outline);
+}
+
+// Null for a shading, and where the pixels have to tell.
+const vignette_area* outline_of_blend(const dl_object& object) {
+  if (object.kind != DlKind::group) return nullptr;
+  const vignette_area& area = static_cast<const dl_group&>(object).outline_trap;
+  return area.edges && clip_of_outline(object) ? &area : nullptr;
+}
+
+}  // namespace
+
+bool outline_of_box(const pixel_box& box, Outline& outline) {
+  const double x1 = box.x1 + kHair, y1 = box.y1 + kHair;
+  const double x2 = box.x2 + (1 - kHair), y2 = box.y2 + (1 - kHair);
+  return outline.push({{x1, y1}, true}) && outline.push({{x2, y1}, false}) &&
+         outline.push({{x2, y2}, false}) && outline.push({{x1, y2}, false});
+}
+
+bool outline_of_form(const bitmap_form& form, int32_t x, int32_t y, Outline& outline) {
+  const pixel_box whole = {0, 0, form.width - 1, form.height - 1};
+  auto paint = [&](RenderContext& context) { return draw_form(context, form, 0, 0), true; };
+  const size_t first = outline.size();
+  if (!(form.outline ? outline_of_edges(form.outline->edges, form.outline->rule, whole, outline)
+                     : outline_of_pixels(whole, false, paint, outline))) {
+    return false;
+  }
+  for (outline_point& point : std::span(outline).subspan(first)) {
+    point.at = {point.at.x + x, point.at.y + y};
+  }
+  return true;
+}
+
+bool outline_of_object(const dl_object& object, const pixel_box& box, Outline& outline) {
+  switch (object.kind) {
+    case DlKind::rect: {
+      pixel_box part;
+      return !intersect(static_cast<const dl_rect&>(object).box, box, part) ||
+             outline_of_box(part, outline);
+    }
+    case DlKind::fill: {
+      const auto& fill = static_cast<const dl_fill&>(object);
+      return outline_of_edges(*fill.edges, fill.rule, object.state->clip->box, outline);
+    }
+    case DlKind::forms:
+      return outline_of_form(*form_of(object).form, form_of(object).x, form_of(object).y, outline);
+    default:
+      if (const vignette_area* area = outline_of_blend(object)) {
+        return outline_of_edges(*area->edges, area->rule, object.state->clip->box, outline);
+      }
+      const dl_clip_element* left_out = clip_of_outline(object);
+      auto paint = [&](RenderContext& context) {
+        return CoverPainter(context, left_out).paint(object);
+      };
+      return outline_of_pixels(box, false, paint, outline);
+  }
+}
+
+bool outline_of_clip(const dl_clip_element& element, const pixel_box& box, Outline& outline) {
+  if (!element.outside) return outline_of_edges(*element.shape, element.rule, element.box, outline);
+  auto paint = [&](RenderContext& context) {
+    return paint_edges(context, *element.shape, element.rule);
+  };
+  return outline_of_pixels(box, true, paint, outline);
+}
+
+bool is_even_odd(const dl_object& object) {
+  if (object.kind == DlKind::fill) return static_cast<const dl_fill&>(object).rule & kFillEvenOdd;
+  if (const vignette_area* area = outline_of_blend(object)) return area->rule & kFillEvenOdd;
+  const form_outline* kept = object.kind == DlKind::forms ? form_of(object).form->outline : nullptr;
+  return kept && (kept->rule & kFillEvenOdd);
+}
+
+bool is_even_odd(const dl_clip_element& element) {
+  return !element.outside && (element.rule & kFillEvenOdd);
+}
+
+const dl_clip_element* clip_of_outline(const dl_object& object) {
+  const dl_clip_element* clip = object.state->clip;
+  if (object.kind != DlKind::group) return clip;
+  auto has_it = [&](const dl_object& member) { return member.state->clip == clip; };
+  return static_cast<const dl_group&>(object).members.for_members(has_it) ? clip : nullptr;
+}
+
+bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {
+  PixelPolygons polygons;
+  auto paint = [&](RenderContext& context) { return CoverPainter(context, nullptr).paint(object); };
+  if (!trace_pixels({x, y, x, y}, false, paint, polygons)) return false;
+  covers = !polygons.empty();
+  return true;
+}
+
+}  // namespace rip

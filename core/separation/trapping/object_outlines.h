@@ -1,0 +1,35 @@
+// The outlines of the display list's objects and clips: from their edges where they have some, and
+// else from their pixels. All are appended.
+#pragma once
+
+#include "core/dl/member_list.h"
+#include "core/separation/trapping/widening.h"
+
+namespace rip {
+
+// While trapping, each form has an object of its own.
+inline const dl_form_entry& form_of(const dl_object& object) {
+  return static_cast<const dl_forms&>(object).entries[0];
+}
+
+[[nodiscard]] bool outline_of_box(const pixel_box& box, Outline& outline);
+// With its top left pixel at (x, y).
+[[nodiscard]] bool outline_of_form(const bitmap_form& form, int32_t x, int32_t y, Outline& outline);
+
+// These two are right within the box, which lies within that of the clip. That of an image is what its
+// mask leaves of it.
+[[nodiscard]] bool outline_of_object(const dl_object& object, const pixel_box& box,
+                                     Outline& outline);
+[[nodiscard]] bool outline_of_clip(const dl_clip_element& element, const pixel_box& box,
+                                   Outline& outline);
+bool is_even_odd(const dl_object& object);
+bool is_even_odd(const dl_clip_element& element);
+
+// What still has to clip the object's outline; null for none. The members of a blend may each have a
+// clip of their own, and its outline is then of what these leave.
+const dl_clip_element* clip_of_outline(const dl_object& object);
+
+// Whether the object paints the pixel.
+[[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);
+
+}  // namespace rip

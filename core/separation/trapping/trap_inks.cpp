@@ -1,0 +1,81 @@
+// Densities, and tints from levels and back.
+#include "core/separation/trapping/trap_inks.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/halftone/tint_levels.h"
+
+namespace rip {
+
+float trap_ink::density_of(float tint) const {
+  if (!(tint > 0)) return 0;
+  return tint < 1 ? static_cast<float>(-std::log10(1 - tint * absorbed)) : neutral_density;
+}
+
+float trap_ink::tint_of(float density) const {
+  if (!(density > 0)) return 0;
+  return density < neutral_density ? static_cast<float>((1 - std::pow(10.0, -density)) / absorbed) : 1;
+}
+
+bool trap_ink::is_black(float tint, const trap_param_record& params) const {
+  return neutral_density >= params.black_density_limit && tint >= params.black_color_limit &&
+         tint > 0;
+}
+
+std::vector<trap_ink> trap_inks_of(const colorant_set& set) {
+  std::vector<trap_ink> inks;
+  for (int32_t colorant = 0; colorant < std::ssize(set.known); ++colorant) {
+    const known_colorant& known = set.known[size_t(colorant)];
+    if (known.name.empty() || known.background || page_colorant(set, known.name) != colorant) continue;
+    const float density = standard_colorant(set, colorant).neutral_density;
+    const auto details = set.inks.find(known.name);
+    const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;
+    inks.push_back({known.name, colorant, density, type, -std::expm1(-density * std::log(10.0))});
+  }
+  return inks;
+}
+
+bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
+                     std::span<float> tints) {
+  dl_color_cursor color = dl_color_open(object.color);
+  if (color.kind() != ColorKind::colorants) {
+    std::ranges::fill(tints, color.kind() == ColorKind::white ? 1.0f : 0.0f);
+    return false;
+  }
+  const int32_t screen = object.state ? object.state->screen : 0;
+  bool overprints = !(object.flags & kDlKnockout) && object.kind != DlKind::erase;
+  for (size_t i = 0; i < inks.size(); ++i) {
+    uint16_t level;
+    tints[i] = SpreadColor::kAbsent;
+    if (!dl_color_colorant_value(color, inks[i].colorant, level)) continue;
+    tints[i] = static_cast<float>(1 - tint_fraction(screen, inks[i].colorant, level));
+    // No ink that is combined with what lies below leaves that as it is.
+    if (tints[i] <= 0 && dl_color_lookup_colorant(color, inks[i].colorant)) {
+      tints[i] = SpreadColor::kAbsent;
+      overprints = true;
+    }
+  }
+  return overprints;
+}
+
+bool color_of_tints(std::span<const trap_ink> inks, std::span<const float> tints, bool overprints,
+                    int32_t screen, dl_color_cursor& color) {
+  std::vector<int32_t> colorants;
+  std::vector<uint16_t> levels;
+  for (size_t i = 0; i < inks.size(); ++i) {
+    if (tints[i] < 0) continue;
+    const double top = max_tint_level(screen, inks[i].colorant);
+    colorants.push_back(inks[i].colorant);
+    levels.push_back(static_cast<uint16_t>(std::lround((1 - std::min(tints[i], 1.0f)) * top)));
+  }
+  if (!colorants.empty()) {
+    return dl_color_make(int(colorants.size()), colorants.data(), levels.data(), color,
+                         overprints ? 0 : kColorKnockout);
+  }
+  dl_color_release(color);
+  overprints ? dl_color_get_none(color) : dl_color_get_black(color);
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,39 @@
+// The page's inks and colours as the plug-in sees them: separations by number, and tints from 0, no
+// ink, to 1.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/dl/dl_object.h"
+#include "core/separation/colorant_set.h"
+#include "core/separation/trapping/trap_params.h"
+
+namespace rip {
+
+struct trap_ink {
+  std::string name;
+  int32_t colorant;
+  float neutral_density;
+  ink_details::Type type;
+  double absorbed;  // the share of the light that the solid ink takes
+
+  float density_of(float tint) const;
+  float tint_of(float density) const;
+  bool is_black(float tint, const trap_param_record& params) const;
+  bool is_opaque() const { return type >= ink_details::Type::opaque; }
+  bool is_transparent() const { return type == ink_details::Type::transparent; }
+};
+
+// All that colours can name, whether they get a plate or not; by rising colorant.
+std::vector<trap_ink> trap_inks_of(const colorant_set& set);
+
+// A tint for each ink, or SpreadColor::kAbsent. True when the absent ones stay as they are.
+bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
+                     std::span<float> tints);
+// The other way, for objects under the screen. False after VMerror.
+[[nodiscard]] bool color_of_tints(std::span<const trap_ink> inks, std::span<const float> tints,
+                                  bool overprints, int32_t screen, dl_color_cursor& color);
+
+}  // namespace rip

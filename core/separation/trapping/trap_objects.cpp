@@ -1,0 +1,169 @@
+// Numbering what the page has.
+#include "core/separation/trapping/trap_objects.h"
+
+#include <algorithm>
+#include <bit>
+#include <tuple>
+
+#include "core/dl/objects.h"
+#include "core/separation/trapping/object_outlines.h"
+
+namespace rip {
+
+namespace {
+
+bool continues_stroke(const dl_object& before, const dl_object& object) {
+  auto traits = [](const dl_object& piece) {
+    return std::tuple(piece.trap_role, piece.trap_stroke, piece.trap_size, piece.state, piece.color);
+  };
+  return object.trap_role == TrapRole::stroke && traits(before) == traits(object) &&
+         before.kind != DlKind::group && object.kind != DlKind::group;
+}
+
+// What makes the colours of two objects the same.
+auto colour_key(const dl_object& object) {
+  return std::tuple(object.color, object.state ? object.state->screen : 0, object.flags & kDlKnockout,
+                    object.trap_role == TrapRole::inert, object.kind == DlKind::erase);
+}
+
+// Without an ink of the page it is a mark on a plate of the background, or on none.
+bool paints_nothing(const trap_colour& colour) {
+  return colour.overprints && std::ranges::all_of(colour.tints, [](float tint) { return tint < 0; });
+}
+
+}  // namespace
+
+bool trap_marks::add(mm_pool* pool, const dl_member& member) {
+  trap_mark* mark = pool_new<trap_mark>(pool, member, nullptr).release();
+  if (!mark) return false;
+  (last ? last->next : first) = mark;
+  last = mark;
+  return true;
+}
+
+ps_point origin_of_glyph(const dl_object& character) {
+  if (character.kind != DlKind::forms) return {0, 0};
+  return {double(form_of(character).x), double(form_of(character).y)};
+}
+
+bool trap_object::is_varied() const {
+  return first().kind == DlKind::image || first().kind == DlKind::group ||
+         (first().state && first().state->pattern);
+}
+
+TrapObjects::TrapObjects(mm_pool* pool, const colorant_set& colorants)
+    : pool_(pool), inks_(trap_inks_of(colorants)) {}
+
+bool TrapObjects::collect(const pixel_box& page) {
+  if (!pieces_.push({dl_page.bands[0].head->object, page})) return false;
+  for (dl_member_block* block = dl_page_objects().first; block; block = block->next) {
+    for (const dl_member& member : block->members()) {
+      if (!pieces_.push(member)) return false;
+    }
+  }
+  if (!add_objects()) return false;
+  for (trap_object& object : objects_) {
+    if (object.first().trap_role == TrapRole::unseen) continue;
+    if (!find_colour(object) || !trapping_goes_on()) return false;
+    if (object.colour && paints_nothing(*colour(object.colour))) continue;
+    if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;
+  }
+  tree_.build();
+  return true;
+}
+
+bool TrapObjects::add_objects() {
+  for (const dl_member& piece : pieces_) {
+    if (objects_.empty() || !continues_stroke(objects_.back().first(), *piece.object)) {
+      if (!objects_.push({{&piece, 1}, piece.bounds})) return false;
+      continue;
+    }
+    trap_object& stroke = objects_.back();
+    stroke.pieces = {stroke.pieces.data(), &piece + 1};
+    stroke.box = unite(stroke.box, piece.bounds);
+  }
+  return true;
+}
+
+uint32_t TrapObjects::hash_of(const KnownColour& known) {
+  return hash_mix(0, reinterpret_cast<uintptr_t>(known.sample.color));
+}
+
+bool TrapObjects::find_colour(trap_object& object) {
+  if (object.is_varied() && !object.is_inert()) return true;
+  const KnownColour wanted = {object.first(), colours_.size() + 1, nullptr};
+  KnownColour* known = known_colours_.find(hash_of(wanted), [&](const KnownColour& one) {
+    return colour_key(one.sample) == colour_key(wanted.sample);
+  });
+  if (!known) {
+    known = pool_new<KnownColour>(pool_, wanted).release();
+    if (!known || !add_colour(object.first())) return false;
+    known_colours_.add(*known);
+  }
+  object.colour = known->number;
+  return true;
+}
+
+bool TrapObjects::add_colour(const dl_object& object) {
+  float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
+  if (!tints) return false;
+  trap_colour colour = {{tints, inks_.size()}, 0, false, object.trap_role == TrapRole::inert};
+  if (colour.inert) {
+    std::ranges::fill(colour.tints, SpreadColor::kAbsent);
+  } else {
+    colour.overprints = tints_of_object(object, inks_, colour.tints) &&
+                        std::ranges::count(colour.tints, SpreadColor::kAbsent) > 0;
+  }
+  for (size_t i = 0; i < inks_.size(); ++i) colour.density += inks_[i].density_of(tints[i]);
+  return colours_.push(colour);
+}
+
+uint32_t TrapObjects::hash_of(const trap_glyph& glyph) {
+  return hash_mix(std::bit_cast<uint32_t>(glyph.size), reinterpret_cast<uintptr_t>(glyph.shape));
+}
+
+trap_glyph* TrapObjects::glyph_of(const trap_object& character) {
+  const dl_object& object = character.first();
+  const auto number = static_cast<uint32_t>(glyphs_.size() + 1);
+  trap_glyph wanted = {&object, &object, object.trap_size, character.box, number, nullptr};
+  if (object.kind == DlKind::forms) {
+    const bitmap_form* form = form_of(object).form;
+    wanted.shape = form;
+    wanted.box = {0, 0, form->width - 1, form->height - 1};
+  }
+  trap_glyph* glyph = known_glyphs_.find(hash_of(wanted), [&](const trap_glyph& one) {
+    return one.shape == wanted.shape && one.size == wanted.size;
+  });
+  if (glyph) return glyph;
+  glyph = pool_new<trap_glyph>(pool_, wanted).release();
+  if (!glyph || !glyphs_.push(glyph)) return nullptr;
+  known_glyphs_.add(*glyph);
+  return glyph;
+}
+
+bool TrapObjects::make_outline(trap_glyph& glyph) {
+  if (glyph.outline.data()) return true;
+  const dl_object& object = *glyph.shown;
+  Outline outline;
+  if (!(object.kind == DlKind::forms ? outline_of_form(*form_of(object).form, 0, 0, outline)
+                                     : outline_of_object(object, glyph.box, outline))) {
+    return false;
+  }
+  outline_point* points = pool_array<outline_point>(pool_, outline.size() + 1).release();
+  if (points) glyph.outline = {points, std::ranges::copy(outline, points).out};
+  return points;
+}
+
+trap_object* TrapObjects::object(TrapObject number) {
+  return number - 1 < objects_.size() ? &objects_[number - 1] : nullptr;
+}
+
+const trap_colour* TrapObjects::colour(TrapColour number) const {
+  return number - 1 < colours_.size() ? &colours_[number - 1] : nullptr;
+}
+
+trap_glyph* TrapObjects::glyph(TrapGlyph number) {
+  return number - 1 < glyphs_.size() ? glyphs_[number - 1] : nullptr;
+}
+
+}  // namespace rip

@@ -1,0 +1,113 @@
+// The page as the plug-in gets to know it: objects, colours and glyphs by number. Numbers count from
+// 1, and those that come back are checked before they are used.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "core/dl/member_list.h"
+#include "core/separation/trapping/box_tree.h"
+#include "core/separation/trapping/trap_inks.h"
+#include "core/separation/trapping/widening.h"
+#include "memory/hash_chains.h"
+
+namespace rip {
+
+struct trap_choke;
+
+// Something that is painted for an object, because of trapping.
+struct trap_mark : dl_member {
+  trap_mark* next;
+};
+
+struct trap_marks {
+  trap_mark* first = nullptr;
+  trap_mark* last = nullptr;
+
+  [[nodiscard]] bool add(mm_pool* pool, const dl_member& member);
+};
+
+struct trap_object {
+  std::span<const dl_member> pieces;  // several only of a stroke
+  pixel_box box;
+  TrapColour colour = 0;
+  TrapPrimitive primitive = 0;  // in the zone at hand
+  const trap_choke* chokes = nullptr;
+  trap_marks fills = {};  // what these have left of it
+  trap_marks traps = {};
+
+  dl_object& first() const { return *pieces[0].object; }
+  bool is_background() const { return first().kind == DlKind::erase; }
+  bool is_inert() const { return first().trap_role == TrapRole::inert; }
+  // It has no one colour.
+  bool is_varied() const;
+};
+
+struct trap_colour {
+  std::span<float> tints;
+  float density;
+  bool overprints;  // and lacks an ink
+  // Of objects that take no part. It passes for both black and white, so that nothing spreads either
+  // way.
+  bool inert;
+};
+
+struct trap_glyph {
+  const dl_object* shown;  // one of its objects
+  const void* shape;       // what these have in common: a form, or the one object
+  float size;
+  pixel_box box;  // about its origin
+  uint32_t number;
+  trap_glyph* next;                     // in its hash chain
+  std::span<const outline_point> outline = {};  // made when it is asked for
+};
+
+// Of an object that is text: the top left pixel of a form, and else the page's.
+ps_point origin_of_glyph(const dl_object& character);
+
+class TrapObjects {
+ public:
+  // The pool has what lasts as long as the page's traps.
+  TrapObjects(mm_pool* pool, const colorant_set& colorants);
+  // From the display list. False after VMerror.
+  [[nodiscard]] bool collect(const pixel_box& page);
+
+  std::span<trap_object> all() { return objects_; }
+  TrapObject number_of(const trap_object& object) const { return 1 + (&object - objects_.begin()); }
+  const std::vector<trap_ink>& inks() const { return inks_; }
+  BoxTree& tree() { return tree_; }
+
+  // Null for a number that none has.
+  trap_object* object(TrapObject number);
+  const trap_colour* colour(TrapColour number) const;
+  trap_glyph* glyph(TrapGlyph number);
+
+  // Null after VMerror.
+  [[nodiscard]] trap_glyph* glyph_of(const trap_object& character);
+  [[nodiscard]] bool make_outline(trap_glyph& glyph);
+
+ private:
+  struct KnownColour {
+    dl_object sample;
+    TrapColour number;
+    KnownColour* next;
+  };
+  static uint32_t hash_of(const KnownColour& known);
+  static uint32_t hash_of(const trap_glyph& glyph);
+
+  bool add_objects();
+  bool find_colour(trap_object& object);
+  bool add_colour(const dl_object& object);
+
+  mm_pool* pool_;
+  std::vector<trap_ink> inks_;
+  GrowingArray<dl_member, 1> pieces_;
+  GrowingArray<trap_object, 1> objects_;
+  GrowingArray<trap_colour, 16> colours_;
+  GrowingArray<trap_glyph*, 16> glyphs_;
+  HashChains<KnownColour, &KnownColour::next, hash_of> known_colours_{pool_};
+  HashChains<trap_glyph, &trap_glyph::next, hash_of> known_glyphs_{pool_};
+  BoxTree tree_;
+};
+
+}  // namespace rip

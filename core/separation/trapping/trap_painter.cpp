@@ -1,0 +1,203 @@
+// From the plug-in's paths to fills.
+#include "core/separation/trapping/trap_painter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+
+#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/path_flatten.h"
+#include "core/graphics/paths/path_shape.h"
+#include "core/graphics/strokes/stroke_pen.h"
+
+namespace rip {
+
+namespace {
+
+constexpr float kTrapFlatness = 0.2f;
+constexpr int32_t kMarksAsHairlines = 1;
+
+// A shape paints every pixel that it touches, half a pixel more on average than it covers. Half of
+// that is taken off, so that a trap is rather too wide than too narrow; and it has a pixel on either
+// side of its edge at least.
+double half_width_of(double width, const pixel_box& area, trap_scale scale) {
+  constexpr double kLeast = 0.25;
+  const double across = std::hypot((area.x2 + 1) * scale.x, (area.y2 + 1) * scale.y);
+  return std::clamp(width / 2 - kLeast, kLeast, 2 * across);
+}
+
+StrokePen round_pen(double half_width, trap_scale scale) {
+  StrokePen pen = {};
+  pen.draw = pen.matrix = make_matrix(1 / scale.x, 0, 0, 1 / scale.y, 0, 0);
+  pen.draw_inverse = pen.inverse = make_matrix(scale.x, 0, 0, scale.y, 0, 0);
+  pen.half_width = static_cast<float>(half_width);
+  pen.join = kRoundJoin;
+  return pen;
+}
+
+bool is_closed(const subpath_record& subpath) {
+  const path_segment* last = subpath.first;
+  while (last->next) last = last->next;
+  return last->type == seg_closepath;
+}
+
+// The solid inks that traps are shown in; none for their own colour.
+std::vector<std::string_view> inks_to_show(TrapHighlight highlight, int32_t debug_mark) {
+  enum { kOff = 0, kObstructor = 2, kFrom, kTo };
+  if (debug_mark == kObstructor) return {"Cyan"};
+  if (debug_mark == kFrom) return {"Magenta"};
+  if (debug_mark == kTo) return {"Yellow"};
+  if (debug_mark != kOff) return {"Black"};
+  if (highlight == TrapHighlight::none) return {};
+  return {highlight == TrapHighlight::red ? "Magenta" : "Cyan", "Yellow"};
+}
+
+}  // namespace
+
+TrapPainter::TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area,
+                         const std::vector<trap_ink>& inks, trap_scale scale)
+    : store_(store), areas_(areas), area_(area), inks_(inks), scale_(scale) {}
+
+bool TrapPainter::set_colour(const SpreadColor& colour) {
+  const std::span tints(colour.values(), inks_.size());
+  if (!std::ranges::all_of(tints, [](float tint) { return std::isfinite(tint); })) return false;
+  tints_.assign(tints.begin(), tints.end());
+  overprints_ = colour.overprint;
+  return true;
+}
+
+// ---------------------------------------------------------------- the path
+
+// Outlines come within a hair of the next pixel, so here no slack may take them there.
+bool TrapPainter::to_page(ps_point& point) const {
+  auto place = [](double v) { return std::clamp<double>(v, -kFarthest, kFarthest) - kPixelSlack; };
+  if (!std::isfinite(point.x) || !std::isfinite(point.y)) return false;
+  point = {place(point.x / scale_.x), place(point.y / scale_.y)};
+  return true;
+}
+
+void TrapPainter::newpath() {
+  path_free(path_.release().first_subpath);
+}
+
+bool TrapPainter::moveto(ps_point point) {
+  return to_page(point) && (path_.last_segment ? path_moveto_more(point, seg_moveto, path_)
+                                               : path_start(point, seg_moveto, path_));
+}
+
+bool TrapPainter::lineto(ps_point point) {
+  return path_.last_segment && to_page(point) && path_lineto_device(point, path_);
+}
+
+bool TrapPainter::curveto(ps_point first, ps_point second, ps_point end) {
+  return path_.last_segment && to_page(first) && to_page(second) && to_page(end) &&
+         path_append_curve({first, second, end}, path_);
+}
+
+bool TrapPainter::closepath() {
+  return path_close_subpath(seg_closepath, path_);
+}
+
+bool TrapPainter::edges_of(const path_record& path, edge_list*& edges) {
+  edges = nullptr;
+  if (trap_clip{clip_box()}.empty()) return true;
+  set_flatness_tolerance(kTrapFlatness);
+  return path_to_edge_list(path.first_subpath, clip_box(), edges) && store_.keep(edges);
+}
+
+// ---------------------------------------------------------------- clips
+
+bool TrapPainter::clip(FillRule rule) {
+  Clip clip = {kNoPixels, nullptr, rule};
+  if (!path_.first_subpath) return clips_.push(clip);
+  if (!closepath()) return false;
+  if (pixel_box box; !path_.has_curves && path_device_rectangle(path_, &box)) {
+    intersect(box, clip_box(), clip.box);
+    return clips_.push(clip);
+  }
+  edge_list* edges;
+  if (!edges_of(path_, edges)) return false;
+  if (edges && edge_list_bounds(*edges, clip_box(), clip.box)) clip.shape = edges;
+  return clips_.push(clip);
+}
+
+bool TrapPainter::cliprestore() {
+  if (saved_clips_.empty()) return false;
+  clips_.truncate(saved_clips_.back());
+  saved_clips_.pop();
+  return true;
+}
+
+// ---------------------------------------------------------------- painting
+
+bool TrapPainter::add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks) {
+  trap_clip clip;
+  if (!mark.edges || !edge_list_bounds(*mark.edges, clip_box(), clip.box)) return true;
+  clip.cut_to(within);
+  if (!areas_.cut_to(area_, clip)) return false;
+  if (clip.empty()) return true;
+  for (const Clip& each : clips_) {
+    if (each.shape && !clip.add(store_, *each.shape, each.rule, false)) return false;
+  }
+  mark.kind = DlKind::fill;
+  mark.state = clip.state_like(store_, selected_->first().state);
+  dl_fill* object = mark.state ? store_.copy(mark) : nullptr;
+  return object && marks.add(store_.pool(), {object, clip.box});
+}
+
+// A ring that is too small for the stroker to see is a disc.
+bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
+  OwnedPath lines;
+  set_flatness_tolerance(kTrapFlatness);
+  if (!path_close_subpath(seg_implicit_close, path_) || !flatten_path(path_, lines)) return false;
+  StrokePen pen = round_pen(half_width_of(width, area_.box, scale_), scale_);
+  for (const subpath_record* subpath = lines.first_subpath; subpath; subpath = subpath->next) {
+    const subpath_record alone = {subpath->first, nullptr};
+    pen.cap = is_closed(alone) ? kRoundCap : kButtCap;
+    if (!stroke_polygon(pen, &alone, &outline)) return false;
+  }
+  return true;
+}
+
+bool TrapPainter::colour_of_traps(dl_fill& trap) {
+  const dl_object& below = selected_->first();
+  const std::vector<std::string_view> shown = inks_to_show(area_.zone->settings.highlight, debug_mark_);
+  std::vector<float> tints = tints_;
+  for (size_t i = 0; !shown.empty() && i < inks_.size(); ++i) {
+    tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
+  }
+  dl_color_cursor colour;
+  dl_color_get_none(colour);
+  const int32_t screen = below.state ? below.state->screen : 0;
+  if (!color_of_tints(inks_, tints, overprints_ && shown.empty(), screen, colour)) return false;
+  trap.color = colour.entry;
+  trap.flags = colour.color_flags | (below.flags & (kDlBeginPagePaint | kDlEndPagePaint));
+  return store_.keep(colour.entry);
+}
+
+bool TrapPainter::stroke(double width) {
+  if (!selected_ || tints_.size() != inks_.size() || !std::isfinite(width) || width < 0) return false;
+  if (!path_.first_subpath || selected_->is_inert()) return true;
+  if (area_.zone->settings.record.debug_marks == kMarksAsHairlines) width = 0;
+  OwnedPath outline;
+  dl_fill trap = {};
+  trap.rule = kFillNonzero;
+  return outline_of_stroke(width, outline) && edges_of(outline, trap.edges) &&
+         colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
+}
+
+// It has the object's own colour. What has none can't give way.
+bool TrapPainter::fill(FillRule rule) {
+  if (!selected_) return false;
+  trap_object& object = *selected_;
+  if (object.is_background() || object.is_varied() || object.is_inert()) return true;
+  if (!object.chokes || object.chokes->area != &area_) {
+    const trap_choke* choke = store_.copy(trap_choke{&area_, object.chokes});
+    if (!choke) return false;
+    object.chokes = choke;
+  }
+  dl_fill rest = {object.first(), nullptr, rule};
+  return edges_of(path_, rest.edges) && add_mark(rest, object.box, object.fills);
+}
+
+}  // namespace rip

@@ -1,0 +1,78 @@
+// What the plug-in sends back for a zone, as fills that wait with their objects. It has a path and a
+// clip of its own, so the job's graphics state, its hooks and its detectors know nothing of traps.
+#pragma once
+
+#include <vector>
+
+#include "core/graphics/paths/path.h"
+#include "core/separation/trapping/trap_objects.h"
+#include "core/separation/trapping/zone_areas.h"
+
+namespace rip {
+
+// The plug-in's pixels are square, so that its circles are round on the paper: this many of them go
+// across and down one of the page.
+struct trap_scale {
+  double x = 1;
+  double y = 1;
+};
+
+// A zone in which an object gives way to its fills, which may be none.
+struct trap_choke {
+  const zone_area* area;
+  const trap_choke* next;  // of the same object
+};
+
+// All answer false after an error, and without one for what makes no sense. Points are the plug-in's.
+class TrapPainter {
+ public:
+  TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area,
+              const std::vector<trap_ink>& inks, trap_scale scale);
+
+  void select(trap_object& object) { selected_ = &object; }
+  [[nodiscard]] bool set_colour(const SpreadColor& colour);
+  // Inks of their own for what follows, to tell it apart; 0 ends that.
+  void set_debug_mark(int32_t kind) { debug_mark_ = kind; }
+
+  void newpath();
+  [[nodiscard]] bool moveto(ps_point point);
+  [[nodiscard]] bool lineto(ps_point point);
+  [[nodiscard]] bool curveto(ps_point first, ps_point second, ps_point end);
+  [[nodiscard]] bool closepath();
+
+  [[nodiscard]] bool stroke(double width);
+  [[nodiscard]] bool fill(FillRule rule);
+  [[nodiscard]] bool clip(FillRule rule);
+  [[nodiscard]] bool clipsave() { return saved_clips_.push(clips_.size()); }
+  [[nodiscard]] bool cliprestore();
+
+ private:
+  struct Clip {
+    pixel_box box;           // of this one and all before it
+    const edge_list* shape;  // null where the box says it all
+    FillRule rule;
+  };
+
+  bool to_page(ps_point& point) const;
+  pixel_box clip_box() const { return clips_.empty() ? area_.box : clips_.end()[-1].box; }
+  bool edges_of(const path_record& path, edge_list*& edges);
+  bool outline_of_stroke(double width, path_record& outline);
+  bool colour_of_traps(dl_fill& trap);
+  bool add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks);
+
+  TrapStore& store_;
+  ZoneAreas& areas_;
+  const zone_area& area_;
+  const std::vector<trap_ink>& inks_;
+  const trap_scale scale_;
+
+  trap_object* selected_ = nullptr;
+  std::vector<float> tints_;  // none before the first colour
+  bool overprints_ = false;
+  int32_t debug_mark_ = 0;
+  OwnedPath path_;
+  GrowingArray<Clip, 8> clips_;
+  GrowingArray<size_t, 8> saved_clips_;  // how many there were
+};
+
+}  // namespace rip

@@ -1,0 +1,109 @@
+// Trapping every zone, and putting the page together again.
+#include "core/separation/trapping/trapped_page.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/dl/objects.h"
+#include "core/graphics/gstate.h"
+#include "core/separation/trapping/trapping.h"
+#include "core/separation/trapping/zone_run.h"
+
+namespace rip {
+
+namespace {
+
+bool is_enabled(const trap_zone& zone) {
+  return zone.settings.record.enabled;
+}
+
+bool is_choked_in(const trap_object& object, const zone_area& area) {
+  const trap_choke* choke = object.chokes;
+  while (choke && choke->area != &area) choke = choke->next;
+  return choke;
+}
+
+class TrappedBands {
+ public:
+  TrappedBands(TrapStore& store, ZoneAreas& areas, dl_band* bands)
+      : store_(store), areas_(areas), bands_(bands) {}
+
+  bool add(const trap_object& object) {
+    for (const dl_member& piece : object.pieces.subspan(object.is_background())) {
+      if (!(object.chokes ? add_where_not_choked(object, piece) : add(piece))) return false;
+    }
+    return add(object.fills) && add(object.traps) && trapping_goes_on();
+  }
+
+ private:
+  bool add(const dl_member& member) {
+    return dl_bands_add_object(bands_, store_.pool(), member.object, member.bounds) !=
+           AddResult::no_memory;
+  }
+
+  bool add(const trap_marks& marks) {
+    for (const trap_mark* mark = marks.first; mark; mark = mark->next) {
+      if (!add(*mark)) return false;
+    }
+    return true;
+  }
+
+  bool add_within(const dl_member& piece, const trap_clip& clip) {
+    if (clip.empty()) return true;
+    dl_object* part = dl_object_alias(store_.pool(), *piece.object);
+    return part && (part->state = clip.state_like(store_, part->state)) && add({part, clip.box});
+  }
+
+  // Its fills stand for it only in the zones that they came from.
+  bool add_where_not_choked(const trap_object& object, const dl_member& piece) {
+    const trap_clip own = {piece.bounds, piece.object->state->clip->shapes()};
+    for (const zone_area& area : areas_.all()) {
+      if (is_choked_in(object, area)) continue;
+      trap_clip clip = own;
+      if (!areas_.cut_to(area, clip) || !add_within(piece, clip)) return false;
+    }
+    trap_clip rest = own;
+    return areas_.cut_to_rest(rest) && add_within(piece, rest);
+  }
+
+  TrapStore& store_;
+  ZoneAreas& areas_;
+  dl_band* bands_;
+};
+
+}  // namespace
+
+TrappedPage::~TrappedPage() {
+  if (own_bands_) dl_page.bands = own_bands_;
+}
+
+bool TrappedPage::make() {
+  const device_state& device = current_gstate->device;
+  if (!trapping_is_active() || std::ranges::none_of(trap_zones(), is_enabled) || !dl_page.bands ||
+      device.width < 1) {
+    return true;
+  }
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
+  DisplayListUse use;
+  const pixel_box page = {0, 0, device.width - 1, device.height - 1};
+  if (!store_.create()) return false;
+  ZoneAreas areas(store_);
+  TrapObjects objects(store_.pool(), page_colorants(*current_gstate));
+  if (!areas.make(page) || !objects.collect(page)) return false;
+  for (const zone_area& area : areas.all()) {
+    if (is_enabled(*area.zone) && !trap_zone_run(objects, store_, areas, area)) return false;
+  }
+
+  auto has_changed = [](const trap_object& object) { return object.chokes || object.traps.first; };
+  if (std::ranges::none_of(objects.all(), has_changed)) return true;
+  dl_band* bands = dl_new_bands(store_.pool(), &objects.all()[0].first());
+  if (!bands) return false;
+  TrappedBands trapped(store_, areas, bands);
+  for (const trap_object& object : objects.all()) {
+    if (!trapped.add(object)) return false;
+  }
+  own_bands_ = std::exchange(dl_page.bands, bands);
+  return true;
+}
+
+}  // namespace rip

@@ -1,0 +1,72 @@
+// The trapping of one zone: the plug-in is bound, is sent the objects, and answers through the
+// callbacks.
+#pragma once
+
+#include "core/pagedev/output/progress_dial.h"
+#include "core/separation/trapping/trap_painter.h"
+
+namespace rip {
+
+// The plug-in's memory. It is dropped with the zone, whatever the plug-in has freed.
+class PluginMemory {
+ public:
+  [[nodiscard]] bool create();
+  ~PluginMemory();
+
+  // Null after VMerror.
+  void* allocate(size_t size);
+  void* reallocate(void* block, size_t size);
+  void free(void* block);
+  size_t peak() const { return peak_; }
+
+ private:
+  TrapPool pool_;
+  size_t used_ = 0, peak_ = 0;
+};
+
+// What the two directions share.
+struct zone_run {
+  TrapObjects& objects;
+  TrapStore& store;
+  const zone_area& area;
+  const trap_settings& settings;
+  const trap_scale scale;
+  const pixel_box reach;  // of the objects that can make a trap in the zone
+  TrapPainter& painter;
+
+  const trap_function_table* calls = nullptr;
+  PluginMemory memory = {};
+  // Either side has refused a call, so the zone is lost whatever the other says later.
+  bool failed = false;
+  ProgressDial dial = {};
+  int64_t done = 0;  // objects, for the dial
+
+  bool check(bool succeeded) { return !(failed |= !succeeded); }
+  void count_object();
+  // Through the calls for paths, moved by so many of the plug-in's pixels.
+  [[nodiscard]] bool send_outline(std::span<const outline_point> outline, ps_point shift = {});
+};
+
+// False after an error; the page then has only a part of its traps.
+[[nodiscard]] bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas,
+                                 const zone_area& area);
+
+// From `trap_begin_area` to the last clip's end.
+[[nodiscard]] bool transfer_zone(zone_run& run, std::span<const uint32_t> objects,
+                                 std::span<const zone_area> newer);
+
+// While it lives, the callbacks are those of this run.
+class TrapCallbacks {
+ public:
+  explicit TrapCallbacks(zone_run& run);
+  ~TrapCallbacks();
+  TrapCallbacks(const TrapCallbacks&) = delete;
+  TrapCallbacks& operator=(const TrapCallbacks&) = delete;
+
+  static const trap_callback_table& table();
+};
+
+// Always false.
+bool raise_trapping_error(int32_t number);
+
+}  // namespace rip

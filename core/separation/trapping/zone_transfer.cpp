@@ -1,0 +1,246 @@
+// Describing a zone's objects to the plug-in.
+#include <algorithm>
+#include <cmath>
+
+#include "core/dl/edge_builder.h"
+#include "core/images/image_record.h"
+#include "core/separation/trapping/object_outlines.h"
+#include "core/separation/trapping/zone_run.h"
+#include "framework/integers.h"
+#include "core/geometry/vectors.h"
+
+namespace rip {
+
+namespace {
+
+bool keeps_clear_of_sides(const pixel_box& inner, const pixel_box& outer) {
+  return inner.x1 > outer.x1 && inner.y1 > outer.y1 && inner.x2 < outer.x2 && inner.y2 < outer.y2;
+}
+
+struct ImagePlace {
+  ps_point corners[4];  // the origin, the end of the first row, and on round
+  bool slanted;
+};
+
+// Of the samples that it has. For one that comes from too far away, its box stands in.
+ImagePlace place_of(const image_dl_record& image, const pixel_box& box) {
+  const SampleWindow& window = image.window;
+  const double x1 = window.first_column, x2 = x1 + window.columns;
+  const double y1 = window.first_row, y2 = y1 + window.rows;
+  ImagePlace place = {{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}, image.geometry.rotated};
+  for (ps_point& corner : place.corners) corner = transform_point(corner, image.geometry.matrix);
+  if (std::ranges::all_of(place.corners, within_reach)) return place;
+  const double left = box.x1, top = box.y1, right = box.x2 + 1, bottom = box.y2 + 1;
+  return {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}, false};
+}
+
+class Transfer {
+ public:
+  explicit Transfer(zone_run& run) : run_(run), calls_(*run.calls) {}
+
+  bool background(const trap_object& erase) {
+    const pixel_box& area = run_.reach;
+    return run_.check(calls_.trap_begin_area(
+               whole(area.x1 * run_.scale.x), whole(area.y1 * run_.scale.y),
+               whole((area.x2 + 1) * run_.scale.x), whole((area.y2 + 1) * run_.scale.y))) &&
+           clip_to(area) && name(erase) && fill_box(area, 0) && end_own_clips();
+  }
+
+  bool object(const trap_object& object) {
+    pixel_box box;
+    intersect(object.box, run_.reach, box);
+    const dl_clip_element* clip = clip_of_outline(object.first());
+    if (!follow_clip(clip ? clip->shapes() : nullptr)) return false;
+    const bool sent = object.first().kind == DlKind::image ? image(object, box) : shape(object, clip, box);
+    return sent && end_own_clips();
+  }
+
+  bool zone_outline(const zone_area& area) {
+    const dl_clip_element shape = {area.box, nullptr, area.shape, kFillNonzero, false, nullptr};
+    outline_.clear();
+    return outline_of_clip(shape, area.box, outline_) && run_.check(calls_.trap_set_object(0)) &&
+           send_path() && run_.check(calls_.trap_fill(0, 0));
+  }
+
+  // Ends and adds as few as it takes to come to the clip that has these shapes.
+  bool follow_clip(const dl_clip_element* shapes) {
+    if (shapes == (open_.empty() ? nullptr : open_.back())) return true;
+    GrowingArray<const dl_clip_element*, 16> wanted;
+    for (; shapes; shapes = shapes->parent) {
+      if (!wanted.push(shapes)) return false;
+    }
+    std::ranges::reverse(wanted);
+    const size_t kept = size_t(std::ranges::mismatch(open_, wanted).in1 - open_.begin());
+    for (; open_.size() > kept; open_.pop()) {
+      if (!run_.check(calls_.trap_end_clip())) return false;
+    }
+    return std::all_of(wanted.begin() + kept, wanted.end(), [this](const dl_clip_element* element) {
+      return open_clip(*element) && open_.push(element);
+    });
+  }
+
+ private:
+  static int32_t whole(double v) { return integer_from_double<int32_t>(std::round(v)); }
+
+  bool name(const trap_object& object) {
+    return run_.check(calls_.trap_set_object(run_.objects.number_of(object)));
+  }
+
+  bool send_path() { return run_.check(calls_.trap_newpath()) && run_.send_outline(outline_); }
+
+  template <typename Call>
+  bool send_box(const pixel_box& box, Call&& call) {
+    const auto [x, y] = run_.scale;
+    return run_.check(call((box.x1 + kHair) * x, (box.y1 + kHair) * y,
+                           (box.x2 - box.x1 + (1 - 2 * kHair)) * x,
+                           (box.y2 - box.y1 + (1 - 2 * kHair)) * y));
+  }
+
+  bool fill_box(const pixel_box& box, double stroke_width) {
+    return send_box(box, [&](auto... place) { return calls_.trap_rectfill(stroke_width, place...); });
+  }
+
+  // ---- clips
+
+  // An empty path would be no clip at all.
+  bool send_clip(bool even_odd) {
+    return outline_.empty() ? send_box({-8, -8, -8, -8}, calls_.trap_rectclip)
+                            : send_path() && run_.check(calls_.trap_clip(even_odd));
+  }
+
+  bool open_clip(const dl_clip_element& element) {
+    pixel_box box;
+    outline_.clear();
+    return (!intersect(element.box, run_.reach, box) || outline_of_clip(element, box, outline_)) &&
+           send_clip(is_even_odd(element));
+  }
+
+  // These two are for the object at hand alone.
+  bool clip_to(const pixel_box& box) { return ++own_clips_, send_box(box, calls_.trap_rectclip); }
+  bool clip_to_outline(bool even_odd) { return ++own_clips_, send_clip(even_odd); }
+
+  bool end_own_clips() {
+    for (; own_clips_ > 0; --own_clips_) {
+      if (!run_.check(calls_.trap_end_clip())) return false;
+    }
+    return true;
+  }
+
+  // ---- shapes
+
+  bool shape(const trap_object& object, const dl_clip_element* clip, const pixel_box& box) {
+    const dl_object& first = object.first();
+    const bool single = object.pieces.size() == 1, varied = !object.colour;
+    const double stroke_width = first.trap_role == TrapRole::stroke ? first.trap_size : 0;
+    if (single && !varied && first.kind == DlKind::rect && first.trap_role != TrapRole::text) {
+      return name(object) && fill_box(object.box, stroke_width);
+    }
+    if (clip && !keeps_clear_of_sides(object.box, clip->box) && !clip_to(clip->box)) return false;
+    const bool even_odd = single && is_even_odd(first);
+    if (first.trap_role == TrapRole::text && !varied && !even_odd) return glyph(object);
+    if (!make_outline(object, box)) return false;
+    if (outline_.empty()) return true;
+    if (varied) return vignette(object, box, even_odd);
+    return name(object) && send_path() && run_.check(calls_.trap_fill(stroke_width, even_odd));
+  }
+
+  bool make_outline(const trap_object& object, const pixel_box& box) {
+    outline_.clear();
+    return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+      pixel_box part;
+      return !intersect(piece.bounds, box, part) || outline_of_object(*piece.object, part, outline_);
+    });
+  }
+
+  bool glyph(const trap_object& object) {
+    const trap_glyph* glyph = run_.objects.glyph_of(object);
+    const auto [x, y] = origin_of_glyph(object.first());
+    return glyph && name(object) &&
+           run_.check(calls_.trap_show_glyph(int32_t(glyph->number - 1), glyph->number,
+                                             x * run_.scale.x, y * run_.scale.y));
+  }
+
+  // Vignettes know only the nonzero rule.
+  bool vignette(const trap_object& object, const pixel_box& box, bool even_odd) {
+    if (even_odd) {
+      if (!clip_to_outline(true)) return false;
+      outline_.clear();
+      if (!outline_of_box(box, outline_)) return false;
+    }
+    return name(object) && send_path() && run_.check(calls_.trap_vignette());
+  }
+
+  // ---- images
+
+  // Its corners are whole numbers, so they lie a little too far out and clips have the last word.
+  bool image(const trap_object& object, const pixel_box& box) {
+    const image_dl_record& record = *static_cast<const dl_image&>(object.first()).record;
+    const ImagePlace place = place_of(record, box);
+    const bool masked = record.mask || record.expander.transparent;
+    if (!clip_to(box)) return false;
+    if (masked || place.slanted) {
+      if (!(masked ? make_outline(object, box) : make_outline(place, box))) return false;
+      if (!clip_to_outline(false)) return false;
+    }
+    if (object.is_inert()) return name(object) && fill_box(box, 0);
+    const TrapImageCorners corners = corners_around(place);
+    return name(object) && run_.check(calls_.trap_image(&corners));
+  }
+
+  bool make_outline(const ImagePlace& place, const pixel_box& box) {
+    polygon_point pixels[4];
+    for (size_t i = 0; i < 4; ++i) {
+      pixels[i] = {device_pixel(place.corners[i].x), device_pixel(place.corners[i].y), i == 0};
+    }
+    outline_.clear();
+    return widen_filled(pixels, kFillNonzero, box, outline_);
+  }
+
+  TrapImageCorners corners_around(const ImagePlace& place) const {
+    constexpr double kBeyond = 3;
+    const auto& [origin, row_end, opposite, last_row] = place.corners;
+    auto beyond = [](ps_point side) { return side * (kBeyond / std::max(length(side), 1e-9)); };
+    const ps_point across = beyond(row_end - origin), down = beyond(last_row - origin);
+    const ps_point out[] = {origin - across - down, row_end + across - down, opposite + across + down,
+                            last_row - across + down};
+    auto x = [&](int i) { return whole(out[i].x * run_.scale.x); };
+    auto y = [&](int i) { return whole(out[i].y * run_.scale.y); };
+    return {x(0), y(0), x(1), y(1), x(2), y(2), x(3), y(3)};
+  }
+
+  zone_run& run_;
+  const trap_function_table& calls_;
+  GrowingArray<const dl_clip_element*, 16> open_;  // the oldest first
+  int own_clips_ = 0;                              // above those
+  Outline outline_;
+};
+
+}  // namespace
+
+bool zone_run::send_outline(std::span<const outline_point> outline, ps_point shift) {
+  return for_polygons(outline, [&](std::span<const outline_point> points) {
+    for (const auto& [at, starts] : points) {
+      const auto call = starts ? calls->trap_moveto : calls->trap_lineto;
+      if (!check(call(at.x * scale.x + shift.x, at.y * scale.y + shift.y))) return false;
+    }
+    return check(calls->trap_closepath());
+  });
+}
+
+bool transfer_zone(zone_run& run, std::span<const uint32_t> objects,
+                   std::span<const zone_area> newer) {
+  Transfer transfer(run);
+  for (uint32_t number : objects) {
+    const trap_object& object = *run.objects.object(number);
+    const bool sent = object.is_background() ? transfer.background(object) : transfer.object(object);
+    if (!sent || !trapping_goes_on()) return false;
+    run.count_object();
+  }
+  for (const zone_area& area : newer) {
+    pixel_box both;
+    if (intersect(area.box, run.area.box, both) && !transfer.zone_outline(area)) return false;
+  }
+  return transfer.follow_clip(nullptr);
+}
+
+}  // namespace rip
