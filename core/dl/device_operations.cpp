@@ -15,8 +15,8 @@
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
 #include "core/separation/recombination/recombination.h"
-#include "core/system/system_stats.h"
 #include "core/separation/trapping/trapping.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

@@ -8,6 +8,7 @@
 
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
+#include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
@@ -24,7 +25,6 @@
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/dl/member_collector.h"
 
 namespace rip {
 

@@ -22,7 +22,8 @@ struct shfill_record;
 [[nodiscard]] shade_piece_record* dl_new_piece(std::span<const uint16_t> words);
 [[nodiscard]] shfill_record* dl_new_shfill(std::span<const ps_point> points);
 
-// A copy that shares all that the object refers to, and is never freed by itself; null after VMerror.
+// A copy that shares all that the object refers to, and is never freed by itself; null after
+// VMerror.
 [[nodiscard]] dl_object* dl_object_alias(mm_pool* pool, dl_object& object);
 // Releases the colour and whatever else belongs to the object alone.
 void dl_object_free(dl_object* object);

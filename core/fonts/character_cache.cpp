@@ -413,8 +413,8 @@ void cache_note_use(cache_glyph_entry& entry) {
   const int32_t percent = vm->user.ForceFontCompress[std::countr_zero(entry.uses)];
   const bitmap_form& form = *entry.form;
   const colorant_set* colorants = current_gstate->colorants;
-  if (percent <= 100 || form.kind != FormKind::bitmap || form.outline || !colorants || colorants->contone() ||
-      std::cmp_less_equal(form.size, vm->user.MinFontCompress)) {
+  if (percent <= 100 || form.kind != FormKind::bitmap || form.outline || !colorants ||
+      colorants->contone() || std::cmp_less_equal(form.size, vm->user.MinFontCompress)) {
     return;
   }
   bitmap_form* coded = form_compress(pool(), form, form.size * static_cast<size_t>(percent) / 100);

@@ -21,8 +21,8 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/render/bit_rows.h"
-#include "core/system/system_stats.h"
 #include "core/separation/trapping/trapping.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

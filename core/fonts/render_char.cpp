@@ -14,8 +14,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/vm.h"
-#include "core/system/system_stats.h"
 #include "core/separation/trapping/trapping.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -218,7 +218,7 @@ bool render_char(const char_spec& spec, CharMode mode, ps_point position, bool* 
   CharacterCacheLock lock;
   const bool paints = mode == CharMode::paint;
   const bool drawn = paints && trapping_is_active() ? draw_for_trapping(glyph)
-                     : paints && dl_hooks_active() ? draw_for_hooks(glyph)
+                     : paints && dl_hooks_active()  ? draw_for_hooks(glyph)
                                                     : draw(glyph, mode, false);
   if (!drawn) return false;
   return glyph.found || stand_in(spec.code, mode, position, missing);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/devices/monitor_output.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/vignettes/vignette.h"
@@ -14,9 +15,8 @@
 #include "core/pagedev/output/plate_choice.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/recombination/recombination.h"
-#include "memory/mm.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/devices/monitor_output.h"
+#include "memory/mm.h"
 
 namespace rip {
 

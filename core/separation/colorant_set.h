@@ -117,7 +117,7 @@ struct colorant_set {
   std::vector<produced_colorant> produced;  // in the order of the plates
   std::vector<known_colorant> known;        // by colorant number
   std::map<std::string, screen_angle, std::less<>> screen_angles = {};  // DefaultScreenAngles
-  std::map<std::string, ink_details, std::less<>> inks = {};  // ColorantDetails
+  std::map<std::string, ink_details, std::less<>> inks = {};            // ColorantDetails
   // Without an alternative they only say which inks overprint together.
   std::vector<colorant_mapping> mappings = {};
   std::optional<process_mapping> alternative = {};

@@ -14,10 +14,10 @@
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
+#include "core/separation/trapping/trap_zones.h"
 #include "core/system/status_operands.h"
 #include "core/system/status_settings.h"
 #include "memory/mm.h"
-#include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
 

@@ -23,9 +23,9 @@
 #include "core/startup.h"
 #include "framework/dv_paths.h"
 #include "framework/messages.h"
+#include "host/plugins/plugin_list.h"
 #include "tests/tools/fresh_data_folder.h"
 #include "tests/tools/runjob_options.h"
-#include "host/plugins/plugin_list.h"
 
 namespace rip {
 namespace {
@@ -164,7 +164,8 @@ HostServices host() {
   };
   // Only jobs that trap pay for loading it.
   services.bind_trapping_plugin = [](trapping_binding& binding) {
-    if (typed_plugins().empty()) plugins_load_kind(data_folder.string() + "/", PluginKind::trapping);
+    if (typed_plugins().empty())
+      plugins_load_kind(data_folder.string() + "/", PluginKind::trapping);
     return bind_trapping_plugin(binding);
   };
   take_pages(options.pages, services);

@@ -18,8 +18,8 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
-#include "core/system/system_stats.h"
 #include "core/separation/trapping/trapping.h"
+#include "core/system/system_stats.h"
 
 namespace rip {
 

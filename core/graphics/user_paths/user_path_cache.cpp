@@ -134,8 +134,8 @@ bool upath_cache_insert(const path_record& path, const PaintingKey& key, placed_
   const int64_t bytes = kMatrixBytes + form_bytes +
                         (key.rule ? kFillBytes : kStrokeBytes + kDashBytes * key.dash_count);
   CachedPath* entry = upath_cache_find_entry(path, hash);
-  const bool wanted = form_bytes <= vm->user.MaxUPathItem &&
-                      bytes + (entry ? 0 : path_bytes) <= free_bytes;
+  const bool wanted =
+      form_bytes <= vm->user.MaxUPathItem && bytes + (entry ? 0 : path_bytes) <= free_bytes;
   auto shape = wanted ? pool_new<CachedShape>(mm_pool_temp) : nullptr;
   if (shape && !entry) entry = add_entry(path, hash, path_bytes);
   if (!shape || !entry) {

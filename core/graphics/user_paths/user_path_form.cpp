@@ -83,7 +83,8 @@ bool form_of_fill(const path_record& path, FillRule rule, const pixel_box& box, 
   LowMemoryMode optional(kNoVMerror);
   const pixel_box& extents = edges->extents;
   made = {form_from_edges(mm_pool_temp, *edges, rule, extents), extents.x1, extents.y1};
-  if (made.form && trapping_is_active()) form_keep_outline(*made.form, *edges, rule, made.x, made.y);
+  if (made.form && trapping_is_active())
+    form_keep_outline(*made.form, *edges, rule, made.x, made.y);
   dl_fill_shape_free(edges);
   return true;
 }

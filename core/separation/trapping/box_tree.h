@@ -14,9 +14,9 @@ class BoxTree {
   [[nodiscard]] bool add(const pixel_box& box, uint32_t number);
   void build();
 
-  // The numbers of those that share a pixel with the box, in rising order, until the next call. Those
-  // who go through an answer ask for it again and again, with other questions between, so some
-  // answers are kept. False after VMerror.
+  // The numbers of those that share a pixel with the box, in rising order, until the next call.
+  // Those who go through an answer ask for it again and again, with other questions between, so
+  // some answers are kept. False after VMerror.
   [[nodiscard]] bool find(const pixel_box& box, std::span<const uint32_t>& numbers);
 
  private:

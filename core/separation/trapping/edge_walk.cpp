@@ -1,7 +1,8 @@
 // An edge list as polygons again.
 //
 // The list lacks the segments that lay above, below or right of its box. Where some are missing,
-// both ends of the gap lie there too, so a bridge round the box's right side changes no pixel in it.
+// both ends of the gap lie there too, so a bridge round the box's right side changes no pixel in
+// it.
 #include <algorithm>
 #include <utility>
 
@@ -37,7 +38,8 @@ class EdgeWalk {
     points_.clear();
     polygon_point at = {chain.x, chain.y, false};
     if (!points_.push(at)) return false;
-    for (const uint32_t* run = list_.runs() + chain.first_run; run != list_.runs() + chain.end_run;) {
+    for (const uint32_t* run = list_.runs() + chain.first_run;
+         run != list_.runs() + chain.end_run;) {
       const RunStep step = next_run(run);
       at.x += step.dx;
       at.y += step.dy;
@@ -84,7 +86,8 @@ bool edge_list_for_trap_walk(const edge_list& list, const pixel_box& box, PixelP
     as_built[chain.order] = &chain;
   }
   EdgeWalk walk(list, box, polygons);
-  return std::ranges::all_of(as_built, [&](const edge_chain* chain) { return walk.follow(*chain); }) &&
+  return std::ranges::all_of(as_built,
+                             [&](const edge_chain* chain) { return walk.follow(*chain); }) &&
          walk.close();
 }
 

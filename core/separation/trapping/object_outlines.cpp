@@ -46,7 +46,8 @@ class CoverPainter final : ShadedTriangleSink {
     }
     const dl_clip_element& clip = *object.state->clip;
     if (!intersect(clip.box, strip_, context_.clip)) return true;
-    if (!use_shapes(&clip == left_out_ ? nullptr : clip.shapes()) || !paint_shape(object)) return false;
+    if (!use_shapes(&clip == left_out_ ? nullptr : clip.shapes()) || !paint_shape(object))
+      return false;
     return !images_.failed() || raise_error(PsError::ioerror);
   }
 
@@ -82,7 +83,8 @@ class CoverPainter final : ShadedTriangleSink {
         paint_image(*static_cast<const dl_image&>(object).record);
         return true;
       case DlKind::piece:
-        return shade_piece_walk(static_cast<const shade_piece_record&>(object), context_.clip, *this);
+        return shade_piece_walk(static_cast<const shade_piece_record&>(object), context_.clip,
+                                *this);
       default:
         return true;
     }
@@ -101,8 +103,9 @@ class CoverPainter final : ShadedTriangleSink {
   }
 
   bool triangle(const ShadedTriangle& triangle) override {
-    triangle.for_spans(context_.clip,
-                       [this](int32_t y, int32_t x1, int32_t x2) { paint_span(context_, y, x1, x2); });
+    triangle.for_spans(context_.clip, [this](int32_t y, int32_t x1, int32_t x2) {
+      paint_span(context_, y, x1, x2);
+    });
     return true;
   }
 
@@ -124,7 +127,8 @@ bool outline_of_pixels(const pixel_box& box, bool inverted, const PaintStrip& pa
 bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& box,
                       Outline& outline) {
   PixelPolygons polygons;
-  return edge_list_for_trap_walk(edges, box, polygons) && widen_filled(polygons, rule, box, outline);
+  return edge_list_for_trap_walk(edges, box, polygons) &&
+         widen_filled(polygons, rule, box, outline);
 }
 
 // Null for a shading, and where the pixels have to tell.

@@ -16,8 +16,8 @@ inline const dl_form_entry& form_of(const dl_object& object) {
 // With its top left pixel at (x, y).
 [[nodiscard]] bool outline_of_form(const bitmap_form& form, int32_t x, int32_t y, Outline& outline);
 
-// These two are right within the box, which lies within that of the clip. That of an image is what its
-// mask leaves of it.
+// These two are right within the box, which lies within that of the clip. That of an image is what
+// its mask leaves of it.
 [[nodiscard]] bool outline_of_object(const dl_object& object, const pixel_box& box,
                                      Outline& outline);
 [[nodiscard]] bool outline_of_clip(const dl_clip_element& element, const pixel_box& box,
@@ -25,8 +25,8 @@ inline const dl_form_entry& form_of(const dl_object& object) {
 bool is_even_odd(const dl_object& object);
 bool is_even_odd(const dl_clip_element& element);
 
-// What still has to clip the object's outline; null for none. The members of a blend may each have a
-// clip of their own, and its outline is then of what these leave.
+// What still has to clip the object's outline; null for none. The members of a blend may each have
+// a clip of their own, and its outline is then of what these leave.
 const dl_clip_element* clip_of_outline(const dl_object& object);
 
 // Whether the object paints the pixel.

@@ -41,9 +41,9 @@ bool for_polygons(std::span<Point> points, Function&& each) {
 [[nodiscard]] bool edge_list_for_trap_walk(const edge_list& list, const pixel_box& box,
                                            PixelPolygons& polygons);
 
-// Appends the polygons around what `paint` draws within the box, or with `inverted` around the rest.
-// They go clockwise on the page, holes the other way. `paint` is called for one strip after the
-// other, with a context that is ready to set pixels.
+// Appends the polygons around what `paint` draws within the box, or with `inverted` around the
+// rest. They go clockwise on the page, holes the other way. `paint` is called for one strip after
+// the other, with a context that is ready to set pixels.
 using PaintStrip = std::function<bool(RenderContext& context)>;
 [[nodiscard]] bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
                                 PixelPolygons& polygons);

@@ -1,8 +1,8 @@
 // From pixels to the polygons around them.
 //
-// The left and right sides of the runs of each row are linked with those of the row above. Following
-// the links gives the pixels along a border, and of those only as many are kept as it takes for the
-// lines between them to paint all the others.
+// The left and right sides of the runs of each row are linked with those of the row above.
+// Following the links gives the pixels along a border, and of those only as many are kept as it
+// takes for the lines between them to paint all the others.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -35,8 +35,8 @@ bool is_right(uint32_t side) {
 
 class Borders {
  public:
-  // The columns where runs begin and end in turn, ends excluded. Rows follow each other, and the last
-  // one is empty.
+  // The columns where runs begin and end in turn, ends excluded. Rows follow each other, and the
+  // last one is empty.
   bool add_row(int32_t y, std::span<const int32_t> columns) {
     const std::span<Side> above(sides_.begin() + above_, sides_.end());
     if (std::ranges::equal(above, columns, {}, &Side::x)) {
@@ -103,7 +103,8 @@ class Borders {
   // It ends with its first pixel.
   bool walk(uint32_t side) {
     pixels_.clear();
-    for (; sides_[side].next != Side::kWalked; side = std::exchange(sides_[side].next, Side::kWalked)) {
+    for (; sides_[side].next != Side::kWalked;
+         side = std::exchange(sides_[side].next, Side::kWalked)) {
       if (!follow(side)) return false;
     }
     return add(pixels_[0].x, pixels_[0].y);
@@ -183,8 +184,8 @@ class Tracer {
   bool read_row(int32_t y) {
     bool done = true;
     columns_.clear();
-    for_bit_runs(reinterpret_cast<const uint32_t*>(strip_->row(y)), box_.x1 - left_, box_.x2 - left_,
-                 [&](int32_t first, int32_t last) {
+    for_bit_runs(reinterpret_cast<const uint32_t*>(strip_->row(y)), box_.x1 - left_,
+                 box_.x2 - left_, [&](int32_t first, int32_t last) {
                    done = done && columns_.push(left_ + first) && columns_.push(left_ + last + 1);
                  });
     return done && borders_.add_row(y, columns_);

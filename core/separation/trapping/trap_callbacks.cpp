@@ -1,5 +1,5 @@
-// The plug-in's questions and answers. Nothing that it hands over is trusted: a number that is nobody's
-// is refused, and one refusal loses the zone.
+// The plug-in's questions and answers. Nothing that it hands over is trusted: a number that is
+// nobody's is refused, and one refusal loses the zone.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -81,8 +81,12 @@ void fill_in_output(trap_callback_table& table) {
   table.trapcb_select_object = trapcb_select_object;
   table.trapcb_trap_begin = [](void* context, int32_t) { return trapcb_newpath(context); };
   table.trapcb_newpath = trapcb_newpath;
-  table.trapcb_moveto = [](void*, double x, double y) { return answer(run->painter.moveto({x, y})); };
-  table.trapcb_lineto = [](void*, double x, double y) { return answer(run->painter.lineto({x, y})); };
+  table.trapcb_moveto = [](void*, double x, double y) {
+    return answer(run->painter.moveto({x, y}));
+  };
+  table.trapcb_lineto = [](void*, double x, double y) {
+    return answer(run->painter.lineto({x, y}));
+  };
   table.trapcb_curveto = [](void*, double x1, double y1, double x2, double y2, double x, double y) {
     return answer(run->painter.curveto({x1, y1}, {x2, y2}, {x, y}));
   };
@@ -132,7 +136,8 @@ int32_t trapcb_object_set_prim(void*, TrapObject number, TrapPrimitive primitive
   return answer(object || number == 0);
 }
 
-int32_t trapcb_object_bbox(void*, TrapObject number, double* x1, double* y1, double* x2, double* y2) {
+int32_t trapcb_object_bbox(void*, TrapObject number, double* x1, double* y1, double* x2,
+                           double* y2) {
   const trap_object* object = run->objects.object(number);
   return answer(object) && answer_box(object->box, x1, y1, x2, y2);
 }
@@ -148,7 +153,8 @@ bool pixels_at(const double* box, pixel_box& pixels) {
 }
 
 int32_t trapcb_find_object(void*, const double* box, TrapObject after, TrapPrimitive* found) {
-  if (!box || std::any_of(box, box + 4, [](double v) { return std::isnan(v); })) return answer(false);
+  if (!box || std::any_of(box, box + 4, [](double v) { return std::isnan(v); }))
+    return answer(false);
   pixel_box pixels;
   std::span<const uint32_t> numbers;
   if (pixels_at(box, pixels) && !run->objects.tree().find(pixels, numbers)) return answer(false);
@@ -274,12 +280,14 @@ bool lacks_opaque(const trap_colour& colour) {
 }
 
 bool has_nontransparent(const trap_colour& colour) {
-  return find_ink(colour, [](auto& ink, float tint) { return tint > 0 && !ink.is_transparent(); }) >= 0;
+  return find_ink(colour,
+                  [](auto& ink, float tint) { return tint > 0 && !ink.is_transparent(); }) >= 0;
 }
 
 bool only_transparent(const trap_colour& colour) {
-  return &colour != &kNullColour && !colour.inert &&
-         find_ink(colour, [](auto& ink, float tint) { return tint >= 0 && !ink.is_transparent(); }) < 0;
+  return &colour != &kNullColour && !colour.inert && find_ink(colour, [](auto& ink, float tint) {
+                                                       return tint >= 0 && !ink.is_transparent();
+                                                     }) < 0;
 }
 
 template <auto kQuestion, typename Place>

@@ -15,7 +15,8 @@ float trap_ink::density_of(float tint) const {
 
 float trap_ink::tint_of(float density) const {
   if (!(density > 0)) return 0;
-  return density < neutral_density ? static_cast<float>((1 - std::pow(10.0, -density)) / absorbed) : 1;
+  return density < neutral_density ? static_cast<float>((1 - std::pow(10.0, -density)) / absorbed)
+                                   : 1;
 }
 
 bool trap_ink::is_black(float tint, const trap_param_record& params) const {
@@ -27,7 +28,8 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set) {
   std::vector<trap_ink> inks;
   for (int32_t colorant = 0; colorant < std::ssize(set.known); ++colorant) {
     const known_colorant& known = set.known[size_t(colorant)];
-    if (known.name.empty() || known.background || page_colorant(set, known.name) != colorant) continue;
+    if (known.name.empty() || known.background || page_colorant(set, known.name) != colorant)
+      continue;
     const float density = standard_colorant(set, colorant).neutral_density;
     const auto details = set.inks.find(known.name);
     const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;

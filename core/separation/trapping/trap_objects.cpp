@@ -14,7 +14,8 @@ namespace {
 
 bool continues_stroke(const dl_object& before, const dl_object& object) {
   auto traits = [](const dl_object& piece) {
-    return std::tuple(piece.trap_role, piece.trap_stroke, piece.trap_size, piece.state, piece.color);
+    return std::tuple(piece.trap_role, piece.trap_stroke, piece.trap_size, piece.state,
+                      piece.color);
   };
   return object.trap_role == TrapRole::stroke && traits(before) == traits(object) &&
          before.kind != DlKind::group && object.kind != DlKind::group;
@@ -22,13 +23,15 @@ bool continues_stroke(const dl_object& before, const dl_object& object) {
 
 // What makes the colours of two objects the same.
 auto colour_key(const dl_object& object) {
-  return std::tuple(object.color, object.state ? object.state->screen : 0, object.flags & kDlKnockout,
-                    object.trap_role == TrapRole::inert, object.kind == DlKind::erase);
+  return std::tuple(object.color, object.state ? object.state->screen : 0,
+                    object.flags & kDlKnockout, object.trap_role == TrapRole::inert,
+                    object.kind == DlKind::erase);
 }
 
 // Without an ink of the page it is a mark on a plate of the background, or on none.
 bool paints_nothing(const trap_colour& colour) {
-  return colour.overprints && std::ranges::all_of(colour.tints, [](float tint) { return tint < 0; });
+  return colour.overprints &&
+         std::ranges::all_of(colour.tints, [](float tint) { return tint < 0; });
 }
 
 }  // namespace

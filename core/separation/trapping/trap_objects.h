@@ -1,5 +1,5 @@
-// The page as the plug-in gets to know it: objects, colours and glyphs by number. Numbers count from
-// 1, and those that come back are checked before they are used.
+// The page as the plug-in gets to know it: objects, colours and glyphs by number. Numbers count
+// from 1, and those that come back are checked before they are used.
 #pragma once
 
 #include <span>
@@ -47,8 +47,8 @@ struct trap_colour {
   std::span<float> tints;
   float density;
   bool overprints;  // and lacks an ink
-  // Of objects that take no part. It passes for both black and white, so that nothing spreads either
-  // way.
+  // Of objects that take no part. It passes for both black and white, so that nothing spreads
+  // either way.
   bool inert;
 };
 
@@ -58,7 +58,7 @@ struct trap_glyph {
   float size;
   pixel_box box;  // about its origin
   uint32_t number;
-  trap_glyph* next;                     // in its hash chain
+  trap_glyph* next;                             // in its hash chain
   std::span<const outline_point> outline = {};  // made when it is asked for
 };
 

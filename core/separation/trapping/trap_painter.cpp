@@ -18,8 +18,8 @@ constexpr float kTrapFlatness = 0.2f;
 constexpr int32_t kMarksAsHairlines = 1;
 
 // A shape paints every pixel that it touches, half a pixel more on average than it covers. Half of
-// that is taken off, so that a trap is rather too wide than too narrow; and it has a pixel on either
-// side of its edge at least.
+// that is taken off, so that a trap is rather too wide than too narrow; and it has a pixel on
+// either side of its edge at least.
 double half_width_of(double width, const pixel_box& area, trap_scale scale) {
   constexpr double kLeast = 0.25;
   const double across = std::hypot((area.x2 + 1) * scale.x, (area.y2 + 1) * scale.y);
@@ -161,7 +161,8 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
 
 bool TrapPainter::colour_of_traps(dl_fill& trap) {
   const dl_object& below = selected_->first();
-  const std::vector<std::string_view> shown = inks_to_show(area_.zone->settings.highlight, debug_mark_);
+  const std::vector<std::string_view> shown =
+      inks_to_show(area_.zone->settings.highlight, debug_mark_);
   std::vector<float> tints = tints_;
   for (size_t i = 0; !shown.empty() && i < inks_.size(); ++i) {
     tints[i] = static_cast<float>(std::ranges::count(shown, inks_[i].name));
@@ -176,7 +177,8 @@ bool TrapPainter::colour_of_traps(dl_fill& trap) {
 }
 
 bool TrapPainter::stroke(double width) {
-  if (!selected_ || tints_.size() != inks_.size() || !std::isfinite(width) || width < 0) return false;
+  if (!selected_ || tints_.size() != inks_.size() || !std::isfinite(width) || width < 0)
+    return false;
   if (!path_.first_subpath || selected_->is_inert()) return true;
   if (area_.zone->settings.record.debug_marks == kMarksAsHairlines) width = 0;
   OwnedPath outline;

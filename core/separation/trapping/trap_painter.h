@@ -1,5 +1,6 @@
-// What the plug-in sends back for a zone, as fills that wait with their objects. It has a path and a
-// clip of its own, so the job's graphics state, its hooks and its detectors know nothing of traps.
+// What the plug-in sends back for a zone, as fills that wait with their objects. It has a path and
+// a clip of its own, so the job's graphics state, its hooks and its detectors know nothing of
+// traps.
 #pragma once
 
 #include <vector>
@@ -23,7 +24,8 @@ struct trap_choke {
   const trap_choke* next;  // of the same object
 };
 
-// All answer false after an error, and without one for what makes no sense. Points are the plug-in's.
+// All answer false after an error, and without one for what makes no sense. Points are the
+// plug-in's.
 class TrapPainter {
  public:
   TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area,

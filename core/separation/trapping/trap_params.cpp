@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/interp/access.h"
+#include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -14,7 +15,6 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/vm.h"
-#include "core/interp/dict.h"
 
 namespace rip {
 
@@ -150,7 +150,8 @@ bool check(const ps_object& dict, std::span<const Parameter> parameters) {
 bool copy_entries(const ps_object& from, std::span<const Parameter> parameters, ps_object& to);
 
 bool copy_colorants(const ps_object& from, ps_object& to) {
-  return dict_create(0, to) && dict_each(from, [&](const ps_object& name, const ps_object& details) {
+  return dict_create(0, to) &&
+         dict_each(from, [&](const ps_object& name, const ps_object& details) {
            ps_object copy;
            return dict_create(std::size(kOfColorant), copy) &&
                   copy_entries(details, kOfColorant, copy) && dict_insert_name(to, name, copy);
@@ -245,7 +246,8 @@ bool current_trap_settings(trap_settings& settings) {
   settings = {};
   read_fields(dict, settings.record);
   read_dependent(dict, settings.record);
-  settings.highlight = choice_in(dict, sys::TsnHighlightTrapColor, kHighlights, TrapHighlight::none);
+  settings.highlight =
+      choice_in(dict, sys::TsnHighlightTrapColor, kHighlights, TrapHighlight::none);
   const ps_object* default_zone = dict_lookup(dict, sys::TsnDefaultZone);
   settings.default_zone = default_zone && default_zone->integer;
   const ps_object* colorants = dict_lookup(dict, sys::ColorantZoneDetails);

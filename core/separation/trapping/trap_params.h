@@ -1,5 +1,5 @@
-// The trap parameters. They lie in a dictionary of local VM, which is replaced whenever they change,
-// and so follow save and restore.
+// The trap parameters. They lie in a dictionary of local VM, which is replaced whenever they
+// change, and so follow save and restore.
 #pragma once
 
 #include <map>

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/dl/dl_object.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/operands.h"
@@ -14,7 +15,6 @@
 #include "core/separation/colorant_set.h"
 #include "core/separation/trapping/trap_zones.h"
 #include "core/separation/trapping/trapping_details.h"
-#include "core/dl/vignettes/vignette.h"
 
 namespace rip {
 

@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <string_view>
 
+#include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/number.h"
 #include "core/separation/colorant_set.h"
-#include "core/interp/dict.h"
 
 namespace rip {
 
@@ -69,7 +69,8 @@ bool read_trapping_details(const ps_object& page_device, trapping_details& detai
     return raise_error_errorinfo_sysname(PsError::rangecheck, sys::TsnType, *values[kMethod]);
   }
   details = {wanted && wanted->integer, values[kSuppress] && values[kSuppress]->integer};
-  if (values[kThreshold]) details.small_text = static_cast<float>(number_value(*values[kThreshold]));
+  if (values[kThreshold])
+    details.small_text = static_cast<float>(number_value(*values[kThreshold]));
   return true;
 }
 

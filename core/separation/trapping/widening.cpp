@@ -46,8 +46,8 @@ struct Probe {
 };
 using Probes = GrowingArray<Probe, 128>;
 
-// A share of the way along the edge that lies near the box; nothing when the edge misses that. Not the
-// middle, where regular figures cross themselves.
+// A share of the way along the edge that lies near the box; nothing when the edge misses that. Not
+// the middle, where regular figures cross themselves.
 std::optional<double> place_within(const Edge& edge, const pixel_box& box) {
   double first = 0, last = 1;
   auto keep = [&](double from, double step, double low, double high) {
@@ -114,7 +114,9 @@ bool count_windings(const Edges& edges, Probes& probes) {
 // Where two parts of a shape lie against each other their edges stay together: by the even-odd rule
 // an overlap would be a hole.
 Inside inside_by(int32_t left, int32_t right, FillFlags rule) {
-  auto depth = [&](int32_t winding) { return rule & kFillEvenOdd ? winding & 1 : std::abs(winding); };
+  auto depth = [&](int32_t winding) {
+    return rule & kFillEvenOdd ? winding & 1 : std::abs(winding);
+  };
   if (depth(left) == depth(right)) return depth(left) ? kBothSides : kAsMostOthers;
   return depth(left) > depth(right) ? kLeft : kRight;
 }
@@ -160,7 +162,8 @@ class Mover {
     starts_ = true;
     if (edges.size() == 1) {
       const polygon_point pixel = edges[0].from;
-      return add(pixel, {-1, -1}) && add(pixel, {1, -1}) && add(pixel, {1, 1}) && add(pixel, {-1, 1});
+      return add(pixel, {-1, -1}) && add(pixel, {1, -1}) && add(pixel, {1, 1}) &&
+             add(pixel, {-1, 1});
     }
     const Edge* before = &edges.back();
     for (const Edge& edge : edges) {
@@ -182,13 +185,19 @@ class Mover {
     auto corner_of = [&](const Edge& edge, const Edge& other) {
       const Corner own = outwards(edge), its = outwards(other);
       if (edge.inside == kBothSides) return own;
-      return Corner{own.x ? own.x : its.x ? its.x : ahead.x, own.y ? own.y : its.y ? its.y : ahead.y};
+      return Corner{own.x   ? own.x
+                    : its.x ? its.x
+                            : ahead.x,
+                    own.y   ? own.y
+                    : its.y ? its.y
+                            : ahead.y};
     };
     const Corner from = corner_of(in, out), to = corner_of(out, in);
     if (!add(out.from, from)) return false;
     const bool opposite = from.x * to.x < 0 && from.y * to.y < 0;
     const bool x_first = (to.x - from.x) * ahead.x + (from.y - to.y) * ahead.y > 0;
-    if (opposite && !add(out.from, x_first ? Corner{to.x, from.y} : Corner{from.x, to.y})) return false;
+    if (opposite && !add(out.from, x_first ? Corner{to.x, from.y} : Corner{from.x, to.y}))
+      return false;
     return from == to || add(out.from, to);
   }
 
@@ -201,8 +210,10 @@ bool move_edges(std::span<const polygon_point> polygons, const Edges& edges, Ins
   Mover mover(outline);
   return for_polygons(polygons, [&](std::span<const polygon_point> points) {
     const size_t first = outline.size();
-    if (!mover.polygon({edges.begin() + (points.data() - polygons.data()), points.size()})) return false;
-    if (of_most == kLeft && points.size() > 1) std::reverse(outline.begin() + first + 1, outline.end());
+    if (!mover.polygon({edges.begin() + (points.data() - polygons.data()), points.size()}))
+      return false;
+    if (of_most == kLeft && points.size() > 1)
+      std::reverse(outline.begin() + first + 1, outline.end());
     return true;
   });
 }

@@ -1,10 +1,10 @@
 // The outlines that the plug-in gets.
 //
 // It traps only outlines that meet, and polygons through the centres of pixels don't: they keep a
-// pixel apart where two shapes lie side by side, and up to that along a slanted edge whose ends were
-// rounded differently. So every edge moves outwards to the corners of its pixels, but for a hair.
-// That closes all such gaps, gives lines an area, and leaves every point in its pixel: what comes
-// back paints the pixels that the shape has.
+// pixel apart where two shapes lie side by side, and up to that along a slanted edge whose ends
+// were rounded differently. So every edge moves outwards to the corners of its pixels, but for a
+// hair. That closes all such gaps, gives lines an area, and leaves every point in its pixel: what
+// comes back paints the pixels that the shape has.
 #pragma once
 
 #include "core/geometry/points.h"

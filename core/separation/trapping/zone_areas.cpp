@@ -14,7 +14,8 @@ bool ZoneAreas::make(const pixel_box& page) {
     edge_list* shape;
     pixel_box box;
     set_flatness_tolerance(zone.flatness);
-    if (!path_to_edge_list(zone.path.first_subpath, page, shape) || !store_.keep(shape)) return false;
+    if (!path_to_edge_list(zone.path.first_subpath, page, shape) || !store_.keep(shape))
+      return false;
     if (!shape || !edge_list_bounds(*shape, page, box)) continue;
     const bool is_box = !zone.path.has_curves && path_device_rectangle(zone.path);
     if (!areas_.push({&zone, number, shape, box, is_box})) return false;

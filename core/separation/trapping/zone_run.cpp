@@ -60,7 +60,8 @@ pixel_box reach_of(const zone_area& area, const pixel_box& page) {
   return reach;
 }
 
-bool call_plugin(zone_run& run, std::span<const uint32_t> objects, std::span<const zone_area> newer) {
+bool call_plugin(zone_run& run, std::span<const uint32_t> objects,
+                 std::span<const zone_area> newer) {
   const trap_function_table& calls = *run.calls;
   run.dial.open("Trapping transfer", std::ssize(objects));
   if (!run.check(calls.trap_reset()) ||
@@ -124,7 +125,8 @@ bool raise_trapping_error(int32_t number) {
                                "Internal trapping error number " + std::to_string(number));
 }
 
-bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas, const zone_area& area) {
+bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas,
+                   const zone_area& area) {
   const trap_scale scale = {finer_resolution() / page_device.resolution_x,
                             finer_resolution() / page_device.resolution_y};
   TrapPainter painter(store, areas, area, objects.inks(), scale);

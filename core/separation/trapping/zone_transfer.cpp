@@ -3,11 +3,11 @@
 #include <cmath>
 
 #include "core/dl/edge_builder.h"
+#include "core/geometry/vectors.h"
 #include "core/images/image_record.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/zone_run.h"
 #include "framework/integers.h"
-#include "core/geometry/vectors.h"
 
 namespace rip {
 
@@ -51,7 +51,8 @@ class Transfer {
     intersect(object.box, run_.reach, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
     if (!follow_clip(clip ? clip->shapes() : nullptr)) return false;
-    const bool sent = object.first().kind == DlKind::image ? image(object, box) : shape(object, clip, box);
+    const bool sent =
+        object.first().kind == DlKind::image ? image(object, box) : shape(object, clip, box);
     return sent && end_own_clips();
   }
 
@@ -97,7 +98,8 @@ class Transfer {
   }
 
   bool fill_box(const pixel_box& box, double stroke_width) {
-    return send_box(box, [&](auto... place) { return calls_.trap_rectfill(stroke_width, place...); });
+    return send_box(box,
+                    [&](auto... place) { return calls_.trap_rectfill(stroke_width, place...); });
   }
 
   // ---- clips
@@ -148,7 +150,8 @@ class Transfer {
     outline_.clear();
     return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
       pixel_box part;
-      return !intersect(piece.bounds, box, part) || outline_of_object(*piece.object, part, outline_);
+      return !intersect(piece.bounds, box, part) ||
+             outline_of_object(*piece.object, part, outline_);
     });
   }
 
@@ -201,8 +204,8 @@ class Transfer {
     const auto& [origin, row_end, opposite, last_row] = place.corners;
     auto beyond = [](ps_point side) { return side * (kBeyond / std::max(length(side), 1e-9)); };
     const ps_point across = beyond(row_end - origin), down = beyond(last_row - origin);
-    const ps_point out[] = {origin - across - down, row_end + across - down, opposite + across + down,
-                            last_row - across + down};
+    const ps_point out[] = {origin - across - down, row_end + across - down,
+                            opposite + across + down, last_row - across + down};
     auto x = [&](int i) { return whole(out[i].x * run_.scale.x); };
     auto y = [&](int i) { return whole(out[i].y * run_.scale.y); };
     return {x(0), y(0), x(1), y(1), x(2), y(2), x(3), y(3)};
@@ -232,7 +235,8 @@ bool transfer_zone(zone_run& run, std::span<const uint32_t> objects,
   Transfer transfer(run);
   for (uint32_t number : objects) {
     const trap_object& object = *run.objects.object(number);
-    const bool sent = object.is_background() ? transfer.background(object) : transfer.object(object);
+    const bool sent =
+        object.is_background() ? transfer.background(object) : transfer.object(object);
     if (!sent || !trapping_goes_on()) return false;
     run.count_object();
   }
