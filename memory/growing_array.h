@@ -1,11 +1,11 @@
 // An array that grows with what a job puts into it: the first elements lie in the object itself,
-// the rest in a pool.
+// the rest in a pool or on the heap.
 #pragma once
 
 #include <cstring>
 #include <type_traits>
 
-#include "memory/mm.h"
+#include "memory/pool_or_heap.h"
 
 namespace rip {
 
@@ -53,7 +53,7 @@ class GrowingArray {
   bool grow(size_t needed) {
     size_t capacity = capacity_ * 2 > needed ? capacity_ * 2 : needed;
     void* block =
-        capacity < SIZE_MAX / 2 / sizeof(T) ? mm_alloc(pool_, capacity * sizeof(T)) : nullptr;
+        capacity < SIZE_MAX / 2 / sizeof(T) ? alloc_from(pool_, capacity * sizeof(T)) : nullptr;
     if (!block) return false;
     std::memcpy(block, static_cast<const void*>(data_), size_ * sizeof(T));
     release();
@@ -62,7 +62,7 @@ class GrowingArray {
     return true;
   }
   void release() {
-    if (data_ != inline_elements()) mm_free(pool_, data_, capacity_ * sizeof(T));
+    if (data_ != inline_elements()) free_to(pool_, data_, capacity_ * sizeof(T));
   }
 
   alignas(T) unsigned char inline_[kInline * sizeof(T)];

@@ -8,49 +8,10 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
-#include <fstream>
-#include <limits>
-#include <string>
+
+#include "platform/control_groups.h"
 
 namespace rip::platform {
-
-namespace {
-
-constexpr size_t kUnlimited = std::numeric_limits<size_t>::max();
-
-// The number in a control group's file; "max" and a missing file are no limit.
-size_t limit_in_file(const std::string& path) {
-  std::ifstream file(path);
-  size_t value = 0;
-  return file >> value ? value : kUnlimited;
-}
-
-// The strictest limit of this process's control group and the groups around it.
-size_t control_group_limit() {
-  std::ifstream groups("/proc/self/cgroup");
-  size_t limit = kUnlimited;
-  for (std::string line; std::getline(groups, line);) {
-    // "hierarchy:controllers:/path"; the unified hierarchy has no controllers.
-    const size_t first = line.find(':');
-    const size_t second = first == std::string::npos ? first : line.find(':', first + 1);
-    if (second == std::string::npos) continue;
-    const std::string controllers = line.substr(first + 1, second - first - 1);
-    const bool unified = controllers.empty();
-    if (!unified && controllers.find("memory") == std::string::npos) continue;
-    const std::string root = unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/memory";
-    const std::string name = unified ? "/memory.max" : "/memory.limit_in_bytes";
-    std::string group = line.substr(second + 1);
-    while (!group.empty() && group.back() == '/') group.pop_back();
-    for (;;) {
-      limit = std::min(limit, limit_in_file(root + group + name));
-      if (group.empty()) break;
-      group.resize(group.rfind('/') == std::string::npos ? 0 : group.rfind('/'));
-    }
-  }
-  return limit;
-}
-
-}  // namespace
 
 size_t page_size() {
   static const size_t size = static_cast<size_t>(sysconf(_SC_PAGESIZE));
@@ -83,7 +44,7 @@ void decommit_pages(void* base, size_t size) {
 
 size_t memory_limit() {
   const size_t machine = static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * page_size();
-  return std::min(machine, control_group_limit());
+  return std::min(machine, control_group_memory());
 }
 
 }  // namespace rip::platform

@@ -2,16 +2,20 @@
 #include "platform/process.h"
 
 #include <dlfcn.h>
+#include <sched.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <csignal>
 #include <cstdlib>
 #include <thread>
+
+#include "platform/control_groups.h"
 
 namespace rip::platform {
 namespace {
@@ -79,6 +83,13 @@ std::string program_path() {
 std::string current_folder() {
   char buffer[PATH_MAX];
   return getcwd(buffer, sizeof buffer) ? buffer : "/";
+}
+
+size_t usable_cores() {
+  cpu_set_t allowed;
+  const bool known = sched_getaffinity(0, sizeof allowed, &allowed) == 0;
+  const size_t cores = known ? size_t(CPU_COUNT(&allowed)) : std::thread::hardware_concurrency();
+  return std::clamp<size_t>(cores, 1, control_group_cores());
 }
 
 Error set_niceness(int niceness) {

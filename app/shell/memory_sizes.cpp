@@ -91,6 +91,7 @@ BootSettings BootSettingsFor(const MemorySizes& sizes, const RipOptions& options
   const int64_t reserve = std::max(options.memory_reserve, 0);
   const int64_t needed = (sizes.rip + reserve + 1023) / 1024 * 1024;
   BootSettings settings;
+  settings.workers = workers_for_machine();
   settings.memory = {bytes(std::max<int64_t>(options.max_address_space_size, needed)),
                      bytes(sizes.rip), bytes(reserve), options.allow_rip_use_all_memory};
   settings.band_memory = bytes(kBands * sizes.actual.band);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <climits>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "core/dl/clip_states.h"
@@ -51,6 +52,8 @@ void drop_page_memory() {
 
 // The colour of the object before; the next one mostly has the same.
 dl_object announced;
+
+void (*stop_readers)();
 
 // Every band begins with the erase object, whose colour is paper until the device has its say.
 dl_erase* make_bands() {
@@ -101,6 +104,14 @@ class KeptBackground {
 };
 
 }  // namespace
+
+DisplayListReaders::DisplayListReaders(void (*stop)()) {
+  stop_readers = stop;
+}
+
+DisplayListReaders::~DisplayListReaders() {
+  std::exchange(stop_readers, nullptr)();
+}
 
 void display_list_init() {
   dl_page = {};
@@ -218,6 +229,7 @@ AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,
   size_t count = size_t(last - first + 1);
   auto* node = static_cast<dl_node*>(mm_alloc(pool, count * sizeof(dl_node)));
   if (!node) return AddResult::no_memory;
+  if (stop_readers) stop_readers();
   dl_announce_levels(*object);
 
   for (int32_t band = first; band <= last; ++band, ++node) {

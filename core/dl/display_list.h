@@ -48,6 +48,16 @@ class DisplayListUse {
   DisplayListUse& operator=(const DisplayListUse&) = delete;
 };
 
+// For as long as other threads read the bands. `stop` returns when none does any more; it is called
+// before a procedure adds to the page meanwhile, and at the end.
+class DisplayListReaders {
+ public:
+  explicit DisplayListReaders(void (*stop)());
+  ~DisplayListReaders();
+  DisplayListReaders(const DisplayListReaders&) = delete;
+  DisplayListReaders& operator=(const DisplayListReaders&) = delete;
+};
+
 // At start-up: no page yet, but colours can be made.
 void display_list_init();
 

@@ -172,6 +172,8 @@ struct PixelRun {
 // The runs of one row. They come nearly in order.
 class RowRuns {
  public:
+  explicit RowRuns(mm_pool* pool) : runs_(pool) {}
+
   void clear() {
     runs_.clear();
     sorted_ = true;
@@ -212,10 +214,12 @@ class RowRuns {
 // Holds the chains that are on the row under way.
 class EdgeScan {
  public:
-  EdgeScan(const edge_list& list, FillFlags rule, const pixel_box& box)
-      : list_(list), even_odd_(rule & kFillEvenOdd), halves_(!(rule & kFillThinLine)), box_(box) {}
+  // `pool` is for rows that have many chains.
+  EdgeScan(const edge_list& list, FillFlags rule, const pixel_box& box, mm_pool* pool = mm_pool_temp)
+      : list_(list), even_odd_(rule & kFillEvenOdd), halves_(!(rule & kFillThinLine)), box_(box),
+        edges_(pool), order_(pool), free_(pool), row_(pool) {}
 
-  // Calls emit(y, x1, x2); stops with false when it answers that, or after VMerror.
+  // Calls emit(y, x1, x2); stops with false when it answers that, or without memory.
   template <typename Emit>
   [[nodiscard]] bool run(Emit&& emit) {
     int32_t y = std::max(box_.y1, list_.extents.y1);

@@ -2,6 +2,7 @@
 #include "core/halftone/cache_sizing.h"
 
 #include <map>
+#include <utility>
 
 #include "core/devices/monitor_output.h"
 #include "core/halftone/halftone_table.h"
@@ -54,13 +55,17 @@ double allocate_most(std::deque<LevelCache>& caches, double most) {
   return share;
 }
 
+size_t bytes_of_share(const std::deque<LevelCache>& caches, double share) {
+  size_t bytes = 0;
+  for (const LevelCache& cache : caches) bytes += bytes_of(cache, share_of(cache, share));
+  return bytes;
+}
+
 void allocate_bitmaps(std::deque<LevelCache>& caches) {
-  size_t needed = 0;
-  for (const LevelCache& cache : caches) needed += bytes_of(cache, share_of(cache, 1));
+  const size_t needed = bytes_of_share(caches, 1);
   double share =
       allocate_most(caches, needed > kMostBytes ? double(kMostBytes) / double(needed) : 1);
-  size_t available = 0;
-  for (const LevelCache& cache : caches) available += bytes_of(cache, share_of(cache, share));
+  const size_t available = bytes_of_share(caches, share);
   if (available == 0 || available >= needed) return;
   auto hundredths = static_cast<int>(double(available) * 10000 / double(needed) + 0.5);
   monitor_printf(
@@ -69,13 +74,10 @@ void allocate_bitmaps(std::deque<LevelCache>& caches) {
       hundredths / 100, hundredths % 100, static_cast<int>(needed / 1024));
 }
 
-}  // namespace
-
-bool halftone_cache_prepare_page(std::span<const int32_t> colorants, PageScreens& page) {
+void gather_screens(std::span<const int32_t> colorants, PageScreens& page) {
   std::vector<int32_t> sorted(colorants.begin(), colorants.end());
   std::ranges::sort(sorted);
   std::map<const halftone_form*, LevelCache*> caches;
-  std::string usage;
   for (const auto& [number, screen] : halftone_table()) {
     if (!screen.on_page) continue;
     for (int32_t colorant : sorted) {
@@ -84,13 +86,31 @@ bool halftone_cache_prepare_page(std::span<const int32_t> colorants, PageScreens
       LevelCache*& cache = caches[entry->form.get()];
       if (!cache) {
         cache = &page.caches.emplace_back(entry->form);
-        if (entry->form->levels_wanted > 0) usage += screen_usage_text(*entry);
+        if (entry->form->levels_wanted > 0) page.usage += screen_usage_text(*entry);
       }
       page.screens.push_back({number, colorant, entry->form->top_level(), entry->tile(), cache});
     }
   }
-  allocate_bitmaps(page.caches);
-  return report_screen_usage(usage);
+}
+
+}  // namespace
+
+bool halftone_cache_prepare_page(std::span<const int32_t> colorants, PageScreens& page) {
+  if (!std::exchange(page.prepared, true)) {
+    gather_screens(colorants, page);
+    allocate_bitmaps(page.caches);
+  }
+  return report_screen_usage(page.usage);
+}
+
+bool halftone_cache_prepare_ahead(std::span<const int32_t> colorants, PageScreens& page) {
+  if (page.prepared) return true;
+  gather_screens(colorants, page);
+  page.prepared = system_params.HTCacheUpperThreshold >= 1 &&
+                  bytes_of_share(page.caches, 1) <= kMostBytes &&
+                  try_share(page.caches, 1, kWithoutPressure | kPurgeActions);
+  if (!page.prepared) page = {};
+  return page.prepared;
 }
 
 }  // namespace rip

@@ -11,5 +11,8 @@ namespace rip {
 // bitmaps of their levels, and reports the screens. False after an error of the report.
 [[nodiscard]] bool halftone_cache_prepare_page(std::span<const int32_t> colorants,
                                                PageScreens& screens);
+// The first half of that, without a word and while another separation is still painted. False, with
+// nothing done, unless there is memory to spare for all that the screens want.
+bool halftone_cache_prepare_ahead(std::span<const int32_t> colorants, PageScreens& screens);
 
 }  // namespace rip

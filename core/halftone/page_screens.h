@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <string>
 #include <utility>
 
 #include "core/halftone/level_cache.h"
@@ -27,6 +28,8 @@ struct page_screen {
 struct PageScreens {
   std::vector<page_screen> screens;  // by screen, then by colorant
   std::deque<LevelCache> caches;
+  bool prepared = false;
+  std::string usage;  // for the screen log
 
   // Without a screen there is only ink and paper.
   const page_screen& find(int32_t screen, int32_t colorant) const {

@@ -25,13 +25,13 @@ size_t scratch_size(const BandRaster& raster) {
 }  // namespace
 
 bool BandPainter::allocate() {
-  context_.scratch_row = static_cast<uint32_t*>(mm_alloc(mm_pool_temp, scratch_size(raster_)));
+  context_.scratch_row = static_cast<uint32_t*>(alloc_from(pool_, scratch_size(raster_)));
   if (!context_.scratch_row || !mask_.allocate(raster_.width, raster_.lines)) return false;
   return !boot_settings.omit_hidden_fills || hidden_.allocate(raster_.lines);
 }
 
 BandPainter::~BandPainter() {
-  if (context_.scratch_row) mm_free(mm_pool_temp, context_.scratch_row, scratch_size(raster_));
+  free_to(pool_, context_.scratch_row, scratch_size(raster_));
 }
 
 bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
@@ -278,8 +278,8 @@ bool draw_rect(RenderContext& context, const dl_rect& rect) {
   return true;
 }
 
-bool draw_fill(RenderContext& context, const dl_fill& fill) {
-  EdgeScan scan(*fill.edges, fill.rule, context.clip);
+bool draw_fill(RenderContext& context, const dl_fill& fill, mm_pool* pool) {
+  EdgeScan scan(*fill.edges, fill.rule, context.clip, pool);
   return scan.run([&context](int32_t y, int32_t x1, int32_t x2) {
     context.place(y);
     span_dispatch(context, y, x1, x2);
@@ -311,7 +311,7 @@ bool BandPainter::draw_shape(RenderContext& context, const dl_object& object) {
     case DlKind::rect:
       return draw_rect(context, static_cast<const dl_rect&>(object));
     case DlKind::fill:
-      return draw_fill(context, static_cast<const dl_fill&>(object));
+      return draw_fill(context, static_cast<const dl_fill&>(object), pool_);
     case DlKind::forms:
       return draw_forms(context, static_cast<const dl_forms&>(object));
     case DlKind::stencil:

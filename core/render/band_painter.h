@@ -1,6 +1,10 @@
 // Paints the objects of a display-list band into a raster band, one plane of colorants at a time.
 #pragma once
 
+#include <functional>
+#include <memory>
+#include <utility>
+
 #include "core/dl/dl_object.h"
 #include "core/render/band_raster.h"
 #include "core/render/clip_mask.h"
@@ -16,13 +20,15 @@ struct shade_piece_record;
 class BandPainter {
  public:
   // Asked between objects whether to go on.
-  using GoOn = bool (*)();
+  using GoOn = std::function<bool()>;
 
-  BandPainter(const BandRaster& raster, GoOn go_on) : raster_(raster), go_on_(go_on) {}
+  // A painter on another thread than the interpreter's has kHeap for its pool.
+  BandPainter(const BandRaster& raster, GoOn go_on, mm_pool* pool = mm_pool_temp)
+      : raster_(raster), go_on_(std::move(go_on)), pool_(pool), mask_(pool), hidden_(pool) {}
   ~BandPainter();
   BandPainter(const BandPainter&) = delete;
   BandPainter& operator=(const BandPainter&) = delete;
-  [[nodiscard]] bool allocate();  // false after VMerror
+  [[nodiscard]] bool allocate();  // false without memory
 
   // Another page: what was kept of the last one means nothing any more.
   void start_page() {
@@ -36,8 +42,10 @@ class BandPainter {
     context_.screens = screens;
     if (patterns_) patterns_->forget();
   }
+  // Between bands: it holds nothing of its screens any more, so they may go before it does.
+  void let_go() { context_.tint.hold.release(); }
   // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
-  // holds what was painted before. False when the job is to stop.
+  // holds what was painted before. False when it is told to stop, or lacks memory or samples.
   [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
                            uint8_t* data);
   // Whether the plane painted last holds anything but zeros.
@@ -89,6 +97,7 @@ class BandPainter {
 
   const BandRaster& raster_;
   GoOn go_on_;
+  mm_pool* pool_;
   RenderContext context_ = {};
   ClipMask mask_;
   HiddenFills hidden_;

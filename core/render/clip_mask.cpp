@@ -3,6 +3,7 @@
 
 #include <climits>
 #include <cstring>
+#include <utility>
 
 #include "core/dl/edge_scan.h"
 #include "core/render/bit_rows.h"
@@ -13,21 +14,18 @@ bool ClipMask::allocate(int32_t width, int32_t lines) {
   release();
   int32_t stride = row_bytes(width, 1);
   size_t size = size_t(stride) * size_t(lines);
-  const size_t sizes[] = {size + sizeof(uint32_t), size_t(lines) * sizeof(Row), size_t(stride)};
-  void* blocks[3];
-  if (!mm_alloc_many(mm_pool_temp, sizes, blocks)) return false;
-  bits_ = {FormKind::raster, width, lines, stride, 0, size, static_cast<uint8_t*>(blocks[0])};
-  rows_ = static_cast<Row*>(blocks[1]);
-  scratch_ = static_cast<uint32_t*>(blocks[2]);
-  return true;
+  bits_ = {FormKind::raster, width, lines, stride, 0, size, nullptr};
+  bits_.data = static_cast<uint8_t*>(alloc_from(pool_, size + sizeof(uint32_t)));
+  if (bits_.data) scratch_ = static_cast<uint32_t*>(alloc_from(pool_, size_t(stride)));
+  if (scratch_) rows_ = static_cast<Row*>(alloc_from(pool_, size_t(lines) * sizeof(Row)));
+  if (!rows_) release();
+  return rows_;
 }
 
 void ClipMask::release() {
-  if (!rows_) return;
-  mm_free(mm_pool_temp, bits_.data, bits_.size + sizeof(uint32_t));
-  mm_free(mm_pool_temp, rows_, size_t(bits_.height) * sizeof(Row));
-  mm_free(mm_pool_temp, scratch_, size_t(bits_.bytes_per_row));
-  rows_ = nullptr;
+  free_to(pool_, std::exchange(bits_.data, nullptr), bits_.size + sizeof(uint32_t));
+  free_to(pool_, std::exchange(rows_, nullptr), size_t(bits_.height) * sizeof(Row));
+  free_to(pool_, std::exchange(scratch_, nullptr), size_t(bits_.bytes_per_row));
 }
 
 bool ClipMask::prepare(const dl_clip_element* shapes, const pixel_box& band) {
@@ -68,7 +66,7 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
     }
   };
   begin_row();
-  EdgeScan scan(*element.shape, element.rule, window);
+  EdgeScan scan(*element.shape, element.rule, window, pool_);
   bool scanned = scan.run([&](int32_t line, int32_t x0, int32_t x1) {
     rows_up_to(line);
     if (element.outside) {

@@ -7,18 +7,21 @@
 #include "core/dl/bitmap_form.h"
 #include "core/dl/dl_object.h"
 #include "core/render/bit_runs.h"
+#include "memory/pool_or_heap.h"
 
 namespace rip {
 
 class ClipMask {
  public:
-  // For bands of this size; false after VMerror.
+  // A pool raises VMerror when it runs out.
+  explicit ClipMask(mm_pool* pool = mm_pool_temp) : pool_(pool) {}
+  // For bands of this size; false without memory.
   [[nodiscard]] bool allocate(int32_t width, int32_t lines);
   bool allocated() const { return rows_; }
   ~ClipMask() { release(); }
 
   // Makes the mask that of a clip's shapes, within `band`, which begins with a whole word. What it
-  // held before is used where the two have shapes in common. False after VMerror.
+  // held before is used where the two have shapes in common. False without memory.
   [[nodiscard]] bool prepare(const dl_clip_element* shapes, const pixel_box& band);
   // The next band begins.
   void forget() { shapes_ = nullptr; }
@@ -47,6 +50,7 @@ class ClipMask {
   bool add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh);
   void commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh);
 
+  mm_pool* pool_;
   bitmap_form bits_ = {};
   int32_t left_ = 0;  // the column of the first bit
   Row* rows_ = nullptr;

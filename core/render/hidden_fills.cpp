@@ -6,13 +6,12 @@
 
 #include "core/render/clip_mask.h"
 #include "core/render/paint_tint.h"
-#include "memory/mm.h"
 
 namespace rip {
 
 bool HiddenFills::allocate(int32_t lines) {
   release();
-  rows_ = static_cast<HeldSpan*>(mm_alloc(mm_pool_temp, size_t(lines) * sizeof(HeldSpan)));
+  rows_ = static_cast<HeldSpan*>(alloc_from(pool_, size_t(lines) * sizeof(HeldSpan)));
   if (!rows_) return false;
   lines_ = lines;
   std::fill_n(rows_, lines, kNothing);
@@ -20,7 +19,7 @@ bool HiddenFills::allocate(int32_t lines) {
 }
 
 void HiddenFills::release() {
-  if (rows_) mm_free(mm_pool_temp, rows_, size_t(lines_) * sizeof(HeldSpan));
+  free_to(pool_, rows_, size_t(lines_) * sizeof(HeldSpan));
   rows_ = nullptr;
 }
 

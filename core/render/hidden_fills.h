@@ -5,16 +5,17 @@
 #pragma once
 
 #include "core/render/render_context.h"
+#include "memory/pool_or_heap.h"
 
 namespace rip {
 
 class HiddenFills {
  public:
-  HiddenFills() = default;
+  explicit HiddenFills(mm_pool* pool) : pool_(pool) {}
   ~HiddenFills() { release(); }
   HiddenFills(const HiddenFills&) = delete;
   HiddenFills& operator=(const HiddenFills&) = delete;
-  [[nodiscard]] bool allocate(int32_t lines);  // of a band; false after VMerror
+  [[nodiscard]] bool allocate(int32_t lines);  // of a band; false without memory
   bool allocated() const { return rows_; }
 
   void start_band();
@@ -39,6 +40,7 @@ class HiddenFills {
   void release();
   static void paint_held_level(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
 
+  mm_pool* pool_;
   const page_screen* screen_ = nullptr;
   HeldSpan* rows_ = nullptr;
   int32_t lines_ = 0;

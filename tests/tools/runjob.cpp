@@ -200,5 +200,6 @@ int main(int count, char** arguments) {
   }
   settings.band_memory = options.band_memory * 1024;
   settings.dl_band_inches = options.dl_band;
+  settings.workers = options.workers;
   start_interpreter(settings, host());
 }

@@ -77,6 +77,10 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char** values) {
        options.memory_block = size_t(positive(values[0]));
      }},
+    {"--workers", "N", "threads that paint bands; 0: none (one for each core)",
+     [](RunOptions& options, char** values) {
+       options.workers = std::string_view(values[0]) == "0" ? 0 : size_t(positive(values[0]));
+     }},
     {"--screen-cache", "DIR", "keeps the folder Screens there from run to run",
      [](RunOptions& options, char** values) { options.screen_cache = values[0]; }},
     {"--screen-log", "", "tells which screens are made and used",

@@ -49,11 +49,21 @@ std::optional<size_t> compress1PageBuffer(std::span<const uint8_t> band, size_t 
     alert("compress1PageBuffer() - Bad compression mode " + std::to_string(compress_mode));
     compress_mode = kCompressWords;
   }
+  return BandCoding{compress_mode, row_bytes, 1}.compress(band, destination);
+}
+
+std::optional<size_t> BandCoding::compress(std::span<const uint8_t> band,
+                                           std::span<uint8_t> destination) const {
   if (destination.empty() || row_bytes == 0) return std::nullopt;
   DifferencedBand differences(band, row_bytes);
-  destination[0] = static_cast<uint8_t>(compress_mode);
-  return compress_mode == kCompressWords ? encode_band_words(differences, destination)
+  destination[0] = static_cast<uint8_t>(mode);
+  return mode == kCompressWords ? encode_band_words(differences, destination)
                                          : encode_band_bytes(differences, destination);
+}
+
+std::optional<BandCoding> band_coding(size_t row_bytes, double ratio) {
+  if (compress_mode != kCompressWords && compress_mode != kCompressBytes) return std::nullopt;
+  return BandCoding{compress_mode, row_bytes, ratio};
 }
 
 bool decompress1PageBuffer(std::span<const uint8_t> coded, size_t row_bytes,

@@ -284,15 +284,19 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
                                                                   : DeviceError::ioerror;
 }
 
-DeviceError PageBuffer::write_band(int64_t band, std::span<const uint8_t> data) {
+DeviceError PageBuffer::begin_write(int64_t band, BandShape& shape) {
   if (!writes()) return DeviceError::invalidaccess;
   if (!described_) return DeviceError::ioerror;
   DeviceError error = load_table();
   if (error != DeviceError::none) return error;
+  return band_shape(band, shape) ? DeviceError::none : DeviceError::ioerror;
+}
+
+DeviceError PageBuffer::write_band(int64_t band, std::span<const uint8_t> data) {
   BandShape shape;
-  if (!band_shape(band, shape) || data.size() < shape.bytes) return DeviceError::ioerror;
+  if (DeviceError error = begin_write(band, shape); error != DeviceError::none) return error;
   // A whole band may stand for the last and shorter one; more would be another page's.
-  if (std::cmp_greater(data.size(), page_.header.bytes_in_band)) {
+  if (data.size() < shape.bytes || std::cmp_greater(data.size(), page_.header.bytes_in_band)) {
     return DeviceError::ioerror;
   }
   data = data.first(shape.bytes);
@@ -301,6 +305,18 @@ DeviceError PageBuffer::write_band(int64_t band, std::span<const uint8_t> data) 
   if (!compressed) coded = data;
 
   return store(table_.bands[static_cast<size_t>(band)], coded, compressed);
+}
+
+std::optional<BandCoding> PageBuffer::coding() const {
+  return band_coding(static_cast<size_t>(page_.header.bytes_in_line), compression_ratio());
+}
+
+DeviceError PageBuffer::write_coded(int64_t band, const CodedBand& coded) {
+  BandShape shape;
+  if (DeviceError error = begin_write(band, shape); error != DeviceError::none) return error;
+  const size_t size = coded.bytes.size();
+  if (coded.compressed ? size > shape.bytes : size != shape.bytes) return DeviceError::ioerror;
+  return store(table_.bands[static_cast<size_t>(band)], coded.bytes, coded.compressed);
 }
 
 DeviceError PageBuffer::store(StoredBand& band, std::span<const uint8_t> data, bool compressed) {
@@ -319,11 +335,14 @@ DeviceError PageBuffer::store(StoredBand& band, std::span<const uint8_t> data, b
   return failure_;
 }
 
+double PageBuffer::compression_ratio() const {
+  return page_.header.compressed >= 0 && ratio_ > 0 ? std::min(ratio_, 1.0) : 0;
+}
+
 // Into the scratch memory; nothing when the band is better stored as it is.
 std::span<const uint8_t> PageBuffer::compress(std::span<const uint8_t> band) {
-  if (page_.header.compressed < 0 || !(ratio_ > 0)) return {};
-  double limit = static_cast<double>(band.size()) * std::min(ratio_, 1.0);
-  size_t capacity = static_cast<size_t>(limit) & ~size_t{3};
+  if (compression_ratio() == 0) return {};
+  const size_t capacity = BandCoding{.ratio = compression_ratio()}.capacity(band.size());
   scratch_.resize(std::max(scratch_.size(), capacity));
   auto row_bytes = static_cast<size_t>(page_.header.bytes_in_line);
   auto length = compress1PageBuffer(band, row_bytes, {scratch_.data(), capacity});

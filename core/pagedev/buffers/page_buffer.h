@@ -11,6 +11,7 @@
 #include <string>
 
 #include "core/devices/device.h"
+#include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/band_table.h"
 #include "core/pagedev/buffers/page_description.h"
 
@@ -69,6 +70,9 @@ class PageBuffer {
   // `got` is 0 for a band that was never written, which reads as zeros.
   [[nodiscard]] DeviceError read_band(int64_t band, std::span<uint8_t> data, size_t& got);
   [[nodiscard]] DeviceError write_band(int64_t band, std::span<const uint8_t> data);
+  // The same in two steps, of which the first is left to the caller.
+  std::optional<BandCoding> coding() const;
+  [[nodiscard]] DeviceError write_coded(int64_t band, const CodedBand& coded);
   [[nodiscard]] DeviceError stored_bytes(int64_t& bytes);
 
  private:
@@ -81,9 +85,11 @@ class PageBuffer {
   DeviceError grow_header(int64_t area);
   DeviceError load_table();
   bool table_is_sound(int64_t file_size) const;
+  DeviceError begin_write(int64_t band, BandShape& shape);
   DeviceError store(StoredBand& band, std::span<const uint8_t> data, bool compressed);
   DeviceError move_band(StoredBand& band, int64_t position);
   DeviceError compact();
+  double compression_ratio() const;
   std::span<const uint8_t> compress(std::span<const uint8_t> band);
   int64_t largest_size() const;
 

@@ -161,6 +161,12 @@ int32_t buffer_ioctl(device_entry* device, int32_t handle, int32_t code, void* a
       error = buffer.stored_bytes(bytes);
       *static_cast<double*>(argument) = static_cast<double>(bytes);
       break;
+    case pgb_ioctl_get_coding:
+      *static_cast<std::optional<BandCoding>*>(argument) = buffer.coding();
+      break;
+    case pgb_ioctl_write_coded:
+      error = buffer.write_coded(open->band, *static_cast<const CodedBand*>(argument));
+      break;
     case pgb_ioctl_header_version:
       *static_cast<int32_t*>(argument) = buffer.version();
       break;

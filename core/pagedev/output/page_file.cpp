@@ -39,6 +39,15 @@ bool PageFile::write(int32_t band, std::span<const uint8_t> data) {
   return seek(band) && device_->type->write_file(device_, handle_, data.data(), size) >= 0;
 }
 
+std::optional<BandCoding> PageFile::coding() {
+  std::optional<BandCoding> coding;
+  return control(pgb_ioctl_get_coding, &coding) ? coding : std::nullopt;
+}
+
+bool PageFile::write_coded(int32_t band, const CodedBand& coded) {
+  return seek(band) && control(pgb_ioctl_write_coded, const_cast<CodedBand*>(&coded));
+}
+
 bool PageFile::read(int32_t band, std::span<uint8_t> data) {
   size_t got = 0;
   return read(band, data, got);

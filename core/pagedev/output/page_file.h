@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/devices/device.h"
+#include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/page_description.h"
 
 namespace rip {
@@ -25,6 +26,9 @@ class PageFile {
   [[nodiscard]] bool read_description(PageDescription& page);
 
   [[nodiscard]] bool write(int32_t band, std::span<const uint8_t> data);
+  // How bands may be coded beforehand, if at all.
+  std::optional<BandCoding> coding();
+  [[nodiscard]] bool write_coded(int32_t band, const CodedBand& coded);
   // A band that was never written reads as zeros.
   [[nodiscard]] bool read(int32_t band, std::span<uint8_t> data);
   // `got` is 0 for that, and less than a band for one that is left to a plug-in to decode.

@@ -7,6 +7,7 @@
 #include "core/interp/names.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/page_device.h"
 
 namespace rip {
@@ -189,6 +190,22 @@ bool SeparationFile::write_band(int32_t band, std::span<const uint8_t> data) {
     auto size = static_cast<int32_t>(data.size());
     return entry->type->seek_file(entry, handle_, &position, Whence::start) &&
            entry->type->write_file(entry, handle_, data.data(), size) == size;
+  });
+}
+
+std::optional<BandCoding> SeparationFile::coding() const {
+  std::optional<BandCoding> coding;
+  device_entry* entry = device_find("pagebuffer");
+  const bool told = entry && entry->type && entry->type->ioctl &&
+                    entry->type->ioctl(entry, handle_, pgb_ioctl_get_coding, &coding) >= 0;
+  return told ? coding : std::nullopt;
+}
+
+bool SeparationFile::write_coded(int32_t band, const CodedBand& coded) {
+  return repeated([&](device_entry* entry) {
+    int64_t position = band;
+    return entry->type->seek_file(entry, handle_, &position, Whence::start) && entry->type->ioctl &&
+           entry->type->ioctl(entry, handle_, pgb_ioctl_write_coded, const_cast<CodedBand*>(&coded)) >= 0;
   });
 }
 

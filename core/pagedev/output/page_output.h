@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "core/devices/device.h"
+#include "core/pagedev/buffers/band_compression.h"
 
 namespace rip {
 
@@ -39,6 +40,9 @@ class SeparationFile {
   // `again` goes on with a separation that was written in part.
   [[nodiscard]] bool open(bool again);
   [[nodiscard]] bool write_band(int32_t band, std::span<const uint8_t> data);
+  // While it is open: how bands may be coded beforehand, if at all.
+  std::optional<BandCoding> coding() const;
+  [[nodiscard]] bool write_coded(int32_t band, const CodedBand& coded);
   [[nodiscard]] bool read_band(int32_t band, std::span<uint8_t> data);
   [[nodiscard]] bool close();
   // After a false answer.

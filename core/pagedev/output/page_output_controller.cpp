@@ -352,6 +352,12 @@ void threshold_band(std::span<uint8_t> band) {
   }
 }
 
+void note_band_written() {
+  settings.current_band = page->band++;
+  settings.bands_copied = ++page->bands_written;
+  page->dial.show(page->band);
+}
+
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
                    int32_t size) {
   if (!page || size < 0 || size > page->painted.bytes_in_band) return Output::refuse();
@@ -367,10 +373,23 @@ int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* 
     return Output::refuse(page->file.error());
   }
   if (page->way == Way::to_device && !band_is_trimmed() && band_to_device(data) < 0) return -1;
-  settings.current_band = page->band++;
-  settings.bands_copied = ++page->bands_written;
-  page->dial.show(page->band);
+  note_band_written();
   return Output::accept(size);
+}
+
+// Bands that go to the disk as they are painted may come compressed already.
+int32_t page_control(device_entry* /*device*/, int32_t /*handle*/, int32_t code, void* argument) {
+  const bool as_painted = page && page->way == Way::to_disk && !page->converted();
+  if (code == pgb_ioctl_get_coding && as_painted) {
+    *static_cast<std::optional<BandCoding>*>(argument) = page->file.coding();
+  } else if (code == pgb_ioctl_write_coded) {
+    if (!as_painted) return Output::refuse();
+    if (!page->file.write_coded(page->band, *static_cast<const CodedBand*>(argument))) {
+      return Output::refuse(page->file.error());
+    }
+    note_band_written();
+  }
+  return Output::accept();
 }
 
 int32_t page_read(device_entry* /*device*/, int32_t /*handle*/, uint8_t* buffer, int32_t size) {
@@ -617,6 +636,7 @@ constinit device_type page_output_device_type = [] {
   type.close_file = page_close;
   type.abort_file = page_abort;
   type.seek_file = page_seek;
+  type.ioctl = page_control;
   type.delete_file = delete_painted;
   type.set_param = controller_set_param;
   type.start_param = controller_start_param;

@@ -2,12 +2,12 @@
 #include "core/pagedev/output/page_render.h"
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
+#include "core/boot_settings.h"
 #include "core/colour/calibration_warnings.h"
 #include "core/dl/display_list.h"
-#include "core/graphics/gstate.h"
-#include "core/halftone/cache_sizing.h"
 #include "core/halftone/screen_log.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
@@ -16,13 +16,12 @@
 #include "core/interp/string_text.h"
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
+#include "core/pagedev/output/band_crew.h"
 #include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/output/page_trim.h"
 #include "core/pagedev/page_device.h"
-#include "core/render/band_painter.h"
-#include "core/render/sheet_rows.h"
 
 namespace rip {
 
@@ -140,8 +139,18 @@ struct RenderMemory {
   }
   uint8_t* next_slot() { return slots[next = (next + 1) % slot_count]; }
 
+  // As many workers as are allowed and have bands to paint, within half of the memory that is free.
+  void hire_crew(size_t bands) {
+    const size_t affordable = mm_free_estimate() / 2 / BandCrew::bytes_for_worker(raster, slot_size);
+    const size_t wanted = std::min({boot_settings.workers, affordable, bands > 1 ? bands : 0});
+    if (crew && crew->size() == wanted) return;
+    crew.reset();
+    if (wanted > 0) crew = BandCrew::hire(raster, slot_size, wanted);
+  }
+
   BandRaster raster;
   BandPainter painter;
+  std::unique_ptr<BandCrew> crew;  // without one, `painter` paints into `slots`
   size_t slot_size;  // with a spare word
   uint8_t* slots[2];
   int slot_count = 0;
@@ -156,10 +165,9 @@ int32_t partial_separations;  // with a page buffer that waits for more
 
 class SeparationRender {
  public:
-  SeparationRender(const PagePlates& plates, const Plate& plate, PageRender purpose)
-      : plates_(plates), plate_(plate), purpose_(purpose) {
-    make_planes();
-  }
+  // Workers that have nothing left to do for these bands begin with those that follow, if any do.
+  SeparationRender(const PagePlates& plates, PlateBands& bands, PlateBands* following, PageRender purpose)
+      : plates_(plates), bands_(bands), following_(following), purpose_(purpose) {}
   ~SeparationRender() { memory->painter.use_screens(nullptr); }
 
   bool run() {
@@ -169,10 +177,10 @@ class SeparationRender {
       return false;
     }
     if (dynamic) memory->add_spare_slot();
-    if (!page_output_set("NumBands", memory->slot_count) || !announce_plate(plates_, plate_)) {
+    if (!page_output_set("NumBands", memory->slot_count) || !announce_plate(plates_, bands_.plate())) {
       return false;
     }
-    if (!prepare_screens()) return false;
+    if (!bands_.prepare_screens()) return false;
     bool done = render();
     while (!done) {
       switch (file_.request()) {
@@ -192,117 +200,81 @@ class SeparationRender {
   }
 
  private:
-  void make_planes() {
-    ColorantPlane plane;
-    int place = 0;
-    for (const produced_colorant& colorant : plate_.colorants) {
-      plane.colorants[place++] = colorant.index;
-      plane.background = colorant_is_background(page_colorants(*current_gstate), colorant.index);
-      if (place < page_raster.channels) continue;
-      planes_.push_back(plane);
-      plane = {};
-      place = 0;
-    }
-    if (place) planes_.push_back(plane);
-    if (plates_.interleaving == Interleaving::band) planes_at_once_ = planes_.size();
-  }
-
-  bool prepare_screens() {
-    if (!page_raster.one_bit) return true;
-    std::vector<int32_t> colorants;
-    for (const ColorantPlane& plane : planes_) {
-      const int32_t colorant = plane.colorants[0];
-      if (colorant != kNoColorant && !std::ranges::count(colorants, colorant))
-        colorants.push_back(colorant);
-    }
-    memory->painter.use_screens(&screens_);
-    return halftone_cache_prepare_page(colorants, screens_);
-  }
-
   bool render() {
-    if (!file_.open(rendered_before())) return false;
-    int32_t bands = page_raster.band_count();
-    if (plate_.sheet) return render_sheet() && file_.close();
-    auto passes = static_cast<int32_t>(planes_.size() / planes_at_once_);
-    for (int32_t pass = 0; pass < passes; ++pass) {
-      for (int32_t band = 0; band < bands; ++band) {
-        if (!render_band(band, pass * bands + band, size_t(pass) * planes_at_once_)) return false;
-      }
-    }
-    return file_.close();
+    if (!file_.open(dl_page_is_rendered_in_parts())) return false;
+    if (!memory->crew) return render_alone() && file_.close();
+    if (render_with(*memory->crew)) return file_.close();
+    memory->crew->cancel();
+    return false;
   }
 
-  static bool rendered_before() { return dl_page_is_rendered_in_parts(); }
-
-  static bool paint(int32_t band, const ColorantPlane& plane, uint8_t* data) {
-    const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
-    return memory->painter.paint(objects, band, plane, data) ||
-           (memory->painter.disk_failed() && raise_error(PsError::ioerror));
-  }
-
-  // Adds what a colorant of the sheet has for the band: rows from one or two bands of the page.
-  bool add_to_sheet(size_t colorant, int32_t band, std::span<uint8_t> data, uint8_t* scratch) {
-    const colorant_placement& place = plate_.colorants[colorant].place;
-    const int64_t pitch = page_raster.bytes_per_row, lines = page_raster.lines;
-    int32_t painted = -1;
-    for (int64_t row = 0; row < std::ssize(data) / pitch; ++row) {
-      const int64_t y = band * lines + row + place.y;
-      if (y < 0 || y >= page_raster.height) continue;
-      const auto source = static_cast<int32_t>(y / lines);
-      if (std::exchange(painted, source) != source && !paint(source, planes_[colorant], scratch)) {
-        return false;
-      }
-      add_row_ink(page_raster, scratch + y % lines * pitch, data.data() + row * pitch, place.x);
-    }
-    return true;
-  }
-
-  bool render_sheet() {
-    PoolArray<uint32_t> scratch = pool_array<uint32_t>(mm_pool_temp, memory->slot_size / 4 + 1);
-    if (!scratch) return false;
-    for (int32_t band = 0; band < page_raster.band_count(); ++band) {
-      std::span<uint8_t> data = next_band(band);
-      std::ranges::fill(data, 0);
-      for (size_t i = 0; i < planes_.size(); ++i) {
-        if (!add_to_sheet(i, band, data, reinterpret_cast<uint8_t*>(scratch.get()))) return false;
-      }
-      if (!poll() || !file_.write_band(band, data)) return false;
-    }
-    return true;
-  }
-
-  size_t band_bytes(int32_t band) const {
-    int32_t lines = std::min(page_raster.lines, page_raster.height - band * page_raster.lines);
-    return size_t(page_raster.bytes_per_row) * size_t(lines);
-  }
-
-  int32_t band_positions() const {
-    return page_raster.band_count() * static_cast<int32_t>(planes_.size() / planes_at_once_);
-  }
   std::span<uint8_t> next_band(int32_t position) const {
-    int32_t band = position % page_raster.band_count();
-    return {memory->next_slot(), band_bytes(band) * planes_at_once_};
+    return {memory->next_slot(), bands_.bytes(position)};
   }
 
-  bool render_band(int32_t band, int32_t position, size_t first_plane) {
-    size_t bytes = band_bytes(band);
-    std::span<uint8_t> data = next_band(position);
-    if (rendered_before() && !read_earlier(position, data)) return false;
-    const dl_node* objects = dl_page.bands[band / dl_page.bands_per_dl_band].head;
-    // A band that is missing from the file reads as zeros, which is paper in rasters of ink only.
-    bool blank = !objects->next && objects->object->color->kind == ColorKind::black;
-    if (blank && !page_raster.light && !write_all_) return true;
-    bool marked = false;
-    for (size_t i = 0; i < planes_at_once_; ++i) {
-      const ColorantPlane& plane = planes_[first_plane + i];
-      if (page_raster.one_bit && plane.colorants[0] == kNoColorant) {
-        std::fill_n(data.data() + i * bytes, bytes, 0);
+  // A band that is missing from the file reads as zeros, so such are left out.
+  bool render_alone() {
+    PoolArray<uint32_t> scratch;
+    if (bands_.needs_scratch()) {
+      scratch = pool_array<uint32_t>(mm_pool_temp, memory->slot_size / 4 + 1);
+      if (!scratch) return false;
+    }
+    BandPainter& painter = memory->painter;
+    painter.use_screens(bands_.screens());
+    for (int32_t position = 0; position < bands_.count(); ++position) {
+      const std::span<uint8_t> data = next_band(position);
+      if (bands_.paints_over() && !read_earlier(position, data)) return false;
+      const PlateBands::Painted painted = bands_.paint(
+          painter, position, data, reinterpret_cast<uint8_t*>(scratch.get()), write_all_);
+      if (painted == PlateBands::Painted::failed) {
+        return painter.disk_failed() && raise_error(PsError::ioerror);
+      }
+      if (painted == PlateBands::Painted::zeros && !write_all_) continue;
+      if (!poll() || !file_.write_band(position, data)) return false;
+    }
+    return true;
+  }
+
+  bool render_with(BandCrew& crew) {
+    const BandTerms terms = {write_all_, file_.coding()};
+    for (int32_t position = 0; position < bands_.count(); ++position) {
+      const FinishedBand* finished = nullptr;
+      while (!finished) {
+        if (!keep_busy(crew, {&bands_, position, terms})) return false;
+        finished = crew.take();
+        if (poll_due() && !poll()) return false;
+      }
+      if (!hand_over(position, *finished, terms)) return false;
+    }
+    return true;
+  }
+
+  // Fills the crew's list of orders, from the one on that is needed next.
+  bool keep_busy(BandCrew& crew, const BandOrder& needed) {
+    // What was begun ahead of its turn took the terms of the plate before.
+    if (!crew.is_next(needed)) crew.cancel();
+    for (int32_t position = needed.position + crew.orders(); crew.has_room(); ++position) {
+      if (position < bands_.count()) {
+        const std::span<uint8_t> room(crew.next_room(), bands_.bytes(position));
+        if (bands_.paints_over() && !read_earlier(position, room)) return false;
+        crew.order({&bands_, position, needed.terms});
         continue;
       }
-      if (!paint(band, plane, data.data() + i * bytes)) return false;
-      marked |= memory->painter.marked();
+      if (following_ && (following_->paints_over() || !following_->prepare_screens_ahead())) {
+        following_ = nullptr;
+      }
+      if (!following_ || position - bands_.count() >= following_->count()) break;
+      crew.order({following_, position - bands_.count(), needed.terms});
     }
-    return !(marked || write_all_) || (poll() && file_.write_band(position, data));
+    return true;
+  }
+
+  bool hand_over(int32_t position, const FinishedBand& finished, const BandTerms& terms) {
+    if (finished.outcome == FinishedBand::no_memory) return raise_error(PsError::VMerror);
+    if (finished.outcome == FinishedBand::disk_failed) return raise_error(PsError::ioerror);
+    if (finished.outcome == FinishedBand::left_out) return true;
+    return poll() && (terms.coding ? file_.write_coded(position, finished.band)
+                                   : file_.write_band(position, finished.band.bytes));
   }
 
   bool read_earlier(int32_t position, std::span<uint8_t> data) {
@@ -315,7 +287,7 @@ class SeparationRender {
   // Makes the page buffer anew that the next render paints over.
   bool give_back() {
     if (!page_output_set_boolean("PrintPage", false) || !file_.open(false)) return false;
-    for (int32_t position = 0; position < band_positions(); ++position) {
+    for (int32_t position = 0; position < bands_.count(); ++position) {
       std::span<uint8_t> data = next_band(position);
       if (!kept_.read(position, data)) return raise_error(PsError::ioerror);
       if (!file_.write_band(position, data) || !poll()) return false;
@@ -326,7 +298,7 @@ class SeparationRender {
   // For a controller that has kept the painted bands and now wants them in order.
   bool copy_bands() {
     if (!file_.open(true)) return false;
-    for (int32_t position = 0; position < band_positions(); ++position) {
+    for (int32_t position = 0; position < bands_.count(); ++position) {
       std::span<uint8_t> data = next_band(position);
       if (!file_.read_band(position, data) || !file_.write_band(position, data) || !poll()) {
         return false;
@@ -336,15 +308,13 @@ class SeparationRender {
   }
 
   const PagePlates& plates_;
-  const Plate& plate_;
+  PlateBands& bands_;
+  PlateBands* following_;
   PageRender purpose_;
   bool write_all_ = true;
-  std::vector<ColorantPlane> planes_;
-  size_t planes_at_once_ = 1;
-  PageScreens screens_;
   SeparationFile file_;
-  PageFile
-      kept_;  // the earlier parts of the page, which its page buffer takes along when it goes out
+  // The earlier parts of the page, which its page buffer takes along when it goes out.
+  PageFile kept_;
 };
 
 // Whatever goes wrong in the procedure is no concern of the page.
@@ -353,6 +323,30 @@ bool log_separation_time() {
   if (!server || !systemdict_lookup(ps_name(server))) return true;
   return execute_object(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"),
                         true);
+}
+
+// Whatever touches the display list in the middle of a render has the page to itself.
+void stop_workers() {
+  if (memory && memory->crew) memory->crew->cancel();
+}
+
+bool render_plates(const PagePlates& plates, PageRender purpose) {
+  std::deque<PlateBands> waiting;
+  size_t band_count = 0;
+  for (const Plate& plate : plates.plates) {
+    band_count += size_t(waiting.emplace_back(plates, plate).count());
+  }
+  memory->hire_crew(band_count);
+  memory->painter.start_page();
+  const DisplayListReaders readers(stop_workers);
+  const bool partial = purpose == PageRender::part;
+  for (; !waiting.empty(); waiting.pop_front()) {
+    PlateBands &bands = waiting.front(), *following = waiting.size() > 1 ? &waiting[1] : nullptr;
+    if (partial) partial_separations = std::max(partial_separations, bands.plate().number + 1);
+    if (!SeparationRender(plates, bands, following, purpose).run()) return false;
+    if (!partial && plates.plates.size() > 1 && !log_separation_time()) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -382,12 +376,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
       !page_output_set("NumSeparations", static_cast<int32_t>(plates.plates.size()))) {
     return false;
   }
-  memory->painter.start_page();
-  for (const Plate& plate : plates.plates) {
-    if (partial) partial_separations = std::max(partial_separations, plate.number + 1);
-    if (!SeparationRender(plates, plate, purpose).run()) return false;
-    if (!partial && plates.plates.size() > 1 && !log_separation_time()) return false;
-  }
+  if (!render_plates(plates, purpose)) return false;
   halftone_report_close();
   if (purpose != PageRender::last) return true;
   // Parts of plates that have turned out to be blank are still there.

@@ -1,0 +1,122 @@
+// From the colorants of a plate to planes, and from those to bands.
+#include "core/pagedev/output/plate_bands.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/dl/display_list.h"
+#include "core/graphics/gstate.h"
+#include "core/halftone/cache_sizing.h"
+#include "core/pagedev/band_geometry.h"
+#include "core/render/sheet_rows.h"
+
+namespace rip {
+
+namespace {
+
+uint64_t last_serial;
+
+const dl_node* objects_of(int32_t band) {
+  return dl_page.bands[band / dl_page.bands_per_dl_band].head;
+}
+
+}  // namespace
+
+PlateBands::PlateBands(const PagePlates& plates, const Plate& plate)
+    : plate_(plate),
+      raster_(page_raster),
+      serial_(++last_serial),
+      paints_over_(dl_page_is_rendered_in_parts() && !plate.sheet) {
+  ColorantPlane plane;
+  int place = 0;
+  for (const produced_colorant& colorant : plate.colorants) {
+    plane.colorants[place++] = colorant.index;
+    plane.background = colorant_is_background(page_colorants(*current_gstate), colorant.index);
+    if (place < raster_.channels) continue;
+    planes_.push_back(plane);
+    plane = {};
+    place = 0;
+  }
+  if (place) planes_.push_back(plane);
+  if (plates.interleaving == Interleaving::band) planes_at_once_ = planes_.size();
+}
+
+int32_t PlateBands::count() const {
+  const size_t passes = plate_.sheet ? 1 : planes_.size() / planes_at_once_;
+  return raster_.band_count() * static_cast<int32_t>(passes);
+}
+
+size_t PlateBands::bytes(int32_t position) const {
+  const int32_t top = position % raster_.band_count() * raster_.lines;
+  const int32_t lines = std::min(raster_.lines, raster_.height - top);
+  return size_t(raster_.bytes_per_row) * size_t(lines) * planes_at_once_;
+}
+
+std::vector<int32_t> PlateBands::screened_colorants() const {
+  std::vector<int32_t> colorants;
+  for (const ColorantPlane& plane : planes_) {
+    const int32_t colorant = plane.colorants[0];
+    if (colorant != kNoColorant && !std::ranges::count(colorants, colorant)) {
+      colorants.push_back(colorant);
+    }
+  }
+  return colorants;
+}
+
+bool PlateBands::prepare_screens() {
+  return !raster_.one_bit || halftone_cache_prepare_page(screened_colorants(), screens_);
+}
+
+bool PlateBands::prepare_screens_ahead() {
+  return !raster_.one_bit || halftone_cache_prepare_ahead(screened_colorants(), screens_);
+}
+
+// Adds what a colorant of the sheet has for the band: rows from one or two bands of the page.
+bool PlateBands::add_to_sheet(BandPainter& painter, size_t colorant, int32_t band,
+                              std::span<uint8_t> data, uint8_t* scratch) const {
+  const colorant_placement& place = plate_.colorants[colorant].place;
+  const int64_t pitch = raster_.bytes_per_row, lines = raster_.lines;
+  int32_t painted = -1;
+  for (int64_t row = 0; row < std::ssize(data) / pitch; ++row) {
+    const int64_t y = band * lines + row + place.y;
+    if (y < 0 || y >= raster_.height) continue;
+    const auto source = static_cast<int32_t>(y / lines);
+    if (std::exchange(painted, source) != source &&
+        !painter.paint(objects_of(source), source, planes_[colorant], scratch)) {
+      return false;
+    }
+    add_row_ink(raster_, scratch + y % lines * pitch, data.data() + row * pitch, place.x);
+  }
+  return true;
+}
+
+PlateBands::Painted PlateBands::paint(BandPainter& painter, int32_t position,
+                                      std::span<uint8_t> data, uint8_t* scratch,
+                                      bool always) const {
+  const int32_t band = position % raster_.band_count();
+  if (plate_.sheet) {
+    std::ranges::fill(data, 0);
+    for (size_t i = 0; i < planes_.size(); ++i) {
+      if (!add_to_sheet(painter, i, band, data, scratch)) return Painted::failed;
+    }
+    return Painted::marked;
+  }
+  const dl_node* objects = objects_of(band);
+  const bool blank = !objects->next && objects->object->color->kind == ColorKind::black;
+  if (blank && !raster_.light && !always) return Painted::zeros;
+  const size_t first_plane = size_t(position / raster_.band_count()) * planes_at_once_;
+  const size_t plane_bytes = data.size() / planes_at_once_;
+  bool marked = false;
+  for (size_t i = 0; i < planes_at_once_; ++i) {
+    const ColorantPlane& plane = planes_[first_plane + i];
+    if (raster_.one_bit && plane.colorants[0] == kNoColorant) {
+      std::fill_n(&data[i * plane_bytes], plane_bytes, 0);
+      continue;
+    }
+    if (!painter.paint(objects, band, plane, &data[i * plane_bytes])) return Painted::failed;
+    marked |= painter.marked();
+  }
+  return marked ? Painted::marked : Painted::zeros;
+}
+
+}  // namespace rip
