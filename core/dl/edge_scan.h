@@ -215,9 +215,16 @@ class RowRuns {
 class EdgeScan {
  public:
   // `pool` is for rows that have many chains.
-  EdgeScan(const edge_list& list, FillFlags rule, const pixel_box& box, mm_pool* pool = mm_pool_temp)
-      : list_(list), even_odd_(rule & kFillEvenOdd), halves_(!(rule & kFillThinLine)), box_(box),
-        edges_(pool), order_(pool), free_(pool), row_(pool) {}
+  EdgeScan(const edge_list& list, FillFlags rule, const pixel_box& box,
+           mm_pool* pool = mm_pool_temp)
+      : list_(list),
+        even_odd_(rule & kFillEvenOdd),
+        halves_(!(rule & kFillThinLine)),
+        box_(box),
+        edges_(pool),
+        order_(pool),
+        free_(pool),
+        row_(pool) {}
 
   // Calls emit(y, x1, x2); stops with false when it answers that, or without memory.
   template <typename Emit>

@@ -58,7 +58,7 @@ std::optional<size_t> BandCoding::compress(std::span<const uint8_t> band,
   DifferencedBand differences(band, row_bytes);
   destination[0] = static_cast<uint8_t>(mode);
   return mode == kCompressWords ? encode_band_words(differences, destination)
-                                         : encode_band_bytes(differences, destination);
+                                : encode_band_bytes(differences, destination);
 }
 
 std::optional<BandCoding> band_coding(size_t row_bytes, double ratio) {

@@ -32,7 +32,8 @@ struct BandCoding {
   size_t capacity(size_t band_bytes) const {
     return static_cast<size_t>(static_cast<double>(band_bytes) * ratio) & ~size_t{3};
   }
-  std::optional<size_t> compress(std::span<const uint8_t> band, std::span<uint8_t> destination) const;
+  std::optional<size_t> compress(std::span<const uint8_t> band,
+                                 std::span<uint8_t> destination) const;
   bool operator==(const BandCoding&) const = default;
 };
 // Nothing when the mode in force is none that works: compress1PageBuffer has to say so.

@@ -20,7 +20,7 @@ enum PageBufferControl : int32_t {
   pgb_ioctl_format_version = 134,     // int32_t*: of the description
   pgb_ioctl_format_subversion = 135,  // int32_t*
   // "pagebuffer" knows these too.
-  pgb_ioctl_get_coding = 140,   // std::optional<BandCoding>*: stays empty when it takes only rasters
+  pgb_ioctl_get_coding = 140,  // std::optional<BandCoding>*: stays empty when it takes only rasters
   pgb_ioctl_write_coded = 141,  // const CodedBand*, coded that way: in place of a write
 };
 

@@ -62,7 +62,8 @@ class BandCrew {
   void order(const BandOrder& order);
   int32_t orders() const { return static_cast<int32_t>(ordered_ - taken_); }
   bool is_next(const BandOrder& order) { return orders() > 0 && slot(taken_).order == order; }
-  // The oldest order. Null when it isn't finished within a moment. Its bytes stay until the next one has been taken.
+  // The oldest order. Null when it isn't finished within a moment. Its bytes stay until the next
+  // one has been taken.
   const FinishedBand* take();
   // Forgets all orders. When it returns no worker looks at the page any more.
   void cancel();

@@ -205,7 +205,8 @@ bool SeparationFile::write_coded(int32_t band, const CodedBand& coded) {
   return repeated([&](device_entry* entry) {
     int64_t position = band;
     return entry->type->seek_file(entry, handle_, &position, Whence::start) && entry->type->ioctl &&
-           entry->type->ioctl(entry, handle_, pgb_ioctl_write_coded, const_cast<CodedBand*>(&coded)) >= 0;
+           entry->type->ioctl(entry, handle_, pgb_ioctl_write_coded,
+                              const_cast<CodedBand*>(&coded)) >= 0;
   });
 }
 

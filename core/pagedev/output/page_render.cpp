@@ -141,7 +141,8 @@ struct RenderMemory {
 
   // As many workers as are allowed and have bands to paint, within half of the memory that is free.
   void hire_crew(size_t bands) {
-    const size_t affordable = mm_free_estimate() / 2 / BandCrew::bytes_for_worker(raster, slot_size);
+    const size_t affordable =
+        mm_free_estimate() / 2 / BandCrew::bytes_for_worker(raster, slot_size);
     const size_t wanted = std::min({boot_settings.workers, affordable, bands > 1 ? bands : 0});
     if (crew && crew->size() == wanted) return;
     crew.reset();
@@ -151,7 +152,7 @@ struct RenderMemory {
   BandRaster raster;
   BandPainter painter;
   std::unique_ptr<BandCrew> crew;  // without one, `painter` paints into `slots`
-  size_t slot_size;  // with a spare word
+  size_t slot_size;                // with a spare word
   uint8_t* slots[2];
   int slot_count = 0;
   int next = 0;
@@ -166,7 +167,8 @@ int32_t partial_separations;  // with a page buffer that waits for more
 class SeparationRender {
  public:
   // Workers that have nothing left to do for these bands begin with those that follow, if any do.
-  SeparationRender(const PagePlates& plates, PlateBands& bands, PlateBands* following, PageRender purpose)
+  SeparationRender(const PagePlates& plates, PlateBands& bands, PlateBands* following,
+                   PageRender purpose)
       : plates_(plates), bands_(bands), following_(following), purpose_(purpose) {}
   ~SeparationRender() { memory->painter.use_screens(nullptr); }
 
@@ -177,7 +179,8 @@ class SeparationRender {
       return false;
     }
     if (dynamic) memory->add_spare_slot();
-    if (!page_output_set("NumBands", memory->slot_count) || !announce_plate(plates_, bands_.plate())) {
+    if (!page_output_set("NumBands", memory->slot_count) ||
+        !announce_plate(plates_, bands_.plate())) {
       return false;
     }
     if (!bands_.prepare_screens()) return false;
