@@ -7,6 +7,7 @@
 
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
+#include "core/dl/shape_description.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
@@ -14,6 +15,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/vm.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/system/system_stats.h"
 #include "memory/growing_array.h"
 #include "memory/hash_chains.h"
@@ -87,6 +89,13 @@ const dl_state* intern_state(const dl_clip_element* clip, int32_t screen, const 
   return known ? known : add_copy(tables.states, wanted);
 }
 
+// Null for a shape that has none. Without memory it is matched as such a one.
+auto describe(const path_record& path) {
+  const dl_shape_description shape =
+      dl_path_describe(path, shape_tolerances_for(current_gstate->device.matrix));
+  return shape.known() ? pool_new<dl_shape_description>(mm_pool_dl, shape) : nullptr;
+}
+
 // Builds the element of a clip record on that of the one below it. An empty clip sets the flag of
 // the record and leaves no element.
 bool build_element(clip_record& record, const clip_record* below) {
@@ -121,7 +130,10 @@ bool build_element(clip_record& record, const clip_record* below) {
     record.flags |= kClipEmpty;
     return true;
   }
+  auto description = shape && recombine_is_active() ? describe(record.path) : nullptr;
+  element.description = description.get();
   record.element = intern_element(element, shape);
+  if (record.element && record.element->description == description.get()) description.release();
   return record.element;
 }
 
@@ -181,7 +193,7 @@ bool clip_state_prepare(const dl_pattern* pattern) {
   const dl_clip_element* element = current_gstate->clip.element;
   if (!element) return true;
   const int32_t screen = screen_of(*current_gstate);
-  const dl_tags* tags = nullptr;
+  const dl_tags* tags = dl_replayed_tags;
   if (current_gstate->tags && !(tags = gstate_tags_on_page(*current_gstate->tags))) return false;
   const dl_state* old = current_dl_state;
   if (old && old->clip == element && old->screen == screen && old->pattern == pattern &&

@@ -16,6 +16,9 @@ struct clip_record;
 // The same for a box in place of that clip.
 [[nodiscard]] bool clip_state_use_box(const pixel_box& box, int32_t screen);
 
+// For what is painted long after the job has asked for it, in a graphics state without tags.
+inline const dl_tags* dl_replayed_tags = nullptr;
+
 // The record for new objects, and the box of what may be painted.
 extern const dl_state* current_dl_state;
 extern pixel_box dl_clip_box;

@@ -181,7 +181,8 @@ bool current_page_skipped() {
 }
 
 void set_current_page_skipped(bool skipped) {
-  page_skipped = skipped;
+  // Which joined page a mark belongs to is known only when it is painted.
+  page_skipped = skipped && !recombine_is_active();
   select_device_operations(current_gstate->device_kind);
 }
 

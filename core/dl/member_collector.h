@@ -10,7 +10,10 @@ namespace rip {
 // The newest one counts. Pending forms are committed before one begins and before it is finished.
 class MemberCollector {
  public:
-  MemberCollector();
+  // Whoever lets blends be found ends their run before the collector goes.
+  enum Blends : bool { kBlendsStayApart, kBlendsAreFound };
+
+  explicit MemberCollector(Blends blends = kBlendsStayApart);
   ~MemberCollector();  // frees what has not been taken
   MemberCollector(const MemberCollector&) = delete;
   MemberCollector& operator=(const MemberCollector&) = delete;
@@ -21,11 +24,13 @@ class MemberCollector {
   // False after VMerror. The object is the list's from then on.
   [[nodiscard]] bool add(dl_object* object, const pixel_box& bounds);
   dl_member_list take();
+  bool takes_vignettes() const { return blends_; }
 
  private:
   DisplayListUse page_;
   dl_member_list list_;
   MemberCollector* outer_;
+  Blends blends_;
 };
 
 // False after VMerror.

@@ -4,6 +4,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/hook_characters.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character.h"
 #include "core/fonts/composite/bitmap_glyphs.h"
 #include "core/fonts/composite/cid_glyphs.h"
@@ -34,7 +35,7 @@ Character::~Character() {
 bool prepare_text_device() {
   text_device.ready = true;
   bool on_page = current_gstate->device_kind != DeviceKind::character_cache;
-  return (!on_page || dl_commit_object(text_device.characters)) && device_ops.prepare_paint(0);
+  return (!on_page || (end_vignette_run() && dl_commit_object(text_device.characters))) && device_ops.prepare_paint(0);
 }
 
 // It may paint all the same, in another colour or on another device.

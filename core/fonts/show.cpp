@@ -20,6 +20,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
 namespace {
@@ -369,6 +370,7 @@ bool Show::show_all() {
 
 bool Show::run() {
   if (variant_.mode != CharMode::path && !end_vignette_run()) return false;
+  if (variant_.mode == CharMode::paint && !recombine_place_plate()) return false;
   if (!read_operands()) return false;
   // The operands stay where nothing that runs meanwhile finds them.
   int kept = 0;
@@ -434,7 +436,7 @@ bool charpath() {
 }
 
 bool glyphshow() {
-  if (!end_vignette_run()) return false;
+  if (!end_vignette_run() || !recombine_place_plate()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   char_spec spec;
   const ps_object& glyph = operand(0);

@@ -61,7 +61,9 @@ bool fill_path_to_dl(const fill_request& request) {
   if (!(options & kFillPrepared) && !device_ops.prepare_paint(request.color_type)) return false;
   if (dl_nothing_to_paint && !watched) return true;
 
-  if (hooked) {
+  bool delayed = false;
+  if (hooked && !vignette_delay_hooks(!(options & kFillNoVignette), delayed)) return false;
+  if (hooked && !delayed) {
     const HookAnswer answer = run_dl_hooks_for_fill(path, request.rule, request.color_type);
     if (answer != HookAnswer::add) return answer != HookAnswer::error;
   }
@@ -76,7 +78,7 @@ bool fill_path_to_dl(const fill_request& request) {
     }
   }
   bool ok = dl_nothing_to_paint || fill_into_dl(request);
-  if (capture) ok = vignette_offer_fill(path, request.rule, request.color_type, ok);
+  if (capture) ok = vignette_offer_fill(path, request.rule, {request.color_type, ok, delayed});
   if (!ok || dl_nothing_to_paint || !covers_page) return ok;
   // What comes next is compared with what lies above the page's new background.
   return !page_device.imposition || dl_mark_bands();

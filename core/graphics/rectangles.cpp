@@ -18,6 +18,7 @@
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/system/system_stats.h"
 
@@ -82,7 +83,7 @@ class RectanglePainter {
       return false;
     if (vm->user.RecordStats) stats_count_rectfill(box);
     const bool painted = device_ops.fill_rectangle(box);
-    if (capture) return vignette_offer_rectangle(corners.p, color_type_, painted);
+    if (capture) return vignette_offer_rectangle(corners.p, {color_type_, painted});
     if (!painted) return false;
     return !(covers && trapping_is_active()) || dl_mark_bands();
   }
@@ -109,6 +110,7 @@ class RectanglePainter {
 }  // namespace
 
 bool rect_fill_core(std::span<const user_rectangle> rectangles, int color_type, uint32_t options) {
+  if (!recombine_place_plate()) return false;
   RectanglePainter painter(rectangles.size() == 1, color_type, options);
   for (size_t i = rectangles.size(); i-- > 0;) {
     if (!painter.paint(rectangles[i])) return false;

@@ -279,9 +279,10 @@ bool run_image_event(EventKind event) {
 
 bool image_build_objects(ps_stack& stack, image_args& args) {
   image_geometry geometry, mask_geometry;
-  if (!place_image(args, geometry) || (args.mask && !place_image(*args.mask, mask_geometry)) ||
-      (!args.is_mask() && !image_set_color_space(args)) ||
-      !device_ops.prepare_paint(args.color_type)) {
+  // Preparing may begin the next page of a sheet, which moves the matrix.
+  if ((!args.is_mask() && !image_set_color_space(args)) ||
+      !device_ops.prepare_paint(args.color_type) || !place_image(args, geometry) ||
+      (args.mask && !place_image(*args.mask, mask_geometry))) {
     return false;
   }
   count_image(args, geometry);

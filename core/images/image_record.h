@@ -35,9 +35,6 @@ struct image_dl_record {
   uint32_t stamp = 0;
   uint16_t white_value = 0;  // the level of the colour space's white
   edge_list* outline = nullptr;
-  dl_object* partner = nullptr;
-  int32_t partner_column = 0;  // of its window within this one
-  int32_t partner_row = 0;
 };
 static_assert(std::is_trivially_destructible_v<image_dl_record>);
 

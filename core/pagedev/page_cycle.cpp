@@ -47,7 +47,13 @@ enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 }
 
 bool erase_fill;                        // of erasepage, being painted
 bool page_procedure;                    // in progress
-std::optional<ps_matrix> plate_matrix;  // that BeginPage has left, while recombining
+
+// What BeginPage has left, for the further plates of a joined page.
+struct PlatePlace {
+  ps_matrix matrix;
+  clip_state clip;  // with a reference to its chain; without one it does not count
+};
+std::optional<PlatePlace> plate_place;
 
 // Sets a variable for as long as it lives.
 template <typename T>
@@ -175,12 +181,47 @@ bool run_begin_page(NextPage next) {
          end_vignette_run();
 }
 
+// An imposed page is placed for every graphics state. A device that comes back by a restore runs
+// BeginPage on what the job had made of the state, which is nothing that plates begin with.
+void note_plate_place(const ps_matrix& ctm_before, bool clipped_before) {
+  if (plate_place) clip_chain_release(plate_place->clip.chain);
+  plate_place.reset();
+  const gstate_record& gstate = *current_gstate;
+  ps_matrix matrix = gstate.ctm, undo;
+  if (!recombine_is_active() || page_device.imposition || !matrix_inverse(ctm_before, undo)) return;
+  const bool moved_before = ctm_before != gstate.device.default_matrix;
+  if (moved_before) {
+    if (gstate.ctm == ctm_before) return;
+    matrix_mult(gstate.ctm, undo, matrix);
+    matrix_mult(matrix, gstate.device.default_matrix, matrix);
+  }
+  plate_place = {matrix, gstate.clip};
+  if (moved_before || clipped_before) plate_place->clip.chain = nullptr;
+  clip_chain_addref(plate_place->clip.chain);
+}
+
 bool start_next_page(NextPage next, bool ended) {
+  const ps_matrix ctm = current_gstate->ctm;
+  const bool clipped = current_gstate->clip.chain;
   if (!run_begin_page(next) || !trap_default_zone_renew()) return false;
-  plate_matrix.reset();
-  if (recombine_is_active()) plate_matrix = current_gstate->ctm;
+  note_plate_place(ctm, clipped);
   if (!page_device.imposition) return true;
   return place_page() && dl_mark_bands() && (ended || erasepage_core(true, false));
+}
+
+// Outside the selected pages nothing is output; after the last one the rest of the job is not read,
+// if this is where the job has ended a page.
+bool count_page_of_range(bool by_showpage) {
+  if (!page_range.given()) return true;
+  page_range.next_page();
+  set_current_page_skipped(!page_range.selected());
+  if (!page_range.finished() || !by_showpage) return true;
+  return op::currentfile() && op::closefile();
+}
+
+bool initgraphics_for_sheet() {
+  During no_imposition(page_device.imposition, false);
+  return op::initgraphics();
 }
 
 // ---------------------------------------------------------------- pages of several plates
@@ -197,21 +238,28 @@ void drop_joined_page() {
 bool end_joined_page(bool& output) {
   int32_t copies;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  if (!recombine_end_page_steps(copies)) return drop_joined_page(), false;
-  if (!op::initgraphics() || !run_end_page(PageReason::showpage, output)) return false;
+  if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
-  if (output && ((copies && !output_page(copies)) || !erasepage_core(false, true))) return false;
+  if (!op::initgraphics() || !run_end_page(PageReason::showpage, output) ||
+      !end_dl_hook_page(sys::showpage) || (output && copies && !output_page(copies)) ||
+      !initgraphics_for_sheet() || (output && !erasepage_core(false, true))) {
+    return false;
+  }
   ++page_device.page_count;
   return true;
 }
 
-// Where the job does not expect a page to end, so its graphics state stays as it is.
+// Where the job does not expect a page to end, so its graphics state stays as it is. Its plates must
+// lie on each other, so only a page that is imposed can be placed anew.
 bool output_joined_page(bool begin_next) {
+  auto begin = [](bool ended) {
+    return page_device.imposition ? start_next_page(NextPage::after_showpage, ended)
+                                  : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
+  };
   ProtectedState state(0, 0);
   bool output;
-  return state.leave(
-      state.ready() && end_joined_page(output) &&
-      (!begin_next || (op::initgraphics() && run_begin_page(NextPage::after_showpage))));
+  return state.leave(state.ready() && end_joined_page(output) && count_page_of_range(false) &&
+                     (!begin_next || begin(output)));
 }
 
 bool show_plate() {
@@ -221,7 +269,7 @@ bool show_plate() {
   sepdetect_reset_page();
   if (!recombine_found_composite()) return op::initgraphics() && place_next_plate();
   bool output;
-  return end_joined_page(output) && op::initgraphics() &&
+  return end_joined_page(output) && count_page_of_range(true) &&
          start_next_page(NextPage::after_showpage, output);
 }
 
@@ -241,15 +289,6 @@ bool endrecombination() {
 
 // ---------------------------------------------------------------- showpage and copypage
 
-// Outside the selected pages nothing is output; after the last one the rest of the job is not read.
-bool count_page_of_range() {
-  if (!page_range.given()) return true;
-  page_range.next_page();
-  set_current_page_skipped(!page_range.selected());
-  if (!page_range.finished()) return true;
-  return op::currentfile() && op::closefile();
-}
-
 bool showpage_core() {
   if (!on_page()) return true;
   if (recombine_is_intercepting()) return show_plate();
@@ -258,11 +297,7 @@ bool showpage_core() {
   bool output;
   if (!run_end_page(PageReason::showpage, output) || !end_dl_hook_page(sys::showpage)) return false;
   if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
-  if (!count_page_of_range()) return false;
-  {
-    During no_imposition(page_device.imposition, false);
-    if (!op::initgraphics()) return false;
-  }
+  if (!count_page_of_range(true) || !initgraphics_for_sheet()) return false;
   if (output && !erasepage_core(false, true)) return false;
   ++page_device.page_count;
   return start_next_page(NextPage::after_showpage, output);
@@ -323,12 +358,13 @@ bool end_deactivated_page(bool may_show) {
   bool output;
   if (!run_end_page(PageReason::deactivation, output) || !end_dl_hook_page(sys::showpage))
     return false;
-  return !(output || show) || copies == 0 || current_page_skipped() || output_page(copies);
+  return !(output || show) || copies == 0 || !page_range.selected() || output_page(copies);
 }
 
 }  // namespace
 
 bool page_cycle_init() {
+  plate_place.reset();  // its clip has gone with the last run
   static operator_entry entry;
   entry = {endrecombination, cache_name("endrecombination")};
   ps_object object = ps_operator(0);
@@ -341,7 +377,16 @@ bool output_joined_page_before_mark() {
 }
 
 bool place_next_plate() {
-  return !plate_matrix || set_matrix_core(*plate_matrix, false);
+  if (!plate_place) return true;
+  if (plate_place->clip.chain) {
+    clip_state& clip = current_gstate->clip;
+    clip_chain_addref(plate_place->clip.chain);
+    clip_chain_release(clip.chain);
+    plate_place->clip.clipsaves = clip.clipsaves;
+    clip = plate_place->clip;
+    gstate_forget_dl_references(*current_gstate);  // no walk has reached the records meanwhile
+  }
+  return set_matrix_core(plate_place->matrix, false);
 }
 
 bool keeps_page(const ps_object& request) {
@@ -373,6 +418,7 @@ bool end_page_on_deactivation(const device_transition& transition) {
 }
 
 bool begin_page_after_device_change(const device_transition& transition) {
+  if (recombine_is_intercepting() && !recombine_follow_device()) return false;
   return !transition.must_deactivate || !on_page() || start_next_page(NextPage::new_device, false);
 }
 
@@ -439,6 +485,7 @@ bool is_erased_already(int32_t screen) {
 bool erase_fill_page() {
   if (!dl_commit_object() || !gstate_push(PushKind::gsave)) return false;
   uint32_t pushed = current_gstate->id;
+  RecombinationSuspended below_all_plates;
   During painting(erase_fill, true);
   During flags(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlErasePaint));
   int32_t screen = 0;
@@ -463,7 +510,9 @@ bool erasepage_core(bool imposition, bool ended) {
   if (recombine_is_intercepting() && recombine_has_separations()) return recombine_erase_plate();
   if (ended) sepdetect_reset_page();
   if (!detect_inverted_transfer()) return false;
-  if (page_device.keep_page || imposition) return erase_fill_page();
+  if (page_device.keep_page || imposition) {
+ return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();
+ }
   return dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
                        dl_page.bands_per_dl_band, PageReset::new_page);
 }

@@ -185,12 +185,7 @@ bool page_device_apply(bool new_colorants) {
       is_given(value[kScreeningLate]) || is_true(value[kPdfOut])) {
     return raise_error(PsError::configurationerror);
   }
-  // Which joined page a mark belongs to is known too late for these.
-  const bool recombines = is_given(value[kPreseparation]);
-  if (recombines && (is_true(value[kImposition]) || is_given(value[kPageRange]))) {
-    return raise_error(PsError::configurationerror);
-  }
-  recombine_switch(recombines);
+  recombine_switch(is_given(value[kPreseparation]));
   page_device.trim_page = is_true(value[kTrimPage]);
   page_device.imposition = is_true(value[kImposition]);
   page_device.job_number = is_given(value[kJobNumber]) ? value[kJobNumber]->integer : -1;

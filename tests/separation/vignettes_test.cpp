@@ -100,6 +100,20 @@ TEST_F(VignettesTest, nothingOvertakesARunOrMissesIt) {
   EXPECT_EQ(plates(details("/Omit [/All]"), detecting("8 { strip } steps")), "Black");
 }
 
+TEST_F(VignettesTest, aPatternsCellHasItsOwn) {
+  auto pattern = [](const char* type, const char* cell) {
+    return std::string("<< /PatternType 1 /TilingType 1 /BBox [0 0 60 70] /XStep 62 /YStep 70 /PaintType ") +
+           type + " /PaintProc { pop " + cell + " } >> matrix makepattern ";
+  };
+  EXPECT_EQ(found(pattern("1", "12 { strip } steps") + "setpattern 0 0 96 90 rectfill"), "1/1");
+  EXPECT_EQ(found(".5 " + pattern("2", "0 1 3 { /i exch def radius circle fill } for") +
+                  "setpattern 0 0 96 90 rectfill"),
+            "1/1");
+  EXPECT_EQ(error_of("", detecting(pattern("1", "8 { strip } steps oops") + "setpattern 5 5 box")),
+            "undefined");
+  EXPECT_EQ(found("12 { strip } steps"), "1/1");
+}
+
 TEST_F(VignettesTest, eventsComeAroundTheObject) {
   const std::string device = std::string(kGray) +
                              " /StartVignette << /a { 0 setgray 0 0 96 30 rectfill } >> "

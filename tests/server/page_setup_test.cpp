@@ -142,5 +142,17 @@ TEST(PageSetup, PrintsOnlyTheStylesColorants) {
             (std::vector<std::string>{"1. job (K)00.TIF", "1. job (M)00.TIF", "1. job (Y)00.TIF"}));
 }
 
+TEST(PageSetup, AStyleWithoutPrintedRowsGivesNoPlates) {
+  Server server;
+  server.set(Server::kProof, "/CSSID 5");
+  const std::string file = "Config/Factory Settings/Devices/DevCSS/TIFF";
+  std::string styles = server.dv.read(file);
+  for (size_t at = 0; (at = styles.find("/PrintColorant ", at)) != styles.npos;) styles[at += 15] = '0';
+  server.dv.write(file, styles);
+  server.drop("job", "1 1 1 1 setcmykcolor 0 0 9 9 rectfill showpage (told well) =");
+  EXPECT_EQ(lines_after(server.run(), "told "), "well");
+  EXPECT_TRUE(server.files("Output").empty());
+}
+
 }  // namespace
 }  // namespace rip

@@ -136,15 +136,16 @@ bool ColorReport::write_values(ps_object& written) {
 }
 
 bool ColorReport::write_members(ps_object& written) {
-  ps_object members[3];
-  const size_t each = object_.member_colors.size() / std::size(members);
-  for (size_t i = 0; i < std::size(members); ++i) {
+  GrowingArray<ps_object, 8> members;
+  if (!members.resize(object_.vignette ? object_.vignette->areas.size() : 3)) return false;
+  const size_t each = object_.member_colors.size() / members.size();
+  for (size_t i = 0; i < members.size(); ++i) {
     if (!set_color_values(state_, object_.color_type, &object_.member_colors[i * each]) ||
         !write_values(members[i])) {
       return false;
     }
   }
-  return array_of_objects(members, written);
+  return array_of_objects({members.data(), members.size()}, written);
 }
 
 // Equal for functions that are the same.

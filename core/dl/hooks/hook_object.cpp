@@ -40,28 +40,13 @@ bool shading_converts(const Object& object, ObjectClass to) {
   return to == fill || (to == image ? type == 2 : type != 2 && type != 3);
 }
 
-// Nothing when the object cannot be one of that class.
-std::optional<HookAnswer> offer_as(Object& object, ObjectClass to) {
-  if (object.shading_settings) {
-    if (!shading_converts(object, to)) return {};
-    object.converted_to = to;
-    return HookAnswer::add;
-  }
-  Object converted = object;
-  converted.offered = to;
-  OwnedPath outline;
-  if (object.offered == stroke && object.stroke) {
-    stroke_params params = *object.stroke;
-    params.out_path = &outline;
-    if (!stroke_core(params, 0, kStrokeNoVignette)) return HookAnswer::error;
-    converted.path = &outline;
-    converted.rule = kFillNonzero;
-    converted.stroke = nullptr;
-    converted.tag.reset();
-  }
-  const path_record& shape = *converted.path;
-  if (to == rectangle && (shape.has_curves || !path_device_rectangle(shape))) return {};
-  return run_dl_hook_callback(converted);
+bool is_upright_rectangle(const path_record& shape) {
+  return !shape.has_curves && path_device_rectangle(shape);
+}
+
+bool vignette_converts(const hooked_vignette& blend, ObjectClass to) {
+  return to == fill ||
+         (to == stroke ? blend.stroked : std::ranges::all_of(blend.areas, is_upright_rectangle));
 }
 
 // ---------------------------------------------------------------- answers
@@ -188,6 +173,16 @@ ps_box box_around(std::span<const ps_point> points) {
   return box;
 }
 
+std::optional<ps_box> box_of_members(const hooked_vignette& blend) {
+  std::optional<ps_box> all;
+  for (const path_record& area : blend.areas) {
+    if (!area.first_subpath) continue;
+    const ps_box box = path_extent(area, kBboxAll), old = all.value_or(box);
+    all = box_around({{{box.x1, box.y1}, {box.x2, box.y2}, {old.x1, old.y1}, {old.x2, old.y2}}});
+  }
+  return all;
+}
+
 // What every kind of object goes through. Without a callback it has been all there is to do.
 template <typename Describe>
 inline HookAnswer run_dl_hooks_for_object(ObjectClass kind, Describe&& describe) {
@@ -208,6 +203,28 @@ ShadingForm form_after(HookAnswer answer, ObjectClass converted_to, ShadingForm 
 
 }  // namespace
 
+std::optional<HookAnswer> offer_as(Object& object, ObjectClass to) {
+  if (object.shading_settings || object.vignette) {
+    if (!(object.vignette ? vignette_converts(*object.vignette, to) : shading_converts(object, to))) return {};
+    object.converted_to = to;
+    return HookAnswer::add;
+  }
+  Object converted = object;
+  converted.offered = to;
+  OwnedPath outline;
+  if (object.offered == stroke && object.stroke) {
+    stroke_params params = *object.stroke;
+    params.out_path = &outline;
+    if (!stroke_core(params, 0, kStrokeNoVignette)) return HookAnswer::error;
+    converted.path = &outline;
+    converted.rule = kFillNonzero;
+    converted.stroke = nullptr;
+    converted.tag.reset();
+  }
+  if (to == rectangle && !is_upright_rectangle(*converted.path)) return {};
+  return run_dl_hook_callback(converted);
+}
+
 ObjectClass conversion_named(const ps_object& name, const Object& object) {
   const auto to =
       ObjectClass(std::ranges::find(kClassNames, name.name->system_number) - kClassNames);
@@ -221,6 +238,8 @@ std::optional<ps_box> hook_object_box(const Object& object) {
       return {};
     case gouraud:
       return box_around(object.points);
+    case vignette:
+      return box_of_members(*object.vignette);
     case shfill:
       return bbox_transform(object.shading_settings->bounds, *object.ctm);
     case image: {

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/dl/hooks/hook_targets.h"
+#include "core/dl/vignettes/vignette_traits.h"
 
 namespace rip {
 
@@ -11,6 +12,12 @@ struct image_args;
 
 constexpr int kNoColor = -2;
 constexpr uint32_t kStrokeRule = 2;  // beside the rules of fills and the flags of clips
+
+struct hooked_vignette {
+  vignette_traits traits;
+  std::span<const path_record> areas;  // of its members; of strokes their outlines
+  bool stroked;
+};
 
 struct dl_hook_object_record {
   ObjectClass object_class;
@@ -21,7 +28,7 @@ struct dl_hook_object_record {
 
   int color_type = kNoColor;
   bool has_color_values = true;          // else there is only a space
-  std::span<const float> member_colors;  // in place of the current colour: those of three corners
+  std::span<const float> member_colors;  // in place of the current colour: those of corners or members
 
   const path_record* path = nullptr;
   uint32_t rule = 0;
@@ -34,8 +41,9 @@ struct dl_hook_object_record {
   const image_args* image = nullptr;
   const ps_object* shading = nullptr;
   const shading_params* shading_settings = nullptr;
+  const hooked_vignette* vignette = nullptr;
 
-  ObjectClass converted_to = ObjectClass::none;  // set for shadings, which offer their own pieces
+  ObjectClass converted_to = ObjectClass::none;  // of shadings and vignettes, piece by piece
 
   explicit dl_hook_object_record(ObjectClass kind, gstate_record* in = current_gstate)
       : object_class(kind), state(in) {}
@@ -52,6 +60,9 @@ inline bool option_is_on(HookOption option, const dl_hook_object_record& object)
 // The class of a name in a list of callbacks, when the object can be offered as that and somebody
 // would take it; else `none`.
 ObjectClass conversion_named(const ps_object& name, const dl_hook_object_record& object);
+
+// Nothing when the object cannot be one of that class.
+std::optional<HookAnswer> offer_as(dl_hook_object_record& object, ObjectClass to);
 
 // Around the object, in device space; nothing for characters.
 std::optional<ps_box> hook_object_box(const dl_hook_object_record& object);

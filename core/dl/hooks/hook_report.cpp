@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/colour/color_chain.h"
 #include "core/dl/hooks/hook_caches.h"
 #include "core/dl/shading/shading_params.h"
 #include "core/graphics/ctm.h"
@@ -100,6 +101,7 @@ void HookReport::dl_hook_dict_cleanup() {
   };
   if (hidden_[0]) reset(dict(), sys::InvertMatrix, *hidden_[0]);
   if (hidden_[1]) reset(dict(), sys::PathMatrix, *hidden_[1]);
+  if (hidden_[2]) reset(dict(), sys::Color, *hidden_[2]);
   reset(dict(), sys::Path);
   reset(dict(), sys::Clipping);
   if (const ps_object* color = asked(sys::Color); color && color->is(PsType::dict)) {
@@ -189,6 +191,10 @@ class ObjectReport {
   bool write_path(const path_record& path, std::optional<int32_t> tag, ps_object& written) const;
   bool write_clips(ps_object& clips) const;
   bool write_corners(ps_object& corners) const;
+  bool write_member_paths(ps_object& paths) const;
+  bool write_member_colors(const Answers& color, ps_object& colors) const;
+  bool put_color();
+  bool put_vignette() const;
   bool put_box() const;
   bool put_pen() const;
   bool put_class_keys();
@@ -255,6 +261,53 @@ bool ObjectReport::write_corners(ps_object& corners) const {
   return array_of_objects(points, corners);
 }
 
+bool ObjectReport::write_member_paths(ps_object& paths) const {
+  GrowingArray<ps_object, 32> all;
+  for (const path_record& area : object_.vignette->areas) {
+    ps_object path;
+    if (!write_path(area, {}, path) || !all.push(path)) return false;
+  }
+  return array_of_objects({all.data(), all.size()}, paths);
+}
+
+// A dictionary for each, with the keys of the placeholder.
+bool ObjectReport::write_member_colors(const Answers& color, ps_object& colors) const {
+  const size_t count = object_.vignette->areas.size(), each = object_.member_colors.size() / count;
+  Object member = object_;
+  member.member_colors = {};
+  GrowingArray<ps_object, 32> all;
+  for (size_t i = 0; i < count; ++i) {
+    ps_object own;
+    if (!dict_create(std::size(kColorKeys), own) || !dict_copy(color.dict(), own) ||
+        !set_color_values(*object_.state, object_.color_type, &object_.member_colors[i * each]) ||
+        !dl_hook_put_color(Answers(own), member) || !all.push(own)) {
+      return false;
+    }
+  }
+  return array_of_objects({all.data(), all.size()}, colors);
+}
+
+bool ObjectReport::put_color() {
+  Answers color;
+  if (!report_.asked(sys::Color)) return true;
+  if (!report_.open(sys::Color, color)) return false;
+  if (!object_.vignette || !option_is_on(HookOption::older_form, object_))
+    return dl_hook_put_color(color, object_);
+  report_.keep_color();
+  return report_.make(sys::Color,
+                      [&](ps_object& colors) { return write_member_colors(color, colors); });
+}
+
+bool ObjectReport::put_vignette() const {
+  constexpr sys::Number kKinds[] = {sys::Unknown, sys::Rectangle, sys::Round};
+  constexpr sys::Number kCurves[] = {sys::Unknown, sys::Linear, sys::Logarithmic};
+  const hooked_vignette& blend = *object_.vignette;
+  const ps_object count = ps_integer(int32_t(blend.areas.size()));
+  return report_.put(sys::VignetteKind, sys_name(kKinds[size_t(blend.traits.shape_class)])) &&
+         report_.put(sys::ColorCurve, sys_name(kCurves[size_t(blend.traits.progression)])) &&
+         report_.put(sys::Count, count) && report_.put(sys::count, count);
+}
+
 bool ObjectReport::put_box() const {
   if (!report_.asked(sys::BoundingBox)) return true;
   std::optional<ps_box> box = hook_object_box(object_);
@@ -307,6 +360,8 @@ bool ObjectReport::put_class_keys() {
     }
     case ObjectClass::stroke:
       return put_pen() && put_path_matrix(report_, object_.stroke, *object_.ctm);
+    case ObjectClass::vignette:
+      return put_vignette();
     case ObjectClass::shfill:
       return report_.put(sys::ShadingDict, *object_.shading) &&
              report_.put(sys::Smoothness, ps_real(object_.shading_settings->smoothness));
@@ -320,12 +375,13 @@ bool ObjectReport::put_class_keys() {
 bool ObjectReport::write() {
   const ObjectClass offered = object_.offered;
   auto make_path = [&](ps_object& path) {
+    if (object_.vignette) return write_member_paths(path);
     const bool has_one = offered == ObjectClass::fill || offered == ObjectClass::stroke ||
                          offered == ObjectClass::path;
     const bool as_itself = offered == object_.object_class;
     return !has_one || write_path(*object_.path, as_itself ? object_.tag : std::nullopt, path);
   };
-  Answers target, color;
+  Answers target;
   return dl_hook_set_coordinate_space() &&
          report_.make(sys::Clipping, [&](ps_object& clips) { return write_clips(clips); }) &&
          report_.put(sys::Class, sys_name(kClassNames[size_t(object_.object_class)])) &&
@@ -333,8 +389,7 @@ bool ObjectReport::write() {
          target.put(sys::First, sys_name(kTargetNames[size_t(target_.first)])) &&
          target.put(sys::Actual, sys_name(kTargetNames[size_t(target_.actual)])) &&
          put_matrices(report_, to_device_, target_) && put_box() &&
-         report_.make(sys::Path, make_path) && report_.open(sys::Color, color) &&
-         (!report_.asked(sys::Color) || dl_hook_put_color(color, object_)) && put_class_keys();
+         report_.make(sys::Path, make_path) && put_color() && put_class_keys();
 }
 
 // ---------------------------------------------------------------- targets

@@ -59,12 +59,14 @@ class HookReport : public Answers {
   bool has_data() const { return has_data_; }
   // InvertMatrix or PathMatrix: null during the call when there is none.
   [[nodiscard]] bool fill_or_hide(int key, const ps_matrix* matrix);
+  // The placeholder of Color is put back after the call.
+  void keep_color() { hidden_[2] = *asked(sys::Color); }
 
  private:
   void dl_hook_dict_cleanup();
 
   bool has_data_ = false;
-  std::optional<ps_object> hidden_[2];
+  std::optional<ps_object> hidden_[3];
 };
 
 void hook_reports_init();

@@ -6,6 +6,7 @@
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/hook_caches.h"
 #include "core/dl/hooks/hook_report.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/run.h"
@@ -131,6 +132,7 @@ bool begin_dl_hook_page_now() {
 
 bool end_dl_hook_page(int operator_name) {
   if (current_target != &page || dl_page.users) return true;  // not in the middle of an object
+  if (!end_vignette_run()) return false;
   const bool done = !dl_hooks_active() || end_dl_hook_target(page, operator_name, true);
   current_target = nullptr;
   return done;

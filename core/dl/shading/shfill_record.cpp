@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/colour/plate_mixture.h"
 #include "core/dl/objects.h"
 #include "core/dl/shading/sample_tree.h"
 #include "core/dl/shading/shading_group.h"
@@ -100,6 +101,23 @@ bool shading_info_attach(const shading_params& params, dl_group& group) {
   color.color_flags = params.overprint.color_flags;
   dl_object_take_color(group, color);
   return done;
+}
+
+bool shading_info_add_tables(shading_info& info, std::span<const shading_table> more) {
+  const size_t count = info.tables.size() + more.size();
+  auto* tables = static_cast<shading_table*>(mm_alloc(mm_pool_dl, count * sizeof(shading_table)));
+  if (!tables) return false;
+  std::ranges::copy(more, std::ranges::copy(info.tables, tables).out);
+  info.tables = {tables, count};
+  return true;
+}
+
+const sample_tree* shading_table_of(std::span<const shading_table> tables, int plate) {
+  const sample_tree* tree = nullptr;
+  for (const shading_table& table : tables) {
+    if (table.colorant == kFirstPlateColorant + plate) tree = table.tree;
+  }
+  return tree;
 }
 
 bool shading_record_function(const ps_point (&corners)[4], shading_params& params) {

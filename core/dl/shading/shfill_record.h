@@ -40,6 +40,10 @@ struct shading_info : shading_settings {
 };
 
 [[nodiscard]] bool shading_info_attach(const shading_params& params, dl_group& group);
+// Behind those that it has. False after VMerror.
+[[nodiscard]] bool shading_info_add_tables(shading_info& info, std::span<const shading_table> more);
+// Null when there is none. Of a plate that was erased and painted again the last one counts.
+const sample_tree* shading_table_of(std::span<const shading_table> tables, int plate);
 
 // As their namesakes in shading_builders.h take them.
 [[nodiscard]] bool shading_record_function(const ps_point (&corners)[4], shading_params& params);

@@ -1,11 +1,15 @@
 // The run in progress: what joins it, and what ends it.
 #include "core/dl/vignettes/vignette.h"
 
+#include <algorithm>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "core/colour/color_chain.h"
 #include "core/dl/clip_states.h"
+#include "core/dl/hooks/hook_targets.h"
+#include "core/dl/hooks/hook_vignettes.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette_colors.h"
@@ -15,7 +19,7 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/protected_call.h"
 #include "core/graphics/strokes/stroke.h"
-#include "core/separation/recombination/recombination.h"
+#include "core/interp/system_params.h"
 #include "core/separation/separation_detection.h"
 #include "memory/growing_array.h"
 
@@ -35,10 +39,13 @@ struct Detector {
       {};                       // the second after the one change of the clip that a run survives
   clip_record* clip = nullptr;  // of the first candidate; a reference
   float flatness = 1;
+  shape_tolerances tolerances;
+  vignette_destination destination;
 
   bool catching = false;
   vignette_candidate caught = {};
   bool busy = false;  // PostScript that runs meanwhile paints past the detector
+  size_t accepted = 0;  // by the hooks, which are being asked member by member
 };
 
 // Never destroyed: its memory goes with the pools.
@@ -46,7 +53,7 @@ alignas(Detector) unsigned char storage[sizeof(Detector)];
 Detector& detector = *new (storage) Detector;
 
 void update_interception() {
-  vignette_intercepts = !detector.busy && (detector.catching || !detector.candidates.empty());
+  vignette_intercepts = detector.busy ? detector.accepted > 0 : detector.catching || !detector.candidates.empty();
 }
 
 // While the detector runs procedures of the job: the page stays, and so does what the operator in
@@ -81,29 +88,50 @@ class Busy {
 // ---------------------------------------------------------------- the end of a run
 
 void vignette_detector_reset() {
+  vignette_free_candidates({detector.candidates.data(), detector.candidates.size()});
   detector.candidates.clear();
+  detector.accepted = 0;
   clip_chain_release(std::exchange(detector.clip, nullptr));
   update_interception();
 }
 
+std::span<vignette_candidate> candidates() {
+  return {detector.candidates.data(), detector.candidates.size()};
+}
+
+bool is_captured_run() {
+  return dl_object_is_captured(*detector.candidates[0].object);
+}
+
+size_t step_count() {
+  return detector.candidates.size() - detector.shapes.framed();
+}
+
+// A few upright rectangles side by side are more likely a table.
+bool vignette_members_marked() {
+  return int64_t(step_count()) >= vm->user.VignetteMinFills || detector.states[0]->clip->shapes() ||
+         detector.shapes.kind() != FigureKind::upright_rectangle;
+}
+
 // Few shapes are a blend only where they are unlikely to be anything else.
-bool short_run_qualifies(size_t steps) {
+bool short_run_qualifies() {
   const dl_object& before = *detector.candidates[detector.candidates.size() - 2].object;
   const dl_object& last = *detector.candidates.back().object;
   const bool plain_clip = !detector.states[0]->clip->shapes();
   if (detector.shapes.step_kind() == VignetteStep::ring ||
-      (plain_clip && detector.shapes.kind() == FigureKind::upright_rectangle)) {
+      !(vignette_members_marked() || is_captured_run())) {
     return false;
   }
   const bool simple = before.kind != DlKind::fill || last.kind != DlKind::fill;
-  return steps > 2 || (before.color == last.color) + 2 * plain_clip + simple <= 1;
+  return step_count() > 2 || (before.color == last.color) + 2 * plain_clip + simple <= 1;
 }
 
+// What is of one colour on this plate may not be on the others.
 bool vignette_qualify() {
-  const size_t steps = detector.candidates.size() - detector.shapes.framed();
-  if (steps < 2 || detector.shapes.drifted()) return false;
-  if (int64_t(steps) < vm->user.VignetteMinFills) return short_run_qualifies(steps);
-  return detector.candidates[0].object->color != detector.candidates.back().object->color;
+  if (step_count() < 2 || detector.shapes.drifted()) return false;
+  if (int64_t(step_count()) < vm->user.VignetteMinFills) return short_run_qualifies();
+  return is_captured_run() ||
+         detector.candidates[0].object->color != detector.candidates.back().object->color;
 }
 
 VignetteShape vignette_shape_class() {
@@ -112,20 +140,76 @@ VignetteShape vignette_shape_class() {
                                                        : VignetteShape::rectangle;
 }
 
-bool add_vignette(std::span<vignette_candidate> candidates, VignetteEvents events) {
-  const vignette_traits traits = {detector.shapes.step_kind(), vignette_shape_class(),
-                                  detector.colors.vignette_color_progression(),
-                                  detector.shapes.framed()};
-  auto announce = [&](EventKind event) {
-    return events == VignetteEvents::skip || (run_hooks_protected(event) && dl_commit_object());
-  };
-  Busy busy;
-  vignette_area outline = {};
-  const bool announced = announce(EventKind::StartVignette);
+// What has been accepted lies below whatever a procedure of the hooks paints now.
+bool add_accepted() {
+  const size_t count = std::exchange(detector.accepted, 0);
+  update_interception();
+  return vignette_add_one_by_one(candidates().first(count), detector.destination);
+}
+
+// Those that are left stay a run only if nothing has come between them.
+bool offer_members(std::optional<ObjectClass> as) {
+  for (size_t i = 0; i < detector.candidates.size(); ++i) {
+    vignette_candidate& member = detector.candidates[i];
+    const HookAnswer answer = run_dl_hook_callback_single(*member.hook_record, as);
+    if (answer == HookAnswer::error) return false;
+    if (answer == HookAnswer::discard) vignette_free_candidates({&member, 1});
+    detector.accepted = i + 1;
+    update_interception();
+  }
+  detector.accepted = 0;
+  update_interception();
+  return true;
+}
+
+bool offer_vignette(const vignette_traits& traits) {
+  GrowingArray<dl_hook_member*, 64> members;
+  for (const vignette_candidate& candidate : candidates()) {
+    if (!members.push(candidate.hook_record)) return false;
+  }
+  std::optional<ObjectClass> converted_to;
+  const HookAnswer answer =
+      run_dl_hooks_for_vignette(traits, {members.data(), members.size()}, converted_to);
+  if (answer == HookAnswer::discard) vignette_free_candidates(candidates());
+  return answer != HookAnswer::error && (!converted_to || offer_members(converted_to));
+}
+
+bool complete_record(vignette_record& record) {
+  record.members_marked = vignette_members_marked();
   set_flatness_tolerance(detector.flatness);
-  if (!announced || !vignette_outline_shape(detector.shapes, candidates, outline))
-    return vignette_free_candidates(candidates), false;
-  return vignette_add_as_one(candidates, traits, outline) && announce(EventKind::EndVignette);
+  return (!is_captured_run() ||
+          vignette_make_outlines(detector.shapes, candidates(),
+                                 detector.colors.vignette_end_reaches_paper(), detector.tolerances,
+                                 record.outlines)) &&
+         vignette_outline_shape(detector.shapes, candidates(), record.outline_trap);
+}
+
+bool add_vignette(bool ask_hooks, VignetteEvents events) {
+  vignette_record record = {{detector.shapes.step_kind(), vignette_shape_class(),
+                             detector.colors.vignette_color_progression(),
+                             detector.shapes.framed()}};
+  Busy busy;
+  if (ask_hooks && !offer_vignette(record.traits)) return false;
+  if (!std::ranges::all_of(candidates(), &vignette_candidate::object))
+    return vignette_add_one_by_one(candidates(), detector.destination);
+  auto announce = [&](EventKind event) {
+    return events == VignetteEvents::skip || detector.colors.is_constant_cmyk() ||
+           (run_hooks_protected(event) && dl_commit_object());
+  };
+  return announce(EventKind::StartVignette) && complete_record(record) &&
+         vignette_add_as_one(candidates(), record, detector.destination) &&
+         announce(EventKind::EndVignette);
+}
+
+bool add_run(VignetteEvents events) {
+  const bool ask_hooks = detector.candidates[0].hook_record && events == VignetteEvents::run &&
+                         !error_handler_is_running();
+  if (vignette_qualify()) return add_vignette(ask_hooks, events);
+  if (ask_hooks) {
+    Busy busy;
+    if (!offer_members({})) return false;
+  }
+  return vignette_add_one_by_one(candidates(), detector.destination);
 }
 
 // ---------------------------------------------------------------- new candidates
@@ -169,13 +253,23 @@ bool touches(const pixel_box& a, const pixel_box& b) {
          b.y1 - kPixelGap <= a.y2;
 }
 
+vignette_destination current_destination() {
+  MemberCollector* cell = MemberCollector::current();
+  return {cell, !cell && recombine_is_intercepting()};
+}
+
+bool are_alike(const vignette_candidate& a, const vignette_candidate& b) {
+  return !((a.object->flags ^ b.object->flags) & ~kDlKnockout) && !a.hook_record == !b.hook_record &&
+         !a.vignette_color.entry == !b.vignette_color.entry;
+}
+
 bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
                const shape_tolerances& tolerances) {
   if (detector.candidates.empty()) return false;
   const vignette_candidate& last = detector.candidates.back();
   const dl_state* state = candidate.object->state;
   if (!touches(last.bounds, candidate.bounds) ||
-      ((last.object->flags ^ candidate.object->flags) & ~kDlKnockout) ||
+      !are_alike(last, candidate) || detector.destination != current_destination() ||
       !state_continues(state, tolerances)) {
     return false;
   }
@@ -189,7 +283,9 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   return true;
 }
 
-void begin_run(const vignette_candidate& candidate, const vignette_color& color) {
+void begin_run(const vignette_candidate& candidate, const vignette_color& color, const shape_tolerances& tolerances) {
+  detector.tolerances = tolerances;
+  detector.destination = current_destination();
   detector.shapes.begin();
   detector.colors.begin(color);
   detector.states[0] = candidate.object->state;
@@ -198,31 +294,66 @@ void begin_run(const vignette_candidate& candidate, const vignette_color& color)
   clip_chain_addref(detector.clip = current_gstate->clip.chain);
 }
 
-// `usable`: the shape has been put where the run expects it, and may be a part of a blend.
-bool vignette_add_candidate(bool painted, bool usable, int color_type,
-                            const shape_tolerances& tolerances) {
-  vignette_candidate candidate = std::exchange(detector.caught, {});
-  const std::span<vignette_candidate> it(&candidate, candidate.object ? 1 : 0);
-  auto fail = [&] { return vignette_free_candidates(it), false; };
-  detector.catching = false;
-  update_interception();
-  if (!painted) return fail();
+bool add_alone(vignette_candidate& candidate) {
+  if (!end_vignette_run()) return false;
+  if (candidate.hook_record) {
+    Busy busy;
+    const HookAnswer answer = run_dl_hook_callback_single(*candidate.hook_record);
+    if (answer != HookAnswer::add) return answer != HookAnswer::error;
+  }
+  return vignette_add_one_by_one({&candidate, 1}, current_destination());
+}
 
+// An ink of a plate is all that its object has, and the cell of an uncoloured pattern has none.
+bool needs_vignette_color(const dl_object& object) {
+  return !dl_object_is_captured(object) &&
+         current_gstate->device_kind != DeviceKind::pattern_variant;
+}
+
+// `usable`: the shape has been put where the run expects it, and may be a part of a blend. What is
+// left in `candidate` is the caller's to free.
+bool vignette_add_candidate(vignette_candidate& candidate, bool usable, int color_type,
+                            const shape_tolerances& tolerances) {
   DisplayListUse holds_an_object;
+  const dl_object* object = candidate.object;
+  if (usable && object && dl_object_is_captured(*object))
+    candidate.description = vignette_describe_member(detector.shapes.next(), tolerances);
   vignette_color color;
-  if (!usable || it.empty() || candidate.object->state->pattern ||
-      !color.read(*current_gstate, color_type)) {
-    return end_vignette_run() ? vignette_add_one_by_one(it) : fail();
-  }
-  if (!find_vignette_color(color_type, candidate.vignette_color)) return fail();
+  if (!usable || !object || object->state->pattern || !color.read(*current_gstate, color_type))
+    return add_alone(candidate);
+  if (needs_vignette_color(*object) && !find_vignette_color(color_type, candidate.vignette_color))
+    return false;
   if (!joins_run(candidate, color, tolerances)) {
-    if (!end_vignette_run()) return fail();
-    begin_run(candidate, color);
+    if (!end_vignette_run()) return false;
+    begin_run(candidate, color, tolerances);
   }
-  if (!detector.candidates.push(candidate)) return fail();
+  if (!detector.candidates.push(candidate)) return false;
+  candidate = {};
   update_interception();
   return (!detector.shapes.complete() && detector.candidates.size() < kLongestRun) ||
          end_vignette_run();
+}
+
+// `record` makes what the hooks will be asked about.
+template <typename Record>
+bool take_caught(vignette_offer offer, bool usable, const shape_tolerances& tolerances,
+                 Record&& record) {
+  vignette_candidate candidate = std::exchange(detector.caught, {});
+  detector.catching = false;
+  update_interception();
+  const bool done = offer.painted && (!offer.hooks_delayed || (candidate.hook_record = record())) &&
+                    vignette_add_candidate(candidate, usable, offer.color_type, tolerances);
+  vignette_free_candidates({&candidate, 1});
+  return done;
+}
+
+bool can_catch() {
+  const DeviceKind device = current_gstate->device_kind;
+  const MemberCollector* collector = MemberCollector::current();
+  if (!vignette_detection_wanted() || detector.busy || detector.catching) return false;
+  if (!collector) return device == DeviceKind::page || device == DeviceKind::page_selection;
+  return collector->takes_vignettes() &&
+         (device == DeviceKind::pattern_cell || device == DeviceKind::pattern_variant);
 }
 
 shape_tolerances current_tolerances() {
@@ -231,11 +362,20 @@ shape_tolerances current_tolerances() {
 
 }  // namespace
 
+bool vignette_ask_hooks_later(bool candidate, bool& delayed) {
+  if (!begin_dl_hook_page()) return false;
+  delayed = candidate && can_catch() && dl_hooks_want_vignettes();
+  return delayed || detector.busy || detector.candidates.empty() ||
+         !detector.candidates[0].hook_record || end_vignette_run();
+}
+
+bool vignette_stroke_pretest(const stroke_params& stroke) {
+  return !system_params.PoorStrokepath && stroke.line.dash_count == 0 && stroke.line.width != 0 &&
+         !stroke.path->first_subpath->next;
+}
+
 bool vignette_catch_next(bool& catching) {
-  const DeviceKind device = current_gstate->device_kind;
-  catching = vignette_detection_wanted() && !detector.busy && !detector.catching &&
-             !MemberCollector::current() && !recombine_is_active() &&
-             (device == DeviceKind::page || device == DeviceKind::page_selection);
+  catching = can_catch();
   if (!catching) return end_vignette_run();
   if (!dl_commit_object()) return false;
   detector.catching = true;
@@ -243,28 +383,33 @@ bool vignette_catch_next(bool& catching) {
   return true;
 }
 
-bool vignette_offer_fill(const path_record& path, FillFlags rule, int color_type, bool painted) {
+bool vignette_offer_fill(const path_record& path, FillFlags rule, vignette_offer offer) {
   const shape_tolerances tolerances = current_tolerances();
   vignette_shape& shape = detector.shapes.next();
   shape.stroked = false;
   shape.nonzero = rule & kFillNonzero;
-  return vignette_add_candidate(painted, shape.read(path, tolerances), color_type, tolerances);
+  return take_caught(offer, shape.read(path, tolerances), tolerances, [&] {
+    return dl_hook_object_new_member(path, rule, nullptr, offer.color_type);
+  });
 }
 
-bool vignette_offer_rectangle(const ps_point (&corners)[4], int color_type, bool painted) {
+// Rectangles that the hooks watch come as paths.
+bool vignette_offer_rectangle(const ps_point (&corners)[4], vignette_offer offer) {
   vignette_shape& shape = detector.shapes.next();
   shape.stroked = shape.ring = false;
   path_figure_of_corners(corners, shape.outer);
-  return vignette_add_candidate(painted, true, color_type, current_tolerances());
+  return take_caught(offer, true, current_tolerances(), [] { return nullptr; });
 }
 
-bool vignette_offer_stroke(const stroke_params& stroke, int color_type, bool painted) {
+bool vignette_offer_stroke(const stroke_params& stroke, vignette_offer offer) {
   const shape_tolerances tolerances = current_tolerances();
   vignette_shape& shape = detector.shapes.next();
   shape.stroked = true;
   shape.pen = {stroke.matrix, stroke.line.width, stroke.line.cap, stroke.line.join};
   const bool usable = stroke.line.dash_count == 0 && shape.read(*stroke.path, tolerances);
-  return vignette_add_candidate(painted, usable, color_type, tolerances);
+  return take_caught(offer, usable, tolerances, [&] {
+    return dl_hook_object_new_member(*stroke.path, 0, &stroke, offer.color_type);
+  });
 }
 
 bool vignette_add_object(dl_object* object, const pixel_box& bounds) {
@@ -274,9 +419,9 @@ bool vignette_add_object(dl_object* object, const pixel_box& bounds) {
   }
   // A shape of several objects is no candidate, and nothing may overtake the run.
   vignette_candidate first = std::exchange(detector.caught, {});
-  const std::span<vignette_candidate> caught(&first, first.object ? 1 : 0);
+  const std::span<vignette_candidate> caught(&first, 1);
   detector.catching = false;
-  if (vignette_flush(VignetteEvents::skip) && vignette_add_one_by_one(caught)) {
+  if (vignette_flush(VignetteEvents::skip) && vignette_add_one_by_one(caught, current_destination())) {
     return dl_add_new_object(object, bounds);
   }
   vignette_free_candidates(caught);
@@ -285,12 +430,8 @@ bool vignette_add_object(dl_object* object, const pixel_box& bounds) {
 }
 
 bool vignette_flush(VignetteEvents events) {
-  if (detector.busy) return true;
-  const std::span<vignette_candidate> candidates(detector.candidates.data(),
-                                                 detector.candidates.size());
-  const bool done =
-      candidates.empty() ||
-      (vignette_qualify() ? add_vignette(candidates, events) : vignette_add_one_by_one(candidates));
+  if (detector.busy) return add_accepted();
+  const bool done = detector.candidates.empty() || add_run(events);
   vignette_detector_reset();
   return done;
 }
@@ -300,9 +441,7 @@ bool vignette_run_pending() {
 }
 
 void vignette_discard_candidates() {
-  if (detector.busy) return;
-  vignette_free_candidates({detector.candidates.data(), detector.candidates.size()});
-  vignette_detector_reset();
+  if (!detector.busy) vignette_detector_reset();
 }
 
 void vignette_detector_init() {

@@ -9,6 +9,7 @@
 #include "core/dl/device_operations.h"
 #include "core/geometry/points.h"
 #include "core/interp/vm.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/trapping.h"
 
 namespace rip {
@@ -20,8 +21,19 @@ struct stroke_params;
 inline bool vignette_intercepts = false;
 
 inline bool vignette_detection_wanted() {
-  return vm->user.VignetteDetect || vm->user.VignetteReplacement || trapping_is_active();
+  return vm->user.VignetteDetect || vm->user.VignetteReplacement || trapping_is_active() ||
+ recombine_is_intercepting();
 }
+
+// For a shape that the hooks watch, after the device has been prepared. `delayed`: they are asked
+// when its run has ended. Otherwise they have been asked about all before it.
+[[nodiscard]] bool vignette_ask_hooks_later(bool candidate, bool& delayed);
+[[nodiscard]] inline bool vignette_delay_hooks(bool candidate, bool& delayed) {
+  return !(vignette_intercepts || vignette_detection_wanted()) ||
+         vignette_ask_hooks_later(candidate, delayed);
+}
+// Whether the stroke is sure to be one object.
+bool vignette_stroke_pretest(const stroke_params& stroke);
 
 // After the device has been prepared. `catching`: the shape that is painted now has to be offered
 // afterwards, with the outcome of painting it. Otherwise the run has ended.
@@ -29,17 +41,21 @@ inline bool vignette_detection_wanted() {
 [[nodiscard]] inline bool vignette_capture_begin(bool& catching) {
   return !(vignette_intercepts || vignette_detection_wanted()) || vignette_catch_next(catching);
 }
-[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule, int color_type,
-                                       bool painted);
-[[nodiscard]] bool vignette_offer_rectangle(const ps_point (&corners)[4], int color_type,
-                                            bool painted);
-[[nodiscard]] bool vignette_offer_stroke(const stroke_params& stroke, int color_type, bool painted);
+
+struct vignette_offer {
+  int color_type;
+  bool painted;  // without an error
+  bool hooks_delayed = false;
+};
+[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule, vignette_offer offer);
+[[nodiscard]] bool vignette_offer_rectangle(const ps_point (&corners)[4], vignette_offer offer);
+[[nodiscard]] bool vignette_offer_stroke(const stroke_params& stroke, vignette_offer offer);
 
 // Takes the object over.
 [[nodiscard]] bool vignette_add_object(dl_object* object, const pixel_box& bounds);
 
-// Before anything else is painted, and before anything looks at the page. The procedures for
-// StartVignette and EndVignette may run, unless the caller can't have PostScript running.
+// Before anything else is painted, and before anything looks at the page. The hooks, and the procedures for
+// StartVignette and EndVignette, may run, unless the caller can't have PostScript running.
 enum class VignetteEvents { run, skip };
 [[nodiscard]] bool vignette_flush(VignetteEvents events);
 [[nodiscard]] inline bool end_vignette_run(VignetteEvents events = VignetteEvents::run) {

@@ -13,22 +13,22 @@ namespace rip {
 
 namespace {
 
-void gray_to(SpaceKind kind, vignette_color& color) {
-  const float gray = color.values[0];
-  color.kind = kind;
-  color.count = device_components(kind);
-  if (kind == SpaceKind::device_rgb) {
-    color.values = {gray, gray, gray};
-  } else {
-    color.values = {0, 0, 0, 1 - gray};
-  }
-}
-
 bool takes_gray(SpaceKind kind) {
   return kind == SpaceKind::device_rgb || kind == SpaceKind::device_cmyk;
 }
 
 }  // namespace
+
+void vignette_color::convert_gray(SpaceKind to) {
+  const float gray = values[0];
+  kind = to;
+  count = device_components(to);
+  if (to == SpaceKind::device_rgb) {
+    values = {gray, gray, gray};
+  } else {
+    values = {0, 0, 0, 1 - gray};
+  }
+}
 
 bool vignette_color::read(const gstate_record& gstate, int color_type) {
   const color_chain_head& head = *gstate.colour.heads[color_type];
@@ -49,6 +49,29 @@ void ColorRun::begin(const vignette_color& color) {
   directions_ = {};
   steps_ = 0;
   progression_ = ColorProgression::irregular;
+  has_moved_ = paper_behind_ = false;
+  paper_before_ = true;
+}
+
+// Steps in which nothing changes are passed over.
+void ColorRun::note_ends(const vignette_color& color) {
+  constexpr float kNearPaper = 0.01f, kNoStep = 1e-6f;
+  const float paper = space_is_additive(color.kind) ? 1 : 0;
+  bool before = true, behind = true, moves = false;
+  for (size_t i = 0; i < size_t(color.count); ++i) {
+    const float step = color.values[i] - last_.values[i];
+    before = before && std::abs(last_.values[i] - step - paper) < kNearPaper;
+    behind = behind && std::abs(color.values[i] + step - paper) < kNearPaper;
+    moves = moves || std::abs(step) >= kNoStep;
+  }
+  if (!has_moved_) paper_before_ = paper_before_ && before;
+  paper_behind_ = behind && (moves || paper_behind_);
+  has_moved_ = has_moved_ || moves;
+}
+
+PaperEnd ColorRun::vignette_end_reaches_paper() const {
+  if (has_moved_ && paper_before_) return PaperEnd::start;
+  return paper_behind_ ? PaperEnd::end : PaperEnd::none;
 }
 
 // Linear while every step is like the one before, geometric while it is by the same factor unlike.
@@ -75,11 +98,11 @@ void ColorRun::note_step(const vignette_color& color) {
 }
 
 bool ColorRun::take(vignette_color color) {
-  if (color.kind == SpaceKind::device_gray && takes_gray(last_.kind)) gray_to(last_.kind, color);
+  if (color.kind == SpaceKind::device_gray && takes_gray(last_.kind)) color.convert_gray(last_.kind);
   if (last_.kind == SpaceKind::device_gray && takes_gray(color.kind)) {
     const int8_t gray = directions_[0];
     const float step = last_step_[0];
-    gray_to(color.kind, last_);
+    last_.convert_gray(color.kind);
     if (color.kind == SpaceKind::device_rgb) {
       directions_ = {gray, gray, gray};
       last_step_ = {step, step, step};
@@ -97,6 +120,7 @@ bool ColorRun::take(vignette_color color) {
     if (direction) directions_[i] = static_cast<int8_t>(direction);
   }
   note_step(color);
+  note_ends(color);
   last_ = color;
   return true;
 }

@@ -25,7 +25,12 @@ struct vignette_color {
 
   // False for colours that can be no part of a blend.
   bool read(const gstate_record& gstate, int color_type);
+  // To RGB or CMYK.
+  void convert_gray(SpaceKind to);
 };
+
+// Where one more step would be bare paper.
+enum class PaperEnd { none, start, end };
 
 class ColorRun {
  public:
@@ -36,9 +41,12 @@ class ColorRun {
   void restart_progression() { steps_ = 0; }
 
   ColorProgression vignette_color_progression() const { return progression_; }
+  PaperEnd vignette_end_reaches_paper() const;
+  bool is_constant_cmyk() const { return last_.count >= 4 && !has_moved_; }
 
  private:
   void note_step(const vignette_color& color);
+  void note_ends(const vignette_color& color);
 
   vignette_color last_;
   std::array<int8_t, vignette_color::kMostValues> directions_;  // 0: equal so far
@@ -46,6 +54,7 @@ class ColorRun {
   ColorProgression progression_;
   std::array<float, vignette_color::kMostValues> last_step_;
   float ratio_;
+  bool has_moved_, paper_before_, paper_behind_;
 };
 
 }  // namespace rip

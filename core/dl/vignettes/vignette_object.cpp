@@ -7,20 +7,30 @@
 #include <vector>
 
 #include "core/dl/clip_states.h"
+#include "core/dl/hooks/hook_vignettes.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/interp/vm.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
 
 namespace {
 
-// To the page, whichever device has become current since.
-bool add_to_page(dl_object* object, const pixel_box& bounds) {
-  const AddResult result = dl_page_add_object(object, bounds);
+bool hand_on(dl_object* object, const pixel_box& bounds, const dl_shape_description& description,
+             vignette_destination to) {
+  AddResult result;
+  if (to.cell) {
+    result = to.cell->add(object, bounds) ? AddResult::kept : AddResult::no_memory;
+  } else {
+    result = to.plate ? recombine_add_object(object, bounds, description)
+                      : dl_page_add_object(object, bounds);
+  }
   if (result != AddResult::kept) {
     dl_object_free(object);
+  } else if (to.cell) {
+    stats_count_object();
   } else if (vm->user.RecordStats) {
     ++system_stats.DLObjects;
   }
@@ -77,6 +87,7 @@ bool vignette_clip_states(std::span<vignette_candidate> members) {
 }
 
 bool unify_colors(std::span<vignette_candidate> members, VignetteStep step) {
+  if (!members[0].vignette_color.entry) return true;
   const CommonOverprint common = vignette_common_colorants(members);
   auto take = [&](vignette_candidate& member) {
     return vignette_member_take_color(member, common);
@@ -85,18 +96,40 @@ bool unify_colors(std::span<vignette_candidate> members, VignetteStep step) {
          (!common.combined || step == VignetteStep::move || vignette_clip_states(members));
 }
 
-dl_group* make_group(std::span<vignette_candidate> members) {
-  const dl_object& first = *members[0].object;
+dl_group* make_group(std::span<vignette_candidate> members, const vignette_record& record) {
   MemberCollector collector;
   for (vignette_candidate& member : members) {
     if (!collector.add(member.object, member.bounds)) return nullptr;
     member.object = nullptr;
   }
+  dl_member_list list = collector.take();
+  dl_group* group = vignette_make_group(list, record);
+  dl_members_free(list);
+  return group;
+}
+
+// Its members stay apart until the page is complete. It counts once, however many plates have it.
+bool add_to_plate(std::span<vignette_candidate> members, const vignette_record& record) {
+  const AddResult result = recombine_add_vignette(members, record);
+  vignette_free_candidates(members);
+  if (result == AddResult::kept && vm->user.RecordStats) {
+    ++system_stats.Vignettes;
+    ++system_stats.DLObjects;
+  }
+  return result != AddResult::no_memory;
+}
+
+}  // namespace
+
+dl_group* vignette_make_group(dl_member_list& members, const vignette_record& record) {
+  const dl_object& first = *members.first->members()[0].object;
   dl_group* group = dl_new_group();
   if (!group) return nullptr;
-  group->members = collector.take();
+  group->members = std::exchange(members, {});
   group->state = first.state;
   group->flags = first.flags;
+  group->vignette = record.traits;
+  group->outline_trap = record.outline_trap;
   group->trap_role = first.trap_role;
   // Its colour only has to be one that paints.
   dl_color_cursor color = dl_color_open(first.color);
@@ -105,25 +138,24 @@ dl_group* make_group(std::span<vignette_candidate> members) {
   return group;
 }
 
-}  // namespace
-
-bool vignette_add_one_by_one(std::span<vignette_candidate> candidates) {
-  const bool done = std::ranges::all_of(candidates, [](vignette_candidate& candidate) {
-    return add_to_page(std::exchange(candidate.object, nullptr), candidate.bounds);
+bool vignette_add_one_by_one(std::span<vignette_candidate> candidates, vignette_destination to) {
+  const bool done = std::ranges::all_of(candidates, [to](vignette_candidate& candidate) {
+    dl_object* object = std::exchange(candidate.object, nullptr);
+    return !object || hand_on(object, candidate.bounds, candidate.description, to);
   });
   vignette_free_candidates(candidates);
   return done;
 }
 
-bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_traits& traits,
-                         vignette_area outline) {
-  dl_group* group = unify_colors(candidates, traits.step_kind) ? make_group(candidates) : nullptr;
+bool vignette_add_as_one(std::span<vignette_candidate> candidates, const vignette_record& record,
+                         vignette_destination to) {
+  if (dl_object_is_captured(*candidates[0].object)) return add_to_plate(candidates, record);
+  dl_group* group =
+      unify_colors(candidates, record.traits.step_kind) ? make_group(candidates, record) : nullptr;
   vignette_free_candidates(candidates);
-  if (!group) return dl_fill_shape_free(outline.edges), false;
-  group->vignette = traits;
-  group->outline_trap = outline;
+  if (!group) return dl_fill_shape_free(record.outline_trap.edges), false;
   if (vm->user.RecordStats) ++system_stats.Vignettes;
-  return add_to_page(group, group->members.bounds);
+  return hand_on(group, group->members.bounds, {}, to);
 }
 
 void vignette_free_candidates(std::span<vignette_candidate> candidates) {
@@ -131,6 +163,7 @@ void vignette_free_candidates(std::span<vignette_candidate> candidates) {
     if (candidate.object) dl_object_free(std::exchange(candidate.object, nullptr));
     if (candidate.vignette_color.entry) dl_color_release(candidate.vignette_color);
     candidate.vignette_color = {};
+    if (candidate.hook_record) dl_hook_member_free(std::exchange(candidate.hook_record, nullptr));
   }
 }
 

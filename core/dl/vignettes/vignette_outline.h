@@ -4,24 +4,11 @@
 
 #include <span>
 
-#include "core/dl/shape_description.h"
+#include "core/dl/vignettes/vignette_colors.h"
 #include "core/dl/vignettes/vignette_object.h"
 #include "core/dl/vignettes/vignette_shapes.h"
 
 namespace rip {
-
-// Descriptions that are not `known` don't apply.
-struct vignette_outlines {
-  dl_shape_description outline_first;   // of all members
-  dl_shape_description outline_second;  // of those on a frame
-  dl_shape_description outline_ring;    // midway through a first ring, whose sides may be trapped
-  // Of all with one shape more, at the end where that would be paper: programs leave it out on the
-  // plates where it has no ink.
-  dl_shape_description extension;
-  ps_point centre_step = {};  // of shapes that move
-};
-
-enum class PaperEnd { none, start, end };
 
 // The members have their descriptions. False after an error.
 [[nodiscard]] bool vignette_make_outlines(const ShapeRun& shapes,

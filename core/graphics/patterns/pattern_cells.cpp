@@ -170,7 +170,8 @@ bool paint_cell(const ps_object& dict, const pattern_keys& keys,
     if (!pdfout_pattern_begin(dict)) return false;
     bool done = keys.is_shading ? shading_paint(keys.content, {.pattern = true})
                                 : run_paint_procedure(dict, keys.content);
-    done = end_vignette_run() && dl_commit_object() && done;
+    done = done && end_vignette_run();
+    done = dl_commit_object() && done;
     return pdfout_pattern_end() && done;
   };
   if (!dl_hooks_active()) return paint();
@@ -187,14 +188,15 @@ bool pattern_build_cell(const ps_object& dict, pattern_implementation values, dl
   ps_matrix to_device;
   const bool moved = moved_matrix(values, to_device);
   const gstate_record& outside = *current_gstate;
-  MemberCollector collector;
+  MemberCollector collector(MemberCollector::kBlendsAreFound);
   ProtectedState state(0, 0);
   ++cells_in_progress;
   const bool painted = state.ready() && adopt_state(*values.gstate.gstate, keys) &&
                        (!moved || pattern_cell_enter(keys, to_device, values)) &&
                        paint_cell(dict, keys, values, outside);
+  const bool ended = end_vignette_run(painted ? VignetteEvents::run : VignetteEvents::skip);
   --cells_in_progress;
-  if (!state.leave(painted)) return false;
+  if (!state.leave(painted && ended)) return false;
   pattern = {keys.paint_type, !keys.is_shading, 1, values.lattice, collector.take()};
   return finish_cell(pattern);
 }

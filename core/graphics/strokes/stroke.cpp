@@ -18,6 +18,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/system/system_stats.h"
 
@@ -115,7 +116,9 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
 
   TemporaryClose close(path);
   if (!close.ok()) return false;
-  if (hooked) {
+  bool delayed = false;
+  if (hooked && !vignette_delay_hooks(!(options & kStrokeNoVignette) && vignette_stroke_pretest(params), delayed)) return false;
+  if (hooked && !delayed) {
     const HookAnswer answer = run_dl_hooks_for_stroke(params, color_type);
     if (answer != HookAnswer::add) return answer != HookAnswer::error;
   }
@@ -125,12 +128,12 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
     if (!(options & kStrokeNoPdf) && !pdfout_stroke_path(params, color_type)) return false;
   }
   bool ok = dl_nothing_to_paint || paint_stroke(params);
-  return capture ? vignette_offer_stroke(params, color_type, ok) : ok;
+  return capture ? vignette_offer_stroke(params, {color_type, ok, delayed}) : ok;
 }
 
 bool stroke_rectangles(std::span<const user_rectangle> rectangles, const ps_matrix* matrix) {
   OwnedPath path;
-  if (!rectangles_to_path(rectangles, path)) return false;
+  if (!recombine_place_plate() || !rectangles_to_path(rectangles, path)) return false;
   stroke_params params = stroke_params_init(path, nullptr, false);
   if (matrix) matrix_mult(*matrix, params.matrix, params.matrix);
   return stroke_core(params, 0, 0);
@@ -139,7 +142,7 @@ bool stroke_rectangles(std::span<const user_rectangle> rectangles, const ps_matr
 namespace op {
 
 bool stroke() {
-  if (!stroke_core(stroke_params_init(current_gstate->path, nullptr, false), 0, 0)) return false;
+  if (!recombine_place_plate() || !stroke_core(stroke_params_init(current_gstate->path, nullptr, false), 0, 0)) return false;
   gstate_newpath();
   return true;
 }

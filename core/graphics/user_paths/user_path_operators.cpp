@@ -16,6 +16,7 @@
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
+#include "core/separation/recombination/recombination.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -80,7 +81,7 @@ bool paint(const ps_object user_path, const path_painting& how) {
 }
 
 bool fill_user_path(FillRule rule) {
-  if (!end_vignette_run()) return false;
+  if (!end_vignette_run() || !recombine_place_plate()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!paint(operand(0), {rule})) return false;
   pop_operands(1);
@@ -110,7 +111,7 @@ bool ueofill() {
 }
 
 bool ustroke() {
-  if (!end_vignette_run()) return false;
+  if (!end_vignette_run() || !recombine_place_plate()) return false;
   stroke_params stroke = stroke_params_init(current_gstate->path, nullptr, false);
   int depth;
   if (!userpath_stroke_operands(stroke.matrix, depth) ||

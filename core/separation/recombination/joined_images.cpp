@@ -1,6 +1,8 @@
 // Converting an image whose planes have come plate by plate.
 #include <algorithm>
+#include <deque>
 #include <utility>
+#include <vector>
 
 #include "core/colour/color_chain.h"
 #include "core/colour/rendering_intents.h"
@@ -17,13 +19,23 @@ namespace rip {
 
 namespace {
 
+// What a plate has of an image.
+struct PlateSamples {
+  const image_dl_record* record;
+  const ExpanderChannel* channel;
+  size_t plate;
+};
+
+// The partners stay as they are until all of them have been converted.
 class ImageConversion {
  public:
-  ImageConversion(dl_image& image, const JoinedInks& inks)
-      : image_(image),
-        record_(*image.record),
+  ImageConversion(const joined_object& joined, std::span<const PlateSamples> plates,
+                  const JoinedInks& inks)
+      : image_(static_cast<dl_image&>(*joined.object)),
+        record_(*image_.record),
         inks_(inks),
-        plates_(plates_of_color(*image.color)) {}
+        own_(image_, joined.color2, false),
+        plates_(plates) {}
   ~ImageConversion() {
     image_store_free(store_);
     image_expander_free(expander_);
@@ -32,17 +44,21 @@ class ImageConversion {
   ImageConversion& operator=(const ImageConversion&) = delete;
 
   bool run();
+  bool install();
 
  private:
-  bool start();
-  void read_tints(int32_t row);
+  bool is_plate_by_plate() const;
+  bool convert_tables();
+  bool make_store();
+  void read_tints(const PlateSamples& from, int32_t row);
+  bool convert_tints(size_t count);
   bool convert_row(int32_t row);
-  bool install();
 
   dl_image& image_;
   image_dl_record& record_;
   const JoinedInks& inks_;
-  const PlateSet plates_;
+  const ObjectInks own_;
+  const std::span<const PlateSamples> plates_;
   const size_t columns_ = size_t(record_.window.columns), inputs_ = size_t(inks_.plate_count());
   std::vector<int32_t> outputs_;
   image_store store_;
@@ -51,14 +67,50 @@ class ImageConversion {
   PoolArray<float> tints_;
   PoolArray<uint16_t> levels_;
   PoolArray<uint8_t> packed_;
-  bool blank_ = true;
+  std::vector<uint16_t> plate_levels_;
+  bool blank_ = true, managed_ = false, keeps_store_ = false;
 };
 
-bool ImageConversion::start() {
-  std::span<const int32_t> outputs;
-  set_object_kind_intent(*current_gstate, kImageColor, ObjectKind::picture);
-  if (!color_chain_output_colorants(*current_gstate, kImageColor, outputs)) return false;
-  outputs_.assign(outputs.begin(), outputs.end());
+// Each ink goes to a colorant of its own, whatever the others are.
+bool ImageConversion::is_plate_by_plate() const {
+  return !managed_ && !inks_.covers(own_) && std::ranges::all_of(plates_, [this](auto& from) {
+    return from.channel->table &&
+           std::ranges::count(outputs_, inks_.colorant_of_plate(int(from.plate))) == 1;
+  });
+}
+
+bool ImageConversion::convert_tables() {
+  std::vector<int32_t> colorants;
+  int32_t entries = 0;
+  for (const PlateSamples& from : plates_) {
+    if (from.record != &record_) continue;
+    colorants.push_back(inks_.colorant_of_plate(int(from.plate)));
+    entries = std::max(entries, from.channel->entries);
+  }
+  std::ranges::sort(colorants);
+  tints_ = pool_array<float>(mm_pool_temp, size_t(entries) * inputs_);
+  levels_ = pool_array<uint16_t>(mm_pool_temp, size_t(entries) * outputs_.size());
+  if (!tints_ || !levels_ || !image_expander_create(colorants, entries, expander_)) return false;
+  for (const PlateSamples& from : plates_) {
+    if (from.record != &record_) continue;
+    const auto count = size_t(from.channel->entries);
+    std::fill_n(tints_.get(), size_t(entries) * inputs_, 0.0f);
+    for (size_t i = 0; i < count; ++i)
+      tints_[i * inputs_ + from.plate] = float(from.channel->table[i]) / kFullPlateInk;
+    if (!convert_tints(size_t(entries))) return false;
+    const int32_t colorant = inks_.colorant_of_plate(int(from.plate));
+    const auto output = size_t(std::ranges::find(outputs_, colorant) - outputs_.begin());
+    ExpanderChannel& channel = *std::ranges::find(expander_.all(), colorant, &ExpanderChannel::colorant);
+    channel.plane = from.channel->plane;
+    channel.sample = from.channel->sample;
+    for (size_t i = 0; i < size_t(entries); ++i)
+      channel.table[i] = levels_[std::min(i, count - 1) * outputs_.size() + output];
+  }
+  outputs_ = colorants;
+  return true;
+}
+
+bool ImageConversion::make_store() {
   const int32_t bits = any_deep_levels(image_.state->screen, outputs_) ? 16 : 8;
   const PlaneFormat format = {record_.window.columns, record_.window.rows, bits,
                               int32_t(outputs_.size())};
@@ -67,72 +119,98 @@ bool ImageConversion::start() {
   packed_ = pool_array<uint8_t>(mm_pool_temp, format.bytes(format.width));
   if (!tints_ || !levels_ || !packed_) return false;
   std::fill_n(tints_.get(), columns_ * inputs_, 0.0f);
-  return image_store_add_plane(store_, 0, format) && image_expander_create(outputs_, 0, expander_);
+  if (!image_store_add_plane(store_, 0, format) || !image_expander_create(outputs_, 0, expander_))
+    return false;
+  for (int32_t i = 0; i < expander_.count; ++i) {
+    expander_.channels[i].plane = 0;
+    expander_.channels[i].sample = i;
+  }
+  return true;
 }
 
-void ImageConversion::read_tints(int32_t row) {
-  const StoreInUse reading(&record_.store);
-  for (const ExpanderChannel& channel : record_.expander.all()) {
-    const auto plate = size_t(channel.colorant - kFirstPlateColorant);
-    if (plate >= inputs_ || !(plates_ >> plate & 1)) continue;
-    samples_.expand(record_.store, channel, 0, row, int32_t(columns_), levels_.get());
-    for (size_t i = 0; i < columns_; ++i) {
-      tints_[i * inputs_ + plate] = float(levels_[i]) / kFullPlateInk;
-      blank_ = blank_ && levels_[i] == 0;
-    }
+// Beyond what a partner has kept, its nearest sample stands in.
+void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
+  const StoreInUse reading(&from.record->store);
+  const SampleWindow &own = record_.window, &window = from.record->window;
+  row = std::clamp(own.first_row + row - window.first_row, 0, window.rows - 1);
+  uint16_t* levels = room_for(plate_levels_, size_t(window.columns));
+  samples_.expand(from.record->store, *from.channel, 0, row, window.columns, levels);
+  const int32_t offset = own.first_column - window.first_column;
+  for (size_t i = 0; i < columns_; ++i) {
+    const uint16_t level = levels[std::clamp(int32_t(i) + offset, 0, window.columns - 1)];
+    tints_[i * inputs_ + from.plate] = float(level) / kFullPlateInk;
+    blank_ = blank_ && level == 0;
   }
 }
 
-bool ImageConversion::convert_row(int32_t row) {
-  read_tints(row);
-  if (samples_.failed()) return raise_error(PsError::ioerror);
-  for (size_t first = 0; first < columns_; first += kColorBlock) {
+bool ImageConversion::convert_tints(size_t count) {
+  for (size_t first = 0; first < count; first += kColorBlock) {
     if (!color_chain_invoke_block(*current_gstate, kImageColor, &tints_[first * inputs_],
                                   &levels_[first * outputs_.size()],
-                                  int(std::min<size_t>(kColorBlock, columns_ - first)))) {
+                                  int(std::min<size_t>(kColorBlock, count - first)))) {
       return false;
     }
   }
+  return true;
+}
+
+bool ImageConversion::convert_row(int32_t row) {
+  for (const PlateSamples& from : plates_) read_tints(from, row);
+  if (samples_.failed()) return raise_error(PsError::ioerror);
+  if (!convert_tints(columns_)) return false;
   image_store_plane& plane = *store_.planes[0];
   pack_samples(plane.format().bits, levels_.get(), columns_ * outputs_.size(), packed_.get());
   return plane.write_row(packed_.get()) && (!poll_due() || poll());
 }
 
 bool ImageConversion::install() {
-  image_store_complete(store_);
-  for (int32_t i = 0; i < expander_.count; ++i) {
-    expander_.channels[i].plane = 0;
-    expander_.channels[i].sample = i;
-    form_prepare_levels(image_.state->screen, outputs_[size_t(i)]);
-  }
-  std::swap(record_.store, store_);
+  for (int32_t colorant : outputs_) form_prepare_levels(image_.state->screen, colorant);
+  if (!keeps_store_) std::swap(record_.store, store_);
   std::swap(record_.expander, expander_);
   record_.stamp = kNotRecombined;
-  if (blank_ && inks_.is_dropped_when_blank(plates_)) return dl_color_set_none(image_.color), true;
+  if (blank_ && inks_.is_dropped_when_blank(own_.all)) return dl_color_set_none(image_.color), true;
 
   const uint16_t no_levels[kMostComponents] = {};
-  const bool managed = current_gstate->colour.heads[kImageColor]->chain->managed;
   dl_color_cursor color;
   const bool done = dl_color_make(int(outputs_.size()), outputs_.data(), no_levels, color, 0) &&
-                    inks_.mark_overprint(color, plates_, managed, image_.flags) &&
-                    dl_color_drop_overprinted(color);
+                    inks_.apply_overprint(color, own_, managed_);
   if (done) dl_object_set_color(image_, color);
   dl_color_release(color);
   return done;
 }
 
 bool ImageConversion::run() {
-  if (!start()) return false;
+  std::span<const int32_t> outputs;
+  set_object_kind_intent(*current_gstate, kImageColor, ObjectKind::picture);
+  if (!color_chain_output_colorants(*current_gstate, kImageColor, outputs)) return false;
+  outputs_.assign(outputs.begin(), outputs.end());
+  managed_ = current_gstate->colour.heads[kImageColor]->chain->managed;
+  if ((keeps_store_ = is_plate_by_plate())) return convert_tables();
+  if (!make_store()) return false;
   for (int32_t row = 0; row < record_.window.rows; ++row) {
     if (!convert_row(row)) return false;
   }
-  return install();
+  image_store_complete(store_);
+  return true;
 }
 
 }  // namespace
 
-bool image_recombine_object(dl_image& image, const JoinedInks& inks) {
-  return ImageConversion(image, inks).run();
+bool image_recombine_object(std::span<joined_object> partners, const JoinedInks& inks) {
+  std::vector<PlateSamples> plates;
+  for (const joined_object& joined : partners) {
+    const auto& image = static_cast<const dl_image&>(*joined.object);
+    for (const ExpanderChannel& channel : image.record->expander.all()) {
+      const auto plate = size_t(channel.colorant - kFirstPlateColorant);
+      if (plate < size_t(inks.plate_count()) && plates_of_color(*image.color) >> plate & 1)
+        plates.push_back({image.record, &channel, plate});
+    }
+  }
+  std::deque<ImageConversion> conversions;
+  for (const joined_object& joined : partners) {
+    if (!conversions.emplace_back(joined, plates, inks).run()) return false;
+  }
+  return std::ranges::all_of(conversions, &ImageConversion::install);
 }
 
 }  // namespace rip

@@ -3,9 +3,30 @@
 
 #include <algorithm>
 
+#include "core/dl/dl_object.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
+
+namespace {
+
+bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int32_t>& colorants) {
+  return colorants.empty() || dl_color_set_overprint(kind, OverprintMerge::replace,
+                                                     int(colorants.size()), colorants.data(), color);
+}
+
+}  // namespace
+
+ObjectInks::ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent)
+    : color(color2 ? color2 : object.color),
+      own(plates_of_color(*object.color)),
+      all(color2 ? own | plates_of_color(*color2) : own),
+      lent(is_lent),
+      flags(object.flags) {}
+
+bool ObjectInks::blank() const {
+  return std::count(color->levels(), color->levels() + color->listed, 0) == color->listed;
+}
 
 PlateSet plates_of_color(const dl_color_entry& captured) {
   PlateSet plates = 0;
@@ -46,30 +67,53 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
   std::ranges::sort(colorants_, {}, &Colorant::index);
 }
 
-bool JoinedInks::mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed,
-                                uint8_t flags) const {
-  // The gray of a composite page overprints as it would have without all this.
-  const bool covers = !separable_ || (composite_ && (flags & kColorKnockout));
-  color.color_flags = covers ? kColorKnockout : 0;
-  if (covers) return true;
-  const bool has_all_process = !composite_ && (plates | spots_) == all_ && (plates & ~spots_);
-  std::vector<int32_t> dropped, added_to;
+int32_t JoinedInks::colorant_of_plate(int plate) const {
+  const PlateSet only = PlateSet{1} << plate;
+  const auto found = std::ranges::find(colorants_, only, &Colorant::own);
+  const bool alone = found != colorants_.end() && !found->shared &&
+                     std::ranges::count(colorants_, found->index, &Colorant::index) == 1;
+  return alone ? found->index : kNoColorant;
+}
+
+// The gray of a composite page overprints as it would have without all this.
+bool JoinedInks::covers(const ObjectInks& inks) const {
+  return !separable_ || (composite_ && (inks.flags & kColorKnockout));
+}
+
+// What several inks make together can't be left to objects that are cut otherwise.
+JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool managed) const {
+  Overprinted lists;
+  if (covers(inks)) return lists;
+  const bool has_all_process = !composite_ && (inks.all | spots_) == all_ && (inks.all & ~spots_);
   for (const Colorant& colorant : colorants_) {
-    const bool mixed =
-        colorant.process && ((managed && (plates & ~spots_)) || (plates & colorant.shared));
-    if ((plates & colorant.own) || (mixed && has_all_process)) continue;
-    (mixed ? added_to : dropped).push_back(colorant.index);
+    auto is_mixed = [&](PlateSet plates) {
+      return colorant.process && ((managed && (plates & ~spots_)) || (plates & colorant.shared));
+    };
+    const PlateSet plates = inks.lent && is_mixed(inks.all) ? inks.all : inks.own;
+    const bool of_partner = inks.all & ~plates & colorant.own;
+    const bool mixed = of_partner ? plates & colorant.shared : is_mixed(plates);
+    if ((plates & colorant.own) || (mixed && has_all_process && !of_partner)) continue;
+    (mixed ? lists.added_to : lists.dropped).push_back(colorant.index);
   }
-  auto list = [&](OverprintList kind, const std::vector<int32_t>& colorants) {
-    return colorants.empty() ||
-           dl_color_set_overprint(kind, OverprintMerge::replace, int(colorants.size()),
-                                  colorants.data(), color);
-  };
-  // A colour has one list. Those that it would drop have no ink, so adding that changes nothing.
-  if (added_to.empty()) return list(OverprintList::drop, dropped);
+  return lists;
+}
+
+bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks, bool managed) const {
+  auto [dropped, added_to] = overprinted(inks, managed);
+  color.color_flags = covers(inks) ? kColorKnockout : 0;
+  if (added_to.empty()) return set_list(color, OverprintList::drop, dropped);
+  // A colour has one list. Those that it would drop have no ink but a partner's, which is there.
   added_to.insert(added_to.end(), dropped.begin(), dropped.end());
   std::ranges::sort(added_to);
-  return list(OverprintList::keep, added_to);
+  return set_list(color, OverprintList::keep, added_to);
+}
+
+bool JoinedInks::apply_overprint(dl_color_cursor& color, const ObjectInks& inks, bool managed) const {
+  const auto [dropped, added_to] = overprinted(inks, managed);
+  const bool done = set_list(color, OverprintList::drop, dropped) &&
+                    dl_color_drop_overprinted(color) && set_list(color, OverprintList::keep, added_to);
+  color.color_flags = covers(inks) ? kColorKnockout : 0;
+  return done;
 }
 
 }  // namespace rip

@@ -18,6 +18,17 @@ PlateSet plates_of_color(const dl_color_entry& captured);
 // A tint for each of so many plates; 0 for those that the colour lacks.
 void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 
+// All the inks that lie where an object does.
+struct ObjectInks {
+  const dl_color_entry* color;  // with all of them
+  PlateSet own, all;
+  bool lent;      // see joined_object
+  uint8_t flags;  // that it was captured with
+
+  ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent);
+  bool blank() const;
+};
+
 class JoinedInks {
  public:
   JoinedInks(const colorant_set& page, std::span<const std::string> names,
@@ -27,11 +38,18 @@ class JoinedInks {
   // Where inks can't be painted apart, an object without any would cover what it never has.
   bool is_dropped_when_blank(PlateSet plates) const { return !separable_ && plates != all_; }
 
+  // The colorant that is this plate's ink and no other's, or kNoColorant.
+  int32_t colorant_of_plate(int plate) const;
+  bool covers(const ObjectInks& inks) const;
+
   // The colour has all outputs of the plates' chain, and gets the list of those that it leaves
-  // alone or only adds to. `managed`: the chain turns one process ink into others. `flags` are
-  // those that the object was captured with. False after VMerror.
-  [[nodiscard]] bool mark_overprint(dl_color_cursor& color, PlateSet plates, bool managed,
-                                    uint8_t flags) const;
+  // alone or only adds to. `managed`: the chain turns one process ink into others. False after
+  // VMerror.
+  [[nodiscard]] bool mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
+                                    bool managed) const;
+  // The same, and those that it leaves alone are taken out.
+  [[nodiscard]] bool apply_overprint(dl_color_cursor& color, const ObjectInks& inks,
+                                     bool managed) const;
 
  private:
   struct Colorant {
@@ -40,6 +58,11 @@ class JoinedInks {
     PlateSet shared = 0;  // spot plates that are made of it
     bool process;
   };
+
+  struct Overprinted {
+    std::vector<int32_t> dropped, added_to;
+  };
+  Overprinted overprinted(const ObjectInks& inks, bool managed) const;
 
   std::vector<Colorant> colorants_;
   int count_;

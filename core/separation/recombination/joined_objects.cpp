@@ -2,14 +2,41 @@
 #include "core/separation/recombination/joined_objects.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/colour/plate_mixture.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
 #include "core/halftone/halftone_table.h"
-#include "core/separation/recombination/object_matching.h"
+#include "core/separation/recombination/recombination.h"
 
 namespace rip {
+
+namespace {
+
+// A better match is preferred to the first one while it lies no further behind that than this. Far
+// away it is more likely the same shape painted again.
+constexpr uint32_t kLookAhead = 8;
+
+bool is_close_behind(uint32_t place, uint32_t first) {
+  return place != kNoPlace && (place <= first || place - first <= kLookAhead);
+}
+
+ps_point corner_of(const pixel_box& box) {
+  return {double(box.x1), double(box.y1)};
+}
+
+plate_mark mark_of(const vignette_candidate& member) {
+  return {*member.object, member.bounds, member.description};
+}
+
+// False after VMerror.
+bool settle(vignette_candidate& member, AddResult result) {
+  if (result == AddResult::kept) member.object = nullptr;
+  return result != AddResult::no_memory;
+}
+
+}  // namespace
 
 // From the back, so that nothing is overwritten before it has moved.
 bool JoinedObjects::finish() {
@@ -22,48 +49,235 @@ bool JoinedObjects::finish() {
   return true;
 }
 
-bool JoinedObjects::begin_plate(int32_t screened) {
+bool JoinedObjects::begin_plate(int32_t screened, const match_tolerance& tolerance) {
   if (!finish()) return false;
-  index_.clear();
+  by_key_.begin();
+  by_corner_.begin(tolerance.reach());
+  by_outline_.begin(tolerance.reach());
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
-    if (!dl_object_is_captured(*held.object)) continue;
-    if (!index_.push(uint64_t{dl_object_match_key(*held.object, held.bounds)} << 32 | place))
+    if (dl_object_is_captured(*held.object) &&
+        !by_key_.add(dl_object_match_key(*held.object, held.bounds), place)) {
       return false;
+    }
   }
-  std::sort(index_.begin(), index_.end());
-  cursor_ = 0;
+  by_key_.finish();
+  holds_blends_ = !blends_.empty();
+  cursor_ = covered_to_ = 0;
   screened_ = screened;
+  tolerance_ = tolerance;
   return true;
 }
 
-joined_object* JoinedObjects::find_match(const dl_object& object, const pixel_box& bounds) {
-  constexpr int kMostTries = 32;  // of those that only have the same box
-  const uint64_t key = dl_object_match_key(object, bounds);
-  const uint64_t* entry = std::lower_bound(index_.begin(), index_.end(), key << 32 | cursor_);
-  for (int i = 0; i < kMostTries && entry != index_.end() && *entry >> 32 == key; ++i, ++entry) {
-    joined_object& held = held_[static_cast<uint32_t>(*entry)];
-    if (recombine_objects_match(*held.object, held.bounds, object, bounds)) return &held;
+const dl_shape_description& JoinedObjects::description_of(const joined_object& joined) const {
+  static const dl_shape_description kNone;
+  return joined.shape ? descriptions_[joined.shape - 1] : kNone;
+}
+
+// ---------------------------------------------------------------- looking
+
+plate_mark JoinedObjects::mark_at(uint32_t place) const {
+  return {*held_[place].object, held_[place].bounds, description_of(held_[place])};
+}
+
+uint32_t JoinedObjects::end_of_partners(uint32_t place) const {
+  while (++place < held_.size() && held_[place].partner) continue;
+  return place;
+}
+
+uint32_t JoinedObjects::end_of_blend(uint32_t place) const {
+  const uint32_t blend = held_[place].blend;
+  while (++place < held_.size() && held_[place].blend == blend) continue;
+  return place;
+}
+
+uint32_t JoinedObjects::find_exact(const plate_mark& mark) const {
+  return by_key_.find(dl_object_match_key(mark.object, mark.bounds), cursor_,
+                      [&](uint32_t place) { return recombine_objects_equal(mark_at(place), mark); });
+}
+
+bool JoinedObjects::index_corners() {
+  for (size_t place = 0; place < held_.size(); ++place) {
+    const joined_object& held = held_[place];
+    if (dl_object_is_captured(*held.object) && !by_corner_.add(corner_of(held.bounds), place))
+      return false;
   }
-  return nullptr;
+  return by_corner_.finish(), true;
 }
 
-bool JoinedObjects::dl_object_merge_screens(dl_object& held, const dl_object& object) const {
-  const int32_t screen = screen_merge(held.state->screen, object.state->screen, screened_);
-  const dl_state* state =
-      screen ? dl_state_for(held.state->clip, screen, nullptr, held.state->tags) : held.state;
-  if (state) held.state = state;
-  return state != nullptr;
+// A plain rectangle may be all that a plate has of a blend of strips.
+bool JoinedObjects::index_outlines() {
+  for (size_t place = 0; place < held_.size(); ++place) {
+    const joined_object& held = held_[place];
+    if (held.partner || (held.blend && place > 0 && held_[place - 1].blend == held.blend)) continue;
+    const vignette_outlines outlines =
+        held.blend ? blend(held.blend).record.outlines : vignette_outlines{description_of(held), {}, {}, {}};
+    for (const dl_shape_description& outline : {outlines.outline_first, outlines.extension}) {
+      const bool wanted = held.blend ? outline.known() : outline.kind == ShapeKind::rectangle;
+      if (wanted && !by_outline_.add(ps_point(outline.centre), place)) return false;
+    }
+  }
+  return by_outline_.finish(), true;
 }
 
-AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds) {
-  joined_object* match = dl_object_is_captured(*object) ? find_match(*object, bounds) : nullptr;
-  if (!match)
-    return added_.push({object, bounds, cursor_}) ? AddResult::kept : AddResult::no_memory;
-  cursor_ = static_cast<uint32_t>(match - held_.data()) + 1;
-  const bool merged = recombine_merge_objects(*match->object, *object) &&
-                      dl_object_merge_screens(*match->object, *object);
-  return merged ? AddResult::merged : AddResult::no_memory;
+bool JoinedObjects::find_match(const plate_mark& mark, Match& match) {
+  match = {find_exact(mark), true};
+  if (is_close_behind(match.place, cursor_) || cursor_ == held_.size()) return true;
+  if (!by_corner_.complete() && !index_corners()) return false;
+  const uint32_t near = by_corner_.find(corner_of(mark.bounds), cursor_, [&](uint32_t place) {
+    return recombine_objects_match(mark_at(place), mark, tolerance_);
+  });
+  if (!is_close_behind(match.place, near)) match = {near, false};
+  return true;
+}
+
+// Where the held blend or rectangle begins that covers the same area, or kNoPlace.
+bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& record,
+                               uint32_t& place) {
+  place = kNoPlace;
+  if (cursor_ == held_.size() || !record.outlines.outline_first.known()) return true;
+  if (!by_outline_.complete() && !index_outlines()) return false;
+  const bool stepped = record.traits.step_kind != VignetteStep::none;
+  uint32_t found[2] = {kNoPlace, kNoPlace};  // a plain one, a blend
+  for (const dl_shape_description& own : {record.outlines.outline_first, record.outlines.extension}) {
+    for (int is_blend = !stepped; is_blend < 2 && own.known(); ++is_blend) {
+      auto fits = [&](uint32_t at) {
+        const joined_object& held = held_[at];
+        return (held.blend != 0) == is_blend && dl_object_is_captured(*held.object) &&
+               dl_vignette_match_outlines(
+                   is_blend ? blend(held.blend).record : record_of_fill(description_of(held)), record,
+                   tolerance_.width) &&
+               dl_state_match_tolerant(*held.object->state, *first.object.state, tolerance_, false);
+      };
+      found[is_blend] = std::min(found[is_blend], by_outline_.find(ps_point(own.centre), cursor_, fits));
+    }
+  }
+  place = found[is_close_behind(found[1], found[0])];
+  return true;
+}
+
+// ---------------------------------------------------------------- adding
+
+// Objects that know each other's inks know their screens too.
+bool JoinedObjects::dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object) {
+  auto set_screen = [](dl_object& each, int32_t screen) {
+    const dl_state& old = *each.state;
+    const dl_state* state =
+        old.screen == screen ? &old : dl_state_for(old.clip, screen, nullptr, old.tags);
+    return state && (each.state = state);
+  };
+  const int32_t own = object.state->screen;
+  for (uint32_t place = first; place < end; ++place) {
+    dl_object& held = *held_[place].object;
+    const int32_t screen = screen_merge(held.state->screen, own, screened_);
+    if (screen && !set_screen(held, screen)) return false;
+  }
+  return set_screen(object, held_[first].object->state->screen);
+}
+
+AddResult JoinedObjects::insert(const plate_mark& mark, uint32_t blend, bool partner) {
+  if (mark.shape.known() && !descriptions_.push(mark.shape)) return AddResult::no_memory;
+  const auto shape = static_cast<uint32_t>(mark.shape.known() ? descriptions_.size() : 0);
+  return added_.push({&mark.object, mark.bounds, cursor_, shape, blend, partner})
+             ? AddResult::kept
+             : AddResult::no_memory;
+}
+
+// What is in no blend yet becomes a member of `blend`.
+AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t blend) {
+  if (match.place == kNoPlace) {
+    cursor_ = std::max(cursor_, covered_to_);
+    return insert(mark, blend, false);
+  }
+  uint32_t first = match.place;
+  while (held_[first].partner) --first;
+  cursor_ = end_of_partners(match.place);
+  for (uint32_t place = first; place < cursor_; ++place) {
+    if (!held_[place].blend) held_[place].blend = blend;
+  }
+  if (!dl_object_merge_screens(first, cursor_, mark.object)) return AddResult::no_memory;
+  if (!match.exact) return insert(mark, held_[first].blend, true);
+  return recombine_merge_objects(*held_[match.place].object, mark.object) ? AddResult::merged
+                                                                          : AddResult::no_memory;
+}
+
+// Among the members from `first` to `end`: behind all that begin before it or where it does.
+AddResult JoinedObjects::sort_in(uint32_t first, uint32_t end, const plate_mark& mark) {
+  const uint32_t number = held_[first].blend;
+  const double from = blend(number).extent_of(mark.shape).from + joined_blend::kSamePlace;
+  Match match;
+  while (cursor_ < end && blend(number).extent_of(description_of(held_[cursor_])).from <= from) {
+    const uint32_t next = end_of_partners(cursor_);
+    for (uint32_t place = cursor_; place < next && !match.exact; ++place) {
+      if (recombine_objects_equal(mark_at(place), mark)) match = {place, true};
+    }
+    if (match.exact) return add_at(match, mark, number);
+    cursor_ = next;
+  }
+  return dl_object_merge_screens(first, first + 1, mark.object) ? insert(mark, number, false)
+                                                                : AddResult::no_memory;
+}
+
+bool JoinedObjects::sort_members_in(std::span<vignette_candidate> members, uint32_t place) {
+  const uint32_t end = end_of_blend(place);
+  dl_object screened = *members[0].object;
+  if (!dl_object_merge_screens(place, end, screened)) return false;
+  cursor_ = place;
+  covered_to_ = end;
+  return std::ranges::all_of(members, [&](vignette_candidate& member) {
+    return settle(member, sort_in(place, end, mark_of(member)));
+  });
+}
+
+bool JoinedObjects::add_members(std::span<vignette_candidate> members, uint32_t number,
+                                bool& any_new) {
+  return std::ranges::all_of(members, [&](vignette_candidate& member) {
+    Match match;
+    if (!find_match(mark_of(member), match)) return false;
+    any_new = any_new || match.place == kNoPlace;
+    return settle(member, add_at(match, mark_of(member), number));
+  });
+}
+
+AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
+                             const dl_shape_description& shape) {
+  const plate_mark mark = {*object, bounds, shape};
+  Match match;
+  uint32_t whole = kNoPlace;
+  if (dl_object_is_captured(*object) &&
+      (!find_match(mark, match) ||
+       (holds_blends_ && shape.known() && !find_blend(mark, record_of_fill(shape), whole)))) {
+    return AddResult::no_memory;
+  }
+  if (whole == kNoPlace || (match.place != whole && is_close_behind(match.place, whole)))
+    return add_at(match, mark, 0);
+  vignette_candidate only = {object, bounds, {}, shape};
+  if (!sort_members_in({&only, 1}, whole)) return AddResult::no_memory;
+  return only.object ? AddResult::merged : AddResult::kept;
+}
+
+AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
+                                      const vignette_record& record) {
+  uint32_t place;
+  if (!find_blend(mark_of(members[0]), record, place)) return AddResult::no_memory;
+  // The plate that has the same members earlier has not taken them for this blend.
+  if (place != kNoPlace && !is_close_behind(place, find_exact(mark_of(members[0])))) place = kNoPlace;
+  if (place != kNoPlace && held_[place].blend) {
+    dl_fill_shape_free(record.outline_trap.edges);
+    blend(held_[place].blend).record.members_marked |= record.members_marked;
+    return sort_members_in(members, place) ? AddResult::merged : AddResult::no_memory;
+  }
+  joined_blend own = {record, kNoPixels};
+  for (const vignette_candidate& member : members) own.bounds = unite(own.bounds, member.bounds);
+  if (!blends_.push(own)) return AddResult::no_memory;
+  const auto number = static_cast<uint32_t>(blends_.size());
+  bool any_new = place != kNoPlace;
+  if (any_new) {
+    for (uint32_t at = place, end = end_of_partners(place); at < end; ++at) held_[at].blend = number;
+  }
+  if (!(any_new ? sort_members_in(members, place) : add_members(members, number, any_new)))
+    return AddResult::no_memory;
+  return any_new ? AddResult::kept : AddResult::merged;
 }
 
 // Samples that have been merged stay where they are: only the inks that an object's colour names
@@ -76,7 +290,7 @@ void JoinedObjects::forget_plate(int plate) {
     if (dl_object_is_captured(held))
       (void)dl_color_slot_remove_colorant(held.color, kFirstPlateColorant + plate);
   }
-  cursor_ = 0;
+  cursor_ = covered_to_ = 0;
 }
 
 }  // namespace rip

@@ -2,15 +2,20 @@
 //
 // A plate's objects must keep their order, and nothing else matters to it, since no other object
 // touches its ink. So each new object is merged with the first one that matches it behind the last
-// match, or else put in right there. An index by shapes finds that one without a walk, also when
-// the plates have nothing in common.
+// match, or else put in right there. Indexes by shapes find that one without a walk, also when the
+// plates have nothing in common.
+//
+// What is the same mark but not the same pixels, because the job has trapped it, goes right behind
+// the other as its partner. The members of blends are objects like any others here; those of a
+// blend that has other steps on this plate are sorted in between the held ones.
 #pragma once
 
 #include <span>
 
 #include "core/dl/device_operations.h"
-#include "core/dl/dl_object.h"
-#include "memory/growing_array.h"
+#include "core/separation/recombination/joined_blends.h"
+#include "core/separation/recombination/object_matching.h"
+#include "core/separation/recombination/place_index.h"
 
 namespace rip {
 
@@ -18,6 +23,13 @@ struct joined_object {
   dl_object* object;
   pixel_box bounds;
   uint32_t place;  // of one that is put in: before which of the earlier plates' objects
+  uint32_t shape;  // the number of its description, or 0
+  uint32_t blend;  // the number of the one that it is a member of, or 0
+  bool partner;    // of the one before it
+
+  // When the page is complete: the inks of other plates that lie where it does, or null.
+  bool lent = false;  // their own objects are cut otherwise, so it has to stand in for them
+  dl_color_entry* color2 = nullptr;
 };
 
 // The objects lie in the page's pool, and go with it.
@@ -25,22 +37,51 @@ class JoinedObjects {
  public:
   // `screened`: the colorant that takes its screen from this plate, or kNoColorant. False after
   // VMerror.
-  [[nodiscard]] bool begin_plate(int32_t screened);
-  AddResult add(dl_object* object, const pixel_box& bounds);
+  [[nodiscard]] bool begin_plate(int32_t screened, const match_tolerance& tolerance);
+  AddResult add(dl_object* object, const pixel_box& bounds, const dl_shape_description& shape);
+  // Takes the outline, and the objects that it keeps. `merged` when it is no new blend.
+  AddResult add_vignette(std::span<vignette_candidate> members, const vignette_record& record);
   // What the plate in progress has painted so far does not count.
   void forget_plate(int plate);
 
   [[nodiscard]] bool finish();
   std::span<joined_object> all() { return {held_.data(), held_.size()}; }
+  const dl_shape_description& description_of(const joined_object& joined) const;
+  size_t blend_count() const { return blends_.size(); }
+  joined_blend& blend(uint32_t number) { return blends_[number - 1]; }
 
  private:
-  joined_object* find_match(const dl_object& object, const pixel_box& bounds);
-  bool dl_object_merge_screens(dl_object& held, const dl_object& object) const;
+  struct Match {
+    uint32_t place = kNoPlace;
+    bool exact = false;
+  };
+
+  plate_mark mark_at(uint32_t place) const;
+  uint32_t end_of_partners(uint32_t place) const;
+  uint32_t end_of_blend(uint32_t place) const;
+  uint32_t find_exact(const plate_mark& mark) const;
+  bool index_corners();
+  bool index_outlines();
+  bool find_match(const plate_mark& mark, Match& match);
+  bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
+
+  bool dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object);
+  AddResult insert(const plate_mark& mark, uint32_t blend, bool partner);
+  AddResult add_at(Match match, const plate_mark& mark, uint32_t blend);
+  AddResult sort_in(uint32_t first, uint32_t end, const plate_mark& mark);
+  bool add_members(std::span<vignette_candidate> members, uint32_t blend, bool& any_new);
+  bool sort_members_in(std::span<vignette_candidate> members, uint32_t place);
 
   GrowingArray<joined_object, 1> held_, added_;
-  GrowingArray<uint64_t, 1> index_;  // key and place of the captured ones among the held, sorted
+  GrowingArray<dl_shape_description, 1> descriptions_;
+  GrowingArray<joined_blend, 1> blends_;
+  // Of the captured ones among the held. The last two are made when they are first needed.
+  PlaceIndex by_key_, by_corner_, by_outline_;
+  bool holds_blends_ = false;
   uint32_t cursor_ = 0;
+  uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
   int32_t screened_ = kNoColorant;
+  match_tolerance tolerance_ = {};
 };
 
 }  // namespace rip

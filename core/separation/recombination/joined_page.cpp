@@ -4,13 +4,16 @@
 #include <algorithm>
 #include <set>
 #include <utility>
+#include <vector>
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
 #include "core/dl/hooks/dl_hooks.h"
+#include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/gstate_tags.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_install.h"
 #include "core/halftone/halftone_table.h"
@@ -22,8 +25,8 @@
 #include "core/pagedev/output/progress_dial.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/joined_samples.h"
-#include "core/separation/recombination/object_matching.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/second_colors.h"
 #include "core/separation/separation_detection.h"
 
 namespace rip {
@@ -53,20 +56,25 @@ bool use_screen(int32_t screen) {
 
 class PageConversion {
  public:
-  PageConversion(std::span<joined_object> objects, std::span<const std::string> names,
+  PageConversion(JoinedObjects& objects, std::span<const std::string> names,
                  bool composite)
-      : objects_(objects),
+      : joined_(objects),
+ objects_(objects.all()),
         inks_(page_colorants(*current_gstate), names, recombine_plate_inks(), composite) {}
 
   bool run();
 
  private:
   bool set_up();
-  bool convert_color(dl_object& object);
+  bool convert_color(const joined_object& joined);
   bool convert_under(int32_t screen);
   bool add_to_page(joined_object& joined);
+  bool is_whole_vignette(std::span<const joined_object> members, uint32_t count);
+  bool add_vignette(std::span<joined_object> members);
+  bool add_all();
   bool step();
 
+  JoinedObjects& joined_;
   std::span<joined_object> objects_;
   JoinedInks inks_;
   ProgressDial dial_;
@@ -80,6 +88,7 @@ bool PageConversion::set_up() {
     return false;
   }
   std::ranges::fill(current_gstate->colour.overprint, false);
+  if (current_gstate->tags) gstate_tags_release(std::exchange(current_gstate->tags, nullptr));
   return std::ranges::all_of(
       std::array{kFillColor, kImageColor, kShadingColor}, [&](int color_type) {
         return set_plates_color_space(*current_gstate, color_type, inks_.plate_count());
@@ -92,12 +101,12 @@ bool PageConversion::step() {
   return !poll_due() || poll();
 }
 
-bool PageConversion::convert_color(dl_object& object) {
+bool PageConversion::convert_color(const joined_object& joined) {
+  dl_object& object = *joined.object;
+  const ObjectInks own(object, joined.color2, joined.lent);
   float tints[kMostPlates];
-  const PlateSet plates = plates_of_color(*object.color);
-  tints_of_color(*object.color, {tints, size_t(inks_.plate_count())});
-  if (inks_.is_dropped_when_blank(plates) &&
-      std::count(tints, tints + inks_.plate_count(), 0.0f) == inks_.plate_count()) {
+  tints_of_color(*own.color, {tints, size_t(inks_.plate_count())});
+  if (inks_.is_dropped_when_blank(own.all) && own.blank()) {
     dl_color_set_none(object.color);
     return true;
   }
@@ -108,10 +117,7 @@ bool PageConversion::convert_color(dl_object& object) {
   system_params.Overprint = overprints;
   if (!converted) return false;
   const bool managed = current_gstate->colour.heads[kFillColor]->chain->managed;
-  if (!inks_.mark_overprint(current_dl_color, plates, managed, object.flags) ||
-      !dl_color_drop_overprinted(current_dl_color)) {
-    return false;
-  }
+  if (!inks_.apply_overprint(current_dl_color, own, managed)) return false;
   dl_object_set_color(object, current_dl_color);
   return true;
 }
@@ -119,14 +125,16 @@ bool PageConversion::convert_color(dl_object& object) {
 // Each screen needs colour chains of its own, so its objects are converted together.
 bool PageConversion::convert_under(int32_t screen) {
   if (!use_screen(screen)) return false;
-  for (joined_object& joined : objects_) {
-    dl_object& object = *joined.object;
+  for (size_t i = 0; i < objects_.size(); ++i) {
+    const dl_object& object = *objects_[i].object;
     if (object.state->screen != screen || object.kind == DlKind::group ||
         !dl_object_is_captured(object))
       continue;
-    const bool done = object.kind == DlKind::image
-                          ? image_recombine_object(static_cast<dl_image&>(object), inks_)
-                          : convert_color(object);
+    size_t count = 1;
+    const bool image = object.kind == DlKind::image;
+    while (image && i + count < objects_.size() && objects_[i + count].partner) ++count;
+    const bool done = image ? image_recombine_object(objects_.subspan(i, count), inks_)
+                            : convert_color(objects_[i]);
     if (!done || !step()) return false;
   }
   return true;
@@ -138,10 +146,48 @@ bool PageConversion::add_to_page(joined_object& joined) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
   const bool done =
-      use_screen(object->state->screen) && shading_replay(static_cast<dl_group&>(*object), inks_);
+      use_screen(object->state->screen) && shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
   dl_object_free(object);
   done_ += 2;
   return done;
+}
+
+// Not when something else has come between its members, or some have gone to another blend.
+bool PageConversion::is_whole_vignette(std::span<const joined_object> members, uint32_t count) {
+  const joined_blend& blend = joined_.blend(members[0].blend);
+  pixel_box bounds = kNoPixels;
+  for (const joined_object& member : members) bounds = unite(bounds, member.bounds);
+  auto differs = [&](const joined_object& member) { return member.object->color != members[0].object->color; };
+  return members.size() == count && blend.record.members_marked &&
+         unite(bounds, blend.bounds) == bounds && std::ranges::any_of(members, differs);
+}
+
+bool PageConversion::add_vignette(std::span<joined_object> members) {
+  MemberCollector collector;
+  for (joined_object& member : members) {
+    if ((!dl_color_is_none(member.object->color) && !collector.add(member.object, member.bounds)))
+      return false;
+  }
+  dl_member_list list = collector.take();
+  dl_group* group = vignette_make_group(list, joined_.blend(members[0].blend).record);
+  done_ += std::ssize(members) - 1;
+  return group && dl_page_add_object(group, group->members.bounds) != AddResult::no_memory && step();
+}
+
+bool PageConversion::add_all() {
+  std::vector<uint32_t> counts(joined_.blend_count() + 1);
+  for (const joined_object& joined : objects_) ++counts[joined.blend];
+  for (size_t first = 0, end; first < objects_.size(); first = end) {
+    const uint32_t blend = objects_[first].blend;
+    for (end = first + 1; end < objects_.size() && objects_[end].blend == blend;) ++end;
+    const std::span<joined_object> stretch = objects_.subspan(first, end - first);
+    const bool done =
+        blend && is_whole_vignette(stretch, counts[blend])
+            ? add_vignette(stretch)
+            : std::ranges::all_of(stretch, [this](joined_object& each) { return add_to_page(each); });
+    if (!done) return false;
+  }
+  return true;
 }
 
 bool PageConversion::run() {
@@ -149,10 +195,9 @@ bool PageConversion::run() {
   dial_.open("Recombining Separations", total);
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
-  if (!set_up() ||
+  if (!recombine_settle_second_colors(joined_) || !set_up() ||
       !std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
-      !std::ranges::all_of(objects_,
-                           [this](joined_object& joined) { return add_to_page(joined); })) {
+      !add_all()) {
     return false;
   }
   dial_.show(total);
@@ -161,7 +206,7 @@ bool PageConversion::run() {
 
 }  // namespace
 
-bool recombine_convert_page(std::span<joined_object> objects, std::span<const std::string> names,
+bool recombine_convert_page(JoinedObjects& objects, std::span<const std::string> names,
                             bool composite) {
   DetectionSuspended no_marks;
   HooksSuspended seen_on_the_plates;

@@ -9,7 +9,7 @@
 namespace rip {
 
 // `names` are those of the plates. False after an error; the page is incomplete then.
-[[nodiscard]] bool recombine_convert_page(std::span<joined_object> objects,
+[[nodiscard]] bool recombine_convert_page(JoinedObjects& objects,
                                           std::span<const std::string> names, bool composite);
 
 }  // namespace rip

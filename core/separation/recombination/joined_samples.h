@@ -2,15 +2,17 @@
 // graphics state have the plates' space, and the state has the object's screen.
 #pragma once
 
-#include "core/dl/member_list.h"
 #include "core/separation/recombination/joined_inks.h"
+#include "core/separation/recombination/joined_objects.h"
 
 namespace rip {
 
-// Replaces the planes of the plates by one with levels of the page. False after an error.
-[[nodiscard]] bool image_recombine_object(dl_image& image, const JoinedInks& inks);
+// Of an image and its partners: replaces the planes of the plates by levels of the page. False
+// after an error.
+[[nodiscard]] bool image_recombine_object(std::span<joined_object> partners, const JoinedInks& inks);
 
 // Paints what the group has recorded onto the page. False after an error.
-[[nodiscard]] bool shading_replay(const dl_group& recorded, const JoinedInks& inks);
+[[nodiscard]] bool shading_replay(const dl_group& recorded, const ObjectInks& own,
+                                  const JoinedInks& inks);
 
 }  // namespace rip

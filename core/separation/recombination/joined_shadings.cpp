@@ -18,14 +18,10 @@ const sample_tree* shading_sample_tree_empty() {
   return sample_tree_make(ends, 0);
 }
 
-// A function for each plate, in their order. Of a plate that was erased and painted again the last
-// table counts.
+// A function for each plate, in their order.
 bool shading_tables_reorder(const shading_info& info, PlateSet plates, shading_params& params) {
   for (int plate = 0; plate < params.components && !info.tables.empty(); ++plate) {
-    const sample_tree* tree = nullptr;
-    for (const shading_table& table : info.tables) {
-      if (table.colorant == kFirstPlateColorant + plate && (plates >> plate & 1)) tree = table.tree;
-    }
+    const sample_tree* tree = plates >> plate & 1 ? shading_table_of(info.tables, plate) : nullptr;
     if (!tree && !(tree = shading_sample_tree_empty())) return false;
     function_ptr function = sample_tree_function(*tree);
     if (!function) return false;
@@ -62,16 +58,18 @@ bool replay_record(shfill_record& record, PlateSet plates, shading_params& param
   return shading_patch_paint(patch, params);
 }
 
-bool is_blank(const dl_color_entry& captured) {
-  return std::count(captured.levels(), captured.levels() + captured.listed, 0) == captured.listed;
-}
+class ReplayedTags {
+ public:
+  explicit ReplayedTags(const dl_tags* tags) { dl_replayed_tags = tags; }
+  ~ReplayedTags() { dl_replayed_tags = nullptr; }
+};
 
 }  // namespace
 
-bool shading_replay(const dl_group& recorded, const JoinedInks& inks) {
+bool shading_replay(const dl_group& recorded, const ObjectInks& own, const JoinedInks& inks) {
   const shading_info& info = *recorded.info;
-  const PlateSet plates = plates_of_color(*recorded.color);
-  if (inks.is_dropped_when_blank(plates) && is_blank(*recorded.color)) return true;
+  const PlateSet plates = own.all;
+  if (inks.is_dropped_when_blank(plates) && own.blank()) return true;
   shading_params params;
   static_cast<shading_settings&>(params) = info;
   std::ranges::copy(info.domain, params.domain);
@@ -82,7 +80,9 @@ bool shading_replay(const dl_group& recorded, const JoinedInks& inks) {
 
   gstate_record& gstate = *current_gstate;
   gstate.line.flatness = info.flatness;
+  gstate.trap_intent = recorded.trap_role != TrapRole::inert;
   gstate.clip.element = recorded.state->clip;
+  const ReplayedTags tags(recorded.state->tags);
   dl_nothing_to_paint = false;
   if (!clip_state_prepare()) return false;
   ShadingGroup group(params);
@@ -93,7 +93,7 @@ bool shading_replay(const dl_group& recorded, const JoinedInks& inks) {
     return member.kind != DlKind::shfill ||
            replay_record(static_cast<shfill_record&>(member), plates, params);
   };
-  return inks.mark_overprint(params.overprint, plates, managed, recorded.flags) &&
+  return inks.mark_overprint(params.overprint, own, managed) &&
          recorded.members.for_members(replay) && group.end();
 }
 

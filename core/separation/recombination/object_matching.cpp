@@ -5,9 +5,10 @@
 #include <cstring>
 #include <vector>
 
-#include "core/colour/plate_mixture.h"
 #include "core/dl/shading/shfill_record.h"
+#include "core/graphics/gstate.h"
 #include "core/images/image_record.h"
+#include "core/interp/vm.h"
 #include "core/render/image_samples.h"
 #include "memory/hash_chains.h"
 
@@ -18,6 +19,10 @@ namespace {
 template <typename Kind>
 const Kind& as(const dl_object& object) {
   return static_cast<const Kind&>(object);
+}
+
+bool dl_fill_merge(const dl_fill& a, const dl_fill& b) {
+  return a.rule == b.rule && dl_shapes_equal(*a.edges, *b.edges);
 }
 
 // ---------------------------------------------------------------- characters
@@ -35,12 +40,21 @@ bool dl_forms_merge(const dl_forms& a, const dl_forms& b) {
                     });
 }
 
+bool characters_agree(const dl_form_entry& a, const dl_form_entry& b) {
+  const int32_t apart = std::max({std::abs(a.x - b.x), std::abs(a.y - b.y),
+                                  std::abs(a.form->width - b.form->width)});
+  return a.form->height == b.form->height && apart <= match_tolerance::kOfCharacters;
+}
+
 // ---------------------------------------------------------------- images
 
+bool same_size(const image_geometry& one, const image_geometry& other) {
+  return one.width == other.width && one.height == other.height && one.rotated == other.rotated &&
+         one.transposed == other.transposed;
+}
+
 bool same_grid(const image_dl_record& a, const image_dl_record& b) {
-  const image_geometry &one = a.geometry, &other = b.geometry;
-  return a.window == b.window && one.width == other.width && one.height == other.height &&
-         one.rotated == other.rotated && one.transposed == other.transposed;
+  return a.window == b.window && same_size(a.geometry, b.geometry);
 }
 
 bool same_bits(const image_dl_record& a, const image_dl_record& b) {
@@ -74,6 +88,13 @@ bool corners_agree(const image_geometry& a, const image_geometry& b) {
 bool dl_image_merge(const image_dl_record& a, const image_dl_record& b) {
   return same_grid(a, b) && corners_agree(a.geometry, b.geometry) && !a.mask == !b.mask &&
          (!a.mask || dl_image_mask_merge(*a.mask, *b.mask));
+}
+
+// The clips may have kept other parts of them, and masks may have other bits.
+bool images_agree(const image_dl_record& a, const image_dl_record& b, DlKind kind) {
+  return same_size(a.geometry, b.geometry) && !a.mask == !b.mask &&
+         (kind == DlKind::stencil ? a.geometry.matrix == b.geometry.matrix
+                                  : corners_agree(a.geometry, b.geometry));
 }
 
 // ---------------------------------------------------------------- shadings
@@ -110,34 +131,55 @@ bool dl_shade_group_merge(const dl_group& a, const dl_group& b) {
          std::ranges::equal(records_of(a), records_of(b), dl_shfill_merge);
 }
 
-bool shading_group_merge_tables(dl_group& held, const dl_group& group) {
-  shading_info& info = *held.info;
-  info.smoothness = std::min(info.smoothness, group.info->smoothness);
-  info.flatness = std::min(info.flatness, group.info->flatness);
-  if (const size_t count = info.tables.size() + group.info->tables.size(); count > 0) {
-    auto* tables = static_cast<shading_table*>(mm_alloc(mm_pool_dl, count * sizeof(shading_table)));
-    if (!tables) return false;
-    std::ranges::copy(group.info->tables, std::ranges::copy(info.tables, tables).out);
-    info.tables = {tables, count};
-    return true;
+// ---------------------------------------------------------------- within a tolerance
+
+bool boxes_agree(const pixel_box& a, const pixel_box& b, int64_t tolerance) {
+  auto agree = [tolerance](int64_t one, int64_t other) { return std::abs(one - other) <= tolerance; };
+  return agree(a.x1, b.x1) && agree(a.y1, b.y1) && agree(a.x2, b.x2) && agree(a.y2, b.y2);
+}
+
+bool clip_shapes_agree(const dl_clip_element& a, const dl_clip_element& b,
+                       const match_tolerance& tolerance) {
+  if (a.rule != b.rule || a.outside != b.outside) return false;
+  if (dl_shapes_equal(*a.shape, *b.shape)) return true;
+  if (!a.description || !b.description) return !a.description && !b.description && tolerance.weak;
+  return shape_descriptions_agree(*a.description, *b.description, tolerance.width);
+}
+
+// Equal ones come here when only their clips differ.
+bool shapes_agree(const plate_mark& held, const plate_mark& mark, const match_tolerance& tolerance) {
+  const dl_object &a = held.object, &b = mark.object;
+  if (shape_descriptions_agree(held.shape, mark.shape, tolerance.width)) return true;
+  if (a.kind != b.kind) return false;
+  switch (a.kind) {
+    case DlKind::rect:
+      return as<dl_rect>(a).box == as<dl_rect>(b).box;
+    case DlKind::fill:
+      return dl_fill_merge(as<dl_fill>(a), as<dl_fill>(b));
+    case DlKind::forms:
+      return std::equal(as<dl_forms>(a).entries, as<dl_forms>(a).entries + as<dl_forms>(a).count,
+                        as<dl_forms>(b).entries, as<dl_forms>(b).entries + as<dl_forms>(b).count,
+                        characters_agree);
+    case DlKind::stencil:
+    case DlKind::image:
+      return images_agree(*as<dl_image>(a).record, *as<dl_image>(b).record, a.kind);
+    case DlKind::group:
+      return dl_shade_group_merge(as<dl_group>(a), as<dl_group>(b));
+    default:
+      return false;
   }
-  const std::vector<shfill_record*> ours = records_of(held), theirs = records_of(group);
-  for (size_t i = 0; i < ours.size(); ++i) {
-    for (size_t corner = 0; corner < 4 && ours[i]->corners[corner].color; ++corner) {
-      if (!dl_color_merge_override(ours[i]->corners[corner].color,
-                                   theirs[i]->corners[corner].color))
-        return false;
-    }
-  }
-  return true;
 }
 
 }  // namespace
 
-bool dl_object_is_captured(const dl_object& object) {
-  const dl_color_entry& color = *object.color;
-  return color.kind == ColorKind::colorants && color.listed > 0 &&
-         color.colorants()[0] >= kFirstPlateColorant;
+match_tolerance current_match_tolerance() {
+  constexpr double kWidest = 1e6;
+  const ps_matrix& m = current_gstate->device.matrix;
+  const ps_point point = {std::hypot(m.a, m.c), std::hypot(m.b, m.d)};
+  const ps_point trap = point * std::abs(vm->user.RecombineTrapWidth);
+  const double widest = std::min(std::max(trap.x, trap.y), kWidest);
+  return {trap + shape_tolerances_for(m).position, int32_t(std::ceil(2 * widest)),
+          vm->user.RecombineWeakMergeTest};
 }
 
 uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds) {
@@ -151,21 +193,21 @@ uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds) {
   return key;
 }
 
-bool recombine_objects_match(const dl_object& held, const pixel_box& held_bounds,
-                             const dl_object& object, const pixel_box& bounds) {
+bool recombine_objects_equal(const plate_mark& held_mark, const plate_mark& mark) {
+  const dl_object &held = held_mark.object, &object = mark.object;
+  const bool same_bounds = held_mark.bounds == mark.bounds;
   if (held.kind != object.kind || held.state->clip->shapes() != object.state->clip->shapes())
     return false;
   if (object.kind == DlKind::image) {
-    return (held.state->clip == object.state->clip || held_bounds == bounds) &&
+    return (held.state->clip == object.state->clip || same_bounds) &&
            dl_image_merge(*as<dl_image>(held).record, *as<dl_image>(object).record);
   }
-  if (held_bounds != bounds) return false;
+  if (!same_bounds) return false;
   switch (object.kind) {
     case DlKind::rect:
       return true;
     case DlKind::fill:
-      return as<dl_fill>(held).rule == as<dl_fill>(object).rule &&
-             dl_shapes_equal(*as<dl_fill>(held).edges, *as<dl_fill>(object).edges);
+      return dl_fill_merge(as<dl_fill>(held), as<dl_fill>(object));
     case DlKind::forms:
       return dl_forms_merge(as<dl_forms>(held), as<dl_forms>(object));
     case DlKind::stencil:
@@ -175,6 +217,50 @@ bool recombine_objects_match(const dl_object& held, const pixel_box& held_bounds
     default:
       return false;
   }
+}
+
+bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_tolerance& tolerance,
+                             bool containment) {
+  if (a.clip == b.clip) return true;
+  const pixel_box both = unite(a.clip->box, b.clip->box);
+  if (!boxes_agree(a.clip->box, b.clip->box, tolerance.pixels) &&
+      !(containment && (both == a.clip->box || both == b.clip->box))) {
+    return false;
+  }
+  const dl_clip_element *one = a.clip->shapes(), *other = b.clip->shapes();
+  if (!one || !other) return true;
+  for (; one && other; one = one->parent, other = other->parent) {
+    if (!clip_shapes_agree(*one, *other, tolerance)) return false;
+  }
+  return !one && !other;
+}
+
+// What can be seen of them has the same box, whatever lies beyond it.
+bool recombine_objects_match(const plate_mark& held, const plate_mark& mark,
+                             const match_tolerance& tolerance) {
+  const bool coarse = mark.object.kind == DlKind::forms || mark.object.kind == DlKind::image;
+  return boxes_agree(held.bounds, mark.bounds, coarse ? tolerance.reach() : tolerance.pixels) &&
+         shapes_agree(held, mark, tolerance) &&
+         dl_state_match_tolerant(*held.object.state, *mark.object.state, tolerance, true);
+}
+
+// An ink that both have is the newer one's: the other's plate has been erased since.
+bool shading_group_merge_tables(dl_group& held, const dl_group& group) {
+  shading_info& info = *held.info;
+  info.smoothness = std::min(info.smoothness, group.info->smoothness);
+  info.flatness = std::min(info.flatness, group.info->flatness);
+  if (!group.info->tables.empty()) return shading_info_add_tables(info, group.info->tables);
+  const std::vector<shfill_record*> ours = records_of(held), theirs = records_of(group);
+  for (size_t i = 0; i < ours.size(); ++i) {
+    for (size_t corner = 0; corner < 4 && ours[i]->corners[corner].color; ++corner) {
+      dl_color_entry *&color = ours[i]->corners[corner].color, *older = color;
+      dl_color_assign(color, theirs[i]->corners[corner].color);
+      const bool merged = dl_color_merge_override(color, older);
+      dl_color_unref(older);
+      if (!merged) return false;
+    }
+  }
+  return true;
 }
 
 bool recombine_merge_objects(dl_object& held, dl_object& object) {

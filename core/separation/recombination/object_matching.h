@@ -1,22 +1,45 @@
 // Whether an object of one plate is the same mark as an object of the plates before.
 #pragma once
 
-#include "core/dl/dl_object.h"
+#include "core/dl/member_list.h"
+#include "core/dl/shape_description.h"
 
 namespace rip {
 
-// Its colour has inks of plates, and no levels of the page.
-bool dl_object_is_captured(const dl_object& object);
+struct plate_mark {
+  dl_object& object;
+  const pixel_box& bounds;
+  const dl_shape_description& shape;
+};
 
-// Equal for objects that match.
+// By how much a job may have trapped a shape.
+struct match_tolerance {
+  static constexpr int32_t kOfCharacters = 2;  // pixels
+
+  ps_point width;  // RecombineTrapWidth, in pixels
+  int32_t pixels;  // by which the boxes of such shapes can differ
+  bool weak;       // RecombineWeakMergeTest: clips that have no description are taken for the same
+
+  int32_t reach() const { return std::max(pixels, kOfCharacters); }
+};
+match_tolerance current_match_tolerance();
+
+// Equal for objects that are equal.
 uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds);
 
 // They paint the same pixels; images may lie a pixel apart.
-bool recombine_objects_match(const dl_object& held, const pixel_box& held_bounds,
-                             const dl_object& object, const pixel_box& bounds);
+bool recombine_objects_equal(const plate_mark& held, const plate_mark& mark);
+// They are one mark, within the tolerance.
+bool recombine_objects_match(const plate_mark& held, const plate_mark& mark,
+                             const match_tolerance& tolerance);
+// Of their clips. With `containment` the box of one may lie anywhere within the other's.
+bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_tolerance& tolerance,
+                             bool containment);
 
-// Gives the held object the inks and samples of one that matches it, which is left to be freed.
-// False after VMerror.
+// Gives the held object the inks and samples of an equal one, which is left to be freed. False
+// after VMerror.
 [[nodiscard]] bool recombine_merge_objects(dl_object& held, dl_object& object);
+// The same for the tables and corners of a recorded shading alone.
+[[nodiscard]] bool shading_group_merge_tables(dl_group& held, const dl_group& group);
 
 }  // namespace rip

@@ -12,12 +12,15 @@
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
+#include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/paths/charpath.h"
 #include "core/halftone/halftone_state.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/error_text.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/page_cycle.h"
+#include "core/pagedev/page_device.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/joined_objects.h"
@@ -39,6 +42,7 @@ struct HeldPage {
   bool open = false;  // the last plate has not had its showpage
   bool composite = false;
   int32_t copies = 0;
+  const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
   std::vector<plate_ink> inks;  // while it is converted
 } page;
 
@@ -95,6 +99,13 @@ bool stays_a_plate(const Plate& plate) {
   return !is_process_name(plate.name) && plate.colorant >= 0 && set.model == ProcessModel::cmyk;
 }
 
+// The job's list may stand in a dictionary that is open only while it paints.
+void look_up_spots(Plate& plate) {
+  name_record* spots = lookup_name("spots");
+  if (const ps_object* list = spots ? dict_stack_lookup(ps_name(spots)) : nullptr)
+    recombine_note_custom_colors(*list, plate.name, plate.equivalent);
+}
+
 bool open_plate(bool colored) {
   const bool named = !sepdetect_page_name().empty();
   std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
@@ -112,8 +123,10 @@ bool open_plate(bool colored) {
   }
   if (!objects) objects = new JoinedObjects;
   const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
-  if (!objects->begin_plate(set.contone() ? kNoColorant : colorant)) return false;
+  if (!objects->begin_plate(set.contone() ? kNoColorant : colorant, current_match_tolerance())) return false;
   page.plates.push_back({std::move(name), colorant});
+  look_up_spots(page.plates.back());
+  page.device = current_gstate->page_device.pointer;
   return page.open = true;
 }
 
@@ -121,10 +134,7 @@ bool open_plate(bool colored) {
 bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
   if (stays_a_plate(plate)) return true;
-  name_record* spots = lookup_name("spots");
-  if (const ps_object* list = spots ? dict_stack_lookup(ps_name(spots)) : nullptr) {
-    recombine_note_custom_colors(*list, plate.name, plate.equivalent);
-  }
+  look_up_spots(plate);
   DisplayListUse page_stays;
   if (!process_equivalent(plate.name, plate.equivalent)) return false;
   page.plates[number].equivalent = plate.equivalent;
@@ -179,16 +189,42 @@ bool recombine_prepare_paint(int color_type) {
   return true;
 }
 
+bool recombine_place_plate_now() {
+  const DeviceKind device = current_gstate->device_kind;
+  const bool on_page = device == DeviceKind::page || device == DeviceKind::page_selection;
+  return page.open || !page_device.imposition || !on_page || charpath_collecting ||
+         recombine_prepare_paint(kFillColor);
+}
+
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
   const bool captured = recombine_intercepting && page.open && !page.composite &&
                         is_neutral(*gstate.colour.heads[color_type], color_type);
   return captured ? kFirstPlateColorant + int32_t(page.plates.size()) - 1 : -1;
 }
 
+bool dl_object_is_captured(const dl_object& object) {
+  const dl_color_entry& color = *object.color;
+  return color.kind == ColorKind::colorants && color.listed > 0 &&
+         color.colorants()[0] >= kFirstPlateColorant;
+}
+
 AddResult recombine_add_object(dl_object* object, const pixel_box& bounds) {
+  return recombine_add_object(object, bounds, {});
+}
+
+AddResult recombine_add_object(dl_object* object, const pixel_box& bounds,
+                               const dl_shape_description& shape) {
   if (dl_color_is_none(object->color) || !page.open) return AddResult::invisible;
   dl_page.marked = unite(dl_page.marked, bounds);
-  return objects->add(object, bounds);
+  return objects->add(object, bounds, shape);
+}
+
+AddResult recombine_add_vignette(std::span<vignette_candidate> members,
+                                 const vignette_record& record) {
+  if (!page.open) return dl_fill_shape_free(record.outline_trap.edges), AddResult::invisible;
+  for (const vignette_candidate& member : members)
+    dl_page.marked = unite(dl_page.marked, member.bounds);
+  return objects->add_vignette(members, record);
 }
 
 bool recombine_refuse_pattern() {
@@ -213,28 +249,36 @@ bool recombine_found_composite() {
 }
 
 bool recombine_end_plate(int32_t copies) {
-  if (!dl_commit_object() || (!page.open && !open_plate(false))) return false;
+  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false))) return false;
   page.open = false;
   page.copies = copies;
   return find_equivalent(page.plates.size() - 1);
 }
 
 bool recombine_erase_plate() {
-  if (!dl_commit_object()) return false;
+  if (!end_vignette_run() || !dl_commit_object()) return false;
   if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
+  page.device = current_gstate->page_device.pointer;
   return true;
 }
 
-bool recombine_end_page_steps(int32_t& copies) {
-  if (!dl_commit_object()) return false;
+bool recombine_follow_device() {
+  return !page.open || !recombine_has_separations() ||
+         current_gstate->device_kind == DeviceKind::null_device ||
+         page.device == current_gstate->page_device.pointer || recombine_erase_plate();
+}
+
+bool recombine_end_page_steps(bool wanted, int32_t& copies) {
+  if (!end_vignette_run(VignetteEvents::skip) || !dl_commit_object()) return false;
   RecombinationSuspended converting;
   DisplayListUse page_stays;
-  copies = page.copies;
+  copies = wanted ? page.copies : 0;
+  if (!wanted) return recombine_reset(), true;
   if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
   if (!settle_inks() || !objects->finish()) return false;
   std::vector<std::string> names;
   for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(page.plates[i].name);
-  const bool done = recombine_convert_page(objects->all(), names, page.composite);
+  const bool done = recombine_convert_page(*objects, names, page.composite);
   recombine_reset();
   return done;
 }

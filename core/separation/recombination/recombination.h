@@ -13,7 +13,10 @@
 namespace rip {
 
 struct color_chain_head;
+struct dl_shape_description;
 struct gstate_record;
+struct vignette_candidate;
+struct vignette_record;
 
 inline bool recombine_active = false;        // the device has Preseparation
 inline bool recombine_intercepting = false;  // and what is painted is the job's
@@ -43,9 +46,22 @@ class RecombinationSuspended {
 
 // Before a mark. The first one settles the name of its plate, which may send the held page out.
 [[nodiscard]] bool recombine_prepare_paint(int color_type);
+// For operators that take positions from the matrix before they prepare the device: on an imposed
+// page the next one lies elsewhere. May be called at any time.
+[[nodiscard]] bool recombine_place_plate_now();
+[[nodiscard]] inline bool recombine_place_plate() {
+  return !recombine_intercepting || recombine_place_plate_now();
+}
 // The colorant that the colour type's colour is captured as; -1 when it is painted as it is.
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type);
+// Its colour has inks of plates, and no levels of the page.
+bool dl_object_is_captured(const dl_object& object);
 AddResult recombine_add_object(dl_object* object, const pixel_box& bounds);
+AddResult recombine_add_object(dl_object* object, const pixel_box& bounds,
+                               const dl_shape_description& shape);
+// Takes the outline, and the objects that it keeps. `merged` when it is no new blend.
+AddResult recombine_add_vignette(std::span<vignette_candidate> members,
+                                 const vignette_record& record);
 // Always false: tells the monitor, and raises configurationerror.
 bool recombine_refuse_pattern();
 
@@ -65,8 +81,11 @@ bool recombine_found_composite();
 [[nodiscard]] bool recombine_end_plate(int32_t copies);
 // Covers the marks of the plate in progress.
 [[nodiscard]] bool recombine_erase_plate();
-// Puts the plates that have ended on the display list.
-[[nodiscard]] bool recombine_end_page_steps(int32_t& copies);
+// Another graphics state is current. With a like device's, the plate in progress loses its marks,
+// as it would as a page of its own.
+[[nodiscard]] bool recombine_follow_device();
+// Puts the plates that have ended on the display list, if the page is `wanted`.
+[[nodiscard]] bool recombine_end_page_steps(bool wanted, int32_t& copies);
 // The display list is being dropped.
 void recombine_reset();
 
