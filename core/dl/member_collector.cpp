@@ -29,7 +29,8 @@ bool add_block(dl_member_list& list, const pixel_box& bounds) {
 
 }  // namespace
 
-MemberCollector::MemberCollector(Blends blends) : outer_(std::exchange(newest, this)), blends_(blends) {}
+MemberCollector::MemberCollector(Blends blends)
+    : outer_(std::exchange(newest, this)), blends_(blends) {}
 
 MemberCollector::~MemberCollector() {
   newest = outer_;

@@ -35,7 +35,8 @@ Character::~Character() {
 bool prepare_text_device() {
   text_device.ready = true;
   bool on_page = current_gstate->device_kind != DeviceKind::character_cache;
-  return (!on_page || (end_vignette_run() && dl_commit_object(text_device.characters))) && device_ops.prepare_paint(0);
+  return (!on_page || (end_vignette_run() && dl_commit_object(text_device.characters))) &&
+         device_ops.prepare_paint(0);
 }
 
 // It may paint all the same, in another colour or on another device.

@@ -45,8 +45,8 @@ namespace {
 // Why EndPage and the page procedure run.
 enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 };
 
-bool erase_fill;                        // of erasepage, being painted
-bool page_procedure;                    // in progress
+bool erase_fill;      // of erasepage, being painted
+bool page_procedure;  // in progress
 
 // What BeginPage has left, for the further plates of a joined page.
 struct PlatePlace {
@@ -249,12 +249,13 @@ bool end_joined_page(bool& output) {
   return true;
 }
 
-// Where the job does not expect a page to end, so its graphics state stays as it is. Its plates must
-// lie on each other, so only a page that is imposed can be placed anew.
+// Where the job does not expect a page to end, so its graphics state stays as it is. Its plates
+// must lie on each other, so only a page that is imposed can be placed anew.
 bool output_joined_page(bool begin_next) {
   auto begin = [](bool ended) {
-    return page_device.imposition ? start_next_page(NextPage::after_showpage, ended)
-                                  : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
+    return page_device.imposition
+               ? start_next_page(NextPage::after_showpage, ended)
+               : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
   };
   ProtectedState state(0, 0);
   bool output;
@@ -511,8 +512,8 @@ bool erasepage_core(bool imposition, bool ended) {
   if (ended) sepdetect_reset_page();
   if (!detect_inverted_transfer()) return false;
   if (page_device.keep_page || imposition) {
- return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();
- }
+    return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();
+  }
   return dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
                        dl_page.bands_per_dl_band, PageReset::new_page);
 }

@@ -1,10 +1,11 @@
 // What recombination makes of plates besides their pixels: objects, tags, and what it tells.
+#include "core/separation/recombination/recombination.h"
+
 #include <utility>
 
 #include "core/devices/device_stubs.h"
 #include "core/dl/display_list.h"
 #include "core/dl/member_list.h"
-#include "core/separation/recombination/recombination.h"
 #include "core/system/system_stats.h"
 #include "tests/separation/fixture.h"
 
@@ -15,7 +16,8 @@ class RecombinationTest : public PlatesTest {
  protected:
   RecombinationTest() {
     run("/plate { << /Separation 3 -1 roll >> setsystemparams } def "
-        "/strips { /n exch def 0 1 n 1 sub { dup n div .5 mul setgray 48 mul n div 9 add 9 48 n div "
+        "/strips { /n exch def 0 1 n 1 sub { dup n div .5 mul setgray 48 mul n div 9 add 9 48 n "
+        "div "
         "30 rectfill } for } def /Courier 20 selectfont");
   }
 
@@ -71,7 +73,8 @@ TEST_F(RecombinationTest, aShadingKeepsTheTagsThatItWasPaintedWith) {
       "setgstatetagdict");
   const std::string marks =
       "/Job /n 7 setgstatetag << /ShadingType 2 /ColorSpace /DeviceGray /Coords [9 0 50 0] /Extend "
-      "[true true] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> shfill /Job /n 9 setgstatetag";
+      "[true true] /Function << /FunctionType 2 /Domain [0 1] /N 1 >> >> shfill /Job /n 9 "
+      "setgstatetag";
   const std::vector<const dl_object*> objects = joined(marks, marks);
   ASSERT_EQ(objects.size(), 1u);
   static_cast<const dl_group&>(*objects[0]).members.for_members([](const dl_object& member) {
@@ -111,7 +114,8 @@ TEST_F(RecombinationTest, theDialRunsToItsEnd) {
 
 TEST_F(RecombinationTest, aSpotPlateIsKnownByTheListThatItsMarksSaw) {
   page(kCmyk + std::string(" /Preseparation << >>"),
-       "/Straw plate 1 dict begin /spots [[0 0 1 0 (Straw) 1]] def 5 5 box end showpage << /Preseparation null >> setpagedevice");
+       "/Straw plate 1 dict begin /spots [[0 0 1 0 (Straw) 1]] def 5 5 box end showpage << "
+       "/Preseparation null >> setpagedevice");
   EXPECT_EQ(kept_pages.at(0).raster()[(8 * 96 + 8) * 4 + 2], 255);
 }
 

@@ -102,7 +102,9 @@ TEST_F(VignettesTest, nothingOvertakesARunOrMissesIt) {
 
 TEST_F(VignettesTest, aPatternsCellHasItsOwn) {
   auto pattern = [](const char* type, const char* cell) {
-    return std::string("<< /PatternType 1 /TilingType 1 /BBox [0 0 60 70] /XStep 62 /YStep 70 /PaintType ") +
+    return std::string(
+               "<< /PatternType 1 /TilingType 1 /BBox [0 0 60 70] /XStep 62 /YStep 70 "
+               "/PaintType ") +
            type + " /PaintProc { pop " + cell + " } >> matrix makepattern ";
   };
   EXPECT_EQ(found(pattern("1", "12 { strip } steps") + "setpattern 0 0 96 90 rectfill"), "1/1");

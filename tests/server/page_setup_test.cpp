@@ -147,7 +147,8 @@ TEST(PageSetup, AStyleWithoutPrintedRowsGivesNoPlates) {
   server.set(Server::kProof, "/CSSID 5");
   const std::string file = "Config/Factory Settings/Devices/DevCSS/TIFF";
   std::string styles = server.dv.read(file);
-  for (size_t at = 0; (at = styles.find("/PrintColorant ", at)) != styles.npos;) styles[at += 15] = '0';
+  for (size_t at = 0; (at = styles.find("/PrintColorant ", at)) != styles.npos;)
+    styles[at += 15] = '0';
   server.dv.write(file, styles);
   server.drop("job", "1 1 1 1 setcmykcolor 0 0 9 9 rectfill showpage (told well) =");
   EXPECT_EQ(lines_after(server.run(), "told "), "well");

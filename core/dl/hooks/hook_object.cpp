@@ -205,7 +205,8 @@ ShadingForm form_after(HookAnswer answer, ObjectClass converted_to, ShadingForm 
 
 std::optional<HookAnswer> offer_as(Object& object, ObjectClass to) {
   if (object.shading_settings || object.vignette) {
-    if (!(object.vignette ? vignette_converts(*object.vignette, to) : shading_converts(object, to))) return {};
+    if (!(object.vignette ? vignette_converts(*object.vignette, to) : shading_converts(object, to)))
+      return {};
     object.converted_to = to;
     return HookAnswer::add;
   }

@@ -27,8 +27,9 @@ struct dl_hook_object_record {
   const ps_matrix* default_matrix = &state->device.default_matrix;
 
   int color_type = kNoColor;
-  bool has_color_values = true;          // else there is only a space
-  std::span<const float> member_colors;  // in place of the current colour: those of corners or members
+  bool has_color_values = true;  // else there is only a space
+  std::span<const float>
+      member_colors;  // in place of the current colour: those of corners or members
 
   const path_record* path = nullptr;
   uint32_t rule = 0;

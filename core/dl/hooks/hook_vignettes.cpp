@@ -29,9 +29,8 @@ HookAnswer offer_in_state_of(dl_hook_member& member, Offer&& offer) {
   hook_target* const inner = current_target;
   while (current_target->outer) current_target = current_target->outer;
   ProtectedState state(0, 0);
-  const HookAnswer answer = state.ready() && gstate_restore(member.state, RestoreHow::copy)
-                                ? offer()
-                                : HookAnswer::error;
+  const HookAnswer answer =
+      state.ready() && gstate_restore(member.state, RestoreHow::copy) ? offer() : HookAnswer::error;
   current_target = inner;
   return state.leave(answer != HookAnswer::error) ? answer : HookAnswer::error;
 }
@@ -54,7 +53,8 @@ class MemberFacts {
     OwnedPath area;
     std::optional<stroke_params> stroke = member.stroke;
     if (stroke) stroke->out_path = &area;
-    if (!(stroke ? stroke_core(*stroke, 0, kStrokeNoVignette) : path_copy(area, member.state.path)) ||
+    if (!(stroke ? stroke_core(*stroke, 0, kStrokeNoVignette)
+                 : path_copy(area, member.state.path)) ||
         !areas.push(area)) {
       return false;
     }

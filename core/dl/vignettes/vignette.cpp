@@ -44,7 +44,7 @@ struct Detector {
 
   bool catching = false;
   vignette_candidate caught = {};
-  bool busy = false;  // PostScript that runs meanwhile paints past the detector
+  bool busy = false;    // PostScript that runs meanwhile paints past the detector
   size_t accepted = 0;  // by the hooks, which are being asked member by member
 };
 
@@ -53,7 +53,8 @@ alignas(Detector) unsigned char storage[sizeof(Detector)];
 Detector& detector = *new (storage) Detector;
 
 void update_interception() {
-  vignette_intercepts = detector.busy ? detector.accepted > 0 : detector.catching || !detector.candidates.empty();
+  vignette_intercepts =
+      detector.busy ? detector.accepted > 0 : detector.catching || !detector.candidates.empty();
 }
 
 // While the detector runs procedures of the job: the page stays, and so does what the operator in
@@ -177,10 +178,9 @@ bool offer_vignette(const vignette_traits& traits) {
 bool complete_record(vignette_record& record) {
   record.members_marked = vignette_members_marked();
   set_flatness_tolerance(detector.flatness);
-  return (!is_captured_run() ||
-          vignette_make_outlines(detector.shapes, candidates(),
-                                 detector.colors.vignette_end_reaches_paper(), detector.tolerances,
-                                 record.outlines)) &&
+  return (!is_captured_run() || vignette_make_outlines(detector.shapes, candidates(),
+                                                       detector.colors.vignette_end_reaches_paper(),
+                                                       detector.tolerances, record.outlines)) &&
          vignette_outline_shape(detector.shapes, candidates(), record.outline_trap);
 }
 
@@ -259,8 +259,8 @@ vignette_destination current_destination() {
 }
 
 bool are_alike(const vignette_candidate& a, const vignette_candidate& b) {
-  return !((a.object->flags ^ b.object->flags) & ~kDlKnockout) && !a.hook_record == !b.hook_record &&
-         !a.vignette_color.entry == !b.vignette_color.entry;
+  return !((a.object->flags ^ b.object->flags) & ~kDlKnockout) &&
+         !a.hook_record == !b.hook_record && !a.vignette_color.entry == !b.vignette_color.entry;
 }
 
 bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
@@ -268,9 +268,8 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   if (detector.candidates.empty()) return false;
   const vignette_candidate& last = detector.candidates.back();
   const dl_state* state = candidate.object->state;
-  if (!touches(last.bounds, candidate.bounds) ||
-      !are_alike(last, candidate) || detector.destination != current_destination() ||
-      !state_continues(state, tolerances)) {
+  if (!touches(last.bounds, candidate.bounds) || !are_alike(last, candidate) ||
+      detector.destination != current_destination() || !state_continues(state, tolerances)) {
     return false;
   }
   ColorRun colors = detector.colors;
@@ -283,7 +282,8 @@ bool joins_run(const vignette_candidate& candidate, const vignette_color& color,
   return true;
 }
 
-void begin_run(const vignette_candidate& candidate, const vignette_color& color, const shape_tolerances& tolerances) {
+void begin_run(const vignette_candidate& candidate, const vignette_color& color,
+               const shape_tolerances& tolerances) {
   detector.tolerances = tolerances;
   detector.destination = current_destination();
   detector.shapes.begin();
@@ -421,7 +421,8 @@ bool vignette_add_object(dl_object* object, const pixel_box& bounds) {
   vignette_candidate first = std::exchange(detector.caught, {});
   const std::span<vignette_candidate> caught(&first, 1);
   detector.catching = false;
-  if (vignette_flush(VignetteEvents::skip) && vignette_add_one_by_one(caught, current_destination())) {
+  if (vignette_flush(VignetteEvents::skip) &&
+      vignette_add_one_by_one(caught, current_destination())) {
     return dl_add_new_object(object, bounds);
   }
   vignette_free_candidates(caught);

@@ -22,7 +22,7 @@ inline bool vignette_intercepts = false;
 
 inline bool vignette_detection_wanted() {
   return vm->user.VignetteDetect || vm->user.VignetteReplacement || trapping_is_active() ||
- recombine_is_intercepting();
+         recombine_is_intercepting();
 }
 
 // For a shape that the hooks watch, after the device has been prepared. `delayed`: they are asked
@@ -47,15 +47,17 @@ struct vignette_offer {
   bool painted;  // without an error
   bool hooks_delayed = false;
 };
-[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule, vignette_offer offer);
+[[nodiscard]] bool vignette_offer_fill(const path_record& path, FillFlags rule,
+                                       vignette_offer offer);
 [[nodiscard]] bool vignette_offer_rectangle(const ps_point (&corners)[4], vignette_offer offer);
 [[nodiscard]] bool vignette_offer_stroke(const stroke_params& stroke, vignette_offer offer);
 
 // Takes the object over.
 [[nodiscard]] bool vignette_add_object(dl_object* object, const pixel_box& bounds);
 
-// Before anything else is painted, and before anything looks at the page. The hooks, and the procedures for
-// StartVignette and EndVignette, may run, unless the caller can't have PostScript running.
+// Before anything else is painted, and before anything looks at the page. The hooks, and the
+// procedures for StartVignette and EndVignette, may run, unless the caller can't have PostScript
+// running.
 enum class VignetteEvents { run, skip };
 [[nodiscard]] bool vignette_flush(VignetteEvents events);
 [[nodiscard]] inline bool end_vignette_run(VignetteEvents events = VignetteEvents::run) {

@@ -98,7 +98,8 @@ void ColorRun::note_step(const vignette_color& color) {
 }
 
 bool ColorRun::take(vignette_color color) {
-  if (color.kind == SpaceKind::device_gray && takes_gray(last_.kind)) color.convert_gray(last_.kind);
+  if (color.kind == SpaceKind::device_gray && takes_gray(last_.kind))
+    color.convert_gray(last_.kind);
   if (last_.kind == SpaceKind::device_gray && takes_gray(color.kind)) {
     const int8_t gray = directions_[0];
     const float step = last_step_[0];

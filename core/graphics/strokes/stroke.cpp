@@ -117,7 +117,9 @@ bool stroke_core(const stroke_params& params, int color_type, uint32_t options) 
   TemporaryClose close(path);
   if (!close.ok()) return false;
   bool delayed = false;
-  if (hooked && !vignette_delay_hooks(!(options & kStrokeNoVignette) && vignette_stroke_pretest(params), delayed)) return false;
+  if (hooked && !vignette_delay_hooks(
+                    !(options & kStrokeNoVignette) && vignette_stroke_pretest(params), delayed))
+    return false;
   if (hooked && !delayed) {
     const HookAnswer answer = run_dl_hooks_for_stroke(params, color_type);
     if (answer != HookAnswer::add) return answer != HookAnswer::error;
@@ -142,7 +144,9 @@ bool stroke_rectangles(std::span<const user_rectangle> rectangles, const ps_matr
 namespace op {
 
 bool stroke() {
-  if (!recombine_place_plate() || !stroke_core(stroke_params_init(current_gstate->path, nullptr, false), 0, 0)) return false;
+  if (!recombine_place_plate() ||
+      !stroke_core(stroke_params_init(current_gstate->path, nullptr, false), 0, 0))
+    return false;
   gstate_newpath();
   return true;
 }

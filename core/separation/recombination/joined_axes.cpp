@@ -36,7 +36,8 @@ struct Piece {
 };
 
 bool read_piece(joined_object& joined, Piece& piece) {
-  if (joined.object->kind != DlKind::group || joined.color2 || !dl_object_is_captured(*joined.object))
+  if (joined.object->kind != DlKind::group || joined.color2 ||
+      !dl_object_is_captured(*joined.object))
     return false;
   const auto& group = static_cast<const dl_group&>(*joined.object);
   const dl_object& first = *group.members.first->members()[0].object;
@@ -102,7 +103,8 @@ const sample_tree* table_within(const Piece& own, int plate, std::span<const Pie
   std::vector<double> cuts = {own.span.low, own.span.high};
   for (const Piece* other : others) {
     for (double end : {other->span.low, other->span.high}) {
-      if (std::ranges::none_of(cuts, [end](double cut) { return std::abs(cut - end) <= kSamePlace; }) &&
+      if (std::ranges::none_of(cuts,
+                               [end](double cut) { return std::abs(cut - end) <= kSamePlace; }) &&
           end > own.span.low && end < own.span.high) {
         cuts.push_back(end);
       }

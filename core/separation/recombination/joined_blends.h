@@ -1,6 +1,6 @@
-// Blends across plates. Each plate may cut one into steps of its own, or paint it as one fill. Their
-// members then lie in the order in which they begin, so each is on top up to the next, and there
-// the other plates have the ink of their latest member.
+// Blends across plates. Each plate may cut one into steps of its own, or paint it as one fill.
+// Their members then lie in the order in which they begin, so each is on top up to the next, and
+// there the other plates have the ink of their latest member.
 #pragma once
 
 #include "core/dl/vignettes/vignette_object.h"

@@ -100,7 +100,8 @@ bool ImageConversion::convert_tables() {
     if (!convert_tints(size_t(entries))) return false;
     const int32_t colorant = inks_.colorant_of_plate(int(from.plate));
     const auto output = size_t(std::ranges::find(outputs_, colorant) - outputs_.begin());
-    ExpanderChannel& channel = *std::ranges::find(expander_.all(), colorant, &ExpanderChannel::colorant);
+    ExpanderChannel& channel =
+        *std::ranges::find(expander_.all(), colorant, &ExpanderChannel::colorant);
     channel.plane = from.channel->plane;
     channel.sample = from.channel->sample;
     for (size_t i = 0; i < size_t(entries); ++i)

@@ -11,8 +11,9 @@ namespace rip {
 namespace {
 
 bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int32_t>& colorants) {
-  return colorants.empty() || dl_color_set_overprint(kind, OverprintMerge::replace,
-                                                     int(colorants.size()), colorants.data(), color);
+  return colorants.empty() ||
+         dl_color_set_overprint(kind, OverprintMerge::replace, int(colorants.size()),
+                                colorants.data(), color);
 }
 
 }  // namespace
@@ -98,7 +99,8 @@ JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool man
   return lists;
 }
 
-bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks, bool managed) const {
+bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
+                                bool managed) const {
   auto [dropped, added_to] = overprinted(inks, managed);
   color.color_flags = covers(inks) ? kColorKnockout : 0;
   if (added_to.empty()) return set_list(color, OverprintList::drop, dropped);
@@ -108,10 +110,12 @@ bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks, 
   return set_list(color, OverprintList::keep, added_to);
 }
 
-bool JoinedInks::apply_overprint(dl_color_cursor& color, const ObjectInks& inks, bool managed) const {
+bool JoinedInks::apply_overprint(dl_color_cursor& color, const ObjectInks& inks,
+                                 bool managed) const {
   const auto [dropped, added_to] = overprinted(inks, managed);
   const bool done = set_list(color, OverprintList::drop, dropped) &&
-                    dl_color_drop_overprinted(color) && set_list(color, OverprintList::keep, added_to);
+                    dl_color_drop_overprinted(color) &&
+                    set_list(color, OverprintList::keep, added_to);
   color.color_flags = covers(inks) ? kColorKnockout : 0;
   return done;
 }

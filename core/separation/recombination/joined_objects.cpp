@@ -92,8 +92,9 @@ uint32_t JoinedObjects::end_of_blend(uint32_t place) const {
 }
 
 uint32_t JoinedObjects::find_exact(const plate_mark& mark) const {
-  return by_key_.find(dl_object_match_key(mark.object, mark.bounds), cursor_,
-                      [&](uint32_t place) { return recombine_objects_equal(mark_at(place), mark); });
+  return by_key_.find(dl_object_match_key(mark.object, mark.bounds), cursor_, [&](uint32_t place) {
+    return recombine_objects_equal(mark_at(place), mark);
+  });
 }
 
 bool JoinedObjects::index_corners() {
@@ -110,8 +111,9 @@ bool JoinedObjects::index_outlines() {
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
     if (held.partner || (held.blend && place > 0 && held_[place - 1].blend == held.blend)) continue;
-    const vignette_outlines outlines =
-        held.blend ? blend(held.blend).record.outlines : vignette_outlines{description_of(held), {}, {}, {}};
+    const vignette_outlines outlines = held.blend
+                                           ? blend(held.blend).record.outlines
+                                           : vignette_outlines{description_of(held), {}, {}, {}};
     for (const dl_shape_description& outline : {outlines.outline_first, outlines.extension}) {
       const bool wanted = held.blend ? outline.known() : outline.kind == ShapeKind::rectangle;
       if (wanted && !by_outline_.add(ps_point(outline.centre), place)) return false;
@@ -139,17 +141,19 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
   if (!by_outline_.complete() && !index_outlines()) return false;
   const bool stepped = record.traits.step_kind != VignetteStep::none;
   uint32_t found[2] = {kNoPlace, kNoPlace};  // a plain one, a blend
-  for (const dl_shape_description& own : {record.outlines.outline_first, record.outlines.extension}) {
+  for (const dl_shape_description& own :
+       {record.outlines.outline_first, record.outlines.extension}) {
     for (int is_blend = !stepped; is_blend < 2 && own.known(); ++is_blend) {
       auto fits = [&](uint32_t at) {
         const joined_object& held = held_[at];
         return (held.blend != 0) == is_blend && dl_object_is_captured(*held.object) &&
                dl_vignette_match_outlines(
-                   is_blend ? blend(held.blend).record : record_of_fill(description_of(held)), record,
-                   tolerance_.width) &&
+                   is_blend ? blend(held.blend).record : record_of_fill(description_of(held)),
+                   record, tolerance_.width) &&
                dl_state_match_tolerant(*held.object->state, *first.object.state, tolerance_, false);
       };
-      found[is_blend] = std::min(found[is_blend], by_outline_.find(ps_point(own.centre), cursor_, fits));
+      found[is_blend] =
+          std::min(found[is_blend], by_outline_.find(ps_point(own.centre), cursor_, fits));
     }
   }
   place = found[is_close_behind(found[1], found[0])];
@@ -261,7 +265,8 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
   uint32_t place;
   if (!find_blend(mark_of(members[0]), record, place)) return AddResult::no_memory;
   // The plate that has the same members earlier has not taken them for this blend.
-  if (place != kNoPlace && !is_close_behind(place, find_exact(mark_of(members[0])))) place = kNoPlace;
+  if (place != kNoPlace && !is_close_behind(place, find_exact(mark_of(members[0]))))
+    place = kNoPlace;
   if (place != kNoPlace && held_[place].blend) {
     dl_fill_shape_free(record.outline_trap.edges);
     blend(held_[place].blend).record.members_marked |= record.members_marked;
@@ -273,7 +278,8 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
   const auto number = static_cast<uint32_t>(blends_.size());
   bool any_new = place != kNoPlace;
   if (any_new) {
-    for (uint32_t at = place, end = end_of_partners(place); at < end; ++at) held_[at].blend = number;
+    for (uint32_t at = place, end = end_of_partners(place); at < end; ++at)
+      held_[at].blend = number;
   }
   if (!(any_new ? sort_members_in(members, place) : add_members(members, number, any_new)))
     return AddResult::no_memory;

@@ -56,10 +56,9 @@ bool use_screen(int32_t screen) {
 
 class PageConversion {
  public:
-  PageConversion(JoinedObjects& objects, std::span<const std::string> names,
-                 bool composite)
+  PageConversion(JoinedObjects& objects, std::span<const std::string> names, bool composite)
       : joined_(objects),
- objects_(objects.all()),
+        objects_(objects.all()),
         inks_(page_colorants(*current_gstate), names, recombine_plate_inks(), composite) {}
 
   bool run();
@@ -146,7 +145,8 @@ bool PageConversion::add_to_page(joined_object& joined) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
   const bool done =
-      use_screen(object->state->screen) && shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
+      use_screen(object->state->screen) &&
+      shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
   dl_object_free(object);
   done_ += 2;
   return done;
@@ -157,7 +157,9 @@ bool PageConversion::is_whole_vignette(std::span<const joined_object> members, u
   const joined_blend& blend = joined_.blend(members[0].blend);
   pixel_box bounds = kNoPixels;
   for (const joined_object& member : members) bounds = unite(bounds, member.bounds);
-  auto differs = [&](const joined_object& member) { return member.object->color != members[0].object->color; };
+  auto differs = [&](const joined_object& member) {
+    return member.object->color != members[0].object->color;
+  };
   return members.size() == count && blend.record.members_marked &&
          unite(bounds, blend.bounds) == bounds && std::ranges::any_of(members, differs);
 }
@@ -171,7 +173,8 @@ bool PageConversion::add_vignette(std::span<joined_object> members) {
   dl_member_list list = collector.take();
   dl_group* group = vignette_make_group(list, joined_.blend(members[0].blend).record);
   done_ += std::ssize(members) - 1;
-  return group && dl_page_add_object(group, group->members.bounds) != AddResult::no_memory && step();
+  return group && dl_page_add_object(group, group->members.bounds) != AddResult::no_memory &&
+         step();
 }
 
 bool PageConversion::add_all() {
@@ -181,10 +184,10 @@ bool PageConversion::add_all() {
     const uint32_t blend = objects_[first].blend;
     for (end = first + 1; end < objects_.size() && objects_[end].blend == blend;) ++end;
     const std::span<joined_object> stretch = objects_.subspan(first, end - first);
-    const bool done =
-        blend && is_whole_vignette(stretch, counts[blend])
-            ? add_vignette(stretch)
-            : std::ranges::all_of(stretch, [this](joined_object& each) { return add_to_page(each); });
+    const bool done = blend && is_whole_vignette(stretch, counts[blend])
+                          ? add_vignette(stretch)
+                          : std::ranges::all_of(
+                                stretch, [this](joined_object& each) { return add_to_page(each); });
     if (!done) return false;
   }
   return true;

@@ -9,7 +9,8 @@ namespace rip {
 
 // Of an image and its partners: replaces the planes of the plates by levels of the page. False
 // after an error.
-[[nodiscard]] bool image_recombine_object(std::span<joined_object> partners, const JoinedInks& inks);
+[[nodiscard]] bool image_recombine_object(std::span<joined_object> partners,
+                                          const JoinedInks& inks);
 
 // Paints what the group has recorded onto the page. False after an error.
 [[nodiscard]] bool shading_replay(const dl_group& recorded, const ObjectInks& own,

@@ -41,8 +41,8 @@ bool dl_forms_merge(const dl_forms& a, const dl_forms& b) {
 }
 
 bool characters_agree(const dl_form_entry& a, const dl_form_entry& b) {
-  const int32_t apart = std::max({std::abs(a.x - b.x), std::abs(a.y - b.y),
-                                  std::abs(a.form->width - b.form->width)});
+  const int32_t apart =
+      std::max({std::abs(a.x - b.x), std::abs(a.y - b.y), std::abs(a.form->width - b.form->width)});
   return a.form->height == b.form->height && apart <= match_tolerance::kOfCharacters;
 }
 
@@ -134,7 +134,9 @@ bool dl_shade_group_merge(const dl_group& a, const dl_group& b) {
 // ---------------------------------------------------------------- within a tolerance
 
 bool boxes_agree(const pixel_box& a, const pixel_box& b, int64_t tolerance) {
-  auto agree = [tolerance](int64_t one, int64_t other) { return std::abs(one - other) <= tolerance; };
+  auto agree = [tolerance](int64_t one, int64_t other) {
+    return std::abs(one - other) <= tolerance;
+  };
   return agree(a.x1, b.x1) && agree(a.y1, b.y1) && agree(a.x2, b.x2) && agree(a.y2, b.y2);
 }
 
@@ -147,7 +149,8 @@ bool clip_shapes_agree(const dl_clip_element& a, const dl_clip_element& b,
 }
 
 // Equal ones come here when only their clips differ.
-bool shapes_agree(const plate_mark& held, const plate_mark& mark, const match_tolerance& tolerance) {
+bool shapes_agree(const plate_mark& held, const plate_mark& mark,
+                  const match_tolerance& tolerance) {
   const dl_object &a = held.object, &b = mark.object;
   if (shape_descriptions_agree(held.shape, mark.shape, tolerance.width)) return true;
   if (a.kind != b.kind) return false;

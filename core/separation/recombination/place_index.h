@@ -36,7 +36,8 @@ class PlaceIndex {
   template <typename Fits>
   uint32_t find(uint32_t key, uint32_t from, Fits&& fits) const {
     constexpr int kMostTries = 32;  // of those that only have the same key
-    const uint64_t* at = std::lower_bound(entries_.begin(), entries_.end(), uint64_t{key} << 32 | from);
+    const uint64_t* at =
+        std::lower_bound(entries_.begin(), entries_.end(), uint64_t{key} << 32 | from);
     for (int i = 0; i < kMostTries && at != entries_.end() && *at >> 32 == key; ++i, ++at) {
       if (fits(static_cast<uint32_t>(*at))) return static_cast<uint32_t>(*at);
     }

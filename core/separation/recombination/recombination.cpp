@@ -43,7 +43,7 @@ struct HeldPage {
   bool composite = false;
   int32_t copies = 0;
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
-  std::vector<plate_ink> inks;  // while it is converted
+  std::vector<plate_ink> inks;   // while it is converted
 } page;
 
 // Made and destroyed with the page, while its memory is there.
@@ -123,7 +123,8 @@ bool open_plate(bool colored) {
   }
   if (!objects) objects = new JoinedObjects;
   const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
-  if (!objects->begin_plate(set.contone() ? kNoColorant : colorant, current_match_tolerance())) return false;
+  if (!objects->begin_plate(set.contone() ? kNoColorant : colorant, current_match_tolerance()))
+    return false;
   page.plates.push_back({std::move(name), colorant});
   look_up_spots(page.plates.back());
   page.device = current_gstate->page_device.pointer;
@@ -249,7 +250,8 @@ bool recombine_found_composite() {
 }
 
 bool recombine_end_plate(int32_t copies) {
-  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false))) return false;
+  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false)))
+    return false;
   page.open = false;
   page.copies = copies;
   return find_equivalent(page.plates.size() - 1);

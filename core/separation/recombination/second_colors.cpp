@@ -19,7 +19,9 @@ bool add_inks(dl_color_entry*& slot, dl_color_entry* more) {
 bool dl_objects_merge_colours(std::span<joined_object> partners) {
   joined_object& first = partners[0];
   const bool shading = first.object->kind == DlKind::group;
-  auto group = [](joined_object& joined) -> dl_group& { return static_cast<dl_group&>(*joined.object); };
+  auto group = [](joined_object& joined) -> dl_group& {
+    return static_cast<dl_group&>(*joined.object);
+  };
   for (joined_object& each : partners) {
     if (!add_inks(first.color2, each.object->color) ||
         (shading && &each != &first && !shading_group_merge_tables(group(first), group(each))))
