@@ -3,6 +3,7 @@
 #include <string>
 
 #include "bench/bench.h"
+#include "platform/process.h"
 #include "tests/interp/bare_interpreter.h"
 
 namespace rip {
@@ -38,6 +39,8 @@ void bench_dictionaries() {
   bench_program("get of one integer key among 5000", 5000, "0 1 4999 {numbers exch get pop} for");
   bench_program("put of 1000 new integer keys", 1000,
                 "1000 dict 0 1 999 {1 index exch dup put} bind for pop");
+  bench_program("put of 60000 new integer keys", 60000,
+                "save 60000 dict 1 1 60000 {1 index exch dup put} bind for pop restore");
 }
 
 void bench_objects() {
@@ -48,6 +51,32 @@ void bench_objects() {
                 "20000 {save /mine 6 def restore} bind repeat");
   bench_program("procedure call", 1000000, "1000000 {call} bind repeat");
   bench_program("if", 1000000, "1000000 {true {} if} bind repeat");
+}
+
+// The time of the same program in Lua, where that is installed.
+void bench_lua(const char* name, size_t count, const std::string& program) {
+  int status = 1;
+  auto run = [&] { return platform::run_program({"lua5.4", "-e", program}, status); };
+  if (RUNNING_ON_VALGRIND || run() != platform::Error::none || status != 0) return;
+  bench(name, count, run);
+}
+
+void bench_programs() {
+  constexpr size_t kCalls = 7049155, kNumbers = 100 * 60000;
+  run_or_die("/fib { dup 2 ge { dup 1 sub fib exch 2 sub fib add } if } bind def");
+  bench_program("recursive call, in the 32nd Fibonacci number", kCalls, "32 fib pop");
+  bench_lua("the same in Lua", kCalls,
+            "local function fib(n) if n < 2 then return n end return fib(n - 1) + fib(n - 2) end "
+            "fib(32)");
+  run_or_die("/flags 60001 array def");
+  bench_program("sieve over an array, a number", kNumbers,
+                "100 { 0 1 60000 { flags exch true put } for 0 2 1 60000 { flags 1 index get { "
+                "dup dup add exch 60000 { flags exch false put } for 1 add } { pop } ifelse } for "
+                "pop } bind repeat");
+  bench_lua("the same sieve in Lua", kNumbers,
+            "local flags = {} for _ = 1, 100 do for i = 0, 60000 do flags[i] = true end "
+            "local count = 0 for i = 2, 60000 do if flags[i] then for k = i + i, 60000, i do "
+            "flags[k] = false end count = count + 1 end end end");
 }
 
 void bench_scanner() {
@@ -66,5 +95,6 @@ int main() {
   bench_loops();
   bench_dictionaries();
   bench_objects();
+  bench_programs();
   bench_scanner();
 }

@@ -46,11 +46,14 @@ uint32_t key_hash(const ps_object& key) {
 
 constexpr uint32_t kSmallExtension = 32;
 
-// Where the search for a key starts. Large extensions have no order to keep, and numbers in a row
-// would all crowd into a quarter of them.
+// Where the search for a key starts. By their hash, numbers in a row would all crowd into a quarter
+// of the slots. Large extensions have no order to keep; in a large first body each number starts
+// where it would end up when the dictionary is filled from 0 on, like an array.
 uint32_t first_place(const dict_body* part, bool extension, const ps_object& key, uint32_t hash) {
-  if (extension && part->capacity > kSmallExtension && key.is(PsType::integer)) {
-    hash = (static_cast<uint32_t>(key.integer) * 0x9e3779b1u) >> 8;
+  constexpr uint32_t kSmallBody = 256;
+  if (key.is(PsType::integer) && part->capacity > (extension ? kSmallExtension : kSmallBody)) {
+    const auto number = static_cast<uint32_t>(key.integer);
+    hash = extension ? number * 0x9e3779b1u >> 8 : number;
   }
   return hash % part->capacity;
 }

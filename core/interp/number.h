@@ -17,7 +17,7 @@ inline bool is_finite_number(const ps_object& object) {
   return object.is(PsType::integer) || object.is(PsType::real);
 }
 
-// What nearly all arithmetic meets. The result can then be written over the value alone.
+// What nearly all arithmetic meets.
 inline bool plain_integers(const ps_object& a, const ps_object& b) {
   return a.tag == ps_tag(PsType::integer) && b.tag == ps_tag(PsType::integer);
 }

@@ -118,12 +118,22 @@ bool run_searched_name(const ps_object& name) {
   return fail();
 }
 
-inline bool run_name(const ps_object& name) {
+// What needs no call is done on the spot: most names stand for an operator, a value or a procedure.
+[[gnu::always_inline]] inline bool run_name(const ps_object& name) {
   const name_record* record = name.name;
   const dict_body* dict = record->cache_dict;
   if (!dict || !dict->stack_uses) return run_searched_name(name);
   const ps_object& value = *record->cache_value;
-  return value.tag == kOperatorTag ? call_operator(value) : run_name_value(name, value);
+  if (value.tag == kOperatorTag) return call_operator(value);
+  if (!value.executable() && has_room(operand_stack)) {
+    *operand_stack.next++ = value;
+    return true;
+  }
+  if (value.is_array() && value.executable() && has_room(execution_stack)) {
+    *execution_stack.next++ = value;
+    return false;
+  }
+  return run_name_value(name, value);
 }
 
 // An executable element of a procedure. Procedures inside procedures are data.
@@ -144,7 +154,7 @@ bool run_element(const ps_object& element) {
   }
 }
 
-inline bool run_executable(const ps_object& element) {
+[[gnu::always_inline]] inline bool run_executable(const ps_object& element) {
   if (element.tag == kOperatorTag) return call_operator(element);
   return element.is(PsType::name) ? run_name(element) : run_element(element);
 }

@@ -5,6 +5,9 @@
 // operator leaves what it was given.
 #pragma once
 
+#include <bit>
+#include <cstring>
+
 #include "core/interp/object.h"
 
 namespace rip {
@@ -40,6 +43,10 @@ void stacks_limits_changed();
   return true;
 }
 
+inline bool has_room(const ps_stack& stack) {
+  return stack.next != stack.end;
+}
+
 // Callers have tested the count.
 inline void pop_objects(int n, ps_stack& stack) {
   stack.next -= n;
@@ -51,6 +58,15 @@ inline void pop_object(ps_stack& stack) {
 // The object n places below the top.
 inline ps_object* stack_index(int n, const ps_stack& stack) {
   return stack.next - 1 - n;
+}
+
+// Objects are copied whole. A processor can't hand such a copy what was just written in parts, and
+// waits for a dozen cycles; so the busiest operators write their results in one go.
+inline void store_whole(ps_object& place, PsType type, int32_t value) {
+  static_assert(std::endian::native == std::endian::little);
+  using Words = int32_t __attribute__((vector_size(sizeof(ps_object))));
+  const Words words = {ps_tag(type), 0, value, 0};
+  std::memcpy(&place, &words, sizeof words);
 }
 
 // What nearly every operator does: the operand stack under short names.
@@ -74,7 +90,7 @@ inline void pop_operands(int n) {
 }
 [[nodiscard]] inline bool push_integer(int32_t value) {
   if (operand_stack.next == operand_stack.end) return push_operand(ps_integer(value));
-  *operand_stack.next++ = ps_integer(value);
+  store_whole(*operand_stack.next++, PsType::integer, value);
   return true;
 }
 [[nodiscard]] inline bool push_real(double value) {

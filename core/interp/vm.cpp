@@ -34,10 +34,6 @@ save_record save_records[kHighestLevel / 2];
 
 namespace {
 
-// Global VM is restored at the job level only, so that what is saved once above it is never saved
-// again: its stamp is higher than any level.
-constexpr uint8_t kSavedForJob = 0xfe;
-
 vm_context live_context;
 std::vector<RestoreHook>& restore_hooks() {
   static std::vector<RestoreHook> hooks;
@@ -93,12 +89,6 @@ void font_directory_follow_vm() {
       dict_lookup(internaldict, vm->global ? sys::GlobalFontDirectory : sys::FontDirectory);
   ps_object* entry = directory ? dict_lookup(systemdict, sys::FontDirectory) : nullptr;
   if (entry) *entry = *directory;
-}
-
-uint8_t vm_flags(bool global) {
-  int level = vm->save_level;
-  if (!global) return static_cast<uint8_t>(level);
-  return ps_object::kGlobal | (level >= kJobLevel ? kSavedForJob : static_cast<uint8_t>(level));
 }
 
 ps_object* vm_alloc_objects(size_t count) {

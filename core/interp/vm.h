@@ -55,7 +55,14 @@ extern vm_context* vm;
 [[nodiscard]] bool make_long_string(uint32_t length, ps_object& string);  // bytes 0
 
 // The flags of what is made or saved now: global bit and save-level stamp.
-uint8_t vm_flags(bool global);
+inline uint8_t vm_flags(bool global) {
+// Global VM is restored at the job level only, so that what is saved once above it is never saved
+// again: its stamp is higher than any level.
+constexpr uint8_t kSavedForJob = 0xfe;
+  int level = vm->save_level;
+  if (!global) return static_cast<uint8_t>(level);
+  return ps_object::kGlobal | (level >= kJobLevel ? kSavedForJob : static_cast<uint8_t>(level));
+}
 
 // Makes FontDirectory in systemdict the one of the VM that is selected.
 void font_directory_follow_vm();

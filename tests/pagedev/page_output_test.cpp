@@ -428,5 +428,102 @@ TEST_F(PageOutput, JobsCannotWriteToTheController) {
   EXPECT_EQ(finished.size(), 1u);
 }
 
+// ---------------------------------------------------------------- bands side by side
+
+// Plates of many bands, with tints, a clip, a pattern, an image and a shading on each.
+class Workers : public PageOutput {
+ protected:
+  void set_up(size_t workers, const std::string& more = "") {
+    boot_settings.workers = workers;
+    boot_settings.band_memory = 4096;
+    finished.clear();
+    EXPECT_EQ(run("<< /PageSize [200 300] /ProcessColorModel /DeviceCMYK /Separations true "
+                  "/ValuesPerComponent 2 /InterleavingStyle 1 /ResamplingFactor 1 >> setpagedevice << " + more + " >> setpagedevice"), "");
+    EXPECT_GT(page_raster.band_count(), 10);
+  }
+
+  static constexpr const char* kMarks =
+      "gsave 100 150 90 0 360 arc clip newpath 0.2 0.4 0.6 0.1 setcmykcolor 0 0 200 300 rectfill "
+      "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 7 7] /XStep 7 /YStep 7 /PaintProc "
+      "{ pop 0.5 0 0.5 0.3 setcmykcolor 3 3 3 0 360 arc clip 0 0 7 5 rectfill } >> "
+      "matrix makepattern setpattern 0 100 200 60 rectfill grestore "
+      "gsave 20 20 translate 80 250 scale 2 2 8 [2 0 0 2 0 0] <10408090a0b0c0d0 2030405060708090> "
+      "false 4 colorimage grestore "
+      "<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [150 0 190 40] /Function << "
+      "/FunctionType 2 /Domain [0 1] /N 1 /C0 [0 1 0 1] /C1 [1 0 1 0] >> >> shfill ";
+
+  std::vector<Bytes> plates() {
+    std::vector<Bytes> all;
+    for (const std::string& name : finished) {
+      PageBufferReader page(path(name));
+      Bytes &plate = all.emplace_back(), row;
+      for (int y = 0; y < page.height(); ++y) {
+        page.read_samples(y, row);
+        plate.insert(plate.end(), row.begin(), row.end());
+      }
+    }
+    return all;
+  }
+};
+
+TEST_F(Workers, PaintOverPartsAndInEveryArrangement) {
+  for (const char* raster : {"", "/ValuesPerComponent 256 /ResamplingFactor 2",
+                             "/Separations false /InterleavingStyle 3",
+                             "/Separations false /InterleavingStyle 4"}) {
+    std::vector<Bytes> pages[2];
+    for (size_t workers : {0, 5}) {
+      set_up(workers, raster);
+      EXPECT_EQ(run(kMarks), "");
+      EXPECT_TRUE(partial_paint());
+      EXPECT_EQ(run(std::string("50 0 translate copypage ") + kMarks + "showpage"), "");
+      pages[workers > 0] = plates();
+    }
+    EXPECT_GE(pages[0].size(), 2u) << raster;
+    EXPECT_TRUE(pages[0] == pages[1]) << raster;
+  }
+}
+
+// The procedure paints while workers are ahead of the device.
+TEST_F(Workers, ADeviceThatStumblesGetsItsBandsInOrder) {
+  print_directly(PageBuffering::if_required);
+  EXPECT_EQ(run("statusdict /printerupset { pop 0 0 0 0 setcmykcolor 199 0 0 300 rectfill } put"), "");
+  Bytes lines[2];
+  for (size_t workers : {0, 3}) {
+    set_up(workers, "/Separations false /InterleavingStyle 4");
+    output.answers = {1, 1, 1, kOutputDeviceError, 1, 1, 1, 1, kOutputSendAgain};
+    EXPECT_EQ(run(std::string("0 0 190 300 rectclip ") + kMarks + "initclip showpage"), "");
+    lines[workers > 0] = output.lines;
+  }
+  EXPECT_EQ(output.pages_done, 2);
+  EXPECT_EQ(lines[0].size(), size_t(4 * 300 * output.line_bytes));
+  EXPECT_TRUE(lines[0] == lines[1]);
+}
+
+TEST_F(Workers, AFullDiskOrAnInterruptLeavesNothingAndTheNextPagePrints) {
+  static int writes_left;
+  static DeviceError failure;
+  static device_type* sound;
+  device_entry* disk = device_find("os");
+  sound = disk->type;
+  device_type failing = *sound;
+  failing.last_error = [](device_entry*) { return failure; };
+  failing.write_file = [](device_entry* device, int32_t file, const uint8_t* data, int32_t size) {
+    return writes_left-- > 0 ? sound->write_file(device, file, data, size) : -1;
+  };
+  for (auto [error, name] : {std::pair{DeviceError::ioerror, "ioerror"}, {DeviceError::interrupt, "interrupt"}}) {
+    set_up(7);
+    // Near the end of the first plate, when the second has been begun.
+    writes_left = page_raster.band_count() - 4;
+    failure = error;
+    disk->type = &failing;
+    EXPECT_TRUE(run(std::string(kMarks) + "showpage").starts_with(name));
+    disk->type = sound;
+    EXPECT_EQ(files(), Names());
+  }
+  set_up(7);
+  EXPECT_EQ(run(std::string(kMarks) + "showpage"), "");
+  EXPECT_EQ(finished.size(), 4u);
+}
+
 }  // namespace
 }  // namespace rip

@@ -4,12 +4,15 @@
 #include <cstdio>
 #include <deque>
 #include <filesystem>
+#include <fstream>
 #include <map>
+#include <sstream>
 #include <stdexcept>
 
 #include "app/shell/media_saving/media_saving.h"
 #include "app/shell/monitor.h"
 #include "core/pagedev/buffers/page_description.h"
+#include "core/pagedev/buffers/page_header.h"
 #include "core/pagedev/output/output_device.h"
 #include "tests/tools/page_buffer_reader.h"
 
@@ -50,6 +53,15 @@ void show_page(const PageOptions& options, const std::string& path) {
     std::fprintf(stderr, "runjob: %s\n", error.what());
     pages_failed = true;
   }
+}
+
+// The header has the time of day in it.
+void note_stored(const std::string& list, const std::string& path) {
+  std::ostringstream bytes;
+  bytes << std::ifstream(path, std::ios::binary).rdbuf();
+  const std::string_view all = bytes.view();
+  const std::string_view bands = all.substr(std::min(all.find(kPageHeaderEnd), all.size()));
+  std::ofstream(list, std::ios::app) << job_name << " " << bands.size() << " " << std::hash<std::string_view>()(bands) << "\n";
 }
 
 std::optional<MediaSaving> media_saving;
@@ -114,6 +126,7 @@ void take_pages(const PageOptions& options, HostServices& services) {
   services.page_buffer_complete = [options, folder](int, const std::string& name,
                                                     const PageDescription& page, bool) {
     bool sheet = page.header.image_height == 0;  // inserted between pages
+    if (!options.stored.empty()) note_stored(options.stored, folder + name);
     if (!sheet && !options.discard) show_page(options, folder + name);
   };
   if (options.flat_width > 0) save_media(options, services);

@@ -20,6 +20,7 @@ struct PageOptions {
   std::string folder = ".";  // for the pictures
   PictureFormat format = PictureFormat::pnm;
   bool discard = false;   // no pictures at all
+  std::string stored;     // a file that gets a hash of each page's bands as they are stored
   double flat_width = 0;  // of the sheets that pages are ganged on, in points; 0: they are not
   double flat_height = 0;
   double flat_margin = 0;

@@ -50,6 +50,8 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char**) { options.pages.format = PictureFormat::digest; }},
     {"--discard", "", "page buffers are made, and none is read",
      [](RunOptions& options, char**) { options.pages.discard = true; }},
+    {"--stored", "FILE", "gets a hash of each page buffer, from the end of its header on",
+     [](RunOptions& options, char** values) { options.pages.stored = values[0]; }},
     {"--smooth", "", "painted four times as fine and reduced",
      [](RunOptions& options, char**) { options.pages.smooth = true; }},
     {"--auto-showpage", "", "what a job leaves without showpage is a page too",

@@ -64,7 +64,7 @@ bool add() {
   const ps_object& b = operand(0);
   int32_t sum;
   if (plain_integers(a, b) && !__builtin_add_overflow(a.integer, b.integer, &sum)) {
-    a.integer = sum;
+    store_whole(a, PsType::integer, sum);
     pop_operands(1);
     return true;
   }
@@ -77,7 +77,7 @@ bool sub() {
   const ps_object& b = operand(0);
   int32_t difference;
   if (plain_integers(a, b) && !__builtin_sub_overflow(a.integer, b.integer, &difference)) {
-    a.integer = difference;
+    store_whole(a, PsType::integer, difference);
     pop_operands(1);
     return true;
   }
@@ -92,7 +92,7 @@ bool mul() {
   const ps_object& b = operand(0);
   int32_t product;
   if (plain_integers(a, b) && !__builtin_mul_overflow(a.integer, b.integer, &product)) {
-    a.integer = product;
+    store_whole(a, PsType::integer, product);
     pop_operands(1);
     return true;
   }

@@ -16,10 +16,10 @@ ps_object& execution_top() {
 }
 
 // Runs a procedure in place of the operands that chose it; a literal one is data.
-bool replace_by_procedure(int operands, const ps_object& chosen) {
-  ps_object procedure = chosen;
+inline bool replace_by_procedure(int operands, const ps_object& procedure) {
   if (procedure.executable()) {
-    if (!push_execution(procedure)) return false;
+    stay_in_procedure = false;
+    if (!push_object(procedure, execution_stack)) return false;
     pop_operands(operands);
   } else {
     pop_operands(operands - 1);
@@ -100,7 +100,7 @@ bool exec() {
 }
 
 bool if_() {
-  if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+  if (!has_operands(2)) return raise_error(PsError::stackunderflow);
   const ps_object& procedure = operand(0);
   if (!operand(1).is(PsType::boolean) || !procedure.is_array()) {
     return raise_error(PsError::typecheck);
@@ -112,7 +112,7 @@ bool if_() {
 }
 
 bool ifelse() {
-  if (operand_count() < 3) return raise_error(PsError::stackunderflow);
+  if (!has_operands(3)) return raise_error(PsError::stackunderflow);
   const ps_object& otherwise = operand(0);
   const ps_object& then = operand(1);
   if (!operand(2).is(PsType::boolean) || !then.is_array() || !otherwise.is_array()) {

@@ -38,10 +38,6 @@ inline bool run_round(const ps_object& procedure) {
   return push_integer(counter) && run_round(procedure);
 }
 
-bool has_room(const ps_stack& stack) {
-  return stack.next != stack.end;
-}
-
 bool push_loop(std::initializer_list<ps_object> state, int continuation) {
   for (const ps_object& object : state) {
     if (!push_execution(object)) return false;
@@ -97,7 +93,7 @@ bool xfastfori() {
   if (!loop[kForProcedure].executable() || !has_room(operand_stack) || !has_room(execution_stack)) {
     return push_round(counter);
   }
-  *operand_stack.next++ = ps_integer(counter);
+  store_whole(*operand_stack.next++, PsType::integer, counter);
   *execution_stack.next++ = loop[kForProcedure];
   stay_in_procedure = false;
   return true;

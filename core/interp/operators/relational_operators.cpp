@@ -70,8 +70,7 @@ bool compare_equality(bool wanted) {
   ps_object& a = operand(1);
   const ps_object& b = operand(0);
   if (plain_integers(a, b)) {
-    a.tag = ps_tag(PsType::boolean);
-    a.integer = (a.integer == b.integer) == wanted;
+    store_whole(a, PsType::boolean, (a.integer == b.integer) == wanted);
     pop_operands(1);
     return true;
   }
@@ -89,8 +88,7 @@ bool compare_order(Test test) {
   const ps_object& b = operand(0);
   bool result;
   if (plain_integers(a, b)) {
-    a.tag = ps_tag(PsType::boolean);
-    a.integer = test(a.integer, b.integer);
+    store_whole(a, PsType::boolean, test(a.integer, b.integer));
     pop_operands(1);
     return true;
   }
