@@ -132,6 +132,12 @@ int main() {
           "/Times-Roman 9 selectfont 20 10 820 { 20 exch moveto 8 { (Ink on paper, 0123 ) show } "
           "repeat } for showpage",
           1);
+  compare("a screened plate",
+          "/CSSID 1 /HWResolution [2400 2400] /PageSize [8.25 11.75] /TiffCompress (CCITT Group 4)",
+          "--raster mono --dpi 2400 --size 594 846",
+          "150 45 { 180 mul cos exch 180 mul cos add 2 div } setscreen 594 846 scale "
+          "1000 1000 8 [1000 0 0 1000 0 0] /row 1000 string def "
+          "0 1 999 { row exch dup 4 idiv put } for { row } image showpage", 1);
   compare("500 small pages", "/CSSID 2", "--raster gray --dpi 72 --size 72 144", small_pages(500),
           500);
   many_held_pages(10000);

@@ -83,7 +83,7 @@ void TiffPage::open(DeviceCall& call) {
     return fail(call, kApiMissing);
   }
   if (!read_colours(call) || !lay_out(call) || !create_file(call)) return;
-  writer_.emplace(layout_, *file_);
+  writer_.emplace(layout_, *file_, platform::usable_cores());
   add_tags();
   plugin_.report("TIFF: Output File: %s\n", names_.path().c_str());
 }

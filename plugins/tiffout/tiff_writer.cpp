@@ -49,9 +49,14 @@ std::unique_ptr<StripCoder> make_coder(const TiffLayout& layout) {
 
 }  // namespace
 
-TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file)
+TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file, size_t threads)
     : layout_(layout), file_(file), planes_(size_t(layout.planes)) {
-  for (Plane& plane : planes_) plane.coder = make_coder(layout);
+  if (threads > 1 && layout.compression != TiffCompression::none) {
+    crew_.emplace(threads, planes_.size(), layout.row_bytes(), [this] { return make_coder(layout_); },
+                  [this](CodedPiece& piece) { write_piece(piece); });
+  } else {
+    for (Plane& plane : planes_) plane.coder = make_coder(layout);
+  }
   write_header(file_.can_overwrite() ? 0 : kHeaderSize);
 }
 
@@ -94,6 +99,12 @@ void TiffWriter::write_directory_first() {
 void TiffWriter::write_row(const uint8_t* row, size_t plane_stride) {
   if (rows_ == 0 && !file_.can_overwrite()) write_directory_first();
   if (strip_rows_ == layout_.rows_per_strip && strip_rows_ > 0) end_strip();
+  crew_ ? crew_->add_row(row, plane_stride) : code_row(row, plane_stride);
+  strip_rows_++;
+  rows_++;
+}
+
+void TiffWriter::code_row(const uint8_t* row, size_t plane_stride) {
   if (strip_rows_ == 0) {
     for (Plane& plane : planes_) plane.strip_sizes.push_back(0);
   }
@@ -103,8 +114,14 @@ void TiffWriter::write_row(const uint8_t* row, size_t plane_stride) {
   }
   // A strip lies in the file in one piece, so planes wait until theirs is complete.
   if (planes_.size() == 1) write_coded(planes_[0]);
-  strip_rows_++;
-  rows_++;
+}
+
+void TiffWriter::write_piece(CodedPiece& piece) {
+  for (size_t i = 0; i < planes_.size(); ++i) {
+    if (piece.begins_strip) planes_[i].strip_sizes.push_back(0);
+    planes_[i].coded = std::move(piece.planes[i]);
+    write_coded(planes_[i]);
+  }
 }
 
 void TiffWriter::write_coded(Plane& plane) {
@@ -120,11 +137,12 @@ void TiffWriter::write_coded(Plane& plane) {
 }
 
 void TiffWriter::end_strip() {
+  strip_rows_ = 0;
+  if (crew_) return crew_->end_strip();
   for (Plane& plane : planes_) {
     plane.coder->end_strip(plane.coded);
     write_coded(plane);
   }
-  strip_rows_ = 0;
 }
 
 void TiffWriter::add_layout_tags(const std::vector<Plane>& planes, uint32_t rows) {
@@ -151,7 +169,11 @@ bool TiffWriter::fits() const {
 }
 
 bool TiffWriter::finish() {
-  if (strip_rows_ > 0) end_strip();
+  if (crew_) {
+    crew_->finish();
+  } else if (strip_rows_ > 0) {
+    end_strip();
+  }
   if (!file_.can_overwrite()) return possible() && rows_ == layout_.height && fits();
   add_layout_tags(planes_, rows_);
   if (file_.size() % 2) file_.append(std::array<uint8_t, 1>{}.data(), 1);

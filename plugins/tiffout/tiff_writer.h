@@ -3,10 +3,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "plugins/tiffout/output_file.h"
 #include "plugins/tiffout/strip_coder.h"
+#include "plugins/tiffout/strip_crew.h"
 #include "plugins/tiffout/tiff_directory.h"
 
 namespace rip::plugin::tiffout {
@@ -27,7 +29,8 @@ struct TiffLayout {
 
 class TiffWriter {
  public:
-  TiffWriter(const TiffLayout& layout, OutputFile& file);
+  // With more than one thread, strips are compressed side by side; the file is the same.
+  TiffWriter(const TiffLayout& layout, OutputFile& file, size_t threads = 1);
 
   // An output that can't seek needs strips whose places are known beforehand: a height, and no
   // compression. All tags must then be set before the first row.
@@ -53,6 +56,8 @@ class TiffWriter {
     std::vector<uint32_t> strip_offsets, strip_sizes;
   };
 
+  void code_row(const uint8_t* row, size_t plane_stride);
+  void write_piece(CodedPiece& piece);
   void write_coded(Plane& plane);
   void end_strip();
   void write_header(uint32_t directory);
@@ -63,6 +68,7 @@ class TiffWriter {
   OutputFile& file_;
   TiffDirectory tags_;
   std::vector<Plane> planes_;
+  std::optional<StripCrew> crew_;  // in place of the planes' coders
   uint32_t rows_ = 0;
   int strip_rows_ = 0;  // in the strip that is being written
 };

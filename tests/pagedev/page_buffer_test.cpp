@@ -5,6 +5,7 @@
 
 #include "core/devices/builtin_devices.h"
 #include "core/pagedev/buffers/band_compression.h"
+#include "core/pagedev/buffers/bands_ahead.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/output_device.h"
 #include "tests/devices/fixture.h"
@@ -386,6 +387,32 @@ TEST_F(PageBuffers, OldFilesCanBeRead) {
   close(file);
   host_services.find_output_device = {};
   EXPECT_EQ(open("B.PGB", kOpenRead), -1);
+}
+
+TEST_F(PageBuffers, BandsAreDecompressedAhead) {
+  constexpr int32_t kLines = 2000, kBytes = 100 * kLines;
+  PageDescription page = description();
+  page.header.band_height = kLines;
+  page.header.bytes_in_band = kBytes;
+  page.header.image_height = 10 * kLines;
+  PageBuffer file;
+  ASSERT_EQ(file.open(device_find("os"), "page", kNew), DeviceError::none);
+  ASSERT_EQ(file.set_page(page), DeviceError::none);
+  std::vector<Bytes> bands(10, Bytes(kBytes));
+  const uint8_t nonsense[] = {kCompressBytes, 1, 2, 3};
+  ASSERT_EQ(file.write_coded(8, {nonsense, true}), DeviceError::none);
+  for (size_t band : {0, 1, 2, 4, 5, 6, 7, 9}) {
+    std::fill_n(bands[band].begin() + 999 * int(band), 5000, uint8_t(band + 1));
+    file.set_compression_ratio(band == 5 ? 0 : 1);
+    ASSERT_EQ(file.write_band(int64_t(band), bands[band]), DeviceError::none);
+  }
+  BandsAhead reader(file, 3);
+  Bytes got(kBytes);
+  for (size_t band : {0, 1, 2, 3, 4, 5, 6, 1, 2, 7, 8, 9}) {
+    EXPECT_EQ(alerts.empty(), band != 9);
+    ASSERT_EQ(reader.read(int64_t(band), 9, got) == DeviceError::none, band != 8);
+    EXPECT_TRUE(band == 8 || got == bands[band]) << band;
+  }
 }
 
 }  // namespace

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <thread>
+
 #include <bit>
 
 #include "plugins/tiffout/tiff_writer.h"
@@ -175,6 +178,34 @@ TEST_F(TiffReading, DamageIsRefusedByName) {
     EXPECT_EQ(read(std::string(whole).replace(at, bytes.size(), bytes), image), result) << at;
   }
   EXPECT_EQ(read("II*", image), TiffReadResult::not_tiff);
+}
+
+TEST_F(TiffReading, ThreadsChangeNoByte) {
+  auto written = [&](const TiffLayout& layout, size_t threads) {
+    const std::string name = std::to_string(threads);
+    std::filesystem::remove(folder / name);
+    OutputFile file;
+    EXPECT_FALSE(file.create(folder / name).failed());
+    TiffWriter writer(layout, file, threads);
+    std::vector<uint8_t> row(layout.row_bytes() * size_t(layout.planes));
+    for (size_t y = 0; y < 601; ++y) {
+      row[y * 977 % row.size()] ^= uint8_t(y * 37);
+      writer.write_row(row.data(), layout.row_bytes());
+    }
+    EXPECT_TRUE(writer.finish());
+    for (file.close(); !file.closed();) std::this_thread::yield();
+    return folder.read(name);
+  };
+  using enum TiffCompression;
+  const TiffLayout layouts[] = {{60001, 1, 1, 0, group4},  // one strip, in several pieces
+                                {8000, 8, 1, 0, lzw},
+                                {9001, 1, 1, 45, group3, true, true},
+                                {9001, 1, 1, 601, huffman},
+                                {500, 8, 4, 50, lzw},
+                                {500, 24, 1, 1, packbits}};
+  for (const TiffLayout& layout : layouts) {
+    EXPECT_TRUE(written(layout, 1) == written(layout, 5)) << int(layout.compression);
+  }
 }
 
 }  // namespace

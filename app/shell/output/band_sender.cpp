@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "app/shell/memory_sizes.h"
+#include "core/boot_settings.h"
 
 namespace rip {
 namespace {
@@ -65,7 +66,7 @@ size_t PrinterBufferBands(const PageHeader& page) {
 }
 
 BandSender::BandSender(PageBuffer& file, DevicePage& page)
-    : file_(file),
+    : file_(file, boot_settings.workers),
       page_(page),
       header_(page.header()),
       bands_(bands_of(header_)),
@@ -90,9 +91,8 @@ BandSender::Progress BandSender::step() {
   if (page_.pending() == 0) turn_ = 0;
   uint32_t* buffer = printer_buffer() + turn_++ % buffers_ * words_;
   ++sent_;
-  size_t got = 0;
-  if (file_.read_band(header_.trim_start + band + header_.max_band / page_.passes() * pass,
-                      {reinterpret_cast<uint8_t*>(buffer), words_ * 4}, got) != DeviceError::none) {
+  const int64_t first = header_.trim_start + header_.max_band / page_.passes() * pass;
+  if (file_.read(first + band, first + bands_ - 1, {reinterpret_cast<uint8_t*>(buffer), words_ * 4}) != DeviceError::none) {
     return Progress::damaged;
   }
   const int64_t left = header_.image_height - band * header_.band_height;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "app/shell/output/device_page.h"
-#include "core/pagedev/buffers/page_buffer.h"
+#include "core/pagedev/buffers/bands_ahead.h"
 #include "core/pagedev/output/progress_dial.h"
 
 namespace rip {
@@ -24,7 +24,7 @@ class BandSender {
   Progress step();
 
  private:
-  PageBuffer& file_;
+  BandsAhead file_;
   DevicePage& page_;
   const PageHeader& header_;  // as it leaves
   int64_t bands_;             // of one pass

@@ -77,14 +77,17 @@ bool decompress1PageBuffer(std::span<const uint8_t> coded, size_t row_bytes,
     alert("decompress1PageBuffer() - Bad compression mode " + std::to_string(mode));
     return false;
   }
-  bool whole = row_bytes > 0 && (mode == kCompressWords ? decode_band_words(coded, band)
-                                                        : decode_band_bytes(coded, band));
-  if (!whole) {
-    alert("Error during decompression. Pagebuffer may be corrupt or an incompatible version");
-    return false;
-  }
-  restore_lines(band, row_bytes);
-  return true;
+  if (decompress_quietly(coded, row_bytes, band)) return true;
+  alert("Error during decompression. Pagebuffer may be corrupt or an incompatible version");
+  return false;
+}
+
+bool decompress_quietly(std::span<const uint8_t> coded, size_t row_bytes, std::span<uint8_t> band) {
+  const int mode = coded.empty() ? kCompressBytes : coded[0];
+  const bool whole = row_bytes > 0 && (mode == kCompressWords ? decode_band_words(coded, band)
+                     : mode == kCompressBytes && decode_band_bytes(coded, band));
+  if (whole) restore_lines(band, row_bytes);
+  return whole;
 }
 
 }  // namespace rip

@@ -48,5 +48,7 @@ struct CodedBand {
 // False, after an alert, when the data is not exactly a band of that size.
 [[nodiscard]] bool decompress1PageBuffer(std::span<const uint8_t> coded, size_t row_bytes,
                                          std::span<uint8_t> band);
+// The same without an alert, for any thread.
+[[nodiscard]] bool decompress_quietly(std::span<const uint8_t> coded, size_t row_bytes, std::span<uint8_t> band);
 
 }  // namespace rip

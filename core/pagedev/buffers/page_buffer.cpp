@@ -284,6 +284,18 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
                                                                   : DeviceError::ioerror;
 }
 
+bool PageBuffer::read_compressed(int64_t band, std::vector<uint8_t>& coded, BandShape& shape) {
+  const PageHeader& page = page_.header;
+  if (!described_ || page.run_length || page.compressed < 0 || page.plugin_decompression >= 0 ||
+      load_table() != DeviceError::none || !band_shape(band, shape)) {
+    return false;
+  }
+  const StoredBand& stored = table_.bands[static_cast<size_t>(band)];
+  if (!stored.compressed || stored.bytes == 0) return false;
+  coded.resize(stored.bytes);
+  return file_.read(stored.position, coded) == DeviceError::none;
+}
+
 DeviceError PageBuffer::begin_write(int64_t band, BandShape& shape) {
   if (!writes()) return DeviceError::invalidaccess;
   if (!described_) return DeviceError::ioerror;
