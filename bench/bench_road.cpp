@@ -137,7 +137,8 @@ int main() {
           "--raster mono --dpi 2400 --size 594 846",
           "150 45 { 180 mul cos exch 180 mul cos add 2 div } setscreen 594 846 scale "
           "1000 1000 8 [1000 0 0 1000 0 0] /row 1000 string def "
-          "0 1 999 { row exch dup 4 idiv put } for { row } image showpage", 1);
+          "0 1 999 { row exch dup 4 idiv put } for { row } image showpage",
+          1);
   compare("500 small pages", "/CSSID 2", "--raster gray --dpi 72 --size 72 144", small_pages(500),
           500);
   many_held_pages(10000);

@@ -56,9 +56,9 @@ extern vm_context* vm;
 
 // The flags of what is made or saved now: global bit and save-level stamp.
 inline uint8_t vm_flags(bool global) {
-// Global VM is restored at the job level only, so that what is saved once above it is never saved
-// again: its stamp is higher than any level.
-constexpr uint8_t kSavedForJob = 0xfe;
+  // Global VM is restored at the job level only, so that what is saved once above it is never saved
+  // again: its stamp is higher than any level.
+  constexpr uint8_t kSavedForJob = 0xfe;
   int level = vm->save_level;
   if (!global) return static_cast<uint8_t>(level);
   return ps_object::kGlobal | (level >= kJobLevel ? kSavedForJob : static_cast<uint8_t>(level));

@@ -1,7 +1,7 @@
 // Codes strips on threads of their own, and gives them back in their order.
 //
-// Strips don't depend on each other. An image of one strip is cut into pieces that follow each other
-// through the same coders; then only the coding and the caller's own work go side by side.
+// Strips don't depend on each other. An image of one strip is cut into pieces that follow each
+// other through the same coders; then only the coding and the caller's own work go side by side.
 #pragma once
 
 #include <deque>
@@ -23,7 +23,11 @@ class StripCrew {
   using Take = std::function<void(CodedPiece& piece)>;
 
   StripCrew(size_t threads, size_t planes, size_t row_bytes, MakeCoder make_coder, Take take)
-      : threads_(threads), planes_(planes), row_bytes_(row_bytes), make_coder_(std::move(make_coder)), take_(std::move(take)) {}
+      : threads_(threads),
+        planes_(planes),
+        row_bytes_(row_bytes),
+        make_coder_(std::move(make_coder)),
+        take_(std::move(take)) {}
 
   // These hand over what is finished, and wait when all threads are busy.
   void add_row(const uint8_t* row, size_t plane_stride);

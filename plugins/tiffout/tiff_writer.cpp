@@ -52,8 +52,9 @@ std::unique_ptr<StripCoder> make_coder(const TiffLayout& layout) {
 TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file, size_t threads)
     : layout_(layout), file_(file), planes_(size_t(layout.planes)) {
   if (threads > 1 && layout.compression != TiffCompression::none) {
-    crew_.emplace(threads, planes_.size(), layout.row_bytes(), [this] { return make_coder(layout_); },
-                  [this](CodedPiece& piece) { write_piece(piece); });
+    crew_.emplace(
+        threads, planes_.size(), layout.row_bytes(), [this] { return make_coder(layout_); },
+        [this](CodedPiece& piece) { write_piece(piece); });
   } else {
     for (Plane& plane : planes_) plane.coder = make_coder(layout);
   }

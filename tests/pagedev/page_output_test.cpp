@@ -437,8 +437,11 @@ class Workers : public PageOutput {
     boot_settings.workers = workers;
     boot_settings.band_memory = 4096;
     finished.clear();
-    EXPECT_EQ(run("<< /PageSize [200 300] /ProcessColorModel /DeviceCMYK /Separations true "
-                  "/ValuesPerComponent 2 /InterleavingStyle 1 /ResamplingFactor 1 >> setpagedevice << " + more + " >> setpagedevice"), "");
+    EXPECT_EQ(
+        run("<< /PageSize [200 300] /ProcessColorModel /DeviceCMYK /Separations true "
+            "/ValuesPerComponent 2 /InterleavingStyle 1 /ResamplingFactor 1 >> setpagedevice << " +
+            more + " >> setpagedevice"),
+        "");
     EXPECT_GT(page_raster.band_count(), 10);
   }
 
@@ -467,9 +470,9 @@ class Workers : public PageOutput {
 };
 
 TEST_F(Workers, PaintOverPartsAndInEveryArrangement) {
-  for (const char* raster : {"", "/ValuesPerComponent 256 /ResamplingFactor 2",
-                             "/Separations false /InterleavingStyle 3",
-                             "/Separations false /InterleavingStyle 4"}) {
+  for (const char* raster :
+       {"", "/ValuesPerComponent 256 /ResamplingFactor 2",
+        "/Separations false /InterleavingStyle 3", "/Separations false /InterleavingStyle 4"}) {
     std::vector<Bytes> pages[2];
     for (size_t workers : {0, 5}) {
       set_up(workers, raster);
@@ -486,7 +489,8 @@ TEST_F(Workers, PaintOverPartsAndInEveryArrangement) {
 // The procedure paints while workers are ahead of the device.
 TEST_F(Workers, ADeviceThatStumblesGetsItsBandsInOrder) {
   print_directly(PageBuffering::if_required);
-  EXPECT_EQ(run("statusdict /printerupset { pop 0 0 0 0 setcmykcolor 199 0 0 300 rectfill } put"), "");
+  EXPECT_EQ(run("statusdict /printerupset { pop 0 0 0 0 setcmykcolor 199 0 0 300 rectfill } put"),
+            "");
   Bytes lines[2];
   for (size_t workers : {0, 3}) {
     set_up(workers, "/Separations false /InterleavingStyle 4");
@@ -510,7 +514,8 @@ TEST_F(Workers, AFullDiskOrAnInterruptLeavesNothingAndTheNextPagePrints) {
   failing.write_file = [](device_entry* device, int32_t file, const uint8_t* data, int32_t size) {
     return writes_left-- > 0 ? sound->write_file(device, file, data, size) : -1;
   };
-  for (auto [error, name] : {std::pair{DeviceError::ioerror, "ioerror"}, {DeviceError::interrupt, "interrupt"}}) {
+  for (auto [error, name] :
+       {std::pair{DeviceError::ioerror, "ioerror"}, {DeviceError::interrupt, "interrupt"}}) {
     set_up(7);
     // Near the end of the first plate, when the second has been begun.
     writes_left = page_raster.band_count() - 4;

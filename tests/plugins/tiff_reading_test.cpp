@@ -3,10 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <filesystem>
 #include <thread>
-
-#include <bit>
 
 #include "plugins/tiffout/tiff_writer.h"
 #include "tests/platform/test_folder.h"
@@ -198,10 +197,8 @@ TEST_F(TiffReading, ThreadsChangeNoByte) {
   };
   using enum TiffCompression;
   const TiffLayout layouts[] = {{60001, 1, 1, 0, group4},  // one strip, in several pieces
-                                {8000, 8, 1, 0, lzw},
-                                {9001, 1, 1, 45, group3, true, true},
-                                {9001, 1, 1, 601, huffman},
-                                {500, 8, 4, 50, lzw},
+                                {8000, 8, 1, 0, lzw},       {9001, 1, 1, 45, group3, true, true},
+                                {9001, 1, 1, 601, huffman}, {500, 8, 4, 50, lzw},
                                 {500, 24, 1, 1, packbits}};
   for (const TiffLayout& layout : layouts) {
     EXPECT_TRUE(written(layout, 1) == written(layout, 5)) << int(layout.compression);

@@ -61,7 +61,8 @@ void note_stored(const std::string& list, const std::string& path) {
   bytes << std::ifstream(path, std::ios::binary).rdbuf();
   const std::string_view all = bytes.view();
   const std::string_view bands = all.substr(std::min(all.find(kPageHeaderEnd), all.size()));
-  std::ofstream(list, std::ios::app) << job_name << " " << bands.size() << " " << std::hash<std::string_view>()(bands) << "\n";
+  std::ofstream(list, std::ios::app)
+      << job_name << " " << bands.size() << " " << std::hash<std::string_view>()(bands) << "\n";
 }
 
 std::optional<MediaSaving> media_saving;

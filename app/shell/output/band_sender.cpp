@@ -92,7 +92,8 @@ BandSender::Progress BandSender::step() {
   uint32_t* buffer = printer_buffer() + turn_++ % buffers_ * words_;
   ++sent_;
   const int64_t first = header_.trim_start + header_.max_band / page_.passes() * pass;
-  if (file_.read(first + band, first + bands_ - 1, {reinterpret_cast<uint8_t*>(buffer), words_ * 4}) != DeviceError::none) {
+  if (file_.read(first + band, first + bands_ - 1,
+                 {reinterpret_cast<uint8_t*>(buffer), words_ * 4}) != DeviceError::none) {
     return Progress::damaged;
   }
   const int64_t left = header_.image_height - band * header_.band_height;

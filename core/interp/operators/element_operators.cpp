@@ -91,7 +91,8 @@ bool put_entry(const ps_object& dict, const ps_object& key, const ps_object& val
 inline bool put_at_once() {
   const ps_object &array = operand(2), &index = operand(1);
   if (array.tag != ps_tag(PsType::array, kUnlimited) || array.global() ||
-      index.tag != ps_tag(PsType::integer) || static_cast<uint32_t>(index.integer) >= array.length) {
+      index.tag != ps_tag(PsType::integer) ||
+      static_cast<uint32_t>(index.integer) >= array.length) {
     return false;
   }
   ps_object& slot = array.array[index.integer];

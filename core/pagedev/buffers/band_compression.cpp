@@ -85,7 +85,8 @@ bool decompress1PageBuffer(std::span<const uint8_t> coded, size_t row_bytes,
 bool decompress_quietly(std::span<const uint8_t> coded, size_t row_bytes, std::span<uint8_t> band) {
   const int mode = coded.empty() ? kCompressBytes : coded[0];
   const bool whole = row_bytes > 0 && (mode == kCompressWords ? decode_band_words(coded, band)
-                     : mode == kCompressBytes && decode_band_bytes(coded, band));
+                                                              : mode == kCompressBytes &&
+                                                                    decode_band_bytes(coded, band));
   if (whole) restore_lines(band, row_bytes);
   return whole;
 }

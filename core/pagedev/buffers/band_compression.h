@@ -49,6 +49,7 @@ struct CodedBand {
 [[nodiscard]] bool decompress1PageBuffer(std::span<const uint8_t> coded, size_t row_bytes,
                                          std::span<uint8_t> band);
 // The same without an alert, for any thread.
-[[nodiscard]] bool decompress_quietly(std::span<const uint8_t> coded, size_t row_bytes, std::span<uint8_t> band);
+[[nodiscard]] bool decompress_quietly(std::span<const uint8_t> coded, size_t row_bytes,
+                                      std::span<uint8_t> band);
 
 }  // namespace rip

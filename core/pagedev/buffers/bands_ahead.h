@@ -1,5 +1,5 @@
-// Reads a page buffer from top to bottom, while the bands that come next are decompressed on threads
-// of their own. The file itself is only touched by the caller's thread.
+// Reads a page buffer from top to bottom, while the bands that come next are decompressed on
+// threads of their own. The file itself is only touched by the caller's thread.
 #pragma once
 
 #include <deque>
