@@ -265,7 +265,7 @@ bool output_joined_page(bool begin_next) {
 
 bool show_plate() {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  if (!recombine_end_plate(page_copy_count())) return false;
+  if (!end_dl_hook_page(sys::showpage) || !recombine_end_plate(page_copy_count())) return false;
   sepdetect_clear_separation_name();
   sepdetect_reset_page();
   if (!recombine_found_composite()) return op::initgraphics() && place_next_plate();
