@@ -49,7 +49,6 @@ void drop_newer_entries(int level) {
     }
     end = first;
   }
-  stay_in_procedure = false;
 }
 
 // The save object stays good for its level: the server restores to it what the job leaves open.
@@ -103,7 +102,10 @@ bool op::startjob() {
   clear_stacks_to(0, permanent_dictionaries());
   if (encapsulated && !leave_save(server, level)) return false;
   set_vm_mode(false);
-  return (lasting || enter_save(server)) && set_up_again(server, lasting) && push_boolean(true);
+  const bool started = (lasting || enter_save(server)) && set_up_again(server, lasting);
+  // The procedure that called may have gone, and what has run since has said otherwise.
+  stay_in_procedure = false;
+  return started && push_boolean(true);
 }
 
 }  // namespace rip
