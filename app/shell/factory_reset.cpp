@@ -7,6 +7,7 @@
 #include "app/managers/media_config.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_manager.h"
+#include "app/managers/rendering_intents.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
@@ -40,10 +41,7 @@ constexpr Store kStores[] = {
     {"Revert \"Device Calibration\"?\n (Warning: This deletes them!)", ClearCalibrationFolders},
     {"Revert \"Color Renderings and Rendering Intent Criteria Dictionaries\"?\n"
      " (Warning: This deletes them!)",
-     [] {
-       DeleteDvFolderFiles("RenderingIntentCriteria/");
-       DeleteDvFolderFiles("colorrenderings/");
-     }},
+     DeleteColourRenderings},
     {"Revert \"saved window positions\"?", [] { BootFsDeleteFile("WindowPositions"); }},
 };
 

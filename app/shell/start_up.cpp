@@ -5,6 +5,7 @@
 #include "app/managers/cassettes.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_manager.h"
+#include "app/managers/rendering_intents.h"
 #include "app/managers/screen_names.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/channels/input_channels.h"
@@ -32,6 +33,7 @@
 #include "framework/locale.h"
 #include "framework/messages.h"
 #include "host/plugins/plugin_list.h"
+#include "host/plugins/render_styles.h"
 #include "platform/address_space.h"
 #include "platform/ending.h"
 
@@ -126,6 +128,9 @@ void load_plugins() {
     if (plugin->kind() == PluginKind::input && !InitChannelClasses(*plugin)) {
       alert("Plugin %s exports no channel classes!", plugin->name());
     }
+    if (plugin->kind() == PluginKind::colour_rendering && !render_styles_register(*plugin)) {
+      alert("Crd plugin %s exports no render styles", plugin->name());
+    }
   }
 }
 
@@ -152,6 +157,7 @@ constexpr void (*kSteps[])() = {
     ScreenNameListEnsure,
     LoadSeparationsManager,
     StartCalibration,
+    LoadRenderingIntents,
     LoadPageSetupManager,
     LoadInputChannels,
     InitThroughput,

@@ -101,6 +101,14 @@ enum class Selector : int16_t {
   device_texts = 75,    // TextsBlock<2>
   device_flag = 76,     // FlagBlock
 
+  // Plug-ins that make colour rendering dictionaries. There is one generation at a time.
+  crd_generate = 300,  // CrdGenerateBlock, until it is complete
+  crd_write = 301,     // CrdWriteBlock, until the text is complete
+  crd_release = 302,   // CrdReleaseBlock; also after a failure
+  render_style = 303,  // RenderStyleBlock
+  crd_analyse = 304,   // CrdAnalysisBlock: converts its colour
+  crd_analysis = 305,  // CrdAnalysisBlock: what was recorded meanwhile
+
   trap_bind = 404,  // trapping_binding
 };
 
@@ -352,7 +360,7 @@ struct TextsBlock {
 
 struct ConfigBlock {
   int64_t config_class = 0;
-  int64_t type = 0;  // device type
+  int64_t type = 0;  // device type, or index of a render style
   void* result;
 };
 
@@ -370,7 +378,7 @@ struct DialogBlock {
   int64_t dialog = 0;        // out: the dialog's number
   int64_t item_count = 0;    // out
   const DeviceReference* device = nullptr;
-  int64_t spare4 = 0;
+  int64_t style = 0;     // index of a render style
   int64_t resource = 0;  // out: the number of its description among the dialog resources
   int64_t spare6 = 1;
   int64_t spare7 = 32;
@@ -629,6 +637,85 @@ struct ChannelStopBlock {
   int64_t own[4] = {};
   int64_t done = 0;
   int64_t error = 0;
+};
+
+// ---- Colour rendering dictionaries ----
+
+// The class of configuration that is asked for with the index of a render style.
+constexpr int64_t kRenderStyleConfig = 4;
+
+struct RenderStyleRecord {
+  char name[32];
+  char version[36];
+};
+static_assert(sizeof(RenderStyleRecord) == 68);
+
+struct RenderStyleBlock {
+  int64_t wanted;  // from 0
+  RenderStyleRecord* style;
+  int64_t index = 0;  // out
+  int64_t valid = 0;  // out
+};
+
+// A device as it was measured. XYZ runs from 0 to 1, inks from none to full.
+struct CrdProfile {
+  static constexpr int64_t kCmy = 2, kCmyk = 3;
+
+  const char* date = "";  // year/month/day/hour/minute/second
+  int64_t colour_space = 0;
+  double media_white[3] = {};
+  int64_t patch_count = 0;
+  const double* patch_xyz = nullptr;   // three for each patch
+  const double* patch_inks = nullptr;  // three or four for each
+  int64_t paper_patch = -1;
+  const double* relative_white = nullptr;  // XYZ, where the profile has them
+  const double* relative_black = nullptr;
+  const char* black_generation = "";
+  int64_t table_size[3] = {};
+};
+
+struct crd_request {
+  int64_t style = 0;
+  const void* config = nullptr;  // the style's record
+  const CrdProfile* device = nullptr;
+  const CrdProfile* emulation = nullptr;  // of the device to imitate, or null
+  double lighting_white[3] = {};
+  const char* black_generation = "";  // "Minimum" to "Maximum", or "From Profile"
+  double manual_override_rg = 0;      // -1 to 1
+  double manual_override_by = 0;
+  double manual_override_ld = 0;
+  double maximum_ink = 4;  // the sum of all inks
+};
+
+// A plug-in that fails says why, as a message for the monitor.
+struct CrdGenerateBlock {
+  const crd_request* request;
+  int64_t state = 0;     // the plug-in's own
+  int64_t complete = 0;  // out
+  char time[256] = {};   // in the form of a profile's date
+  int64_t oem_number = 0;
+};
+
+// The same buffer comes again until it is full.
+struct CrdWriteBlock {
+  const crd_request* request;
+  char* buffer;
+  int64_t size;
+  int64_t* full;
+  int64_t* complete;
+  int64_t bytes = 0;  // out: in the buffer now
+};
+
+struct CrdReleaseBlock {
+  const crd_request* request;
+};
+
+struct CrdAnalysisBlock {
+  const crd_request* request;
+  char* text = nullptr;
+  int64_t size = 0;
+  double xyz[3] = {};
+  int64_t too_small = 0;  // out
 };
 
 // ---- What the program does for plug-ins ----

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/host_services.h"
+#include "host/plugins/render_styles.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -99,6 +100,7 @@ void load_output_plugins(const std::string& data_folder) {
 }
 
 void plugins_shutdown_all() {
+  render_styles_forget();
   typed.clear();
   devices.clear();
 }
