@@ -8,6 +8,30 @@ endif()
 
 file(GLOB_RECURSE dialog_files CONFIGURE_DEPENDS
      ${CMAKE_SOURCE_DIR}/resources/dialogs/*.dialog ${CMAKE_SOURCE_DIR}/resources/dialogs/*.svg)
+
+# The sixteen effects of a page setup are one picture, turned and then mirrored.
+foreach(sign p n)
+  foreach(side r m)
+    set(DEGREES 0)
+    foreach(turn u r d l)
+      set(MIRROR 1)
+      set(PAPER "#fff")
+      set(INK "#000")
+      if(side STREQUAL m)
+        set(MIRROR -1)
+      endif()
+      if(sign STREQUAL n)
+        set(PAPER "#000")
+        set(INK "#fff")
+      endif()
+      set(picture ${CMAKE_BINARY_DIR}/generated/psueffects_${sign}${side}${turn}.svg)
+      configure_file(${CMAKE_SOURCE_DIR}/resources/dialogs/pictures/psueffects.svg.in ${picture} @ONLY)
+      list(APPEND dialog_files ${picture})
+      math(EXPR DEGREES "${DEGREES} + 90")
+    endforeach()
+  endforeach()
+endforeach()
+
 set(dialogs_cpp ${CMAKE_BINARY_DIR}/generated/dialog_resources.cpp)
 add_custom_command(
   OUTPUT ${dialogs_cpp}
@@ -23,3 +47,7 @@ file(GLOB qt_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/framework/gui/qt/*.cp
 add_library(rip_gui STATIC ${qt_sources} ${dialogs_cpp})
 target_compile_definitions(rip_gui PRIVATE QT_NO_KEYWORDS)
 target_link_libraries(rip_gui PUBLIC rip_framework PRIVATE Qt6::Widgets Qt6::Svg)
+
+file(GLOB manager_windows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/app/managers/windows/*.cpp)
+add_library(rip_manager_windows STATIC ${manager_windows})
+target_link_libraries(rip_manager_windows PUBLIC rip_app rip_gui)

@@ -7,7 +7,9 @@
 #include "app/managers/colorant_families.h"
 #include "app/shell/settings_files.h"
 #include "framework/dv_files.h"
+#include "framework/dv_paths.h"
 #include "framework/ps_path.h"
+#include "host/plugins/plugin_dialog.h"
 #include "host/plugins/plugin_list.h"
 
 namespace rip {
@@ -224,6 +226,11 @@ bool IsMultiDevicePluginDevice(std::string_view name) {
   return device && device->plugin->kind == OutputPluginKind::multiple;
 }
 
+bool DeviceHasExposure(std::string_view name) {
+  const OutputDeviceRecord* device = find_device_record(name);
+  return device && device->capabilities().exposure >= 0;
+}
+
 DevicePlugin* PointPluginAt(const OutputDeviceRecord& device) {
   return point_at(*device.plugin, *device.type, device.address.c_str());
 }
@@ -244,6 +251,23 @@ class Aside {
   const OutputPluginRecord& record_;
 };
 
+DeviceReference reference_to(const OutputDeviceRecord& device) {
+  return {.config = &device.config(),
+          .capabilities = &device.capabilities(),
+          .address = device.address.c_str()};
+}
+
+// Output goes on while the dialog is open, so each call steps aside by itself.
+PluginDialog dialog_of(const OutputDeviceRecord& device, int64_t dialog,
+                       const DeviceReference& reference) {
+  const auto call = [&device](Selector selector, void* block) {
+    Aside aside(*device.plugin);
+    return PointPluginAt(device)->call(selector, block);
+  };
+  const DevicePlugin& plugin = *device.plugin->plugin;
+  return {plugin.name(), DvFolder() + plugin.folder(), call, dialog, &reference};
+}
+
 }  // namespace
 
 DeviceRasterFormat GetDeviceRasterFormat(std::string_view name, std::span<const uint32_t> values) {
@@ -259,12 +283,15 @@ DeviceRasterFormat GetDeviceRasterFormat(std::string_view name, std::span<const 
 bool device_query_dialog(std::string_view name, int64_t dialog) {
   const OutputDeviceRecord* device = find_device_record(name);
   if (!device || device->keys().empty()) return false;
-  Aside aside(*device->plugin);
-  const DeviceReference reference = {.config = &device->config(),
-                                     .capabilities = &device->capabilities(),
-                                     .address = device->address.c_str()};
-  DialogBlock block = {.config_class = dialog, .device = &reference};
-  return PointPluginAt(*device)->call(Selector::dialog, &block) == 0 && block.item_count > 0;
+  const DeviceReference reference = reference_to(*device);
+  return plugin_dialog_item_count(dialog_of(*device, dialog, reference)) > 0;
+}
+
+bool EditDeviceConfig(std::string_view name, int64_t dialog, std::span<uint32_t> values) {
+  const OutputDeviceRecord* device = find_device_record(name);
+  if (!device || device->keys().empty() || values.size() != device->values.size()) return false;
+  const DeviceReference reference = reference_to(*device);
+  return EditPluginConfig(dialog_of(*device, dialog, reference), device->type->defaults, values);
 }
 
 bool QueryPluginDeviceType(std::string_view plugin_name, std::string_view type_name,
@@ -316,6 +343,14 @@ bool DeleteDeviceRecord(std::string_view plugin, std::string_view name) {
   if (device->users > 0) deleted_in_use.push_back(std::move(device));
   FcEventNotify(&device_list_events, event);
   return true;
+}
+
+void SetDeviceAddress(std::string_view name, std::string_view address) {
+  OutputDeviceRecord* device = find_device_record(name);
+  if (!device) return;
+  Aside aside(*device->plugin);  // which may have the old text in its hands
+  device->address = address.empty() ? kNoAddress : address;
+  PointPluginAt(*device);
 }
 
 std::optional<std::vector<DeviceManagerEntry>> load_device_manager_entries(

@@ -76,12 +76,16 @@ inline bool DeviceRecordExists(std::string_view name) {
   return find_device_record(name);
 }
 bool IsMultiDevicePluginDevice(std::string_view name);
+bool DeviceHasExposure(std::string_view name);
 
 // The format that the device prints with these values, or with its own.
 DeviceRasterFormat GetDeviceRasterFormat(std::string_view name,
                                          std::span<const uint32_t> values = {});
-// Whether its plug-in has a dialog of that number for it, and whether an address suits a type.
+// Whether its plug-in has a dialog of that number for it.
 bool device_query_dialog(std::string_view name, int64_t dialog);
+// Runs that dialog on values of the device's record. True when the operator has confirmed it.
+bool EditDeviceConfig(std::string_view name, int64_t dialog, std::span<uint32_t> values);
+// Whether an address suits a type.
 bool QueryPluginDeviceType(std::string_view plugin, std::string_view type,
                            const std::string& address);
 
@@ -97,6 +101,7 @@ void ReleaseDevice(OutputDeviceRecord* device);
 bool CreateDeviceOfType(std::string_view plugin, std::string_view name, std::string_view type,
                         std::string_view address);
 bool DeleteDeviceRecord(std::string_view plugin, std::string_view name);
+void SetDeviceAddress(std::string_view name, std::string_view address);
 
 // Sent by `device_list_events`.
 struct DeviceListEvent : FcEvent {

@@ -183,6 +183,11 @@ DeviceCapabilities capabilities_of(const DeviceConfig& config) {
 }  // namespace
 
 constinit const FwCfgRecordDescriptor kPageSetupRecord = {kName, kKeys, kRecords};
+constinit const FwCfgRecordDescriptor kPageLayoutRecord = kLayout, kPdfOptionsRecord = kPdf,
+                                      kPageSetupOptionsRecord = kOptions,
+                                      kOptionExtrasRecord = kExtras, kUcrTrapRecord = kUcr,
+                                      kEdgewardOptionsRecord = kEdgeward,
+                                      kAccelerationRecord = kAccelerate;
 
 std::string CalibrationColorSpace(const PageSetup& setup) {
   const StyleSummary* style = FindSeparationStyle(setup.device, setup.style);

@@ -115,6 +115,8 @@ struct PageSetup {
 
 // For the tables of keys; files are read and written by the two functions below.
 extern const FwCfgRecordDescriptor kPageSetupRecord;
+extern const FwCfgRecordDescriptor kPageLayoutRecord, kPdfOptionsRecord, kPageSetupOptionsRecord,
+    kOptionExtrasRecord, kUcrTrapRecord, kEdgewardOptionsRecord, kAccelerationRecord;
 
 struct PageSetupReading {
   int32_t state;          // a ConfigState, or what the store says

@@ -48,10 +48,6 @@ std::string page_setup_path(SettingsLevel store, std::string_view name) {
          FwPsPathEscaped(name);
 }
 
-std::string DefaultPageSetupName() {
-  return translated("Default Page Setup");
-}
-
 void add_factory_setups() {
   bool all_loaded = true, all_saved = true;
   for (const std::string& name : ListBootFsNames("Factory/Page Setup/*")) {
@@ -131,6 +127,10 @@ const char* GetPageSetupAt(int index) {
   return std::next(entries.begin(), index)->name.c_str();
 }
 
+std::string DefaultPageSetupName() {
+  return translated("Default Page Setup");
+}
+
 std::string GetDefaultPageSetup() {
   const char* first = GetPageSetupAt(0);
   return first ? first : DefaultPageSetupName();
@@ -201,6 +201,14 @@ int32_t RevalidatePageSetup(PageSetupEntry& entry) {
 bool IsPageSetupUsable(std::string_view name, bool lenient) {
   PageSetupEntry* entry = FindPageSetupEntry(name);
   return entry && (lenient ? entry->usable() : RevalidatePageSetup(*entry) == kConfigValid);
+}
+
+std::vector<std::string> UsablePageSetups() {
+  std::vector<std::string> names;
+  for (PageSetupEntry& entry : page_setup_manager.entries) {
+    if (RevalidatePageSetup(entry) == kConfigValid) names.push_back(entry.name);
+  }
+  return names;
 }
 
 void DeletePageSetup(std::string_view name) {

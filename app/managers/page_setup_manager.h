@@ -32,6 +32,7 @@ PageSetupEntry* FindPageSetupEntry(std::string_view name,
                                    PageSetupManager& manager = page_setup_manager);
 const char* GetPageSetupAt(int index);  // null behind the last
 std::string GetDefaultPageSetup();
+std::string DefaultPageSetupName();  // of the one that is made when there is none
 // Why nothing can have this name, or null.
 const char* CheckPageSetupName(std::string_view name);
 // The file for a job's set-up; an empty name stands for the default.
@@ -44,6 +45,7 @@ int32_t SavePageSetup(PageSetupEntry& entry, const PageSetup& setup);
 int32_t RevalidatePageSetup(PageSetupEntry& entry);  // reads it if it has not been read
 // With `lenient` one that has not been read yet counts as usable.
 bool IsPageSetupUsable(std::string_view name, bool lenient = false);
+std::vector<std::string> UsablePageSetups();
 // What a new page setup starts from.
 PageSetup LoadDefaultPageSetupRecord();
 void DeletePageSetup(std::string_view name);

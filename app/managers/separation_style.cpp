@@ -82,6 +82,7 @@ constexpr FwCfgSubRecord kStyleRecords[] = {RIP_LIST(Style, colorants, kColorant
 
 }  // namespace
 
+constinit const FwCfgRecordDescriptor kPrecisionScreeningRecord = kPrecision;
 constinit const FwCfgRecordDescriptor kStyleSummaryRecord = {"Setups", kSummaryKeys};
 constinit const FwCfgRecordDescriptor kSeparationStyleRecord = {"CSSEntries", kStyleKeys,
                                                                 kStyleRecords};
@@ -96,6 +97,13 @@ StyleColorant MakeStyleColorant(std::string_view name, int32_t flags) {
   if (name == "Magenta") colorant.angle = 75;
   if (name == "Yellow") colorant.angle = 0;
   return colorant;
+}
+
+StyleColorant MakeOthersColorant() {
+  return {.name = "(Other colors in job)",
+          .print = StyleColorant::kNo,
+          .flags = StyleColorant::kOthers,
+          .presence = 1};
 }
 
 }  // namespace rip

@@ -41,6 +41,7 @@ struct StyleColorant {
 };
 // At the angle that a colorant of this name usually has.
 StyleColorant MakeStyleColorant(std::string_view name, int32_t flags);
+StyleColorant MakeOthersColorant();
 
 struct PrecisionScreening {
   float angles[4] = {15, 75, 0, 45};
@@ -83,7 +84,8 @@ struct SeparationStyle {
   PrecisionScreening precision;
 };
 
-extern const FwCfgRecordDescriptor kStyleSummaryRecord, kSeparationStyleRecord;
+extern const FwCfgRecordDescriptor kStyleSummaryRecord, kSeparationStyleRecord,
+    kPrecisionScreeningRecord;
 extern const FwCfgRecordDescriptor kSeparationStylesRecord;  // of a std::vector of them
 
 }  // namespace rip

@@ -99,11 +99,7 @@ void make_colorants(SeparationStyle& style, const std::vector<std::string>& proc
     list.insert(style.ordering & kSpotsFirst ? list.begin() + i : list.end(),
                 MakeStyleColorant(message_text("Spot Color %d", i + 1), kSpotFlags));
   }
-  if (style.fewest_spots >= style.most_spots) return;
-  StyleColorant& others =
-      list.emplace_back(MakeStyleColorant("(Other colors in job)", StyleColorant::kOthers));
-  others.print = StyleColorant::kNo;
-  others.presence = 1;
+  if (style.fewest_spots < style.most_spots) list.push_back(MakeOthersColorant());
 }
 
 void take_screening(SeparationStyle& style, std::string_view device) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <new>
 
+#include "app/managers/editing/same_record.h"
 #include "app/managers/page_setup_rules.h"
 #include "app/shell/alerts.h"
 #include "framework/messages.h"
@@ -37,10 +38,6 @@ constexpr const FwCfgRecordDescriptor& kFile = kConfigList<TrapPrefs, kSet>;
 
 std::string path_of(std::string_view method) {
   return "Config/Trapping/" + std::string(method);
-}
-
-bool same(const TrapPrefs& one, const TrapPrefs& other) {
-  return FwCfgFormat(ConfigTreeOf(kSet, &one)) == FwCfgFormat(ConfigTreeOf(kSet, &other));
 }
 
 bool accepted(const char* refusal) {
@@ -126,7 +123,7 @@ bool TrapSets::replace(size_t index, const TrapPrefs& set) {
   if (!accepted(name_refusal(set.name, old.name))) return false;
   if (set.name != old.name.text() && !CanChangeTrappingPrefs(method, old.name, in_page_setup, true))
     return false;
-  changed |= !same(old, set);
+  changed |= !IsSameRecord(kSet, &old, &set);
   old = set;
   return true;
 }

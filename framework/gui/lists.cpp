@@ -52,6 +52,11 @@ void FxListSelect(FxControlItem& list, std::vector<int> rows) {
   list.shown.changes |= kFxSelectionChanged;
 }
 
+void FxListSetHeading(FxControlItem& list, size_t column, std::string_view heading) {
+  list.columns.at(column) = heading;
+  FxControlListChanged(list);
+}
+
 void follow_selection(FxControlItem& list) {
   FxShown& shown = list.shown;
   if (shown.identities.empty()) return drop_missing_rows(list);

@@ -15,6 +15,8 @@ int FxListSelectedRow(const FxControlItem& list);  // -1 unless there is exactly
 // The rows count in the list as it is now, shown yet or not. The owner is not told.
 void FxListSelect(FxControlItem& list, std::vector<int> rows);
 
+void FxListSetHeading(FxControlItem& list, size_t column, std::string_view heading);
+
 // The owner has changed one row. The selection moves with the others, and the list is refreshed.
 enum class FxRowChange { inserted = 1, deleted = 2, replaced = 3 };
 void FxColumnListRowChanged(FxControlItem& list, FxRowChange change, int row);

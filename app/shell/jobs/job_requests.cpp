@@ -1,6 +1,7 @@
 // The queue of jobs that have been asked for.
 #include "app/shell/jobs/job_requests.h"
 
+#include <algorithm>
 #include <deque>
 
 #include "app/shell/jobs/job_numbers.h"
@@ -39,6 +40,10 @@ int32_t queue_job_request(JobRequest request) {
 
 const JobRequest* TakeJobRequest() {
   return requests.empty() ? nullptr : &requests.front();
+}
+
+bool IsFileRequested(const std::string& file) {
+  return std::ranges::count(requests, file, &JobRequest::file) > 0;
 }
 
 bool RemoveJobRequest(int32_t number) {

@@ -41,6 +41,7 @@ inline int32_t QueueJob(std::string file, std::string page_setup, std::string te
 
 // The first, which stays in the queue while it runs; or null.
 const JobRequest* TakeJobRequest();
+bool IsFileRequested(const std::string& file);
 bool RemoveJobRequest(int32_t number);
 // Without `all` the first stays.
 void FlushJobRequests(bool all);

@@ -1,0 +1,275 @@
+// The rules of a page setup's dialog.
+#include "app/managers/editing/page_setup_edit.h"
+
+#include <algorithm>
+
+#include "app/managers/calibration_groups.h"
+#include "app/managers/colorant_selection.h"
+#include "app/managers/editing/calibration_conflicts.h"
+#include "app/managers/editing/resolution_lists.h"
+#include "app/managers/editing/same_record.h"
+#include "app/managers/output_devices.h"
+#include "app/managers/separations_manager.h"
+#include "app/shell/preferences.h"
+#include "calibration/services.h"
+
+namespace rip {
+namespace {
+
+constexpr const char* kGray = "DeviceGray";
+
+// Where a page setup and a device's preferences name the curve of each kind.
+struct CurveKeys {
+  ConfigName PageSetup::*group, PageSetup::*name;
+  ConfigName DeviceUserPrefs::*last_group, DeviceUserPrefs::*last_name;
+};
+constexpr CurveKeys kCurveKeys[] = {
+    {&PageSetup::calibration_group, &PageSetup::calibration_set,
+     &DeviceUserPrefs::calibration_group, &DeviceUserPrefs::calibration_set},
+    {nullptr, &PageSetup::tone_curves, nullptr, &DeviceUserPrefs::tone_curves},
+    {&PageSetup::intended_group, &PageSetup::intended_dot_gain, &DeviceUserPrefs::intended_group,
+     &DeviceUserPrefs::intended_dot_gain},
+    {&PageSetup::actual_group, &PageSetup::actual_dot_gain, &DeviceUserPrefs::actual_group,
+     &DeviceUserPrefs::actual_dot_gain},
+};
+
+void add_group(std::vector<CurveChoice>& choices, const CalibrationPlace& place,
+               bool is_gray = false) {
+  for (calset& set : LoadCalibrationGroup(place, false).value_or(CalibrationGroup())) {
+    choices.push_back({place.group, set.name.text(), is_gray, std::move(set)});
+  }
+}
+
+bool takes_press_calibration(std::string_view device, const StyleSummary& style) {
+  if (style.kind < kColoredSeparations) return true;
+  const auto selection = ColorantSelectionForDevice(device);
+  const auto output = selection->SelectOutputStyle(style.family, style.output_style);
+  return output && output->takes_no_color_setup();
+}
+
+void take_last_choices(PageSetup& setup, const DeviceUserPrefs& prefs) {
+  setup.resolution[0] = prefs.x_resolution;
+  setup.resolution[1] = prefs.y_resolution;
+  setup.exposure = prefs.exposure;
+  setup.cassette = prefs.cassette;
+  setup.film_saving = prefs.film_saving != 0;
+  setup.time_saving = prefs.time_saving != 0;
+  setup.style = prefs.style;
+  setup.frequency_index = 0;
+  setup.color_setup = prefs.color_setup;
+  setup.plugin_values = prefs.plugin_values;
+  for (const CurveKeys& keys : kCurveKeys) {
+    if (keys.group) setup.*keys.group = prefs.*keys.last_group;
+    setup.*keys.name = prefs.*keys.last_name;
+  }
+}
+
+}  // namespace
+
+PageSetupEdit::PageSetupEdit(const PageSetup& original, DeviceUserPrefsList last_choices)
+    : setup(original), last_choices_(std::move(last_choices)) {
+  enter_device(false);
+}
+
+// ---------------------------------------------------------------- the device
+
+LayoutContext PageSetupEdit::layout_context() const {
+  return {&config_, setup.cassette, effects.rotation, setup.film_saving, setup.time_saving};
+}
+
+void PageSetupEdit::remember_choices() {
+  if (!DeviceRecordExists(setup.device)) return;
+  DeviceUserPrefs& prefs = GetDeviceUserPrefs(setup.device, last_choices_);
+  const DeviceUserPrefs before = prefs;
+  prefs.x_resolution = setup.resolution[0];
+  prefs.y_resolution = setup.resolution[1];
+  if (has_exposure_) prefs.exposure = setup.exposure;
+  prefs.cassette = setup.cassette;
+  prefs.film_saving = setup.film_saving;
+  prefs.time_saving = setup.time_saving;
+  prefs.style = setup.style;
+  prefs.color_setup = setup.color_setup.empty() ? ConfigName(kNoName) : setup.color_setup;
+  prefs.plugin_values = setup.plugin_values;
+  for (const CurveKeys& keys : kCurveKeys) {
+    if (keys.group) prefs.*keys.last_group = setup.*keys.group;
+    prefs.*keys.last_name = setup.*keys.name;
+  }
+  prefs.changed |= !IsSameRecord(kDeviceUserPrefsRecord, &before, &prefs);
+}
+
+void PageSetupEdit::enter_device(bool is_other) {
+  const OutputDeviceRecord& device = *find_device_record(setup.device);
+  config_ = device.config();
+  has_exposure_ = DeviceHasExposure(device.name);
+  effects = ShownEffects(setup, config_);
+  setup.plugin = device.name == kPreviewDevice ? device.name : device.plugin->name;
+  if (setup.plugin_values.size() != device.values.size()) setup.plugin_values = device.values;
+  FitResolution(config_, setup.resolution);
+  if (!has_exposure_) setup.exposure = -1;
+  if (!has_cassettes()) setup.cassette = -1;
+  if (optimization() >= optimization_count()) choose_optimization(0);
+  PageLayout& layout = setup.layout;
+  if (is_other) layout.media_width = layout.media_length = 0;
+  if (is_other || GetFeatureLevel() > 0) std::ranges::fill(layout.margins, 0);
+  if (GetFeatureLevel() > 0) {
+    if (setup.cassette != -1) setup.cassette = 1;
+    layout.center_on_width = false;
+  }
+  // A device that says nothing of its media leaves it as the operator has entered it.
+  if (has_cassettes() || config_.media_width > 0 || config_.media_length > 0) {
+    FitMediaSize(layout, layout_context());
+  }
+  choose_style(setup.style);
+}
+
+void PageSetupEdit::choose_device(std::string_view device) {
+  if (setup.device == device || !DeviceRecordExists(device)) return;
+  StoreEffects(effects, setup, config_);
+  remember_choices();
+  setup.device = device;
+  take_last_choices(setup, GetDeviceUserPrefs(device, last_choices_));
+  enter_device(true);
+}
+
+void PageSetupEdit::choose_cassette(int32_t number) {
+  setup.cassette = number;
+  FitMediaSize(setup.layout, layout_context());
+}
+
+int PageSetupEdit::optimization_count() const {
+  if (config_.flags & (kDeviceTakesSheets | kDeviceHasNoCassettes)) return 1;
+  return config_.flags & kDeviceIsXFed ? 3 : 2;
+}
+
+void PageSetupEdit::choose_optimization(int choice) {
+  setup.film_saving = choice == 1;
+  setup.time_saving = choice == 2;
+}
+
+// ---------------------------------------------------------------- the style
+
+void PageSetupEdit::choose_style(int32_t id) {
+  if (id != setup.style) setup.frequency_index = 0;
+  style_ = LoadSeparationStyle(setup.device, id);
+  const SeparationsDevice* entry = GetSeparationsDevice(setup.device);
+  styles_ = entry ? entry->styles : std::vector<StyleSummary>();
+  setup.style = style_ ? id : -1;
+  takes_press_ = style_ && takes_press_calibration(setup.device.text(), style_->summary);
+  color_setups_ = LoadColorSetups(color_setup_owner(), color_space());
+  auto is_chosen = [&](const ColorSetup& one) { return one.name == setup.color_setup; };
+  if (!setup.color_setup.empty() && std::ranges::none_of(color_setups_, is_chosen)) {
+    setup.color_setup = kNoName;
+  }
+  list_curves();
+  for (CurveKind kind : kCurveKinds) {
+    const int row = chosen_curve(kind);
+    if (row != 0) choose_curve(kind, curves(kind)[std::max(row, 0)]);
+  }
+}
+
+std::string PageSetupEdit::color_space() const {
+  return style_ ? style_->summary.calibration_family.text() : "";
+}
+
+std::string PageSetupEdit::color_setup_owner() const {
+  return takes_press_ ? kPressDevice : setup.device.text();
+}
+
+std::string PageSetupEdit::color_profile() const {
+  for (const ColorSetup& one : color_setups_) {
+    const bool has_profile = one.profile != kNoName && one.profile != "Linear";
+    if (one.name == setup.color_setup && has_profile) return one.profile.text();
+  }
+  return {};
+}
+
+// ---------------------------------------------------------------- curves
+
+void PageSetupEdit::list_curves() {
+  for (std::vector<CurveChoice>& choices : curves_) choices = {CurveChoice()};
+  if (!style_) return;
+  auto& [of_device, tones, intended, actual] = curves_;
+  const std::string device = setup.device.text(), space = color_space();
+  if (!takes_press_) {
+    UpdateStandardCalibrationCurves(device, space);
+    add_group(of_device, {device, space, kStandardCurvesGroup});
+  }
+  add_group(of_device, {device, space});
+  add_group(tones, {kCurvesDevice, space});
+  if (!takes_press_) return;
+  if (space != kGray) add_group(of_device, {device, kGray}, true);
+  add_group(intended, {kPressDevice, space, kStandardCurvesGroup});
+  add_group(intended, {kPressDevice, space});
+  actual = intended;
+}
+
+int PageSetupEdit::chosen_curve(CurveKind kind) const {
+  const CurveKeys& keys = kCurveKeys[int(kind)];
+  if (setup.*keys.name == kNoName) return 0;
+  int found = -1;
+  for (int row = 1; row < std::ssize(curves(kind)); ++row) {
+    const CurveChoice& choice = curves(kind)[row];
+    if (setup.*keys.name != choice.name || (keys.group && setup.*keys.group != choice.group)) {
+      continue;
+    }
+    // A gray set may have the name of another, and a device's preferences don't tell them apart.
+    if (found < 0 || choice.is_gray == bool(setup.calibration_is_gray)) found = row;
+  }
+  return found;
+}
+
+void PageSetupEdit::choose_curve(CurveKind kind, const CurveChoice& choice) {
+  const CurveKeys& keys = kCurveKeys[int(kind)];
+  if (keys.group) setup.*keys.group = choice.group;
+  setup.*keys.name = choice.name;
+  if (kind == CurveKind::device) setup.calibration_is_gray = choice.is_gray;
+}
+
+std::string PageSetupEdit::conflicts(CurveKind kind) const {
+  const int row = chosen_curve(kind);
+  if (row <= 0 || (kind == CurveKind::intended_press && !takes_intended_press())) return {};
+  // The profile is that of whoever has the colour setup.
+  const CurveKind profiled = takes_press_ ? CurveKind::actual_press : CurveKind::device;
+  return CalibrationConflicts(curves(kind)[row].set, result(), *style_,
+                              kind == profiled ? color_profile() : "");
+}
+
+// ---------------------------------------------------------------- the end
+
+PageSetup PageSetupEdit::result() const {
+  PageSetup stored = setup;
+  StoreEffects(effects, stored, config_);
+  ComputeMargins(stored.layout, layout_context());
+  if (!takes_intended_press()) stored.intended_group = stored.intended_dot_gain = kNoName;
+  if (stored.calibration_set == kNoName && stored.calibration_is_gray) {
+    stored.calibration_group = kNoName;
+    stored.calibration_is_gray = false;
+  }
+  if (stored.device == kPreviewDevice) stored.media_saving = false;
+  stored.requires_ucr_trap = color_space() == "DeviceCMYK";
+  if (style_ && style_->summary.screened) {
+    stored.frequency_index = ResolutionIndex(config_, setup.resolution).value_or(-1);
+  }
+  if (!stored.color_setup.empty()) {
+    stored.color_setup_device = stored.color_setup == kNoName ? kNoName : color_setup_owner();
+  }
+  return stored;
+}
+
+DeviceUserPrefsList PageSetupEdit::last_choices() {
+  remember_choices();
+  return last_choices_;
+}
+
+bool SaveLastChoices(DeviceUserPrefsList& last_choices) {
+  for (DeviceUserPrefs& prefs : last_choices) {
+    prefs.changed = prefs.changed && DeviceRecordExists(prefs.device);
+    if (!prefs.changed) continue;
+    const DeviceUserPrefs stored = LoadDeviceUserPrefs(prefs.device);
+    prefs.screen_name = stored.screen_name;
+    std::ranges::copy(stored.lpi, prefs.lpi);
+  }
+  return SaveDeviceUserPrefsList(last_choices);
+}
+
+}  // namespace rip

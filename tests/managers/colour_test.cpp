@@ -1,0 +1,224 @@
+// From the windows to the colours of a page: calibration, profiles, colour setups and trapping.
+#include "tests/calibration/judge.h"
+#include "tests/managers/office.h"
+
+namespace rip {
+namespace {
+
+class Colour : public Office {
+ protected:
+  static double printed(double percent) { return percent + 0.72 * percent * (1 - percent / 100); }
+
+  double ink_of(const std::string& colour) {
+    print(colour + " clippath fill showpage", "Proof");
+    return take_films().at(0).ink();
+  }
+  void open_gray_sets() {
+    op->run(OpenCalibrationManager);
+    follow({"device=TIFF", "space=Monochrome"});
+  }
+  void install(const std::string& file, const Texts& steps) {
+    op->run(DoInstallIccProfile);
+    op->choose_files({file});
+    follow(steps);
+    op->click("ok");
+    finish_jobs();
+  }
+};
+
+TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
+  work([&] {
+    op->run(PrintCalibration);
+    EXPECT_FALSE(op->is_enabled("uncalibrated"));
+    select("Proof", "page_setups");
+    EXPECT_FALSE(op->is_enabled("calibrated") || op->is_enabled("uncalibrated_press"));
+    op->enter("/StartVal", "300");
+    op->click("uncalibrated");
+    EXPECT_THAT(op->answer(), HasSubstr("start value must be less than or equal"));
+    op->enter("/EndVal", "300");
+    look_at("print_target");
+    op->click("uncalibrated");
+    finish_jobs();
+    EXPECT_EQ(take_films().size(), 1u);
+
+    open_gray_sets();
+    follow({"new", "clear"});
+    // The patches run from 100 % down in steps of five.
+    for (const int tint : {100, 75, 50, 35, 25, 0}) {
+      op->enter("patch" + std::to_string(21 - tint / 5), std::to_string(printed(tint)));
+    }
+    look_at("calibration_gaps");
+    op->click("ok");
+    EXPECT_THAT(op->answer(), testing::EndsWith(", or use Extrapolate."));
+    EXPECT_EQ(op->focused(), "patch2");
+    op->click("extrapolate");
+    op->enter("patch2", "60");
+    op->click("ok");
+    EXPECT_THAT(op->answer(), HasSubstr("not monotonic"));
+    op->enter("patch2", "98");
+    follow({"match_resolution", "ok"});
+    EXPECT_EQ(op->answer(), "Please enter a name containing some visible characters.");
+    op->type("name", "Film (a/b) 5% ü");
+    op->choose("vertical", "300.00");
+    EXPECT_THAT(op->answer(), StartsWith("Changing the selection criteria may invalidate"));
+    op->click("ok");
+    EXPECT_THAT(op->rows("list"), ElementsAre("Film (a/b) 5% ü|72.0x300.0|(Any)|(Any)|(Any)|Y|Linear|E"));
+    EXPECT_FALSE(op->is_enabled("edit_calibrated"));
+    op->click("ok");
+
+    open_page_setup("Proof");
+    follow({"calibrations", "#Film (a/b) 5% ü", "delete"});
+    EXPECT_THAT(op->answer(), HasSubstr("Use Output -> Calibration Manager to complete task."));
+    follow({"select", "ok"});
+    EXPECT_THAT(op->answer("no"), HasSubstr("resolution '72.0x300.0' does not match '72.0x72.0'"));
+    follow({"calibrations", "delete"});
+    EXPECT_THAT(op->answer(), StartsWith("Unable to delete calibration Film"));
+    follow({"edit", "match_resolution", "ok", "ok", "ok", "ok"});
+    EXPECT_NEAR(printed(100 * ink_of("0.5 setgray")), 50, 1);
+
+    open_gray_sets();
+    follow({"#Film (a/b) 5% ü", "delete"});
+    EXPECT_THAT(op->answer("yes"), HasSubstr("(for which calibration will be set to None): Proof ?"));
+    op->click("ok");
+    EXPECT_NEAR(ink_of("0.5 setgray"), 0.5, 0.01);
+  });
+}
+
+TEST_F(Colour, ImportedReadingsAreRepairedAndChannelsAddedAndCopied) {
+  std::string file =
+      "#Device: TIFF\n#Profile: Linear\n#Target: CMYK 21 steps\n#Colorants: 1\n#Colorant: Magenta\n"
+      "#Measurement System: Plus Dot\n#Filter: Visual\n#Readings: 21\n";
+  for (int tint = 100; tint >= 0; tint -= 5) {
+    file += "M" + std::to_string(tint) + "," + std::to_string(tint == 50 ? 90 : printed(tint)) + "\n";
+  }
+  fs::create_directory(server_.dv / "caldata");
+  work([&] {
+    op->run(OpenCalibrationManager);
+    follow({"device=TIFF", "space=CMYK", "new"});
+    op->type("name", "Plates");
+    server_.dv.write("caldata/import", "nonsense\n");
+    op->click("import");
+    EXPECT_EQ(op->answer(), "Import data contains unknown tag at line 1: nonsense");
+    EXPECT_EQ(op->answer(), "Unable to import data from file 'caldata/import'");
+    server_.dv.write("caldata/import", file);
+    op->click("import");
+    EXPECT_THAT(op->rows("list"), ElementsAre("Cyan|(No Change)", "Magenta|Magenta",
+                                              "Yellow|(No Change)", "Black|(No Change)"));
+    look_at("import_measurements");
+    op->click("ok");
+    EXPECT_THAT(op->answer("yes"), testing::ContainsRegex("proposed:\n\tM50: 90 -> 6[78][.0-9]*\n\nDo"));
+    op->click("copy");
+    look_at("channel_selection");
+    follow({"entry=Magenta", "ok"});
+    EXPECT_NEAR(std::stod(op->text("patch11")), 68, 0.3);
+    follow({"system=StatusT", "add", "entry=(Other colors in job)", "ok", "add"});
+    EXPECT_THAT(op->answer(), StartsWith("Calibration set already includes all"));
+    follow({"delete", "ok"});
+    EXPECT_EQ(op->answer("yes"),
+              "You haven't viewed the following channels: Magenta, Yellow\nFinish editing anyway?");
+    follow({"copy", "ok"});
+
+    open_page_setup("Plates");
+    follow({"vertical=600.00", "horizontal=600.00", "calibration=Plates~[1]", "ok", "ok"});
+    print("0.5 0.5 0.5 0 setcmykcolor clippath fill showpage", "Plates");
+    const std::vector<Film> films = take_films();
+    ASSERT_EQ(films.size(), 3u);
+    EXPECT_NEAR(printed(100 * films[0].ink()), 50, 2.5);
+    EXPECT_NEAR(printed(100 * films[1].ink()), 50, 2.5);
+    EXPECT_NEAR(films[2].ink(), 0.5, 0.02);
+  });
+}
+
+TEST_F(Colour, ProfilesInAColourSetupChangeAPageAndStayWhileItIsThere) {
+  const std::string press = "ISOcoated_v2_300_bas", setup = "Coated (a/b) 5% ü";
+  const std::string sky = "0 0 1 setrgbcolor";
+  server_.dv.write("junk.icc", std::string(1000, 'x'));
+  work([&] {
+    open_page_setup("Proof");
+    follow({"style=CMYK", "ok", "ok"});
+    const double plain = ink_of(sky);
+    op->run(DoInstallIccProfile);
+    op->choose_files({server_.dv / "junk.icc"});
+    EXPECT_THAT(op->answer(), HasSubstr("not an ICC profile"));
+    install(kSrgb, {"/InterpretAs"});
+    install(kPress, {"/ProfileBox", "/ProfileForDevice=TIFF"});
+
+    open_page_setup("Proof");
+    follow({"color_setups", "new", "ICC", "/InterpretRGB=sRGB", "ok"});
+    EXPECT_THAT(op->answer(), testing::EndsWith("Profile type: ICC Output Profile"));
+    follow({"/Profile=" + press, "ok"});
+    EXPECT_THAT(op->answer(), StartsWith("Please select an entry for \"ICC Rendering Intents\""));
+    op->choose("intent", "(ICC Auto Switching)");
+    save_as(setup);
+    op->click("delete");
+    EXPECT_THAT(op->answer(), HasSubstr("Use Color -> Color Setup Manager to complete task."));
+    follow({"select", "ok", "ok"});
+    EXPECT_GT(std::abs(ink_of(sky) - plain), 0.02);
+
+    auto uninstall = [&] {
+      op->run(DoUninstallIccProfiles);
+      EXPECT_THAT(op->rows("profiles"), ElementsAre(press, "sRGB"));
+      op->select_rows("profiles", {0, 1});
+      look_at("uninstall_icc");
+      follow({"uninstall", "yes"});
+    };
+    uninstall();
+    EXPECT_EQ(op->answer(), "Unable to uninstall the profile '" + press + "' because it is used by the color setup '" + setup + "'");
+    follow({"ok", "cancel"});
+    op->run(DoColorSetupManager);
+    follow({"device=TIFF", "space=CMYK", "#" + setup, "delete"});
+    EXPECT_THAT(op->answer("yes"), HasSubstr("(for which color setup will be set to None): Proof ?"));
+    op->click("ok");
+    uninstall();
+    EXPECT_THAT(op->rows("profiles"), IsEmpty());
+    op->click("cancel");
+    EXPECT_EQ(ink_of(sky), plain);
+  });
+}
+
+TEST_F(Colour, ANewIntentStyleIsOfferedInTheFullFormAndExported) {
+  work([&] {
+    op->run(DoRenderingIntentManager);
+    op->click("new");
+    op->type("/RenderingIntentName", "Saturation");
+    op->click("ok");
+    EXPECT_THAT(op->answer(), StartsWith("Please enter a unique name"));
+    op->type("/RenderingIntentName", "Lean");
+    follow({"/RenderingIntentStyle=Relative Colorimetric", "/MaximumInk=260", "ok", "ok"});
+    install(kSrgb, {"/InterpretAs"});
+    install(kPress, {"/ProfileBox", "/ProfileForDevice=TIFF"});
+
+    op->run(DoColorSetupManager);
+    follow({"device=TIFF", "space=CMYK", "new", "TFCS", "/InterpretRGB=sRGB",
+            "/Profile=ISOcoated_v2_300_bas", "/Picture=Lean", "/Logo=Lean", "/Other=Lean"});
+    save_as("Full");
+    op->click("ok");
+    op->run(DoExportColorSetup);
+    follow({"choice=TIFF", "#Full", "ok"});
+    EXPECT_THAT(server_.dv.read("tmp/GENCRD0"), HasSubstr(" (tiffout) (TIFF) (DeviceCMYK) (Full) ("));
+    finish_jobs();
+  });
+}
+
+TEST_F(Colour, ATrapSetMadeFromColorOptionsTrapsTheNextJob) {
+  server_.set("Page Setups/Plates", "/HWResolution [300 300]");
+  work([&] {
+    auto ink_on_all_plates = [&] {
+      print("1 0 0 0 setcmykcolor 0 0 36 144 rectfill 0 1 0 0 setcmykcolor 36 0 36 144 rectfill showpage",
+            "Plates");
+      double sum = 0;
+      for (const Film& film : take_films()) sum += film.ink();
+      return sum;
+    };
+    const double untrapped = ink_on_all_plates();
+    open_page_setup("Plates");
+    follow({"color_options", "/TrapType=Seamfold", "manager", "new", "/TrapWidthUnitsName=points"});
+    op->type("/Name", "Wide (a/b) 5% ü");
+    op->enter("/TrapWidth", "3.6");
+    follow({"ok", "ok", "ok", "ok", "ok"});
+    EXPECT_NEAR(ink_on_all_plates() - untrapped, 3.6 / 72, 0.01);
+  });
+}
+
+}  // namespace
+}  // namespace rip
