@@ -61,13 +61,15 @@ int main() {
   if (!RUNNING_ON_VALGRIND) {
     const auto open_each = [](int times) {
       for (int time = 0; time < times; time++) {
-        OpenPageSetupManager(), DoSeparationsManager(), OpenCalibrationManager(), DoColorSetupManager();
+        OpenPageSetupManager(), DoSeparationsManager(), OpenCalibrationManager(),
+            DoColorSetupManager();
       }
     };
     open_each(10);
     const size_t before = mallinfo2().uordblks;
     open_each(250);
-    bench_value("memory kept after 1,000 openings", (double(mallinfo2().uordblks) - double(before)) / 1024, "KB");
+    bench_value("memory kept after 1,000 openings",
+                (double(mallinfo2().uordblks) - double(before)) / 1024, "KB");
   }
   FxGuiShutdown();
 }

@@ -62,7 +62,8 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     op->choose("vertical", "300.00");
     EXPECT_THAT(op->answer(), StartsWith("Changing the selection criteria may invalidate"));
     op->click("ok");
-    EXPECT_THAT(op->rows("list"), ElementsAre("Film (a/b) 5% ü|72.0x300.0|(Any)|(Any)|(Any)|Y|Linear|E"));
+    EXPECT_THAT(op->rows("list"),
+                ElementsAre("Film (a/b) 5% ü|72.0x300.0|(Any)|(Any)|(Any)|Y|Linear|E"));
     EXPECT_FALSE(op->is_enabled("edit_calibrated"));
     op->click("ok");
 
@@ -78,7 +79,8 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
 
     open_gray_sets();
     follow({"#Film (a/b) 5% ü", "delete"});
-    EXPECT_THAT(op->answer("yes"), HasSubstr("(for which calibration will be set to None): Proof ?"));
+    EXPECT_THAT(op->answer("yes"),
+                HasSubstr("(for which calibration will be set to None): Proof ?"));
     op->click("ok");
     EXPECT_NEAR(ink_of("0.5 setgray"), 0.5, 0.01);
   });
@@ -89,7 +91,8 @@ TEST_F(Colour, ImportedReadingsAreRepairedAndChannelsAddedAndCopied) {
       "#Device: TIFF\n#Profile: Linear\n#Target: CMYK 21 steps\n#Colorants: 1\n#Colorant: Magenta\n"
       "#Measurement System: Plus Dot\n#Filter: Visual\n#Readings: 21\n";
   for (int tint = 100; tint >= 0; tint -= 5) {
-    file += "M" + std::to_string(tint) + "," + std::to_string(tint == 50 ? 90 : printed(tint)) + "\n";
+    file +=
+        "M" + std::to_string(tint) + "," + std::to_string(tint == 50 ? 90 : printed(tint)) + "\n";
   }
   fs::create_directory(server_.dv / "caldata");
   work([&] {
@@ -106,7 +109,8 @@ TEST_F(Colour, ImportedReadingsAreRepairedAndChannelsAddedAndCopied) {
                                               "Yellow|(No Change)", "Black|(No Change)"));
     look_at("import_measurements");
     op->click("ok");
-    EXPECT_THAT(op->answer("yes"), testing::ContainsRegex("proposed:\n\tM50: 90 -> 6[78][.0-9]*\n\nDo"));
+    EXPECT_THAT(op->answer("yes"),
+                testing::ContainsRegex("proposed:\n\tM50: 90 -> 6[78][.0-9]*\n\nDo"));
     op->click("copy");
     look_at("channel_selection");
     follow({"entry=Magenta", "ok"});
@@ -163,11 +167,13 @@ TEST_F(Colour, ProfilesInAColourSetupChangeAPageAndStayWhileItIsThere) {
       follow({"uninstall", "yes"});
     };
     uninstall();
-    EXPECT_EQ(op->answer(), "Unable to uninstall the profile '" + press + "' because it is used by the color setup '" + setup + "'");
+    EXPECT_EQ(op->answer(), "Unable to uninstall the profile '" + press +
+                                "' because it is used by the color setup '" + setup + "'");
     follow({"ok", "cancel"});
     op->run(DoColorSetupManager);
     follow({"device=TIFF", "space=CMYK", "#" + setup, "delete"});
-    EXPECT_THAT(op->answer("yes"), HasSubstr("(for which color setup will be set to None): Proof ?"));
+    EXPECT_THAT(op->answer("yes"),
+                HasSubstr("(for which color setup will be set to None): Proof ?"));
     op->click("ok");
     uninstall();
     EXPECT_THAT(op->rows("profiles"), IsEmpty());
@@ -195,7 +201,8 @@ TEST_F(Colour, ANewIntentStyleIsOfferedInTheFullFormAndExported) {
     op->click("ok");
     op->run(DoExportColorSetup);
     follow({"choice=TIFF", "#Full", "ok"});
-    EXPECT_THAT(server_.dv.read("tmp/GENCRD0"), HasSubstr(" (tiffout) (TIFF) (DeviceCMYK) (Full) ("));
+    EXPECT_THAT(server_.dv.read("tmp/GENCRD0"),
+                HasSubstr(" (tiffout) (TIFF) (DeviceCMYK) (Full) ("));
     finish_jobs();
   });
 }
@@ -204,8 +211,10 @@ TEST_F(Colour, ATrapSetMadeFromColorOptionsTrapsTheNextJob) {
   server_.set("Page Setups/Plates", "/HWResolution [300 300]");
   work([&] {
     auto ink_on_all_plates = [&] {
-      print("1 0 0 0 setcmykcolor 0 0 36 144 rectfill 0 1 0 0 setcmykcolor 36 0 36 144 rectfill showpage",
-            "Plates");
+      print(
+          "1 0 0 0 setcmykcolor 0 0 36 144 rectfill 0 1 0 0 setcmykcolor 36 0 36 144 rectfill "
+          "showpage",
+          "Plates");
       double sum = 0;
       for (const Film& film : take_films()) sum += film.ink();
       return sum;

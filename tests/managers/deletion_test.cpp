@@ -13,14 +13,16 @@ using Deletion = Office;
 TEST_F(Deletion, ADeviceAsksForItsPageSetupsAlsoWhenItIsRenamed) {
   work([&] {
     const std::string question =
-        "Delete device TIFF even though used by 2 page setups (which will be deleted): Proof, Plates ?";
+        "Delete device TIFF even though used by 2 page setups (which will be deleted): Proof, "
+        "Plates ?";
     op->run(DoDeviceManager);
     follow({"#TIFF", "delete"});
     EXPECT_EQ(op->answer("no"), question);
     op->click("edit");
     op->type("name", "Press");
     op->click("ok");
-    EXPECT_EQ(op->answer(), "The names `Press' and `Printing Press' are reserved for internal use.");
+    EXPECT_EQ(op->answer(),
+              "The names `Press' and `Printing Press' are reserved for internal use.");
     EXPECT_EQ(op->answer(), "Please enter a unique device name");
     op->type("name", "Files");
     op->type("address", "here");
@@ -102,7 +104,8 @@ TEST_F(Deletion, TheDefaultPageSetupIsMadeAnewOnlyAtOk) {
       EXPECT_THAT(op->rows("list").at(0), StartsWith("Default Page Setup"));
       op->select_rows("list", {0, 1, 2});
       op->click("delete");
-      EXPECT_EQ(op->answer("yes"), "Delete page setup Proof even though used by 1 input channel: Proof ?");
+      EXPECT_EQ(op->answer("yes"),
+                "Delete page setup Proof even though used by 1 input channel: Proof ?");
       op->answer("yes");
       EXPECT_EQ(settings(), before);
       op->click(button);

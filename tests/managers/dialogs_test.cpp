@@ -13,7 +13,7 @@ namespace {
 struct Way {
   const char* name;
   void (*command)();
-  Texts steps;  // from the command's window to the dialog
+  Texts steps;       // from the command's window to the dialog
   Texts fixed = {};  // controls that other tests are about
 };
 
@@ -41,7 +41,9 @@ const Way kWays[] = {
     {"media", RunMediaManager, {}, {"/DisableMediaManagement"}},
     {"edgeward_set", DoEdgewardManager, {"#Spare", "edit"}},
     {"seamfold_set", DoSeamfoldManager, {"#NewTrap", "edit"}},
-    {"calibration_set", OpenCalibrationManager, {"device=TIFF", "space=CMYK", "#Set", "edit"},
+    {"calibration_set",
+     OpenCalibrationManager,
+     {"device=TIFF", "space=CMYK", "#Set", "edit"},
      {"channel", "system", "solid", "negative", "patch"}},
     {"color_setup", DoColorSetupManager, {"device=TIFF", "space=CMYK", "#ICC", "edit"}},
     {"color_setup_full", DoColorSetupManager, {"device=TIFF", "space=CMYK", "#TFCS", "edit"}},
@@ -76,7 +78,9 @@ class Dialogs : public Office {
       const bool confirms = confirmed-- > 0;
       confirmed = confirms ? confirmed : 0;
       op->click(confirms ? "ok" : "cancel");
-      if (!confirms && op->has_alert()) { EXPECT_THAT(op->answer("yes"), HasSubstr("you will lose")); }
+      if (!confirms && op->has_alert()) {
+        EXPECT_THAT(op->answer("yes"), HasSubstr("you will lose"));
+      }
       ASSERT_EQ(FxOpenDialogs().size(), depth - 1) << (op->has_alert() ? op->text("message") : "");
     }
   }
@@ -136,8 +140,9 @@ class Dialogs : public Office {
     std::string values;
     for (const FxControlItem& item : top().items) {
       if (!is_editable(item)) continue;
-      const std::string value =
-          item.kind == FxKind::check ? std::to_string(op->is_checked(item.name)) : op->text(item.name);
+      const std::string value = item.kind == FxKind::check
+                                    ? std::to_string(op->is_checked(item.name))
+                                    : op->text(item.name);
       values += item.name + ": " + (item.has(kFxMasked) ? item.shown.text : value) + "\n";
     }
     return values;
@@ -184,14 +189,16 @@ TEST_F(Dialogs, OkWithoutAChangeAndCancelAtAnyDepthLeaveEverySettingAsItWas) {
       }
       look_at(way.name);
       for (const FxControlItem& item : top().items) {
-        if (is_editable(item) && is_unit_choice(item)) op->choose(item.name, item.shown.entries.back());
+        if (is_editable(item) && is_unit_choice(item))
+          op->choose(item.name, item.shown.entries.back());
       }
       close();
 
       const auto before = settings();
       open(way);
       for (const FxControlItem& item : top().items) {
-        if (is_editable(item) && item.kind == FxKind::real) op->enter(item.name, op->text(item.name));
+        if (is_editable(item) && item.kind == FxKind::real)
+          op->enter(item.name, op->text(item.name));
       }
       const size_t depth = FxOpenDialogs().size();
       close();
@@ -219,7 +226,8 @@ TEST_F(Dialogs, EachFieldComesBackAfterARestart) {
       close();
     });
     // The name is among what has changed.
-    const std::string first = server_.dv.read("shown").substr(0, server_.dv.read("shown").find(':'));
+    const std::string first =
+        server_.dv.read("shown").substr(0, server_.dv.read("shown").find(':'));
     if (first == "name" || first.ends_with("Name")) way.steps.end()[-2] += "7";
     work([&] {
       open(way);
@@ -235,8 +243,23 @@ TEST_F(Dialogs, EachFieldComesBackAfterARestart) {
 
 // With MONKEY=SEED it takes other ways, and longer ones.
 TEST_F(Dialogs, AnyButtonsAndAnyTextLeaveAFolderThatTheServerStartsOn) {
-  const Texts words = {"", " ", "0", "1", "-1", "50", "1e30", "99999999999", "(x)", "a/b", "%", "..",
-                       "Press", "plates", "ü(", "\\", "0123456789012345678901234567890123456789"};
+  const Texts words = {"",
+                       " ",
+                       "0",
+                       "1",
+                       "-1",
+                       "50",
+                       "1e30",
+                       "99999999999",
+                       "(x)",
+                       "a/b",
+                       "%",
+                       "..",
+                       "Press",
+                       "plates",
+                       "ü(",
+                       "\\",
+                       "0123456789012345678901234567890123456789"};
   const char* seed = getenv("MONKEY");
   std::mt19937 random(seed ? unsigned(atoi(seed)) : 1);
   auto one_of = [&](const auto& list) { return list[random() % std::size(list)]; };
@@ -245,7 +268,8 @@ TEST_F(Dialogs, AnyButtonsAndAnyTextLeaveAFolderThatTheServerStartsOn) {
     for (const FxControlItem& item : top().items) {
       const bool is_pressed = item.kind == FxKind::button || item.kind == FxKind::list;
       if (is_editable(item) || (is_pressed && FxControlIsUsable(item))) items.push_back(&item);
-      if (item.name == "ok" && FxControlIsUsable(item)) items.insert(items.end(), items.size() / 8, &item);
+      if (item.name == "ok" && FxControlIsUsable(item))
+        items.insert(items.end(), items.size() / 8, &item);
     }
     const FxControlItem& item = *one_of(items);
     const std::string name = item.name;
@@ -266,13 +290,14 @@ TEST_F(Dialogs, AnyButtonsAndAnyTextLeaveAFolderThatTheServerStartsOn) {
   work([&] {
     furnish();
     const std::vector<void (*)()> commands = {
-        OpenPageSetupManager,   DoDeviceManager,     DoSeparationsManager, DoCassetteManager,
-        RunMediaManager,        OpenCalibrationManager, DoEdgewardManager, DoSeamfoldManager,
-        DoColorSetupManager,    DoUninstallIccProfiles, DoRenderingIntentManager};
+        OpenPageSetupManager, DoDeviceManager,        DoSeparationsManager,    DoCassetteManager,
+        RunMediaManager,      OpenCalibrationManager, DoEdgewardManager,       DoSeamfoldManager,
+        DoColorSetupManager,  DoUninstallIccProfiles, DoRenderingIntentManager};
     for (int steps = seed ? 4000 : 300; steps > 0; --steps) {
       FxOpenDialogs().empty() ? op->run(one_of(commands)) : act();
     }
-    while (!FxOpenDialogs().empty()) op->click(top().find("yes") ? "yes" : top().find("cancel") ? "cancel" : "ok");
+    while (!FxOpenDialogs().empty())
+      op->click(top().find("yes") ? "yes" : top().find("cancel") ? "cancel" : "ok");
   });
   server_.start();
   server_.wait_for("Publishing");

@@ -78,18 +78,18 @@ void Office::be_the_rip(const std::function<void()>& script) noexcept {
   std::abort();
 }
 
-  void Office::follow(const Texts& steps) {
-    for (const std::string& step : steps) {
-      const size_t sign = step.find('=');
-      if (step[0] == '#') {
-        select(step.substr(1));
-      } else if (sign != step.npos) {
-        op->choose(step.substr(0, sign), step.substr(sign + 1));
-      } else {
-        op->click(step);
-      }
+void Office::follow(const Texts& steps) {
+  for (const std::string& step : steps) {
+    const size_t sign = step.find('=');
+    if (step[0] == '#') {
+      select(step.substr(1));
+    } else if (sign != step.npos) {
+      op->choose(step.substr(0, sign), step.substr(sign + 1));
+    } else {
+      op->click(step);
     }
   }
+}
 
 void Office::select(const std::string& name, const std::string& list) {
   const Texts rows = op->rows(list);

@@ -4,9 +4,9 @@
 #include <numbers>
 
 #include "app/managers/cassettes.h"
+#include "app/shell/output/current_device.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/throughput.h"
-#include "app/shell/output/current_device.h"
 #include "framework/gui/dialog.h"
 #include "tests/managers/office.h"
 
@@ -126,17 +126,19 @@ TEST_F(Plates, ANewDeviceStyleAndPageSetupGivePlatesAsTheyWereChosen) {
     op->click("ok");
   });
   work([&] {
-    print("true setoverprint 0.5 0.5 0.5 0.5 setcmykcolor clippath fill "
-          "[/Separation (Gold \\(ü\\)) /DeviceGray { }] setcolorspace 0.5 setcolor clippath fill "
-          "showpage",
-          setup);
+    print(
+        "true setoverprint 0.5 0.5 0.5 0.5 setcmykcolor clippath fill "
+        "[/Separation (Gold \\(ü\\)) /DeviceGray { }] setcolorspace 0.5 setcolor clippath fill "
+        "showpage",
+        setup);
     const std::vector<Film> films = take_films();
     ASSERT_EQ(films.size(), 5u);
     const double angles[] = {15, 75, 0, 45, 30};
     for (size_t plate = 0; plate < films.size(); ++plate) {
       const Film& film = films[plate];
-      EXPECT_THAT(film.info, testing::AllOf(HasSubstr("Resolution: 600, 600"), HasSubstr("PackBits"),
-                                            HasSubstr("Image Width: 600 Image Length: 1200")));
+      EXPECT_THAT(film.info,
+                  testing::AllOf(HasSubstr("Resolution: 600, 600"), HasSubstr("PackBits"),
+                                 HasSubstr("Image Width: 600 Image Length: 1200")));
       EXPECT_NEAR(film.ink(), 0.5, 0.03);
       EXPECT_GT(strength_of_screen(film, 50.0 / 600, angles[plate]), 0.4) << plate;
       EXPECT_LT(strength_of_screen(film, 50.0 / 600, angles[plate] == 0 ? 45 : 0), 0.2) << plate;
@@ -227,7 +229,8 @@ TEST_F(Plates, ACassetteWarnsAndIsCutAsTheMediaManagerSays) {
     op->choose("device", "Setter");
     op->choose("style", "Monochrome");
     op->click("ok");
-    EXPECT_THAT(op->answer(), StartsWith("Please select a Cassette for the Output device \"Setter\""));
+    EXPECT_THAT(op->answer(),
+                StartsWith("Please select a Cassette for the Output device \"Setter\""));
     op->click("cassettes");
     select("Roll");
     op->click("select");
@@ -249,7 +252,8 @@ TEST_F(Plates, ACassetteWarnsAndIsCutAsTheMediaManagerSays) {
     EXPECT_THAT(op->rows("list"), Contains(">|Roll||1.00|1.50"));
     EXPECT_FALSE(op->is_enabled("delete"));
     op->click("cut");
-    EXPECT_EQ(op->answer("yes"), "Are you sure you have manually cut the media in the cassette \"Roll\" ?");
+    EXPECT_EQ(op->answer("yes"),
+              "Are you sure you have manually cut the media in the cassette \"Roll\" ?");
     op->click("ok");
     EXPECT_EQ(GetCassette(2).exposed, 0);
   });
@@ -262,14 +266,16 @@ TEST_F(Plates, FontsAreInstalledListedProofedUsedAndDeleted) {
     fs::create_symlink(font, fs::path(server_.dv / "fonts") / font.path().filename());
   }
   fs::copy("/usr/share/texmf/fonts/type1/public/lm/lmr10.pfb", server_.dv / "a) quit (.pfb");
-  fs::copy("/usr/share/fonts/truetype/liberation/LiberationSerif-Regular.ttf", server_.dv / "ü.ttf");
+  fs::copy("/usr/share/fonts/truetype/liberation/LiberationSerif-Regular.ttf",
+           server_.dv / "ü.ttf");
   server_.dv.write("none.pfb", "no font");
   server_.set(Server::kProof, "/PageSize [8 11]");
   const Texts fonts = {"LMRoman10-Regular", "LiberationSerif"};
   auto select_fonts = [&] {
     const Texts rows = op->rows("list");
     std::vector<int> chosen;
-    for (const std::string& font : fonts) chosen.push_back(int(std::ranges::find(rows, font) - rows.begin()));
+    for (const std::string& font : fonts)
+      chosen.push_back(int(std::ranges::find(rows, font) - rows.begin()));
     ASSERT_LT(std::ranges::max(chosen), std::ssize(rows));
     op->select_rows("list", chosen);
   };
@@ -296,7 +302,8 @@ TEST_F(Plates, FontsAreInstalledListedProofedUsedAndDeleted) {
     EXPECT_GT(pages[0], 0u);
     EXPECT_GT(pages[1], pages[0]);
   });
-  const std::string job = "[/LMRoman10-Regular /LiberationSerif] { findfont /FontName get == } forall";
+  const std::string job =
+      "[/LMRoman10-Regular /LiberationSerif] { findfont /FontName get == } forall";
   work([&] {
     print(job, "Proof");
     EXPECT_THAT(said(), HasSubstr("/LMRoman10-Regular\n/LiberationSerif\n"));

@@ -203,14 +203,17 @@ TEST(Readings, MustBeThereInRangeAndMonotonic) {
   };
   EXPECT_THAT(fault(15, false, false), HasSubstr("reading for patch 'B' or 'C'."));
   EXPECT_EQ(fault(15, true, false), "");
-  EXPECT_THAT(fault(101, false, true), HasSubstr("'C' is out of range; the allowable range is 0 to 100"));
+  EXPECT_THAT(fault(101, false, true),
+              HasSubstr("'C' is out of range; the allowable range is 0 to 100"));
   EXPECT_EQ(fault({}, false, false), "Please enter missing value for patch C, or use Extrapolate.");
   EXPECT_EQ(fault({}, false, true), "");
 
-  EXPECT_THAT(StrayReadings(CurvePoints{{1, 5}, {0.7f, 10}, {0.3f, 8}, {0, 20}}, false), ElementsAre(2));
+  EXPECT_THAT(StrayReadings(CurvePoints{{1, 5}, {0.7f, 10}, {0.3f, 8}, {0, 20}}, false),
+              ElementsAre(2));
   EXPECT_THAT(StrayReadings(CurvePoints{{1, 0}, {0.5, 18}, {0, 0}}, true), ElementsAre());
-  EXPECT_THAT((std::array{ReadingDecimals({0, 2.5}), ReadingDecimals({0, 100}), ReadingDecimals({-1, 1})}),
-              ElementsAre(3, 2, 4));
+  EXPECT_THAT(
+      (std::array{ReadingDecimals({0, 2.5}), ReadingDecimals({0, 100}), ReadingDecimals({-1, 1})}),
+      ElementsAre(3, 2, 4));
 }
 
 }  // namespace

@@ -37,8 +37,8 @@ std::string missing_colorants(const calset& set, const SeparationStyle& style) {
 std::string other_screen(const calset& set, const PageSetup& setup, const SeparationStyle& style) {
   std::string lines;
   if (set.match_screen_name && set.screen_name != style.dot_shape) {
-    lines += line("    * calset dot shape '%t' does not match '%t'\n", set.screen_name,
-                  style.dot_shape);
+    lines +=
+        line("    * calset dot shape '%t' does not match '%t'\n", set.screen_name, style.dot_shape);
   }
   const float ruling = style.frequencies[std::clamp(setup.frequency_index, 0, 31)];
   const auto [lowest, highest] = set.frequency_range;

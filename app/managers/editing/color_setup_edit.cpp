@@ -146,7 +146,8 @@ bool ColorSetupEdit::read_profile(const std::string& name) {
   std::optional<calprofile> profile;
   if (!name.empty()) {
     calprofile_keep_error("");
-    profile = calprofile_read(FormatProfilePath(space_, device_, FwPsPathEscaped(name), false), false);
+    profile =
+        calprofile_read(FormatProfilePath(space_, device_, FwPsPathEscaped(name), false), false);
     if (!profile) {
       beep_and_alert(message_text("Reading profile %s failed: %t", name, calprofile_error_text()));
       return false;

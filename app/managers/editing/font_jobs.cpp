@@ -14,7 +14,8 @@ namespace {
 
 void queue_font_job(const char* title, const std::string& body, JobRequestKind kind,
                     const std::string& page_setup = {}) {
-  queue_generated_job({.file = "tmp/fontlist", .page_setup = page_setup, .kind = kind}, title, body);
+  queue_generated_job({.file = "tmp/fontlist", .page_setup = page_setup, .kind = kind}, title,
+                      body);
 }
 
 std::string converter_call(const std::string& items, const std::string& procedure) {
@@ -51,10 +52,10 @@ void QueueFontInstallation(std::span<const std::string> native_files) {
 }
 
 void QueueFontList() {
-  queue_font_job(
-      "List Fonts",
-      "{/TsnListFonts /ProcSet findresource begin listfonts end }\nserverdict /execlevel2 get exec\n",
-      JobRequestKind::list_fonts);
+  queue_font_job("List Fonts",
+                 "{/TsnListFonts /ProcSet findresource begin listfonts end }\nserverdict "
+                 "/execlevel2 get exec\n",
+                 JobRequestKind::list_fonts);
 }
 
 void QueueFontProof(std::span<const std::string> fonts, bool long_format,
@@ -70,7 +71,8 @@ void QueueFontProof(std::span<const std::string> fonts, bool long_format,
 void QueueFontDeletion(std::span<const std::string> fonts) {
   std::string items;
   for (const std::string& font : fonts) items += PutPsString(font) + "\n";
-  queue_font_job("Delete Fonts", converter_call(items, "deletefonts"), JobRequestKind::delete_fonts);
+  queue_font_job("Delete Fonts", converter_call(items, "deletefonts"),
+                 JobRequestKind::delete_fonts);
 }
 
 }  // namespace rip

@@ -11,7 +11,8 @@ std::vector<std::string> InstalledFontNames();  // sorted
 
 void QueueFontInstallation(std::span<const std::string> native_files);
 void QueueFontList();
-void QueueFontProof(std::span<const std::string> fonts, bool long_format, const std::string& page_setup);
+void QueueFontProof(std::span<const std::string> fonts, bool long_format,
+                    const std::string& page_setup);
 void QueueFontDeletion(std::span<const std::string> fonts);
 
 }  // namespace rip

@@ -59,7 +59,8 @@ bool repair(const calset_open_set& open, ImportedChannel& imported) {
   const int channel = calset_channel_index(*open.set, imported.channel);
   ConfigName system = imported.measurement_system;
   // The import itself says what is wrong with these.
-  const auto* table = channel < 0 ? nullptr : calset_find_linearization(open, imported.channel, system);
+  const auto* table =
+      channel < 0 ? nullptr : calset_find_linearization(open, imported.channel, system);
   if (!table) return channel < 0;
   const std::vector<size_t> strays = StrayReadings(imported.readings, table->relative);
   if (strays.empty()) return true;
@@ -72,8 +73,9 @@ bool repair(const calset_open_set& open, ImportedChannel& imported) {
       "adjustments are proposed:\n",
       imported.channel));
   for (const size_t stray : strays) {
-    question += FwFormat(FormatMode::local, "\t%s: %g -> %g\n", open.target.patch_names[patches[stray]],
-                         imported.readings[stray].y, (*proposed)[stray].y);
+    question +=
+        FwFormat(FormatMode::local, "\t%s: %g -> %g\n", open.target.patch_names[patches[stray]],
+                 imported.readings[stray].y, (*proposed)[stray].y);
     imported.readings[stray].y = (*proposed)[stray].y;
   }
   return confirmf("%s\nDo you wish these adjustments to be made?", question);
@@ -94,14 +96,16 @@ std::optional<std::vector<PatchReading>> ChannelReadings(calset_open_set& open, 
     const CurvePoint point = (*curve)[readings.size()];
     const auto inside = float(std::min(std::max<double>(point.y, range.low), range.high));
     const bool is_noise = std::abs(inside - point.y) <= kNoise;
-    readings.push_back({open.target.patch_names[patch], point.x, is_noise ? inside + 0.0f : point.y});
+    readings.push_back(
+        {open.target.patch_names[patch], point.x, is_noise ? inside + 0.0f : point.y});
   }
   return readings;
 }
 
 CurvePoints ReadingPoints(std::span<const PatchReading> readings) {
   CurvePoints points;
-  for (const PatchReading& one : readings) points.push_back({one.level, one.value.value_or(kNoReading)});
+  for (const PatchReading& one : readings)
+    points.push_back({one.level, one.value.value_or(kNoReading)});
   return points;
 }
 

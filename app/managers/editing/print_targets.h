@@ -15,7 +15,7 @@ enum PrintTargetFlags : unsigned {
 unsigned GetPrintTargetFlags(const PageSetup& setup);
 
 struct PrintTarget {
-  int32_t colorants = 0;                     // a TargetColorants
+  int32_t colorants = 0;                   // a TargetColorants
   int32_t start = 0, step = 1, end = 256;  // of an exposure sweep
 };
 extern const FwCfgRecordDescriptor kPrintTargetRecord;

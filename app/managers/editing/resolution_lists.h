@@ -24,7 +24,8 @@ ResolutionList VerticalResolutions(const DeviceConfig& config);
 ResolutionList HorizontalResolutions(const DeviceConfig& config, float vertical);
 
 // A resolution is horizontal, then vertical. Nothing when the device does not offer it.
-std::optional<int> ResolutionIndex(const DeviceConfig& config, std::span<const float, 2> resolution);
+std::optional<int> ResolutionIndex(const DeviceConfig& config,
+                                   std::span<const float, 2> resolution);
 // One that is not offered becomes the lowest that is.
 void FitResolution(const DeviceConfig& config, std::span<float, 2> resolution);
 // After the vertical one has changed.

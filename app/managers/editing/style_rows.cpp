@@ -79,7 +79,8 @@ std::optional<StyleRowFault> CheckStyleRows(const SeparationStyle& style) {
   const std::vector<StyleColorant>& rows = style.colorants;
   for (int row = 0; row < std::ssize(rows); ++row) {
     if (rows[row].name.empty()) {
-      return {{"Please enter a name containing some visible characters.", StyleRowFault::kName, row}};
+      return {
+          {"Please enter a name containing some visible characters.", StyleRowFault::kName, row}};
     }
     for (int later = row + 1; later < std::ssize(rows); ++later) {
       if (rows[later].name != rows[row].name) continue;

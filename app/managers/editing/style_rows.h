@@ -19,7 +19,8 @@ void DeleteSpotRows(SeparationStyle& style, std::span<const int> rows, const Sty
 bool CanDeleteRows(const SeparationStyle& style, std::span<const int> rows);
 
 // Where rows that are dropped before one go; nothing where they may not.
-std::optional<int> RowDropPlace(const SeparationStyle& style, std::span<const int> rows, int before);
+std::optional<int> RowDropPlace(const SeparationStyle& style, std::span<const int> rows,
+                                int before);
 
 struct StyleRowFault {
   enum Field { kName, kAngle, kNone };

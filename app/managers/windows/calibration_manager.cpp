@@ -82,7 +82,8 @@ CalibrationManagerWindow::CalibrationManagerWindow(OwnedSettingRequest& request)
   form_.enable_when("edit_calibrated", [this] {
     return selected_row() != kNoRow && at(selected_row()).status != calset::kEditedUncalibrated;
   });
-  form_.on_press("edit_calibrated", [this] { edit_from(selected_row(), CalsetEditMode::calibrated); });
+  form_.on_press("edit_calibrated",
+                 [this] { edit_from(selected_row(), CalsetEditMode::calibrated); });
   show(request.owner, first_space(request));
   for (int row = 0; row < count(); ++row) {
     if (at(row).name == request.name) show_rows(row);
@@ -120,7 +121,8 @@ std::string CalibrationManagerWindow::cell(int row, int column) const {
       return translated(ScreenNameExternal(screens_, set.screen_name));
     case 3:
       if (!set.match_frequency) return unmatched(screening_applies_);
-      return FwFormat(FormatMode::local, "%.0f-%.0f", set.frequency_range[0], set.frequency_range[1]);
+      return FwFormat(FormatMode::local, "%.0f-%.0f", set.frequency_range[0],
+                      set.frequency_range[1]);
     case 4:
       return set.match_exposure ? std::to_string(set.exposure)
                                 : unmatched(DeviceHasExposure(place_.owner));
@@ -134,8 +136,12 @@ std::string CalibrationManagerWindow::cell(int row, int column) const {
   }
 }
 
-CalsetContext CalibrationManagerWindow::context_for(CalsetEditMode mode, const calset* edited) const {
-  CalsetContext context = {place_.owner, place_.space, mode, {},
+CalsetContext CalibrationManagerWindow::context_for(CalsetEditMode mode,
+                                                    const calset* edited) const {
+  CalsetContext context = {place_.owner,
+                           place_.space,
+                           mode,
+                           {},
                            is_pseudo_device(place_.owner)
                                ? ListSpotColorantsAllDevices(place_.space, "")
                                : ListSpotColorants(place_.owner, place_.space, "")};

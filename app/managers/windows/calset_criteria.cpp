@@ -42,7 +42,8 @@ void bind_screen(Form& form, calset& set, const std::string& owner,
   offer_screens(form, "screen", *screens, set.screen_name, warn);
   // A threshold screen has no ruling. What was asked of that comes back with another screen.
   form.always([&, screens, applies, put_aside = std::optional<bool>()]() mutable {
-    const bool has_ruling = !set.match_screen_name || !is_threshold_screen(*screens, set.screen_name);
+    const bool has_ruling =
+        !set.match_screen_name || !is_threshold_screen(*screens, set.screen_name);
     if (!has_ruling && !put_aside) put_aside = std::exchange(set.match_frequency, false);
     if (has_ruling && put_aside) set.match_frequency = *std::exchange(put_aside, {});
     FxControlEnable(form["match_frequency"], applies && has_ruling);
@@ -70,7 +71,8 @@ void bind_calset_criteria(Form& form, calset& set, const std::string& owner,
   ShownUnit(form, "resolution_units", set.resolution_units, kDpi)
       .offer_resolutions(set.resolution, config ? *config : kNoDevice);
   bind_screen(form, set, owner, warn);
-  bind_criterion(form, "match_exposure", set.match_exposure, DeviceHasExposure(owner), {"exposure"});
+  bind_criterion(form, "match_exposure", set.match_exposure, DeviceHasExposure(owner),
+                 {"exposure"});
   form["exposure"].field = with_range(FxFieldOf(set.exposure), 0, INT32_MAX);
   form["match_sign"].field = FxFieldOf(set.match_sign);
   FxControlEnable(form["match_sign"], !is_pseudo_device(owner));

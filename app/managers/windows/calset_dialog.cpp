@@ -188,8 +188,8 @@ void CalsetDialog::show_channel() {
 
 Names CalsetDialog::measurement_systems() {
   Names systems;
-  const auto* served = open_.profile ? calset_find_profile_channel(*open_.profile, channel().name)
-                                     : nullptr;
+  const auto* served =
+      open_.profile ? calset_find_profile_channel(*open_.profile, channel().name) : nullptr;
   for (size_t i = 0; served && i < served->tables.size(); ++i) {
     const calprofile_conversion_table& table = served->tables[i];
     const bool usable = !(table.relative && open_.is_calibrated());
@@ -213,12 +213,13 @@ void CalsetDialog::bind_channels() {
     for (const CalsetChannel& one : set_.channels) names.push_back(shown_channel(one));
     return names;
   };
-  form_.pick_row("channel", channels, [this] { return int(channel_); },
-                 [this](int row) {
-                   if (!take_readings()) return;
-                   channel_ = size_t(row);
-                   show_channel();
-                 });
+  form_.pick_row(
+      "channel", channels, [this] { return int(channel_); },
+      [this](int row) {
+        if (!take_readings()) return;
+        channel_ = size_t(row);
+        show_channel();
+      });
   form_.pick_name(
       "system", [this] { return measurement_systems(); },
       [this] { return channel().measurement_system.text(); },
@@ -226,12 +227,12 @@ void CalsetDialog::bind_channels() {
   for (const char* item : {"channel", "system"}) {
     form_.enable_when(item, [this] { return is_complete(); });
   }
-  form_.enable_when("add", [this] {
-    return open_.profile && set_.channels.size() < calset::kMostChannels;
-  });
+  form_.enable_when(
+      "add", [this] { return open_.profile && set_.channels.size() < calset::kMostChannels; });
   form_.enable_when("copy", [this] { return open_.profile && set_.channels.size() >= 2; });
   form_.enable_when("delete", [this] {
-    return open_.profile && set_.channels.size() >= 2 && !(channel().kind & CalsetChannel::kProcess);
+    return open_.profile && set_.channels.size() >= 2 &&
+           !(channel().kind & CalsetChannel::kProcess);
   });
   form_.on_press("add", [this] { add_channel(); });
   form_.on_press("copy", [this] { copy_channel(); });
@@ -328,17 +329,19 @@ void CalsetDialog::bind_patches() {
 
 void CalsetDialog::bind_solid() {
   form_.show_when("solid", [this] { return solid_.has_value(); });
-  form_["solid"].field = {.type = FxType::real, .get = [this] {
-    return FxValue(channel().solid == 0 && solid_ ? float(solid_->usual) : channel().solid);
-  }};
+  form_["solid"].field = {
+      .type = FxType::real, .get = [this] {
+        return FxValue(channel().solid == 0 && solid_ ? float(solid_->usual) : channel().solid);
+      }};
   form_["solid"].on_change = [this](const FxControlEvent& event) {
     if (calset_set_solid(open_, channel_, std::get<float>(event.value))) {
       readings_changed_ = true;
       return;
     }
-    form_.refuse("solid",
-                 message_text("Measured value for '%s' is out of range; the allowable range is %g to %g",
-                              translated("Maximum density"), solid_->low, solid_->high));
+    form_.refuse(
+        "solid",
+        message_text("Measured value for '%s' is out of range; the allowable range is %g to %g",
+                     translated("Maximum density"), solid_->low, solid_->high));
   };
 }
 
@@ -430,7 +433,8 @@ bool EditCalibrationSet(calset& set, const CalsetContext& context) {
   const Names profiles = ListProfileNames(context.space, context.owner, false);
   if (profiles.empty()) return alert("No profiles found for device %s.", context.owner), false;
   calset copy = set;
-  std::optional<calset_open_set> open = calset_open(copy, context.owner, context.space, context.mode);
+  std::optional<calset_open_set> open =
+      calset_open(copy, context.owner, context.space, context.mode);
   const bool confirmed =
       open && !copy.channels.empty() && CalsetDialog(*open, context, profiles).run();
   calset_close(open, confirmed);

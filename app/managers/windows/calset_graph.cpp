@@ -22,8 +22,8 @@ FxColour colour_of(std::string_view channel) {
 
 }  // namespace
 
-void draw_readings(FxControlItem& canvas, std::span<const PatchReading> readings, ReadingRange range,
-                   std::string_view channel) {
+void draw_readings(FxControlItem& canvas, std::span<const PatchReading> readings,
+                   ReadingRange range, std::string_view channel) {
   // On gray, every ink can be seen.
   FxCanvasFillRect(canvas, 0, 0, 1, 1, FxColour::light_grey);
   FxCanvasLine(canvas, kOrigin - kOverhang, kOrigin, kOrigin + kSpan, kOrigin);

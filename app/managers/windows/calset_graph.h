@@ -6,7 +6,7 @@
 
 namespace rip {
 
-void draw_readings(FxControlItem& canvas, std::span<const PatchReading> readings, ReadingRange range,
-                   std::string_view channel);
+void draw_readings(FxControlItem& canvas, std::span<const PatchReading> readings,
+                   ReadingRange range, std::string_view channel);
 
 }  // namespace rip

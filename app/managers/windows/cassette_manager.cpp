@@ -31,7 +31,8 @@ bool RunCassetteEdit(Cassette& original, CassetteManager& manager, bool is_new) 
     form.on_ok = [&] {
       Cassette same_name = cassette;
       same_name.number = is_new ? 0 : cassette.number;
-      if (const char* fault = manager.refusal(same_name, is_new)) return form.refuse("/Name", fault);
+      if (const char* fault = manager.refusal(same_name, is_new))
+        return form.refuse("/Name", fault);
       const char* fault = manager.refusal(cassette, is_new);
       return !fault || form.refuse("/Number", fault);
     };
@@ -99,12 +100,14 @@ std::string CassetteManagerWindow::cell(int row, int column) const {
   const Cassette& cassette = at(row);
   if (column == 0) return is_current(row) ? ">" : "";
   if (column <= 2) return (column == 1 ? cassette.name : cassette.media_type).text();
-  return FxValueText(float((column == 3 ? cassette.width : cassette.remaining) * unit_.factor()), 2);
+  return FxValueText(float((column == 3 ? cassette.width : cassette.remaining) * unit_.factor()),
+                     2);
 }
 
 void CassetteManagerWindow::edit(int row) {
   Cassette cassette = at(row);
-  if (!RunCassetteEdit(cassette, copy_, false) || IsSameRecord(kCassetteRecord, &cassette, &at(row))) {
+  if (!RunCassetteEdit(cassette, copy_, false) ||
+      IsSameRecord(kCassetteRecord, &cassette, &at(row))) {
     return;
   }
   copy_.put(cassette);

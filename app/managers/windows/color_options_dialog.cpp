@@ -60,8 +60,9 @@ void bind_trapping(Form& form, UcrTrap& options) {
   form.on_press("configure", [&] { RunEdgewardOptionsDialog(options.edgeward); });
   form.on_ok = [=, &form, &options] {
     return !has_sets() || row_of(*sets, options.trap_set) >= 0 ||
-           form.refuse("/TrapSet",
-                       "Please select a valid setting for Trapping Preferences (or Cancel any changes)");
+           form.refuse(
+               "/TrapSet",
+               "Please select a valid setting for Trapping Preferences (or Cancel any changes)");
   };
 }
 

@@ -68,7 +68,8 @@ void bind_compact(Form& form, ColorSetupEdit& edit) {
     FxControlSetLabel(form["/Profile"], "&Output Profile:");
     FxControlSetLabel(form["intent"], "Rendering &Intents:");
   }
-  bind_input(form, "/InterpretCMYKImage", edit, edit.cmyk_inputs, setup.cmyk_image, &setup.cmyk_other);
+  bind_input(form, "/InterpretCMYKImage", edit, edit.cmyk_inputs, setup.cmyk_image,
+             &setup.cmyk_other);
   form.pick_name(
       "intent", [&] { return edit.intents(); }, [&] { return edit.intent(); },
       [&](const std::string& name) { edit.choose_intent(name); }, translated);

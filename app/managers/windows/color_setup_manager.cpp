@@ -55,7 +55,8 @@ class ColorSetupManagerWindow final : public ManagerWindow {
   }
   bool may_add() const override { return !group().space.empty(); }
   bool may_select() const override {
-    return request_.may_select && group().device == request_.owner && group().space == request_.space;
+    return request_.may_select && group().device == request_.owner &&
+           group().space == request_.space;
   }
 
   void edit(int row) override;
@@ -112,7 +113,9 @@ void ColorSetupManagerWindow::show_device(const std::string& device, const std::
 }
 
 void ColorSetupManagerWindow::show_group(const std::string& device, const std::string& space) {
-  auto is_it = [&](const ColorSetupGroup& one) { return one.device == device && one.space == space; };
+  auto is_it = [&](const ColorSetupGroup& one) {
+    return one.device == device && one.space == space;
+  };
   shown_ = size_t(std::ranges::find_if(groups_, is_it) - groups_.begin());
   if (shown_ == groups_.size()) groups_.push_back(OpenColorSetupGroup(device, space));
   space_of_device_[device] = space;
@@ -121,7 +124,8 @@ void ColorSetupManagerWindow::show_group(const std::string& device, const std::s
 
 void ColorSetupManagerWindow::edit(int row) {
   ColorSetup setup = at(row);
-  if (RunColorSetupDialog(setup, group(), false) && !IsSameRecord(kColorSetupRecord, &setup, &at(row))) {
+  if (RunColorSetupDialog(setup, group(), false) &&
+      !IsSameRecord(kColorSetupRecord, &setup, &at(row))) {
     change().shown[size_t(row)] = setup;
   }
 }

@@ -68,7 +68,8 @@ void DeviceManagerWindow::show_plugin(const std::string& plugin) {
   }
 }
 
-bool DeviceManagerWindow::ValidateDeviceName(std::string_view name, std::string_view own_name) const {
+bool DeviceManagerWindow::ValidateDeviceName(std::string_view name,
+                                             std::string_view own_name) const {
   if (name == own_name) return true;
   for (const char* reserved : {kPressDevice, kCurvesDevice}) {
     const std::string_view shown = CalibrationDeviceDisplayName(reserved);
@@ -109,7 +110,8 @@ void DeviceManagerWindow::edit(int row) {
     edited.name = device.name;
     edited.type = device.type;
   }
-  if (edited.name != device.name || edited.type != device.type || edited.address != device.address) {
+  if (edited.name != device.name || edited.type != device.type ||
+      edited.address != device.address) {
     mark_changed();
   }
   device = edited;

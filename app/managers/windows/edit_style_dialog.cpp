@@ -40,19 +40,22 @@ bool RunScreeningOptionsDialog(PrecisionScreening& original, int32_t gray_levels
       }
       return {};
     };
-    form.pick_name("angles", [sets] { return sets; }, chosen_set,
-                   [sets, &options](const std::string& text) {
-                     std::ranges::copy(kAngleSets[row_of(sets, text)].angles, options.angles);
-                   });
+    form.pick_name(
+        "angles", [sets] { return sets; }, chosen_set,
+        [sets, &options](const std::string& text) {
+          std::ranges::copy(kAngleSets[row_of(sets, text)].angles, options.angles);
+        });
     show_as_percent(form, {"/ScreenZeroAdjust", "/ScreenFrequencyDeviation"});
     FxControlItem& limit = form["/LimitScreenLevel"];
-    for (int32_t levels = fewest_levels.value_or(kFewestLevels); levels <= kMostLevels; levels *= 2) {
+    for (int32_t levels = fewest_levels.value_or(kFewestLevels); levels <= kMostLevels;
+         levels *= 2) {
       limit.entries.push_back(std::to_string(levels));
     }
     FxControlEnable(limit, fewest_levels.has_value());
     form.on_ok = [&] {
       return !fewest_levels || gray_levels <= options.limit_screen_level ||
-             form.refuse(limit.name, "Cannot have screen levels limit lower than gray levels limit");
+             form.refuse(limit.name,
+                         "Cannot have screen levels limit lower than gray levels limit");
     };
   };
   return edit_record("screening_options", kPrecisionScreeningRecord, original, bind);
@@ -218,7 +221,8 @@ void EditStyleDialog::bind_screens() {
   }
   form_.enable_when("/OverrideScreenAngles", [this] { return !is_threshold(); });
   form_.enable_when("/LimitGrayLevel", [this] { return style_.extra_grays; });
-  form_.enable_when("/AccurateScreens", [this] { return !is_threshold() && GetFeatureLevel() <= 0; });
+  form_.enable_when("/AccurateScreens",
+                    [this] { return !is_threshold() && GetFeatureLevel() <= 0; });
   form_.enable_when("precision", [this] { return !is_threshold() && style_.accurate_screens; });
   form_.on_press("precision", [this] { edit_precision(); });
 }
@@ -245,7 +249,8 @@ void EditStyleDialog::bind_rulings(std::string_view device) {
                        : FxValueText(float(ruling_at(row) * ruling_unit_->factor()), 2);
   };
   FxControlShow(form_["/ResolutionUnits"], resolutions_.size() > 1 || !resolutions_[0].is_any());
-  form_.show_text("resolution", [this, &list] { return shown_resolution(FxListSelectedRow(list)); });
+  form_.show_text("resolution",
+                  [this, &list] { return shown_resolution(FxListSelectedRow(list)); });
   form_["frequency"].field = FxFieldOf(ruling_);
   ruling_unit_->convert({"frequency"});
   form_.on_change("frequency", [=, this, &list] {
@@ -260,7 +265,8 @@ void EditStyleDialog::bind_rulings(std::string_view device) {
   resolution_unit_->keep_up(list);
   ruling_unit_->keep_up(list);
   const float current = LoadDeviceUserPrefs(device).y_resolution;
-  const auto holder = std::ranges::find_if(resolutions_, [&](auto& one) { return one.takes(current); });
+  const auto holder =
+      std::ranges::find_if(resolutions_, [&](auto& one) { return one.takes(current); });
   FxListSelect(list, {holder == resolutions_.end() ? 0 : int(holder - resolutions_.begin())});
 }
 

@@ -41,7 +41,9 @@ void ProofFonts() {
   list.input_label = "Page Setup:";
   list.entries = UsablePageSetups();
   list.input = row_of(list.entries, page_setup) < 0 ? "" : page_setup;
-  list.accepts = [&] { return !list.input.empty() || (beep_and_alert("Select a Page Setup"), false); };
+  list.accepts = [&] {
+    return !list.input.empty() || (beep_and_alert("Select a Page Setup"), false);
+  };
   const Names fonts = chosen_fonts(list);
   if (fonts.empty()) return;
   page_setup = list.input;

@@ -53,7 +53,9 @@ void RunInstallIccDialog(const std::string& file) {
   form.on_ok = [&] {
     const char* fault = CheckIccInstallation(request);
     const bool lacks_device = request.calibration || request.device_link;
-    return !fault || form.refuse(!request.name.empty() && lacks_device ? "/ProfileForDevice" : "/Name", fault);
+    return !fault ||
+           form.refuse(!request.name.empty() && lacks_device ? "/ProfileForDevice" : "/Name",
+                       fault);
   };
   if (run_dialog(form)) QueueIccInstall(std::move(*installation));
 }
@@ -107,7 +109,8 @@ UninstallDialog::UninstallDialog() {
 void UninstallDialog::bind_filter() {
   auto devices = [] {
     Names names = DeviceNames();
-    names.insert(names.begin(), {kAnyChoice, std::string(CalibrationDeviceDisplayName(kPressDevice))});
+    names.insert(names.begin(),
+                 {kAnyChoice, std::string(CalibrationDeviceDisplayName(kPressDevice))});
     return names;
   };
   auto choose = [this](std::string& choice) {
@@ -116,10 +119,11 @@ void UninstallDialog::bind_filter() {
       list_profiles();
     };
   };
-  form_.pick_name("device", devices, [this] { return filter_.device; }, choose(filter_.device),
-                  shown_device);
-  form_.pick_name("space", [this] { return spaces_; }, [this] { return filter_.space; },
-                  choose(filter_.space), shown_color_space);
+  form_.pick_name(
+      "device", devices, [this] { return filter_.device; }, choose(filter_.device), shown_device);
+  form_.pick_name(
+      "space", [this] { return spaces_; }, [this] { return filter_.space; }, choose(filter_.space),
+      shown_color_space);
 }
 
 void UninstallDialog::list_profiles() {

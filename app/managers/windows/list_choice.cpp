@@ -23,18 +23,20 @@ bool RunListChoice(ListChoice& choice) {
   }
   FxControlShow(form["text"], has_text);
   FxControlShow(form["choice"], !choice.entries.empty());
-  form.pick_name("choice", [&] { return choice.entries; }, [&] { return choice.input; },
-                 [&](const std::string& entry) {
-                   choice.input = entry;
-                   if (!choice.on_input) return;
-                   choice.on_input();
-                   FxControlListChanged(list);
-                   FxListSelect(list, {});
-                 });
+  form.pick_name(
+      "choice", [&] { return choice.entries; }, [&] { return choice.input; },
+      [&](const std::string& entry) {
+        choice.input = entry;
+        if (!choice.on_input) return;
+        choice.on_input();
+        FxControlListChanged(list);
+        FxListSelect(list, {});
+      });
   if (has_text) {
     FxControlFocus(form["text"]);
     form.on_change("list", [&] {
-      if (FxListSelectedRow(list) >= 0) choice.input = choice.items[size_t(FxListSelectedRow(list))];
+      if (FxListSelectedRow(list) >= 0)
+        choice.input = choice.items[size_t(FxListSelectedRow(list))];
     });
   }
   form.on_ok = [&] { return !choice.accepts || choice.accepts(); };

@@ -18,19 +18,24 @@ ManagerWindow::ManagerWindow(std::string_view layout) : form_(layout), list_(for
       FxListSelect(list_, moved_rows(rows, before));
     };
   }
-  offer_button("edit", [this] { return can_edit(); }, [this] { edit_selection(); });
-  offer_button("new", [this] { return may_add(); }, [this] { show_new_row(add()); });
-  offer_button("copy", [this] { return may_copy(selection()); },
-               [this] {
-                 for (const int row : std::vector(selection())) show_new_row(copy(row));
-               });
-  offer_button("delete", [this] { return !selection().empty() && may_remove(selection()); },
-               [this] { remove_selection(); });
-  offer_button("select", [this] { return selected_row() != kNoRow && may_select(); },
-               [this] {
-                 was_selected_ = commit();
-                 if (was_selected_) FxDialogEnd(form_, 1);
-               });
+  offer_button(
+      "edit", [this] { return can_edit(); }, [this] { edit_selection(); });
+  offer_button(
+      "new", [this] { return may_add(); }, [this] { show_new_row(add()); });
+  offer_button(
+      "copy", [this] { return may_copy(selection()); },
+      [this] {
+        for (const int row : std::vector(selection())) show_new_row(copy(row));
+      });
+  offer_button(
+      "delete", [this] { return !selection().empty() && may_remove(selection()); },
+      [this] { remove_selection(); });
+  offer_button(
+      "select", [this] { return selected_row() != kNoRow && may_select(); },
+      [this] {
+        was_selected_ = commit();
+        if (was_selected_) FxDialogEnd(form_, 1);
+      });
   form_.on_ok = [this] { return commit(); };
   form_.on_close = [this] { confirm_cancel_edit(form_, changed_, &list_); };
 }

@@ -53,7 +53,8 @@ void MediaManager::bind_lengths() {
       .convert({"/CutBeforeLength", kWarnings[0], kWarnings[1], kWarnings[2]});
   ShownUnit(form_, "/MediaFeedUnit", config_.feed_unit, kInches)
       .convert({"/PrePageFeed", "/PostJobFeed", "/PreCutFeed", "/BuiltInFeedLength",
-                "/BuiltInCutLength", "/ManualFeedLength", "/ManualCutLength", "/MinLengthBeforeCut"});
+                "/BuiltInCutLength", "/ManualFeedLength", "/ManualCutLength",
+                "/MinLengthBeforeCut"});
   for (const char* warning : kWarnings) {
     form_.on_change(warning, [this] { std::ranges::sort(config_.warnings, std::greater()); });
   }

@@ -33,7 +33,8 @@ Names shown_outputs(const Family& family) {
   for (const OutputStyle& output : family.outputs) {
     std::string& text = texts.emplace_back(translated(output.label));
     if (output.calibration_family != family.name) {
-      text += " (" + shown_color_space(output.calibration_family) + translated(" Calibration") + ")";
+      text +=
+          " (" + shown_color_space(output.calibration_family) + translated(" Calibration") + ")";
     }
     if (output.converts && output.format.space != family.name) {
       text += " -> " + shown_color_space(output.format.space);
@@ -78,9 +79,11 @@ bool RunNewStyleDialog(StyleSummary& wanted, const SeparationsDevice& device, bo
   Form form("new_style");
   FxDialogSetTitle(form, message_text("New Style for device '%t'", device.device));
   form["name"].field = FxFieldOf(name);
-  form.pick_row("space", [&] { return spaces; }, [&] { return shown; }, [&](int row) { shown = row; });
-  form.pick_row("format", [&] { return shown_outputs(family()); }, [&] { return family().chosen; },
-                [&](int row) { family().chosen = row; });
+  form.pick_row(
+      "space", [&] { return spaces; }, [&] { return shown; }, [&](int row) { shown = row; });
+  form.pick_row(
+      "format", [&] { return shown_outputs(family()); }, [&] { return family().chosen; },
+      [&](int row) { family().chosen = row; });
   FxControlEnable(form["space"], !is_copy);
   FxControlEnable(form["format"], !is_copy);
   form.on_ok = [&] {

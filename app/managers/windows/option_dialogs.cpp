@@ -49,7 +49,8 @@ void bind_pdf_options(Form& form, PdfOptions& options) {
 void bind_acceleration(Form& form, Acceleration& acceleration) {
   Names devices;
   for (const auto& plugin : typed_plugins()) {
-    if (plugin->kind() == PluginKind::screening) devices.push_back(ConfigName(plugin->name()).text());
+    if (plugin->kind() == PluginKind::screening)
+      devices.push_back(ConfigName(plugin->name()).text());
   }
   clear_unlisted_name(acceleration.device.bytes, devices, "");
   form.offer("/Device", devices);
@@ -57,8 +58,9 @@ void bind_acceleration(Form& form, Acceleration& acceleration) {
   form.enable_when("/ScreenOnOutput", [&] { return acceleration.enabled; });
   form.on_ok = [&] {
     return !acceleration.enabled || !acceleration.device.empty() ||
-           form.refuse("/Device",
-                       "You have enabled acceleration. Please select a Device or disable acceleration");
+           form.refuse(
+               "/Device",
+               "You have enabled acceleration. Please select a Device or disable acceleration");
   };
 }
 

@@ -46,7 +46,8 @@ void bind_media(Form& form, PageLayout& layout, const LayoutContext& context) {
   bind_device_size(form["device_width"], context.device_width(), context.has(kHasWidth));
   bind_device_size(form["device_length"], context.device_length(), context.has(kHasLength));
   bind_media_size(form["/MediaWidth"], context.has(kMediaWidthApplies), may(kMediaWidthEditable));
-  bind_media_size(form["/MediaLength"], context.has(kMediaLengthApplies), may(kMediaLengthEditable));
+  bind_media_size(form["/MediaLength"], context.has(kMediaLengthApplies),
+                  may(kMediaLengthEditable));
   FxControlEnable(form["/MediaCenterPageWidth"], may(kCentresOnWidth));
   FxControlEnable(form["/MediaCenterPageLength"], may(kCentresOnLength));
   for (const Margin margin : {kLeftMargin, kTopMargin, kRightMargin, kBottomMargin}) {
@@ -64,13 +65,15 @@ void bind_media(Form& form, PageLayout& layout, const LayoutContext& context) {
 }  // namespace
 
 bool RunPageLayoutDialog(PageLayout& original, const LayoutContext& context) {
-  return edit_record("page_layout", kPageLayoutRecord, original, [&](Form& form, PageLayout& layout) {
-    DropUnusedPlacement(layout, context);
-    form["picture"].image = context.picture();
-    if (!context.fixed_size) form.always([&] { ComputeMargins(layout, context); });
-    bind_page_size(form, layout, context);
-    bind_media(form, layout, context);
-  });
+  return edit_record("page_layout", kPageLayoutRecord, original,
+                     [&](Form& form, PageLayout& layout) {
+                       DropUnusedPlacement(layout, context);
+                       form["picture"].image = context.picture();
+                       if (!context.fixed_size)
+                         form.always([&] { ComputeMargins(layout, context); });
+                       bind_page_size(form, layout, context);
+                       bind_media(form, layout, context);
+                     });
 }
 
 }  // namespace rip

@@ -66,7 +66,9 @@ class PageSetupDialog {
     bind_effects();
     bind_media();
     bind_options();
-    form_.on_ok = [this] { return check_choices() && check_curves() && check_scaling() && name_it(); };
+    form_.on_ok = [this] {
+      return check_choices() && check_curves() && check_scaling() && name_it();
+    };
   }
 
   std::optional<PageSetup> run();
@@ -107,7 +109,8 @@ void PageSetupDialog::bind_device() {
       "device", DeviceNames, [this] { return setup_.device.text(); },
       [this](const std::string& name) { edit_.choose_device(name); }, shown_device);
   form_.on_press("devices", [this] { manage_devices(); });
-  form_.enable_when("configure", [this] { return device_query_dialog(setup_.device, kDeviceDialog); });
+  form_.enable_when("configure",
+                    [this] { return device_query_dialog(setup_.device, kDeviceDialog); });
   form_.on_press("configure",
                  [this] { EditDeviceConfig(setup_.device, kDeviceDialog, setup_.plugin_values); });
   resolution_unit_.offer_resolutions(setup_.resolution, edit_.config());
@@ -210,7 +213,8 @@ void PageSetupDialog::bind_options() {
   form_.on_press("pdf", [this] { RunPdfOptionsDialog(setup_.pdf); });
   form_.on_press("accelerate", [this] { RunAccelerationDialog(setup_.accelerate); });
   form_.enable_when("accelerate", [this] {
-    return edit_.style() && edit_.style()->summary.screened && plugin_find(PluginKind::screening, "");
+    return edit_.style() && edit_.style()->summary.screened &&
+           plugin_find(PluginKind::screening, "");
   });
 }
 
@@ -253,8 +257,10 @@ void PageSetupDialog::manage_color_setups() {
         "Deleting a color setup from within the page setup dialog is not supported.\nUse Color -> "
         "Color Setup Manager to complete task.");
   };
-  OwnedSettingRequest request = {{edit_.style().has_value()}, edit_.color_setup_owner(),
-                                 edit_.color_space(), setup_.color_setup.text(),
+  OwnedSettingRequest request = {{edit_.style().has_value()},
+                                 edit_.color_setup_owner(),
+                                 edit_.color_space(),
+                                 setup_.color_setup.text(),
                                  RefuseColorSetupDeleteInDialog};
   if (!RunColorSetupManager(request)) return;
   if (request.selected) setup_.color_setup = request.name;
@@ -275,10 +281,14 @@ void PageSetupDialog::manage_calibrations() {
         "Deleting a calibration set from within the page setup dialog is not supported.\nUse "
         "Output -> Calibration Manager to complete task.");
   };
-  OwnedSettingRequest request = {{edit_.style().has_value()}, setup_.device.text(), space,
-                                 setup_.calibration_set.text(), RefuseCalibrationDeleteInDialog};
+  OwnedSettingRequest request = {{edit_.style().has_value()},
+                                 setup_.device.text(),
+                                 space,
+                                 setup_.calibration_set.text(),
+                                 RefuseCalibrationDeleteInDialog};
   if (!RunCalibrationManager(request)) return;
-  if (request.selected) edit_.choose_curve(CurveKind::device, {kDefaultGroup, request.name, is_gray});
+  if (request.selected)
+    edit_.choose_curve(CurveKind::device, {kDefaultGroup, request.name, is_gray});
   list_anew();
 }
 
@@ -321,8 +331,9 @@ bool PageSetupDialog::check_choices() {
   if (setup_.cassette == 0 || IsMissingCassette(setup_.cassette)) {
     return form_.refuse(
         "cassette",
-        message_text("Please select a Cassette for the Output device \"%s\", (or Cancel any changes)",
-                     setup_.device));
+        message_text(
+            "Please select a Cassette for the Output device \"%s\", (or Cancel any changes)",
+            setup_.device));
   }
   return !setup_.feature || row_of(features_, setup_.feature_file) >= 0 ||
          form_.refuse("/FeatureFile",

@@ -17,7 +17,8 @@ namespace {
 bool channels_let_go(const std::string& page_setup) {
   Names users;
   for (const InputChannel* channel : InputChannels()) {
-    for (const InputChannel* one : {channel, static_cast<const InputChannel*>(channel->replacement.get())}) {
+    for (const InputChannel* one :
+         {channel, static_cast<const InputChannel*>(channel->replacement.get())}) {
       if (!one || one->deleted || one->settings.page_setup != page_setup) continue;
       if (row_of(users, one->name()) < 0) users.emplace_back(one->name());
     }
@@ -86,7 +87,8 @@ std::string PageSetupManagerWindow::cell(int row, int column) const {
   if (column == 3) return shown_name(setup.calibration_set);
   if (column == 4) return style;
   const double x = setup.resolution[0] * unit_.factor(), y = setup.resolution[1] * unit_.factor();
-  return x == y ? FwFormat(FormatMode::local, "%.1f", x) : FwFormat(FormatMode::local, "%.1fx%.1f", x, y);
+  return x == y ? FwFormat(FormatMode::local, "%.1f", x)
+                : FwFormat(FormatMode::local, "%.1fx%.1f", x, y);
 }
 
 void PageSetupManagerWindow::edit(int row) {
@@ -127,7 +129,8 @@ bool PageSetupManagerWindow::remove(int row) {
 
 void PageSetupManagerWindow::after_removal() {
   if (!copy_.entries.empty()) return;
-  copy_.entries.push_back({DefaultPageSetupName(), kConfigValid, LoadDefaultPageSetupRecord(), true});
+  copy_.entries.push_back(
+      {DefaultPageSetupName(), kConfigValid, LoadDefaultPageSetupRecord(), true});
   index_rows();
   show_rows();
 }

@@ -21,7 +21,9 @@ class PrintTargetDialog {
   }
 
  private:
-  bool has(unsigned flags) const { return !FxListSelection(list_).empty() && (flags_ & flags) == flags; }
+  bool has(unsigned flags) const {
+    return !FxListSelection(list_).empty() && (flags_ & flags) == flags;
+  }
   bool has_plates() const { return target_.colorants != int32_t(TargetColorants::monochrome); }
   void offer(const char* button, CalibrationJobKind kind, Form::Condition enabled);
   void examine_selection();
@@ -47,17 +49,20 @@ PrintTargetDialog::PrintTargetDialog() {
     for (std::string& name : names) name = translated(name);
     return names;
   };
-  form_.pick_row("/Colorants", choices, [this] { return has(kHasSpots) ? target_.colorants : 0; },
-                 [this](int row) { target_.colorants = row; });
+  form_.pick_row(
+      "/Colorants", choices, [this] { return has(kHasSpots) ? target_.colorants : 0; },
+      [this](int row) { target_.colorants = row; });
   offer("uncalibrated", uncalibrated, [this] { return has(0); });
   offer("calibrated", calibrated, [this] { return has(kIsCalibrated); });
-  offer("uncalibrated_press", uncalibrated_press, [this] { return has(kHasPress) && has_plates(); });
+  offer("uncalibrated_press", uncalibrated_press,
+        [this] { return has(kHasPress) && has_plates(); });
   offer("calibrated_press", calibrated_press,
         [this] { return has(kPressIsCalibrated) && has_plates(); });
   offer("sweep", exposure_sweep, [this] { return has(kCanSweep); });
 }
 
-void PrintTargetDialog::offer(const char* button, CalibrationJobKind kind, Form::Condition enabled) {
+void PrintTargetDialog::offer(const char* button, CalibrationJobKind kind,
+                              Form::Condition enabled) {
   form_.enable_when(button, std::move(enabled));
   form_.on_press(button, [this, kind] { print(kind); });
 }
@@ -68,7 +73,8 @@ void PrintTargetDialog::examine_selection() {
     const PageSetupEntry* entry = FindPageSetupEntry(page_setups_[size_t(row)]);
     flags_ &= entry ? GetPrintTargetFlags(entry->setup) : 0;
   }
-  const bool is_known = target_.colorants >= 0 && target_.colorants <= int32_t(TargetColorants::monochrome);
+  const bool is_known =
+      target_.colorants >= 0 && target_.colorants <= int32_t(TargetColorants::monochrome);
   if (!(flags_ & kHasSpots) || !is_known) target_.colorants = int32_t(TargetColorants::process);
 }
 
@@ -80,14 +86,21 @@ bool PrintTargetDialog::check() {
         "Error: The Exposure Sweep start value must be less than or equal to the end value.");
   }
   return target_.step != 0 || target_.start == target_.end ||
-         form_.refuse("/StepVal", "Error: The Exposure Sweep step value must be greater than zero.");
+         form_.refuse("/StepVal",
+                      "Error: The Exposure Sweep step value must be greater than zero.");
 }
 
 void PrintTargetDialog::print(CalibrationJobKind kind) {
   if (!check()) return;
   for (const int row : std::vector(FxListSelection(list_))) {
-    const CalibrationJob job = {kind, TargetColorants(target_.colorants), page_setups_[size_t(row)],
-                                "", "", target_.start, target_.step, target_.end};
+    const CalibrationJob job = {kind,
+                                TargetColorants(target_.colorants),
+                                page_setups_[size_t(row)],
+                                "",
+                                "",
+                                target_.start,
+                                target_.step,
+                                target_.end};
     if (queue_calibration_job(job) < 1) break;
   }
   FxDialogEnd(form_, 1);

@@ -16,8 +16,9 @@ using Intents = std::vector<RenderingIntent>;
 bool check_maximum_ink(Form& form, int32_t percent) {
   const FxRange range = FxControlRange(form["/MaximumInk"]);
   return (percent >= range.lower && percent <= range.upper) ||
-         form.refuse("/MaximumInk", message_text("Value out of range: It should be between %d and %d",
-                                                 int32_t(range.lower), int32_t(range.upper)));
+         form.refuse("/MaximumInk",
+                     message_text("Value out of range: It should be between %d and %d",
+                                  int32_t(range.lower), int32_t(range.upper)));
 }
 
 bool edit_intent(RenderingIntent& original, const Intents& list, std::optional<size_t> replaced) {

@@ -69,9 +69,8 @@ double ShownUnit::factor() const {
 }
 
 void ShownUnit::name_behind(std::string_view name) const {
-  form_.always([&item = form_[name], &unit = unit_] {
-    FxControlSetUnit(item, GetUnitShortName(unit));
-  });
+  form_.always(
+      [&item = form_[name], &unit = unit_] { FxControlSetUnit(item, GetUnitShortName(unit)); });
 }
 
 void ShownUnit::convert(std::initializer_list<std::string_view> items) const {
@@ -101,7 +100,8 @@ void ShownUnit::offer_resolutions(std::span<float, 2> resolution,
 
 void show_as_percent(Form& form, std::initializer_list<std::string_view> items, FxType shown) {
   for (const std::string_view name : items) {
-    form[name].field = FxFieldScaled(form[name].field, [] { return 100.0; }, shown);
+    form[name].field = FxFieldScaled(
+        form[name].field, [] { return 100.0; }, shown);
   }
 }
 

@@ -14,7 +14,8 @@ FxField density_reduction(float& scaling) {
   return with_range(
       {.type = FxType::real,
        .get = [&scaling] { return FxValue(float((1 - double{scaling}) * 100)); },
-       .set = [&scaling](const FxValue& value) { scaling = float(1 - FxValueNumber(value) / 100); }},
+       .set =
+           [&scaling](const FxValue& value) { scaling = float(1 - FxValueNumber(value) / 100); }},
       0, 100);
 }
 

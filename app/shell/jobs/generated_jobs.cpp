@@ -1,9 +1,9 @@
 // Jobs that the program writes itself.
 #include "app/shell/jobs/generated_jobs.h"
 
-#include "core/system/date_text.h"
 #include "app/shell/alerts.h"
 #include "app/shell/jobs/job_sources.h"
+#include "core/system/date_text.h"
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
 #include "framework/ps_strings.h"
