@@ -57,6 +57,7 @@ void read_sets(TrapSets& list) {
 }  // namespace
 
 constinit const FwCfgRecordDescriptor kTrapPrefsRecord = kSet;
+constinit const FwCfgRecordDescriptor kTrapSetsRecord = kFile;
 
 bool IsBuiltInTrapMethod(std::string_view name) {
   return std::ranges::any_of(std::span(kTrapMethods).first(2), [&](const char* method) {

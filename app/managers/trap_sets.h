@@ -47,7 +47,8 @@ struct TrapPrefs {
   std::string placement() const;
   void set_placement(std::string_view choice);
 };
-extern const FwCfgRecordDescriptor kTrapPrefsRecord;
+// One set, and a file of them.
+extern const FwCfgRecordDescriptor kTrapPrefsRecord, kTrapSetsRecord;
 
 // The sets of one method while they are edited. What is refused is said to the operator.
 struct TrapSets {

@@ -9,6 +9,7 @@
 #include "app/shell/preferences.h"
 #include "app/shell/rip_configuration.h"
 #include "framework/config_text.h"
+#include "app/managers/trap_sets.h"
 
 namespace rip {
 namespace {
@@ -37,6 +38,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   read_as<MediaConfig>(root, kMediaConfigRecord);
   read_as<SeparationsManager>(root, kSeparationsManagerRecord);
   read_as<std::vector<SeparationStyle>>(root, kSeparationStylesRecord);
+  read_as<std::vector<TrapPrefs>>(root, kTrapSetsRecord);
   PageSetup setup;
   ReadPageSetup(root, setup);
   std::vector<InputChannelSettings> channels;

@@ -35,10 +35,13 @@ StrokePen round_pen(double half_width, trap_scale scale) {
   return pen;
 }
 
-bool is_closed(const subpath_record& subpath) {
-  const path_segment* last = subpath.first;
-  while (last->next) last = last->next;
-  return last->type == seg_closepath;
+// Closed or not.
+bool is_ring(const subpath_record& subpath) {
+  const path_segment* start = subpath.first;
+  for (const path_segment* at = start->next; at && at->type != seg_implicit_close; at = at->next) {
+    if (at->x == start->x && at->y == start->y) return true;
+  }
+  return false;
 }
 
 // The solid inks that traps are shown in; none for their own colour.
@@ -94,8 +97,16 @@ bool TrapPainter::curveto(ps_point first, ps_point second, ps_point end) {
          path_append_curve({first, second, end}, path_);
 }
 
+// A lone point would paint its pixel.
 bool TrapPainter::closepath() {
-  return path_close_subpath(seg_closepath, path_);
+  return !path_.last_segment || path_.last_segment == path_.current_subpath->first ||
+         path_close_subpath(seg_closepath, path_);
+}
+
+// The outline of a thin line has to be scanned as that was.
+FillFlags TrapPainter::like_selected(FillRule rule) const {
+  if (!selected_ || selected_->first().kind != DlKind::fill) return rule;
+  return rule | (static_cast<const dl_fill&>(selected_->first()).rule & kFillThinLine);
 }
 
 bool TrapPainter::edges_of(const path_record& path, edge_list*& edges) {
@@ -108,9 +119,9 @@ bool TrapPainter::edges_of(const path_record& path, edge_list*& edges) {
 // ---------------------------------------------------------------- clips
 
 bool TrapPainter::clip(FillRule rule) {
-  Clip clip = {kNoPixels, nullptr, rule};
+  Clip clip = {kNoPixels, nullptr, like_selected(rule)};
   if (!path_.first_subpath) return clips_.push(clip);
-  if (!closepath()) return false;
+  if (!path_close_subpath(seg_implicit_close, path_)) return false;
   if (pixel_box box; !path_.has_curves && path_device_rectangle(path_, &box)) {
     intersect(box, clip_box(), clip.box);
     return clips_.push(clip);
@@ -153,7 +164,7 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
   StrokePen pen = round_pen(half_width_of(width, area_.box, scale_), scale_);
   for (const subpath_record* subpath = lines.first_subpath; subpath; subpath = subpath->next) {
     const subpath_record alone = {subpath->first, nullptr};
-    pen.cap = is_closed(alone) ? kRoundCap : kButtCap;
+    pen.cap = is_ring(alone) ? kRoundCap : kButtCap;
     if (!stroke_polygon(pen, &alone, &outline)) return false;
   }
   return true;
@@ -198,7 +209,7 @@ bool TrapPainter::fill(FillRule rule) {
     if (!choke) return false;
     object.chokes = choke;
   }
-  dl_fill rest = {object.first(), nullptr, rule};
+  dl_fill rest = {object.first(), nullptr, like_selected(rule)};
   return edges_of(path_, rest.edges) && add_mark(rest, object.box, object.fills);
 }
 

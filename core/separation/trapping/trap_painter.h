@@ -52,11 +52,12 @@ class TrapPainter {
   struct Clip {
     pixel_box box;           // of this one and all before it
     const edge_list* shape;  // null where the box says it all
-    FillRule rule;
+    FillFlags rule;
   };
 
   bool to_page(ps_point& point) const;
   pixel_box clip_box() const { return clips_.empty() ? area_.box : clips_.end()[-1].box; }
+  FillFlags like_selected(FillRule rule) const;
   bool edges_of(const path_record& path, edge_list*& edges);
   bool outline_of_stroke(double width, path_record& outline);
   bool colour_of_traps(dl_fill& trap);

@@ -4,8 +4,9 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <optional>
 #include <utility>
+
+#include "core/geometry/vectors.h"
 
 namespace rip {
 
@@ -46,10 +47,9 @@ struct Probe {
 };
 using Probes = GrowingArray<Probe, 128>;
 
-// A share of the way along the edge that lies near the box; nothing when the edge misses that. Not
-// the middle, where regular figures cross themselves.
-std::optional<double> place_within(const Edge& edge, const pixel_box& box) {
-  double first = 0, last = 1;
+// From and to which share of its way the edge lies near the box; false when it misses that.
+bool part_within(const Edge& edge, const pixel_box& box, double& first, double& last) {
+  first = 0, last = 1;
   auto keep = [&](double from, double step, double low, double high) {
     if (step == 0) return from >= low && from <= high;
     const double enters = (low - from) / step, leaves = (high - from) / step;
@@ -57,24 +57,23 @@ std::optional<double> place_within(const Edge& edge, const pixel_box& box) {
     last = std::min(last, std::max(enters, leaves));
     return first < last;
   };
-  if ((edge.dx == 0 && edge.dy == 0) || !keep(edge.from.x, edge.dx, box.x1 - 0.5, box.x2 + 0.5) ||
-      !keep(edge.from.y, edge.dy, box.y1 - 0.5, box.y2 + 0.5)) {
-    return std::nullopt;
-  }
-  return first + (last - first) * 0.4142;
+  return keep(edge.from.x, edge.dx, box.x1 - 0.5, box.x2 + 0.5) &&
+         keep(edge.from.y, edge.dy, box.y1 - 0.5, box.y2 + 0.5);
 }
 
+// Not in the middle, where regular figures cross themselves. Long edges are looked at several times.
 bool make_probes(const Edges& edges, const pixel_box& box, Probes& probes) {
-  constexpr double kBeside = 1e-4;
+  constexpr double kBeside = 1e-4, kLong = 24, kPlaces[] = {0.4142, 0.1132, 0.8713, 0.6519};
   for (uint32_t i = 0; i < edges.size(); ++i) {
     const Edge& edge = edges[i];
-    const std::optional<double> share = place_within(edge, box);
-    if (!share) continue;
-    const double x = edge.from.x + *share * edge.dx, y = edge.from.y + *share * edge.dy;
-    const double aside = kBeside / (std::abs(double(edge.dx)) + std::abs(double(edge.dy)));
-    if (!probes.push({{x + aside * edge.dy, y - aside * edge.dx}, i, 0}) ||
-        !probes.push({{x - aside * edge.dy, y + aside * edge.dx}, i, 0})) {
-      return false;
+    const double length = std::abs(double(edge.dx)) + std::abs(double(edge.dy));
+    double first, last;
+    if (length == 0 || !part_within(edge, box, first, last)) continue;
+    const ps_point left = ps_point{double(edge.dy), -double(edge.dx)} * (kBeside / length);
+    for (double place : std::span(kPlaces, length < kLong ? 1 : std::size(kPlaces))) {
+      const double share = first + (last - first) * place;
+      const ps_point on = {edge.from.x + share * edge.dx, edge.from.y + share * edge.dy};
+      if (!probes.push({on + left, i, 0}) || !probes.push({on - left, i, 0})) return false;
     }
   }
   return true;
@@ -124,10 +123,15 @@ Inside inside_by(int32_t left, int32_t right, FillFlags rule) {
 bool find_insides(Edges& edges, FillFlags rule, const pixel_box& box, Inside& of_most) {
   Probes probes;
   if (!make_probes(edges, box, probes) || !count_windings(edges, probes)) return false;
-  double votes = 0;
   for (size_t i = 0; i < probes.size(); i += 2) {
     Edge& edge = edges[probes[i].edge];
-    edge.inside = inside_by(probes[i].winding, probes[i + 1].winding, rule);
+    const Inside here = inside_by(probes[i].winding, probes[i + 1].winding, rule);
+    if (here == kAsMostOthers) continue;
+    // One that crosses to the other side stays where it is, too.
+    edge.inside = edge.inside == kAsMostOthers || edge.inside == here ? here : kBothSides;
+  }
+  double votes = 0;
+  for (const Edge& edge : edges) {
     if (edge.inside != kAsMostOthers) votes += int{edge.inside} * std::hypot(edge.dx, edge.dy);
   }
   of_most = votes < 0 ? kLeft : kRight;

@@ -47,6 +47,19 @@ void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_
   veStrokeClippedSpreadPath(edge, *info.colour, line_width + overlap);
 }
 
+// An image that ends under the object has too little there to show in a choke, and one beside it has
+// nothing. The object spreads over it by what is missing.
+void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width) {
+  const GPS_box box = clip_box(edge, line_width);
+  const PathRef hidden = veGetHiddenEdge(info, box);
+  if (hidden->empty()) return;
+  const VeOutline near_edge = {ve_stroke_outline(edge, line_width)};
+  const GPS_saved_state saved;
+  if (veClipToPath(near_edge, box) && clip_to_receiver(info.spreader, box)) {
+    veStrokeClippedSpreadPath(hidden, *info.colour, line_width);
+  }
+}
+
 void stroke_on_twin(const VeTwinTrap& piece, const SpreadColor& colour) {
   const GPS_saved_state saved;
   const GPS_box box = clip_box(piece.edge, piece.line_width);
@@ -69,6 +82,7 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   const VeTrapCourse course = course_of(info, line_width, view.viewport);
   if (course.edge->empty()) return;
   stroke_own_trap(info, course.edge, line_width);
+  if (info.from_image_side) make_up_for_choke(info, course.edge, line_width);
   for (const VeTwinTrap& piece : course.below) stroke_on_twin(piece, *info.colour);
   for (const VeTwinTrap& piece : course.above) {
     veFindOrAddZone<VeRefZone>(*piece.twin)

@@ -55,9 +55,8 @@ GPS_box CheckIntersection(VePrim& lower, VePrim& upper, const GPS_box& window) {
   return GPS_bbox_intersection(GPS_bbox_intersection(both, window), kReachBox.grown(-2));
 }
 
-PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& viewport) {
-  const GPS_box box = CheckIntersection(lower, upper, window);
-  if (box.width() <= 0 || box.height() <= 0) return GPS_new_path();
+// As if there were nothing else on the page.
+PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GPS_box& box) {
   // One box for all cuts: it decides how curves are divided, and those that coincide must stay so.
   const GPS_box cut_box = box.grown(1);
   const CutPrim cut_upper = cut_to({&upper}, cut_box);
@@ -65,21 +64,34 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
   const CutPrim cut_lower = cut_to({&lower}, cut_box);
   if (cut_lower.outlines.empty()) return GPS_new_path();
 
-  GPS_PathComp graph(kGraphTolerance, GraphMode::select_traps);
   ve_check(GPS_PathCompAddPath(graph, kBoundingBox, *GPS_box_path(box), FillRule::nonzero));
   veAddPrimToGraph(graph, kLower, cut_lower);
   veAddPrimToGraph(graph, kUpper, cut_upper);
-  const PathRef edge = ve_checked(GPS_pathcomp_result_path(graph));
+  return ve_checked(GPS_pathcomp_result_path(graph));
+}
+
+PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& viewport) {
+  const GPS_box box = CheckIntersection(lower, upper, window);
+  if (box.width() <= 0 || box.height() <= 0) return GPS_new_path();
+  GPS_PathComp graph(kGraphTolerance, GraphMode::select_traps);
+  const PathRef edge = edge_of_pair(graph, lower, upper, box);
   if (edge->empty()) return edge;
 
   const auto obstructors = veGetSpreadObstructingNeutQueue(edge, lower, upper, viewport);
   if (!obstructors) return GPS_new_path();
   if (obstructors->empty()) return edge;
-  veAddObstructors(graph, *obstructors, upper, cut_box, viewport);
+  veAddObstructors(graph, *obstructors, upper, box.grown(1), viewport);
   return ve_checked(GPS_pathcomp_result_path(graph));
 }
 
 }  // namespace
+
+PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
+  const GPS_box box = CheckIntersection(info.lower(), info.upper(), window);
+  if (box.width() <= 0 || box.height() <= 0) return GPS_new_path();
+  GPS_PathComp graph(kGraphTolerance, GraphMode::select_traps);
+  return edge_of_pair(graph, info.upper(), info.lower(), box);
+}
 
 PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport) {
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};

@@ -22,4 +22,7 @@ class VeFineFlatness {
 // `line_width` needs within the viewport.
 PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport);
 
+// Where the lower primitive ends under the upper one, within the window.
+PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window);
+
 }  // namespace rip::plugin::trapper

@@ -1,0 +1,145 @@
+// Zones, parameters and inks, as they show on the plates.
+#include "core/devices/progress_dials.h"
+#include "tests/trapping/fixture.h"
+
+namespace rip {
+namespace {
+
+using Trapping = TrappingTest;
+
+const std::string kBars = " C 0 19 bar Y 6 13 bar ";
+constexpr const char* kUntrapped = "CCCCCCYYYYYYYYCCCCCC";
+constexpr const char* kTrapped = "CCCCGGYYYYYYYYGGCCCC";
+
+struct Case {
+  std::string program;
+  const char* row;
+  const char* device = "";
+};
+
+TEST_F(Trapping, ZonesSayWhereAndHow) {
+  for (const auto& [program, wanted, device] : std::vector<Case>{
+           {kBars, kUntrapped},
+           {"<< >> all" + kBars, kTrapped},
+           {kBars + "<< >> all", kTrapped},
+           {"save << /TrapWidth 3 >> all restore" + kBars, "CCCGGGYYYYYYYYGGGCCC"},
+           {"0 4 << >> zone" + kBars, "CCCCGCYYYYYYYYCCCCCC"},
+           {"<< >> all 5 14 << /Enabled false >> zone" + kBars, "CCCCGCYYYYYYYYCGCCCC"},
+           {"<< /TrapWidth 4 >> all 10 31 << /TrapWidth 1 >> zone" + kBars, "CCGGGGYYYYYYYYGCCCCC"},
+           {"4 16.5 2.2 0 360 arc settrapzone" + kBars, "CCCCGGYYYYYYYYCCCCCC"},
+           {"<< >> all << >> setpagedevice matrix setmatrix" + kBars, kUntrapped},
+           {"matrix setmatrix" + kBars, kTrapped, "/Install { << >> all }"},
+           {"<< /TsnDefaultZone true >> settrapparams showpage matrix setmatrix "
+            "10 31 << /TrapWidth 1 >> zone" + kBars, "CCCCGGYYYYYYYYGCCCCC"},
+           {"<< /TsnHighlightTrapColor /Red >> all" + kBars, "CCCCRRYYYYYYYYRRCCCC"},
+           {"<< /TsnHighlightTrapColor /Green >> all M 0 19 bar Y 6 13 bar", "MMMMGGYYYYYYYYGGMMMM"},
+           {"<< /TsnDebugMarks /Stroke /TrapWidth 5 >> all" + kBars, "CCCCCGYYYYYYYYGCCCCC"},
+           {"<< /TsnRTFTest true >> all" + kBars, kUntrapped},
+           {"<< >> all", "...................."},
+       }) {
+    EXPECT_EQ(row(program, device), wanted) << program;
+  }
+  EXPECT_NE(said_.find("No objects in zone 1, continuing...\n"), said_.npos);
+}
+
+TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
+  const std::string line = " 8 setlinewidth 10 -9 moveto 10 50 lineto stroke";
+  for (const auto& [program, wanted, device] : std::vector<Case>{
+           {"C 0 19 bar false settrapintent Y 6 13 bar", kUntrapped},
+           {"gsave false settrapintent grestore" + kBars, kTrapped},
+           // It hides the ground from what is painted on it.
+           {"Y 0 19 bar false settrapintent M 3 16 bar true settrapintent C 6 13 bar",
+            "YYYMMMCCCCCCCCMMMYYY"},
+           {"<< /TsnTrapWidthRatioLimit .125 >> all C 0 19 bar Y" + line, "CCCCCGYYYYYYYYYGCCCC"},
+           {"Y 0 19 bar true setoverprint /Cyan spot 6 13 bar", "YYYYYYGGGGGGGGYYYYYY"},
+           {"<< /BlackWidth 1.5 >> all Y 0 19 bar K 6 13 bar", "YYYYYY444KK444YYYYYY"},
+           {"1 0 0 1 ink 6 13 bar", "......KK1111KK......"},
+           {"<< /ImageTrapPlacement /Spread /TsnImageTrapWidth 3 >> all 0 19 picture Y 6 13 bar",
+            "CCCGGGYYYYYYYYGGGCCC"},
+           {"<< /ImageToObjectTrapping false >> all 0 19 picture Y 6 13 bar", kUntrapped},
+           {"<< /ImageTrapPlacement /Choke >> all 0 19 picture Y 6 13 bar", "CCCCCCGGYYYYGGCCCCCC"},
+           // Where the zone ends the object is whole.
+           {"<< /Enabled false >> all 0 6 << /Enabled true /ImageTrapPlacement /Choke >> zone "
+            "0 19 picture Y 6 13 bar", "CCCCCCGYYYYYYYCCCCCC"},
+           {"Y 6 13 bar", kTrapped, "/EraseColor { C }"},
+       }) {
+    EXPECT_EQ(row("<< >> all " + program, device), wanted) << program;
+  }
+}
+
+TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
+  auto details = [](const std::string& inks) {
+    return "/TrappingDetails << /ColorantDetails << " + inks + " >> >>";
+  };
+  const std::string bars = "<< >> all" + kBars;
+  EXPECT_EQ(row(bars, details("/Yellow << /NeutralDensity 1.2 >>")), "CCCCCCGGYYYYGGCCCCCC");
+  EXPECT_EQ(row(bars, details("/Yellow << /ColorantType /Opaque >>")), "CCCCCCGGYYYYGGCCCCCC");
+  EXPECT_EQ(row(bars, details("/Cyan << /ColorantType /Transparent >>")), kUntrapped);
+
+  const std::string tints = " all .8 0 .5 0 ink 0 19 bar .4 0 .6 0 ink 6 13 bar";
+  auto trap_of = [&](const std::string& parameters) {
+    row("<< /SlidingTrapLimit 1 " + parameters + " >>" + tints);
+    return kept_pages[0].pixel(5, 16, 4);
+  };
+  EXPECT_EQ(trap_of(""), (std::vector{204, 0, 153, 0}));
+  EXPECT_EQ(trap_of("/ColorantZoneDetails << /Yellow << /StepLimit .5 >> >>")[2], 127);
+  const std::vector<int> scaled = trap_of("/ColorantZoneDetails << /Yellow << /TrapColorScaling 0 >> >>");
+  EXPECT_TRUE(scaled[0] == 204 && scaled[2] < 153);
+}
+
+TEST_F(Trapping, APlateThatIsLeftOutIsTrappedAgainstAllTheSame) {
+  page("/Trapping true /ProcessColorModel /DeviceCMYK /Separations true /SeparationOrder [/Yellow]",
+       "<< >> all" + kBars);
+  ASSERT_EQ(kept_pages.size(), 1u);
+  EXPECT_EQ(kept_pages[0].pixel(4, 16)[0], 255);
+  EXPECT_EQ(kept_pages[0].pixel(3, 16)[0], 0);
+}
+
+TEST_F(Trapping, APageThatStaysIsTrappedAfresh) {
+  row("<< >> all /#copies 2 def C 0 19 bar Y 6 13 bar 1 renderbands 2 renderbands "
+      "/#copies 1 def 0 0 0 0 ink 6 9 bar");
+  ASSERT_EQ(kept_pages.size(), 4u);
+  for (size_t i = 0; i < 3; ++i) EXPECT_EQ(letters(kept_pages[i]), kTrapped);
+  EXPECT_EQ(letters(kept_pages[3]), "CCCCCC....YYYYGGCCCC");
+}
+
+TEST_F(Trapping, GrayAndRgbPagesStayAsTheyAre) {
+  host_services.bind_trapping_plugin = nullptr;
+  for (const std::string device : {kGray, kRgb}) {
+    EXPECT_EQ(page(device + " /Trapping true", "<< >> all" + kBars), page(device, kBars));
+  }
+}
+
+TEST_F(Trapping, APageIsNeverPaintedInParts) {
+  run("<< " + trapped() + " >> setpagedevice" + kBars);
+  EXPECT_TRUE(run("paintpart").starts_with("VMerror"));
+  EXPECT_EQ(said_, "%%[ Error: Cannot partial paint when using Seamfold ]%%\n");
+}
+
+TEST_F(Trapping, BothDialsRunToTheirEnd) {
+  static std::string shown;
+  progress_dials.open = [](std::string_view name, int, int, int) { shown += name; };
+  progress_dials.position = [](int64_t at, int, int) { shown += " " + std::to_string(at); };
+  progress_dials.close = [](int, int) { shown += ". "; };
+  run("(%progress%) dup devmount pop << /DeviceType 9 /Enable true >> setdevparams");
+  row("<< >> all 300 { C 0 1 bar } repeat");
+  progress_dials = {};
+  EXPECT_NE(shown.find("Trapping transfer 301 256 301. Trap generation 301 256 301. "), shown.npos) << shown;
+}
+
+TEST_F(Trapping, MemoryComesBack) {
+  auto in_use = [] {
+    return std::pair(mm_pool_size(mm_pool_temp) - mm_pool_free_size(mm_pool_temp),
+                     mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl));
+  };
+  run("<< " + trapped() + " >> setpagedevice << /TrapWidth 1 >> all "
+      "0 1 99 { dup 2 mod 0 eq { C } { Y } ifelse 16 4 0 360 arc fill } for 1 renderbands");
+  const auto before = in_use();
+  const size_t committed = mm_committed();
+  run("9 { 1 renderbands } repeat");
+  EXPECT_EQ(in_use(), before);
+  EXPECT_EQ(mm_committed(), committed);
+}
+
+}  // namespace
+}  // namespace rip

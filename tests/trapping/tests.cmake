@@ -1,0 +1,13 @@
+foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center
+             recombined imposed small_text random_drawings)
+  add_test(NAME trapping.plates.${case}
+           COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})
+  set_tests_properties(trapping.plates.${case} PROPERTIES TIMEOUT 300)
+endforeach()
+foreach(case clip_art graph bars text_on_colour)
+  add_test(NAME trapping.real_files.${case}
+           COMMAND ${CMAKE_CURRENT_LIST_DIR}/real_files $<TARGET_FILE:runjob> ${case})
+  set_tests_properties(trapping.real_files.${case} PROPERTIES TIMEOUT 300)
+endforeach()
+add_dependencies(test_trapping ripserver)
+tests_need(trapping runjob)
