@@ -464,9 +464,10 @@ TEST_F(TrappedPlates, AChokeCutsOnlyOverTheImage) {
   const Colour ink = cmyk(0, 0.1f, 1, 0);
   host_.add(rectangle(0, 0, 42, 120), kPicture, SceneObject::kImage);
   host_.add(rectangle(40, 40, 80, 80), ink);
-  EXPECT_EQ(band(), (Band{0, 2, inks(0.6f, 0.4f, 1, 0)}));
+  // What the image lacks under the object, the object makes up over the image.
+  EXPECT_EQ(band(), (Band{2 - kWidth, 2, inks(0.6f, 0.4f, 1, 0)}));
   host_.objects[1].figure = rectangle(0, 0, 40, 120);
-  EXPECT_EQ(band(), Band());
+  EXPECT_EQ(band(), (Band{-kWidth, 0, inks(0.6f, 0.4f, 1, 0)}));
   EXPECT_EQ(fills(), 0u);
 }
 

@@ -86,8 +86,8 @@ def differing(one, other):
     return numpy.any([one[name] != other.get(name, 0) for name in one], axis=0)
 
 
-def expect_none(what, pixels):
-    if pixels.any():
+def expect_none(what, pixels, but=0):
+    if pixels.sum() > but:
         y, x = numpy.argwhere(pixels)[0]
         failures.append(f"{what}: {pixels.sum()} pixels from {x} {y} on")
 
