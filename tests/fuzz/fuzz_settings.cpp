@@ -4,12 +4,12 @@
 #include "app/managers/media_config.h"
 #include "app/managers/page_setup.h"
 #include "app/managers/separations_manager.h"
+#include "app/managers/trap_sets.h"
 #include "app/shell/channels/channel_store.h"
 #include "app/shell/output/throughput_file.h"
 #include "app/shell/preferences.h"
 #include "app/shell/rip_configuration.h"
 #include "framework/config_text.h"
-#include "app/managers/trap_sets.h"
 
 namespace rip {
 namespace {

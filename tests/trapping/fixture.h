@@ -16,7 +16,8 @@ class TrappingTest : public ImagesTest {
     plugins_load_kind(program.parent_path().parent_path() / "dv/", PluginKind::trapping);
     host_services.bind_trapping_plugin = bind_trapping_plugin;
     host_services.monitor = [this](std::string_view text) { said_ += text; };
-    run("(%monitor%) dup devmount pop dup << /DeviceType 6 /Enable true >> setdevparams (w) file setstderr");
+    run("(%monitor%) dup devmount pop dup << /DeviceType 6 /Enable true >> setdevparams (w) file "
+        "setstderr");
     run("/ink { setcmykcolor } def /C { 1 0 0 0 ink } def /M { 0 1 0 0 ink } def "
         "/Y { 0 0 1 0 ink } def /K { 0 0 0 1 ink } def "
         "/spot { [ /Separation 3 -1 roll /DeviceCMYK { 0 0 0 } ] setcolorspace 1 setcolor } def "

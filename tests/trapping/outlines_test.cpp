@@ -18,7 +18,9 @@ constexpr pixel_box kBox = {10, 10, 49, 49}, kEverywhere = {-999, -999, 999, 999
 
 class Outlines : public InterpreterTest {
  protected:
-  int32_t between(int32_t low, int32_t high) { return low + int32_t(random_() % uint32_t(high - low + 1)); }
+  int32_t between(int32_t low, int32_t high) {
+    return low + int32_t(random_() % uint32_t(high - low + 1));
+  }
 
   Polygons random_polygons() {
     Polygons points;
@@ -31,10 +33,14 @@ class Outlines : public InterpreterTest {
   static edge_list* edges_of(std::span<const polygon_point> polygons, const pixel_box& box) {
     EdgeBuilder builder(box);
     edge_list* edges = nullptr;
-    EXPECT_TRUE(for_polygons(polygons, [&](std::span<const polygon_point> points) {
-      builder.edge_moveto(points.back().x, points.back().y);
-      return std::ranges::all_of(points, [&](auto& p) { return builder.fill_edge_lineto(p.x, p.y); });
-    }) && builder.edge_list_close(edges));
+    EXPECT_TRUE(for_polygons(polygons,
+                             [&](std::span<const polygon_point> points) {
+                               builder.edge_moveto(points.back().x, points.back().y);
+                               return std::ranges::all_of(points, [&](auto& p) {
+                                 return builder.fill_edge_lineto(p.x, p.y);
+                               });
+                             }) &&
+                builder.edge_list_close(edges));
     return edges;
   }
 
@@ -63,12 +69,13 @@ TEST_F(Outlines, TheWalkOfAListThatWasCutPaintsItsPixels) {
   for (int round = 0; round < 3000; ++round) {
     const FillFlags rule = round % 2 ? kFillEvenOdd : kFillNonzero;
     const int32_t more = round % 3;  // it may have been built for a larger box
-    const edge_list* edges =
-        edges_of(random_polygons(), {kBox.x1 - more, kBox.y1 - more, kBox.x2 + more, kBox.y2 + more});
+    const edge_list* edges = edges_of(
+        random_polygons(), {kBox.x1 - more, kBox.y1 - more, kBox.x2 + more, kBox.y2 + more});
     if (!edges) continue;
     PixelPolygons walked;
     Outline widened;
-    ASSERT_TRUE(edge_list_for_trap_walk(*edges, kBox, walked) && widen_filled(walked, rule, kBox, widened));
+    ASSERT_TRUE(edge_list_for_trap_walk(*edges, kBox, walked) &&
+                widen_filled(walked, rule, kBox, widened));
     const Pixels wanted = pixels_of(edges, rule);
     ASSERT_TRUE(pixels_of(edges_of(walked, kEverywhere), rule) == wanted) << round;
     ASSERT_TRUE(pixels_of(widened, rule) == wanted) << round;

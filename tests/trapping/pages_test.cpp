@@ -30,9 +30,12 @@ TEST_F(Trapping, ZonesSayWhereAndHow) {
            {"<< >> all << >> setpagedevice matrix setmatrix" + kBars, kUntrapped},
            {"matrix setmatrix" + kBars, kTrapped, "/Install { << >> all }"},
            {"<< /TsnDefaultZone true >> settrapparams showpage matrix setmatrix "
-            "10 31 << /TrapWidth 1 >> zone" + kBars, "CCCCGGYYYYYYYYGCCCCC"},
+            "10 31 << /TrapWidth 1 >> zone" +
+                kBars,
+            "CCCCGGYYYYYYYYGCCCCC"},
            {"<< /TsnHighlightTrapColor /Red >> all" + kBars, "CCCCRRYYYYYYYYRRCCCC"},
-           {"<< /TsnHighlightTrapColor /Green >> all M 0 19 bar Y 6 13 bar", "MMMMGGYYYYYYYYGGMMMM"},
+           {"<< /TsnHighlightTrapColor /Green >> all M 0 19 bar Y 6 13 bar",
+            "MMMMGGYYYYYYYYGGMMMM"},
            {"<< /TsnDebugMarks /Stroke /TrapWidth 5 >> all" + kBars, "CCCCCGYYYYYYYYGCCCCC"},
            {"<< /TsnRTFTest true >> all" + kBars, kUntrapped},
            {"<< >> all", "...................."},
@@ -60,7 +63,8 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
            {"<< /ImageTrapPlacement /Choke >> all 0 19 picture Y 6 13 bar", "CCCCCCGGYYYYGGCCCCCC"},
            // Where the zone ends the object is whole.
            {"<< /Enabled false >> all 0 6 << /Enabled true /ImageTrapPlacement /Choke >> zone "
-            "0 19 picture Y 6 13 bar", "CCCCCCGYYYYYYYCCCCCC"},
+            "0 19 picture Y 6 13 bar",
+            "CCCCCCGYYYYYYYCCCCCC"},
            {"Y 6 13 bar", kTrapped, "/EraseColor { C }"},
        }) {
     EXPECT_EQ(row("<< >> all " + program, device), wanted) << program;
@@ -83,7 +87,8 @@ TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   };
   EXPECT_EQ(trap_of(""), (std::vector{204, 0, 153, 0}));
   EXPECT_EQ(trap_of("/ColorantZoneDetails << /Yellow << /StepLimit .5 >> >>")[2], 127);
-  const std::vector<int> scaled = trap_of("/ColorantZoneDetails << /Yellow << /TrapColorScaling 0 >> >>");
+  const std::vector<int> scaled =
+      trap_of("/ColorantZoneDetails << /Yellow << /TrapColorScaling 0 >> >>");
   EXPECT_TRUE(scaled[0] == 204 && scaled[2] < 153);
 }
 
@@ -124,7 +129,8 @@ TEST_F(Trapping, BothDialsRunToTheirEnd) {
   run("(%progress%) dup devmount pop << /DeviceType 9 /Enable true >> setdevparams");
   row("<< >> all 300 { C 0 1 bar } repeat");
   progress_dials = {};
-  EXPECT_NE(shown.find("Trapping transfer 301 256 301. Trap generation 301 256 301. "), shown.npos) << shown;
+  EXPECT_NE(shown.find("Trapping transfer 301 256 301. Trap generation 301 256 301. "), shown.npos)
+      << shown;
 }
 
 TEST_F(Trapping, MemoryComesBack) {
@@ -132,7 +138,8 @@ TEST_F(Trapping, MemoryComesBack) {
     return std::pair(mm_pool_size(mm_pool_temp) - mm_pool_free_size(mm_pool_temp),
                      mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl));
   };
-  run("<< " + trapped() + " >> setpagedevice << /TrapWidth 1 >> all "
+  run("<< " + trapped() +
+      " >> setpagedevice << /TrapWidth 1 >> all "
       "0 1 99 { dup 2 mod 0 eq { C } { Y } ifelse 16 4 0 360 arc fill } for 1 renderbands");
   const auto before = in_use();
   const size_t committed = mm_committed();

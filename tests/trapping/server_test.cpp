@@ -13,7 +13,8 @@ namespace {
 constexpr const char* kJob =
     "<< /PageSize [72 72] >> setpagedevice 1 0 0 0 setcmykcolor 0 0 72 72 rectfill "
     "0 0 1 0 setcmykcolor 30.25 0 9.5 72 rectfill "
-    "(told ) print [ /TrapSetName /BlackWidth ] { currenttrapparams exch get 9 string cvs print } forall (\\n) print showpage";
+    "(told ) print [ /TrapSetName /BlackWidth ] { currenttrapparams exch get 9 string cvs print } "
+    "forall (\\n) print showpage";
 
 class TrappingServer : public testing::Test {
  protected:
@@ -72,16 +73,19 @@ TEST_F(TrappingServer, WithoutItsSetOrThePluginAJobFailsAndTheNextOnePrints) {
   server_.start();
   server_.wait_for("Publishing");
   int jobs = 0;
-  for (const std::string& file : {text_of({}), whole.substr(0, whole.size() / 3), std::string("1 2 ) 3")}) {
+  for (const std::string& file :
+       {text_of({}), whole.substr(0, whole.size() / 3), std::string("1 2 ) 3")}) {
     server_.dv.write("Config/Trapping/Seamfold", file);
     server_.drop(std::to_string(++jobs), kJob);
     server_.wait_for("Plugin: Ignoring ", jobs);
   }
-  EXPECT_EQ(count_of(server_.said(), "Error: Trap set \"Wide\" of Seamfold is missing"), 3) << server_.said();
+  EXPECT_EQ(count_of(server_.said(), "Error: Trap set \"Wide\" of Seamfold is missing"), 3)
+      << server_.said();
   server_.stop();
   EXPECT_TRUE(server_.files("Output").empty());
 
-  for (const std::string& failed : server_.files("Spool")) fs::remove(server_.dv / ("Spool/Proof/" + failed));
+  for (const std::string& failed : server_.files("Spool"))
+    fs::remove(server_.dv / ("Spool/Proof/" + failed));
   server_.dv.write("Config/Trapping/Seamfold", whole);
   fs::remove_all(server_.dv / "Extensions/Trapping");
   server_.drop("trapped", kJob);

@@ -3,9 +3,9 @@
 #include <functional>
 
 #include "core/interp/errors.h"
+#include "core/separation/trapping/trapped_page.h"
 #include "framework/plugin_records.h"
 #include "tests/trapping/fixture.h"
-#include "core/separation/trapping/trapped_page.h"
 
 namespace rip {
 namespace {
@@ -25,10 +25,29 @@ struct StandIn {
 
   static std::string bind(trapping_binding& binding) {
     static constexpr trap_function_table kCalls = {
-        agree, agree, agree, agree, agree, agree, agree, agree, agree, agree, agree, agree, agree,
-        agree, agree, agree, agree, agree,
-        [](TrapObject object) { return callbacks->trapcb_object_set_prim(nullptr, object, 100 + object); },
-        agree, [] { return int32_t{agree() && script(*callbacks)}; }};
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        agree,
+        [](TrapObject object) {
+          return callbacks->trapcb_object_set_prim(nullptr, object, 100 + object);
+        },
+        agree,
+        [] { return int32_t{agree() && script(*callbacks)}; }};
     callbacks = binding.callbacks;
     binding.version = trapping_binding::kVersion;
     binding.functions = &kCalls;
@@ -60,7 +79,8 @@ class StandInTest : public TrappingTest {
   // What showpage ends with; then it must have had no page.
   std::string error() {
     kept_pages.clear();
-    run("/job save def << " + trapped() + " /PageSize [32 32] >> setpagedevice matrix setmatrix " + kBars);
+    run("/job save def << " + trapped() + " /PageSize [32 32] >> setpagedevice matrix setmatrix " +
+        kBars);
     const std::string outcome = run("showpage");
     EXPECT_EQ(kept_pages.empty(), !outcome.empty());
     run("erasepage job restore");

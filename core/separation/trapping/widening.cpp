@@ -61,7 +61,8 @@ bool part_within(const Edge& edge, const pixel_box& box, double& first, double& 
          keep(edge.from.y, edge.dy, box.y1 - 0.5, box.y2 + 0.5);
 }
 
-// Not in the middle, where regular figures cross themselves. Long edges are looked at several times.
+// Not in the middle, where regular figures cross themselves. Long edges are looked at several
+// times.
 bool make_probes(const Edges& edges, const pixel_box& box, Probes& probes) {
   constexpr double kBeside = 1e-4, kLong = 24, kPlaces[] = {0.4142, 0.1132, 0.8713, 0.6519};
   for (uint32_t i = 0; i < edges.size(); ++i) {

@@ -47,8 +47,8 @@ void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_
   veStrokeClippedSpreadPath(edge, *info.colour, line_width + overlap);
 }
 
-// An image that ends under the object has too little there to show in a choke, and one beside it has
-// nothing. The object spreads over it by what is missing.
+// An image that ends under the object has too little there to show in a choke, and one beside it
+// has nothing. The object spreads over it by what is missing.
 void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double line_width) {
   const GPS_box box = clip_box(edge, line_width);
   const PathRef hidden = veGetHiddenEdge(info, box);
