@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "framework/text.h"
+#include "platform/clock.h"
 
 namespace rip {
 namespace {
@@ -81,6 +82,16 @@ bool check_linearizations(const calprofile& profile) {
 constexpr auto has_negative = [](const auto& numbers) { return std::ranges::min(numbers) < 0; };
 
 }  // namespace
+
+std::string calprofile_date(const std::array<int32_t, 6>& date) {
+  return FwFormat(FormatMode::plain, "%4d/%02d/%02d/%02d/%02d/%02d", date[0], date[1], date[2],
+                  date[3], date[4], date[5]);
+}
+
+std::string calprofile_date_now() {
+  const platform::LocalTime now = platform::local_time(platform::seconds_since_1970());
+  return calprofile_date({now.year, now.month, now.day, now.hour, now.minute, now.second});
+}
 
 std::vector<std::string> calprofile_channels_of(Kind kind) {
   if (kind == Kind::gray) return {"Gray"};

@@ -92,6 +92,10 @@ struct calprofile {
   const calprofile_linearization* linearization_of(std::string_view channel) const;
 };
 
+// As a profile has its dates: year/month/day/hour/minute/second.
+std::string calprofile_date(const std::array<int32_t, 6>& date);
+std::string calprofile_date_now();
+
 constexpr std::string_view kColorDataMarker = "### Color data follows (do not edit this line) ###";
 
 // `path` is a resource's. Without `full` the colour data is not looked at.

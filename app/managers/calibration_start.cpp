@@ -7,6 +7,7 @@
 #include "app/managers/page_setup.h"
 #include "app/shell/product.h"
 #include "calibration/icc/icc_device.h"
+#include "calibration/renderings/crd_device.h"
 #include "calibration/services.h"
 #include "core/devices/activation.h"
 
@@ -35,6 +36,8 @@ void StartCalibration() {
                           .poll = [] { DvOftenActivateSafe(); }};
   calibration_checks = {CalibrationGroupExists, CalibrationSetInGroup};
   register_device_type(&icc_device_type);
+  register_device_type(&crd_device_type);
+  register_device_type(&kept_crd_device_type);
   UpdatePressStandardCurves();
 }
 

@@ -2,7 +2,6 @@
 #include "calibration/icc/icc_conversions.h"
 #include "calibration/services.h"
 #include "core/halftone/halftone_table.h"
-#include "platform/clock.h"
 
 namespace rip {
 namespace {
@@ -13,11 +12,6 @@ Kind kind_of(IccSignature space) {
   if (space == "GRAY"_icc) return Kind::gray;
   if (space == "CMYK"_icc) return Kind::cmyk;
   return space == "RGB "_icc || space == "CMY "_icc ? Kind::cmy : Kind::unknown;
-}
-
-std::string date_path(const IccDate& date) {
-  return FwFormat(FormatMode::plain, "%4d/%02d/%02d/%02d/%02d/%02d", date[0], date[1], date[2],
-                  date[3], date[4], date[5]);
 }
 
 void take_from_base(const calprofile& base, calprofile& made) {
@@ -35,10 +29,9 @@ void take_from_base(const calprofile& base, calprofile& made) {
 }
 
 void fill_header(const IccProfile& profile, calprofile& made) {
-  const platform::LocalTime now = platform::local_time(platform::seconds_since_1970());
   made.version = 1;
-  made.profile_id = "/machine/user/" + date_path(profile.header.date);
-  made.last_modified = date_path({now.year, now.month, now.day, now.hour, now.minute, now.second});
+  made.profile_id = "/machine/user/" + calprofile_date(profile.header.date);
+  made.last_modified = calprofile_date_now();
   made.color_kind = kind_of(profile.header.data_space);
   made.channel_names = calprofile_channels_of(made.color_kind);
   if (profile.manufacturer || profile.model) {

@@ -110,6 +110,18 @@ void free_records(device_param& param) {
   param.value_type = ParamType::null;
 }
 
+bool dictionary_of(const device_param& param, ps_object& dict) {
+  if (!dict_create(param.length, dict)) return false;
+  for (int32_t index = 0; index < param.length; ++index) {
+    const device_param& entry = param.value.entries[index];
+    name_record* name = cache_name(entry.key());
+    ps_object value;
+    if (!name || !device_param_to_object(entry, value)) return false;
+    if (!dict_insert_name(dict, ps_name(name), value)) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 DeviceParam::~DeviceParam() {
@@ -137,6 +149,8 @@ bool device_param_to_object(const device_param& param, ps_object& value) {
       return true;
     case ParamType::string:
       return make_string(param.value.string, static_cast<size_t>(param.length), value);
+    case ParamType::dictionary:
+      return dictionary_of(param, value);
     default:
       return raise_error(PsError::unregistered);
   }

@@ -1,10 +1,12 @@
 // The plug-in that makes colour rendering dictionaries of the patches measured on a device.
-#include <cstring>
 #include <exception>
 #include <memory>
+#include <new>
+#include <string>
 #include <string_view>
 
-#include "plugins/crdmaker/render_styles.h"
+#include "plugins/crdmaker/generation.h"
+#include "plugins/crdmaker/refusal.h"
 #include "plugins/support/config_keys.h"
 #include "plugins/support/messages.h"
 #include "plugins/support/services.h"
@@ -21,6 +23,7 @@ struct crd_plugin_state {
   explicit crd_plugin_state(PluginContext& context) : messages(context) {}
 
   PfiMessageBuffer messages;
+  std::unique_ptr<Generation> generation;
 };
 std::unique_ptr<crd_plugin_state> state;
 
@@ -72,6 +75,46 @@ int16_t crd_config_dialog(DialogBlock& block) {
   return kDone;
 }
 
+// No step of a conversion records anything, so the dictionary is empty.
+void crd_dump_analysis(CrdAnalysisBlock& block) {
+  constexpr int64_t kLeastRoom = 11;
+  constexpr std::string_view kText = "<<\n>>";
+  block.too_small = block.size < kLeastRoom;
+  if (!block.too_small) block.text[kText.copy(block.text, kText.size())] = 0;
+}
+
+void work(Selector selector, const PluginContext& context, void* parameters) {
+  std::unique_ptr<Generation>& generation = state->generation;
+  if (selector == Selector::crd_analyse) {
+    const auto& block = block_of<CrdAnalysisBlock>(parameters);
+    Generation::crd_analyse(*block.request, {block.xyz[0], block.xyz[1], block.xyz[2]});
+    return;
+  }
+  if (selector == Selector::crd_generate && block_of<CrdGenerateBlock>(parameters).state == 0) {
+    generation = std::make_unique<Generation>(context.milliseconds);
+  }
+  require(generation != nullptr, "no generation has been started");
+  selector == Selector::crd_generate
+      ? generation->crd_generate_step(block_of<CrdGenerateBlock>(parameters))
+      : generation->crd_write_step(block_of<CrdWriteBlock>(parameters));
+}
+
+int16_t work_or_tell(Selector selector, const PluginContext& context, void* parameters) {
+  if (!state) return kFailed;
+  std::string reason;
+  try {
+    work(selector, context, parameters);
+    return kDone;
+  } catch (const Refusal& refusal) {
+    reason = refusal.what();
+  } catch (const std::bad_alloc&) {
+    reason = "there is not enough memory";
+  }
+  if (selector != Selector::crd_analyse) state->generation.reset();
+  state->messages.print("Can't make a color rendering dictionary: " + reason + "\n");
+  return kFailed;
+}
+
 int16_t answer(Selector selector, PluginContext& context, void* parameters) {
   switch (selector) {
     case Selector::supports:
@@ -105,6 +148,16 @@ int16_t answer(Selector selector, PluginContext& context, void* parameters) {
       return kDone;
     case Selector::render_style:
       crd_get_render_style(block_of<RenderStyleBlock>(parameters));
+      return kDone;
+    case Selector::crd_generate:
+    case Selector::crd_write:
+    case Selector::crd_analyse:
+      return work_or_tell(selector, context, parameters);
+    case Selector::crd_release:
+      if (state) state->generation.reset();
+      return kDone;
+    case Selector::crd_analysis:
+      crd_dump_analysis(block_of<CrdAnalysisBlock>(parameters));
       return kDone;
     default:
       return kFailed;

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "calibration/icc/icc_device.h"
+#include "calibration/renderings/crd_device.h"
 #include "calibration/services.h"
 #include "core/devices/device_stubs.h"
 #include "core/interp/dict.h"
@@ -24,6 +25,7 @@
 #include "framework/dv_paths.h"
 #include "framework/messages.h"
 #include "host/plugins/plugin_list.h"
+#include "host/plugins/render_styles.h"
 #include "tests/tools/fresh_data_folder.h"
 #include "tests/tools/runjob_options.h"
 
@@ -149,6 +151,8 @@ void connect_calibration() {
     FwMessageTranslate(message, text);
     host_services.monitor(text);
   };
+  plugins_load_kind(data_folder.string() + "/", PluginKind::colour_rendering);
+  for (const auto& plugin : typed_plugins()) render_styles_register(*plugin);
 }
 
 HostServices host() {
@@ -164,7 +168,7 @@ HostServices host() {
   };
   // Only jobs that trap pay for loading it.
   services.bind_trapping_plugin = [](trapping_binding& binding) {
-    if (typed_plugins().empty())
+    if (!plugin_find(PluginKind::trapping, ""))
       plugins_load_kind(data_folder.string() + "/", PluginKind::trapping);
     return bind_trapping_plugin(binding);
   };
@@ -192,6 +196,8 @@ int main(int count, char** arguments) {
   register_device_type(&page_buffer_device_type);
   register_device_type(&flat_device_type);
   register_device_type(&icc_device_type);
+  register_device_type(&crd_device_type);
+  register_device_type(&kept_crd_device_type);
   connect_calibration();
   BootSettings settings;
   settings.memory = {size_t{4} << 30, size_t{1} << 30, size_t{256} << 20, true};

@@ -1,0 +1,13 @@
+// Rendering dictionaries take many seconds to make, so they are kept in the data folder.
+#pragma once
+
+#include <string>
+
+#include "calibration/renderings/crd_criteria.h"
+
+namespace rip {
+
+// The name there of the dictionary for these criteria, which is made first if need be.
+DeviceError find_or_make_rendering(const CrdCriteria& criteria, std::string& file);
+
+}  // namespace rip
