@@ -92,17 +92,18 @@ crd_mapping crd_mapping_new(const crd_hull& hull, const Lab& paper, const Lab& a
           "/SaturationMapLEnd is not above /SaturationMapLStart");
   const Lab black = crd_hull_darkest(hull);
   const bool by_columns = settings.saturation_map_type == 1;
-  return {.hull = &hull,
-          .black = black,
-          .white = paper,
-          .axis = axis,
-          .axis_bottom = std::max(from_below(hull, axis).value_or(black).l, black.l),
-          .axis_top = std::min(from_above(hull, axis).value_or(paper).l, paper.l),
-          .by_columns = by_columns,
-          .target_start = settings.saturation_map_l_start,
-          .target_end = settings.saturation_map_l_end,
-          .bias = BiasCurve(settings.mapping_bias),
-          .columns = std::vector<std::optional<crd_mapping::Column>>(by_columns ? column_count : 1)};
+  return {
+      .hull = &hull,
+      .black = black,
+      .white = paper,
+      .axis = axis,
+      .axis_bottom = std::max(from_below(hull, axis).value_or(black).l, black.l),
+      .axis_top = std::min(from_above(hull, axis).value_or(paper).l, paper.l),
+      .by_columns = by_columns,
+      .target_start = settings.saturation_map_l_start,
+      .target_end = settings.saturation_map_l_end,
+      .bias = BiasCurve(settings.mapping_bias),
+      .columns = std::vector<std::optional<crd_mapping::Column>>(by_columns ? column_count : 1)};
 }
 
 void crd_mapping_next_column(crd_mapping& mapping) {

@@ -29,9 +29,9 @@ struct crd_mapping {
 
   const crd_hull* hull;
   Lab black, white;
-  Lab axis;                      // its a* and b* are those of neutral colours
-  double axis_bottom, axis_top;  // between these lightnesses the axis is in the gamut
-  bool by_columns;               // else colours are drawn towards the axis
+  Lab axis;                         // its a* and b* are those of neutral colours
+  double axis_bottom, axis_top;     // between these lightnesses the axis is in the gamut
+  bool by_columns;                  // else colours are drawn towards the axis
   double target_start, target_end;  // of the axis, for the darkest and the lightest colours
   BiasCurve bias;
   std::vector<std::optional<Column>> columns = {};  // one for each a* and b* of the table

@@ -130,7 +130,8 @@ Landmarks find_landmarks(const crd_transform& transform, const Overrides& overri
                  .yellow = tints.back(),
                  .ramp_least_a = std::ranges::min(tints, {}, &Lab::a),
                  .ramp_most_a = std::ranges::max(tints, {}, &Lab::a)};
-  require(is_printers_gamut(m), "the gamut does not lie around gray, or its third ink is no yellow");
+  require(is_printers_gamut(m),
+          "the gamut does not lie around gray, or its third ink is no yellow");
   for (Lab* mark : {&m.black, &m.white, &m.least_a, &m.most_a, &m.least_b, &m.most_b, &m.yellow,
                     &m.ramp_least_a, &m.ramp_most_a}) {
     const std::optional<Lab> input = crd_style_lightness_inverse(transform, *mark);

@@ -10,7 +10,7 @@ namespace rip::plugin::crdmaker {
 namespace {
 
 constexpr int kMostPasses = 90;
-constexpr double kNearEnough = 1;     // squared
+constexpr double kNearEnough = 1;      // squared
 constexpr double kStandstill = 0.001;  // of an ink, in a pass
 
 template <bool with_black>
@@ -40,7 +40,8 @@ class Search {
  private:
   // A corner's number has a bit for each ink. These are the four with the low side of one.
   template <size_t ink>
-  static constexpr unsigned kFace[] = {0, 1u << (ink + 1) % 3, 1u << (ink + 2) % 3, 7 ^ (1u << ink)};
+  static constexpr unsigned kFace[] = {0, 1u << (ink + 1) % 3, 1u << (ink + 2) % 3,
+                                       7 ^ (1u << ink)};
 
   double amount(size_t ink) const {
     const double* step = &model_.steps[ink][place_.cell[ink]];

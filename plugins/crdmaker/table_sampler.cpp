@@ -20,7 +20,9 @@ uint8_t byte_of(double value) {
 TableEntry four_inks(const Inks& inks, double limit) {
   TableEntry entry;
   std::ranges::transform(inks, entry.begin(), byte_of);
-  const auto gain = [&](size_t ink) { return entry[ink] ? entry[ink] - 255 * inks[ink] : -HUGE_VAL; };
+  const auto gain = [&](size_t ink) {
+    return entry[ink] ? entry[ink] - 255 * inks[ink] : -HUGE_VAL;
+  };
   while (std::accumulate(entry.begin(), entry.end(), 0) > 255 * limit + 0.001) {
     --entry[std::ranges::max(std::array<size_t, 4>{0, 1, 2, 3}, {}, gain)];
   }

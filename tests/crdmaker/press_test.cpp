@@ -35,11 +35,12 @@ class Press : public testing::Test {
   }
   // A pixel for each, behind those that are there.
   std::string paint(const std::vector<Lab>& colours) {
-    std::string job = "[ /Lab << /WhitePoint [ 0.9642 1 0.8249 ] /Range [ -128 127 -128 127 ] >> ] "
-                      "setcolorspace ";
+    std::string job =
+        "[ /Lab << /WhitePoint [ 0.9642 1 0.8249 ] /Range [ -128 127 -128 127 ] >> ] "
+        "setcolorspace ";
     for (const Lab& c : colours) {
-      job += numbers({c.l, c.a, c.b}) + "setcolor " + std::to_string(painted_++) +
-             " 0 1 1 rectfill\n";
+      job +=
+          numbers({c.l, c.a, c.b}) + "setcolor " + std::to_string(painted_++) + " 0 1 1 rectfill\n";
     }
     return job;
   }
@@ -168,7 +169,8 @@ TEST_F(Press, ThreeInksTakeCorrectionsAndPosterise) {
     if (i >= std::size(moved)) {
       levels.insert(light.begin(), light.end());
     } else {
-      EXPECT_LT(length(device.lab({1 - light[0], 1 - light[1], 1 - light[2]}) - moved[i]), 1.5) << i;
+      EXPECT_LT(length(device.lab({1 - light[0], 1 - light[1], 1 - light[2]}) - moved[i]), 1.5)
+          << i;
     }
   }
   EXPECT_THAT(levels, testing::ElementsAre(0, 85 / 255.0, 170 / 255.0, 1));
@@ -194,11 +196,11 @@ TEST_F(Press, TheDeviceChecksWhatItIsGiven) {
   const std::string no = "Can't make a color rendering dictionary: ";
   EXPECT_EQ(run(job),
             "false\ntrue\nrangecheck\nrangecheck\ntypecheck\n8\n" +  //
-                no + "there is no \"DeviceCMYK/Profile/Press/Lost\"\nioerror\n" +
-                no + "there is no \"Lighting/Dark\"\nioerror\n" +  //
-                no + "there is no \"Emulation/Lost\"\nioerror\n" +  //
-                no + "the profile has too few patches\nioerror\n" +  //
-                no + "there is no render style \"Wild\"\nioerror\n" +  //
+                no + "there is no \"DeviceCMYK/Profile/Press/Lost\"\nioerror\n" + no +
+                "there is no \"Lighting/Dark\"\nioerror\n" +                     //
+                no + "there is no \"Emulation/Lost\"\nioerror\n" +               //
+                no + "the profile has too few patches\nioerror\n" +              //
+                no + "there is no render style \"Wild\"\nioerror\n" +            //
                 no + "there is no black generation \"Some\"\nioerror\nfine\n" +  //
                 no + "its generation has been ended\nioerror\n");
 }

@@ -111,7 +111,9 @@ TEST_F(MadeRenderings, TheOperatorsStylesAndAnEmulationCount) {
           use(setup_of("TFCS", "Light", "Perceptual"));
           print("showpage");
         },
-        [&] { EXPECT_THAT(said(), HasSubstr("undefinedresource; OffendingCommand: (Perceptual)")); }});
+        [&] {
+          EXPECT_THAT(said(), HasSubstr("undefinedresource; OffendingCommand: (Perceptual)"));
+        }});
 }
 
 TEST_F(MadeRenderings, PagesGoOutMeanwhileAndAnInterruptLeavesNothing) {
@@ -162,7 +164,8 @@ TEST_F(MadeRenderings, ASetupsDictionariesAreExported) {
           EXPECT_THAT(said(), HasSubstr("\n0\n"));
           EXPECT_THAT(server_.files("Export/Match"), ElementsAre("Logo", "Other", "Picture"));
           EXPECT_EQ(kept().size(), 2u);
-          EXPECT_THAT(deciphered(server_.dv.read("Export/Match/Picture")), HasSubstr(" 32768] def"));
+          EXPECT_THAT(deciphered(server_.dv.read("Export/Match/Picture")),
+                      HasSubstr(" 32768] def"));
         }});
 }
 
