@@ -6,8 +6,8 @@ add_custom_target(messages
                           ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Messages)
 
 function(rip_program name)
-  add_executable(${name} ${ARGN})
-  target_link_libraries(${name} PRIVATE rip_app)
+  add_executable(${name} ${ARGN} ${CMAKE_SOURCE_DIR}/app/server/with_remote.cpp)
+  target_link_libraries(${name} PRIVATE rip_app rip_remote)
   add_dependencies(${name} data_folder messages)
   install(TARGETS ${name} RUNTIME DESTINATION bin)
 endfunction()

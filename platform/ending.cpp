@@ -70,8 +70,14 @@ void take_stop_signals(unsigned grace_milliseconds) {
   action.sa_flags = SA_RESTART;
   sigaction(SIGTERM, &action, nullptr);
   sigaction(SIGINT, &action, nullptr);
-  // Caught, not ignored: programs that this one starts would inherit that.
+  survive_broken_pipes();
+}
+
+// Caught, not ignored: programs that this one starts would inherit that.
+void survive_broken_pipes() {
+  struct sigaction action = {};
   action.sa_handler = [](int) {};
+  action.sa_flags = SA_RESTART;
   sigaction(SIGPIPE, &action, nullptr);
   sigaction(SIGXFSZ, &action, nullptr);
 }
@@ -98,6 +104,10 @@ void write_crash_note() {
 
 void end_process(int status) {
   std::fflush(nullptr);
+  end_process_at_once(status);
+}
+
+void end_process_at_once(int status) {
   std::_Exit(status);
 }
 

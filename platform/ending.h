@@ -9,6 +9,8 @@ namespace rip::platform {
 // ends with status 0 wherever it is. A reader of its output that goes away no longer ends it.
 void take_stop_signals(unsigned grace_milliseconds);
 bool stop_requested();
+// The last of that alone, for when a library has seen to it in its own way.
+void survive_broken_pipes();
 
 // What a crash writes into a new file of that path before it takes its course; nothing while the
 // text is empty. Main thread only.
@@ -18,5 +20,7 @@ void write_crash_note();
 
 // Without destructors: the program ends from deep inside its own calls.
 [[noreturn]] void end_process(int status);
+// From any thread: not even for output that another is stuck in does it wait.
+[[noreturn]] void end_process_at_once(int status);
 
 }  // namespace rip::platform

@@ -96,6 +96,10 @@ Error set_niceness(int niceness) {
   return setpriority(PRIO_PROCESS, 0, niceness) == 0 ? Error::none : error_from_errno(errno);
 }
 
+int process_id() {
+  return getpid();
+}
+
 std::string host_name() {
   char buffer[HOST_NAME_MAX + 1] = {};
   return gethostname(buffer, HOST_NAME_MAX) == 0 ? buffer : "localhost";

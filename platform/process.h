@@ -15,6 +15,7 @@ std::string current_folder();
 std::string host_name();
 // How many processors it may keep busy: those that it may run on, within its control group's share.
 size_t usable_cores();
+int process_id();
 Error set_niceness(int niceness);
 // The user's folder for settings ($XDG_CONFIG_HOME, else ~/.config); empty when there is none.
 std::string settings_folder();

@@ -6,8 +6,8 @@
 #include <charconv>
 
 #include "app/shell/alerts.h"
-#include "core/seams/remote.h"
 #include "platform/process.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 namespace {
@@ -50,10 +50,10 @@ constexpr ValueSwitch kValueSwitches[] = {
      },
      "Bad instance number (using non-persistent IOR for RIPControl object)."},
     {"IIOPLOCALHOSTPOLICY",
-     [](std::string_view value, CommandLine&) { return remote_set_iiop_local_host_policy(value); },
+     [](std::string_view value, CommandLine&) { return remote_set_iiop_host_policy(value); },
      "Bad IIOPLocalHostPolicy (using IP address)."},
     {"IIOPLOCALHOST",
-     [](std::string_view value, CommandLine&) { return remote_set_iiop_local_host(value); },
+     [](std::string_view value, CommandLine&) { return remote_set_iiop_host(value); },
      "Bad IIOPLocalHost (using IP address)."},
 };
 
@@ -109,7 +109,7 @@ CommandLine ParseCommandLine(std::span<const std::string> arguments) {
       value = arguments[++i];
     if (value.empty() || !known->take(value, line)) alert_text(known->warning);
   }
-  if (line.instance >= 0) remote_set_instance_persistent(true);
+  if (line.instance >= 0) remote_instance_set_persistent(true);
   return line;
 }
 

@@ -11,6 +11,7 @@
 #include "app/shell/operator_side.h"
 #include "app/shell/output/direct_output.h"
 #include "app/shell/output/disk_watch.h"
+#include "app/shell/output/page_files.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/preferences.h"
 #include "app/shell/product.h"
@@ -22,6 +23,7 @@
 #include "core/pagedev/slots/flat_device.h"
 #include "framework/resource_paths.h"
 #include "host/plugins/plugin_list.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 namespace {
@@ -48,8 +50,9 @@ void connect_pages(HostServices& services) {
   services.page_buffering = PageBufferingMode;
   services.holds_new_pages = [] { return GetDeleteMode() == DeleteMode::never; };
   services.next_page_buffer_number = [] { return static_cast<int>(NextPageBufferNumber()); };
-  services.page_buffer_complete = [](int number, const std::string&, const PageDescription& page,
-                                     bool reverse_order) {
+  services.page_buffer_complete = [](int number, const std::string& name,
+                                     const PageDescription& page, bool reverse_order) {
+    remote_page_buffer_ripped(page.header, PageBufferFolder(), name);
     OnPageBufferComplete(static_cast<uint32_t>(number), reverse_order, page);
   };
   services.preview_page = [](const std::string&) {};
@@ -122,6 +125,7 @@ void RegisterShellDevices() {
         &channel_device_type, &named_channel_device_type}) {
     register_device_type(type);
   }
+  register_remote_devices();
 }
 
 }  // namespace rip

@@ -5,6 +5,7 @@
 
 #include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_sources.h"
+#include "app/shell/jobs/running_job.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/shutdown.h"
 #include "core/devices/activation.h"
@@ -30,7 +31,8 @@ void end_when_asked() {
 int32_t ShellTick(bool outermost) {
   end_when_asked();
   bool again = RunGuiTimers();
-  if (InterruptRequested()) {
+  // A job that is being set up can't take it yet, and its start would clear it.
+  if (InterruptRequested() && (interrupts_enabled || !IsJobRunning())) {
     AcknowledgeInterrupt();
     return kTickleInterrupt;
   }

@@ -7,9 +7,9 @@
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
 #include "core/devices/builtin_devices.h"
-#include "core/seams/remote.h"
 #include "framework/messages.h"
 #include "platform/files.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 

@@ -10,9 +10,9 @@
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
 #include "core/devices/progress_dials.h"
-#include "core/seams/remote.h"
 #include "framework/ps_path.h"
 #include "platform/clock.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 namespace {
@@ -40,10 +40,25 @@ std::string job_title(std::string_view file) {
   return FindInputChannel(channel) ? channel : FwPsPathUnescaped(FwPsPathLeafName(file));
 }
 
+RemoteDial remote_dial(const ProgressSlot& slot) {
+  static_assert(ProgressSlot::kValue >> 1 == RemoteDial::kDone &&
+                ProgressSlot::kTitle >> 1 == RemoteDial::kTitle);
+  const bool bound = slot.index == kJobSlot && slot.kind == 1;
+  return {.kind = slot.index,
+          .bound = bound,
+          .job = slot.job_number,
+          .page = slot.page_number,
+          .done = slot.values[0],
+          .second = slot.values[1],
+          .total = bound || slot.values[2] != 0 ? slot.values[2] : -1,
+          .title = slot.title,
+          .changes = slot.changes >> 1};
+}
+
 void hide(ProgressSlot& slot) {
   if (!std::exchange(slot.shown, false)) return;
   tell_operator(operator_side.close_dial, slot);
-  remote_progress_end(slot);
+  remote_progress_end(remote_dial(slot));
 }
 
 void tick(ProgressSlot& slot) {
@@ -58,11 +73,11 @@ void tick(ProgressSlot& slot) {
   if (slot.active && !slot.shown && due) {
     slot.shown = true;
     tell_operator(operator_side.open_dial, slot);
-    remote_progress_start(slot);
+    remote_progress_start(remote_dial(slot));
   }
   if (!slot.active || !slot.shown) return;
   tell_operator(operator_side.update_dial, slot);
-  remote_progress_update(slot);
+  remote_progress_update(remote_dial(slot));
   slot.changes = 0;
 }
 
@@ -151,7 +166,7 @@ void NoteJobPrinting() {
 }
 
 void AnnounceJobName() {
-  if (std::exchange(job_name.pending, false)) remote_notify_job_name(job_name.job, job_name.text);
+  if (std::exchange(job_name.pending, false)) remote_job_name(job_name.job, job_name.text);
 }
 
 std::string DocumentName(std::string_view name) {

@@ -19,13 +19,13 @@
 #include "app/shell/output/throughput.h"
 #include "app/shell/preferences.h"
 #include "app/shell/progress_slots.h"
-#include "core/seams/remote.h"
 #include "core/startup.h"
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
 #include "host/plugins/plugin_list.h"
 #include "platform/ending.h"
 #include "platform/files.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 namespace {

@@ -21,8 +21,8 @@
 #include "app/shell/output/queue_device.h"
 #include "app/shell/preferences.h"
 #include "app/shell/product.h"
+#include "app/shell/remote_control.h"
 #include "app/shell/shutdown.h"
-#include "core/seams/remote.h"
 #include "core/startup.h"
 #include "framework/config_files.h"
 #include "framework/control.h"
@@ -99,12 +99,6 @@ void take_data_folder() {
   ReadCrashNote();
 }
 
-void start_remote() {
-  const CommandLine& line = command_line;
-  if (line.instance < 0 && line.client_reference.empty()) return;
-  rip_remote_start(line.client_reference, line.base_port, line.instance, line.host_name);
-}
-
 void share_out_memory() {
   RaiseMemoryLimit(kRequiredMemory);
   memory_sizes =
@@ -142,7 +136,6 @@ constexpr void (*kSteps[])() = {
     reach<ShellStage::messages_loaded>,
     [] { LoadUiPreferences(); },
     [] { LoadGeneralPreferences(); },
-    start_remote,
     reach<ShellStage::preferences_read>,
     [] { command_line.reset ? RevertToFactoryDefaults() : void(); },
     StartMessagePump,
@@ -164,6 +157,7 @@ constexpr void (*kSteps[])() = {
     RegisterShellDevices,
     [] { SetRunStage(RunStage::managers_created); },
     reach<ShellStage::managers_created>,
+    [] { StartRemoteInterface(command_line); },
 };
 
 }  // namespace

@@ -173,6 +173,10 @@ void request_service_interrupt(int32_t number) {
   service_requested = true;
 }
 
+void run_pending_service_procedures() {
+  if (native_depth == 0 && service_requested) run_service_interrupts();
+}
+
 void async_memory_allocate() {
   reserve.release();
   for (size_t size = static_cast<size_t>(std::max(system_params.AsyncMemorySize, 0)); size > 0;
@@ -232,11 +236,11 @@ int32_t DvOftenActivateSafe() {
   ++activation_depth;
   Outcome outcome;
   int32_t smallest = walk(next_budget - late, outcome);
-  if (native_depth == 0 && service_requested) run_service_interrupts();
+  run_pending_service_procedures();
   while (walk_again && activation_depth == 0) {
     walk_again = false;
     smallest = walk(0, outcome);
-    if (native_depth == 0 && service_requested) run_service_interrupts();
+    run_pending_service_procedures();
   }
   --activation_depth;
   DvTimer->fetch_add(smallest - next_budget);

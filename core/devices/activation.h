@@ -23,6 +23,8 @@ void activate_between_objects();
 
 // Marks a service procedure as pending, to run between two objects.
 void request_service_interrupt(int32_t number);
+// For a program that waits for its next job, where no objects are executed.
+void run_pending_service_procedures();
 
 // Takes the reserve of `AsyncMemorySize` bytes that service procedures run in.
 void async_memory_allocate();

@@ -4,6 +4,7 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/progress_slots.h"
+#include "app/shell/remote_control.h"
 #include "app/shell/rip_configuration.h"
 #include "tests/app/shell.h"
 
@@ -87,6 +88,14 @@ TEST_F(Sources, ChannelsAreChangedAndReplacedWhileTheyRun) {
   end_config_job(job, false);
   SaveInputChannelsIfDirty();
   EXPECT_EQ(count_of(folder().dv.read("Config/Inputs"), "/Count 5"), 1);
+}
+
+TEST_F(Sources, AQueuedJobIsKilledWhileNoneRuns) {
+  const int32_t number = QueueJob("x", "");
+  StartGuiJobQueue();
+  EXPECT_FALSE(KillJobByNumber(0));
+  EXPECT_TRUE(KillJobByNumber(number));
+  EXPECT_FALSE(TakeJobRequest() || InterruptRequested() || (RunningJobSources() & kRequestSource));
 }
 
 TEST_F(Sources, NumbersAreReservedAhead) {

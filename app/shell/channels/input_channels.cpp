@@ -10,7 +10,7 @@
 #include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/operator_side.h"
-#include "core/seams/remote.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 namespace {
@@ -111,7 +111,7 @@ void wait_for_requests() {
 }
 
 void switch_channels(bool on) {
-  if (std::exchange(enabled, on) != on) remote_notify_inputs_enabled(on);
+  if (std::exchange(enabled, on) != on) remote_input_channels_enabled(on);
   ChannelsChanged(false);
 }
 

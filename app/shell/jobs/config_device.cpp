@@ -19,12 +19,12 @@
 #include "app/shell/output/disk_watch.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/progress_slots.h"
+#include "app/shell/remote_control.h"
 #include "app/shell/rip_configuration.h"
 #include "core/devices/device_stubs.h"
 #include "core/interp/language_level.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
-#include "core/seams/remote.h"
 #include "framework/ps_path.h"
 
 namespace rip {
@@ -69,9 +69,7 @@ void finish_boot() {
   tell_operator(operator_side.reached, ShellStage::booted);
   ApplyStartupQueues();
   StartDiskWatch();
-  if (!remote_interface_started()) return;
-  remote_start_command_drain();
-  if (remote_instance_is_persistent()) remote_register_naming();
+  OpenToRemoteCommands();
 }
 
 void forget_job_settings() {

@@ -10,6 +10,7 @@
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/rip_configuration.h"
+#include "core/devices/activation.h"
 
 namespace rip {
 namespace {
@@ -61,6 +62,7 @@ bool dispatch_next_job(JobSetup& job) {
   while (job.kind == JobKind::none) {
     tell_operator(operator_side.between_jobs);
     RunPendingIccInstall();
+    run_pending_service_procedures();
     SaveInputChannelsIfDirty();
     job = find_job();
     if (job.kind == JobKind::none && !WaitOnce(kIdleSleep)) return false;

@@ -4,7 +4,7 @@
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/progress_slots.h"
-#include "core/seams/remote.h"
+#include "remote/hooks/hooks.h"
 
 namespace rip {
 namespace {
@@ -37,7 +37,7 @@ void JobEnded(bool failed) {
 
 void JobPageRipped(bool has_page) {
   job.has_output |= has_page;
-  remote_job_page_ripped(job.number, ++job.pages);
+  remote_job_ripped_page(job.number, ++job.pages);
 }
 
 void MarkJobProducedOutput() {

@@ -16,7 +16,8 @@ constexpr const char* kNames[] = {"os",          "/",
                                   "progress",    "pagebuffer",
                                   "pagefiles",   "tpPGBRDWRDevice",
                                   "mediasaving", "mediaredirect",
-                                  "flatout",     "raster-rdwr-flat"};
+                                  "flatout",     "raster-rdwr-flat",
+                                  "remote"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 

@@ -5,7 +5,6 @@
 #include <cctype>
 
 #include "core/host_services.h"
-#include "core/seams/remote.h"
 #include "framework/format.h"
 #include "framework/text.h"
 
@@ -70,7 +69,6 @@ bool redirect_page(device_entry* device, const std::string& painted, const PageD
     for (int n = 1; exists(device, name); ++n) name = stem + "+" + std::to_string(n) + ".PGB";
   }
   if (!rename_page(device, painted, name)) return false;
-  remote_notify_page_saved(page, name);
   if (host_services.page_buffer_redirected)
     host_services.page_buffer_redirected(device->name, name);
   return true;

@@ -1,0 +1,109 @@
+// Workers, the queue of commands, and calls that the main thread waits for.
+#include "remote/system/threads.h"
+
+#include <omniORB4/CORBA.h>
+
+#include <deque>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+#include "platform/clock.h"
+#include "remote/hooks/link.h"
+
+namespace rip {
+namespace {
+
+constexpr std::chrono::milliseconds kRound{5};
+
+using Command = std::packaged_task<void()>;
+
+struct CommandQueue {
+  std::mutex mutex;
+  std::deque<Command> waiting;
+  bool closed = false;
+};
+CommandQueue& commands = *new CommandQueue;
+
+// A command that is dropped breaks its promise.
+std::future<void> enqueue(std::function<void()> work) {
+  Command command(std::move(work));
+  std::future<void> outcome = command.get_future();
+  std::scoped_lock lock(commands.mutex);
+  if (!commands.closed) commands.waiting.push_back(std::move(command));
+  return outcome;
+}
+
+Command take_command() {
+  std::scoped_lock lock(commands.mutex);
+  if (commands.waiting.empty()) return {};
+  Command first = std::move(commands.waiting.front());
+  commands.waiting.pop_front();
+  return first;
+}
+
+}  // namespace
+
+void worker_run(std::function<void()> routine) {
+  std::thread([routine = std::move(routine)] {
+    try {
+      routine();
+    } catch (...) {
+      // Whoever cares has caught it.
+    }
+  }).detach();
+}
+
+void command_queue_run(std::function<void()> command) {
+  try {
+    enqueue(std::move(command)).get();
+  } catch (const std::future_error&) {
+    throw CORBA::TRANSIENT(0, CORBA::COMPLETED_NO);
+  } catch (const std::bad_alloc&) {
+    throw CORBA::NO_MEMORY(0, CORBA::COMPLETED_NO);
+  }
+}
+
+void command_queue_post(std::function<void()> command) {
+  enqueue(std::move(command));
+}
+
+void command_queue_drain(int32_t budget_milliseconds) {
+  const int64_t end = platform::monotonic_microseconds() + budget_milliseconds * 1000 / 2;
+  do {
+    Command command = take_command();
+    if (!command.valid()) return;
+    command();
+  } while (platform::monotonic_microseconds() < end);
+}
+
+bool command_queue_close() {
+  std::scoped_lock lock(commands.mutex);
+  commands.closed = true;
+  return !std::exchange(commands.waiting, {}).empty();
+}
+
+bool wait_alive(const std::function<bool(std::chrono::milliseconds)>& ready, bool interruptible) {
+  while (!ready(kRound)) {
+    if (!remote_services.keep_alive() && interruptible) return false;
+  }
+  return true;
+}
+
+bool remote_call_run(std::function<void()> call, bool interruptible) {
+  auto task = std::make_shared<Command>(std::move(call));
+  const std::future<void> outcome = task->get_future();
+  try {
+    worker_run([task] { (*task)(); });
+  } catch (const std::system_error&) {
+    return true;  // as a call that has failed: its results are as they were
+  }
+  return wait_alive(
+      [&](auto limit) { return outcome.wait_for(limit) == std::future_status::ready; },
+      interruptible);
+}
+
+}  // namespace rip
