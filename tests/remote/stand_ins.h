@@ -6,8 +6,8 @@
 #include "TsnLogAdmin.hh"
 #include "tests/remote/site.h"
 
-#define NOT_OFFERED \
-  override {        \
+#define NOT_OFFERED              \
+  override {                     \
     throw CORBA::NO_IMPLEMENT(); \
   }
 
