@@ -25,7 +25,7 @@ class MediaSavingTest : public testing::Test {
                        .queue_flat = [this](const std::string& name) { queued.push_back(name); },
                        .warn = [this](std::string_view text) { warnings += text; },
                        .clock = [this] { return now; },
-                       .hold_page = [this](const std::string&) { ++held; },
+                       .hold_page = [this](const std::string&) { return ++held, can_hold; },
                        .view_is_open = [this] { return viewing; }});
   }
   void set(const MediaSavingSettings& settings) { EXPECT_TRUE(saving->set_settings(settings)); }
@@ -62,6 +62,7 @@ class MediaSavingTest : public testing::Test {
   std::string warnings;
   int64_t now = 0;
   int held = 0;
+  bool can_hold = true;
   bool viewing = false;
   char next_name = 'a';
 };
@@ -117,6 +118,26 @@ TEST_F(MediaSavingTest, PlatesKeepTheirPlacesThroughARestartAndAFlatThatHasGone)
   saving->OutputFlat(2);
   add(plain_page(100, 100), "Black", 2);
   EXPECT_EQ(layout(), "3: d 0,0; 4: e 100,0");
+}
+
+TEST_F(MediaSavingTest, AFlatThatWasNotPrintedStillRegistersWithOneThatWas) {
+  set({.strategy = kByPagePosition});
+  for (int page : {1, 2, 3}) {
+    for (const char* ink : {"Cyan", "Black"}) add(plain_page(200, page == 3 ? 90 : 100), ink, page);
+  }
+  ASSERT_THAT(queued, ElementsAre("Flat 1", "Flat 2"));
+  const std::string black = folder.read("Flat 2");
+  for (const char* printed : {"a.PGB", "c.PGB"}) std::filesystem::remove(folder / printed);
+  for (int run = 0; run < 2; ++run) {
+    start();
+    set({.strategy = kByPagePosition, .margin = 5});
+  }
+  queued.clear();
+  ASSERT_TRUE(saving->has_unprocessed_pages());
+  saving->add_unprocessed_pages();
+  EXPECT_THAT(queued, ElementsAre("Flat 2"));
+  EXPECT_EQ(folder.read("Flat 2"), black);
+  EXPECT_EQ(layout(), "3: e 0,0; 4: f 0,0");
 }
 
 TEST_F(MediaSavingTest, JobsAndInksAreKeptApartAsTheOrderSays) {
@@ -180,6 +201,14 @@ TEST_F(MediaSavingTest, ANewStartFindsEveryPage) {
   saving->add_unprocessed_pages();
   EXPECT_EQ(layout(), "2: c 0,0");
   EXPECT_THAT(folder.read("Flat 1"), HasSubstr("a.PGB"));
+}
+
+TEST_F(MediaSavingTest, ACutPageThatCanNotBeHeldStaysInTheFolder) {
+  can_hold = false;
+  add(300, 300);
+  EXPECT_EQ(layout(), "");
+  start();
+  EXPECT_TRUE(saving->has_unprocessed_pages());
 }
 
 TEST_F(MediaSavingTest, OddPages) {

@@ -2,6 +2,7 @@
 #include "app/shell/media_saving/media_saving.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "app/shell/monitor.h"
@@ -35,6 +36,10 @@ std::string kind_of(const PageHeader& page) {
   return kind;
 }
 
+bool registers(const OpenFlat& flat) {
+  return flat.strategy >= kByPagePosition;
+}
+
 float points_of(int32_t pixels, float resolution) {
   return static_cast<float>(pixels * 72.0 / resolution);
 }
@@ -53,6 +58,7 @@ FlatPage flat_page_of(const std::string& name, const PageDescription& described)
   page.height = points_of(header.image_height, page.y_resolution);
   page.job_number = header.job_number;
   page.key = FwFormat(FormatMode::plain, "%dp%d", header.job_number, header.page_number);
+  page.channels = header.num_channels;
   page.kind = kind_of(header);
   return page;
 }
@@ -84,7 +90,6 @@ MediaSaving::MediaSaving(std::string folder, MediaSavingServices services)
     : folder_(std::move(folder)), services_(std::move(services)), files_(folder_) {
   CreateFoldersForPath(folder_ + kStateFile);
   LoadMediaSavingState();
-  list_folder();
 }
 
 void MediaSaving::delete_file(const std::string& name) const {
@@ -92,23 +97,43 @@ void MediaSaving::delete_file(const std::string& name) const {
 }
 
 // The page, and a flat that would be made for it.
-bool MediaSaving::describe(const std::string& name, FlatPage& page, OpenFlat& blank) {
+MediaSaving::Found MediaSaving::describe(const std::string& name, FlatPage& page, OpenFlat& blank) {
   PageBuffer file;
   if (!name.ends_with(kPageEnding) || name.size() >= sizeof page.pgb_name ||
       name.find('/') != name.npos ||
       file.open(files_.entry(), name, kOpenRead) != DeviceError::none) {
-    return false;
+    return Found::nothing;
+  }
+  if (file.page().header.insert_sheet && file.page().header.image_height == 0) {
+    return Found::inserted_sheet;
   }
   page = flat_page_of(name, file.page());
   if (services_.saw_job) services_.saw_job(page.job_number);
   const std::optional<FlatMedia> media = services_.media_of(page.device_name);
   blank = blank_flat_for(page, file.page(), media.value_or(FlatMedia()));
   auto is_length = [](float value) { return value > 0 && value < 1e9f; };
-  return media && is_length(page.width) && is_length(page.height) && is_length(blank.media_width) &&
-         is_length(blank.media_height);
+  const bool usable = media && is_length(page.width) && is_length(page.height) &&
+                      is_length(blank.media_width) && is_length(blank.media_height);
+  return usable ? Found::page : Found::nothing;
 }
 
 // ---------------------------------------------------------------- the state file
+
+// Those whose files are gone, or that another flat has, are left out.
+void MediaSaving::read_pages_of(OpenFlat& flat, std::set<std::string>& placed) {
+  for (const FlatPage& stored : std::exchange(flat.pages, {})) {
+    FlatPage page;
+    OpenFlat unused;
+    const std::string name = stored.pgb_name.text();
+    if (placed.contains(name) || describe(name, page, unused) != Found::page) continue;
+    placed.insert(name);
+    page.position = stored.position;
+    page.flat_number = flat.number;
+    places_.insert({page.key, {page.job_number, flat.group, page.position}});
+    flat.pages.push_back(std::move(page));
+  }
+  flat.coverage = flat_coverage(flat);
+}
 
 void MediaSaving::LoadMediaSavingState() {
   fwError error;
@@ -119,34 +144,22 @@ void MediaSaving::LoadMediaSavingState() {
                                  !read_media_saving_state(root, state_))) {
     services_.warn("Failed to load Media Saving state");
   }
-  std::set<std::string> seen;
+  std::set<std::string> placed;
   std::set<int32_t> numbers;
-  std::erase_if(state_.flats,
-                [&](const OpenFlat& flat) { return !numbers.insert(flat.number).second; });
-  for (OpenFlat& flat : state_.flats) {
-    for (const FlatPage& stored : std::exchange(flat.pages, {})) {
-      FlatPage page;
-      OpenFlat unused;
-      const std::string name = stored.pgb_name.text();
-      if (!seen.insert(name).second || !describe(name, page, unused)) continue;
-      page.position = stored.position;
-      page.flat_number = flat.number;
-      places_.insert({page.key, {page.job_number, flat.group, page.position}});
-      flat.pages.push_back(std::move(page));
-    }
-    flat.coverage = flat_coverage(flat);
+  for (OpenFlat& flat : std::exchange(state_.flats, {})) {
+    if (!numbers.insert(flat.number).second) continue;
+    read_pages_of(flat, placed);
+    if (flat.pages.empty()) continue;
     flat.begun = services_.clock();
     state_.max_flat_number = std::max(state_.max_flat_number, flat.number);
+    if (flat.full) closed_groups_.insert(flat.group);
+    (flat.full ? interrupted_ : state_.flats).push_back(std::move(flat));
   }
-  std::erase_if(state_.flats, [](const OpenFlat& flat) { return flat.pages.empty(); });
-  if (state_.flats.empty()) state_.max_flat_number = 0;
+  if (placed.empty()) state_.max_flat_number = 0;
+  list_folder(placed);
 }
 
-void MediaSaving::list_folder() {
-  std::set<std::string, std::less<>> placed;
-  for (const OpenFlat& flat : state_.flats) {
-    for (const FlatPage& page : flat.pages) placed.insert(page.pgb_name.text());
-  }
+void MediaSaving::list_folder(const std::set<std::string>& placed) {
   static_cast<void>(platform::list_folder(folder_, [&](std::string_view listed) {
     const std::string name(listed);
     if (name.ends_with(kPageEnding) && !placed.contains(name)) {
@@ -161,8 +174,15 @@ void MediaSaving::list_folder() {
 }
 
 void MediaSaving::SaveMediaSavingState() {
+  std::erase_if(queued_, [&](const OpenFlat& flat) {
+    return !NativeFileExists(folder_ + flat.pages.back().pgb_name.text());
+  });
+  MediaSavingState kept = state_;
+  for (const std::vector<OpenFlat>* gone : {&interrupted_, &queued_, &pending_}) {
+    std::ranges::copy_if(*gone, std::back_inserter(kept.flats), registers);
+  }
   if (fwError error;
-      FwCfgWriteFile(error, folder_ + kStateFile, media_saving_tree(state_)) != FwCfgResult::ok) {
+      FwCfgWriteFile(error, folder_ + kStateFile, media_saving_tree(kept)) != FwCfgResult::ok) {
     services_.warn("Failed to save Media Saving state");
   }
   if (services_.changed) services_.changed();
@@ -175,7 +195,7 @@ bool MediaSaving::set_settings(const MediaSavingSettings& settings) {
     services_.warn("Time range is 1 minute to 3 days");
     return false;
   }
-  state_.settings = settings;
+  state_.settings = within_bounds(settings);
   SaveMediaSavingState();
   return true;
 }
@@ -194,7 +214,7 @@ bool MediaSaving::suits(const OpenFlat& flat, const FlatPage& page, const OpenFl
 }
 
 bool MediaSaving::try_flat(OpenFlat& flat, const FlatPage& page) {
-  if (flat.strategy < kByPagePosition) return pack_page(flat, page, {state_.settings.margin});
+  if (!registers(flat)) return pack_page(flat, page, {state_.settings.margin});
   std::vector<PagePosition> reserved;
   for (const auto& [key, place] : places_) {
     if (place.group == flat.group && key != page.key) reserved.push_back(place.position);
@@ -245,15 +265,20 @@ void MediaSaving::AddPGBToMediaSaving(const std::string& name) {
   if (!name.ends_with(kPageEnding)) return;
   FlatPage page;
   OpenFlat blank;
-  if (!describe(name, page, blank)) {
-    return services_.warn(message_text("Page buffer %s can't be put on a flat.", name));
-  }
+  auto refuse = [&] { services_.warn(message_text("Page buffer %s can't be put on a flat.", name)); };
+  const Found found = describe(name, page, blank);
+  if (found == Found::nothing) return refuse();
+  // It was to lie between pages that now share a sheet.
+  if (found == Found::inserted_sheet) return delete_file(name);
   forget_places(page.job_number);
   const OpenFlat& flat = place(page, std::move(blank));
   const bool is_cut = hangs_over(flat, flat.pages.back());
-  if (is_cut && services_.hold_page) services_.hold_page(folder_ + name);
+  const bool is_safe = !is_cut || !services_.hold_page || services_.hold_page(folder_ + name);
+  // Only a new flat takes a page that it cuts. Its job would delete the one whole copy.
+  if (!is_safe) state_.flats.pop_back();
   SaveMediaSavingState();
   ProcessPendingFlats();
+  if (!is_safe) return refuse();
   if (is_cut) {
     services_.warn(message_text(
         "Page \"%s\" is larger than its flat, and is cut off there. The whole page is held.",
@@ -262,12 +287,15 @@ void MediaSaving::AddPGBToMediaSaving(const std::string& name) {
 }
 
 void MediaSaving::add_unprocessed_pages() {
+  std::ranges::move(std::exchange(interrupted_, {}), std::back_inserter(pending_));
+  ProcessPendingFlats();
   for (const std::string& name : std::exchange(unprocessed_, {})) AddPGBToMediaSaving(name);
 }
 
 // ---------------------------------------------------------------- flats go
 
 void MediaSaving::take_for_output(size_t index) {
+  state_.flats[index].full = true;
   closed_groups_.insert(state_.flats[index].group);
   pending_.push_back(std::move(state_.flats[index]));
   state_.flats.erase(state_.flats.begin() + ptrdiff_t(index));
@@ -282,6 +310,7 @@ bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {
   for (const FlatPage& page : flat.pages) delete_file(preview_of(page));
   services_.queue_flat(name);
   descriptions_.push_back(name);
+  if (registers(flat)) queued_.push_back(flat);
   return true;
 }
 
@@ -336,8 +365,8 @@ void MediaSaving::delete_pages(std::span<const std::string> names) {
       return true;
     });
     // Plates that register with others stay where they are.
-    const bool registers = std::max(flat.strategy, state_.settings.strategy) >= kByPagePosition;
-    if (deleted && !registers) pack_again(i, left_over);
+    const bool stay = registers(flat) || state_.settings.strategy >= kByPagePosition;
+    if (deleted && !stay) pack_again(i, left_over);
     flat.coverage = flat_coverage(flat);
   }
   std::erase_if(state_.flats, [](const OpenFlat& flat) { return flat.pages.empty(); });

@@ -3,7 +3,9 @@
 // deletes its pages.
 //
 // Until then each page is a file in the folder. One that is on no flat at the next start is
-// "unprocessed", so whenever the program is killed, no page is lost.
+// "unprocessed", so whenever the program is killed, no page is lost. A flat that registers with
+// others stays in the state file, as full, until its pages are gone: the others may be on film
+// already, so its pages must not be packed anew.
 #pragma once
 
 #include <functional>
@@ -31,7 +33,7 @@ struct MediaSavingServices {
   std::function<void(std::string_view text)> warn;
   std::function<int64_t()> clock;  // in milliseconds
   // For a page that its sheet cuts: keeps a whole copy of the file with that path.
-  std::function<void(const std::string& path)> hold_page = {};
+  std::function<bool(const std::string& path)> hold_page = {};
   std::function<bool()> view_is_open = {};  // flats wait meanwhile, since it may show their pages
   std::function<void(int32_t job)> saw_job = {};  // whose number names a page in the folder
   std::function<void()> changed = {};
@@ -50,7 +52,7 @@ class MediaSaving {
 
   // A file of the folder. One that can't be placed stays there, after a warning.
   void AddPGBToMediaSaving(const std::string& name);
-  bool has_unprocessed_pages() const { return !unprocessed_.empty(); }
+  bool has_unprocessed_pages() const { return !unprocessed_.empty() || !interrupted_.empty(); }
   void add_unprocessed_pages();
 
   // Flats go by their numbers and pages by their files; those that are gone are passed over.
@@ -71,9 +73,11 @@ class MediaSaving {
   };
 
   void LoadMediaSavingState();
-  void list_folder();
+  void read_pages_of(OpenFlat& flat, std::set<std::string>& placed);
+  void list_folder(const std::set<std::string>& placed);
   void SaveMediaSavingState();
-  bool describe(const std::string& name, FlatPage& page, OpenFlat& blank);
+  enum class Found { nothing, inserted_sheet, page };
+  Found describe(const std::string& name, FlatPage& page, OpenFlat& blank);
   bool suits(const OpenFlat& flat, const FlatPage& page, const OpenFlat& blank) const;
   bool try_flat(OpenFlat& flat, const FlatPage& page);
   const OpenFlat& place(const FlatPage& page, OpenFlat blank);
@@ -89,7 +93,9 @@ class MediaSaving {
   MediaSavingState state_;
   std::map<std::string, RememberedPlace> places_;  // by the pages' keys
   std::set<int32_t> closed_groups_;                // of which a flat has gone out
-  std::vector<OpenFlat> pending_;
+  std::vector<OpenFlat> pending_;                  // whose descriptions are still to be written
+  std::vector<OpenFlat> queued_;                   // that register, and whose pages are still there
+  std::vector<OpenFlat> interrupted_;              // those of an earlier run
   std::vector<std::string> unprocessed_;
   std::vector<std::string> descriptions_;
 };

@@ -26,6 +26,7 @@ GuiTimer* timer;
 std::optional<FlatMedia> media_of(std::string_view device) {
   const DeviceConfig* config = GetDeviceConfig(device);
   if (!config) return {};
+  // A roll is known by what its device does not say: it takes no sheets, and makes no files.
   const auto flags = config->flags;
   auto lies_within = [&](int32_t bits) { return (flags & ~bits) == 0; };
   return FlatMedia{
@@ -40,16 +41,15 @@ void queue_flat(const std::string& description) {
 }
 
 // Counted as printed once, or it would be taken for a page that has failed, and be tried again.
-void hold_page(const std::string& path) {
+bool hold_page(const std::string& path) {
   const uint32_t number = NextPageBufferNumber();
-  const bool held = CopyIntoPageBufferFolder(path, number) &&
+  return CopyIntoPageBufferFolder(path, number) &&
                     ChangePageDescription(number,
                                           [](PageDescription& page) {
                                             page.header.locked = true;
                                             page.header.ct_copies = page.header.no_copies = 1;
                                           }) &&
                     QueuePageBuffer(number, {kHeldQueue, SIZE_MAX});
-  if (!held) gui_monitor_printf("Page buffer %s could not be held.\n", path);
 }
 
 MediaSavingServices services() {

@@ -10,6 +10,8 @@
 namespace rip {
 namespace {
 
+constexpr int32_t kWidestMargin = 99999;
+
 constexpr ConfigKey kPositionKeys[] = {
     RIP_KEY(PagePosition, x, "/X"),
     RIP_KEY(PagePosition, y, "/Y"),
@@ -95,7 +97,7 @@ constexpr ConfigKey kStateKeys[] = {
     optional(RIP_KEY(MediaSavingState, settings.strategy, "/Strategy")),
     optional(RIP_KEY(MediaSavingState, settings.visible, "/Visible")),
     optional(RIP_KEY(MediaSavingState, settings.margin_units, "/MarginUnitsName")),
-    optional(RIP_KEY(MediaSavingState, settings.margin, "/Margin", 0, 99999)),
+    optional(RIP_KEY(MediaSavingState, settings.margin, "/Margin", 0, kWidestMargin)),
     optional(RIP_KEY(MediaSavingState, max_flat_number, "/MaxFlatNumber")),
     optional(RIP_KEY(MediaSavingState, settings.time_out, "/TimeOut")),
     optional(RIP_KEY(MediaSavingState, settings.time_units, "/TimeUnitsName")),
@@ -122,6 +124,8 @@ bool makes_sense(const OpenFlat& flat) {
 
 std::string slot_description(const FlatPage& page) {
   const bool turned = page.position.orientation == PagePosition::kRotate90;
+  // A plate that is shown in colour has an ink's name, but its channels must not all go into that.
+  const char* color = page.channels > 1 ? "Composite" : page.color_name.bytes;
   return FwFormat(FormatMode::plain,
                   "    <<\n"
                   "      /Device   (mediaredirect)\n"
@@ -140,18 +144,22 @@ std::string slot_description(const FlatPage& page) {
                   "    >>\n",
                   PutPsString(page.pgb_name).c_str(), turned ? "Rotate90" : "Normal",
                   double{page.position.x}, double{page.position.y}, double{page.width},
-                  double{page.height}, PutPsString(page.color_name).c_str());
+                  double{page.height}, PutPsString(color).c_str());
 }
 
 }  // namespace
 
+MediaSavingSettings within_bounds(MediaSavingSettings settings) {
+  if (settings.strategy < kAnyOrder || settings.strategy > kByJob) settings.strategy = kAnyOrder;
+  settings.margin = settings.margin > 0 ? std::min<float>(settings.margin, kWidestMargin) : 0;
+  if (!are_lengths({settings.time})) settings.time = 1;
+  return settings;
+}
+
 bool read_media_saving_state(const FwCfgNode& root, MediaSavingState& state) {
   MediaSavingState read;
   if (FwCfgReadRecord(root, kState, &read) != FwCfgResult::ok) return false;
-  MediaSavingSettings& settings = read.settings;
-  if (settings.strategy < kAnyOrder || settings.strategy > kByJob) settings.strategy = kAnyOrder;
-  if (!(settings.margin >= 0 && settings.margin <= 99999)) settings.margin = 0;
-  if (!are_lengths({settings.time})) settings.time = 1;
+  read.settings = within_bounds(read.settings);
   std::erase_if(read.flats, [](const OpenFlat& flat) { return !makes_sense(flat); });
   read.max_flat_number = std::clamp(read.max_flat_number, 0, INT32_MAX / 2);
   state = std::move(read);

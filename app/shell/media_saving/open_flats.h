@@ -46,6 +46,7 @@ struct FlatPage {
   // ---- From its page buffer ----
   int32_t job_number = 0;
   std::string key;  // the same for all plates of a page
+  int32_t channels = 1;
   // All else that the pages of a flat must agree in, because the flat can only say it once.
   std::string kind;
 };
@@ -95,6 +96,8 @@ struct MediaSavingState {
   int32_t max_flat_number = 0;
   std::vector<OpenFlat> flats;
 };
+
+MediaSavingSettings within_bounds(MediaSavingSettings settings);
 
 // Numbers that make no sense are put right; flats that have such are left out.
 [[nodiscard]] bool read_media_saving_state(const FwCfgNode& root, MediaSavingState& state);

@@ -324,8 +324,9 @@ bool band_is_trimmed() {
 }
 
 int32_t band_to_device(std::span<const uint8_t> data) {
+  const bool trimmed = band_is_trimmed();
   int pending;
-  if (std::exchange(page->device_waits, false)) {
+  if (std::exchange(page->device_waits, false) || trimmed) {
     pending = page->device->poll();
   } else {
     const PageHeader& header = page->description.header;
@@ -333,8 +334,10 @@ int32_t band_to_device(std::span<const uint8_t> data) {
     if (header.interleaving_style == 3) line_bytes *= header.num_channels;
     pending = page->device->band(data.data(), static_cast<int>(int64_t(data.size()) / line_bytes));
   }
-  // What was reduced here is gone with the next band.
-  return wait_for_device(pending, page->converted() ? 0 : 1);
+  // The device must be done with a band whose memory the next one takes: what was reduced here,
+  // the renderer's only band, or the one before a band that is left out.
+  const bool is_reused = page->converted() || settings.num_bands < 2 || trimmed;
+  return wait_for_device(pending, is_reused ? 0 : 1);
 }
 
 // By the place of each line on the page, whichever bands there are.
@@ -372,7 +375,7 @@ int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* 
   if (page->way == Way::to_disk && !page->file.write(page->band, data)) {
     return Output::refuse(page->file.error());
   }
-  if (page->way == Way::to_device && !band_is_trimmed() && band_to_device(data) < 0) return -1;
+  if (page->way == Way::to_device && band_to_device(data) < 0) return -1;
   note_band_written();
   return Output::accept(size);
 }

@@ -122,6 +122,12 @@ ParamResult set_colorant(device_entry* controller, const PageColorant& colorant,
   return set_all(controller, {list_param("Colorant", ParamType::dictionary, entries)});
 }
 
+ParamResult set_paper_types(device_entry* controller, const PagePaperType* type) {
+  Params names;
+  for (; type; type = type->next) names.push_back(string_param("", type->name));
+  return set_all(controller, {list_param("PaperType", ParamType::array, names)});
+}
+
 std::optional<device_param> key_param(const ConfigKey& key, const char* record) {
   const std::string_view name = key.key + 1;
   const char* field = record + key.offset;
@@ -143,7 +149,7 @@ ParamResult pgb_set_params(device_entry* controller, const PageDescription& page
        one = one->next) {
     result = set_colorant(controller, *one, index++);
   }
-  return result;
+  return result == ParamResult::accepted ? set_paper_types(controller, page.header.paper_types) : result;
 }
 
 ParamResult pgb_set_plugin_params(device_entry* controller, const PageDescription& page) {

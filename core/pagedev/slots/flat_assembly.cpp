@@ -207,15 +207,17 @@ class FlatAssembly {
   }
 
   bool output() {
-    if (!file_.open(false)) return flat_.fail("unable to open file on pagebuffer device");
-    bool done = slot_band_loop();
-    while (!done) {
-      const bool copies = file_.request() == OutputRequest::copy_bands;
-      if (!copies && file_.request() != OutputRequest::restart_separation) break;
-      if (!file_.open(copies)) return flat_.fail("unable to reopen file on pagebuffer device");
-      done = copies ? copy_bands() : slot_band_loop();
+    // A device may ask for the page in another way as soon as it hears of it.
+    const char* not_opened = "unable to open file on pagebuffer device";
+    for (bool copies = false;; not_opened = "unable to reopen file on pagebuffer device") {
+      const bool opened = file_.open(copies);
+      if (opened && (copies ? copy_bands() : slot_band_loop())) return true;
+      copies = file_.request() == OutputRequest::copy_bands;
+      if (copies || file_.request() == OutputRequest::restart_separation) continue;
+      if (!opened) return flat_.fail(not_opened);
+      break;
     }
-    if (done || flat_.error_string != flat_context().error_string) return done;
+    if (flat_.error_string != flat_context().error_string) return false;
     return flat_.fail(file_.request() == OutputRequest::page_finished
                           ? "Job Cancelled"
                           : "IOError or DeviceInterrupted or VMError");

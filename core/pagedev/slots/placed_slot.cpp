@@ -27,9 +27,10 @@ int32_t plane_of(const ColorantName& colorant, const RasterGeometry& raster) {
 }
 
 // The window is what the slot asks for, as far as the page with its margins and the sheet go.
-AxisExtents slot_extents(int64_t image, int64_t before, int64_t after, int64_t asked,
-                         int64_t room) {
-  const int64_t full = before + image + after;
+AxisExtents slot_extents(int64_t image, int64_t before, int64_t after, MarginPolicy policy,
+                         int64_t asked, int64_t room) {
+  // Margins below 0 cut the image, but not for a slot that ignores them.
+  const int64_t full = std::max(before + image + after, policy == MarginPolicy::ignore ? image : 0);
   const int64_t window = std::min(asked >= 0 ? std::min(asked, full) : full, room);
   return {image, std::max<int64_t>(window, 0), before, after};
 }
@@ -99,11 +100,11 @@ void PlacedSlot::slot_place() {
     return points > 0 ? pixels_of(points, resolution) : -1;
   };
   const axis_placement columns =
-      place_on_axis(slot_extents(geometry_.width, page.left_margin, page.right_margin,
+      place_on_axis(slot_extents(geometry_.width, page.left_margin, page.right_margin, slot_.margins,
                                  asked(slot_.width, geometry_.x_resolution), room_for_columns),
                     slot_.margins, slot_.horizontal);
   const axis_placement rows =
-      place_on_axis(slot_extents(geometry_.height, page.top_margin, page.bottom_margin,
+      place_on_axis(slot_extents(geometry_.height, page.top_margin, page.bottom_margin, slot_.margins,
                                  asked(slot_.height, geometry_.y_resolution), room_for_rows),
                     slot_.margins, slot_.vertical);
   window_ = {columns.cut_before, rows.cut_before, columns.shown, rows.shown};
