@@ -265,7 +265,9 @@ void MediaSaving::AddPGBToMediaSaving(const std::string& name) {
   if (!name.ends_with(kPageEnding)) return;
   FlatPage page;
   OpenFlat blank;
-  auto refuse = [&] { services_.warn(message_text("Page buffer %s can't be put on a flat.", name)); };
+  auto refuse = [&] {
+    services_.warn(message_text("Page buffer %s can't be put on a flat.", name));
+  };
   const Found found = describe(name, page, blank);
   if (found == Found::nothing) return refuse();
   // It was to lie between pages that now share a sheet.

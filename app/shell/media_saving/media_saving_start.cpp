@@ -44,12 +44,12 @@ void queue_flat(const std::string& description) {
 bool hold_page(const std::string& path) {
   const uint32_t number = NextPageBufferNumber();
   return CopyIntoPageBufferFolder(path, number) &&
-                    ChangePageDescription(number,
-                                          [](PageDescription& page) {
-                                            page.header.locked = true;
-                                            page.header.ct_copies = page.header.no_copies = 1;
-                                          }) &&
-                    QueuePageBuffer(number, {kHeldQueue, SIZE_MAX});
+         ChangePageDescription(number,
+                               [](PageDescription& page) {
+                                 page.header.locked = true;
+                                 page.header.ct_copies = page.header.no_copies = 1;
+                               }) &&
+         QueuePageBuffer(number, {kHeldQueue, SIZE_MAX});
 }
 
 MediaSavingServices services() {

@@ -61,9 +61,10 @@ bool queue_page(device_entry* device, const std::string& painted, const PageDesc
 
 bool redirect_page(device_entry* device, const std::string& painted, const PageDescription& page,
                    bool job_name, int32_t separation) {
-  const std::string stem = job_name ? name_after_job(page.header)
-                                    : FwFormat(FormatMode::plain, "%08X-%04X-%02X",
-                                               page.header.job_number, page.header.page_number, separation);
+  const std::string stem =
+      job_name ? name_after_job(page.header)
+               : FwFormat(FormatMode::plain, "%08X-%04X-%02X", page.header.job_number,
+                          page.header.page_number, separation);
   // Numbers come twice as well: a job can have its pages counted from 1 again.
   std::string name = stem + ".PGB";
   for (int n = 1; exists(device, name); ++n) name = stem + "+" + std::to_string(n) + ".PGB";

@@ -149,7 +149,8 @@ ParamResult pgb_set_params(device_entry* controller, const PageDescription& page
        one = one->next) {
     result = set_colorant(controller, *one, index++);
   }
-  return result == ParamResult::accepted ? set_paper_types(controller, page.header.paper_types) : result;
+  return result == ParamResult::accepted ? set_paper_types(controller, page.header.paper_types)
+                                         : result;
 }
 
 ParamResult pgb_set_plugin_params(device_entry* controller, const PageDescription& page) {

@@ -99,14 +99,14 @@ void PlacedSlot::slot_place() {
   auto asked = [](float points, double resolution) {
     return points > 0 ? pixels_of(points, resolution) : -1;
   };
-  const axis_placement columns =
-      place_on_axis(slot_extents(geometry_.width, page.left_margin, page.right_margin, slot_.margins,
-                                 asked(slot_.width, geometry_.x_resolution), room_for_columns),
-                    slot_.margins, slot_.horizontal);
-  const axis_placement rows =
-      place_on_axis(slot_extents(geometry_.height, page.top_margin, page.bottom_margin, slot_.margins,
-                                 asked(slot_.height, geometry_.y_resolution), room_for_rows),
-                    slot_.margins, slot_.vertical);
+  const axis_placement columns = place_on_axis(
+      slot_extents(geometry_.width, page.left_margin, page.right_margin, slot_.margins,
+                   asked(slot_.width, geometry_.x_resolution), room_for_columns),
+      slot_.margins, slot_.horizontal);
+  const axis_placement rows = place_on_axis(
+      slot_extents(geometry_.height, page.top_margin, page.bottom_margin, slot_.margins,
+                   asked(slot_.height, geometry_.y_resolution), room_for_rows),
+      slot_.margins, slot_.vertical);
   window_ = {columns.cut_before, rows.cut_before, columns.shown, rows.shown};
   const bool upside_down = slot_.orientation == SlotOrientation::rotate180;
   across_.backwards = upside_down || slot_.orientation == SlotOrientation::rotate270;
