@@ -270,6 +270,8 @@ bool pagedevice() {
   if (!page_device.keep_page && !install_raster(wanted)) return false;
   pop_operands(5);
   trapzone_list_free();
+  // A page that is kept doesn't begin again.
+  if (page_device.keep_page && !trap_default_zone_renew()) return false;
   current_gstate->device_object = wanted.procedure;
   set_current_page_skipped(!page_range.selected());
   set_device_kind(page_range.given() ? DeviceKind::page_selection : DeviceKind::page);

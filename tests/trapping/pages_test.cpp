@@ -28,6 +28,9 @@ TEST_F(Trapping, ZonesSayWhereAndHow) {
            {"<< /TrapWidth 4 >> all 10 31 << /TrapWidth 1 >> zone" + kBars, "CCGGGGYYYYYYYYGCCCCC"},
            {"4 16.5 2.2 0 360 arc settrapzone" + kBars, "CCCCGGYYYYYYYYCCCCCC"},
            {"<< >> all << >> setpagedevice matrix setmatrix" + kBars, kUntrapped},
+           {"<< /TsnDefaultZone true >> settrapparams showpage matrix setmatrix" + kBars +
+                "<< /Deactivate 1 >> setpagedevice",
+            kTrapped},
            {"matrix setmatrix" + kBars, kTrapped, "/Install { << >> all }"},
            {"<< /TsnDefaultZone true >> settrapparams showpage matrix setmatrix "
             "10 31 << /TrapWidth 1 >> zone" +
