@@ -22,6 +22,7 @@
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/slots/flat_device.h"
 #include "framework/resource_paths.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "host/plugins/plugin_list.h"
 #include "remote/hooks/hooks.h"
 
@@ -121,7 +122,7 @@ void ConnectCoreServices() {
 
 void RegisterShellDevices() {
   for (device_type* type :
-       {&page_buffer_device_type, &page_output_device_type, &flat_device_type, &config_device_type,
+       {&page_buffer_device_type, &run_buffer_device_type, &screen_info_device_type, &page_output_device_type, &flat_device_type, &config_device_type,
         &channel_device_type, &named_channel_device_type}) {
     register_device_type(type);
   }

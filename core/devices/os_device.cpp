@@ -270,7 +270,7 @@ void* os_start_list(device_entry* device, const char* text) {
     return nullptr;
   }
   collect_names(path_of(device, before), before, pattern, 0, list->names);
-  if (const OsDeviceOwner* owner = owner_of(device)) {
+  if (const OsDeviceOwner* owner = owner_of(device); owner && !UnfilteredListing::count) {
     std::erase_if(list->names, [&](const std::string& name) { return !owner->lists(name); });
   }
   self(device).error = DeviceError::none;

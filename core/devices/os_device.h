@@ -25,6 +25,13 @@ class OsDeviceOwner {
 // For the device that is or will be mounted under the name.
 void set_os_device_owner(std::string_view name, OsDeviceOwner* owner);
 
+// While there is one, listings have all names, whatever an owner says.
+struct UnfilteredListing {
+  UnfilteredListing() { ++count; }
+  ~UnfilteredListing() { --count; }
+  static inline int count = 0;
+};
+
 // One that no job can see or change, on a folder of the system. It needs no interpreter.
 class PrivateOsDevice {
  public:

@@ -231,6 +231,10 @@ std::vector<uint8_t> contents_of(const halftone_form& form, const screen_descrip
 
 }  // namespace
 
+int32_t box_tile_kind(const screen_cell& cell) {
+  return box_tile_of(cell).kind;
+}
+
 form_ptr form_file_load(const form_key& key, const screen_names& names) {
   if (!is_kept_on_disk(key, names)) return nullptr;
   for (const std::string& name : cache_files_matching(path_of(key, names) + "*")) {

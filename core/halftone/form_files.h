@@ -19,4 +19,7 @@ form_ptr form_file_load(const form_key& key, const screen_names& names);
 void form_file_store(halftone_form& form, const screen_description& description,
                      const screen_names& names);
 
+// Which of five ways of repeating it such files name for a cell.
+int32_t box_tile_kind(const screen_cell& cell);
+
 }  // namespace rip

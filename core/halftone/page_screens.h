@@ -17,6 +17,7 @@ struct page_screen {
   uint16_t top_level = 1;  // paper; 0 is full ink, and what lies between is a tint
   screen_tile tile;
   LevelCache* levels = nullptr;
+  int32_t run_index = -1;  // by which run lines name it; they need nothing else
 
   bool is_tint(uint16_t level) const { return level > 0 && level < top_level; }
   // Of a tint, laid out as `tile` says. Valid until the hold is used again.

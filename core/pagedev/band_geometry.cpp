@@ -9,6 +9,7 @@
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
+#include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/page_device.h"
 
 namespace rip {
@@ -16,6 +17,20 @@ namespace rip {
 BandRaster page_raster;
 
 namespace {
+
+// The pool has as much for a line as its raster would take, and never less than four blocks.
+BandRaster run_format(int32_t width, int32_t height, const PagePlates& plates) {
+  const bool frames = plates.interleaving == Interleaving::frame;
+  const size_t channels = frames ? 1 : plates.colorants_at_once();
+  const size_t bytes = std::max(size_t(row_bytes(width, 8)) * channels, 4 * kRunBlockWords * 4 + 4);
+  BandRaster raster = {};
+  raster.width = width;
+  raster.height = height;
+  raster.channels = page_runs.format.color_channels ? 4 : 1;
+  raster.bytes_per_row = static_cast<int32_t>(std::min<size_t>(bytes, INT32_MAX - 3));
+  raster.run_top_level = page_runs.format.top_level();
+  return raster;
+}
 
 BandRaster raster_format(int32_t width, int32_t height, const PagePlates& plates) {
   BandRaster raster = {};
@@ -31,6 +46,22 @@ BandRaster raster_format(int32_t width, int32_t height, const PagePlates& plates
   if (plates.interleaving == Interleaving::band) raster.light = plates.rgb;
   raster.bytes_per_row = row_bytes(width, plates.one_bit ? 1 : 8 * raster.channels);
   return raster;
+}
+
+// What the accelerator can give back at once.
+bool limit_for_accelerator(const BandRaster& raster, const PagePlates& plates, int32_t& lines) {
+  device_entry* device = screening_device(page_runs.screening);
+  if (page_runs.screening == Screening::none || !device) return true;
+  int32_t most_bytes = 0, most_lines = 0;
+  if (!accelerator_get_param(device, "MaxBandSizeBytes", most_bytes) ||
+      !accelerator_get_param(device, "MaxBandScanlines", most_lines)) {
+    return false;
+  }
+  const size_t planes = plates.interleaving == Interleaving::band ? plates.colorants_at_once() : 1;
+  const size_t row = size_t(row_bytes(raster.width, page_runs.screen_bit_depth)) * planes;
+  if (most_bytes > 0) lines = int32_t(std::min(size_t(lines), size_t(most_bytes) / row));
+  if (most_lines > 0) lines = std::min(lines, most_lines);
+  return lines > 0 || raise_error(PsError::VMerror);
 }
 
 // Lines of a band, from the memory for it, five one-bit masks of the same size, and what the
@@ -67,8 +98,20 @@ int32_t bands_per_dl_band(int32_t lines) {
 
 }  // namespace
 
-bool announce_raster(const BandRaster& raster) {
-  return page_output_set("BandWidth", raster.bytes_per_row * 8) &&
+bool screened_early(bool partial) {
+  return page_runs.screening == Screening::early && (page_runs.run_length || !partial);
+}
+
+int32_t delivered_depth(const BandRaster& raster, bool partial) {
+  if (screened_early(partial)) return page_runs.screen_bit_depth;
+  return raster.one_bit ? 1 : page_runs.format.bits;
+}
+
+bool announce_raster(const BandRaster& raster, bool partial) {
+  const int32_t bytes = screened_early(partial) ? row_bytes(raster.width, page_runs.screen_bit_depth)
+                        : raster.run_top_level  ? row_bytes(raster.width, 8)
+                                                : raster.bytes_per_row;
+  return page_output_set("BandWidth", bytes * 8) &&
          page_output_set("BandHeight", raster.lines) &&
          page_output_set("ImageWidth", raster.width) &&
          page_output_set("ImageHeight", raster.height);
@@ -76,11 +119,17 @@ bool announce_raster(const BandRaster& raster) {
 
 bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  BandRaster raster = raster_format(width, height, plates);
-  int32_t planes = plates.interleaving == Interleaving::band
+  const bool runs = page_runs.run_length;
+  if (runs && width >= kRunWidest) return raise_error(PsError::limitcheck);
+  BandRaster raster = (runs ? run_format : raster_format)(width, height, plates);
+  int32_t planes = plates.interleaving == Interleaving::band && !runs
                        ? static_cast<int32_t>(plates.colorants_at_once())
                        : 1;
-  if (width && height && !choose_lines(raster, planes, raster.lines)) return false;
+  if (width && height &&
+      (!choose_lines(raster, planes, raster.lines) ||
+       !limit_for_accelerator(raster, plates, raster.lines))) {
+    return false;
+  }
   int32_t bands = std::max(raster.band_count(), 1);
   if (!render_memory_setup(raster, planes)) return false;
   int32_t together = raster.lines ? bands_per_dl_band(raster.lines) : 1;

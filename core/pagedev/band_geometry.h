@@ -15,6 +15,12 @@ extern BandRaster page_raster;
 [[nodiscard]] bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates);
 
 // Tells the page output controller. It takes that for the beginning of other pages.
-[[nodiscard]] bool announce_raster(const BandRaster& raster);
+[[nodiscard]] bool announce_raster(const BandRaster& raster, bool partial = false);
+
+// Whether the controller gets the bitmaps of an accelerator. One that wants rasters gets only the
+// whole page.
+bool screened_early(bool partial);
+// Bits of a sample, as the controller gets them.
+int32_t delivered_depth(const BandRaster& raster, bool partial);
 
 }  // namespace rip

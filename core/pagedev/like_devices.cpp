@@ -22,7 +22,7 @@ constexpr std::string_view kRasterKeys[] = {
     "MediaOffset",        "MediaInRaster",     "XFeed",
     "ValuesPerComponent", "InterleavingStyle", "InsertSheet",
     "ResamplingFactor",   "PageBufferType",    "Imposition",
-    "PageRange",          "Trapping",          "TrappingDetails"};
+    "PageRange", "RunLength", "RunPartialOverprint", "ScreeningAccelerator", "ScreeningLate",          "Trapping",          "TrappingDetails"};
 constexpr std::string_view kResolutionKeys[] = {"HWResolution"};
 constexpr std::string_view kPlateKeys[] = {"ProcessColorModel", "Separations",
                                            "SeparationColorNames", "SeparationOrder",

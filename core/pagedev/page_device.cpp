@@ -21,6 +21,7 @@
 #include "core/pagedev/partial_paint.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/pagedev/runs/run_settings.h"
 #include "core/separation/trapping/trapping.h"
 
 namespace rip {
@@ -49,9 +50,6 @@ enum Key {
   kOmitHiddenFills,
   kPreseparation,
   // What asks for parts of the system that are not there.
-  kRunLength,
-  kAccelerator,
-  kScreeningLate,
   kPdfOut,
   kKeys
 };
@@ -69,9 +67,6 @@ constexpr DictKey kTemplate[] = {
     {sys::PageRange, {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}, PsType::null}},
     {sys::OmitHiddenFills, kBoolean, kRequired},
     {sys::Preseparation, {PsType::dict, PsType::null}},
-    {sys::RunLength, kBooleanOrNull},
-    {sys::ScreeningAccelerator, {PsType::name, PsType::string, PsType::null}},
-    {sys::ScreeningLate, kBooleanOrNull},
     {sys::PDFOut, kBoolean},
 };
 static_assert(std::size(kTemplate) == kKeys);
@@ -128,12 +123,7 @@ bool set_up_colorants() {
   if (gstate.colorants) colorant_set_release(gstate.colorants);
   gstate.colorants = colorants;
   color_setup_changed = true;
-  // A raster of ten bits can't be painted yet, and cutting its levels off would be worse. Nor can
-  // single bits of several colorants side by side, nor more than four bytes.
-  bool packed = colorants->interleaving == Interleaving::pixel &&
-                colorants->produced.size() > (colorants->contone() ? 4 : 1);
-  return (colorants->values_per_component != 1024 && !packed) ||
-         raise_error(PsError::configurationerror);
+  return true;
 }
 
 int32_t running_job() {
@@ -156,6 +146,7 @@ int32_t page_job_number() {
 void page_device_init() {
   page_device = {};
   page_range = {};
+  page_runs = {};
   imposition = {};
   display_list_init();
   trapping_init();
@@ -181,10 +172,7 @@ bool page_device_apply(bool new_colorants) {
       !read_resolution(*value[kResolution])) {
     return false;
   }
-  if (is_true(value[kRunLength]) || is_given(value[kAccelerator]) ||
-      is_given(value[kScreeningLate]) || is_true(value[kPdfOut])) {
-    return raise_error(PsError::configurationerror);
-  }
+  if (is_true(value[kPdfOut])) return raise_error(PsError::configurationerror);
   recombine_switch(is_given(value[kPreseparation]));
   page_device.trim_page = is_true(value[kTrimPage]);
   page_device.imposition = is_true(value[kImposition]);
@@ -197,6 +185,7 @@ bool page_device_apply(bool new_colorants) {
   set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants()) &&
+         read_run_settings(current_gstate->page_device) && fit_runs_to(page_colorants(*current_gstate)) &&
          trapping_follow_device();
 }
 

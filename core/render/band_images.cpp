@@ -40,6 +40,8 @@ bool BandPainter::has_samples(const dl_object& object) const {
 bool BandPainter::paint_image(const dl_image& image, const Paint& paint, bool masked) {
   if (raster_.one_bit) {
     paint_image_one_bit(image, paint, masked);
+  } else if (has_runs()) {
+    paint_image_runs(image, paint, masked);
   } else {
     paint_image_levels(image, paint, masked);
   }
@@ -68,6 +70,33 @@ void BandPainter::paint_image_levels(const dl_image& image, const Paint& paint, 
     }
     if (paints) install(run, masked, false);
     return paints;
+  });
+}
+
+void BandPainter::paint_image_runs(const dl_image& image, const Paint& paint, bool masked) {
+  const image_dl_record& record = *image.record;
+  ImageChannel all[4];
+  std::span<ImageChannel> channels(all, size_t(raster_.channels));
+  Paint run = paint;
+  bool combines = false;
+  for (size_t i = 0; i < channels.size(); ++i) {
+    channels[i] = {samples_of(image, plane_.colorants[i]), paint.levels[i]};
+    if (channels[i].samples) run.levels[i] = 0;
+    combines |= channels[i].samples && (paint.fill.combined >> i & 1);
+  }
+  // In a row all cells paint the same channels.
+  if (!output_ && !combines && !record.expander.transparent) {
+    install(run, masked, false);
+    return images_.paint_rows(context_, record, channels, masked);
+  }
+  images_.paint_runs(context_, record, channels, [&](const uint16_t* levels) {
+    std::copy_n(levels, channels.size(), run.levels);
+    for (size_t i = 0; i < channels.size(); ++i) {
+      const bool stays = levels[i] == kUnpaintedLevel || (paint.fill.combined >> i & 1);
+      run.fill.combined = uint8_t((run.fill.combined & ~(1 << i)) | stays << i);
+    }
+    install(run, masked, false);
+    return true;
   });
 }
 

@@ -11,6 +11,7 @@
 #include "core/render/paint_one_bit.h"
 #include "core/render/paint_tint.h"
 #include "core/render/run_form.h"
+#include "core/render/run_lines.h"
 
 namespace rip {
 
@@ -25,9 +26,10 @@ size_t scratch_size(const BandRaster& raster) {
 }  // namespace
 
 bool BandPainter::allocate() {
+  if (has_runs()) runs_.allocate(raster_.lines);
   context_.scratch_row = static_cast<uint32_t*>(alloc_from(pool_, scratch_size(raster_)));
   if (!context_.scratch_row || !mask_.allocate(raster_.width, raster_.lines)) return false;
-  return !boot_settings.omit_hidden_fills || hidden_.allocate(raster_.lines);
+  return !boot_settings.omit_hidden_fills || has_runs() || hidden_.allocate(raster_.lines);
 }
 
 BandPainter::~BandPainter() {
@@ -54,13 +56,17 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
   overlapped_ = false;
   plane_ = plane;
   erase(*objects->object);
-
-  for (const dl_node* node = objects->next; node; node = node->next) {
-    if (plane.background && !(node->object->flags & (kDlNoMark | kDlErasePaint))) continue;
-    if (!go_on_() || !paint_object(*node)) return false;
-  }
+  if (!paint_objects(objects->next)) return false;
   hidden_.flush(context_);
   marked_ |= !blank_;
+  return true;
+}
+
+bool BandPainter::paint_objects(const dl_node* first) {
+  for (const dl_node* node = first; node && !(context_.runs && runs_.stopped()); node = node->next) {
+    if (plane_.background && !(node->object->flags & (kDlNoMark | kDlErasePaint))) continue;
+    if (!go_on_() || !paint_object(*node)) return false;
+  }
   return true;
 }
 
@@ -98,22 +104,19 @@ const page_screen& BandPainter::screen_of(const dl_object& object) const {
 bool BandPainter::resolve(const dl_object& object, Paint& paint) const {
   if (dl_color_is_none(object.color)) return false;
   dl_color_cursor color = dl_color_open(object.color);
+  if (has_runs()) return resolve_runs(color, object, paint);
   return raster_.one_bit ? resolve_one_bit(color, object, paint)
                          : resolve_levels(color, object, paint);
 }
 
-namespace {
-
 // The level that a colour gives a colorant; `top` for those that it lacks.
-uint16_t level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top) {
+uint16_t BandPainter::level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top) {
   uint16_t level = top;
   if (entry->kind == ColorKind::white) return 0;
   dl_color_cursor color = dl_color_open(entry);
   dl_color_colorant_value(color, colorant, level);
   return level;
 }
-
-}  // namespace
 
 bool BandPainter::resolve_one_bit(dl_color_cursor& color, const dl_object& object,
                                   Paint& paint) const {
@@ -218,6 +221,10 @@ void BandPainter::install(const Paint& paint, bool masked, bool held) {
     return sink_install(context_, *output_, masked);
   }
   context_.active = 0;
+  if (RunLines* lines = context_.runs) {
+    lines->select(paint);
+    return layer_install(context_, kPaintLayer, lines->layer(masked));
+  }
   if (raster_.one_bit && held) {
     layer_install(context_, kPaintLayer,
                   hidden_.screened_paint_layer(context_, *paint.screen, paint.level));
@@ -241,6 +248,10 @@ bool BandPainter::paint_object(const dl_node& node) {
   const dl_object& object = *node.object;
   if (object.kind == DlKind::group)
     return paint_members(static_cast<const dl_group&>(object).members);
+  if (context_.runs) {
+    if (context_.runs->stopped()) return true;
+    context_.runs->use_tags(object.state->tags);
+  }
   const dl_pattern* pattern = colorless_ ? nullptr : object.state->pattern;
   const bool own_color = !colorless_ && (!pattern || pattern->paint_type == PaintType::uncolored);
   Paint paint = {};

@@ -11,6 +11,7 @@
 #include "core/render/hidden_fills.h"
 #include "core/render/image_painter.h"
 #include "core/render/pattern_painter.h"
+#include "core/render/run_lines.h"
 #include "core/render/render_context.h"
 
 namespace rip {
@@ -36,7 +37,7 @@ class BandPainter {
     images_.start_page();
     if (patterns_) patterns_->forget();
   }
-  // For rasters of one bit a pixel. They stay until others, or none, are given.
+  // For run lines and rasters of one bit a pixel. They stay until others, or none, are given.
   void use_screens(const PageScreens* screens) {
     context_.tint.hold.release();
     context_.screens = screens;
@@ -48,6 +49,11 @@ class BandPainter {
   // holds what was painted before. False when it is told to stop, or lacks memory or samples.
   [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
                            uint8_t* data);
+  // The same for some lines of a band, which have been begun. Also false when they have stopped.
+  [[nodiscard]] bool paint_runs(const dl_node* objects, int32_t first, int32_t count,
+                                const ColorantPlane& plane);
+  RunLines& run_lines() { return runs_; }
+  bool was_stopped() const { return was_stopped_; }  // there, by something else than its lines
   // Whether the plane painted last holds anything but zeros.
   bool marked() const { return marked_; }
   // Why it has stopped, when it was not told to: the samples of an image could not be read back.
@@ -67,6 +73,8 @@ class BandPainter {
   void erase(const dl_object& object);
   void erase_one_bit();
   const page_screen& screen_of(const dl_object& object) const;
+  static uint16_t level_or_paper(dl_color_entry* entry, int32_t colorant, uint16_t top);
+  bool paint_objects(const dl_node* first);
   bool paint_object(const dl_node& node);
   bool resolve(const dl_object& object, Paint& paint) const;
   bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
@@ -84,7 +92,12 @@ class BandPainter {
   // Paints a window of a pattern's cell for another painter, as that would paint it in its plane.
   bool paint_cell(const BandPainter& other, const dl_pattern& pattern, const pixel_box& window,
                   PaintSink& output);
-  bool writes_bytes() const { return !output_ && !raster_.one_bit; }
+  bool writes_bytes() const { return !output_ && !raster_.one_bit && !has_runs(); }
+  bool has_runs() const { return raster_.run_top_level > 0; }
+
+  // In band_runs.cpp.
+  void erase_runs(const dl_object& object);
+  bool resolve_runs(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
 
   // In band_shadings.cpp.
   bool paint_piece(const shade_piece_record& piece, const Paint& paint, bool masked);
@@ -93,6 +106,7 @@ class BandPainter {
   bool has_samples(const dl_object& object) const;
   bool paint_image(const dl_image& image, const Paint& paint, bool masked);
   void paint_image_levels(const dl_image& image, const Paint& paint, bool masked);
+  void paint_image_runs(const dl_image& image, const Paint& paint, bool masked);
   void paint_image_one_bit(const dl_image& image, const Paint& paint, bool masked);
 
   const BandRaster& raster_;
@@ -101,6 +115,7 @@ class BandPainter {
   RenderContext context_ = {};
   ClipMask mask_;
   HiddenFills hidden_;
+  RunLines runs_;
   ImagePainter images_;
   std::unique_ptr<PatternPainter> patterns_;  // from the first pattern on
   PaintSink* output_ = nullptr;               // of a painter of cells, in place of a raster
@@ -113,6 +128,7 @@ class BandPainter {
   Paint erased_ = {};
   bool blank_ = false;  // nothing has changed since the band was erased
   bool marked_ = false;
+  bool was_stopped_ = false;
   bool overlapped_ = false;  // the object before the present one is largely covered by it
 };
 

@@ -48,7 +48,7 @@ class BandPainter::PiecePainter final : public ShadedTriangleSink {
   bool triangle(const ShadedTriangle& triangle) override {
     for (size_t i = 0; i < count_; ++i) {
       channels_[i] = triangle.channel(sources_[i].place);
-      if (!painter_.raster_.one_bit && !painter_.raster_.light)
+      if (!painter_.raster_.one_bit && !painter_.raster_.light && !painter_.has_runs())
         channels_[i] = inverted(channels_[i]);
     }
     const bool direct = painter_.writes_bytes() && paint_.fill.combine == FillValue::keep;
@@ -84,6 +84,8 @@ class BandPainter::PiecePainter final : public ShadedTriangleSink {
       for (size_t i = 0; i < count_; ++i) {
         if (painter_.raster_.one_bit) {
           paint_.level = levels[i];
+        } else if (painter_.has_runs()) {
+          paint_.levels[sources_[i].channel] = levels[i];
         } else {
           paint_.fill.bytes[sources_[i].channel] = static_cast<uint8_t>(levels[i]);
         }

@@ -7,6 +7,7 @@
 #include "core/render/clip_mask.h"
 #include "core/render/image_bytes.h"
 #include "core/render/image_screening.h"
+#include "core/render/run_lines.h"
 
 namespace rip {
 
@@ -263,6 +264,23 @@ void ImagePainter::paint_runs(RenderContext& context, const image_dl_record& rec
   };
   for_rows(
       context, record, [&] { levels = cell_levels(record, channels); }, write);
+}
+
+void ImagePainter::paint_rows(RenderContext& context, const image_dl_record& record,
+                              std::span<const ImageChannel> channels, bool masked) {
+  RunRow row = {};
+  auto prepare = [&] {
+    row = {cells_.edges(), cell_levels(record, channels), cells_.count(), channels.size()};
+  };
+  for_rows(context, record, prepare, [&](int32_t y0, int32_t y1, Stretches stretches) {
+    // Through a shaped clip every line is another.
+    for (int32_t y = y0, last_line; y <= y1; y = last_line + 1) {
+      last_line = masked ? y : y1;
+      for_visible(context, masked, y, stretches, [&](int32_t first, int32_t last) {
+        context.runs->row(row, first, last, y, last_line);
+      });
+    }
+  });
 }
 
 }  // namespace rip

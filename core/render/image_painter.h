@@ -37,6 +37,10 @@ class ImagePainter {
   void paint_runs(RenderContext& context, const image_dl_record& record,
                   std::span<const ImageChannel> channels, const SelectPaint& select);
 
+  // Into the context's run lines, which have been told the channels that are painted.
+  void paint_rows(RenderContext& context, const image_dl_record& record,
+                  std::span<const ImageChannel> channels, bool masked);
+
   // Samples that were on disk could not be read.
   bool failed() const { return samples_.failed(); }
   void start_page() { samples_.forget(); }

@@ -139,4 +139,8 @@ void fill_raster(const RenderContext& context, int channels) {
   }
 }
 
+void fill_pixel_run(uint8_t* row, int32_t x, int32_t count, const FillValue& fill, int channels) {
+  channels == 3 ? fill_pixels<3>(row, x, count, fill) : fill_pixels<4>(row, x, count, fill);
+}
+
 }  // namespace rip

@@ -12,4 +12,7 @@ span_layer level_paint(const RenderContext& context, int channels, bool masked);
 // The whole raster in the context's fill value.
 void fill_raster(const RenderContext& context, int channels);
 
+// So many pixels of a row, which has three or four channels.
+void fill_pixel_run(uint8_t* row, int32_t x, int32_t count, const FillValue& fill, int channels);
+
 }  // namespace rip

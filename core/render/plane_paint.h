@@ -11,6 +11,8 @@ struct Paint {
   const page_screen* screen;
   uint16_t level;
   bool merge;  // ink is only added
+  // In run lines, beside the screen: for each channel its level, or kUnpaintedLevel.
+  uint16_t levels[4];
 
   bool paper() const { return !screen || level >= screen->top_level; }
   bool full_ink() const { return screen && level == 0; }

@@ -18,6 +18,7 @@ struct RenderContext;
 class BlockSink;
 class ClipMask;
 class HiddenFills;
+class RunLines;
 
 // x0..x1 of row y, ends included; target_row stands on that row.
 using SpanOperation = void (*)(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
@@ -66,6 +67,7 @@ struct RenderContext {
   const ClipMask* mask;       // what the masked operations draw through
   HiddenFills* hidden;        // where the hidden layer holds its spans
   BlockSink* sink;            // what the pattern layer draws to
+  RunLines* runs;             // what the paint layer draws to, in place of a raster
   pixel_box clip;             // painters draw nothing outside
   int32_t x_origin;           // added to every x to find its place in a row
   uint8_t* target_row;
@@ -78,7 +80,7 @@ struct RenderContext {
   int form_level;
 
   FillValue fill;
-  const PageScreens* screens;  // of a raster of one bit a pixel
+  const PageScreens* screens;  // of run lines, and of a raster of one bit a pixel
   TintRegisters tint;
 
   void place(int32_t y) { target_row = target->row(y); }

@@ -21,12 +21,13 @@ using Bytes = std::vector<uint8_t>;
 // A device that keeps what it gets, and answers what it is told to.
 class KeptOutput : public DirectOutput {
  public:
-  int open(const PageDescription& page, bool again) override {
+  int open(const PageDescription& page, const Opening& how) override {
     lines.clear();
     line_bytes = page.header.bytes_in_line;
-    was_asked_again = again;
+    was_asked_again = how.again;
     return next_answer(0);
   }
+  int output_page(PageBuffer&) override { return kOutputFailed; }
   int band(const uint8_t* data, int count) override {
     int answer = next_answer(2);  // busy at first
     if (answer >= 0 || answer == kOutputDeviceError) {

@@ -44,6 +44,19 @@ class HeaderText {
     return found;
   }
 
+  std::vector<PageBufferReader::Screen> screens() {
+    std::vector<PageBufferReader::Screen> found;
+    for (std::string token = next(); !token.empty() && token != "/RleScreens";) token = next();
+    for (std::string token = next(); !token.empty() && token != "]"; token = next()) {
+      if (token == "<<") found.emplace_back();
+      if (found.empty()) continue;
+      if (token[0] == '(') found.back().name = token.substr(1);
+      if (token == "/RleIndex") found.back().index = std::atoi(next().c_str());
+      if (token == "/RleColor") found.back().channel = std::atoi(next().c_str());
+    }
+    return found;
+  }
+
  private:
   std::string next() {
     while (at_ < text_.size() && std::isspace(static_cast<unsigned char>(text_[at_]))) ++at_;
@@ -184,6 +197,7 @@ void PageBufferReader::read_header() {
   table_position_ = static_cast<int64_t>(marker + kMarker.size());
   text.resize(marker);
   keys_ = HeaderText(text).keys();
+  screens_ = HeaderText(text).screens();
 }
 
 const std::string& PageBufferReader::text(const char* key) const {
@@ -209,12 +223,14 @@ void PageBufferReader::check_numbers() {
   style_ = number("InterleavingStyle");
   line_bytes_ = number("BytesInLine");
   band_height_ = number("BandHeight");
+  run_length_ = text("RunLength") == "true";
   if (width_ == 0 && height_ == 0) return;  // an inserted sheet has no raster
   if (width_ < 1 || height_ < 1 || band_height_ < 1 || channels_ < 1 || channels_ > 1024 ||
-      (depth_ != 1 && depth_ != 8)) {
+      (depth_ != (run_length_ ? 10 : 1) && depth_ != 8)) {
     fail("no raster has such numbers");
   }
   int64_t bits = int64_t{width_} * depth_ * (style_ == 2 ? channels_ : 1);
+  if (run_length_) bits = int64_t{width_} * 8;
   if (line_bytes_ != (bits + 31) / 32 * 4) fail("lines of a wrong length");
   int planes = style_ == 4 ? channels_ : 1;
   bands_in_plane_ = (height_ + band_height_ - 1) / band_height_;
@@ -275,6 +291,55 @@ const uint8_t* PageBufferReader::line(int y, int channel) {
   return &band.lines[static_cast<size_t>(line * line_bytes_)];
 }
 
+// The words of a line's blocks, each of which has a link and a header before them.
+static std::vector<uint32_t> take_run_line(const std::vector<uint8_t>& band, size_t& at) {
+  auto take = [&] {
+    if (at + 4 > band.size()) fail("a band of run lines ends too early");
+    at += 4;
+    return band[at - 4] | uint32_t{band[at - 3]} << 8 | uint32_t{band[at - 2]} << 16 |
+           uint32_t{band[at - 1]} << 24;
+  };
+  std::vector<uint32_t> words;
+  for (uint32_t link = 1; link != 0;) {
+    link = take();
+    const uint32_t header = take(), bytes = header >> 16;
+    if ((header & 0xFF) != 4 || bytes < 4 || bytes > 1032 || bytes % 4) fail("no block is so");
+    for (uint32_t i = 1; i < bytes / 4; ++i) words.push_back(take());
+  }
+  return words;
+}
+
+const RunLineDecoder& PageBufferReader::read_runs(int y, int frame) {
+  Band& band = bands_[static_cast<size_t>(frame)];
+  if (!band.runs) {
+    band.runs.emplace(width_, style_ == 4 ? 1 : channels_, depth_, style_ == 2);
+    for (const Screen& screen : screens_) band.runs->channel_of_screen[screen.index] = screen.channel;
+  }
+  const int64_t number = frame * bands_in_plane_ + y / band_height_;
+  if (band.number != number || band.next_line > y + 1) {
+    band.number = number;
+    band.lines = read_bytes(positions_[size_t(number)], sizes_[size_t(number)]);
+    band.at = 0;
+    band.next_line = static_cast<int>(y - y % band_height_);
+  }
+  for (; band.next_line <= y; ++band.next_line) {
+    band.runs->decode(band.lines.empty() ? std::vector<uint32_t>{5} : take_run_line(band.lines, band.at));
+  }
+  return *band.runs;
+}
+
+void PageBufferReader::read_run_samples(int y, std::vector<uint8_t>& samples) {
+  const int paper = holds_light() ? 255 : 0;
+  for (int channel = 0; channel < channels_; ++channel) {
+    const RunLineDecoder& runs = read_runs(y, style_ == 4 ? channel : 0);
+    const auto& pixels = runs.pixels[size_t(style_ == 4 ? 0 : channel)];
+    for (size_t x = 0; x < pixels.size(); ++x) {
+      samples[x * size_t(channels_) + size_t(channel)] =
+          static_cast<uint8_t>(pixels[x].ink >> (runs.ten_bits ? 2 : 0) ^ paper);
+    }
+  }
+}
+
 // Rows are 32-bit words in the file, the leftmost pixel in the highest bit.
 static bool bit_at(const uint8_t* line, int x) {
   return line[(x / 8) ^ 3] >> (7 - x % 8) & 1;
@@ -282,6 +347,7 @@ static bool bit_at(const uint8_t* line, int x) {
 
 void PageBufferReader::read_samples(int y, std::vector<uint8_t>& samples) {
   samples.resize(static_cast<size_t>(width_) * static_cast<size_t>(channels_));
+  if (run_length_) return read_run_samples(y, samples);
   if (style_ == 2 && depth_ == 8) {
     std::memcpy(samples.data(), line(y, 0), samples.size());
     return;

@@ -5,8 +5,11 @@
 #include <cstdint>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
+
+#include "tests/tools/run_line_decoder.h"
 
 // Throws std::runtime_error with a message for a file that is not whole.
 class PageBufferReader {
@@ -27,10 +30,22 @@ class PageBufferReader {
   // Eight pixels in a byte, the leftmost in its highest bit; for one channel of one bit.
   void read_bits(int y, std::vector<uint8_t>& bits);
 
+  // Of a page of run lines, whose samples are the top eight bits of its inks.
+  struct Screen {
+    std::string name;
+    int index = 0, channel = 0;
+  };
+  const std::vector<Screen>& screens() const { return screens_; }
+  // Its pixels are those of the line. Lines are asked for from the top down; frames have one each.
+  const RunLineDecoder& read_runs(int y, int frame = 0);
+
  private:
   struct Band {
     int64_t number = -1;
     std::vector<uint8_t> lines;
+    std::optional<RunLineDecoder> runs;
+    size_t at = 0;      // in `lines`, where they are runs
+    int next_line = 0;  // of the page
   };
 
   void read_header();
@@ -39,6 +54,7 @@ class PageBufferReader {
   std::vector<uint8_t> read_bytes(int64_t position, size_t size);
   void load(Band& band, int64_t number);
   const uint8_t* line(int y, int channel);
+  void read_run_samples(int y, std::vector<uint8_t>& samples);
 
   std::ifstream file_;
   int64_t file_size_ = 0;
@@ -48,5 +64,7 @@ class PageBufferReader {
   std::vector<int64_t> positions_;
   int width_ = 0, height_ = 0, channels_ = 0, depth_ = 0, style_ = 0;
   int64_t line_bytes_ = 0, band_height_ = 0, bands_in_plane_ = 0;
+  bool run_length_ = false;
+  std::vector<Screen> screens_;
   std::vector<Band> bands_;  // the last one of each plane
 };

@@ -11,6 +11,7 @@ namespace rip {
 
 struct PageOptions {
   std::string raster = "gray";  // mono, gray, rgb or cmyk
+  bool run_length = false;
   double dpi = 72;
   // Painted larger and reduced, so that edges have shades, at a resolution that jobs can't change.
   bool smooth = false;

@@ -27,6 +27,7 @@
 #include "host/plugins/plugin_list.h"
 #include "host/plugins/render_styles.h"
 #include "tests/tools/fresh_data_folder.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "tests/tools/runjob_options.h"
 
 namespace rip {
@@ -194,6 +195,8 @@ int main(int count, char** arguments) {
   register_device_type(&config_device_type);
   register_device_type(&page_output_device_type);
   register_device_type(&page_buffer_device_type);
+  register_device_type(&run_buffer_device_type);
+  register_device_type(&screen_info_device_type);
   register_device_type(&flat_device_type);
   register_device_type(&icc_device_type);
   register_device_type(&crd_device_type);

@@ -35,6 +35,8 @@ constexpr Option kOptions[] = {
        options.pages.raster = values[0];
        if (!known_raster(values[0])) refuse("a raster is mono, gray, rgb or cmyk");
      }},
+    {"--run-length", "", "pages are run lines; not for mono",
+     [](RunOptions& options, char**) { options.pages.run_length = true; }},
     {"--dpi", "N", "pixels an inch (72)",
      [](RunOptions& options, char** values) { options.pages.dpi = positive(values[0]); }},
     {"--size", "W H", "the page in points, unless the job says (612 792)",

@@ -19,7 +19,7 @@ namespace {
 
 class Driver final : public DirectOutput {
  public:
-  int open(const PageDescription& description, bool again) override {
+  int open(const PageDescription& description, const Opening& how) override {
     // Pages may be left from a Multiple mode.
     while (IsOutputActive()) {
       if (!WaitOnce()) return kOutputInterrupted;
@@ -28,7 +28,7 @@ class Driver final : public DirectOutput {
     if (!device || !PointPluginAt(*device)) return kOutputFailed;
     Held nested(output_nesting);
     MarkJobProducedOutput();
-    was_painted_ = again;
+    was_painted_ = how.again;
     page.emplace(*device, description);
     if (!page->prepare_media()) {
       if (!IsAttended()) ForgetWrongCassette();
@@ -36,10 +36,11 @@ class Driver final : public DirectOutput {
       return kOutputJobError;
     }
     last_device = device->name;
-    // The renderer paints one band while the device has another.
-    page->open(2);
+    page->open(how.buffers);
     return page->verdict().over ? close(true) : 0;
   }
+
+  int output_page(PageBuffer&) override { return kOutputFailed; }
 
   int band(const uint8_t* data, int lines) override {
     if (!page->verdict().failed) page->band(reinterpret_cast<const uint32_t*>(data), lines);

@@ -9,67 +9,6 @@
 
 namespace rip {
 
-// ---------------------------------------------------------------- the file below
-
-// Why the last call failed; a device that can't say is no less broken.
-DeviceError DeviceFile::failure() const {
-  DeviceError error = device_->type->last_error(device_);
-  return error == DeviceError::none ? DeviceError::ioerror : error;
-}
-
-DeviceError DeviceFile::open(device_entry* device, const std::string& name, int32_t flags) {
-  device_ = device;
-  handle_ = device->type->open_file(device, name.c_str(), flags);
-  return handle_ < 0 ? failure() : DeviceError::none;
-}
-
-DeviceError DeviceFile::seek(int64_t position) {
-  bool done = device_->type->seek_file(device_, handle_, &position, Whence::start) > 0;
-  return done ? DeviceError::none : failure();
-}
-
-DeviceError DeviceFile::read(int64_t position, std::span<uint8_t> data) {
-  DeviceError error = seek(position);
-  while (error == DeviceError::none && !data.empty()) {
-    auto size = static_cast<int32_t>(std::min<size_t>(data.size(), INT32_MAX));
-    int32_t got = device_->type->read_file(device_, handle_, data.data(), size);
-    if (got < 0) return failure();
-    if (got == 0) return DeviceError::ioerror;
-    data = data.subspan(static_cast<size_t>(got));
-  }
-  return error;
-}
-
-DeviceError DeviceFile::write(int64_t position, std::span<const uint8_t> data) {
-  DeviceError error = seek(position);
-  while (error == DeviceError::none && !data.empty()) {
-    auto size = static_cast<int32_t>(std::min<size_t>(data.size(), INT32_MAX));
-    int32_t put = device_->type->write_file(device_, handle_, data.data(), size);
-    if (put < 0) return failure();
-    if (put == 0) return DeviceError::ioerror;
-    data = data.subspan(static_cast<size_t>(put));
-  }
-  return error;
-}
-
-DeviceError DeviceFile::size(int64_t& bytes) {
-  bool done = device_->type->bytes_file(device_, handle_, &bytes, Bytes::total) > 0;
-  return done ? DeviceError::none : failure();
-}
-
-DeviceError DeviceFile::sync() {
-  bool done =
-      !device_->type->ioctl || device_->type->ioctl(device_, handle_, kControlSync, nullptr) >= 0;
-  return done ? DeviceError::none : failure();
-}
-
-DeviceError DeviceFile::close() {
-  if (handle_ < 0) return DeviceError::none;
-  bool done = device_->type->close_file(device_, handle_) >= 0;
-  handle_ = -1;
-  return done ? DeviceError::none : failure();
-}
-
 // ---------------------------------------------------------------- opening and closing
 
 namespace {
@@ -113,7 +52,7 @@ DeviceError PageBuffer::read_header() {
 }
 
 DeviceError PageBuffer::close(bool sync) {
-  DeviceError error = failure_;
+  DeviceError error = run_band_ >= 0 && failure_ == DeviceError::none ? DeviceError::ioerror : failure_;
   // In a file that is in use already, what the table will point to must be there before it.
   if (error == DeviceError::none && table_changed_ && !creates()) error = file_.sync();
   if (error == DeviceError::none && (header_changed_ || table_changed_)) error = write_front();
@@ -206,7 +145,7 @@ bool PageBuffer::table_is_sound(int64_t file_size) const {
     const StoredBand& band = table_.bands[i];
     BandShape shape;
     if (!band.bytes) continue;
-    if (!band_shape(static_cast<int64_t>(i), shape) || band.bytes > shape.bytes ||
+    if (!band_shape(static_cast<int64_t>(i), shape) || (has_runs() ? band.bytes % 4 || band.compressed : band.bytes > shape.bytes) ||
         band.position < bands_start() || band.position > file_size - band.bytes) {
       return false;
     }
@@ -265,6 +204,10 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
   if (!band_shape(band, shape)) return DeviceError::ioerror;
   const StoredBand& stored = table_.bands[static_cast<size_t>(band)];
   const PageHeader& page = page_.header;
+  if (has_runs()) {
+    got = shape.bytes;
+    return expansion_ && data.size() >= got ? expand_band(band, data.first(got)) : DeviceError::ioerror;
+  }
   bool decode = stored.compressed && page.compressed >= 0 && page.plugin_decompression < 0;
   if (data.size() < (decode ? shape.bytes : stored.bytes)) return DeviceError::ioerror;
 
@@ -301,7 +244,7 @@ DeviceError PageBuffer::begin_write(int64_t band, BandShape& shape) {
   if (!described_) return DeviceError::ioerror;
   DeviceError error = load_table();
   if (error != DeviceError::none) return error;
-  return band_shape(band, shape) ? DeviceError::none : DeviceError::ioerror;
+  return band_shape(band, shape) && !has_runs() ? DeviceError::none : DeviceError::ioerror;
 }
 
 DeviceError PageBuffer::write_band(int64_t band, std::span<const uint8_t> data) {
@@ -336,7 +279,7 @@ DeviceError PageBuffer::store(StoredBand& band, std::span<const uint8_t> data, b
   band.bytes = 0;
   auto bytes = static_cast<uint32_t>(data.size());
   int64_t position = has_gaps_ ? table_.find_space(bands_start(), end_, bytes) : end_;
-  if (position + bytes > largest_size()) {
+  if (!has_runs() && position + bytes > largest_size()) {
     failure_ = compact();
     position = end_;
   }

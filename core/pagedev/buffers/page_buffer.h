@@ -13,34 +13,10 @@
 #include "core/devices/device.h"
 #include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/band_table.h"
+#include "core/pagedev/buffers/run_expansion.h"
 #include "core/pagedev/buffers/page_description.h"
 
 namespace rip {
-
-// An open file of the device below, read and written at positions.
-class DeviceFile {
- public:
-  DeviceFile() = default;
-  ~DeviceFile() { static_cast<void>(close()); }
-  DeviceFile(const DeviceFile&) = delete;
-  DeviceFile& operator=(const DeviceFile&) = delete;
-
-  [[nodiscard]] DeviceError open(device_entry* device, const std::string& name, int32_t flags);
-  // A file that ends too early is an ioerror.
-  [[nodiscard]] DeviceError read(int64_t position, std::span<uint8_t> data);
-  [[nodiscard]] DeviceError write(int64_t position, std::span<const uint8_t> data);
-  [[nodiscard]] DeviceError size(int64_t& bytes);
-  // On the disk itself, if the device has one.
-  [[nodiscard]] DeviceError sync();
-  [[nodiscard]] DeviceError close();
-
- private:
-  DeviceError failure() const;
-  DeviceError seek(int64_t position);
-
-  device_entry* device_ = nullptr;
-  int32_t handle_ = -1;
-};
 
 class PageBuffer {
  public:
@@ -76,6 +52,15 @@ class PageBuffer {
   // The same in two steps, of which the first is left to the caller.
   std::optional<BandCoding> coding() const;
   [[nodiscard]] DeviceError write_coded(int64_t band, const CodedBand& coded);
+
+  // Pages of run lines; in page_buffer_runs.cpp. The lines of a band come in their order.
+  [[nodiscard]] DeviceError write_run_line(int64_t band, const RunChain& line, bool complete);
+  [[nodiscard]] DeviceError read_run_band(int64_t band, RunBandReader& reader);
+  // From now on such a page is described and read as a raster of 8 bits; others stay as they are.
+  // For a file that is only read. False when its numbers are those of no page.
+  [[nodiscard]] bool present_as_raster(RunPixels pixels = RunPixels::side_by_side);
+  device_entry* files() const { return device_; }
+
   [[nodiscard]] DeviceError stored_bytes(int64_t& bytes);
 
  private:
@@ -95,6 +80,12 @@ class PageBuffer {
   double compression_ratio() const;
   std::span<const uint8_t> compress(std::span<const uint8_t> band);
   int64_t largest_size() const;
+  bool has_runs() const { return page_.header.run_length || expansion_; }
+  int32_t lines_of(int64_t band) const;
+  DeviceError check_run_band(int64_t band);
+  DeviceError begin_run_band(int64_t band);
+  DeviceError end_run_band();
+  DeviceError expand_band(int64_t band, std::span<uint8_t> data);
 
   device_entry* device_ = nullptr;
   std::string name_;
@@ -113,6 +104,11 @@ class PageBuffer {
   DeviceError failure_ = DeviceError::none;  // to write a band; the file is not finished then
   double ratio_ = -1;
   std::vector<uint8_t> scratch_;  // a compressed band
+
+  RunBandWriter run_writer_;
+  int64_t run_band_ = -1;  // that is being written
+  RunBandReader run_reader_;
+  std::unique_ptr<RunExpansion> expansion_;
 };
 
 }  // namespace rip

@@ -8,6 +8,9 @@
 
 #include "core/devices/device_stubs.h"
 #include "core/devices/monitor_output.h"
+#include "core/pagedev/buffers/rle_screen_store.h"
+#include "core/pagedev/buffers/run_line_source.h"
+#include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/buffers/page_buffer.h"
 
 namespace rip {
@@ -16,7 +19,16 @@ namespace {
 
 constexpr int32_t kFormatVersion = 120, kFormatSubversion = 28;
 
+// Of a page that is read as run lines.
+struct RunReading {
+  RunLineSource source;
+  RleScreenList screens;
+  band_descriptor* descriptor = nullptr;
+};
+
 struct OpenBuffer {
+  std::unique_ptr<RunReading> runs;
+  bool line_complete = true;
   std::unique_ptr<PageBuffer> buffer;  // null when the place is free
   device_entry* device = nullptr;
   int64_t band = 0;
@@ -73,6 +85,13 @@ bool is_taken(device_entry* device, const std::string& name, int32_t flags) {
   return false;
 }
 
+bool prepare_reading(device_entry* device, PageBuffer& buffer, std::unique_ptr<RunReading>& runs) {
+  if (!buffer.page().header.run_length || buffer.flags() & (kOpenWrite | kOpenBoth)) return true;
+  if (device->type != &run_buffer_device_type) return buffer.present_as_raster(RunPixels::in_planes);
+  runs = std::make_unique<RunReading>();
+  return load_rle_screens(buffer.files(), buffer.page().header, runs->screens);
+}
+
 int32_t buffer_open(device_entry* device, const char* name, int32_t flags) {
   device_entry* below = io_device_of(device);
   if (!name || !below || is_taken(device, name, flags))
@@ -85,19 +104,40 @@ int32_t buffer_open(device_entry* device, const char* name, int32_t flags) {
   if (place > 0xffff) return outcome(device, DeviceError::limitcheck);
   auto buffer = std::make_unique<PageBuffer>();
   if (outcome(device, buffer->open(below, name, flags)) < 0) return -1;
+  std::unique_ptr<RunReading> runs;
+  if (!prepare_reading(device, *buffer, runs)) return outcome(device, DeviceError::ioerror);
 
   if (place == open_buffers.size()) open_buffers.emplace_back();
   OpenBuffer& open = open_buffers[place];
   open.buffer = std::move(buffer);
   open.device = device;
   open.band = 0;
+  open.runs = std::move(runs);
+  open.line_complete = true;
   ++open.generation;
   return handle_of(place);
+}
+
+int32_t read_blocks(device_entry* device, OpenBuffer& open, const uint8_t* data) {
+  band_descriptor* to = open.runs->descriptor;
+  if (!to) return outcome(device, DeviceError::ioerror);
+  const size_t place = (uintptr_t(data) - uintptr_t(to->pool.data())) / 4;
+  const int32_t room = to->room;
+  if (outcome(device, open.runs->source.read(*open.buffer, open.band, place, *to)) < 0) return -1;
+  return (room - to->room) * 4;
+}
+
+int32_t write_line(device_entry* device, OpenBuffer& open, const uint8_t* data, int32_t size) {
+  const std::optional<RunChain> line = LentRunLine::written(data, size);
+  const DeviceError error = line ? open.buffer->write_run_line(open.band, *line, open.line_complete)
+                                 : DeviceError::ioerror;
+  return outcome(device, error) < 0 ? -1 : size;
 }
 
 int32_t buffer_read(device_entry* device, int32_t handle, uint8_t* data, int32_t size) {
   OpenBuffer* open = buffer_of(device, handle);
   if (!open) return -1;
+  if (open->runs) return read_blocks(device, *open, data);
   size_t got = 0;
   std::span<uint8_t> band(data, static_cast<size_t>(std::max(size, 0)));
   if (outcome(device, open->buffer->read_band(open->band, band, got)) < 0) return -1;
@@ -107,6 +147,7 @@ int32_t buffer_read(device_entry* device, int32_t handle, uint8_t* data, int32_t
 int32_t buffer_write(device_entry* device, int32_t handle, const uint8_t* data, int32_t size) {
   OpenBuffer* open = buffer_of(device, handle);
   if (!open) return -1;
+  if (open->buffer->page().header.run_length) return write_line(device, *open, data, size);
   std::span<const uint8_t> band(data, static_cast<size_t>(std::max(size, 0)));
   if (outcome(device, open->buffer->write_band(open->band, band)) < 0) return -1;
   PageBuffer::BandShape shape;
@@ -156,6 +197,16 @@ int32_t buffer_ioctl(device_entry* device, int32_t handle, int32_t code, void* a
       break;
     case pgb_ioctl_set_compression:
       buffer.set_compression_ratio(*static_cast<const double*>(argument));
+      break;
+    case pgb_ioctl_set_scratch:
+      if (open->runs) open->runs->descriptor = static_cast<band_descriptor*>(argument);
+      break;
+    case pgb_ioctl_line_complete:
+      open->line_complete = *static_cast<const bool*>(argument);
+      break;
+    case pgb_ioctl_get_screens:
+      *static_cast<const rle_screen_record**>(argument) =
+          open->runs ? open->runs->screens.first() : nullptr;
       break;
     case pgb_ioctl_stored_size:
       error = buffer.stored_bytes(bytes);
@@ -253,10 +304,8 @@ ParamResult buffer_get_param(device_entry* device, device_param* param) {
   return ParamResult::accepted;
 }
 
-}  // namespace
-
-constinit device_type page_buffer_device_type = [] {
-  device_type type = DeviceStubs<PageBufferDevice>::type(30, kDeviceWriteable);
+constexpr device_type buffer_type(int32_t number) {
+  device_type type = DeviceStubs<PageBufferDevice>::type(number, kDeviceWriteable);
   type.private_size = sizeof(PageBufferDevice);
   type.last_error = [](device_entry* device) { return self(device).error; };
   type.init_device = buffer_init;
@@ -275,6 +324,16 @@ constinit device_type page_buffer_device_type = [] {
   type.dismount_device = buffer_dismount;
   type.ioctl = buffer_ioctl;
   return type;
-}();
+}
+
+}  // namespace
+
+constinit device_type page_buffer_device_type = buffer_type(30);
+constinit device_type run_buffer_device_type = buffer_type(31);
+
+device_entry* page_buffer_files(device_entry* device) {
+  const bool own = device->type == &page_buffer_device_type || device->type == &run_buffer_device_type;
+  return own ? io_device_of(device) : device;
+}
 
 }  // namespace rip

@@ -113,6 +113,7 @@ FinishedBand BandCrew::paint(Worker& worker, Slot& slot) {
     worker.plate = 0;
     return {painter.disk_failed() ? FinishedBand::disk_failed : FinishedBand::no_memory};
   }
+  if (painted == PlateBands::Painted::too_large) return {FinishedBand::too_large};
   if (painted == PlateBands::Painted::zeros && !terms.write_all) return {FinishedBand::left_out};
   if (terms.coding) {
     const std::span<uint8_t> room(slot.room.get(), terms.coding->capacity(data.size()));

@@ -39,7 +39,7 @@ struct BandOrder {
 };
 
 struct FinishedBand {
-  enum Outcome { ready, left_out, no_memory, disk_failed };
+  enum Outcome { ready, left_out, too_large, no_memory, disk_failed };
 
   Outcome outcome = ready;
   CodedBand band = {};

@@ -6,6 +6,7 @@
 
 #include "core/host_services.h"
 #include "framework/format.h"
+#include "core/pagedev/buffers/device_file.h"
 #include "framework/text.h"
 
 namespace rip {
@@ -15,14 +16,6 @@ namespace {
 bool exists(device_entry* device, const std::string& name) {
   file_status_record status;
   return device->type->status_file(device, name.c_str(), &status) >= 0;
-}
-
-// What stands in the way may have come since the name was found free.
-bool rename_page(device_entry* device, const std::string& from, const std::string& to) {
-  const device_type& type = *device->type;
-  if (type.rename_file(device, from.c_str(), to.c_str()) >= 0) return true;
-  type.delete_file(device, to.c_str());
-  return type.rename_file(device, from.c_str(), to.c_str()) >= 0;
 }
 
 // From "3. Title (K)" to "Title (K)-3". The text is the job's, so it must not reach other folders.
@@ -52,7 +45,7 @@ bool queue_page(device_entry* device, const std::string& painted, const PageDesc
     number = host_services.next_page_buffer_number();
     name = FwFormat(FormatMode::plain, "%08X.PGB", number);
   } while (exists(device, name));
-  if (!rename_page(device, painted, name)) return false;
+  if (replace_device_file(device, painted, name) != DeviceError::none) return false;
   if (host_services.page_buffer_complete) {
     host_services.page_buffer_complete(number, name, page, reverse_order);
   }
@@ -68,7 +61,7 @@ bool redirect_page(device_entry* device, const std::string& painted, const PageD
   // Numbers come twice as well: a job can have its pages counted from 1 again.
   std::string name = stem + ".PGB";
   for (int n = 1; exists(device, name); ++n) name = stem + "+" + std::to_string(n) + ".PGB";
-  if (!rename_page(device, painted, name)) return false;
+  if (replace_device_file(device, painted, name) != DeviceError::none) return false;
   if (host_services.page_buffer_redirected)
     host_services.page_buffer_redirected(device->name, name);
   return true;

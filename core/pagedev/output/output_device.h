@@ -9,7 +9,9 @@
 
 namespace rip {
 
+class PageBuffer;
 struct PageDescription;
+struct rle_screen_record;
 
 // A device as the operator has set it up.
 struct OutputDevice {
@@ -21,6 +23,7 @@ struct OutputDevice {
   bool is_preview = false;                // a window
   bool is_x_fed = false;                  // a drum: its media moves along the lines
   bool paints_to_disk = false;            // it can't wait for bands that are still rendered
+  bool takes_runs = false;                // else it gets a run-length page as a raster
 };
 
 // What a device answers in place of a number of bands.
@@ -38,9 +41,16 @@ class DirectOutput {
  public:
   virtual ~DirectOutput() = default;
 
-  // `again`: the device has asked for the page once more.
-  virtual int open(const PageDescription& page, bool again) = 0;
-  // The data stays in place while it is pending.
+  struct Opening {
+    bool again;      // the device has asked for the page once more
+    size_t buffers;  // so many bands or lines may be pending
+    const rle_screen_record* screens;
+  };
+  virtual int open(const PageDescription& page, const Opening& how) = 0;
+  // In place of all other calls, for a page that must be expanded or screened on its way: 0 once it
+  // is out.
+  virtual int output_page(PageBuffer& file) = 0;
+  // The data stays in place while it is pending. A run line comes as its first RunBlock.
   virtual int band(const uint8_t* data, int lines) = 0;
   virtual int poll() = 0;
   virtual int close(bool failed) = 0;

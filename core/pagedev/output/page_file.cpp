@@ -60,6 +60,10 @@ bool PageFile::read(int32_t band, std::span<uint8_t> data, size_t& got) {
   return size >= 0;
 }
 
+bool PageFile::write_line(int32_t band, std::span<const uint8_t> lent_line, bool complete) {
+  return control(pgb_ioctl_line_complete, &complete) && write(band, lent_line);
+}
+
 double PageFile::stored_size() {
   double size = 0;
   return control(pgb_ioctl_stored_size, &size) ? size : 0;

@@ -33,6 +33,7 @@ class PageFile {
   [[nodiscard]] bool read(int32_t band, std::span<uint8_t> data);
   // `got` is 0 for that, and less than a band for one that is left to a plug-in to decode.
   [[nodiscard]] bool read(int32_t band, std::span<uint8_t> data, size_t& got);
+  [[nodiscard]] bool write_line(int32_t band, std::span<const uint8_t> lent_line, bool complete);
   double stored_size();  // of all bands; 0 when it can't be told
 
   [[nodiscard]] bool close();

@@ -8,6 +8,7 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/page_device.h"
 
 namespace rip {
@@ -184,7 +185,7 @@ bool SeparationFile::open(bool again) {
   });
 }
 
-bool SeparationFile::write_band(int32_t band, std::span<const uint8_t> data) {
+bool SeparationFile::write_band(int64_t band, std::span<const uint8_t> data) {
   return repeated([&](device_entry* entry) {
     int64_t position = band;
     auto size = static_cast<int32_t>(data.size());
@@ -208,6 +209,14 @@ bool SeparationFile::write_coded(int32_t band, const CodedBand& coded) {
            entry->type->ioctl(entry, handle_, pgb_ioctl_write_coded,
                               const_cast<CodedBand*>(&coded)) >= 0;
   });
+}
+
+bool SeparationFile::write_line(int64_t line, const RunChain& runs, bool complete) {
+  if (std::exchange(lines_complete_, complete) != complete &&
+      !page_output_set_boolean("RunLineComplete", complete)) {
+    return false;
+  }
+  return write_band(line, LentRunLine(runs).bytes());
 }
 
 bool SeparationFile::read_band(int32_t band, std::span<uint8_t> data) {

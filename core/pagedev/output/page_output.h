@@ -11,6 +11,8 @@
 
 namespace rip {
 
+struct RunChain;
+
 // Each raises the error that fits the controller's answer; parameters that it does not know are
 // left out without one.
 [[nodiscard]] bool page_output_set(std::string_view name, int32_t value);
@@ -39,7 +41,9 @@ class SeparationFile {
   ~SeparationFile();  // abandons what was not closed
   // `again` goes on with a separation that was written in part.
   [[nodiscard]] bool open(bool again);
-  [[nodiscard]] bool write_band(int32_t band, std::span<const uint8_t> data);
+  [[nodiscard]] bool write_band(int64_t band, std::span<const uint8_t> data);
+  // `line` counts those of all bands before it at their full height.
+  [[nodiscard]] bool write_line(int64_t line, const RunChain& runs, bool complete);
   // While it is open: how bands may be coded beforehand, if at all.
   std::optional<BandCoding> coding() const;
   [[nodiscard]] bool write_coded(int32_t band, const CodedBand& coded);
@@ -54,6 +58,7 @@ class SeparationFile {
   bool retry_wanted(bool closing);
 
   int32_t handle_ = -1;
+  std::optional<bool> lines_complete_;  // what the controller has been told
   int32_t errors_ = 0;  // since the separation began; given to printerupset
   OutputRequest request_ = OutputRequest::none;
 };

@@ -23,6 +23,9 @@
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/progress_dial.h"
 #include "core/pagedev/page_device.h"
+#include "core/pagedev/buffers/page_buffer.h"
+#include "core/pagedev/buffers/run_pool.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "framework/format.h"
 
 namespace rip {
@@ -33,6 +36,9 @@ using Output = DeviceStubs<struct PageOutputDevice>;
 
 constexpr int32_t kHandle = 1;  // there is one page at a time
 constexpr int32_t kNewPage = kOpenWrite | kOpenCreate | kOpenTruncate;
+
+constexpr const char *kBeside = ".NEW", *kKept = ".TMP";  // behind the name of a paint file
+constexpr size_t kPendingLines = 512;
 
 OutputSettings settings;
 int32_t next_param = 0;
@@ -66,6 +72,9 @@ struct Page {
   ProgressDial dial;
   int32_t band = 0;  // the next to be written or read
   int32_t bands_written = 0;
+  std::vector<std::vector<RunBlock>> lines;  // a ring of those that the device has
+  size_t lines_sent = 0;
+  int32_t lines_of_band = 0;
 
   bool converted() const { return reduction > 1 || few_levels; }
   PageFile& source() { return earlier.is_open() ? earlier : file; }
@@ -135,6 +144,11 @@ device_entry* device_for_pages(const std::string& name) {
   return device && device->type ? device : nullptr;
 }
 
+device_entry* painting_files() {
+  device_entry* device = device_for_pages(settings.raster_rdwr);
+  return device ? page_buffer_files(device) : nullptr;
+}
+
 std::string paint_file_name() {
   uint32_t number = settings.page_buffer_type == "Preview"
                         ? UINT32_MAX
@@ -164,7 +178,11 @@ Way choose_way(bool again, bool was_retry) {
   if (!device) return Way::nowhere;
   bool forced = std::exchange(force_painting, false) || device->paints_to_disk ||
                 page_buffering() == PageBuffering::single;
-  bool to_disk = !settings.print_page || device->is_preview || settings.output_redirect ||
+  // Run lines and pages for late screening are not what every device takes, and only the page
+  // buffer can join the parts of run lines.
+  bool from_file = !settings.rle_screen_control.empty() ||
+                   (settings.run_length && (again || !device->takes_runs));
+  bool to_disk = from_file || !settings.print_page || device->is_preview || settings.output_redirect ||
                  queues_pages() || (again && !is_retry && !was_retry) || (forced && !is_retry) ||
                  !host_services.direct_output;
   return to_disk ? Way::to_disk : Way::to_device;
@@ -185,14 +203,31 @@ void report_page() {
 
 // What was painted before, for another pass or for the device. The description says more than the
 // settings: how often the page has been painted.
-bool open_earlier(PageFile& file, const std::string& name, int32_t flags, int32_t& passes) {
+bool open_earlier(PageFile& file, device_entry* device, const std::string& name, int32_t flags, int32_t& passes) {
   PageDescription described;
-  if (!file.open(device_for_pages(settings.raster_rdwr), name, flags) ||
+  if (!file.open(device, name, flags) ||
       !file.read_description(described)) {
     return false;
   }
   passes = described.header.paint_no;
   return true;
+}
+
+// Run lines are not painted over but added to, so the earlier ones move to where the page leaves.
+DeviceError move_earlier_runs(device_entry* device, std::string& name) {
+  device_entry *from = painting_files(), *to = page_buffer_files(device);
+  if (!from || !to) return DeviceError::ioerror;
+  const DeviceError error = copy_device_file(from, name, to, name + kBeside);
+  from->type->delete_file(from, name.c_str());
+  name += kBeside;
+  return error;
+}
+
+DeviceError prepare_runs(device_entry* device, bool moves, std::string& name) {
+  device_entry* files = page_buffer_files(device);
+  const DeviceError error =
+      files ? record_rle_screens(files, declared_rle_screens(), page->description) : DeviceError::ioerror;
+  return error == DeviceError::none && moves ? move_earlier_runs(device, name) : error;
 }
 
 // True with the page open; else `error` says what went wrong.
@@ -202,14 +237,20 @@ bool open_to_disk(bool again, DeviceError& error) {
       device_for_pages(redirect ? settings.raster_redirect_rdwr : settings.raster_rdwr);
   std::string name = paint_file_name();
   int32_t passes = 0;
-  // A page that leaves in another place or size needs a file of its own beside the earlier one.
-  bool beside = again && (redirect || page->converted());
+  if (settings.run_length &&
+      (error = prepare_runs(device, again && redirect, name)) != DeviceError::none) {
+    return false;
+  }
+  // A page that leaves in another place, size or depth needs a file of its own beside the earlier.
+  bool screened = !settings.accelerator.empty() && settings.print_page;
+  bool beside = again && !settings.run_length && (redirect || page->converted() || screened);
   PageFile& earlier = beside ? page->earlier : page->file;
-  if (again && !open_earlier(earlier, name, beside ? kOpenRead : kOpenBoth, passes)) {
+  device_entry* earlier_device = beside ? device_for_pages(settings.raster_rdwr) : device;
+  if (again && !open_earlier(earlier, earlier_device, name, beside ? kOpenRead : kOpenBoth, passes)) {
     error = earlier.error();
     return false;
   }
-  if (beside) name += ".NEW";
+  if (beside) name += kBeside;
   page->description.header.paint_no = passes + 1;
   if ((page->file.is_open() || page->file.open(device, name, kNewPage)) &&
       page->file.describe(page->description, settings.min_band_compress_ratio)) {
@@ -221,7 +262,7 @@ bool open_to_disk(bool again, DeviceError& error) {
 
 int32_t open_to_device(bool again) {
   int32_t passes;
-  if (again && !open_earlier(page->earlier, paint_file_name(), kOpenRead, passes)) {
+  if (again && !open_earlier(page->earlier, device_for_pages(settings.raster_rdwr), paint_file_name(), kOpenRead, passes)) {
     return Output::refuse(page->earlier.error());
   }
   page->device = host_services.direct_output();
@@ -232,7 +273,13 @@ int32_t open_to_device(bool again) {
     int64_t lines = std::max<int64_t>(int64_t{settings.trim_end} - settings.trim_start + 1, 0);
     header.image_height = static_cast<int32_t>((lines + page->reduction - 1) / page->reduction);
   }
-  int result = page->device->open(shown, is_retry);
+  DirectOutput::Opening how = {is_retry, size_t(settings.num_bands), nullptr};
+  if (settings.run_length) {
+    page->lines.resize(kPendingLines);
+    how = {is_retry, kPendingLines, declared_rle_screens().first()};
+    header.screen_data_count = int32_t(declared_rle_screens().all().size());
+  }
+  int result = page->device->open(shown, how);
   return result < 0 ? device_failure(result) : Output::accept();
 }
 
@@ -240,15 +287,14 @@ int32_t open_to_device(bool again) {
 bool can_open(int32_t flags) {
   bool described =
       flags != kNewPage || settings.num_colorants <= int32_t(settings.colorants.size());
-  // Nobody paints these yet.
-  bool unknown = settings.run_length;
+  bool unknown = settings.run_length && !settings.run_line_output;
   return (flags == kNewPage || flags == kOpenBoth) && !page && described && !unknown &&
          output_settings_suffice(settings) && device_for_pages(settings.raster_rdwr) &&
          (!settings.output_redirect || device_for_pages(settings.raster_redirect_rdwr));
 }
 
 bool has_planes_of_bytes(const PageHeader& header) {
-  return header.raster_depth == 8 && (header.interleaving_style != 2 || header.num_channels == 1) &&
+  return header.raster_depth == 8 && !header.run_length && (header.interleaving_style != 2 || header.num_channels == 1) &&
          std::min({header.image_width, header.image_height, header.band_height,
                    header.num_channels}) > 0 &&
          header.image_width <= header.bytes_in_line;
@@ -262,7 +308,7 @@ bool set_reduction() {
     page->few_levels = std::make_unique<ThresholdRows>(bits);
   }
   if (!settings.print_page || settings.resampling_factor <= 1) return true;
-  if (settings.raster_depth != 8) return false;
+  if (settings.raster_depth != 8 || settings.run_length) return false;
   page->reduction = settings.resampling_factor;
   reduce_page(page->description.header, page->reduction);
   return true;
@@ -296,6 +342,7 @@ int32_t page_open(device_entry* /*device*/, const char* /*name*/, int32_t flags)
     return result;
   }
   report_page();
+  settings.rle_screen_control.clear();
   settings.current_band = settings.bands_copied = 0;
   settings.rip_can_compress = 0;
   return Output::accept(kHandle);
@@ -307,11 +354,14 @@ int32_t page_seek(device_entry* /*device*/, int32_t /*handle*/, int64_t* positio
   if (!page) return Output::refuse() + 1;
   int64_t bands = page->painted.max_band;
   int64_t base = whence == Whence::start ? 0 : whence == Whence::current ? page->band : bands;
+  const int64_t unit = page->painted.run_length ? std::max(page->painted.band_height, 1) : 1;
   int64_t band;
-  if (__builtin_add_overflow(base, *position, &band) || band < 0 || band >= bands) {
+  if (*position < 0 && whence == Whence::start) return Output::refuse() + 1;
+  if (__builtin_add_overflow(base, *position / unit, &band) || band < 0 || band >= bands) {
     return Output::refuse() + 1;
   }
-  *position = page->band = static_cast<int32_t>(band);
+  page->band = static_cast<int32_t>(band);
+  *position = band * unit + *position % unit;
   return Output::accept(1);
 }
 
@@ -335,9 +385,9 @@ int32_t band_to_device(std::span<const uint8_t> data) {
     pending = page->device->band(data.data(), static_cast<int>(int64_t(data.size()) / line_bytes));
   }
   // The device must be done with a band whose memory the next one takes: what was reduced here,
-  // the renderer's only band, or the one before a band that is left out.
-  const bool is_reused = page->converted() || settings.num_bands < 2 || trimmed;
-  return wait_for_device(pending, is_reused ? 0 : 1);
+  // or the one before a band that is left out.
+  const bool is_reused = page->converted() || trimmed;
+  return wait_for_device(pending, is_reused ? 0 : settings.num_bands - 1);
 }
 
 // By the place of each line on the page, whichever bands there are.
@@ -361,8 +411,41 @@ void note_band_written() {
   page->dial.show(page->band);
 }
 
+int32_t line_to_device(const RunChain& line) {
+  if (!settings.run_line_complete) return Output::refuse(DeviceError::VMerror);
+  int pending;
+  if (std::exchange(page->device_waits, false)) {
+    pending = page->device->poll();
+  } else {
+    std::vector<RunBlock>& blocks = page->lines[page->lines_sent++ % kPendingLines];
+    copy_run_line(line, blocks);
+    pending = page->device->band(reinterpret_cast<const uint8_t*>(blocks.data()), 1);
+  }
+  return wait_for_device(pending, kPendingLines - 1);
+}
+
+int32_t write_line(const uint8_t* buffer, int32_t size) {
+  const std::optional<RunChain> line = LentRunLine::written(buffer, size);
+  if (!line) return Output::refuse();
+  if (page->way == Way::to_disk &&
+      !page->file.write_line(page->band, {buffer, size_t(size)}, settings.run_line_complete)) {
+    return Output::refuse(page->file.error());
+  }
+  if (page->way == Way::to_device && !band_is_trimmed() && line_to_device(*line) < 0) return -1;
+  const PageHeader& header = page->painted;
+  const int32_t bands = (header.image_height + header.band_height - 1) / header.band_height;
+  const int32_t top = page->band % bands * header.band_height;
+  page->lines_of_band += settings.run_line_complete;
+  if (page->lines_of_band == std::min(header.band_height, header.image_height - top)) {
+    page->lines_of_band = 0;
+    note_band_written();
+  }
+  return Output::accept(size);
+}
+
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
                    int32_t size) {
+  if (page && page->painted.run_length && page->painted.max_band > 0) return write_line(buffer, size);
   if (!page || size < 0 || size > page->painted.bytes_in_band) return Output::refuse();
   std::span<const uint8_t> data(buffer, size_t(size));
   if (page->reduction > 1) {
@@ -439,6 +522,25 @@ void preview(const Page& finished) {
   }
 }
 
+// Until the device has taken it, or given it up.
+int32_t output_from_file(device_entry* device, const std::string& name) {
+  device_entry* files = page_buffer_files(device);
+  int result = kOutputSendAgain;
+  while (files && result == kOutputSendAgain) {
+    PageBuffer file;
+    if (file.open(files, name, kOpenRead) != DeviceError::none) return Output::refuse();
+    result = host_services.direct_output()->output_page(file);
+    if (result != 0) continue;
+    page_done(true);
+    if (host_services.prints_page_again && host_services.prints_page_again()) result = kOutputSendAgain;
+  }
+  device->type->delete_file(device, name.c_str());
+  if (result == kOutputInterrupted) return Output::refuse(DeviceError::interrupt);
+  if (result != kOutputJobError) return result == 0 ? Output::accept() : Output::refuse();
+  if (host_services.flag_job_error) host_services.flag_job_error();
+  return refuse(kOutputPageFinished);
+}
+
 int32_t finish_painted(const Page& finished) {
   device_entry* device = finished.file.device();
   const std::string& name = finished.file.name();
@@ -457,6 +559,9 @@ int32_t finish_painted(const Page& finished) {
       return Output::refuse();
     }
     page_done(true);
+  } else if (const PageHeader& header = finished.description.header;
+             header.run_length || *header.accelerator) {
+    return output_from_file(device, name);
   } else {
     retry_asked = true;
     return ask(kOutputBandStore, "re-output for single mode", 0x7FF80000);
@@ -622,12 +727,24 @@ BorrowedController::~BorrowedController() {
   settings = std::move(*before_);
 }
 
-bool open_scratch_page(PageFile& file) {
-  device_entry* device = device_for_pages(settings.raster_rdwr);
-  PageDescription description;
-  return device && describe_page(settings, output_device(), description) &&
-         file.open(device, paint_file_name() + ".TMP", kOpenBoth | kOpenCreate | kOpenTruncate) &&
-         file.describe(description, settings.min_band_compress_ratio);
+KeptPaintedPage::~KeptPaintedPage() {
+  device_entry* files = name_.empty() ? nullptr : painting_files();
+  if (files) files->type->delete_file(files, (name_ + kKept).c_str());
+}
+
+bool KeptPaintedPage::keep() {
+  device_entry* files = painting_files();
+  if (!files || !output_device()) return true;  // such pages go nowhere
+  name_ = paint_file_name();
+  const DeviceError error = copy_device_file(files, name_, files, name_ + kKept);
+  return error == DeviceError::none || raise_device_error(error);
+}
+
+bool KeptPaintedPage::give_back() {
+  if (name_.empty()) return true;
+  device_entry* files = painting_files();
+  return (files && replace_device_file(files, name_ + kKept, name_) == DeviceError::none) ||
+         raise_error(PsError::ioerror);
 }
 
 constinit device_type page_output_device_type = [] {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "core/devices/device.h"
 
@@ -10,7 +11,6 @@ namespace rip {
 
 extern device_type page_output_device_type;  // 4
 
-class PageFile;
 struct OutputSettings;
 
 // For those who send it a page of their own between those of a job: whatever they tell the
@@ -24,8 +24,21 @@ class BorrowedController {
   std::unique_ptr<OutputSettings> before_;
 };
 
-// A new page buffer on the painting device, for bands like those of the page that is open. They
-// can be read back until it is abandoned, which deletes it.
-[[nodiscard]] bool open_scratch_page(PageFile& file);
+// A copy of what has been painted of the separation that the controller was told of last, while that
+// goes out. Both are false after an error.
+class KeptPaintedPage {
+ public:
+  KeptPaintedPage() = default;
+  ~KeptPaintedPage();
+  KeptPaintedPage(const KeptPaintedPage&) = delete;
+  KeptPaintedPage& operator=(const KeptPaintedPage&) = delete;
+
+  [[nodiscard]] bool keep();
+  // The next render paints over it.
+  [[nodiscard]] bool give_back();
+
+ private:
+  std::string name_;  // empty while there is no copy
+};
 
 }  // namespace rip

@@ -59,9 +59,21 @@ void set_raster(const OutputSettings& settings, PageHeader& page) {
   page.color_type = settings.color_type ? settings.color_type : color_type(page);
   page.num_separations = settings.num_separations;
   set_page_text(page.colorant_family, settings.colorant_family);
+  page.run_length = settings.run_length;
+  page.run_overlap = settings.run_length && settings.run_overlap;
+  set_page_text(page.accelerator, settings.accelerator);
+  set_page_text(page.rle_screen_control, settings.rle_screen_control);
+  if (!settings.rle_screen_control.empty()) page.rle_screen_gen_num = settings.rle_screen_gen_num;
   if (settings.band_height < 1) return;
   page.trim_start = settings.trim_start / settings.band_height;
   page.trim_end = settings.trim_end / settings.band_height;
+}
+
+// What a reader should have for a line of runs: whole bits a pixel, and four blocks at least.
+int64_t run_line_bytes(int64_t width) {
+  int64_t bits = 1;
+  while (width > 0 && bits * width / 32 < 1032) bits *= 2;
+  return (bits * width + 31) / 32 * 4;
 }
 
 // False for numbers that no raster has.
@@ -72,6 +84,7 @@ bool set_bands(PageHeader& page) {
   int32_t channels = std::max(page.num_channels, 1);
   if (page.interleaving_style == 4) bands *= channels;
   if (page.interleaving_style == 3 && __builtin_mul_overflow(bytes, channels, &bytes)) return false;
+  if (page.run_length) bytes = run_line_bytes(page.image_width) * page.band_height;
   page.max_band = static_cast<int32_t>(bands);
   page.bytes_in_band = static_cast<int32_t>(bytes);
   return page.max_band == bands && page.bytes_in_band == bytes;

@@ -17,10 +17,11 @@
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/band_crew.h"
-#include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/output/page_trim.h"
+#include "core/pagedev/output/band_slots.h"
+#include "core/pagedev/runs/run_outlet.h"
 #include "core/pagedev/page_device.h"
 
 namespace rip {
@@ -73,15 +74,23 @@ bool announce_colorant(const Plate& plate, int32_t number) {
   return page_output_set(param);
 }
 
+bool announce_runs(bool partial) {
+  const bool lines = page_runs.run_length && !screened_early(partial);
+  return page_output_set_boolean("RunLength", lines) && page_output_set_boolean("RunOverlap", lines) &&
+         page_output_set_boolean("RunLineOutput", page_runs.line_output) &&
+         page_output_set_text("Accelerator", page_runs.accelerator) &&
+         page_output_set_text("RleScreenControl", "");
+}
+
 // Jobs can tell the controller anything. What it is told last is what is painted; the order of
 // the pages stays as it was asked for.
-bool announce_raster_again(const PagePlates& plates) {
+bool announce_raster_again(const PagePlates& plates, bool partial) {
   bool collates = false, reverses = false;
   return page_output_get_boolean("CollateCopies", collates) &&
-         page_output_get_boolean("ReversePageOrder", reverses) && announce_raster(page_raster) &&
+         page_output_get_boolean("ReversePageOrder", reverses) && announce_raster(page_raster, partial) &&
          page_output_set_boolean("CollateCopies", collates) &&
          page_output_set_boolean("ReversePageOrder", reverses) &&
-         page_output_set("RasterDepth", plates.one_bit ? 1 : 8) &&
+         page_output_set("RasterDepth", delivered_depth(page_raster, partial)) && announce_runs(partial) &&
          page_output_set("InterleavingStyle", static_cast<int32_t>(plates.interleaving));
 }
 
@@ -116,46 +125,28 @@ bool announce_plate(const PagePlates& plates, const Plate& plate) {
 
 // ---------------------------------------------------------------- memory
 
-// Where bands are painted. The controller may still be reading the one before, so there is a second
-// place for them when memory allows.
 struct RenderMemory {
   explicit RenderMemory(const BandRaster& raster, int32_t planes)
       : raster(raster),
         painter(this->raster, [] { return !poll_due() || poll(); }),
-        slot_size(raster.plane_bytes() * size_t(planes) + sizeof(uint32_t)) {}
-  ~RenderMemory() {
-    for (int i = 0; i < slot_count; ++i) mm_free(mm_pool_temp, slots[i], slot_size);
-  }
+        slots(raster.plane_bytes() * size_t(planes)) {}
 
-  bool allocate() { return painter.allocate() && add_slot(); }
-  bool add_slot() {
-    slots[slot_count] = static_cast<uint8_t*>(mm_alloc(mm_pool_temp, slot_size));
-    return slots[slot_count] && ++slot_count;
-  }
-  void add_spare_slot() {
-    LowMemoryMode without_pressure(kNoVMerror | kPurgeActions | kNoWholeArena | kNoCommitLevels |
-                                   kNoLastReserve | kNoReserves);
-    if (slot_count == 1) (void)add_slot();
-  }
-  uint8_t* next_slot() { return slots[next = (next + 1) % slot_count]; }
+  bool allocate() { return painter.allocate() && slots.allocate(); }
 
   // As many workers as are allowed and have bands to paint, within half of the memory that is free.
   void hire_crew(size_t bands) {
     const size_t affordable =
-        mm_free_estimate() / 2 / BandCrew::bytes_for_worker(raster, slot_size);
+        mm_free_estimate() / 2 / BandCrew::bytes_for_worker(raster, slots.size());
     const size_t wanted = std::min({boot_settings.workers, affordable, bands > 1 ? bands : 0});
     if (crew && crew->size() == wanted) return;
     crew.reset();
-    if (wanted > 0) crew = BandCrew::hire(raster, slot_size, wanted);
+    if (wanted > 0) crew = BandCrew::hire(raster, slots.size(), wanted);
   }
 
   BandRaster raster;
   BandPainter painter;
   std::unique_ptr<BandCrew> crew;  // without one, `painter` paints into `slots`
-  size_t slot_size;                // with a spare word
-  uint8_t* slots[2];
-  int slot_count = 0;
-  int next = 0;
+  BandSlots slots;
 };
 
 RenderMemory* memory;
@@ -169,21 +160,26 @@ class SeparationRender {
   // Workers that have nothing left to do for these bands begin with those that follow, if any do.
   SeparationRender(const PagePlates& plates, PlateBands& bands, PlateBands* following,
                    PageRender purpose)
-      : plates_(plates), bands_(bands), following_(following), purpose_(purpose) {}
-  ~SeparationRender() { memory->painter.use_screens(nullptr); }
+      : plates_(plates), bands_(bands), following_(following), purpose_(purpose) {
+    if (page_runs.is_plain_raster()) return;
+    outlet_.emplace(bands, file_, purpose == PageRender::part);
+    following_ = nullptr;  // its screens can't be sent before its turn
+  }
+  ~SeparationRender() {
+    memory->painter.use_screens(nullptr);
+    memory->slots.shrink();
+  }
 
   bool run() {
-    bool dynamic = true;
-    if (!page_output_get_boolean("WriteAllOutput", write_all_) ||
-        !page_output_get_boolean("DynamicBands", dynamic)) {
+    if (!page_output_get_boolean("WriteAllOutput", write_all_) || !announce_slots() ||
+        !announce_plate(plates_, bands_.plate()) ||
+        !(outlet_ ? outlet_->prepare() : bands_.prepare_screens())) {
       return false;
     }
-    if (dynamic) memory->add_spare_slot();
-    if (!page_output_set("NumBands", memory->slot_count) ||
-        !announce_plate(plates_, bands_.plate())) {
-      return false;
-    }
-    if (!bands_.prepare_screens()) return false;
+    if (outlet_) write_all_ = true;
+    // The earlier parts of the page are needed again, and its page buffer takes them along.
+    KeptPaintedPage kept;
+    if (purpose_ == PageRender::copy && dl_page_is_rendered_in_parts() && !kept.keep()) return false;
     bool done = render();
     while (!done) {
       switch (file_.request()) {
@@ -199,47 +195,66 @@ class SeparationRender {
           return false;
       }
     }
-    return !kept_.is_open() || give_back();
+    if (outlet_) outlet_->keep_screens();
+    return kept.give_back();
   }
 
  private:
+  // Workers have a ring of their own, which leaves one band with the controller.
+  bool announce_slots() {
+    if (memory->crew) return page_output_set("NumBands", 2);
+    return (page_runs.run_length || memory->slots.band_slots_allocate(page_raster, bands_.count())) &&
+           page_output_set("NumBands", memory->slots.count());
+  }
+
   bool render() {
-    if (!file_.open(dl_page_is_rendered_in_parts())) return false;
-    if (!memory->crew) return render_alone() && file_.close();
-    if (render_with(*memory->crew)) return file_.close();
-    memory->crew->cancel();
+    if (!file_.open(dl_page_is_rendered_in_parts()) || (outlet_ && !outlet_->open())) return false;
+    memory->painter.use_screens(bands_.screens());
+    if (memory->crew ? render_with(*memory->crew) : render_alone()) {
+      return (!outlet_ || outlet_->drain()) && file_.close();
+    }
+    if (memory->crew) memory->crew->cancel();
     return false;
   }
 
+  bool deliver(int32_t position, std::span<const uint8_t> data) {
+    if (!outlet_) return file_.write_band(position, data);
+    // The room is the renderer's own.
+    return outlet_->take_band(position, {const_cast<uint8_t*>(data.data()), data.size()});
+  }
+
   std::span<uint8_t> next_band(int32_t position) const {
-    return {memory->next_slot(), bands_.bytes(position)};
+    return {memory->slots.next(), bands_.bytes(position)};
   }
 
   // A band that is missing from the file reads as zeros, so such are left out.
   bool render_alone() {
     PoolArray<uint32_t> scratch;
     if (bands_.needs_scratch()) {
-      scratch = pool_array<uint32_t>(mm_pool_temp, memory->slot_size / 4 + 1);
+      scratch = pool_array<uint32_t>(mm_pool_temp, memory->slots.size() / 4 + 1);
       if (!scratch) return false;
     }
     BandPainter& painter = memory->painter;
-    painter.use_screens(bands_.screens());
     for (int32_t position = 0; position < bands_.count(); ++position) {
       const std::span<uint8_t> data = next_band(position);
-      if (bands_.paints_over() && !read_earlier(position, data)) return false;
+      if (bands_.paints_over() && !file_.read_band(position, data)) return false;
       const PlateBands::Painted painted = bands_.paint(
           painter, position, data, reinterpret_cast<uint8_t*>(scratch.get()), write_all_);
       if (painted == PlateBands::Painted::failed) {
         return painter.disk_failed() && raise_error(PsError::ioerror);
       }
       if (painted == PlateBands::Painted::zeros && !write_all_) continue;
-      if (!poll() || !file_.write_band(position, data)) return false;
+      const bool whole = painted != PlateBands::Painted::too_large;
+      if (!poll() ||
+          !(whole ? deliver(position, data) : outlet_->paint_in_pieces(painter, position, data))) {
+        return false;
+      }
     }
     return true;
   }
 
   bool render_with(BandCrew& crew) {
-    const BandTerms terms = {write_all_, file_.coding()};
+    const BandTerms terms = {write_all_, outlet_ ? std::nullopt : file_.coding()};
     for (int32_t position = 0; position < bands_.count(); ++position) {
       const FinishedBand* finished = nullptr;
       while (!finished) {
@@ -259,7 +274,7 @@ class SeparationRender {
     for (int32_t position = needed.position + crew.orders(); crew.has_room(); ++position) {
       if (position < bands_.count()) {
         const std::span<uint8_t> room(crew.next_room(), bands_.bytes(position));
-        if (bands_.paints_over() && !read_earlier(position, room)) return false;
+        if (bands_.paints_over() && !file_.read_band(position, room)) return false;
         crew.order({&bands_, position, needed.terms});
         continue;
       }
@@ -276,31 +291,19 @@ class SeparationRender {
     if (finished.outcome == FinishedBand::no_memory) return raise_error(PsError::VMerror);
     if (finished.outcome == FinishedBand::disk_failed) return raise_error(PsError::ioerror);
     if (finished.outcome == FinishedBand::left_out) return true;
-    return poll() && (terms.coding ? file_.write_coded(position, finished.band)
-                                   : file_.write_band(position, finished.band.bytes));
-  }
-
-  bool read_earlier(int32_t position, std::span<uint8_t> data) {
-    if (!file_.read_band(position, data)) return false;
-    if (purpose_ != PageRender::copy) return true;
-    return ((kept_.is_open() || open_scratch_page(kept_)) && kept_.write(position, data)) ||
-           raise_error(PsError::ioerror);
-  }
-
-  // Makes the page buffer anew that the next render paints over.
-  bool give_back() {
-    if (!page_output_set_boolean("PrintPage", false) || !file_.open(false)) return false;
-    for (int32_t position = 0; position < bands_.count(); ++position) {
-      std::span<uint8_t> data = next_band(position);
-      if (!kept_.read(position, data)) return raise_error(PsError::ioerror);
-      if (!file_.write_band(position, data) || !poll()) return false;
+    if (finished.outcome == FinishedBand::too_large) {
+      return outlet_->paint_in_pieces(memory->painter, position, next_band(position));
     }
-    return file_.close() && page_output_set_boolean("PrintPage", true);
+    return poll() && (terms.coding ? file_.write_coded(position, finished.band)
+                                   : deliver(position, finished.band.bytes));
   }
 
   // For a controller that has kept the painted bands and now wants them in order.
   bool copy_bands() {
-    if (!file_.open(true)) return false;
+    if (!memory->slots.band_slots_allocate(page_raster, bands_.count()) ||
+        !page_output_set("NumBands", memory->slots.count()) || !file_.open(true)) {
+      return false;
+    }
     for (int32_t position = 0; position < bands_.count(); ++position) {
       std::span<uint8_t> data = next_band(position);
       if (!file_.read_band(position, data) || !file_.write_band(position, data) || !poll()) {
@@ -316,8 +319,7 @@ class SeparationRender {
   PageRender purpose_;
   bool write_all_ = true;
   SeparationFile file_;
-  // The earlier parts of the page, which its page buffer takes along when it goes out.
-  PageFile kept_;
+  std::optional<RunOutlet> outlet_;  // unless the page is a plain raster
 };
 
 // Whatever goes wrong in the procedure is no concern of the page.
@@ -363,6 +365,7 @@ bool render_memory_setup(const BandRaster& raster, int32_t planes) {
 }
 
 void render_memory_release() {
+  forget_run_screens();
   delete memory;
   memory = nullptr;
 }
@@ -372,7 +375,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
-  if (!report_uncalibrated_screens() || !announce_raster_again(plates) || !announce_trim(plates) ||
+  if (!report_uncalibrated_screens() || !announce_raster_again(plates, partial) || !announce_trim(plates) ||
       !page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||
@@ -385,6 +388,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   // Parts of plates that have turned out to be blank are still there.
   if (std::ssize(plates.plates) < partial_separations) discard_partial_pages();
   partial_separations = 0;
+  forget_run_screens();
   return true;
 }
 

@@ -8,6 +8,7 @@
 #include "core/graphics/gstate.h"
 #include "core/halftone/cache_sizing.h"
 #include "core/pagedev/band_geometry.h"
+#include "core/pagedev/runs/run_settings.h"
 #include "core/render/sheet_rows.h"
 
 namespace rip {
@@ -26,7 +27,9 @@ PlateBands::PlateBands(const PagePlates& plates, const Plate& plate)
     : plate_(plate),
       raster_(page_raster),
       serial_(++last_serial),
-      paints_over_(dl_page_is_rendered_in_parts() && !plate.sheet) {
+      paints_over_(dl_page_is_rendered_in_parts() && !plate.sheet && !has_runs()),
+      run_format_(page_runs.format),
+      run_pass_{dl_page_is_rendered_in_parts()} {
   ColorantPlane plane;
   int place = 0;
   for (const produced_colorant& colorant : plate.colorants) {
@@ -35,10 +38,14 @@ PlateBands::PlateBands(const PagePlates& plates, const Plate& plate)
     if (place < raster_.channels) continue;
     planes_.push_back(plane);
     plane = {};
+    if (run_format_.color_channels) plane.first_channel = int32_t(planes_.size()) * place;
     place = 0;
   }
   if (place) planes_.push_back(plane);
-  if (plates.interleaving == Interleaving::band) planes_at_once_ = planes_.size();
+  // Colours of more than four channels are painted four at a time.
+  if (plates.interleaving == Interleaving::band || (has_runs() && run_format_.color_channels)) {
+    planes_at_once_ = planes_.size();
+  }
 }
 
 int32_t PlateBands::count() const {
@@ -46,10 +53,18 @@ int32_t PlateBands::count() const {
   return raster_.band_count() * static_cast<int32_t>(passes);
 }
 
+int32_t PlateBands::lines_of(int32_t band) const {
+  return std::min(raster_.lines, raster_.height - band * raster_.lines);
+}
+
 size_t PlateBands::bytes(int32_t position) const {
-  const int32_t top = position % raster_.band_count() * raster_.lines;
-  const int32_t lines = std::min(raster_.lines, raster_.height - top);
+  if (has_runs()) return raster_.plane_bytes();
+  const int32_t lines = lines_of(position % raster_.band_count());
   return size_t(raster_.bytes_per_row) * size_t(lines) * planes_at_once_;
+}
+
+PlateBands::Planes PlateBands::planes_of(int32_t position) const {
+  return {size_t(position / raster_.band_count()) * planes_at_once_, planes_at_once_};
 }
 
 std::vector<int32_t> PlateBands::screened_colorants() const {
@@ -93,6 +108,7 @@ bool PlateBands::add_to_sheet(BandPainter& painter, size_t colorant, int32_t ban
 PlateBands::Painted PlateBands::paint(BandPainter& painter, int32_t position,
                                       std::span<uint8_t> data, uint8_t* scratch,
                                       bool always) const {
+  if (has_runs()) return paint_runs(painter, position, as_run_pool(data));
   const int32_t band = position % raster_.band_count();
   if (plate_.sheet) {
     std::ranges::fill(data, 0);
@@ -104,7 +120,7 @@ PlateBands::Painted PlateBands::paint(BandPainter& painter, int32_t position,
   const dl_node* objects = objects_of(band);
   const bool blank = !objects->next && objects->object->color->kind == ColorKind::black;
   if (blank && !raster_.light && !always) return Painted::zeros;
-  const size_t first_plane = size_t(position / raster_.band_count()) * planes_at_once_;
+  const size_t first_plane = planes_of(position).first;
   const size_t plane_bytes = data.size() / planes_at_once_;
   bool marked = false;
   for (size_t i = 0; i < planes_at_once_; ++i) {
@@ -117,6 +133,65 @@ PlateBands::Painted PlateBands::paint(BandPainter& painter, int32_t position,
     marked |= painter.marked();
   }
   return marked ? Painted::marked : Painted::zeros;
+}
+
+// ---------------------------------------------------------------- run lines
+
+void PlateBands::use_run_screens(RunScreenIndexes indexes, bool partial) {
+  screens_.screens = std::move(indexes.screens.screens);
+  run_pass_.others_follow = partial;
+  const bool own_screens = !plate_.sheet && !run_format_.color_channels;
+  for (size_t i = 0; i < planes_.size(); ++i) {
+    planes_[i].run_screen = indexes.plain[own_screens ? i : 0];
+  }
+}
+
+bool PlateBands::paint_together(BandPainter& painter, Planes planes, int32_t first,
+                                int32_t count) const {
+  painter.run_lines().begin(first, count);
+  const dl_node* objects = objects_of(first / raster_.lines);
+  for (const ColorantPlane& plane : std::span(planes_).subspan(planes.first, planes.count)) {
+    if (!painter.paint_runs(objects, first, count, plane)) return false;
+  }
+  return painter.run_lines().finish();
+}
+
+PlateBands::Painted PlateBands::paint_runs(BandPainter& painter, int32_t position,
+                                           std::span<uint32_t> pool) const {
+  struct LeftInPool final : RunLineTaker {
+    bool take(int32_t, const RunChain&, bool complete) override { return complete; }
+  } taker;
+  if (plate_.sheet) return Painted::too_large;
+  const int32_t band = position % raster_.band_count();
+  painter.run_lines().start_band(run_format_, run_pass_, pool, taker);
+  if (paint_together(painter, planes_of(position), band * raster_.lines, lines_of(band))) {
+    return Painted::marked;
+  }
+  return painter.was_stopped() ? Painted::failed : Painted::too_large;
+}
+
+bool PlateBands::paint_lines(BandPainter& painter, Planes planes, int32_t first, int32_t count,
+                             std::span<uint32_t> pool, RunLineTaker& taker) const {
+  painter.run_lines().start_band(run_format_, run_pass_, pool, taker);
+  // Lines that have come here together were too many.
+  for (int32_t at_once = (count + 1) / 2; count > 0;) {
+    const int32_t lines = std::min(at_once, count);
+    if (paint_together(painter, planes, first, lines)) {
+      first += lines;
+      count -= lines;
+    } else if (painter.was_stopped() || !painter.run_lines().overflowed()) {
+      return false;
+    } else {
+      at_once = (lines + 1) / 2;
+    }
+  }
+  return true;
+}
+
+bool PlateBands::paint_in_pieces(BandPainter& painter, int32_t position, std::span<uint32_t> pool,
+                                 RunLineTaker& taker) const {
+  const int32_t band = position % raster_.band_count();
+  return paint_lines(painter, planes_of(position), band * raster_.lines, lines_of(band), pool, taker);
 }
 
 }  // namespace rip

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/pagedev/output/plates.h"
+#include "core/pagedev/runs/run_screens.h"
 #include "core/render/band_painter.h"
 
 namespace rip {
@@ -21,21 +22,41 @@ class PlateBands {
   size_t bytes(int32_t position) const;
   // Its bands hold what an earlier render has left when they come to be painted.
   bool paints_over() const { return paints_over_; }
-  bool needs_scratch() const { return plate_.sheet; }
+  bool needs_scratch() const { return plate_.sheet && !has_runs(); }
+  size_t planes_at_once() const { return planes_at_once_; }
 
   // When it is the plate's turn. False after an error.
   [[nodiscard]] bool prepare_screens();
   // Before that, if there is memory to spare.
   bool prepare_screens_ahead();
-  const PageScreens* screens() const { return raster_.one_bit ? &screens_ : nullptr; }
+  const PageScreens* screens() const { return raster_.one_bit || has_runs() ? &screens_ : nullptr; }
+  // For run lines, in place of both.
+  void use_run_screens(RunScreenIndexes indexes, bool partial);
 
-  enum class Painted { failed, marked, zeros };
+  enum class Painted { failed, marked, zeros, too_large };
   // With a painter that has been given the screens. `data` may stay as it is for a band of zeros,
-  // unless `always`. `scratch` is room for a plane.
+  // unless `always`. `scratch` is room for a plane. Run lines have `data` for their pool, and may
+  // be too large for it.
   Painted paint(BandPainter& painter, int32_t position, std::span<uint8_t> data, uint8_t* scratch,
                 bool always) const;
 
+  // For a band of run lines that was: fewer lines at a time, down to one. False when the painter or
+  // the taker has stopped.
+  [[nodiscard]] bool paint_in_pieces(BandPainter& painter, int32_t position,
+                                     std::span<uint32_t> pool, RunLineTaker& taker) const;
+  struct Planes {
+    size_t first, count;
+  };
+  // The same for some lines of a band.
+  [[nodiscard]] bool paint_lines(BandPainter& painter, Planes planes, int32_t first, int32_t count,
+                                 std::span<uint32_t> pool, RunLineTaker& taker) const;
+
  private:
+  bool has_runs() const { return raster_.run_top_level > 0; }
+  Planes planes_of(int32_t position) const;
+  int32_t lines_of(int32_t band) const;
+  bool paint_together(BandPainter& painter, Planes planes, int32_t first, int32_t count) const;
+  Painted paint_runs(BandPainter& painter, int32_t position, std::span<uint32_t> pool) const;
   std::vector<int32_t> screened_colorants() const;
   bool add_to_sheet(BandPainter& painter, size_t colorant, int32_t band, std::span<uint8_t> data,
                     uint8_t* scratch) const;
@@ -47,6 +68,8 @@ class PlateBands {
   std::vector<ColorantPlane> planes_;
   size_t planes_at_once_ = 1;
   PageScreens screens_;
+  RunFormat run_format_;
+  RunPass run_pass_;
 };
 
 }  // namespace rip
