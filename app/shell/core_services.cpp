@@ -23,6 +23,8 @@
 #include "core/pagedev/slots/flat_device.h"
 #include "framework/resource_paths.h"
 #include "core/pagedev/runs/screen_info_device.h"
+#include "host/screening/screening_devices.h"
+#include "app/shell/output/page_sender.h"
 #include "host/plugins/plugin_list.h"
 #include "remote/hooks/hooks.h"
 
@@ -38,7 +40,8 @@ const OutputDevice* find_output_device(std::string_view name) {
                       .keys = device->keys(),
                       .values = device->values,
                       .is_preview = device->plugin->kind == OutputPluginKind::built_in,
-                      .is_x_fed = (device->config().flags & kDeviceIsXFed) != 0};
+                      .is_x_fed = (device->config().flags & kDeviceIsXFed) != 0,
+ .takes_runs = TakesRunLines(*device)};
   return &device->for_core;
 }
 
@@ -122,7 +125,7 @@ void ConnectCoreServices() {
 
 void RegisterShellDevices() {
   for (device_type* type :
-       {&page_buffer_device_type, &run_buffer_device_type, &screen_info_device_type, &page_output_device_type, &flat_device_type, &config_device_type,
+       {&page_buffer_device_type, &run_buffer_device_type, &screen_info_device_type, &screening_accelerator_type, &screening_manager_type, &page_output_device_type, &flat_device_type, &config_device_type,
         &channel_device_type, &named_channel_device_type}) {
     register_device_type(type);
   }

@@ -204,4 +204,14 @@ void shut_down_devices() {
   device_list = nullptr;
 }
 
+device_entry* device_mount_own(std::string_view name, device_type& type) {
+  device_entry* entry = device_find(name);
+  if (!entry) entry = device_entry_create(name);
+  if (entry && !entry->type && device_entry_set_type(entry, &type)) {
+    entry->flags |= type.flags | kDeviceMounted | kDeviceNotSearchable;
+    if (type.init_device(entry) < 0) device_entry_drop_type(entry);
+  }
+  return entry && entry->type == &type ? entry : nullptr;
+}
+
 }  // namespace rip

@@ -13,6 +13,7 @@
 #include <cstdint>
 
 #include "framework/plugin_records.h"
+#include "framework/run_records.h"
 
 namespace rip {
 
@@ -100,6 +101,23 @@ enum class Selector : int16_t {
   colorant_names = 52,  // ColorantNamesBlock
   device_texts = 75,    // TextsBlock<2>
   device_flag = 76,     // FlagBlock
+
+  // Screening plug-ins. Where a block has a result, 0 means "not now": the call comes again.
+  screening_probe = 200,    // ScreeningProbeBlock
+  screening_open = 201,     // ScreeningOpenBlock
+  screening_close = 202,    // ScreeningBlock
+  screen_query = 204,       // ScreenRequestBlock, with nothing but its answer
+  screen_forget = 205,      // ScreenForgetBlock
+  screen_set_up = 206,      // ScreenRequestBlock
+  screen_chunk = 207,       // ScreenChunkBlock
+  band_run_begin = 208,     // BandRunBlock
+  band_run_end = 209,       // ScreeningBlock
+  band_run_abort = 210,     // ScreeningBlock
+  band_line = 211,          // BandLineBlock
+  band_begin = 212,         // BandBeginBlock, for a band that has got no bitmap
+  band_again = 213,         // BandBeginBlock: its lines come once more
+  band_bitmap_write = 214,  // BandBitmapBlock: what the band's runs are screened over
+  band_bitmap_read = 215,   // BandBitmapBlock
 
   // Plug-ins that make colour rendering dictionaries. There is one generation at a time.
   crd_generate = 300,  // CrdGenerateBlock, until it is complete
@@ -270,7 +288,9 @@ struct DeviceCall {
   int64_t spare13 = 0;
   int64_t band_height = 0;  // lines in a full buffer
   const PageHeader* page = nullptr;
-  int64_t spare16[2] = {};
+  // On a page of run lines a buffer is one line, as its first RunBlock, and these are its screens.
+  const rle_screen_record* screens = nullptr;
+  int64_t spare17 = 0;
   int64_t attached = 0;  // set by plug-ins that work beside the program
   int64_t spare19[3] = {};
   int64_t busy = 0;  // cleared by the program once, then by the plug-in when the page is complete
@@ -637,6 +657,103 @@ struct ChannelStopBlock {
   int64_t own[4] = {};
   int64_t done = 0;
   int64_t error = 0;
+};
+
+// ---- Screening ----
+//
+// A board is given the screens of a page, then its bands as run lines, and gives bitmaps back.
+// docs/run-length.md tells how a screen is rebuilt from its chunks.
+
+struct screening_plugin_instance {
+  PluginContext* context;
+  int64_t spare;
+  void* private_block;  // zeros at first; null when the plug-in wants none
+};
+
+struct ScreeningProbeBlock {
+  int64_t version = 0;       // out: at least 1
+  int64_t private_size = 0;  // out
+};
+
+struct ScreeningBlock {
+  screening_plugin_instance* instance = nullptr;
+};
+
+// The numbers have their defaults, which the plug-in may change.
+struct ScreeningOpenBlock {
+  screening_plugin_instance* instance;
+  int64_t private_size;
+  int32_t *most_read_bands, *most_write_bands;
+  int32_t *run_cache_size, *run_cache_number, *run_cache_consecutive, *run_zero_lengths;
+  int32_t *most_band_bytes, *most_band_lines;
+  int32_t* contone;  // not 0: it wants lines of bytes, and screens them with its default screens
+};
+
+struct ScreenRequestBlock {
+  screening_plugin_instance* instance = nullptr;
+  double frequency = 0, angle = 0;
+  int64_t index = 0;  // by which runs name it
+  const char* spot_name = nullptr;
+  int64_t is_default = 0;
+  int64_t id = 0;         // with the index, equal for equal screens
+  int64_t cell[4] = {};   // as in rle_screen_description
+  int64_t bits = 0;       // of the inks
+  int64_t phase_x = 0;    // the place of the cell that lies at the page's first pixel
+  int64_t phase_y = 0;
+  int64_t channel = 0;  // of a band that has several
+  int64_t spare = 0;
+  int64_t answer = 0;  // out: not 0 when the chunks must follow
+};
+static_assert(sizeof(ScreenRequestBlock) == 17 * 8);
+
+struct ScreenForgetBlock {
+  screening_plugin_instance* instance;
+  int64_t index;  // -1: all
+  int64_t bits;
+};
+
+struct ScreenChunkBlock {
+  screening_plugin_instance* instance;
+  int64_t phase;  // 1 or 2
+  int64_t sequence;
+  const uint32_t* bitmap;
+  int64_t bytes, row_words, rows;
+  int64_t index;
+  int32_t* result;  // left as it is when the chunk is taken
+};
+
+struct BandRunBlock {
+  screening_plugin_instance* instance;
+  int64_t read_bands, write_bands;
+  int64_t width, height, band_height;
+  int64_t row_words, depth;  // of the bitmaps
+  int64_t run_number;
+  int64_t ink_bits;  // four equal bytes
+  int64_t control;
+  int64_t channels;  // planes of a band. With a frame for each colorant, band numbers run on.
+  int64_t dot_radius;
+};
+
+struct BandBeginBlock {
+  screening_plugin_instance* instance;
+  int64_t band;
+  int32_t* result;
+};
+
+struct BandLineBlock {
+  screening_plugin_instance* instance;
+  int64_t band, line;
+  int64_t complete;  // 0: more of the line follows
+  const void* data;  // its first RunBlock, or its bytes; good for this call only
+  int32_t* result;
+};
+
+struct BandBitmapBlock {
+  screening_plugin_instance* instance;
+  int64_t band;
+  void* data;
+  int64_t size;
+  int32_t* result;  // bytes
 };
 
 // ---- Colour rendering dictionaries ----

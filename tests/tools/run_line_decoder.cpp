@@ -2,7 +2,9 @@
 #include "tests/tools/run_line_decoder.h"
 
 #include <algorithm>
+#include <iterator>
 #include <stdexcept>
+#include <string>
 
 namespace {
 

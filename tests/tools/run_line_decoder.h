@@ -2,6 +2,7 @@
 // stand-ins for devices and boards use it too.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <vector>

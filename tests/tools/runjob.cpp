@@ -28,6 +28,7 @@
 #include "host/plugins/render_styles.h"
 #include "tests/tools/fresh_data_folder.h"
 #include "core/pagedev/runs/screen_info_device.h"
+#include "host/screening/screening_devices.h"
 #include "tests/tools/runjob_options.h"
 
 namespace rip {
@@ -44,6 +45,10 @@ bool job_failed = false;
   if (status != 2) stop_interpreter();  // after a failure nothing can be relied on
   std::fflush(stdout);
   std::error_code ignored;
+  for (const char* folder : {"PageBuffers", "SCRDB"}) {
+    if (options.keep.empty()) break;
+    fs::copy(data_folder / folder, fs::path(options.keep) / folder, fs::copy_options::recursive, ignored);
+  }
   fs::remove_all(data_folder, ignored);
   // Not through the destructors: the interpreter is still in the middle of a call.
   std::_Exit(status);
@@ -82,6 +87,7 @@ void prepare_job(const fs::path& source) {
     std::fprintf(stderr, "runjob: %s: %s\n", source.c_str(), error.message().c_str());
     finish(2);
   }
+  mount_screening_devices();
   name_pages(source.stem());
   job_text = page_setup_text(options.pages) + "statusdict /jobname " +
              postscript_string(source.stem()) + " put " +
@@ -144,6 +150,12 @@ void keep_screens_in(const fs::path& folder) {
   fs::create_directory_symlink(fs::absolute(folder / "Screens"), data_folder / "Screens");
 }
 
+void load_accelerator() {
+  fs::create_directories(data_folder / "Screenin");
+  fs::copy_file(SOFTSCREEN, data_folder / "Screenin/softscreen.i32");
+  plugins_load_kind(data_folder.string() + "/", PluginKind::screening);
+}
+
 // Profiles are installed for the job or for the press; there are no other devices here.
 void connect_calibration() {
   SetDvFolder(data_folder.string() + "/");
@@ -187,6 +199,7 @@ int main(int count, char** arguments) {
   try {
     data_folder = make_fresh_data_folder();
     if (!options.screen_cache.empty()) keep_screens_in(options.screen_cache);
+    if (options.accelerator) load_accelerator();
   } catch (const fs::filesystem_error& error) {
     std::fprintf(stderr, "runjob: %s\n", error.what());
     return 2;
@@ -197,6 +210,8 @@ int main(int count, char** arguments) {
   register_device_type(&page_buffer_device_type);
   register_device_type(&run_buffer_device_type);
   register_device_type(&screen_info_device_type);
+  register_device_type(&screening_accelerator_type);
+  register_device_type(&screening_manager_type);
   register_device_type(&flat_device_type);
   register_device_type(&icc_device_type);
   register_device_type(&crd_device_type);

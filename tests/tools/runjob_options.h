@@ -17,6 +17,8 @@ struct RunOptions {
   size_t workers = workers_for_machine();
   bool definition_cache = true;
   std::string screen_cache;  // empty: screens are made anew
+  bool accelerator = false;
+  std::string keep;
   bool screen_log = false;
   PageOptions pages;
 };

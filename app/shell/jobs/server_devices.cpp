@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/screening/screening_devices.h"
 #include "core/devices/device.h"
 
 namespace rip {
@@ -16,8 +17,7 @@ constexpr const char* kNames[] = {"os",          "/",
                                   "progress",    "pagebuffer",
                                   "pagefiles",   "tpPGBRDWRDevice",
                                   "mediasaving", "mediaredirect",
-                                  "flatout",     "raster-rdwr-flat",
-                                  "remote"};
+"flatout", "raster-rdwr-flat", "remote", "tpRLERDWRDevice", "screeningaccelerator", "screeningmanager"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 
@@ -25,6 +25,7 @@ std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 
 void ProtectServerDevices() {
   ReleaseServerDevices();
+  mount_screening_devices();
   for (const char* name : kNames) {
     device_entry* device = device_find(name);
     if (!device || !device->mounted()) continue;

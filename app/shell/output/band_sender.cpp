@@ -65,40 +65,58 @@ size_t PrinterBufferBands(const PageHeader& page) {
          ((static_cast<size_t>(std::max(page.bytes_in_band, 1)) + 3) & ~size_t{3});
 }
 
-BandSender::BandSender(PageBuffer& file, DevicePage& page)
-    : file_(file, boot_settings.workers),
-      page_(page),
+PageSender::PageSender(DevicePage& page)
+    : PageSender(page,
+                 std::clamp<size_t>(size_t(bands_of(page.header()) * page.passes()), 1,
+                                    PrinterBufferBands(page.header())),
+                 nullptr) {}
+
+PageSender::PageSender(DevicePage& page, size_t lines, const rle_screen_record* screens)
+    : page_(page),
       header_(page.header()),
-      bands_(bands_of(header_)),
-      buffers_(std::clamp<size_t>(size_t(bands_ * page.passes()), 1, PrinterBufferBands(header_))),
-      words_((static_cast<size_t>(header_.bytes_in_band) + 3) / 4) {
-  page.open(buffers_);
+      words_((static_cast<size_t>(header_.bytes_in_band) + 3) / 4),
+      buffers_(lines) {
+  page.open(buffers_, screens);
   dial_.open("Throughput", int64_t{header_.image_height} * page.passes());
 }
 
-BandSender::Progress BandSender::step() {
-  const bool all_sent = sent_ == bands_ * page_.passes();
-  if (all_sent || size_t(page_.pending()) >= buffers_ || page_.verdict().failed) {
-    const int before = page_.pending();
-    page_.idle();
-    dial_.show(page_.lines_done());
-    if (page_.verdict().failed) return Progress::waiting;
-    if (all_sent && page_.pending() == 0) return Progress::complete;
-    return page_.pending() < before ? Progress::sent : Progress::waiting;
-  }
-  const int64_t pass = sent_ / bands_, band = sent_ % bands_;
+int64_t PageSender::first_band(int64_t pass) const {
+  return header_.trim_start + header_.max_band / page_.passes() * pass;
+}
+
+uint32_t* PageSender::free_buffer() {
   // A device that keeps up gets the same memory every time, which is still in the cache.
   if (page_.pending() == 0) turn_ = 0;
-  uint32_t* buffer = printer_buffer() + turn_++ % buffers_ * words_;
+  return printer_buffer() + turn_ % buffers_ * words_;
+}
+
+void PageSender::send_buffer(int lines) {
+  page_.band(printer_buffer() + turn_++ % buffers_ * words_, lines);
+}
+
+PageSender::Progress PageSender::step() {
+  const int before = page_.pending();
+  const bool sends = !all_sent() && size_t(before) < buffers_ && !page_.verdict().failed;
+  const Progress progress = sends ? send() : Progress::waiting;
+  if (progress == Progress::waiting) page_.idle();
+  dial_.show(page_.lines_done());
+  if (progress != Progress::waiting || page_.verdict().failed) return progress;
+  if (all_sent() && page_.pending() == 0) return Progress::complete;
+  return page_.pending() < before ? Progress::sent : Progress::waiting;
+}
+
+BandSender::BandSender(PageBuffer& file, DevicePage& page)
+    : PageSender(page), file_(file, boot_settings.workers), bands_(bands_of(header_)) {}
+
+PageSender::Progress BandSender::send() {
+  const int64_t first = first_band(sent_ / bands_), band = sent_ % bands_;
   ++sent_;
-  const int64_t first = header_.trim_start + header_.max_band / page_.passes() * pass;
   if (file_.read(first + band, first + bands_ - 1,
-                 {reinterpret_cast<uint8_t*>(buffer), words_ * 4}) != DeviceError::none) {
+                 {reinterpret_cast<uint8_t*>(free_buffer()), words_ * 4}) != DeviceError::none) {
     return Progress::damaged;
   }
   const int64_t left = header_.image_height - band * header_.band_height;
-  page_.band(buffer, static_cast<int>(std::min<int64_t>(header_.band_height, left)));
-  dial_.show(page_.lines_done());
+  send_buffer(static_cast<int>(std::min<int64_t>(header_.band_height, left)));
   return Progress::sent;
 }
 

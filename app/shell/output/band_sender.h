@@ -14,24 +14,49 @@ PageDescription TrimmedPage(const PageDescription& page);
 // How many of its bands the printer buffer holds; two are needed.
 size_t PrinterBufferBands(const PageHeader& page);
 
-class BandSender {
+// Takes a page to its device, a step at a time.
+class PageSender {
  public:
-  // Opens the page on the device.
-  BandSender(PageBuffer& file, DevicePage& page);
+  virtual ~PageSender() = default;
 
-  enum class Progress { sent, waiting, complete, damaged };
-  // Sends one band, if the device has room for it.
+  enum class Progress { sent, waiting, complete, damaged, accelerator_failed };
+  // Sends a band or a line, if the device has room for it.
   Progress step();
 
- private:
-  BandsAhead file_;
+ protected:
+  // Both open the page on the device: for bands, and for so many pending run lines.
+  explicit PageSender(DevicePage& page);
+  PageSender(DevicePage& page, size_t lines, const rle_screen_record* screens);
+
+  virtual bool all_sent() const = 0;
+  virtual Progress send() = 0;
+
+  int64_t first_band(int64_t pass) const;  // in the page buffer
+  // In the printer buffer; it is the same until it has been sent.
+  uint32_t* free_buffer();
+  void send_buffer(int lines);
+
   DevicePage& page_;
   const PageHeader& header_;  // as it leaves
-  int64_t bands_;             // of one pass
-  size_t buffers_, words_;
-  int64_t sent_ = 0;
+  const size_t words_;        // of a buffer
+
+ private:
+  size_t buffers_;
   size_t turn_ = 0;  // in the ring
   ProgressDial dial_;
+};
+
+class BandSender final : public PageSender {
+ public:
+  BandSender(PageBuffer& file, DevicePage& page);
+
+ private:
+  bool all_sent() const override { return sent_ == bands_ * page_.passes(); }
+  Progress send() override;
+
+  BandsAhead file_;
+  int64_t bands_;  // of one pass
+  int64_t sent_ = 0;
 };
 
 }  // namespace rip

@@ -104,10 +104,11 @@ void DevicePage::account_media(bool at_end) {
   if (used > accounted_) ConsumeCurrentMedia(used - std::exchange(accounted_, used), false);
 }
 
-void DevicePage::open(size_t buffers) {
+void DevicePage::open(size_t buffers, const rle_screen_record* screens) {
   PointPluginAt(device_);
   show(output_.take_status());
-  output_.open(page_.header, std::max(header().band_height, 1), buffers);
+  plugin_.call_block.screens = screens;
+  output_.open(page_.header, header().run_length ? 1 : std::max(header().band_height, 1), buffers);
   take_status();
   last_account_ = GuiClock();
   if (!verdict_.failed && has_roll() && !is_feed_) AccountBuiltInFeed();

@@ -30,7 +30,8 @@ class DevicePage {
 
   // Has the media fed or cut as is due. False, with a verdict, when the page can't go on it.
   bool prepare_media();
-  void open(size_t buffers);
+  // With run lines a buffer is a line. The screens stay until the page is closed.
+  void open(size_t buffers, const rle_screen_record* screens = nullptr);
   // It stays in place while it is pending.
   void band(const uint32_t* data, int lines);
   void idle();

@@ -12,6 +12,8 @@
 #include "app/shell/output/device_page.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
+#include "app/shell/output/page_sender.h"
+#include "core/interp/run.h"
 #include "host/plugins/plugin_library.h"
 
 namespace rip {
@@ -20,27 +22,28 @@ namespace {
 class Driver final : public DirectOutput {
  public:
   int open(const PageDescription& description, const Opening& how) override {
-    // Pages may be left from a Multiple mode.
-    while (IsOutputActive()) {
-      if (!WaitOnce()) return kOutputInterrupted;
-    }
-    OutputDeviceRecord* device = find_device_record(description.device_name);
-    if (!device || !PointPluginAt(*device)) return kOutputFailed;
+    if (!wait_for_queue()) return kOutputInterrupted;
     Held nested(output_nesting);
-    MarkJobProducedOutput();
-    was_painted_ = how.again;
-    page.emplace(*device, description);
-    if (!page->prepare_media()) {
-      if (!IsAttended()) ForgetWrongCassette();
-      page.reset();
-      return kOutputJobError;
-    }
-    last_device = device->name;
-    page->open(how.buffers);
+    if (const int result = begin(description, how.again)) return result;
+    page->open(how.buffers, how.screens);
     return page->verdict().over ? close(true) : 0;
   }
 
-  int output_page(PageBuffer&) override { return kOutputFailed; }
+  int output_page(PageBuffer& file) override {
+    OutgoingPage way(file);
+    if (!wait_for_queue()) return kOutputInterrupted;
+    if (!way.prepare(find_device_record(file.page().device_name))) return kOutputFailed;
+    const PageDescription leaving = way.description();
+    if ((!leaving.header.run_length && PrinterBufferBands(leaving.header) < 1) ||
+        way.get_accelerator() != LateScreening::Start::ready) {
+      return kOutputFailed;
+    }
+    Held nested(output_nesting);
+    if (const int result = begin(leaving, true)) return result;
+    const int result = send(*way.open(*page));
+    const int closed = close(result != 0);
+    return result ? result : closed;
+  }
 
   int band(const uint8_t* data, int lines) override {
     if (!page->verdict().failed) page->band(reinterpret_cast<const uint32_t*>(data), lines);
@@ -81,6 +84,43 @@ class Driver final : public DirectOutput {
   std::string last_device;
 
  private:
+  // Pages may be left from a Multiple mode.
+  static bool wait_for_queue() {
+    while (IsOutputActive() && !OutputWaitsForAccelerator()) {
+      if (!WaitOnce()) return false;
+    }
+    return true;
+  }
+
+  int begin(const PageDescription& description, bool was_painted) {
+    OutputDeviceRecord* device = find_device_record(description.device_name);
+    if (!device || !PointPluginAt(*device)) return kOutputFailed;
+    MarkJobProducedOutput();
+    was_painted_ = was_painted;
+    page.emplace(*device, description);
+    if (!page->prepare_media()) {
+      if (!IsAttended()) ForgetWrongCassette();
+      page.reset();
+      return kOutputJobError;
+    }
+    last_device = device->name;
+    return 0;
+  }
+
+  // What the device has to say of the page is left to its closing.
+  int send(PageSender& sender) {
+    using Progress = PageSender::Progress;
+    while (!page->verdict().over) {
+      const Progress progress = sender.step();
+      if (progress == Progress::complete) break;
+      if (progress != Progress::sent && progress != Progress::waiting) return kOutputFailed;
+      if (progress == Progress::waiting ? !WaitOnce() : poll_due() && !rip::poll()) {
+        return kOutputInterrupted;
+      }
+    }
+    return 0;
+  }
+
   int answer() const {
     const PageVerdict& verdict = page->verdict();
     if (!verdict.failed) return page->pending();

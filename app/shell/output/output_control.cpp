@@ -11,7 +11,7 @@
 #include "app/shell/crash_notes.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/operator_side.h"
-#include "app/shell/output/band_sender.h"
+#include "app/shell/output/page_sender.h"
 #include "app/shell/output/direct_output.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
@@ -30,9 +30,10 @@ constexpr int64_t kStepBudget = 200;
 struct QueuedPage {
   uint32_t number;
   PageBuffer file = {};
-  std::optional<DevicePage> page = {};
-  std::optional<BandSender> sender = {};  // until the page is closed
-  bool damaged = false;
+  OutgoingPage way{file};
+  std::optional<DevicePage> page = {};  // from when it no longer waits for the accelerator
+  std::unique_ptr<PageSender> sender = {};  // until the page is closed
+  bool damaged = false, accelerator_failed = false;
 };
 std::unique_ptr<QueuedPage> current;
 
@@ -82,6 +83,7 @@ Turn close_page() {
   if (page.closing()) return Turn::waiting;
   PageVerdict verdict = page.verdict();
   verdict.hold |= current->damaged;
+  verdict.disable |= current->accelerator_failed;
   finish(verdict);
   // A cut that follows is no part of the page.
   const std::unique_ptr<QueuedPage> closed = std::move(current);
@@ -91,25 +93,23 @@ Turn close_page() {
 
 // ---------------------------------------------------------------- its start
 
-Turn OutputPage(uint32_t number) {
-  current.reset(new QueuedPage{number});
-  if (!OpenPageBuffer(current->file, number) || !IsSoundRaster(current->file.page().header)) {
-    report_damage();
-    finish({.failed = true, .hold = true});
-    current.reset();
-    return Turn::progress;
-  }
+Turn start_page() {
   const PageDescription& stored = current->file.page();
   OutputDeviceRecord* device = find_device_record(stored.device_name);
   if (!device || !PointPluginAt(*device)) return refuse_page("Unknown Device");
-  if (PrinterBufferBands(stored.header) < 2) {
+  const PageDescription leaving = current->way.description();
+  if (!leaving.header.run_length && PrinterBufferBands(leaving.header) < 2) {
     alert(
         "The PrintBuffer needs to be larger to output this page.  Please increase the size (in "
         "\"Configure RIP...\") to at least %dKb.",
-        static_cast<int32_t>((2 * int64_t{stored.header.bytes_in_band} + 1023) / 1024));
+        static_cast<int32_t>((2 * int64_t{leaving.header.bytes_in_band} + 1023) / 1024));
     return refuse_page("Disabled");
   }
-  DevicePage& page = current->page.emplace(*device, TrimmedPage(stored));
+  const LateScreening::Start start =
+      direct_output_busy() ? LateScreening::Start::waiting : current->way.get_accelerator();
+  if (start == LateScreening::Start::waiting) return Turn::waiting;
+  if (start == LateScreening::Start::failed) return refuse_page("Disabled");
+  DevicePage& page = current->page.emplace(*device, leaving);
   if (!page.prepare_media()) {
     // Trying again would say that the cassette has been changed.
     if (!IsAttended()) ForgetWrongCassette();
@@ -122,23 +122,34 @@ Turn OutputPage(uint32_t number) {
   }
   SetOutputStatus(StatusKind::activity, "Outputting...");
   open_job = {stored.header.job_number, device->name};
-  current->sender.emplace(current->file, page);
+  current->sender = current->way.open(page);
   return Turn::progress;
+}
+
+Turn OutputPage(uint32_t number) {
+  current.reset(new QueuedPage{number});
+  if (!OpenPageBuffer(current->file, number) || 
+!current->way.prepare(find_device_record(current->file.page().device_name))) {
+    report_damage();
+    finish({.failed = true, .hold = true});
+    current.reset();
+    return Turn::progress;
+  }
+  return start_page();
 }
 
 // ---------------------------------------------------------------- the step
 
 Turn send_page() {
-  using Progress = BandSender::Progress;
+  using Progress = PageSender::Progress;
   DevicePage& page = *current->page;
   const Progress progress = page.verdict().over ? Progress::complete : current->sender->step();
   if (progress == Progress::sent) return Turn::progress;
   if (progress == Progress::waiting) return Turn::waiting;
   current->damaged = progress == Progress::damaged;
-  if (current->damaged) {
-    report_damage();
-    page.fail();
-  }
+  current->accelerator_failed = progress == Progress::accelerator_failed;
+  if (current->damaged) report_damage();
+  if (progress != Progress::complete) page.fail();
   current->sender.reset();
   page.begin_close();
   return Turn::progress;
@@ -147,6 +158,7 @@ Turn send_page() {
 Turn take_turn() {
   if (current) {
     const PageCrashNote blame(current->number);
+    if (!current->page) return start_page();
     return current->sender ? send_page() : close_page();
   }
   if (job_end && job_end->going_on()) return Turn::waiting;
@@ -206,14 +218,14 @@ void StopOutput() {
   // In the middle of a step the program is ending with a failure, perhaps this device's.
   if (!current || output_nesting > 0) return;
   Held nested(output_nesting);
-  DevicePage& page = *current->page;
+  std::optional<DevicePage>& page = current->page;
   if (current->sender) {
     current->sender.reset();
-    page.fail();
-    page.begin_close();
+    page->fail();
+    page->begin_close();
   }
-  while (page.closing()) platform::sleep_milliseconds(1);
-  FinishOutputPage(page.verdict().failed ? PageOutcome::again : PageOutcome::completed,
+  while (page && page->closing()) platform::sleep_milliseconds(1);
+  FinishOutputPage(!page || page->verdict().failed ? PageOutcome::again : PageOutcome::completed,
                    current->file.page().header);
   ClearOutputStatus(StatusKind::activity);
   current.reset();
@@ -223,12 +235,16 @@ bool IsOutputActive() {
   return current || job_end;
 }
 
+bool OutputWaitsForAccelerator() {
+  return current && !current->page;
+}
+
 bool IsOutputDue() {
   return timer != nullptr;
 }
 
 bool OutputWantsPriority() {
-  return current && output_nesting == 0 && PageBufferingMode() == PageBuffering::multiple;
+  return current && current->page && output_nesting == 0 && PageBufferingMode() == PageBuffering::multiple;
 }
 
 }  // namespace rip

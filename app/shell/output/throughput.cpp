@@ -14,6 +14,7 @@
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
 #include "app/shell/output/throughput_file.h"
+#include "app/shell/output/late_screening.h"
 #include "app/shell/rip_configuration.h"
 
 namespace rip {
@@ -63,6 +64,8 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
 
 // ---------------------------------------------------------------- loading
 
+int32_t highest_screen_generation = 0;
+
 // A page that has failed and is to be tried again joins `retries`.
 void load_page(uint32_t number, QueueIndex queue, std::vector<uint32_t>& retries) {
   next_number = std::max(next_number, number + 1);
@@ -72,6 +75,9 @@ void load_page(uint32_t number, QueueIndex queue, std::vector<uint32_t>& retries
   }
   const PageHeader& page = file.page().header;
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
+  if (*page.rle_screen_control) {
+    highest_screen_generation = std::max(highest_screen_generation, page.rle_screen_gen_num);
+  }
   const bool crashed = PageCausedCrash(number);
   const bool copies_owed = page.ct_copies == 0 || page.no_copies > 1;
   const bool failed_before = queue == kHeldQueue && page.locked && copies_owed;
@@ -97,6 +103,7 @@ std::vector<uint32_t> load_pages(const ThroughputFile& state) {
     if (unlisted.erase(number)) load_page(number, kHeldQueue, retries);
   }
   for (uint32_t number : unlisted) load_page(number, kActiveQueue, retries);
+  StartScreenGeneration(highest_screen_generation);
   return retries;
 }
 

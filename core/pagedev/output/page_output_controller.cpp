@@ -26,6 +26,7 @@
 #include "core/pagedev/buffers/page_buffer.h"
 #include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/runs/screen_info_device.h"
+#include "core/pagedev/runs/accelerator.h"
 #include "framework/format.h"
 
 namespace rip {
@@ -522,6 +523,12 @@ void preview(const Page& finished) {
   }
 }
 
+// For a page that is not kept.
+void release_screens(const Page& gone) {
+  const PageHeader& header = gone.description.header;
+  delete_screen_control(header.rle_screen_gen_num, header.rle_screen_control);
+}
+
 // Until the device has taken it, or given it up.
 int32_t output_from_file(device_entry* device, const std::string& name) {
   device_entry* files = page_buffer_files(device);
@@ -547,6 +554,7 @@ int32_t finish_painted(const Page& finished) {
   if (!settings.print_page) return Output::accept();
   if (finished.preview) {
     preview(finished);
+    release_screens(finished);
     page_done(false);
   } else if (settings.output_redirect) {
     if (!redirect_page(device, name, finished.description,
@@ -561,7 +569,9 @@ int32_t finish_painted(const Page& finished) {
     page_done(true);
   } else if (const PageHeader& header = finished.description.header;
              header.run_length || *header.accelerator) {
-    return output_from_file(device, name);
+    const int32_t result = output_from_file(device, name);
+    release_screens(finished);
+    return result;
   } else {
     retry_asked = true;
     return ask(kOutputBandStore, "re-output for single mode", 0x7FF80000);
@@ -613,6 +623,7 @@ int32_t page_close(device_entry* /*device*/, int32_t /*handle*/) {
   settings.rip_can_compress = -1;
   if (page->way == Way::to_device) return close_to_device();
   if (page->way == Way::to_disk) return close_to_disk();
+  release_screens(*page);
   page.reset();
   if (settings.print_page) page_done(false);
   return Output::accept();

@@ -57,6 +57,15 @@ bool accelerator_get_param(device_entry* device, std::string_view name, int32_t&
   return true;
 }
 
+void delete_screen_control(int32_t generation, std::string_view name) {
+  device_entry* manager = screening_device(Screening::late);
+  if (!manager || name.empty()) return;
+  for (const device_param& param :
+       {integer_param("DeleteGenNum", generation), string_param("DeleteControl", name)}) {
+    manager->type->set_param(manager, &param);
+  }
+}
+
 AcceleratorClaim::~AcceleratorClaim() {
   if (held_) accelerator_mark_in_use(side_, false);
 }

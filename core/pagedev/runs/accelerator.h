@@ -18,6 +18,9 @@ device_entry* screening_device(Screening screening);
 [[nodiscard]] bool accelerator_get_param(device_entry* device, std::string_view name,
                                          int32_t& value);
 
+// A page for late screening is gone; nothing happens for an empty name.
+void delete_screen_control(int32_t generation, std::string_view name);
+
 // One side's claim on the accelerator: "InUseEarly" or "InUseLate".
 class AcceleratorClaim {
  public:

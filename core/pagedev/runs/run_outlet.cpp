@@ -31,12 +31,7 @@ RunOutlet::RunOutlet(PlateBands& bands, SeparationFile& file, bool partial)
 
 RunOutlet::~RunOutlet() {
   run_.abort();
-  device_entry* manager = screening_device(Screening::late);
-  if (!manager || control_.empty()) return;
-  for (const device_param& param :
-       {integer_param("DeleteGenNum", generation_), string_param("DeleteControl", control_)}) {
-    manager->type->set_param(manager, &param);
-  }
+  delete_screen_control(generation_, control_);
 }
 
 // ---------------------------------------------------------------- before the first band

@@ -12,7 +12,6 @@ namespace {
 using Info = DeviceStubs<struct ScreenInfoDevice>;
 
 constexpr int32_t kHandle = 1;
-constexpr std::string_view kName = "screeninfo";
 
 // What has been said of the next screen.
 struct Announcement {
@@ -108,15 +107,9 @@ constinit device_type screen_info_device_type = [] {
 }();
 
 device_entry* screen_info_device() {
-  device_entry* device = device_find(kName);
-  if (!device) device = device_entry_create(kName);
-  if (device && !device->type && device_entry_set_type(device, &screen_info_device_type)) {
-    device->flags |= kDeviceMounted | kDeviceNotSearchable;
-    info_init(device);
-  }
-  if (device && device->type == &screen_info_device_type) return device;
-  raise_error(device && device->type ? PsError::configurationerror : PsError::VMerror);
-  return nullptr;
+  device_entry* device = device_mount_own("screeninfo", screen_info_device_type);
+  if (!device) raise_error(PsError::configurationerror);
+  return device;
 }
 
 const RleScreenList& declared_rle_screens() {

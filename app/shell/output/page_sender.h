@@ -1,0 +1,38 @@
+// How a page buffer gets to its device: as a raster, as run lines, or through the accelerator.
+#pragma once
+
+#include <memory>
+
+#include "app/shell/output/band_sender.h"
+#include "app/shell/output/late_screening.h"
+#include "core/pagedev/buffers/rle_screen_store.h"
+
+namespace rip {
+
+// Whether one of its raster formats is run lines.
+bool TakesRunLines(const OutputDeviceRecord& device);
+
+class OutgoingPage {
+ public:
+  explicit OutgoingPage(PageBuffer& file) : file_(file) {}
+
+  // Chooses the way. False for a page that is damaged.
+  [[nodiscard]] bool prepare(const OutputDeviceRecord* device);
+  // As the device is to be told of it.
+  PageDescription description() const;
+
+  // Asked until it no longer waits. A failure has been reported.
+  LateScreening::Start get_accelerator() {
+    return screening_ ? screening_->start() : LateScreening::Start::ready;
+  }
+  // Opens the page on the device.
+  std::unique_ptr<PageSender> open(DevicePage& page);
+
+ private:
+  PageBuffer& file_;
+  RleScreenList screens_;
+  std::vector<std::vector<RunBlock>> lines_;  // the device may read them until the page is closed
+  std::optional<LateScreening> screening_;
+};
+
+}  // namespace rip
