@@ -12,8 +12,8 @@ namespace rip {
 
 // The low six bits of a word.
 enum RunWord : uint32_t {
-  kRunLong = 0,     // length << 16 | ink, which is aligned with bit 15
-  kRunPacked = 1,   // count << 8; short runs follow
+  kRunLong = 0,      // length << 16 | ink, which is aligned with bit 15
+  kRunPacked = 1,    // count << 8; short runs follow
   kRunPosition = 2,  // x << 8
   kRunScreen = 3,    // index << 8
   kRunHeader = 4,    // of a block: bytes << 16, these four included | kRunUnread

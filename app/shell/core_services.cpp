@@ -12,6 +12,7 @@
 #include "app/shell/output/direct_output.h"
 #include "app/shell/output/disk_watch.h"
 #include "app/shell/output/page_files.h"
+#include "app/shell/output/page_sender.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/preferences.h"
 #include "app/shell/product.h"
@@ -20,12 +21,11 @@
 #include "core/devices/device_stubs.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "core/pagedev/slots/flat_device.h"
 #include "framework/resource_paths.h"
-#include "core/pagedev/runs/screen_info_device.h"
-#include "host/screening/screening_devices.h"
-#include "app/shell/output/page_sender.h"
 #include "host/plugins/plugin_list.h"
+#include "host/screening/screening_devices.h"
 #include "remote/hooks/hooks.h"
 
 namespace rip {
@@ -41,7 +41,7 @@ const OutputDevice* find_output_device(std::string_view name) {
                       .values = device->values,
                       .is_preview = device->plugin->kind == OutputPluginKind::built_in,
                       .is_x_fed = (device->config().flags & kDeviceIsXFed) != 0,
- .takes_runs = TakesRunLines(*device)};
+                      .takes_runs = TakesRunLines(*device)};
   return &device->for_core;
 }
 
@@ -125,8 +125,9 @@ void ConnectCoreServices() {
 
 void RegisterShellDevices() {
   for (device_type* type :
-       {&page_buffer_device_type, &run_buffer_device_type, &screen_info_device_type, &screening_accelerator_type, &screening_manager_type, &page_output_device_type, &flat_device_type, &config_device_type,
-        &channel_device_type, &named_channel_device_type}) {
+       {&page_buffer_device_type, &run_buffer_device_type, &screen_info_device_type,
+        &screening_accelerator_type, &screening_manager_type, &page_output_device_type,
+        &flat_device_type, &config_device_type, &channel_device_type, &named_channel_device_type}) {
     register_device_type(type);
   }
   register_remote_devices();

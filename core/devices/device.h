@@ -175,8 +175,8 @@ device_entry* device_find(std::string_view name);
 [[nodiscard]] bool device_entry_set_type(device_entry* entry, device_type* type);
 // Forgets them again.
 void device_entry_drop_type(device_entry* entry);
-// For the program's own: finds it under the name, or mounts it there. Null when it can't be made, or
-// the name is another's.
+// For the program's own: finds it under the name, or mounts it there. Null when it can't be made,
+// or the name is another's.
 device_entry* device_mount_own(std::string_view name, device_type& type);
 [[nodiscard]] bool device_dismount(std::string_view name);
 

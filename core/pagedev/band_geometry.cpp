@@ -9,8 +9,8 @@
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
-#include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/page_device.h"
+#include "core/pagedev/runs/accelerator.h"
 
 namespace rip {
 
@@ -108,11 +108,11 @@ int32_t delivered_depth(const BandRaster& raster, bool partial) {
 }
 
 bool announce_raster(const BandRaster& raster, bool partial) {
-  const int32_t bytes = screened_early(partial) ? row_bytes(raster.width, page_runs.screen_bit_depth)
-                        : raster.run_top_level  ? row_bytes(raster.width, 8)
-                                                : raster.bytes_per_row;
-  return page_output_set("BandWidth", bytes * 8) &&
-         page_output_set("BandHeight", raster.lines) &&
+  const int32_t bytes = screened_early(partial)
+                            ? row_bytes(raster.width, page_runs.screen_bit_depth)
+                        : raster.run_top_level ? row_bytes(raster.width, 8)
+                                               : raster.bytes_per_row;
+  return page_output_set("BandWidth", bytes * 8) && page_output_set("BandHeight", raster.lines) &&
          page_output_set("ImageWidth", raster.width) &&
          page_output_set("ImageHeight", raster.height);
 }

@@ -14,15 +14,34 @@ namespace rip {
 
 namespace {
 
-constexpr std::string_view kRasterKeys[] = {
-    "PageSize",           "ImageShift",        "Margins",
-    "MirrorPrint",        "NegativePrint",     "Scaling",
-    "ExtraOrientation",   "FilmSaving",        "TimeSaving",
-    "MediaSize",          "MediaMargins",      "MediaCenter",
-    "MediaOffset",        "MediaInRaster",     "XFeed",
-    "ValuesPerComponent", "InterleavingStyle", "InsertSheet",
-    "ResamplingFactor",   "PageBufferType",    "Imposition",
-    "PageRange", "RunLength", "RunPartialOverprint", "ScreeningAccelerator", "ScreeningLate",          "Trapping",          "TrappingDetails"};
+constexpr std::string_view kRasterKeys[] = {"PageSize",
+                                            "ImageShift",
+                                            "Margins",
+                                            "MirrorPrint",
+                                            "NegativePrint",
+                                            "Scaling",
+                                            "ExtraOrientation",
+                                            "FilmSaving",
+                                            "TimeSaving",
+                                            "MediaSize",
+                                            "MediaMargins",
+                                            "MediaCenter",
+                                            "MediaOffset",
+                                            "MediaInRaster",
+                                            "XFeed",
+                                            "ValuesPerComponent",
+                                            "InterleavingStyle",
+                                            "InsertSheet",
+                                            "ResamplingFactor",
+                                            "PageBufferType",
+                                            "Imposition",
+                                            "PageRange",
+                                            "RunLength",
+                                            "RunPartialOverprint",
+                                            "ScreeningAccelerator",
+                                            "ScreeningLate",
+                                            "Trapping",
+                                            "TrappingDetails"};
 constexpr std::string_view kResolutionKeys[] = {"HWResolution"};
 constexpr std::string_view kPlateKeys[] = {"ProcessColorModel", "Separations",
                                            "SeparationColorNames", "SeparationOrder",

@@ -32,11 +32,11 @@
 #include "core/pagedev/like_devices.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
+#include "core/pagedev/runs/run_settings.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
-#include "core/pagedev/runs/run_settings.h"
 #include "core/separation/trapping/trap_zones.h"
 
 namespace rip {
@@ -477,8 +477,7 @@ namespace {
 bool is_erased_already(int32_t screen) {
   if (!dl_page.bands || !dl_bands_unchanged()) return false;
   const dl_object& background = *dl_page.bands[0].head->object;
-  bool screened =
-      background.color->kind == ColorKind::colorants &&
+  bool screened = background.color->kind == ColorKind::colorants &&
                   (!page_colorants(*current_gstate).contone() || page_runs.run_length);
   if (screened && background.state->screen != screen) return false;
   return background.color == current_dl_color.entry || dl_color_is_none(background.color);

@@ -19,9 +19,9 @@
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
+#include "core/pagedev/runs/run_settings.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
-#include "core/pagedev/runs/run_settings.h"
 #include "core/separation/trapping/trapping.h"
 
 namespace rip {
@@ -185,8 +185,8 @@ bool page_device_apply(bool new_colorants) {
   set_event_hook_flags(true);
   return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants()) &&
-         read_run_settings(current_gstate->page_device) && fit_runs_to(page_colorants(*current_gstate)) &&
-         trapping_follow_device();
+         read_run_settings(current_gstate->page_device) &&
+         fit_runs_to(page_colorants(*current_gstate)) && trapping_follow_device();
 }
 
 }  // namespace rip

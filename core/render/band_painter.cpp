@@ -63,7 +63,8 @@ bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlan
 }
 
 bool BandPainter::paint_objects(const dl_node* first) {
-  for (const dl_node* node = first; node && !(context_.runs && runs_.stopped()); node = node->next) {
+  for (const dl_node* node = first; node && !(context_.runs && runs_.stopped());
+       node = node->next) {
     if (plane_.background && !(node->object->flags & (kDlNoMark | kDlErasePaint))) continue;
     if (!go_on_() || !paint_object(*node)) return false;
   }

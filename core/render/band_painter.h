@@ -11,8 +11,8 @@
 #include "core/render/hidden_fills.h"
 #include "core/render/image_painter.h"
 #include "core/render/pattern_painter.h"
-#include "core/render/run_lines.h"
 #include "core/render/render_context.h"
+#include "core/render/run_lines.h"
 
 namespace rip {
 

@@ -110,13 +110,13 @@ class RunLines {
  private:
   enum class State : uint8_t { idle, long_run, half_word, whole_word };
   struct Line {
-    uint32_t* write;    // the next word
-    uint32_t* limit;    // below it a span has room
-    uint32_t* block;    // the one that is being written
-    uint32_t* packed;   // the word that counts the short runs at the line's end
-    uint32_t first;     // link
-    int32_t end_x;      // behind the last run; -1 when the next needs a position
-    uint32_t stamp;     // of the screen, colour definition and tags that it has been told
+    uint32_t* write;   // the next word
+    uint32_t* limit;   // below it a span has room
+    uint32_t* block;   // the one that is being written
+    uint32_t* packed;  // the word that counts the short runs at the line's end
+    uint32_t first;    // link
+    int32_t end_x;     // behind the last run; -1 when the next needs a position
+    uint32_t stamp;    // of the screen, colour definition and tags that it has been told
     State state;
     uint16_t slots;  // of parameters that are defined
     int32_t screen;

@@ -100,7 +100,8 @@ int32_t RunLines::reserve_row_slot(size_t words) {
 void RunLines::put_row_piece(int32_t x, int32_t runs, std::span<const uint32_t> words, int32_t y0,
                              int32_t y1) {
   const int32_t slot = y1 > y0 ? reserve_row_slot(words.size()) : -1;
-  const uint32_t head = uint32_t(runs) << 8 | (slot < 0 ? kRunPacked : uint32_t(slot) << 24 | kRunStore);
+  const uint32_t head =
+      uint32_t(runs) << 8 | (slot < 0 ? kRunPacked : uint32_t(slot) << 24 | kRunStore);
   for (int32_t y = y0; y <= y1 && !stopped(); ++y) {
     Line& line = line_at(y);
     const bool replays = slot >= 0 && y > y0;

@@ -695,10 +695,10 @@ struct ScreenRequestBlock {
   int64_t index = 0;  // by which runs name it
   const char* spot_name = nullptr;
   int64_t is_default = 0;
-  int64_t id = 0;         // with the index, equal for equal screens
-  int64_t cell[4] = {};   // as in rle_screen_description
-  int64_t bits = 0;       // of the inks
-  int64_t phase_x = 0;    // the place of the cell that lies at the page's first pixel
+  int64_t id = 0;        // with the index, equal for equal screens
+  int64_t cell[4] = {};  // as in rle_screen_description
+  int64_t bits = 0;      // of the inks
+  int64_t phase_x = 0;   // the place of the cell that lies at the page's first pixel
   int64_t phase_y = 0;
   int64_t channel = 0;  // of a band that has several
   int64_t spare = 0;

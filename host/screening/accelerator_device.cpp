@@ -75,7 +75,8 @@ Accelerator::Accelerator() : ScreeningDevice(0) {
               {"NumWriteBitsBands", &write_bands_},
               {"ScanLineComplete", &line_complete_}});
   add_cache_params();
-  add_params({{"Contone", &capabilities_.contone}, {"Control", &control_}, {"Generation", &generation_}});
+  add_params(
+      {{"Contone", &capabilities_.contone}, {"Control", &control_}, {"Generation", &generation_}});
   add_screen_params();
   add_params({{"Accelerator", &plugin_name_, Row::kBoth, 99},
               {"InUseEarly", &in_use_early_, Row::kBoth, 0, true},
@@ -96,13 +97,23 @@ int32_t Accelerator::result_of(Selector selector, Block block) {
 DeviceError Accelerator::answer(File file, std::span<const uint8_t> request,
                                 std::span<uint8_t> data) {
   int32_t word = 0;
-  if (request.size() != sizeof word || data.size() != sizeof word) return DeviceError::invalidaccess;
+  if (request.size() != sizeof word || data.size() != sizeof word)
+    return DeviceError::invalidaccess;
   std::memcpy(&word, data.data(), sizeof word);
   const ScreenParameters& s = screen_;
   ScreenRequestBlock block;
   if (file == kSetupResult) {
-    block = {nullptr, s.frequency, s.angle, s.index, s.spot_name.c_str(), s.is_default, s.id,
-             {s.cell[0], s.cell[1], s.cell[2], s.cell[3]}, s.bits, s.phase[0], s.phase[1],
+    block = {nullptr,
+             s.frequency,
+             s.angle,
+             s.index,
+             s.spot_name.c_str(),
+             s.is_default,
+             s.id,
+             {s.cell[0], s.cell[1], s.cell[2], s.cell[3]},
+             s.bits,
+             s.phase[0],
+             s.phase[1],
              std::max(s.colorant, 0)};
   }
   block.answer = word;
@@ -121,10 +132,12 @@ int32_t Accelerator::download(std::span<const uint8_t> bytes) {
   std::ranges::copy(chunk->bitmap, reinterpret_cast<uint8_t*>(bitmap_.data()));
   const int64_t size = std::ssize(chunk->bitmap);
   auto taken = int32_t(bytes.size());
-  const ScreenChunkBlock block = {nullptr, chunk->phase == 1 ? 1 : 2, chunk->sequence,
-                                  bitmap_.data(), size, chunk->row_bytes / 4,
-                                  size / chunk->row_bytes, screen_.index, &taken};
-  return binding_.call(Selector::screen_chunk, block) && taken >= 0 ? taken : fail(DeviceError::ioerror);
+  const ScreenChunkBlock block = {
+      nullptr, chunk->phase == 1 ? 1 : 2, chunk->sequence,         bitmap_.data(),
+      size,    chunk->row_bytes / 4,      size / chunk->row_bytes, screen_.index,
+      &taken};
+  return binding_.call(Selector::screen_chunk, block) && taken >= 0 ? taken
+                                                                    : fail(DeviceError::ioerror);
 }
 
 DeviceError Accelerator::forget_screens(int32_t index) {
@@ -135,10 +148,12 @@ DeviceError Accelerator::forget_screens(int32_t index) {
 // ---------------------------------------------------------------- the band run
 
 bool Accelerator::start_run() {
-  const BandRunBlock block = {nullptr,      read_bands_,  write_bands_,
-                              image_width_, image_height_, band_height_,
-                              band_width_ / 32, std::max<uint8_t>(color_bits_[0], 1), run_number_,
-                              uint8_t(accel_bits_[0]) * int64_t{0x01010101}, control_, colorants_,
+  const BandRunBlock block = {nullptr,          read_bands_,
+                              write_bands_,     image_width_,
+                              image_height_,    band_height_,
+                              band_width_ / 32, std::max<uint8_t>(color_bits_[0], 1),
+                              run_number_,      uint8_t(accel_bits_[0]) * int64_t{0x01010101},
+                              control_,         colorants_,
                               dot_radius_};
   stage_ = Stage::set_up;
   band_ = line_ = band_to_read_ = next_to_read_ = -1;
@@ -152,11 +167,13 @@ int32_t Accelerator::open(std::string_view name, int32_t flags) {
   constexpr std::string_view kNames[] = {"rlebnd-write", "bitmap-read", "bitmap-write"};
   const auto file = int32_t(kRuns + (std::ranges::find(kNames, name) - kNames));
   if (file > kBitmapsIn) return fail(DeviceError::unregistered);
-  if ((flags & (kOpenRead | kOpenWrite | kOpenBoth)) != (file == kBitmapsOut ? kOpenRead : kOpenWrite)) {
+  if ((flags & (kOpenRead | kOpenWrite | kOpenBoth)) !=
+      (file == kBitmapsOut ? kOpenRead : kOpenWrite)) {
     return fail(DeviceError::invalidaccess);
   }
   if (started_ || (band_files_ >> file & 1)) return fail(DeviceError::limitcheck);
-  if ((band_files_ | 1u << file) == kAllBandFiles && !start_run()) return fail(DeviceError::ioerror);
+  if ((band_files_ | 1u << file) == kAllBandFiles && !start_run())
+    return fail(DeviceError::ioerror);
   band_files_ |= 1u << file;
   return handle_of(file);
 }
@@ -169,7 +186,8 @@ int32_t Accelerator::close(int32_t handle, bool aborted) {
   running_ = false;
   aborted_ |= aborted;
   if (band_files_ &= ~(1u << file)) return 0;
-  const Selector end = std::exchange(aborted_, false) ? Selector::band_run_abort : Selector::band_run_end;
+  const Selector end =
+      std::exchange(aborted_, false) ? Selector::band_run_abort : Selector::band_run_end;
   last_ = kNoFile;
   end_cycle();
   if (!std::exchange(started_, false)) return 0;
@@ -207,7 +225,8 @@ int32_t Accelerator::seek(int32_t handle, int64_t& position, Whence whence) {
 }
 
 int32_t Accelerator::write_runs(std::span<const uint8_t> data) {
-  if (stage_ != Stage::begun && stage_ != Stage::runs_written) return fail(DeviceError::invalidaccess);
+  if (stage_ != Stage::begun && stage_ != Stage::runs_written)
+    return fail(DeviceError::invalidaccess);
   const void* line = data.data();
   // By the plug-in's own word: the parameter can be set.
   if (binding_.capabilities().contone) {
@@ -219,8 +238,8 @@ int32_t Accelerator::write_runs(std::span<const uint8_t> data) {
     return fail(DeviceError::ioerror);
   }
   stage_ = Stage::runs_written;
-  const int32_t taken =
-      result_of(Selector::band_line, BandLineBlock{nullptr, band_, line_, line_complete_, line, nullptr});
+  const int32_t taken = result_of(
+      Selector::band_line, BandLineBlock{nullptr, band_, line_, line_complete_, line, nullptr});
   if (taken > 0 && line_complete_ && line_ < INT32_MAX) ++line_;
   return taken;
 }
@@ -231,7 +250,8 @@ int32_t Accelerator::write(int32_t handle, std::span<const uint8_t> data) {
   if (!running_) return fail(DeviceError::ioerror);
   if (runs) return write_runs(data);
   if (stage_ != Stage::named) return fail(DeviceError::invalidaccess);
-  const BandBitmapBlock block = {nullptr, band_, const_cast<uint8_t*>(data.data()), std::ssize(data), nullptr};
+  const BandBitmapBlock block = {nullptr, band_, const_cast<uint8_t*>(data.data()),
+                                 std::ssize(data), nullptr};
   const int32_t taken = result_of(Selector::band_bitmap_write, block);
   if (taken > 0) stage_ = Stage::bitmap_written;
   return taken;
@@ -250,6 +270,7 @@ int32_t Accelerator::read(int32_t handle, std::span<uint8_t> data) {
 
 }  // namespace
 
-constinit device_type screening_accelerator_type = ScreeningDevice::type<Accelerator>(kAcceleratorDevice);
+constinit device_type screening_accelerator_type =
+    ScreeningDevice::type<Accelerator>(kAcceleratorDevice);
 
 }  // namespace rip

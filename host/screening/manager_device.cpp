@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "core/pagedev/runs/accelerator.h"
-#include "host/screening/screen_database.h"
 #include "host/plugins/plugin_list.h"
+#include "host/screening/screen_database.h"
 #include "host/screening/screening_devices.h"
 
 namespace rip {
@@ -76,8 +76,10 @@ DeviceError Manager::answer(File file, std::span<const uint8_t>, std::span<uint8
 }
 
 DeviceError Manager::changed(std::string_view name, bool differs) {
-  if (name == "RleScreenControl") return database_.screen_db_write_control(generation_, control_name_);
-  if (name == "DeleteControl") return database_.screen_db_delete_control(delete_generation_, delete_name_);
+  if (name == "RleScreenControl")
+    return database_.screen_db_write_control(generation_, control_name_);
+  if (name == "DeleteControl")
+    return database_.screen_db_delete_control(delete_generation_, delete_name_);
   if (name == "UploadControl") return database_.screen_db_upload(upload_generation_, upload_name_);
   if (name == "UploadGenNum" && differs) return database_.screen_db_clear_accelerator(0);
   int32_t next = 0;
@@ -87,7 +89,8 @@ DeviceError Manager::changed(std::string_view name, bool differs) {
 
 }  // namespace
 
-constinit device_type screening_manager_type = ScreeningDevice::type<Manager>(kScreeningManagerDevice);
+constinit device_type screening_manager_type =
+    ScreeningDevice::type<Manager>(kScreeningManagerDevice);
 
 void mount_screening_devices() {
   if (!plugin_find(PluginKind::screening, "")) return;

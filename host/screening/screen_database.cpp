@@ -33,7 +33,8 @@ DeviceError delete_file(const std::string& name) {
 // ---------------------------------------------------------------- control files
 
 std::string control_name(int32_t generation, std::string_view name) {
-  return FwFormat(FormatMode::plain, "SCRDB/G-%06d/CONTROL/", generation) + escaped_path_element(name);
+  return FwFormat(FormatMode::plain, "SCRDB/G-%06d/CONTROL/", generation) +
+         escaped_path_element(name);
 }
 
 bool is_generation(int32_t number) {
@@ -153,15 +154,16 @@ DeviceError upload_chunks(ScreenExchange& exchange, int32_t generation, const En
 
 // Whether it is the default counts for a raster, which names no screens.
 DeviceError upload_screen(device_entry* board, int32_t generation, const Entry& e, size_t index) {
-  if (!set_all(board, {real_param("ScreenFrequency", e.frequency), real_param("ScreenAngle", e.angle),
-                       integer_param("ScreenIndex", int32_t(index)),
-                       string_param("ScreenSpotName", "<Dummy>"),
-                       boolean_param("ScreenDefault", e.flags & Entry::kDefault),
-                       integer_param("ScreenId", e.id), integer_param("ScreenR1", e.cell[0]),
-                       integer_param("ScreenR2", e.cell[1]), integer_param("ScreenR3", e.cell[2]),
-                       integer_param("ScreenR4", e.cell[3]), integer_param("ScreenPhaseX", e.phase[0]),
-                       integer_param("ScreenPhaseY", e.phase[1]), integer_param("RleBits", e.bits),
-                       integer_param("ScreenColorant", int32_t(e.flags >> Entry::kChannelShift))})) {
+  if (!set_all(
+          board,
+          {real_param("ScreenFrequency", e.frequency), real_param("ScreenAngle", e.angle),
+           integer_param("ScreenIndex", int32_t(index)), string_param("ScreenSpotName", "<Dummy>"),
+           boolean_param("ScreenDefault", e.flags & Entry::kDefault),
+           integer_param("ScreenId", e.id), integer_param("ScreenR1", e.cell[0]),
+           integer_param("ScreenR2", e.cell[1]), integer_param("ScreenR3", e.cell[2]),
+           integer_param("ScreenR4", e.cell[3]), integer_param("ScreenPhaseX", e.phase[0]),
+           integer_param("ScreenPhaseY", e.phase[1]), integer_param("RleBits", e.bits),
+           integer_param("ScreenColorant", int32_t(e.flags >> Entry::kChannelShift))})) {
     return DeviceError::ioerror;
   }
   ScreenExchange exchange(board, int32_t(index));
@@ -175,8 +177,9 @@ DeviceError upload_screen(device_entry* board, int32_t generation, const Entry& 
 int32_t generation_in(std::string_view path) {
   constexpr size_t kFirst = std::string_view("SCRDB/G-").size(), kEnd = kFirst + 6;
   uint32_t number = 0;
-  const bool read = path.size() >= kEnd &&
-                    std::from_chars(&path[kFirst], path.data() + kEnd, number).ptr == path.data() + kEnd;
+  const bool read =
+      path.size() >= kEnd &&
+      std::from_chars(&path[kFirst], path.data() + kEnd, number).ptr == path.data() + kEnd;
   return read ? int32_t(number) : -1;
 }
 
@@ -216,9 +219,10 @@ DeviceError ScreenDatabase::screen_db_setup(int32_t generation, int32_t index,
   Entry& entry = table_[size_t(index)];
   wanted = false;
   if (!(entry.flags & Entry::kValid) || entry.id != screen.id || entry.bits != screen.bits) {
-    entry = {screen.frequency, screen.angle, screen.id,
-             {screen.cell[0], screen.cell[1], screen.cell[2], screen.cell[3]}, screen.bits,
-             {screen.phase[0], screen.phase[1]}, Entry::kValid};
+    entry = {screen.frequency, screen.angle,
+             screen.id,        {screen.cell[0], screen.cell[1], screen.cell[2], screen.cell[3]},
+             screen.bits,      {screen.phase[0], screen.phase[1]},
+             Entry::kValid};
   }
   entry.flags = (entry.flags & (Entry::kDefault - 1)) | Entry::kOnPage |
                 (screen.is_default > 0 ? uint32_t{Entry::kDefault} : 0) |
@@ -240,7 +244,8 @@ DeviceError ScreenDatabase::screen_db_setup(int32_t generation, int32_t index,
 }
 
 DeviceError ScreenDatabase::screen_db_write_chunk(std::span<const uint8_t> chunk) {
-  if (!downloading_ || !TileChunk::of(chunk) || chunks_.size() != chunk.size() * size_t(chunk_count_)) {
+  if (!downloading_ || !TileChunk::of(chunk) ||
+      chunks_.size() != chunk.size() * size_t(chunk_count_)) {
     return DeviceError::ioerror;
   }
   chunks_.insert(chunks_.end(), chunk.begin(), chunk.end());
@@ -250,7 +255,8 @@ DeviceError ScreenDatabase::screen_db_write_chunk(std::span<const uint8_t> chunk
   const std::vector<uint8_t> front = header.bytes();
   chunks_.insert(chunks_.begin(), front.begin(), front.end());
   const DeviceError error = write_whole_file(files(), tile_name_, chunks_);
-  if (error == kFine) std::exchange(downloading_, nullptr)->flags |= Entry::kCounted | uint32_t(chunk_count_);
+  if (error == kFine)
+    std::exchange(downloading_, nullptr)->flags |= Entry::kCounted | uint32_t(chunk_count_);
   end_download();
   return error;
 }
@@ -293,8 +299,10 @@ DeviceError ScreenDatabase::screen_db_delete_control(int32_t generation, std::st
 
 DeviceError ScreenDatabase::screen_db_clear_accelerator(int32_t bits) {
   device_entry* board = screening_device(Screening::early);
-  if (!board || (bits && !set_all(board, {integer_param("RleBits", bits)}))) return DeviceError::ioerror;
-  return board->type->delete_file(board, "screendel.all") < 0 ? board->type->last_error(board) : kFine;
+  if (!board || (bits && !set_all(board, {integer_param("RleBits", bits)})))
+    return DeviceError::ioerror;
+  return board->type->delete_file(board, "screendel.all") < 0 ? board->type->last_error(board)
+                                                              : kFine;
 }
 
 DeviceError ScreenDatabase::screen_db_upload(int32_t generation, std::string_view name) {
@@ -316,7 +324,8 @@ DeviceError ScreenDatabase::screen_db_upload(int32_t generation, std::string_vie
   auto upload_all = [&] {
     DeviceError result = kFine;
     for (size_t index = 0; result == kFine && index < table.size(); ++index) {
-      if (table[index].flags & Entry::kOnPage) result = upload_screen(board, generation, table[index], index);
+      if (table[index].flags & Entry::kOnPage)
+        result = upload_screen(board, generation, table[index], index);
     }
     return result;
   };

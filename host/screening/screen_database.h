@@ -33,7 +33,12 @@ class ScreenDatabase {
   [[nodiscard]] static DeviceError screen_db_clear_accelerator(int32_t bits);
 
   struct Entry {
-    enum Flag : uint32_t { kValid = 0x10000, kOnPage = 0x20000, kCounted = 0x40000, kDefault = 0x80000 };
+    enum Flag : uint32_t {
+      kValid = 0x10000,
+      kOnPage = 0x20000,
+      kCounted = 0x40000,
+      kDefault = 0x80000
+    };
     static constexpr int kChannelShift = 20;  // in the flags
 
     float frequency = 0, angle = 0;

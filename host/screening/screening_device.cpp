@@ -61,7 +61,8 @@ int32_t ScreeningDevice::open(std::string_view name, int32_t flags) {
                                          : asks || (file <= kDownload && file == last_ + 1);
   if (!in_turn) return fail(DeviceError::ioerror);
   const int32_t mode = asks || file == kDownload ? kOpenWrite : kOpenRead;
-  if ((flags & (kOpenRead | kOpenWrite | kOpenBoth)) != mode) return fail(DeviceError::invalidaccess);
+  if ((flags & (kOpenRead | kOpenWrite | kOpenBoth)) != mode)
+    return fail(DeviceError::invalidaccess);
   const int32_t id = index_in(name.substr(kPrefix));
   if (id < 0 || (!asks && id != id_)) return fail(DeviceError::unregistered);
   id_ = id;
@@ -169,7 +170,8 @@ ParamResult ScreeningDevice::set_param(const device_param& param) {
     if (param.value_type != ParamType::real) return ParamResult::wrong_type;
     **real = param.value.real;
   } else if (param.value_type == (row->boolean ? ParamType::boolean : ParamType::integer)) {
-    differs = std::exchange(*std::get<int32_t*>(row->field), param.value.integer) != param.value.integer;
+    differs =
+        std::exchange(*std::get<int32_t*>(row->field), param.value.integer) != param.value.integer;
   } else {
     return ParamResult::wrong_type;
   }
@@ -178,7 +180,8 @@ ParamResult ScreeningDevice::set_param(const device_param& param) {
 
 int32_t ScreeningDevice::start_param() {
   next_param_ = 0;
-  return int32_t(std::ranges::count_if(params_, [](const auto& row) { return row.access & row.kGet; }));
+  return int32_t(
+      std::ranges::count_if(params_, [](const auto& row) { return row.access & row.kGet; }));
 }
 
 ParamResult ScreeningDevice::get_param(device_param& param) {

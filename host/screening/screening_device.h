@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
-#include <utility>
 #include <span>
 #include <string>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -144,7 +144,8 @@ struct ScreeningDevice::Methods {
 template <typename Device>
 constexpr device_type ScreeningDevice::type(int32_t number) {
   using M = Methods<Device>;
-  device_type type = M::Stubs::type(number, kDeviceHasNames | kDeviceWriteable | kDeviceNotSearchable);
+  device_type type =
+      M::Stubs::type(number, kDeviceHasNames | kDeviceWriteable | kDeviceNotSearchable);
   type.init_device = M::init;
   type.dismount_device = M::dismount;
   type.open_file = [](device_entry*, const char* name, int32_t flags) {
@@ -156,8 +157,12 @@ constexpr device_type ScreeningDevice::type(int32_t number) {
   type.write_file = [](device_entry*, int32_t handle, const uint8_t* data, int32_t size) {
     return M::told(M::one->write(handle, {data, size_t(std::max(size, 0))}));
   };
-  type.close_file = [](device_entry*, int32_t handle) { return M::told(M::one->close(handle, false)); };
-  type.abort_file = [](device_entry*, int32_t handle) { return M::told(M::one->close(handle, true)); };
+  type.close_file = [](device_entry*, int32_t handle) {
+    return M::told(M::one->close(handle, false));
+  };
+  type.abort_file = [](device_entry*, int32_t handle) {
+    return M::told(M::one->close(handle, true));
+  };
   type.seek_file = [](device_entry*, int32_t handle, int64_t* position, Whence whence) {
     return M::told(M::one->seek(handle, *position, whence) + 1);
   };
@@ -165,7 +170,9 @@ constexpr device_type ScreeningDevice::type(int32_t number) {
   type.set_param = [](device_entry*, const device_param* param) {
     return M::told(M::one->set_param(*param));
   };
-  type.get_param = [](device_entry*, device_param* param) { return M::told(M::one->get_param(*param)); };
+  type.get_param = [](device_entry*, device_param* param) {
+    return M::told(M::one->get_param(*param));
+  };
   type.start_param = [](device_entry*) { return M::told(M::one->start_param()); };
   type.status_device = [](device_entry*, device_status_record* status) {
     *status = {1, 0, 0};

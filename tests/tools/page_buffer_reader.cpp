@@ -313,7 +313,8 @@ const RunLineDecoder& PageBufferReader::read_runs(int y, int frame) {
   Band& band = bands_[static_cast<size_t>(frame)];
   if (!band.runs) {
     band.runs.emplace(width_, style_ == 4 ? 1 : channels_, depth_, style_ == 2);
-    for (const Screen& screen : screens_) band.runs->channel_of_screen[screen.index] = screen.channel;
+    for (const Screen& screen : screens_)
+      band.runs->channel_of_screen[screen.index] = screen.channel;
   }
   const int64_t number = frame * bands_in_plane_ + y / band_height_;
   if (band.number != number || band.next_line > y + 1) {
@@ -323,7 +324,8 @@ const RunLineDecoder& PageBufferReader::read_runs(int y, int frame) {
     band.next_line = static_cast<int>(y - y % band_height_);
   }
   for (; band.next_line <= y; ++band.next_line) {
-    band.runs->decode(band.lines.empty() ? std::vector<uint32_t>{5} : take_run_line(band.lines, band.at));
+    band.runs->decode(band.lines.empty() ? std::vector<uint32_t>{5}
+                                         : take_run_line(band.lines, band.at));
   }
   return *band.runs;
 }

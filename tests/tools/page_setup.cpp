@@ -151,7 +151,8 @@ std::string page_setup_text(const PageOptions& options) {
   return "currentpagedevice length 0 eq { " + devices +
          "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" + kDeviceName + ") " + page + flats +
          " " + kRasters.at(options.raster) +
- (options.run_length ? " /RunLength true /RunPartialOverprint true" : "") + " >> setpagedevice " +
+         (options.run_length ? " /RunLength true /RunPartialOverprint true" : "") +
+         " >> setpagedevice " +
          (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") + "} if\n" +
          (options.auto_showpage ? "<< /AutoShowpage true >> setsystemparams\n" : "");
 }

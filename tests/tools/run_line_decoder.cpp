@@ -25,7 +25,10 @@ std::vector<int> three_bit_list(uint32_t word) {
 }  // namespace
 
 RunLineDecoder::RunLineDecoder(int width, int channels, int depth, bool colours)
-    : ten_bits(depth == 10 || colours), pixels(size_t(channels)), width_(width), colours_(colours) {}
+    : ten_bits(depth == 10 || colours),
+      pixels(size_t(channels)),
+      width_(width),
+      colours_(colours) {}
 
 uint32_t RunLineDecoder::take() {
   need(at_ < words_->size(), "it ends within a record");

@@ -11,9 +11,9 @@
 class RunLineDecoder {
  public:
   struct Pixel {
-    int ink = 0;       // of 255, or of 1023 where `ten_bits`
-    int screen = -1;   // of the run that painted it last
-    int tags = -1;     // a place in `tag_sets`
+    int ink = 0;      // of 255, or of 1023 where `ten_bits`
+    int screen = -1;  // of the run that painted it last
+    int tags = -1;    // a place in `tag_sets`
     bool painted = false;
   };
   using TagSet = std::map<int, std::vector<uint32_t>>;  // by slot
@@ -24,7 +24,7 @@ class RunLineDecoder {
   void decode(const std::vector<uint32_t>& words);
 
   bool ten_bits;
-  std::map<int, int> channel_of_screen;   // needed for tints in more than one channel
+  std::map<int, int> channel_of_screen;    // needed for tints in more than one channel
   std::vector<std::vector<Pixel>> pixels;  // of the last line, by channel
   std::vector<TagSet> tag_sets;
   std::map<int, int> kinds;  // how often each kind of word has come

@@ -20,15 +20,15 @@
 #include "core/interp/dict.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "core/pagedev/slots/flat_device.h"
 #include "core/startup.h"
 #include "framework/dv_paths.h"
 #include "framework/messages.h"
 #include "host/plugins/plugin_list.h"
 #include "host/plugins/render_styles.h"
-#include "tests/tools/fresh_data_folder.h"
-#include "core/pagedev/runs/screen_info_device.h"
 #include "host/screening/screening_devices.h"
+#include "tests/tools/fresh_data_folder.h"
 #include "tests/tools/runjob_options.h"
 
 namespace rip {
@@ -47,7 +47,8 @@ bool job_failed = false;
   std::error_code ignored;
   for (const char* folder : {"PageBuffers", "SCRDB"}) {
     if (options.keep.empty()) break;
-    fs::copy(data_folder / folder, fs::path(options.keep) / folder, fs::copy_options::recursive, ignored);
+    fs::copy(data_folder / folder, fs::path(options.keep) / folder, fs::copy_options::recursive,
+             ignored);
   }
   fs::remove_all(data_folder, ignored);
   // Not through the destructors: the interpreter is still in the middle of a call.

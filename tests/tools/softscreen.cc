@@ -56,7 +56,8 @@ class Screen {
     ++chunks_;
   }
 
-  // The first phase tells the stretch of tints in which a pixel gets ink, the second the step in it.
+  // The first phase tells the stretch of tints in which a pixel gets ink, the second the step in
+  // it.
   bool inks(int64_t x, int64_t y, int tint) const {
     const size_t place = lattice_.place_of(x + request.phase_x, y + request.phase_y);
     return tint >= (first_chunk_[0][place] - 1) * steps_ + first_chunk_[1][place];
@@ -74,8 +75,8 @@ class Board {
  public:
   int64_t set_up(const ScreenRequestBlock& request) {
     const auto held = screens_.find(request.index);
-    if (held != screens_.end() && held->second.complete() && held->second.request.id == request.id &&
-        held->second.request.bits == request.bits) {
+    if (held != screens_.end() && held->second.complete() &&
+        held->second.request.id == request.id && held->second.request.bits == request.bits) {
       held->second.request = request;
     } else {
       screens_.insert_or_assign(request.index, Screen(request));
@@ -231,7 +232,8 @@ bool answer_for_board(Selector selector, void* parameters) {
       return board->end_run(), true;
     case Selector::band_begin:
     case Selector::band_again:
-      *as<BandBeginBlock>(parameters).result = board->begin_band(as<BandBeginBlock>(parameters).band);
+      *as<BandBeginBlock>(parameters).result =
+          board->begin_band(as<BandBeginBlock>(parameters).band);
       return true;
     case Selector::band_line:
       *as<BandLineBlock>(parameters).result = board->take_line(as<BandLineBlock>(parameters));

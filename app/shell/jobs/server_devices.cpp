@@ -5,19 +5,30 @@
 #include <utility>
 #include <vector>
 
-#include "host/screening/screening_devices.h"
 #include "core/devices/device.h"
+#include "host/screening/screening_devices.h"
 
 namespace rip {
 namespace {
 
-constexpr const char* kNames[] = {"os",          "/",
-                                  "fs",          "tmp",
-                                  "config",      "monitor",
-                                  "progress",    "pagebuffer",
-                                  "pagefiles",   "tpPGBRDWRDevice",
-                                  "mediasaving", "mediaredirect",
-"flatout", "raster-rdwr-flat", "remote", "tpRLERDWRDevice", "screeningaccelerator", "screeningmanager"};
+constexpr const char* kNames[] = {"os",
+                                  "/",
+                                  "fs",
+                                  "tmp",
+                                  "config",
+                                  "monitor",
+                                  "progress",
+                                  "pagebuffer",
+                                  "pagefiles",
+                                  "tpPGBRDWRDevice",
+                                  "mediasaving",
+                                  "mediaredirect",
+                                  "flatout",
+                                  "raster-rdwr-flat",
+                                  "remote",
+                                  "tpRLERDWRDevice",
+                                  "screeningaccelerator",
+                                  "screeningmanager"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 

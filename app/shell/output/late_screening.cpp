@@ -34,7 +34,8 @@ class ScreeningSender final : public PageSender {
     uint32_t* buffer = free_buffer();
     const Step step = run_.read_band({reinterpret_cast<uint8_t*>(buffer), shape_.bytes_of(band)});
     if (step == Step::failed) return failure();
-    if (step == Step::later) return run_.bands_ended() < stored_.max_band ? feed() : Progress::waiting;
+    if (step == Step::later)
+      return run_.bands_ended() < stored_.max_band ? feed() : Progress::waiting;
     const int32_t place = band % shape_.bands_in_frame();
     if (place >= header_.trim_start && place <= header_.trim_end) {
       send_buffer(shape_.lines_of(band));
@@ -70,7 +71,8 @@ class ScreeningSender final : public PageSender {
   Step write_line() {
     if (stored_.run_length) return run_.write_line(LentRunLine(runs_).bytes());
     const auto size = size_t(stored_.bytes_in_line);
-    const bool light = shape_.planes == 3 && std::string_view(stored_.colorant_family) == "DeviceRGB";
+    const bool light =
+        shape_.planes == 3 && std::string_view(stored_.colorant_family) == "DeviceRGB";
     return run_.write_raster_line(std::span(raster_).subspan(size_t(line_) * size, size), light);
   }
 
@@ -102,9 +104,12 @@ void StartScreenGeneration(int32_t highest) {
 
 LateScreening::LateScreening(PageBuffer& file) : file_(file) {
   const PageHeader& page = file.page().header;
-  shape_ = {page.image_width,  page.image_height,
-            page.band_height,  page.interleaving_style == 3 ? page.num_channels : 1,
-            page.raster_depth, 1,
+  shape_ = {page.image_width,
+            page.image_height,
+            page.band_height,
+            page.interleaving_style == 3 ? page.num_channels : 1,
+            page.raster_depth,
+            1,
             2};
 }
 

@@ -11,10 +11,10 @@
 #include "app/shell/crash_notes.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/operator_side.h"
-#include "app/shell/output/page_sender.h"
 #include "app/shell/output/direct_output.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
+#include "app/shell/output/page_sender.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/rip_configuration.h"
 #include "platform/clock.h"
@@ -31,7 +31,7 @@ struct QueuedPage {
   uint32_t number;
   PageBuffer file = {};
   OutgoingPage way{file};
-  std::optional<DevicePage> page = {};  // from when it no longer waits for the accelerator
+  std::optional<DevicePage> page = {};      // from when it no longer waits for the accelerator
   std::unique_ptr<PageSender> sender = {};  // until the page is closed
   bool damaged = false, accelerator_failed = false;
 };
@@ -128,8 +128,8 @@ Turn start_page() {
 
 Turn OutputPage(uint32_t number) {
   current.reset(new QueuedPage{number});
-  if (!OpenPageBuffer(current->file, number) || 
-!current->way.prepare(find_device_record(current->file.page().device_name))) {
+  if (!OpenPageBuffer(current->file, number) ||
+      !current->way.prepare(find_device_record(current->file.page().device_name))) {
     report_damage();
     finish({.failed = true, .hold = true});
     current.reset();
@@ -244,7 +244,8 @@ bool IsOutputDue() {
 }
 
 bool OutputWantsPriority() {
-  return current && current->page && output_nesting == 0 && PageBufferingMode() == PageBuffering::multiple;
+  return current && current->page && output_nesting == 0 &&
+         PageBufferingMode() == PageBuffering::multiple;
 }
 
 }  // namespace rip

@@ -13,7 +13,7 @@ void StopOutput();
 
 bool IsOutputActive();
 bool OutputWaitsForAccelerator();  // which is the interpreter's; no device is open meanwhile
-bool IsOutputDue();  // or about to be
+bool IsOutputDue();                // or about to be
 // In the mode "Multiple" the interpreter waits while a page is output.
 bool OutputWantsPriority();
 

@@ -5,9 +5,9 @@
 #include <charconv>
 
 #include "core/devices/os_device.h"
+#include "core/pagedev/runs/accelerator.h"
 #include "framework/dv_files.h"
 #include "framework/format.h"
-#include "core/pagedev/runs/accelerator.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -122,7 +122,8 @@ bool LockPageBuffer(uint32_t number, bool locked) {
 
 void DeletePageBufferFiles(uint32_t number) {
   if (PageBuffer file; screening_device(Screening::late) && OpenPageBuffer(file, number)) {
-    delete_screen_control(file.page().header.rle_screen_gen_num, file.page().header.rle_screen_control);
+    delete_screen_control(file.page().header.rle_screen_gen_num,
+                          file.page().header.rle_screen_control);
   }
   undeleted.push_back(folder + PageBufferName(number));
   std::erase_if(undeleted, [](const std::string& path) {

@@ -12,8 +12,10 @@ namespace {
 class LineSender final : public PageSender {
  public:
   LineSender(PageBuffer& file, DevicePage& page, const rle_screen_record* screens,
- std::vector<std::vector<RunBlock>>& slots)
-      : PageSender(page, kLineSlots, screens), file_(file), slots_(slots) { slots.resize(kLineSlots); }
+             std::vector<std::vector<RunBlock>>& slots)
+      : PageSender(page, kLineSlots, screens), file_(file), slots_(slots) {
+    slots.resize(kLineSlots);
+  }
 
  private:
   static constexpr size_t kLineSlots = 512;
@@ -42,8 +44,9 @@ class LineSender final : public PageSender {
 }  // namespace
 
 bool TakesRunLines(const OutputDeviceRecord& device) {
-  return std::ranges::any_of(device.type->formats,
-                             [](const DeviceRasterFormat& format) { return format.run_length != 0; });
+  return std::ranges::any_of(device.type->formats, [](const DeviceRasterFormat& format) {
+    return format.run_length != 0;
+  });
 }
 
 bool OutgoingPage::prepare(const OutputDeviceRecord* device) {
@@ -53,7 +56,8 @@ bool OutgoingPage::prepare(const OutputDeviceRecord* device) {
     if (!is_sound_run_page(page) || (!late && !load_rle_screens(file_.files(), page, screens_))) {
       return false;
     }
-  } else if (!file_.present_as_raster() || !IsSoundRaster(page) || (late && page.raster_depth != 8)) {
+  } else if (!file_.present_as_raster() || !IsSoundRaster(page) ||
+             (late && page.raster_depth != 8)) {
     return false;
   }
   if (late && page.interleaving_style == 2 && page.num_channels > 1) return false;
@@ -69,7 +73,8 @@ PageDescription OutgoingPage::description() const {
 
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
-  if (page.header().run_length) return std::make_unique<LineSender>(file_, page, screens_.first(), lines_);
+  if (page.header().run_length)
+    return std::make_unique<LineSender>(file_, page, screens_.first(), lines_);
   return std::make_unique<BandSender>(file_, page);
 }
 

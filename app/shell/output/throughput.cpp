@@ -10,11 +10,11 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/late_screening.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
 #include "app/shell/output/throughput_file.h"
-#include "app/shell/output/late_screening.h"
 #include "app/shell/rip_configuration.h"
 
 namespace rip {

@@ -52,7 +52,8 @@ DeviceError PageBuffer::read_header() {
 }
 
 DeviceError PageBuffer::close(bool sync) {
-  DeviceError error = run_band_ >= 0 && failure_ == DeviceError::none ? DeviceError::ioerror : failure_;
+  DeviceError error =
+      run_band_ >= 0 && failure_ == DeviceError::none ? DeviceError::ioerror : failure_;
   // In a file that is in use already, what the table will point to must be there before it.
   if (error == DeviceError::none && table_changed_ && !creates()) error = file_.sync();
   if (error == DeviceError::none && (header_changed_ || table_changed_)) error = write_front();
@@ -145,7 +146,8 @@ bool PageBuffer::table_is_sound(int64_t file_size) const {
     const StoredBand& band = table_.bands[i];
     BandShape shape;
     if (!band.bytes) continue;
-    if (!band_shape(static_cast<int64_t>(i), shape) || (has_runs() ? band.bytes % 4 || band.compressed : band.bytes > shape.bytes) ||
+    if (!band_shape(static_cast<int64_t>(i), shape) ||
+        (has_runs() ? band.bytes % 4 || band.compressed : band.bytes > shape.bytes) ||
         band.position < bands_start() || band.position > file_size - band.bytes) {
       return false;
     }
@@ -206,7 +208,8 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
   const PageHeader& page = page_.header;
   if (has_runs()) {
     got = shape.bytes;
-    return expansion_ && data.size() >= got ? expand_band(band, data.first(got)) : DeviceError::ioerror;
+    return expansion_ && data.size() >= got ? expand_band(band, data.first(got))
+                                            : DeviceError::ioerror;
   }
   bool decode = stored.compressed && page.compressed >= 0 && page.plugin_decompression < 0;
   if (data.size() < (decode ? shape.bytes : stored.bytes)) return DeviceError::ioerror;

@@ -13,8 +13,8 @@
 #include "core/devices/device.h"
 #include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/band_table.h"
-#include "core/pagedev/buffers/run_expansion.h"
 #include "core/pagedev/buffers/page_description.h"
+#include "core/pagedev/buffers/run_expansion.h"
 
 namespace rip {
 

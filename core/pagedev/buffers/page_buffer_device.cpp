@@ -8,10 +8,10 @@
 
 #include "core/devices/device_stubs.h"
 #include "core/devices/monitor_output.h"
+#include "core/pagedev/buffers/page_buffer.h"
 #include "core/pagedev/buffers/rle_screen_store.h"
 #include "core/pagedev/buffers/run_line_source.h"
 #include "core/pagedev/buffers/run_pool.h"
-#include "core/pagedev/buffers/page_buffer.h"
 
 namespace rip {
 
@@ -87,7 +87,8 @@ bool is_taken(device_entry* device, const std::string& name, int32_t flags) {
 
 bool prepare_reading(device_entry* device, PageBuffer& buffer, std::unique_ptr<RunReading>& runs) {
   if (!buffer.page().header.run_length || buffer.flags() & (kOpenWrite | kOpenBoth)) return true;
-  if (device->type != &run_buffer_device_type) return buffer.present_as_raster(RunPixels::in_planes);
+  if (device->type != &run_buffer_device_type)
+    return buffer.present_as_raster(RunPixels::in_planes);
   runs = std::make_unique<RunReading>();
   return load_rle_screens(buffer.files(), buffer.page().header, runs->screens);
 }
@@ -332,7 +333,8 @@ constinit device_type page_buffer_device_type = buffer_type(30);
 constinit device_type run_buffer_device_type = buffer_type(31);
 
 device_entry* page_buffer_files(device_entry* device) {
-  const bool own = device->type == &page_buffer_device_type || device->type == &run_buffer_device_type;
+  const bool own =
+      device->type == &page_buffer_device_type || device->type == &run_buffer_device_type;
   return own ? io_device_of(device) : device;
 }
 

@@ -18,7 +18,8 @@ bool is_sound_run_page(const PageHeader& page) {
   }
   const bool frames = page.interleaving_style == 4;
   const int64_t bands = (int64_t{page.image_height} + page.band_height - 1) / page.band_height;
-  const double bytes = (page.image_width + 3.0) * page.band_height * (frames ? 1 : page.num_channels);
+  const double bytes =
+      (page.image_width + 3.0) * page.band_height * (frames ? 1 : page.num_channels);
   return page.max_band == bands * (frames ? page.num_channels : 1) && bytes <= INT32_MAX;
 }
 

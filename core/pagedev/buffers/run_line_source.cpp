@@ -20,7 +20,8 @@ DeviceError RunLineSource::read_blocks(size_t place, band_descriptor& to) {
   uint32_t no_runs[] = {8 << 16 | kRunHeader, kRunEnd};
   to.outcome = band_descriptor::kLineGoesOn;
   for (; to.room >= int32_t{kRunBlockWords}; place += kRunBlockWords) {
-    if (place < 1 || place > to.pool.size() || place + kRunBlockWords > to.pool.size() || last_place_ >= to.pool.size()) {
+    if (place < 1 || place > to.pool.size() || place + kRunBlockWords > to.pool.size() ||
+        last_place_ >= to.pool.size()) {
       return DeviceError::ioerror;
     }
     uint32_t link = 0;

@@ -18,8 +18,7 @@ class RunLineSource {
  public:
   // The next line of the band, or as much of it as there is room for, from `place` of the pool on,
   // which is not its first word. Another band begins with its first line.
-  [[nodiscard]] DeviceError read(PageBuffer& file, int64_t band, size_t place,
-                                 band_descriptor& to);
+  [[nodiscard]] DeviceError read(PageBuffer& file, int64_t band, size_t place, band_descriptor& to);
   // A whole line, in a pool that grows with it. Its words have been checked.
   [[nodiscard]] DeviceError read_line(PageBuffer& file, int64_t band, RunChain& line);
 

@@ -36,9 +36,10 @@ bool BandSlots::band_slots_allocate(const BandRaster& raster, int32_t bands) {
   }
   if (!dynamic) return true;
   const size_t masks = 5 * size_t(row_bytes(raster.width, 1)) * size_t(raster.lines);
-  const size_t own = (boot_settings.band_memory - std::min(masks, boot_settings.band_memory)) / size_;
-  const size_t wanted = std::min(
-      {std::max<size_t>(own, 1) + slots_beyond_band_memory(limit, size_), size_t(bands), kMostSlots});
+  const size_t own =
+      (boot_settings.band_memory - std::min(masks, boot_settings.band_memory)) / size_;
+  const size_t wanted = std::min({std::max<size_t>(own, 1) + slots_beyond_band_memory(limit, size_),
+                                  size_t(bands), kMostSlots});
   LowMemoryMode without_pressure(kNoVMerror | kPurgeActions | kNoWholeArena | kNoCommitLevels |
                                  kNoLastReserve | kNoReserves);
   while (slots_.size() < wanted && allocate()) continue;

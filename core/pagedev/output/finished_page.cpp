@@ -5,8 +5,8 @@
 #include <cctype>
 
 #include "core/host_services.h"
-#include "framework/format.h"
 #include "core/pagedev/buffers/device_file.h"
+#include "framework/format.h"
 #include "framework/text.h"
 
 namespace rip {

@@ -59,7 +59,7 @@ class SeparationFile {
 
   int32_t handle_ = -1;
   std::optional<bool> lines_complete_;  // what the controller has been told
-  int32_t errors_ = 0;  // since the separation began; given to printerupset
+  int32_t errors_ = 0;                  // since the separation began; given to printerupset
   OutputRequest request_ = OutputRequest::none;
 };
 

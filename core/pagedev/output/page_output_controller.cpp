@@ -14,7 +14,9 @@
 #include "core/interp/run.h"
 #include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/band_reduction.h"
+#include "core/pagedev/buffers/page_buffer.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/device_settings.h"
 #include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/output_device.h"
@@ -23,10 +25,8 @@
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/progress_dial.h"
 #include "core/pagedev/page_device.h"
-#include "core/pagedev/buffers/page_buffer.h"
-#include "core/pagedev/buffers/run_pool.h"
-#include "core/pagedev/runs/screen_info_device.h"
 #include "core/pagedev/runs/accelerator.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "framework/format.h"
 
 namespace rip {
@@ -183,9 +183,9 @@ Way choose_way(bool again, bool was_retry) {
   // buffer can join the parts of run lines.
   bool from_file = !settings.rle_screen_control.empty() ||
                    (settings.run_length && (again || !device->takes_runs));
-  bool to_disk = from_file || !settings.print_page || device->is_preview || settings.output_redirect ||
-                 queues_pages() || (again && !is_retry && !was_retry) || (forced && !is_retry) ||
-                 !host_services.direct_output;
+  bool to_disk = from_file || !settings.print_page || device->is_preview ||
+                 settings.output_redirect || queues_pages() || (again && !is_retry && !was_retry) ||
+                 (forced && !is_retry) || !host_services.direct_output;
   return to_disk ? Way::to_disk : Way::to_device;
 }
 
@@ -204,10 +204,10 @@ void report_page() {
 
 // What was painted before, for another pass or for the device. The description says more than the
 // settings: how often the page has been painted.
-bool open_earlier(PageFile& file, device_entry* device, const std::string& name, int32_t flags, int32_t& passes) {
+bool open_earlier(PageFile& file, device_entry* device, const std::string& name, int32_t flags,
+                  int32_t& passes) {
   PageDescription described;
-  if (!file.open(device, name, flags) ||
-      !file.read_description(described)) {
+  if (!file.open(device, name, flags) || !file.read_description(described)) {
     return false;
   }
   passes = described.header.paint_no;
@@ -227,7 +227,8 @@ DeviceError move_earlier_runs(device_entry* device, std::string& name) {
 DeviceError prepare_runs(device_entry* device, bool moves, std::string& name) {
   device_entry* files = page_buffer_files(device);
   const DeviceError error =
-      files ? record_rle_screens(files, declared_rle_screens(), page->description) : DeviceError::ioerror;
+      files ? record_rle_screens(files, declared_rle_screens(), page->description)
+            : DeviceError::ioerror;
   return error == DeviceError::none && moves ? move_earlier_runs(device, name) : error;
 }
 
@@ -247,7 +248,8 @@ bool open_to_disk(bool again, DeviceError& error) {
   bool beside = again && !settings.run_length && (redirect || page->converted() || screened);
   PageFile& earlier = beside ? page->earlier : page->file;
   device_entry* earlier_device = beside ? device_for_pages(settings.raster_rdwr) : device;
-  if (again && !open_earlier(earlier, earlier_device, name, beside ? kOpenRead : kOpenBoth, passes)) {
+  if (again &&
+      !open_earlier(earlier, earlier_device, name, beside ? kOpenRead : kOpenBoth, passes)) {
     error = earlier.error();
     return false;
   }
@@ -263,7 +265,8 @@ bool open_to_disk(bool again, DeviceError& error) {
 
 int32_t open_to_device(bool again) {
   int32_t passes;
-  if (again && !open_earlier(page->earlier, device_for_pages(settings.raster_rdwr), paint_file_name(), kOpenRead, passes)) {
+  if (again && !open_earlier(page->earlier, device_for_pages(settings.raster_rdwr),
+                             paint_file_name(), kOpenRead, passes)) {
     return Output::refuse(page->earlier.error());
   }
   page->device = host_services.direct_output();
@@ -295,7 +298,8 @@ bool can_open(int32_t flags) {
 }
 
 bool has_planes_of_bytes(const PageHeader& header) {
-  return header.raster_depth == 8 && !header.run_length && (header.interleaving_style != 2 || header.num_channels == 1) &&
+  return header.raster_depth == 8 && !header.run_length &&
+         (header.interleaving_style != 2 || header.num_channels == 1) &&
          std::min({header.image_width, header.image_height, header.band_height,
                    header.num_channels}) > 0 &&
          header.image_width <= header.bytes_in_line;
@@ -446,7 +450,8 @@ int32_t write_line(const uint8_t* buffer, int32_t size) {
 
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
                    int32_t size) {
-  if (page && page->painted.run_length && page->painted.max_band > 0) return write_line(buffer, size);
+  if (page && page->painted.run_length && page->painted.max_band > 0)
+    return write_line(buffer, size);
   if (!page || size < 0 || size > page->painted.bytes_in_band) return Output::refuse();
   std::span<const uint8_t> data(buffer, size_t(size));
   if (page->reduction > 1) {
@@ -539,7 +544,8 @@ int32_t output_from_file(device_entry* device, const std::string& name) {
     result = host_services.direct_output()->output_page(file);
     if (result != 0) continue;
     page_done(true);
-    if (host_services.prints_page_again && host_services.prints_page_again()) result = kOutputSendAgain;
+    if (host_services.prints_page_again && host_services.prints_page_again())
+      result = kOutputSendAgain;
   }
   device->type->delete_file(device, name.c_str());
   if (result == kOutputInterrupted) return Output::refuse(DeviceError::interrupt);

@@ -24,8 +24,8 @@ class BorrowedController {
   std::unique_ptr<OutputSettings> before_;
 };
 
-// A copy of what has been painted of the separation that the controller was told of last, while that
-// goes out. Both are false after an error.
+// A copy of what has been painted of the separation that the controller was told of last, while
+// that goes out. Both are false after an error.
 class KeptPaintedPage {
  public:
   KeptPaintedPage() = default;

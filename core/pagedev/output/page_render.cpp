@@ -17,12 +17,12 @@
 #include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/band_crew.h"
+#include "core/pagedev/output/band_slots.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/output/page_trim.h"
-#include "core/pagedev/output/band_slots.h"
-#include "core/pagedev/runs/run_outlet.h"
 #include "core/pagedev/page_device.h"
+#include "core/pagedev/runs/run_outlet.h"
 
 namespace rip {
 
@@ -76,7 +76,8 @@ bool announce_colorant(const Plate& plate, int32_t number) {
 
 bool announce_runs(bool partial) {
   const bool lines = page_runs.run_length && !screened_early(partial);
-  return page_output_set_boolean("RunLength", lines) && page_output_set_boolean("RunOverlap", lines) &&
+  return page_output_set_boolean("RunLength", lines) &&
+         page_output_set_boolean("RunOverlap", lines) &&
          page_output_set_boolean("RunLineOutput", page_runs.line_output) &&
          page_output_set_text("Accelerator", page_runs.accelerator) &&
          page_output_set_text("RleScreenControl", "");
@@ -87,10 +88,12 @@ bool announce_runs(bool partial) {
 bool announce_raster_again(const PagePlates& plates, bool partial) {
   bool collates = false, reverses = false;
   return page_output_get_boolean("CollateCopies", collates) &&
-         page_output_get_boolean("ReversePageOrder", reverses) && announce_raster(page_raster, partial) &&
+         page_output_get_boolean("ReversePageOrder", reverses) &&
+         announce_raster(page_raster, partial) &&
          page_output_set_boolean("CollateCopies", collates) &&
          page_output_set_boolean("ReversePageOrder", reverses) &&
-         page_output_set("RasterDepth", delivered_depth(page_raster, partial)) && announce_runs(partial) &&
+         page_output_set("RasterDepth", delivered_depth(page_raster, partial)) &&
+         announce_runs(partial) &&
          page_output_set("InterleavingStyle", static_cast<int32_t>(plates.interleaving));
 }
 
@@ -179,7 +182,8 @@ class SeparationRender {
     if (outlet_) write_all_ = true;
     // The earlier parts of the page are needed again, and its page buffer takes them along.
     KeptPaintedPage kept;
-    if (purpose_ == PageRender::copy && dl_page_is_rendered_in_parts() && !kept.keep()) return false;
+    if (purpose_ == PageRender::copy && dl_page_is_rendered_in_parts() && !kept.keep())
+      return false;
     bool done = render();
     while (!done) {
       switch (file_.request()) {
@@ -203,7 +207,8 @@ class SeparationRender {
   // Workers have a ring of their own, which leaves one band with the controller.
   bool announce_slots() {
     if (memory->crew) return page_output_set("NumBands", 2);
-    return (page_runs.run_length || memory->slots.band_slots_allocate(page_raster, bands_.count())) &&
+    return (page_runs.run_length ||
+            memory->slots.band_slots_allocate(page_raster, bands_.count())) &&
            page_output_set("NumBands", memory->slots.count());
   }
 
@@ -375,8 +380,8 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
-  if (!report_uncalibrated_screens() || !announce_raster_again(plates, partial) || !announce_trim(plates) ||
-      !page_output_set("CompressBands", system_params.CompressBands) ||
+  if (!report_uncalibrated_screens() || !announce_raster_again(plates, partial) ||
+      !announce_trim(plates) || !page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
       !page_output_set_boolean("MSBLeft", true) ||
       !page_output_set("NumSeparations", static_cast<int32_t>(plates.plates.size()))) {

@@ -191,7 +191,8 @@ bool PlateBands::paint_lines(BandPainter& painter, Planes planes, int32_t first,
 bool PlateBands::paint_in_pieces(BandPainter& painter, int32_t position, std::span<uint32_t> pool,
                                  RunLineTaker& taker) const {
   const int32_t band = position % raster_.band_count();
-  return paint_lines(painter, planes_of(position), band * raster_.lines, lines_of(band), pool, taker);
+  return paint_lines(painter, planes_of(position), band * raster_.lines, lines_of(band), pool,
+                     taker);
 }
 
 }  // namespace rip

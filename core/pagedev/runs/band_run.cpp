@@ -86,7 +86,8 @@ BandRun::Step BandRun::seek(File file, int32_t band) {
 BandRun::Step BandRun::write(File file, std::span<const uint8_t> data) {
   device_entry* board = device();
   const int32_t taken =
-      board ? board->type->write_file(board, handles_[file], data.data(), int32_t(data.size())) : -1;
+      board ? board->type->write_file(board, handles_[file], data.data(), int32_t(data.size()))
+            : -1;
   if (taken >= 0) return taken ? Step::done : Step::later;
   fail();
   return Step::failed;

@@ -148,7 +148,8 @@ bool RunOutlet::take(int32_t y, const RunChain& line, bool complete) {
   const int64_t place = int64_t{position_} * page_raster.lines + y % page_raster.lines;
   if (page_runs.line_output) return file_.write_line(place, line, complete);
   return line.for_blocks([&](uint32_t, std::span<const uint32_t> record) {
-    return file_.write_band(place, {reinterpret_cast<const uint8_t*>(record.data()), record.size_bytes()});
+    return file_.write_band(place,
+                            {reinterpret_cast<const uint8_t*>(record.data()), record.size_bytes()});
   });
 }
 

@@ -34,7 +34,7 @@ constexpr size_t kReceiverScreens = 256;
 
 struct HeldScreens {
   std::string plugin;
-  int bits = 0;                                       // 0: it is to be cleared
+  int bits = 0;                                      // 0: it is to be cleared
   std::array<uint64_t, kReceiverScreens> keys = {};  // by index; 0 where it is free
 };
 HeldScreens held_early, held_late;
@@ -108,8 +108,10 @@ class PlateScreens {
   void tell(RunScreenIndexes& indexes) const {
     indexes.screens.screens.clear();
     for (const auto& [use, group] : uses_) {
-      indexes.screens.screens.push_back(
-          {.screen = use.first, .colorant = use.second, .tile = {}, .run_index = groups_[group].index});
+      indexes.screens.screens.push_back({.screen = use.first,
+                                         .colorant = use.second,
+                                         .tile = {},
+                                         .run_index = groups_[group].index});
     }
     indexes.plain.assign(channels(), -1);
     for (const auto& [channel, group] : plain_) indexes.plain[channel] = groups_[group].index;
@@ -143,7 +145,8 @@ class PlateScreens {
       const int32_t colorant = plate_.colorants[i].index;
       const screen_entry* entry = colorant == kNoColorant ? nullptr : screen.find(colorant);
       if (!entry || entry->form->is_pattern() || (!page_runs.run_length && !entry->used)) continue;
-      if (entry->used && entry->form->top_level() > 1 && reported_.insert(entry->form.get()).second) {
+      if (entry->used && entry->form->top_level() > 1 &&
+          reported_.insert(entry->form.get()).second) {
         usage_ += screen_usage_text(*entry);
       }
       const size_t channel = plate_.sheet ? 0 : i;
@@ -153,7 +156,8 @@ class PlateScreens {
     }
     if (!colors || together.members.empty()) return;
     const size_t group = add_group(std::move(together));
-    for (const produced_colorant& colorant : plate_.colorants) use(group, number, colorant.index, 0);
+    for (const produced_colorant& colorant : plate_.colorants)
+      use(group, number, colorant.index, 0);
   }
 
   void use(size_t group, int32_t number, int32_t colorant, size_t channel) {
@@ -165,7 +169,8 @@ class PlateScreens {
     plain_.try_emplace(channel, group);
   }
 
-  // Where channels share a line, only its screen tells whose a run is. A board always has a default.
+  // Where channels share a line, only its screen tells whose a run is. A board always has a
+  // default.
   bool add_plain_screens() {
     const bool board = page_runs.screening != Screening::none;
     if (page_runs.format.color_channels || (!board && channels() == 1)) return true;

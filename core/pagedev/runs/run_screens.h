@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "core/halftone/page_screens.h"
 #include "core/devices/device.h"
+#include "core/halftone/page_screens.h"
 #include "core/pagedev/output/plates.h"
 
 namespace rip {

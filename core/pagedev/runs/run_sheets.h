@@ -1,5 +1,6 @@
-// Several colorants on one sheet, in run lines. Runs can't add their inks, so those of each colorant
-// are read back and added pixel by pixel; a pixel keeps the screen of the ink that it has most of.
+// Several colorants on one sheet, in run lines. Runs can't add their inks, so those of each
+// colorant are read back and added pixel by pixel; a pixel keeps the screen of the ink that it has
+// most of.
 #pragma once
 
 #include "core/pagedev/output/plate_bands.h"

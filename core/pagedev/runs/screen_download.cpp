@@ -9,9 +9,9 @@
 #include "core/interp/errors.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/pagedev/buffers/device_file.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/screen_exchange.h"
-#include "core/pagedev/buffers/device_file.h"
 #include "core/pagedev/runs/screen_info_device.h"
 
 namespace rip {
@@ -88,7 +88,8 @@ class TileChunks {
                                form_.tile.brick_width, form_.tile.rows,
                                row_words_ * 4,         uint32_t(bitmap_words() * 4)};
     std::ranges::copy(header, words_.get());
-    return {reinterpret_cast<const uint8_t*>(words_.get()), (kChunkHeaderWords + bitmap_words()) * 4};
+    return {reinterpret_cast<const uint8_t*>(words_.get()),
+            (kChunkHeaderWords + bitmap_words()) * 4};
   }
 
  private:
@@ -105,7 +106,8 @@ class TileChunks {
 };
 
 // First every Nth tint; then, for each of the N steps between two of those, the pixels that have
-// got ink by that step in any of the stretches. Together they tell the tint at which each pixel does.
+// got ink by that step in any of the stretches. Together they tell the tint at which each pixel
+// does.
 bool rle_screen_tiles(ScreenExchange& exchange, TileChunks& chunks, int bits) {
   const int32_t n = chunk_count(bits) / 2;
   for (int32_t k = 0; k < n; ++k) {
@@ -145,11 +147,11 @@ bool rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits, 
   // A receiver knows by it whether it has the screen, and screen numbers come round again.
   const int32_t id = screen.id ? int32_t(screen.fingerprint >> 33) : 0;
   if (!announce(receiver, screen, spot_name(*screen.form), id, is_default) ||
-      !set_all(receiver, {integer_param("ScreenR1", cell.cx), integer_param("ScreenR2", cell.sy),
-                          integer_param("ScreenR3", cell.cy), integer_param("ScreenR4", cell.sx),
-                          integer_param("ScreenPhaseX", -screen.origin.x),
-                          integer_param("ScreenPhaseY", -screen.origin.y),
-                          integer_param("RleBits", bits)})) {
+      !set_all(receiver,
+               {integer_param("ScreenR1", cell.cx), integer_param("ScreenR2", cell.sy),
+                integer_param("ScreenR3", cell.cy), integer_param("ScreenR4", cell.sx),
+                integer_param("ScreenPhaseX", -screen.origin.x),
+                integer_param("ScreenPhaseY", -screen.origin.y), integer_param("RleBits", bits)})) {
     return false;
   }
   TileChunks chunks(*screen.form, bits);
