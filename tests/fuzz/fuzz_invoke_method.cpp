@@ -1,5 +1,5 @@
-// Descriptions of remote calls, written as in a settings file. They are made into requests, and
-// their arguments back into results; nobody is called. links: rip_remote
+// Descriptions of remote calls, written as in a settings file, become requests. Nobody is called.
+// links: rip_remote
 #include <cstdint>
 #include <deque>
 #include <string>
