@@ -240,7 +240,7 @@ AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,
   return AddResult::kept;
 }
 
-AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
+[[gnu::flatten]] AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
   // First, since the bands can't give an object back.
   const bool listed = trapping_is_active();
   if (listed && !dl_members_add(page_objects, object, bounds)) return AddResult::no_memory;

@@ -144,6 +144,7 @@ bool PageConversion::add_to_page(joined_object& joined) {
   if (!dl_object_is_captured(*object)) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
+  current_gstate->trap_intent = object->trap_role != TrapRole::inert;
   const bool done =
       use_screen(object->state->screen) &&
       shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
