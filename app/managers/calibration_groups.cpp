@@ -143,15 +143,7 @@ std::vector<std::string> CalibrationOwners() {
 }
 
 std::vector<std::string> CalibrationColorSpaces(std::string_view owner) {
-  std::vector<std::string> spaces;
-  for (const ColorantFamily& family : ColorantFamilies()) {
-    const bool offered =
-        is_pseudo_device(owner)
-            ? !ListProfileNames(family.name, owner, false).empty()
-            : CountSeparationStyles(owner, family.name, StyleCriterion::calibration_family) > 0;
-    if (offered && family.name != "DeviceN") spaces.push_back(family.name.text());
-  }
-  return spaces;
+  return ListDeviceColorSpaces(owner, StyleCriterion::calibration_family);
 }
 
 std::vector<std::string> CalibrationGroupNames(std::string_view owner, std::string_view space) {

@@ -3,14 +3,10 @@
 
 #include <algorithm>
 
-#include "app/managers/colorant_selection.h"
 #include "app/managers/device_prefs.h"
-#include "app/managers/output_devices.h"
 #include "app/managers/page_setup_rules.h"
 #include "app/managers/separations_manager.h"
-#include "calibration/services.h"
 #include "framework/ps_path.h"
-#include "framework/resource_paths.h"
 
 namespace rip {
 namespace {
@@ -71,18 +67,11 @@ bool SaveColorSetups(std::string_view device, std::string_view space,
 }
 
 bool DeviceTakesProfiles(std::string_view device, std::string_view space) {
-  if (is_pseudo_device(device)) return !ListProfileNames(space, device, false).empty();
-  return CountSeparationStyles(device, space, StyleCriterion::color_setup_family) > 0;
+  return DeviceOffersColorSpace(device, space, StyleCriterion::color_setup_family);
 }
 
 std::vector<std::string> ColorSetupSpaces(std::string_view device) {
-  const auto selection =
-      ColorantSelectionForDevice(is_pseudo_device(device) ? kPreviewDevice : device);
-  std::vector<std::string> spaces =
-      selection ? selection->family_names() : std::vector<std::string>();
-  std::erase_if(spaces,
-                [&](const std::string& space) { return !DeviceTakesProfiles(device, space); });
-  return spaces;
+  return ListDeviceColorSpaces(device, StyleCriterion::color_setup_family);
 }
 
 std::string ChooseColorSetupSpace(std::string_view device, std::string_view current) {

@@ -86,9 +86,8 @@ const char* CheckIccInstallation(const IccInstallRequest& request) {
       !request.calibration) {
     return "Select the type(s) of profile to install.";
   }
-  if (!request.device.empty()) return nullptr;
-  if (request.calibration) return "Select a device or deselect Device Profile box.";
-  return request.device_link ? "Select a device or deselect Device Link Profile box." : nullptr;
+  const bool lacks_device = request.device.empty() && (request.calibration || request.device_link);
+  return lacks_device ? "Select a device or deselect Device Profile box." : nullptr;
 }
 
 bool QueueIccInstall(IccInstallation installation) {

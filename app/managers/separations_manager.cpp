@@ -9,6 +9,7 @@
 #include "app/managers/output_devices.h"
 #include "app/managers/screen_names.h"
 #include "app/shell/preferences.h"
+#include "calibration/services.h"
 #include "framework/ps_path.h"
 #include "framework/resource_paths.h"
 
@@ -348,6 +349,22 @@ int CountSeparationStyles(std::string_view device, std::string_view family,
   return static_cast<int>(std::ranges::count_if(entry->styles, [&](const StyleSummary& style) {
     return meets(style, device, family, criterion);
   }));
+}
+
+bool DeviceOffersColorSpace(std::string_view owner, std::string_view space,
+                            StyleCriterion criterion) {
+  if (is_pseudo_device(owner)) return !ListProfileNames(space, owner, false).empty();
+  return CountSeparationStyles(owner, space, criterion) > 0;
+}
+
+std::vector<std::string> ListDeviceColorSpaces(std::string_view owner, StyleCriterion criterion) {
+  std::vector<std::string> spaces;
+  for (const ColorantFamily& family : ColorantFamilies()) {
+    if (family.name != "DeviceN" && DeviceOffersColorSpace(owner, family.name, criterion)) {
+      spaces.push_back(family.name.text());
+    }
+  }
+  return spaces;
 }
 
 std::vector<std::string> ListSpotColorants(std::string_view device, std::string_view family,

@@ -124,6 +124,37 @@ TEST_F(Deletion, TheDefaultPageSetupIsMadeAnewOnlyAtOk) {
   });
 }
 
+TEST_F(Deletion, NamesThatLookLikePathsOrLikeEachOtherKeepTheirOwnFiles) {
+  const Texts names = {"default page setup", "...", "../x", "/", "*", "a\\b?", " x", "%os%a"};
+  work([&] {
+    op->run(OpenPageSetupManager);
+    for (const std::string& name : names) {
+      follow({"#Proof", "copy"});
+      save_as(name);
+    }
+    follow({"#Default Page Setup", "delete", "ok"});
+  });
+  work([&] {
+    for (const std::string& name : names) {
+      print("showpage", name);
+      EXPECT_EQ(take_films().size(), 1u) << name;
+    }
+    op->run(OpenPageSetupManager);
+    for (const std::string& name : names) follow({"#" + name, "delete"});
+    op->click("ok");
+    const auto before = settings();
+    op->run(DoDeviceManager);
+    follow({"new", "type=TIFF"});
+    op->type("name", "tiff");
+    follow({"ok", "ok"});
+    op->run(DoDeviceManager);
+    follow({"#tiff", "delete", "ok"});
+    auto after = settings();
+    for (const auto& [file, text] : before) EXPECT_TRUE(after[file] == text) << file;
+  });
+  EXPECT_EQ(server_.files("Config/Page Setups").size(), 2u);
+}
+
 TEST_F(Deletion, APageSetupInErrorIsListedAndCanOnlyBeDeleted) {
   work([] {});
   server_.dv.write("Config/Page Setups/Broken", "/PageSetup << nonsense");

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <random>
 
+#include "app/shell/monitor.h"
 #include "framework/gui/dialog.h"
 #include "framework/gui/lists.h"
 #include "tests/calibration/judge.h"
@@ -211,6 +212,26 @@ TEST_F(Dialogs, OkWithoutAChangeAndCancelAtAnyDepthLeaveEverySettingAsItWas) {
       }
     }
   });
+}
+
+// Its texts are longer, and none is what the records hold.
+TEST_F(Dialogs, AllFitInAnotherLanguageAndStoreTheSame) {
+  work([&] { furnish(); });
+  setenv("LANG", "INV", 1);
+  work([&] {
+    for (const Way& way : kWays) {
+      SCOPED_TRACE(way.name);
+      op->run(way.command);
+      for (const std::string& step : way.steps) {
+        follow({step.starts_with("space=") ? "space=" + translated(step.substr(6)) : step});
+      }
+      look_at(std::string("inv_") + way.name);
+      close();
+    }
+  });
+  unsetenv("LANG");
+  server_.drop("job.ps", "showpage");
+  EXPECT_THAT(server_.run(), Not(HasSubstr("Error")));
 }
 
 TEST_F(Dialogs, EachFieldComesBackAfterARestart) {

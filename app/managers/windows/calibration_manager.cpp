@@ -118,7 +118,9 @@ std::string CalibrationManagerWindow::cell(int row, int column) const {
       return FwFormat(FormatMode::local, "%.1fx%.1f", set.resolution[0], set.resolution[1]);
     case 2:
       if (!set.match_screen_name) return unmatched(screening_applies_);
-      return translated(ScreenNameExternal(screens_, set.screen_name));
+      return translated(ScreenNameUsable(screens_, set.screen_name) == set.screen_name
+                            ? ScreenNameExternal(screens_, set.screen_name)
+                            : ScreenNameDisplayText(screens_, set.screen_name));
     case 3:
       if (!set.match_frequency) return unmatched(screening_applies_);
       return FwFormat(FormatMode::local, "%.0f-%.0f", set.frequency_range[0],

@@ -7,6 +7,7 @@
 #include "app/managers/windows/calset_graph.h"
 #include "app/shell/alerts.h"
 #include "calibration/services.h"
+#include "core/halftone/halftone_table.h"
 #include "framework/resource_paths.h"
 
 namespace rip {
@@ -324,7 +325,12 @@ void CalsetDialog::bind_patches() {
     });
   }
   FxControlItem& graph = form_["graph"];
-  graph.draw = [this, &graph] { draw_readings(graph, patches_, range_, channel().name); };
+  graph.draw = [this, &graph] {
+    const std::string_view name = channel().name;
+    const bool is_ink = name == "Cyan" || name == "Magenta" || name == "Yellow";
+    const bool stands_for_light = is_ink && context_.space == "DeviceRGB";
+    draw_readings(graph, patches_, range_, stands_for_light ? complementary_colorant(name) : name);
+  };
 }
 
 void CalsetDialog::bind_solid() {
