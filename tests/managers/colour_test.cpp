@@ -201,9 +201,8 @@ TEST_F(Colour, ANewIntentStyleIsOfferedInTheFullFormAndExported) {
     op->click("ok");
     op->run(DoExportColorSetup);
     follow({"choice=TIFF", "#Full", "ok"});
-    EXPECT_THAT(server_.dv.read("tmp/GENCRD0"),
-                HasSubstr(" (tiffout) (TIFF) (DeviceCMYK) (Full) ("));
     finish_jobs();
+    EXPECT_THAT(server_.files("Export/Full"), Contains("Picture")) << said();
   });
 }
 

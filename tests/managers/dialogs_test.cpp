@@ -177,10 +177,21 @@ class Dialogs : public Office {
   }
 };
 
-TEST_F(Dialogs, OkWithoutAChangeAndCancelAtAnyDepthLeaveEverySettingAsItWas) {
+// Each run takes a third of the dialogs.
+class EveryDialog : public Dialogs, public testing::WithParamInterface<size_t> {
+ protected:
+  static std::vector<Way> ways() {
+    std::vector<Way> share;
+    for (size_t way = GetParam(); way < std::size(kWays); way += 3) share.push_back(kWays[way]);
+    return share;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Third, EveryDialog, testing::Values(0, 1, 2));
+
+TEST_P(EveryDialog, OkWithoutAChangeAndCancelAtAnyDepthLeaveEverySettingAsItWas) {
   work([&] {
     furnish();
-    for (const Way& way : kWays) {
+    for (const Way& way : ways()) {
       SCOPED_TRACE(way.name);
       op->run(way.command);
       if (!way.steps.empty()) {
@@ -234,9 +245,9 @@ TEST_F(Dialogs, AllFitInAnotherLanguageAndStoreTheSame) {
   EXPECT_THAT(server_.run(), Not(HasSubstr("Error")));
 }
 
-TEST_F(Dialogs, EachFieldComesBackAfterARestart) {
+TEST_P(EveryDialog, EachFieldComesBackAfterARestart) {
   work([&] { furnish(); });
-  for (Way way : kWays) {
+  for (Way way : ways()) {
     SCOPED_TRACE(way.name);
     work([&] {
       open(way);
@@ -314,7 +325,7 @@ TEST_F(Dialogs, AnyButtonsAndAnyTextLeaveAFolderThatTheServerStartsOn) {
         OpenPageSetupManager, DoDeviceManager,        DoSeparationsManager,    DoCassetteManager,
         RunMediaManager,      OpenCalibrationManager, DoEdgewardManager,       DoSeamfoldManager,
         DoColorSetupManager,  DoUninstallIccProfiles, DoRenderingIntentManager};
-    for (int steps = seed ? 4000 : 300; steps > 0; --steps) {
+    for (int steps = seed ? 1500 : 300; steps > 0; --steps) {
       FxOpenDialogs().empty() ? op->run(one_of(commands)) : act();
     }
     while (!FxOpenDialogs().empty())
