@@ -259,6 +259,29 @@ TEST_F(Plates, ACassetteWarnsAndIsCutAsTheMediaManagerSays) {
   });
 }
 
+TEST_F(Plates, AScreeningPluginIsOfferedForScreenedStyles) {
+  server_.add_plugin("softscreen", "Screenin");
+  server_.set("Page Setups/Plates", "/HWResolution [600 600]");
+  work([&] {
+    open_page_setup("Plates");
+    follow({"accelerate", "/AccelerationEnabled", "ok"});
+    EXPECT_THAT(op->answer(), StartsWith("You have enabled acceleration."));
+    op->choose("/Device", "softscreen");
+    look_at("acceleration");
+    follow({"ok", "ok", "#Proof", "edit"});
+    EXPECT_FALSE(op->is_enabled("accelerate"));
+    follow({"cancel", "ok"});
+  });
+  work([&] {
+    open_page_setup("Plates");
+    op->click("accelerate");
+    EXPECT_EQ(op->text("/Device"), "softscreen");
+    follow({"cancel", "cancel", "cancel"});
+    print("0.5 setgray clippath fill showpage", "Plates");
+    EXPECT_NEAR(take_films().at(0).ink(), 0.5, 0.05);
+  });
+}
+
 TEST_F(Plates, FontsAreInstalledListedProofedUsedAndDeleted) {
   fs::remove(server_.dv / "fonts");
   fs::create_directory(server_.dv / "fonts");

@@ -1,2 +1,2 @@
 target_link_libraries(test_managers PRIVATE rip_manager_windows gui_driver)
-add_dependencies(test_managers ripserver messages setter_plugin)
+add_dependencies(test_managers ripserver messages setter_plugin softscreen)
