@@ -69,9 +69,10 @@ enum class StyleCriterion {
 int CountSeparationStyles(std::string_view device, std::string_view family,
                           StyleCriterion criterion);
 
-// An owner is a device, which offers what one of its styles has; or "Press" or "Curves", which offer
-// what they have a profile for.
-bool DeviceOffersColorSpace(std::string_view owner, std::string_view space, StyleCriterion criterion);
+// An owner is a device, which offers what one of its styles has; or "Press" or "Curves", which
+// offer what they have a profile for.
+bool DeviceOffersColorSpace(std::string_view owner, std::string_view space,
+                            StyleCriterion criterion);
 std::vector<std::string> ListDeviceColorSpaces(std::string_view owner, StyleCriterion criterion);
 
 // The spot plates of styles of these families; an empty one stands for any.
