@@ -5,6 +5,7 @@
 
 #include "calibration/calprofile.h"
 #include "calibration/services.h"
+#include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "framework/resource_paths.h"
 
@@ -144,7 +145,8 @@ DeviceError CrdGeneration::call(Selector selector, void* block) {
   const bool goes_on = !poll_due() || poll();
   if (goes_on && loaded_->plugin->call(selector, block) == 0) return DeviceError::none;
   release();
-  return goes_on ? DeviceError::ioerror : DeviceError::interrupt;
+  if (goes_on) return DeviceError::ioerror;
+  return pending_error == PsError::timeout ? DeviceError::timeout : DeviceError::interrupt;
 }
 
 DeviceError CrdGeneration::crd_generation_start(const CrdCriteria& criteria) {

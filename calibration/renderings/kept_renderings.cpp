@@ -2,7 +2,7 @@
 // that text. The second file is written last, and each of them gets its name only when it is whole.
 #include "calibration/renderings/kept_renderings.h"
 
-#include <zlib.h>
+#include <cstring>
 
 #include "calibration/record_text.h"
 #include "calibration/renderings/crd_generation.h"
@@ -15,10 +15,17 @@
 namespace rip {
 namespace {
 
-std::string checksum(std::string_view text) {
-  const auto* bytes = reinterpret_cast<const Bytef*>(text.data());
-  return FwFormat(FormatMode::plain, "%08x%08x", uint32_t(crc32_z(0, bytes, text.size())),
-                  uint32_t(adler32_z(1, bytes, text.size())));
+// Against accidents only. Eight bytes at a time, for each job goes over a megabyte of profile.
+std::string checksum(std::string text) {
+  uint64_t sum = text.size();
+  text.append(sizeof sum - text.size() % sizeof sum, 0);
+  for (size_t at = 0; at < text.size(); at += sizeof sum) {
+    uint64_t word;
+    std::memcpy(&word, &text[at], sizeof word);
+    sum = (sum ^ word) * 0x9E3779B97F4A7C15;
+    sum ^= sum >> 32;
+  }
+  return FwFormat(FormatMode::plain, "%08x%08x", uint32_t(sum >> 32), uint32_t(sum));
 }
 
 void add_text(FwCfgNode& record, const std::string& key, std::string_view text) {
@@ -29,8 +36,8 @@ void add_text(FwCfgNode& record, const std::string& key, std::string_view text) 
 void add_source(FwCfgNode& record, const std::string& key, const std::string& path) {
   if (path.empty()) return;
   add_text(record, key, path);
-  const std::optional<std::string> text = read_record_text(path);
-  add_text(record, key + "Checksum", text ? checksum(*text) : "");
+  std::optional<std::string> text = read_record_text(path);
+  add_text(record, key + "Checksum", text ? checksum(std::move(*text)) : "");
 }
 
 std::string criteria_text(const CrdCriteria& criteria) {

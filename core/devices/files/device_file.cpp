@@ -40,6 +40,13 @@ bool drop_read_ahead(file_record* file) {
   return true;
 }
 
+// A filter that reads the file passes these on; any other failure is an ioerror to it.
+void note_job_ending(file_record* file) {
+  const DeviceError error = type_of(file).last_error(file->device);
+  if (error == DeviceError::interrupt) file->error_code = PsError::interrupt;
+  if (error == DeviceError::timeout) file->error_code = PsError::timeout;
+}
+
 int devfile_fill(file_record* file) {
   if (!file->is_input() || !file->open() || (file->flags & kFileEof)) return kFileEnd;
   if (file->is_output() && !write_out(file)) {
@@ -51,6 +58,7 @@ int devfile_fill(file_record* file) {
   file->last_fill = std::max(got, 0);
   file->pointer = file->buffer;
   file->count = 0;
+  if (got < 0) note_job_ending(file);
   if (got <= 0) {
     file->flags |= got == 0 ? kFileEof : kFileIoError;
     return kFileEnd;

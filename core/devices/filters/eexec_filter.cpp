@@ -1,5 +1,7 @@
 // The encryption of Type 1 font programs: the eexec operator, its filter, and the one that
 // encrypts.
+#include <array>
+
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/codecs.h"
 #include "core/devices/filters/hex.h"
@@ -11,6 +13,12 @@
 namespace rip {
 
 namespace {
+
+constexpr auto kHexValues = [] {
+  std::array<int8_t, 256> values;
+  for (int character = 0; character < 256; ++character) values[character] = hex_value(character);
+  return values;
+}();
 
 class EexecCipher {
  public:
@@ -41,6 +49,21 @@ class EexecDecoder : public FilterCodec {
   int32_t buffer_size() const override { return 1; }
 
   PsError decode(file_record* source, DecodeRun& run) override {
+    // A rendering dictionary is some hundred thousand such pairs.
+    if (started_ && hex_ && source->count >= 2) {
+      const int high = kHexValues[source->pointer[0]], low = kHexValues[source->pointer[1]];
+      if ((high | low) >= 0) {
+        source->pointer += 2;
+        source->count -= 2;
+        run.bytes[run.count++] = cipher_.decrypt(high << 4 | low);
+        return PsError::none;
+      }
+    }
+    return decode_any(source, run);
+  }
+
+ private:
+  [[gnu::noinline]] PsError decode_any(file_record* source, DecodeRun& run) {
     if (!started_) {
       PsError error = start(source);
       if (error != PsError::none) return error;
@@ -54,7 +77,6 @@ class EexecDecoder : public FilterCodec {
     return PsError::none;
   }
 
- private:
   // Four random bytes come first.
   PsError start(file_record* source) {
     int first[8];
