@@ -225,8 +225,8 @@ TEST_P(EveryDialog, OkWithoutAChangeAndCancelAtAnyDepthLeaveEverySettingAsItWas)
   });
 }
 
-// Its texts are longer, and none is what the records hold.
-TEST_F(Dialogs, AllFitInAnotherLanguageAndStoreTheSame) {
+// The language for tests has wider texts, and none of them is what the records hold.
+TEST_F(Dialogs, AllFitInAnotherLanguage) {
   work([&] { furnish(); });
   setenv("LANG", "INV", 1);
   work([&] {
