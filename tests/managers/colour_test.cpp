@@ -133,6 +133,51 @@ TEST_F(Colour, ImportedReadingsAreRepairedAndChannelsAddedAndCopied) {
   });
 }
 
+TEST_F(Colour, CurvesOfThePressAndOfTonesReachThePlates) {
+  server_.set("Page Setups/Plates", "/HWResolution [600 600]");
+  work([&] {
+    auto cyan_through = [&](const Texts& choices) {
+      open_page_setup("Plates");
+      follow(choices);
+      follow({"ok", "ok"});
+      print("0.5 0 0 0 setcmykcolor clippath fill showpage", "Plates");
+      return 100 * take_films().at(0).ink();
+    };
+    op->run(OpenCalibrationManager);
+    for (const std::string owner : {"Printing Press", "Tone Curves"}) {
+      follow({"device=" + owner, "space=CMYK", "new", "clear"});
+      EXPECT_EQ(op->is_enabled("import"), owner == "Printing Press");
+      op->type("name", "Gains");
+      for (const int tint : {100, 75, 50, 35, 25, 0}) {
+        op->enter("patch" + std::to_string(21 - tint / 5), std::to_string(printed(tint)));
+      }
+      follow({"extrapolate", "smooth"});
+      EXPECT_FALSE(op->is_enabled("smooth"));
+      follow({"ok", "yes"});
+    }
+    op->click("ok");
+    EXPECT_NEAR(printed(cyan_through({"actual_press=Gains"})), 50, 3);
+    EXPECT_NEAR(cyan_through({"intended_press=Gains"}), 50, 3);
+    EXPECT_GT(std::abs(cyan_through({"tone_curves=Gains"}) - 50), 10);
+  });
+}
+
+TEST_F(Colour, ADeviceLinkNeedsNoOutputProfile) {
+  shell(server_.dv, "linkicc -r2.1 -t0 -n17 -o Link.icc " + kSrgb + " " + kPress);
+  work([&] {
+    open_page_setup("Proof");
+    follow({"style=CMYK", "ok", "ok"});
+    const double plain = ink_of("0 0 1 setrgbcolor");
+    install(server_.dv / "Link.icc", {"/DeviceLink", "/ProfileForDevice=TIFF"});
+    open_page_setup("Proof");
+    follow({"color_setups", "new", "ICC", "/InterpretRGB=<->  Link", "/Profile=(None)"});
+    EXPECT_TRUE(op->is_checked("/SetPageToSourceWhite"));
+    save_as("Linked");
+    follow({"select", "ok", "ok"});
+    EXPECT_GT(std::abs(ink_of("0 0 1 setrgbcolor") - plain), 0.02);
+  });
+}
+
 TEST_F(Colour, ProfilesInAColourSetupChangeAPageAndStayWhileItIsThere) {
   const std::string press = "ISOcoated_v2_300_bas", setup = "Coated (a/b) 5% ü";
   const std::string sky = "0 0 1 setrgbcolor";
