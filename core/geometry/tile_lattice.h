@@ -10,6 +10,11 @@
 
 namespace rip {
 
+// To be compared with the area of a lattice.
+inline double pixels_in(const pixel_box& box) {
+  return (box.x2 + 1.0 - box.x1) * (box.y2 + 1.0 - box.y1);
+}
+
 // Steps of whole pixels lay the same picture over the page as a wall of bricks does, each course of
 // which lies `shift` pixels to the right of the one above.
 struct lattice_brick {

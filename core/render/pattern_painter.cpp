@@ -44,10 +44,6 @@ pixel_box moved(const pixel_box& box, int32_t dx, int32_t dy) {
   return {box.x1 + dx, box.y1 + dy, box.x2 + dx, box.y2 + dy};
 }
 
-double pixels_in(const pixel_box& box) {
-  return (box.x2 + 1.0 - box.x1) * (box.y2 + 1.0 - box.y1);
-}
-
 pixel_box box_of(const lattice_brick& shape) {
   return {0, 0, shape.width - 1, shape.height - 1};
 }

@@ -75,8 +75,7 @@ const dl_pattern* keep_cell(const CellKey& key, const dl_pattern& pattern) {
 bool count_tiles(dl_pattern& pattern) {
   constexpr double kMostOverlap = 256, kMostInBrick = 1 << 18, kClosestRows = 1e-3;
   const tile_lattice& lattice = pattern.lattice;
-  const pixel_box& box = pattern.cell.bounds;
-  const double pixels = (box.x2 + 1.0 - box.x1) * (box.y2 + 1.0 - box.y1);
+  const double pixels = pixels_in(pattern.cell.bounds);
   const double overlap = pattern.overlap * std::max(pixels / lattice.area(), 1.0);
   if (lattice.brick() && pixels <= 1 << 28) return overlap <= kMostInBrick;
   pattern.overlap = overlap;

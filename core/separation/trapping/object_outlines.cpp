@@ -39,11 +39,13 @@ class CoverPainter final : ShadedTriangleSink {
     context_.mask = &mask_;
   }
 
+  bool paint(const dl_member_list& members) {
+    return members.for_members_in(
+        strip_, [this](const dl_object& member) { return paint(member) && trapping_goes_on(); });
+  }
+
   bool paint(const dl_object& object) {
-    if (object.kind == DlKind::group) {
-      return static_cast<const dl_group&>(object).members.for_members_in(
-          strip_, [this](const dl_object& member) { return paint(member) && trapping_goes_on(); });
-    }
+    if (object.kind == DlKind::group) return paint(static_cast<const dl_group&>(object).members);
     const dl_clip_element& clip = *object.state->clip;
     if (!intersect(clip.box, strip_, context_.clip)) return true;
     if (!use_shapes(&clip == left_out_ ? nullptr : clip.shapes()) || !paint_shape(object))
@@ -122,6 +124,20 @@ bool outline_of_pixels(const pixel_box& box, bool inverted, const PaintStrip& pa
   return trace_pixels(box, inverted, paint, polygons) && widen_clockwise(polygons, outline);
 }
 
+// Of one that goes clockwise around its inside.
+double area_within(std::span<const outline_point> outline) {
+  double twice = 0;
+  for_polygons(outline, [&](std::span<const outline_point> points) {
+    ps_point from = points.back().at;
+    for (const outline_point& to : points) {
+      twice += from.x * to.at.y - from.y * to.at.x;
+      from = to.at;
+    }
+    return true;
+  });
+  return twice / 2;
+}
+
 // ---------------------------------------------------------------- edges
 
 bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& box,
@@ -192,6 +208,27 @@ bool outline_of_clip(const dl_clip_element& element, const pixel_box& box, Outli
     return paint_edges(context, *element.shape, element.rule);
   };
   return outline_of_pixels(box, true, paint, outline);
+}
+
+bool outline_of_cell(const dl_pattern& pattern, const pixel_box& box, Outline& outline) {
+  pixel_box part;
+  auto paint = [&](RenderContext& context) {
+    return CoverPainter(context, nullptr).paint(pattern.cell);
+  };
+  return !intersect(pattern.cell.bounds, box, part) ||
+         outline_of_pixels(part, false, paint, outline);
+}
+
+bool tiles_leave_gaps(const dl_pattern& pattern, bool& gaps) {
+  constexpr double kClosed = 0.9, kLargestCell = 1 << 26;
+  const double wanted = kClosed * pattern.lattice.area();
+  const pixel_box& cell = pattern.cell.bounds;
+  gaps = pixels_in(cell) < wanted;
+  if (gaps || pixels_in(cell) > kLargestCell) return true;
+  Outline outline;
+  if (!outline_of_cell(pattern, cell, outline)) return false;
+  gaps = area_within(outline) < wanted;
+  return true;
 }
 
 bool is_even_odd(const dl_object& object) {

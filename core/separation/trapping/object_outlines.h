@@ -2,7 +2,7 @@
 // else from their pixels. All are appended.
 #pragma once
 
-#include "core/dl/member_list.h"
+#include "core/dl/dl_pattern.h"
 #include "core/separation/trapping/widening.h"
 
 namespace rip {
@@ -22,6 +22,12 @@ inline const dl_form_entry& form_of(const dl_object& object) {
                                      Outline& outline);
 [[nodiscard]] bool outline_of_clip(const dl_clip_element& element, const pixel_box& box,
                                    Outline& outline);
+// Of what a pattern's cell paints within the box, where it lies itself.
+[[nodiscard]] bool outline_of_cell(const dl_pattern& pattern, const pixel_box& box,
+                                   Outline& outline);
+// Whether a good deal of what lies below is to be seen through a pattern that repeats.
+[[nodiscard]] bool tiles_leave_gaps(const dl_pattern& pattern, bool& gaps);
+
 bool is_even_odd(const dl_object& object);
 bool is_even_odd(const dl_clip_element& element);
 

@@ -47,6 +47,9 @@ class Transfer {
   }
 
   bool object(const trap_object& object) {
+    bool veil;
+    if (!is_veil(object, veil)) return false;
+    if (veil) return true;
     pixel_box box;
     intersect(object.box, run_.reach, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
@@ -128,12 +131,40 @@ class Transfer {
     return true;
   }
 
+  // ---- patterns
+
+  // Hatching over colours that may meet. Its outline would hide their edges from the plug-in, while
+  // they are to be seen between its lines. So it takes no part.
+  bool is_veil(const trap_object& object, bool& veil) {
+    veil = false;
+    const dl_pattern* pattern = object.first().state->pattern;
+    if (!pattern || !pattern->repeats || pixels_in(object.box) < 2 * pattern->lattice.area())
+      return true;
+    if (pattern != last_pattern_ && !tiles_leave_gaps(*pattern, last_has_gaps_)) return false;
+    last_pattern_ = pattern;
+    if (!last_has_gaps_) return true;
+    constexpr size_t kPaperAndOneColour = 2;
+    std::span<const uint32_t> near;
+    if (!run_.objects.tree().find(object.box, near)) return false;
+    veil = near.size() > kPaperAndOneColour &&
+           near[kPaperAndOneColour] < run_.objects.number_of(object);
+    return true;
+  }
+
+  // A shading need not fill the shape that is painted with it.
+  bool clip_to_shading(const dl_pattern* pattern, const pixel_box& box) {
+    if (!pattern || pattern->repeats) return true;
+    outline_.clear();
+    return outline_of_cell(*pattern, box, outline_) && clip_to_outline(false);
+  }
+
   // ---- shapes
 
   bool shape(const trap_object& object, const dl_clip_element* clip, const pixel_box& box) {
     const dl_object& first = object.first();
     const bool single = object.pieces.size() == 1, varied = !object.colour;
     const double stroke_width = first.trap_role == TrapRole::stroke ? first.trap_size : 0;
+    if (!clip_to_shading(first.state->pattern, box)) return false;
     if (single && !varied && first.kind == DlKind::rect && first.trap_role != TrapRole::text) {
       return name(object) && fill_box(object.box, stroke_width);
     }
@@ -216,6 +247,8 @@ class Transfer {
   GrowingArray<const dl_clip_element*, 16> open_;  // the oldest first
   int own_clips_ = 0;                              // above those
   Outline outline_;
+  const dl_pattern* last_pattern_ = nullptr;
+  bool last_has_gaps_ = false;
 };
 
 }  // namespace
