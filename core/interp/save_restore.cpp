@@ -1,6 +1,7 @@
 // save and restore.
 #include "core/interp/save_restore.h"
 
+#include "core/devices/files/file_restore.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
@@ -81,7 +82,10 @@ bool end_page(const save_record& record, int level, device_transition& transitio
 
 bool restore_vm(int level) {
   // A file that is closed may run a procedure of the job's, and that may leave things behind.
-  if (!run_restore_hooks(level) || !check_stacks(level)) return false;
+  if (!restore_files(level) || !end_vignette_run(VignetteEvents::skip) || !check_stacks(level) ||
+      !run_restore_hooks(level)) {
+    return false;
+  }
   pdf_restore_hook(level);
   forget_names_since(level);
   for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);

@@ -8,6 +8,7 @@
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/filter.h"
 #include "core/devices/filters/rsd_store.h"
+#include "core/devices/files/file_restore.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"
@@ -189,6 +190,8 @@ bool any_busy(const file_record* list, int level) {
   return false;
 }
 
+}  // namespace
+
 // Global VM goes back only to the two outermost levels.
 bool restore_files(int level) {
   bool global_too = level <= kServerLevel;
@@ -205,6 +208,8 @@ bool restore_files(int level) {
 }
 
 // ---------------------------------------------------------------- opening
+
+namespace {
 
 // The records behind the names that need no device. Those kept in the VM context may have been
 // replaced by the job.
@@ -361,7 +366,6 @@ void init_files_and_devices() {
   file_lists[0] = file_lists[1] = nullptr;
   forget_closed_filters(-1);
   forget_procedure_buffers();
-  register_restore_hook(restore_files);
   set_purge_action(PurgeAction::reusable_streams, rsd_purge_for_memory);
   rsd_delete_all_files();
 }

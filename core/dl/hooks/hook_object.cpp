@@ -6,7 +6,6 @@
 #include "core/dl/hooks/hook_caches.h"
 #include "core/dl/hooks/hook_report.h"
 #include "core/dl/shading/shading_builders.h"
-#include "core/graphics/imposition.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/strokes/stroke.h"
 #include "core/images/image_args.h"
@@ -59,8 +58,10 @@ HookAnswer run_dl_hook_replacement(HookCall& call, const Object& object) {
   ps_object procedure;
   if (!call.take(PsType::array, procedure)) return HookAnswer::error;
   if (!procedure.executable()) return fail(PsError::typecheck);
-  const path_record& path = object.path ? *object.path : object.state->path;
-  return HookCall().run_replacement(procedure, path) ? HookAnswer::discard : HookAnswer::error;
+  const path_record& shape = object.path ? *object.path : object.state->path;
+  // A new clip is offered as a fill without a colour, and then as itself.
+  const bool of_clip = object.path && object.color_type == kNoColor && object.object_class != path;
+  return HookCall().run_replacement(procedure, shape, of_clip) ? HookAnswer::discard : HookAnswer::error;
 }
 
 // `list` is what it wants to be tried in its place, or stays null.
@@ -191,6 +192,24 @@ inline HookAnswer run_dl_hooks_for_object(ObjectClass kind, Describe&& describe)
   Object object(kind);
   describe(object);
   return answer_through_tape(run_dl_hook_callback(object));
+}
+
+HookAnswer offer_new_clip(const path_record& shape, uint8_t flags, std::optional<int32_t>& tag) {
+  Object object(fill);
+  object.path = &shape;
+  object.rule = flags & (kClipNonzero | kClipEvenOdd | kClipKeepsBox);
+  {
+    OpenTarget target;
+    if (!target.begin(Target::clip, current_target->origin, *current_gstate)) {
+      return HookAnswer::error;
+    }
+    const HookAnswer answer = run_dl_hook_callback(object);
+    if (answer == HookAnswer::error || !target.end(true)) return HookAnswer::error;
+    if (answer == HookAnswer::discard) return answer;
+    object.tag = tag = target.tag;
+  }
+  object.object_class = object.offered = ObjectClass::clip;
+  return run_dl_hook_callback(object);
 }
 
 ShadingForm form_after(HookAnswer answer, ObjectClass converted_to, ShadingForm as_it_was) {
@@ -332,22 +351,10 @@ HookAnswer run_dl_hooks_for_user_path(const hooked_user_path& user_path) {
 HookAnswer run_dl_hooks_for_clip(const path_record& shape, uint8_t flags,
                                  std::optional<int32_t>& tag) {
   if (!begin_dl_hook_page()) return HookAnswer::error;
-  if (current_target->tape && !current_target->tape->recording) return HookAnswer::add;
-  Object object(fill);
-  object.path = &shape;
-  object.rule = flags & (kClipNonzero | kClipEvenOdd | kClipKeepsBox);
-  {
-    OpenTarget target;
-    if (!target.begin(Target::clip, current_target->origin, *current_gstate)) {
-      return HookAnswer::error;
-    }
-    const HookAnswer answer = run_dl_hook_callback(object);
-    if (answer == HookAnswer::error || !target.end(true)) return HookAnswer::error;
-    if (answer == HookAnswer::discard) return answer;
-    object.tag = tag = target.tag;
-  }
-  object.object_class = object.offered = ObjectClass::clip;
-  return run_dl_hook_callback(object);
+  if (current_target->tape && !current_target->tape->recording) return answer_through_tape(HookAnswer::add);
+  const HookAnswer answer = offer_new_clip(shape, flags, tag);
+  // Unlike an object, it takes effect while a character is described.
+  return answer_through_tape(answer) == HookAnswer::error ? HookAnswer::error : answer;
 }
 
 void ClipChange::watch() {
@@ -357,7 +364,7 @@ void ClipChange::watch() {
 }
 
 bool ClipChange::offer_watched() {
-  gstate_record& gstate = *current_gstate;
+  const gstate_record& gstate = *current_gstate;
   if (!dl_hooks_active() || gstate.clip.chain == before_->chain ||
       gstate.device.serial != device_) {
     return true;
@@ -366,10 +373,7 @@ bool ClipChange::offer_watched() {
   Object object(ObjectClass::clip);
   const HookAnswer answer = run_dl_hook_callback(object);
   if (answer != HookAnswer::discard) return answer != HookAnswer::error;
-  before_->clipsaves = gstate.clip.clipsaves;
-  std::swap(gstate.clip, *before_);
-  gstate_forget_dl_references(gstate);  // no walk has reached the records meanwhile
-  if (gstate.clip.page_stamp != imposition.page_stamp) clip_reevaluate();
+  exchange_clip(*before_);
   return true;
 }
 

@@ -7,6 +7,7 @@
 #include "core/dl/hooks/hook_caches.h"
 #include "core/dl/hooks/hook_report.h"
 #include "core/dl/vignettes/vignette.h"
+#include "core/graphics/imposition.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/run.h"
@@ -196,30 +197,47 @@ HookAnswer answer_through_tape(HookAnswer answer) {
 
 // ---------------------------------------------------------------- procedures
 
+void exchange_clip(clip_state& other) {
+  gstate_record& gstate = *current_gstate;
+  other.clipsaves = gstate.clip.clipsaves;
+  std::swap(gstate.clip, other);
+  gstate_forget_dl_references(gstate);  // no walk has reached the records meanwhile
+  if (gstate.clip.page_stamp != imposition.page_stamp) clip_reevaluate();
+}
+
 bool HookCall::run_with(const ps_object& procedure, std::span<const ps_object> operands,
-                        const path_record* path) {
+                        const path_record* path, std::optional<clip_state>* clip) {
   below_ = operand_count();
   if (!commit_characters()) return false;
   PreparedDevice prepared;
   hook_target& target = *current_target;
   AnswerTape* tape = std::exchange(target.tape, nullptr);  // what it paints is meant
+  const gstate_record& outside = *current_gstate;
   ProtectedState state(0, 0);
   const bool done = state.ready() && (!path || path_copy(current_gstate->path, *path)) &&
                     std::ranges::all_of(operands, push_operand) &&
                     execute_object(procedure, true) && commit_characters();
   target.tape = tape;
+  if (clip && done && current_gstate->device.serial == outside.device.serial &&
+      current_gstate->device_kind == outside.device_kind) {
+    clip_chain_addref(clip->emplace(current_gstate->clip).chain);
+  }
   return state.leave(done);
 }
 
 bool HookCall::run(const ps_object& procedure, std::span<const ps_object> operands) {
-  return run_with(procedure, operands, nullptr);
+  return run_with(procedure, operands, nullptr, nullptr);
 }
 
-bool HookCall::run_replacement(const ps_object& procedure, const path_record& path) {
+bool HookCall::run_replacement(const ps_object& procedure, const path_record& path, bool of_clip) {
   HooksSuspended unobserved;
   const bool outer = std::exchange(replacement_is_running, true);
-  const bool done = run_with(procedure, {}, &path);
+  std::optional<clip_state> made;
+  const bool done = run_with(procedure, {}, &path, of_clip ? &made : nullptr);
   replacement_is_running = outer;
+  if (!made) return done;
+  if (done) exchange_clip(*made);
+  clip_chain_release(made->chain);
   return done;
 }
 
@@ -254,8 +272,7 @@ bool run_dl_hooks_for_pattern(const hooked_pattern& pattern, const std::function
   OpenTarget target;
   target.pattern = &pattern;
   target.tape = nullptr;
-  target.actual = Target::none;
-  if (dl_hook_pattern_tag_find(pattern.serial)) return paint();
+  // Also when it has a tag from an earlier page: what the hooks made of it went with that cell.
   HookKey key(Target::pattern), told(Target::pattern);
   key.add(pattern.serial);
   told_key(told, pattern.serial);

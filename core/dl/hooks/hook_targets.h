@@ -72,13 +72,17 @@ class OpenTarget : public hook_target {
   bool begun_ = false;
 };
 
+// With the current clip, each with its reference to its chain; what clipsave has kept stays.
+void exchange_clip(clip_state& other);
+
 // What a procedure has answered, which leaves the stack.
 class HookCall {
  public:
   // Runs the procedure on the operands, which are pushed.
   [[nodiscard]] bool run(const ps_object& procedure, std::span<const ps_object> operands);
-  // The same with the hooks off, and with this path as the current one.
-  [[nodiscard]] bool run_replacement(const ps_object& procedure, const path_record& path);
+  // The same with the hooks off, and with this path as the current one. In place of a clip, the
+  // clip that it makes lasts.
+  [[nodiscard]] bool run_replacement(const ps_object& procedure, const path_record& path, bool of_clip);
 
   // The topmost result: stackunderflow without one, typecheck when it is of another type. Packed
   // arrays count as arrays.
@@ -87,7 +91,7 @@ class HookCall {
 
  private:
   bool run_with(const ps_object& procedure, std::span<const ps_object> operands,
-                const path_record* path);
+                const path_record* path, std::optional<clip_state>* clip);
   int below_ = 0;
 };
 
