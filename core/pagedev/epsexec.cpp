@@ -107,7 +107,8 @@ bool op::epsexec() {
   Filter whole, section, program;
   uint32_t length;
   ps_object no_marker;
-  if (!whole.make_filter("ReusableStreamDecode", source, {{sys::Intent, ps_integer(2)}, {sys::RealSource, source}}) ||
+  if (!whole.make_filter("ReusableStreamDecode", source,
+                         {{sys::Intent, ps_integer(2)}, {sys::RealSource, source}}) ||
       !read_header(whole.file.file, length)) {
     return false;
   }

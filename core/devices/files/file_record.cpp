@@ -6,9 +6,9 @@
 
 #include "core/devices/device.h"
 #include "core/devices/files/file_lists.h"
+#include "core/devices/files/file_restore.h"
 #include "core/devices/filters/filter.h"
 #include "core/devices/filters/rsd_store.h"
-#include "core/devices/files/file_restore.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/stack.h"
 #include "core/interp/system_params.h"

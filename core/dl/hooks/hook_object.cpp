@@ -61,7 +61,8 @@ HookAnswer run_dl_hook_replacement(HookCall& call, const Object& object) {
   const path_record& shape = object.path ? *object.path : object.state->path;
   // A new clip is offered as a fill without a colour, and then as itself.
   const bool of_clip = object.path && object.color_type == kNoColor && object.object_class != path;
-  return HookCall().run_replacement(procedure, shape, of_clip) ? HookAnswer::discard : HookAnswer::error;
+  return HookCall().run_replacement(procedure, shape, of_clip) ? HookAnswer::discard
+                                                               : HookAnswer::error;
 }
 
 // `list` is what it wants to be tried in its place, or stays null.
@@ -351,7 +352,8 @@ HookAnswer run_dl_hooks_for_user_path(const hooked_user_path& user_path) {
 HookAnswer run_dl_hooks_for_clip(const path_record& shape, uint8_t flags,
                                  std::optional<int32_t>& tag) {
   if (!begin_dl_hook_page()) return HookAnswer::error;
-  if (current_target->tape && !current_target->tape->recording) return answer_through_tape(HookAnswer::add);
+  if (current_target->tape && !current_target->tape->recording)
+    return answer_through_tape(HookAnswer::add);
   const HookAnswer answer = offer_new_clip(shape, flags, tag);
   // Unlike an object, it takes effect while a character is described.
   return answer_through_tape(answer) == HookAnswer::error ? HookAnswer::error : answer;

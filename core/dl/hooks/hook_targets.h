@@ -82,7 +82,8 @@ class HookCall {
   [[nodiscard]] bool run(const ps_object& procedure, std::span<const ps_object> operands);
   // The same with the hooks off, and with this path as the current one. In place of a clip, the
   // clip that it makes lasts.
-  [[nodiscard]] bool run_replacement(const ps_object& procedure, const path_record& path, bool of_clip);
+  [[nodiscard]] bool run_replacement(const ps_object& procedure, const path_record& path,
+                                     bool of_clip);
 
   // The topmost result: stackunderflow without one, typecheck when it is of another type. Packed
   // arrays count as arrays.
