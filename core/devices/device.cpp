@@ -6,6 +6,7 @@
 
 #include "core/devices/activation.h"
 #include "core/devices/builtin_devices.h"
+#include "core/devices/emulators/emulators.h"
 #include "core/devices/device_observers.h"
 #include "core/devices/files/file_lists.h"
 #include "core/interp/errors.h"
@@ -63,7 +64,8 @@ device_type* device_type_by_number(int32_t number) {
     if (type->device_number == number) return type;
   }
   for (device_type* type : {&null_device_type, &boot_device_type, &single_file_device_type,
-                            &absolute_device_type, &resource_device_type}) {
+                            &absolute_device_type, &resource_device_type, &hpgl_device_type,
+                            &escp_device_type, &pcl_device_type}) {
     if (type->device_number == number) return type;
   }
   return nullptr;

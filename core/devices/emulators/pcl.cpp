@@ -1,0 +1,323 @@
+// PCL, the language of office printers, as calls: text becomes strings, and a command its data in
+// hexadecimal, its value and a name.
+#include "core/devices/emulators/emulator_device.h"
+#include "core/devices/emulators/emulators.h"
+#include "core/devices/emulators/pcl_commands.h"
+
+namespace rip {
+namespace pcl {
+namespace {
+
+constexpr auto kControlNames = [] {
+  std::array<const char*, ' ' + 1> names{};
+  names['\b'] = "bs";
+  names['\t'] = "ht";
+  names['\n'] = "lf";
+  names['\f'] = "ff";
+  names['\r'] = "cr";
+  names[14] = "ssf";
+  names[15] = "spf";
+  names[' '] = "sp";
+  return names;
+}();
+
+const char* two_character_name(uint8_t second) {
+  switch (second) {
+    case 'E':
+      return "dv";
+    case '9':
+      return "chm";
+    case '=':
+      return "hlf";
+    case 'Y':
+      return "edf";
+    case 'Z':
+      return "ddf";
+  }
+  return nullptr;
+}
+
+// A value as it comes, digit by digit.
+struct Number {
+  int64_t whole = 0;
+  double fraction = 0, scale = 1;
+  bool has_sign = false, negative = false;
+
+  void add_digit(uint8_t digit) { whole = std::min<int64_t>(whole * 10 + digit - '0', INT32_MAX); }
+  void add_decimal(uint8_t digit) {
+    if (scale < 1e-12) return;
+    scale *= 0.1;
+    fraction += (digit - '0') * scale;
+  }
+  int64_t integer() const { return negative ? -whole : whole; }
+  uint32_t count() const { return negative ? 0 : static_cast<uint32_t>(whole); }
+
+  void write(TranslatedText& text) const {
+    if (fraction == 0) return text.put_integer(integer());
+    const double size = static_cast<double>(whole) + fraction;
+    text.put_real(negative ? -size : size);
+  }
+};
+
+class Pcl {
+ public:
+  static constexpr std::string_view kProlog =
+      "%!\n%%BeginProcSet: PCL Emulator 2.0 0\n\n/TsnPCL /ProcSet findresource begin\nBEGIN\n\n";
+  static constexpr std::string_view kEnd = "\nEND\n";
+  static constexpr int32_t kHandle = 12;
+  static constexpr bool kTakesInstall = true;
+
+  bool translate(PrinterBytes& input, TranslatedText& text) {
+    while (!input.empty() && !text.full()) {
+      if (state_ == State::text) {
+        take_text(*input.next++, text);
+      } else if (state_ == State::data) {
+        take_data(input, text);
+      } else {
+        take_sequence(*input.next++, text);
+      }
+    }
+    return true;
+  }
+
+  bool finish(TranslatedText& text) {
+    if (state_ == State::job_line_start) give_back_job_prefix(text);
+    run_.close(text);
+    if (state_ == State::data && carrier_) text.put("> ");
+    return state_ < State::group;
+  }
+
+ private:
+  enum class State : uint8_t {
+    text,
+    job_line_start,  // where a line of PJL may begin
+    job_line,
+    escape,
+    // From here on a command has begun.
+    group,
+    value_start,
+    whole_digits,
+    decimals,
+    data,
+  };
+
+  static constexpr std::string_view kJobPrefix = "@PJL";
+  static constexpr uint8_t kNoGroup = 1;
+  static constexpr int64_t kLeaveLanguage = -12345;
+  static constexpr uint32_t kDataLine = 64;
+
+  void write_name(const char* name, TranslatedText& text) {
+    run_.close(text);
+    text.put_line(name);
+  }
+
+  void warn(const char* warning, TranslatedText& text) {
+    if (!plotting_) text.complain("warning: %s\n", warning);
+    state_ = State::text;
+  }
+
+  void take_text(uint8_t byte, TranslatedText& text) {
+    if (byte == kEscapeCode) {
+      state_ = State::escape;
+    } else if (plotting_) {
+      return;
+    } else if (byte <= ' ' && kControlNames[byte]) {
+      write_name(kControlNames[byte], text);
+    } else {
+      run_.add(byte, text);
+    }
+  }
+
+  // ---- Job control
+
+  void give_back_job_prefix(TranslatedText& text) {
+    for (char letter : kJobPrefix.substr(0, matched_)) run_.add(static_cast<uint8_t>(letter), text);
+  }
+
+  void expect_job_line() {
+    state_ = State::job_line_start;
+    matched_ = 0;
+  }
+
+  void take_job_prefix(uint8_t byte, TranslatedText& text) {
+    if (byte == kJobPrefix[matched_]) {
+      if (++matched_ == kJobPrefix.size()) state_ = State::job_line;
+      return;
+    }
+    give_back_job_prefix(text);
+    state_ = State::text;
+    take_text(byte, text);
+  }
+
+  void change_language(uint8_t terminator, TranslatedText& text) {
+    if (terminator == 'X' && number_.integer() == kLeaveLanguage) {
+      plotting_ = false;
+      text.put_line("dv");
+      expect_job_line();
+    } else if (terminator == 'A' || terminator == 'B') {
+      plotting_ = terminator == 'B';
+      number_.write(text);
+      text.put_line(plotting_ ? " hpglent" : " pclent");
+    }
+  }
+
+  // ---- Data
+
+  // Without a command they are passed over.
+  void begin_data(const Command* carrier, TranslatedText& text) {
+    carrier_ = carrier;
+    copied_ = 0;
+    left_ = number_.count();
+    after_data_ = state_;
+    state_ = State::data;
+    if (carrier) text.put('<');
+    if (left_ == 0) end_data(text);
+  }
+
+  void end_data(TranslatedText& text) {
+    state_ = after_data_;
+    if (!carrier_) return;
+    text.put("> ");
+    text.put_integer(copied_);
+    text.put(' ');
+    text.put_line(carrier_->name);
+  }
+
+  // No command has a use for more than a string holds.
+  void take_data(PrinterBytes& input, TranslatedText& text) {
+    const uint32_t room = carrier_ ? TranslatedText::kLongestString - copied_ : 0;
+    const uint8_t* first = input.next;
+    const uint32_t wanted = room ? std::min({left_, room, kDataLine - copied_ % kDataLine}) : left_;
+    const auto count = static_cast<uint32_t>(input.skip(wanted));
+    if (room) {
+      text.put_hex(first, count);
+      copied_ += count;
+      if (copied_ % kDataLine == 0) text.put('\n');
+    }
+    left_ -= count;
+    if (left_ == 0) end_data(text);
+  }
+
+  // ---- Sequences
+
+  // The letter that ends it says whether it is a symbol set or the number of a font.
+  void write_font_choice(uint8_t terminator, TranslatedText& text) const {
+    const int letter = is_ascii_capital(terminator) ? terminator + 32 : terminator;
+    text.put_integer(std::min<int64_t>(number_.whole, 65535) + 65536 * letter);
+    text.put_line(parameter_ == '(' ? " pfid" : " sfid");
+  }
+
+  void write_command(uint8_t terminator, TranslatedText& text) {
+    run_.close(text);
+    if (parameter_ == '%') return change_language(terminator, text);
+    if (plotting_) return;
+    if (group_ == kNoGroup && (parameter_ == '(' || parameter_ == ')')) {
+      return write_font_choice(terminator, text);
+    }
+    const Command* command = find_command(parameter_, group_, terminator);
+    if (!command) {
+      const bool colour_plane = parameter_ == '*' && group_ == 'b' && terminator == 'V';
+      if (terminator == 'W' || colour_plane) begin_data(nullptr, text);
+    } else if (command->value == Value::counts_data) {
+      begin_data(command, text);
+    } else {
+      number_.write(text);
+      text.put(' ');
+      if (command->value == Value::may_be_relative && number_.has_sign) text.put('R');
+      text.put_line(command->name);
+    }
+  }
+
+  // A small letter goes on with the next command of the same group.
+  bool take_terminator(uint8_t byte, TranslatedText& text) {
+    const bool goes_on = byte >= '`' && byte <= 'z';
+    if (!goes_on && (byte < '@' || byte > 'Z')) return false;
+    state_ = goes_on ? State::value_start : State::text;
+    write_command(goes_on ? static_cast<uint8_t>(byte - 32) : byte, text);
+    number_ = {};
+    return true;
+  }
+
+  void take_escape(uint8_t byte, TranslatedText& text) {
+    state_ = State::text;
+    if (byte >= '!' && byte <= '/') {
+      parameter_ = byte;
+      group_ = kNoGroup;
+      number_ = {};
+      state_ = byte == '%' ? State::value_start : State::group;
+    } else if (byte < '0' || byte > '~') {
+      warn("bad parameterized character", text);
+    } else {
+      if (byte == 'E') plotting_ = false;
+      if (const char* name = two_character_name(byte); name && !plotting_) write_name(name, text);
+    }
+  }
+
+  void take_group(uint8_t byte, TranslatedText& text) {
+    if (byte < '\'' || byte > '~') return warn("bad group character", text);
+    state_ = State::value_start;
+    if (is_ascii_digit(byte)) return take_value_start(byte, text);
+    group_ = byte;
+  }
+
+  void take_value_start(uint8_t byte, TranslatedText& text) {
+    state_ = State::whole_digits;
+    if (is_ascii_digit(byte)) {
+      number_.add_digit(byte);
+    } else if (byte == '+' || byte == '-') {
+      number_.has_sign = true;
+      number_.negative = byte == '-';
+    } else if (byte == '.') {
+      state_ = State::decimals;
+    } else if (!take_terminator(byte, text)) {
+      run_.close(text);
+      state_ = State::text;
+    }
+  }
+
+  void take_sequence(uint8_t byte, TranslatedText& text) {
+    switch (state_) {
+      case State::escape:
+        return take_escape(byte, text);
+      case State::group:
+        return take_group(byte, text);
+      case State::value_start:
+        return take_value_start(byte, text);
+      case State::whole_digits:
+        if (is_ascii_digit(byte)) return number_.add_digit(byte);
+        if (byte == '.') {
+          state_ = State::decimals;
+        } else if (!take_terminator(byte, text)) {
+          warn("invalid value field (not '.' or terminating char)", text);
+        }
+        return;
+      case State::decimals:
+        if (is_ascii_digit(byte)) return number_.add_decimal(byte);
+        if (take_terminator(byte, text)) return;
+        return warn("invalid frac field (not '.' or terminating char)", text);
+      case State::job_line_start:
+        return take_job_prefix(byte, text);
+      default:
+        if (byte == '\n') expect_job_line();
+        if (byte == kEscapeCode) state_ = State::escape;
+    }
+  }
+
+  State state_ = State::text;
+  TextRun run_;
+  bool plotting_ = false;  // within HP-GL/2, which is passed over
+  size_t matched_ = 0;     // letters of kJobPrefix
+
+  uint8_t parameter_ = 0, group_ = 0;
+  Number number_;
+  const Command* carrier_ = nullptr;  // of the data
+  uint32_t left_ = 0, copied_ = 0;    // of their bytes
+  State after_data_ = State::text;
+};
+
+}  // namespace
+}  // namespace pcl
+
+constinit device_type pcl_device_type = EmulatorDevice<pcl::Pcl>::type(1002);
+
+}  // namespace rip
