@@ -3,6 +3,8 @@
 
 #include <dlfcn.h>
 #include <sched.h>
+#include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -14,6 +16,8 @@
 #include <csignal>
 #include <cstdlib>
 #include <thread>
+
+#include "platform/clock.h"
 
 #include "platform/control_groups.h"
 
@@ -65,6 +69,37 @@ Error wait_for(pid_t child, int& end) {
   while (waitpid(child, &end, 0) < 0) {
     if (errno != EINTR) return error_from_errno(errno);
   }
+  return Error::none;
+}
+
+// As shells count: a program that a signal ended has 128 and the signal.
+int status_of(int end) {
+  return WIFEXITED(end) ? WEXITSTATUS(end) : 128 + WTERMSIG(end);
+}
+
+// The pipe is the child's standard input or output, and the other of the two leads nowhere.
+Error spawn_piped(const std::vector<std::string>& arguments, int stream, PipedProgram& program) {
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return error_from_errno(errno);
+  const bool reads = stream == STDIN_FILENO;
+  const int theirs = ends[reads ? 0 : 1], ours = ends[reads ? 1 : 0];
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_adddup2(&actions, theirs, stream);
+  posix_spawn_file_actions_addopen(&actions, reads ? STDOUT_FILENO : STDIN_FILENO, "/dev/null",
+                                   O_RDWR, 0);
+  ChildSignals signals;
+  signals.add_flags(POSIX_SPAWN_SETSID);
+  pid_t child;
+  const Error error = spawn(arguments, &actions, signals, child);
+  posix_spawn_file_actions_destroy(&actions);
+  close(theirs);
+  if (error != Error::none) {
+    close(ours);
+    return error;
+  }
+  fcntl(ours, F_SETFL, O_NONBLOCK);
+  program = {child, ours};
   return Error::none;
 }
 
@@ -136,8 +171,7 @@ Error run_program(const std::vector<std::string>& arguments, int& status) {
   Error error = spawn(arguments, nullptr, ChildSignals(), child);
   if (error == Error::none) error = wait_for(child, end);
   if (error != Error::none) return error;
-  // As shells count: a program that a signal ended has 128 and the signal.
-  status = WIFEXITED(end) ? WEXITSTATUS(end) : 128 + WTERMSIG(end);
+  status = status_of(end);
   return Error::none;
 }
 
@@ -150,13 +184,47 @@ Error start_program(const std::vector<std::string>& arguments, const std::string
   pid_t child;
   const Error error = spawn(arguments, &actions, signals, child);
   posix_spawn_file_actions_destroy(&actions);
-  if (error != Error::none) return error;
-  // Somebody must take note of its end, or it stays in the process table.
-  std::thread([child] {
+  if (error == Error::none) leave_to_itself(child);
+  return error;
+}
+
+Error start_reader(const std::vector<std::string>& arguments, PipedProgram& program) {
+  return spawn_piped(arguments, STDIN_FILENO, program);
+}
+
+bool has_ended(int process, int& status) {
+  int end = 0;
+  const pid_t found = waitpid(process, &end, WNOHANG);
+  status = found < 0 ? -1 : status_of(end);
+  return found != 0;
+}
+
+// Somebody must take note of its end, or it stays in the process table.
+void leave_to_itself(int process) {
+  std::thread([process] {
     int end;
-    (void)wait_for(child, end);
+    (void)wait_for(process, end);
   }).detach();
-  return Error::none;
+}
+
+Error read_program(const std::vector<std::string>& arguments, int milliseconds, std::string& text) {
+  PipedProgram program;
+  if (const Error error = spawn_piped(arguments, STDOUT_FILENO, program); error != Error::none) {
+    return error;
+  }
+  const int64_t deadline = monotonic_microseconds() + int64_t{milliseconds} * 1000;
+  ssize_t got = -1;
+  while (got != 0 && monotonic_microseconds() < deadline) {
+    pollfd readable = {program.descriptor, POLLIN, 0};
+    poll(&readable, 1, 20);
+    char buffer[4096];
+    got = read(program.descriptor, buffer, sizeof buffer);
+    if (got > 0) text.append(buffer, static_cast<size_t>(got));
+  }
+  close(program.descriptor);
+  if (got != 0) kill(program.process, SIGKILL);
+  leave_to_itself(program.process);
+  return got == 0 ? Error::none : Error::busy;
 }
 
 Error run_shell(const std::string& command, int& status) {

@@ -30,6 +30,19 @@ void close_library(void* library);
 Error run_program(const std::vector<std::string>& arguments, int& status);
 // Starts a program in a folder and leaves it to itself.
 Error start_program(const std::vector<std::string>& arguments, const std::string& folder);
+// A program at the other end of a pipe. Ours is a descriptor that never blocks.
+struct PipedProgram {
+  int process = -1;
+  int descriptor = -1;
+};
+// Starts one that reads what is written there; what it prints is dropped.
+Error start_reader(const std::vector<std::string>& arguments, PipedProgram& program);
+// Without waiting. The status counts as that of `run_program`.
+bool has_ended(int process, int& status);
+// Nobody is going to ask for its end.
+void leave_to_itself(int process);
+// Runs a program for what it prints. One that takes longer is ended, which is the error `busy`.
+Error read_program(const std::vector<std::string>& arguments, int milliseconds, std::string& text);
 // Runs a command line through /bin/sh, for those whose job that is.
 Error run_shell(const std::string& command, int& status);
 

@@ -23,7 +23,7 @@ int DeviceOutput::open(const PageHeader& page, int band_height, size_t buffer_co
   ends_.assign(buffer_count, 0);
   bands_ = 0;
   if (call.error) require(Selector::clear_error, "DEVCLEARERROR");
-  call.lines_available = call.lines_taken = call.lines_done = call.stop_starts = 0;
+  call.lines_available = call.lines_taken = call.lines_done = call.stop_starts = call.busy = 0;
   call.buffers = buffers_.data();
   call.buffer_count = int64_t(buffer_count);
   call.band_height = band_height;

@@ -33,7 +33,9 @@ std::unique_ptr<DevicePlugin> DevicePlugin::load(const std::string& data_folder,
   }
   AttachBlock attach;
   plugin->attached_ = library.call(Selector::attach, call, &attach) == 0;
-  if (!plugin->attached_ || !library.offer_services(call)) {
+  // One with a single device may be too plain to know of services.
+  if (!plugin->attached_ ||
+      (!library.offer_services(call) && plugin->supports(Selector::next_device))) {
     return refuse("Error initializing plugin " + library.name());
   }
   plugin->find_devices();

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <string_view>
 
 namespace rip::plugin {
@@ -32,6 +33,12 @@ constexpr std::string_view first_characters(std::string_view text, size_t count)
   size_t size = 0;
   while (size < text.size() && count-- > 0) size += character_size(text.substr(size));
   return text.substr(0, size);
+}
+
+// The text in a field, whether or not it has an end.
+template <size_t size>
+std::string_view field_text(const char (&field)[size]) {
+  return {field, strnlen(field, size)};
 }
 
 }  // namespace rip::plugin

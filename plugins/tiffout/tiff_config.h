@@ -7,6 +7,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "plugins/support/text.h"
+
 namespace rip::plugin::tiffout {
 
 struct TiffConfig {
@@ -36,11 +38,5 @@ struct TiffConfig {
 };
 static_assert(sizeof(TiffConfig) == 2616 && offsetof(TiffConfig, resolution_in_path) == 836 &&
               offsetof(TiffConfig, setup) == 952 && offsetof(TiffConfig, proxy_tag) == 2508);
-
-// The text in a field, whether or not it has an end.
-template <size_t size>
-std::string_view field_text(const char (&field)[size]) {
-  return {field, strnlen(field, size)};
-}
 
 }  // namespace rip::plugin::tiffout

@@ -15,6 +15,7 @@
 #include "core/pagedev/buffers/page_header.h"
 #include "core/pagedev/output/output_device.h"
 #include "tests/tools/page_buffer_reader.h"
+#include "tests/tools/plugin_output.h"
 
 namespace rip {
 
@@ -129,6 +130,7 @@ void take_pages(const PageOptions& options, HostServices& services) {
     bool sheet = page.header.image_height == 0;  // inserted between pages
     if (!options.stored.empty()) note_stored(options.stored, folder + name);
     if (!sheet && !options.discard) show_page(options, folder + name);
+    if (!sheet) send_to_plugin(folder + name, page.header, job_name);
   };
   if (options.flat_width > 0) save_media(options, services);
   std::error_code exists;

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <stdexcept>
 #include <string>
 #include <thread>
 #include <vector>
@@ -42,6 +43,7 @@ size_t next_file = 0;
 bool job_failed = false;
 
 [[noreturn]] void finish(int status) {
+  if (status != 2) unload_output_plugin();
   if (status != 2) stop_interpreter();  // after a failure nothing can be relied on
   std::fflush(stdout);
   std::error_code ignored;
@@ -103,6 +105,7 @@ int32_t config_open(device_entry*, const char*, int32_t) {
 int32_t config_read(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
   if (job_text_read) return Config::accept(0);
   job_text_read = true;
+  job_failed |= !end_plugin_job();
   const fs::path source = next_job();
   if (source.empty()) finish(pages_failed ? 2 : job_failed);
   prepare_job(source);
@@ -169,6 +172,16 @@ void connect_calibration() {
   for (const auto& plugin : typed_plugins()) render_styles_register(*plugin);
 }
 
+// Its first words come before the interpreter has its services.
+void load_device(const HostServices& services) {
+  host_services.monitor = services.monitor;
+  try {
+    load_output_plugin(data_folder, options.device, options.device_settings, options.pages.folder);
+  } catch (const std::runtime_error& error) {
+    services.fatal_exit(2, error.what());
+  }
+}
+
 HostServices host() {
   HostServices services;
   services.data_folder = data_folder.string();
@@ -187,6 +200,7 @@ HostServices host() {
     return bind_trapping_plugin(binding);
   };
   take_pages(options.pages, services);
+  if (!options.device.empty()) load_device(services);
   return services;
 }
 

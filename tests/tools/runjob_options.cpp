@@ -73,6 +73,12 @@ constexpr Option kOptions[] = {
        if (order.size() != 1 || order < "0" || order > "3") refuse("an order is 0, 1, 2 or 3");
        options.pages.flat_order = order[0] - '0';
      }},
+    {"--device", "NAME", "pages also go to that plug-in, whose files go where the pictures do",
+     [](RunOptions& options, char** values) { options.device = values[0]; }},
+    {"--set", "KEY VALUE", "changes a key of the plug-in's configuration",
+     [](RunOptions& options, char** values) {
+       options.device_settings.emplace_back(values[0], values[1]);
+     }},
     {"--band-memory", "KB", "for the band being painted (8192)",
      [](RunOptions& options, char** values) { options.band_memory = size_t(positive(values[0])); }},
     {"--dl-band", "INCHES", "the height of a band of the display list (0.5)",
@@ -124,6 +130,7 @@ RunOptions read_options(int count, char** arguments) {
     option->take(options, arguments + i + 1);
     i += option->value_count();
   }
+  if (options.device.empty() && !options.device_settings.empty()) refuse("--set needs --device");
   if (options.files.empty()) refuse("no file given");
   return options;
 }

@@ -6,6 +6,7 @@
 
 #include "core/boot_settings.h"
 #include "tests/tools/page_setup.h"
+#include "tests/tools/plugin_output.h"
 
 namespace rip {
 
@@ -20,6 +21,8 @@ struct RunOptions {
   bool accelerator = false;
   std::string keep;
   bool screen_log = false;
+  std::string device;  // an output plug-in
+  DeviceSettingTexts device_settings;
   PageOptions pages;
 };
 

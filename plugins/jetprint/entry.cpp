@@ -1,0 +1,166 @@
+// The plug-in that prints pages on a colour page printer which speaks PJL and PCL 5. It has one
+// device and asks the program for no service, so it does without the frame of plugins/support.
+#include <algorithm>
+#include <exception>
+#include <utility>
+
+#include "plugins/jetprint/config_dialog.h"
+#include "plugins/jetprint/description.h"
+#include "plugins/jetprint/print_job.h"
+#include "plugins/support/config_keys.h"
+
+namespace rip::plugin::jetprint {
+namespace {
+
+constexpr int64_t kOldestHost = 15, kAttachLayout = 3;
+
+struct Attachment {
+  explicit Attachment(DeviceCall& call) : messages(call), jobs(messages) {}
+
+  PfiMessageBuffer messages;
+  PrintJobs jobs;
+};
+
+// No static destructor ends it: a program that exits without selector 6 may have the writer at work.
+Attachment* attachment = nullptr;
+ConfigDialog dialog;
+
+template <class Block>
+Block& block_of(void* parameters) {
+  return *static_cast<Block*>(parameters);
+}
+
+bool is_supported(int64_t selector) {
+  constexpr int64_t kOthers[] = {0, 2, 3, 4, 5, 6, 8, 10, 11, 12, 13, 14, 42, 43, 46, 48};
+  return (selector >= 20 && selector <= 28) || std::ranges::count(kOthers, selector) != 0;
+}
+
+void identify(IdentifyBlock& block) {
+  block.kind = PluginKind::output_device;
+  block.spare = 0;
+  block.compatible = block.layout > 0 && block.major >= kOldestHost;
+}
+
+bool attach(DeviceCall& call, const AttachBlock& block) {
+  if (block.layout < kAttachLayout) return false;
+  delete std::exchange(attachment, nullptr);
+  call.plugin_object = attachment = new Attachment(call);
+  call.attached = call.busy = 1;
+  call.error = 0;
+  const std::string product = kProductName;
+  attachment->messages.print("! Copyright Quenby. All rights reserved.\n");
+  attachment->messages.print("! " + product + " for the Quenby Corvel RIP\n");
+  attachment->messages.print("! Quenby " + product + " : Version " RIP_VERSION "\n");
+  return true;
+}
+
+// One option without a name stands in the place of the usual ones: there is no film to feed or cut.
+void give_menu_option(MenuOption& option) {
+  option = {option.index, "", MenuOption::kSeparator, 0};
+  if (option.index == 0) option.name[0] = ' ';
+}
+
+bool answer_configuration(Selector selector, const DeviceCall& call, void* parameters) {
+  const auto result = [=] { return block_of<ConfigBlock>(parameters).result; };
+  switch (selector) {
+    case Selector::config_keys_size:
+      *static_cast<uint32_t*>(result()) = uint32_t(pfi_key_table_size(config_keys()));
+      return true;
+    case Selector::config_size:
+      *static_cast<uint32_t*>(result()) = sizeof(JetprintConfig);
+      return true;
+    case Selector::config_keys:
+      pfi_key_table_copy(result(), config_keys());
+      return true;
+    case Selector::config_defaults: {
+      const JetprintConfig config = default_config(call.data_folder);
+      std::memcpy(result(), &config, sizeof config);
+      return true;
+    }
+    case Selector::dialog:
+      return ConfigDialog::describe(block_of<DialogBlock>(parameters));
+    case Selector::dialog_items:
+      return dialog.give_items(block_of<DialogItemsBlock>(parameters),
+                               std::string(call.data_folder) + call.plugin_folder);
+    default:
+      return dialog.give_choice(block_of<DialogChoiceBlock>(parameters));
+  }
+}
+
+bool answer_attached(Selector selector, DeviceCall& call, void* parameters) {
+  PrintJobs& jobs = attachment->jobs;
+  switch (selector) {
+    case Selector::page_open:
+      jobs.open_page(call);
+      return true;
+    case Selector::page_band:
+      jobs.take_band(call, block_of<BandBlock>(parameters));
+      return true;
+    case Selector::page_idle:
+      jobs.idle(call);
+      return true;
+    case Selector::page_close:
+      jobs.close_page(call, block_of<CloseBlock>(parameters).failed != 0);
+      return true;
+    case Selector::job_end_begin:
+      jobs.begin_job_end(call);
+      return true;
+    case Selector::job_end_finish:
+      jobs.finish_job_end(call);
+      return true;
+    default: {
+      auto& block = block_of<MessageBlock>(parameters);
+      return block.type == MessageBlock::kFetchText && attachment->messages.exchange(block);
+    }
+  }
+}
+
+bool answer(Selector selector, DeviceCall& call, void* parameters) {
+  if (!is_supported(int64_t(selector))) return false;
+  if (selector >= Selector::config_keys_size && selector <= Selector::dialog_choice) {
+    return answer_configuration(selector, call, parameters);
+  }
+  switch (selector) {
+    case Selector::supports:
+      return is_supported(block_of<SupportsBlock>(parameters).selector);
+    case Selector::identify:
+      identify(block_of<IdentifyBlock>(parameters));
+      return true;
+    case Selector::attach:
+      return attach(call, block_of<AttachBlock>(parameters));
+    case Selector::shut_down:
+      delete std::exchange(attachment, nullptr);
+      call.plugin_object = nullptr;
+      return true;
+    case Selector::describe_device:
+      return describe_device(block_of<DescribeDeviceBlock>(parameters));
+    case Selector::raster_format:
+      return describe_colour_mode(block_of<RasterFormatBlock>(parameters));
+    case Selector::menu_option:
+      give_menu_option(block_of<MenuOption>(parameters));
+      return true;
+    case Selector::clear_error:
+      call.error = 0;
+      return true;
+    case Selector::error_text:
+    case Selector::menu_action:
+    case Selector::page_finish:
+      return true;
+    default:
+      return attachment && answer_attached(selector, call, parameters);
+  }
+}
+
+}  // namespace
+}  // namespace rip::plugin::jetprint
+
+RIP_PLUGIN_EXPORT int16_t PLUGIN(int16_t selector, void* context, void* parameters) {
+  using namespace rip;
+  // Nothing may be thrown into the program.
+  try {
+    auto& call = *static_cast<DeviceCall*>(context);
+    return plugin::jetprint::answer(Selector(selector), call, parameters) ? 0 : -1;
+  } catch (const std::exception&) {
+    return -1;
+  }
+}

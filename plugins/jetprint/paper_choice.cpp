@@ -1,0 +1,74 @@
+// The paper that suits an image best, then the tray that has it or another that is large enough.
+#include "plugins/jetprint/paper_choice.h"
+
+#include <algorithm>
+#include <array>
+
+namespace rip::plugin::jetprint {
+namespace {
+
+using TrayPapers = std::array<const Paper*, kTrays>;
+
+const Paper* paper_named(std::string_view name) {
+  const Paper* found = std::ranges::find(kPapers, name, &Paper::name);
+  return found == std::end(kPapers) ? paper_named("ISO A4") : found;
+}
+
+bool fits(Extent image, const Paper& paper) {
+  return image.width <= paper.size.width && image.height <= paper.size.height;
+}
+
+// It must waste no more than the best so far, in either direction.
+bool is_closer(Extent image, const Paper& paper, const Paper* best) {
+  return fits(image, paper) && (!best || fits(paper.size, *best));
+}
+
+const Paper* closest_paper(Extent image) {
+  const Paper* best = nullptr;
+  for (const char* name :
+       {"Ledger", "Legal", "ISO A3", "JIS B4", "ISO A4", "Letter", "Executive", "JIS B5"}) {
+    if (is_closer(image, *paper_named(name), best)) best = paper_named(name);
+  }
+  return best;
+}
+
+PaperChoice from_tray(const TrayPapers& papers, size_t tray) {
+  return {papers[tray], kTraySettings[1 + tray].code};
+}
+
+// When several trays come into question the printer has the last word.
+std::optional<PaperChoice> choose_tray(Extent image, const Paper* wanted, const TrayPapers& papers) {
+  const auto exact = std::ranges::find(papers, wanted);
+  if (exact != papers.end()) return from_tray(papers, size_t(exact - papers.begin()));
+  std::optional<PaperChoice> choice;
+  const Paper* best = nullptr;
+  for (size_t tray = 0; tray < kTrays; ++tray) {
+    if (!is_closer(image, *papers[tray], best)) continue;
+    best = papers[tray];
+    if (choice) {
+      choice->tray_code = kTraySettings[0].code;
+    } else {
+      choice = from_tray(papers, tray);
+    }
+  }
+  return choice;
+}
+
+}  // namespace
+
+std::optional<PaperChoice> choose_paper(Extent image, const JetprintConfig& config) {
+  const Paper* wanted = closest_paper(image);
+  if (!wanted) return {};
+  TrayPapers papers;
+  for (size_t tray = 0; tray < kTrays; ++tray) {
+    papers[tray] = paper_named(field_text(config.tray_papers[tray]));
+  }
+  for (size_t tray = 0; tray < kTrays; ++tray) {
+    if (field_text(config.tray) != kTraySettings[1 + tray].name) continue;
+    if (!fits(image, *papers[tray])) return {};
+    return from_tray(papers, tray);
+  }
+  return choose_tray(image, wanted, papers);
+}
+
+}  // namespace rip::plugin::jetprint

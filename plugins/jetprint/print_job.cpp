@@ -1,0 +1,201 @@
+// Jobs and their pages: which commands go to which port.
+#include "plugins/jetprint/print_job.h"
+
+#include "plugins/jetprint/job_stream.h"
+
+namespace rip::plugin::jetprint {
+namespace {
+
+// For callers that won't ask again, in milliseconds.
+constexpr int kLastPatience = 2000;
+
+Status communication(bool went_well) {
+  return went_well ? Status::none : Status::communication;
+}
+
+JetprintConfig config_of(const DeviceCall& call) {
+  if (!call.page->device_config) return default_config(call.data_folder);
+  JetprintConfig config;
+  std::memcpy(&config, call.page->device_config, sizeof config);
+  return config;
+}
+
+bool to_top_bin(const JetprintConfig& config) {
+  return field_text(config.output_bin) == kTopBin;
+}
+
+}  // namespace
+
+std::string PrintJobs::Job::printer() const {
+  const std::string_view port = field_text(config.port);
+  const bool spooled = field_text(config.destination) == kToPort && port_device(port).empty();
+  return spooled ? std::string(port) : "";
+}
+
+PrintJobs::~PrintJobs() {
+  end_job();
+  writer_.wait_until_idle(kLastPatience);
+}
+
+void PrintJobs::report(DeviceCall& call, Status status) {
+  if (status == Status::none) return;
+  messages_.print(report_of(status).text);
+  call.error = report_of(status).code;
+}
+
+// ---------------------------------------------------------------- pages
+
+// The pages before one that has failed are in the print file, which is therefore continued.
+Status PrintJobs::open_port(const DeviceCall& call) {
+  const JetprintConfig& config = job_->config;
+  const std::string_view destination = field_text(config.destination);
+  std::function<bool(Port&)> open;
+  if (destination == kToFile) {
+    std::string folder(field_text(config.folder));
+    if (!folder.starts_with('/')) folder.insert(0, call.data_folder);
+    const std::string name =
+        std::string(field_text(config.file_name)) + "." + std::string(field_text(config.file_extension));
+    open = [=, continued = job_->was_opened](Port& port) {
+      return port.open_file(folder, name, continued);
+    };
+  } else if (destination != kToPort) {
+    messages_.print("Not a valid output port!!\n");
+    return Status::communication;
+  } else if (const std::string printer = job_->printer(); !printer.empty()) {
+    open = [=, document = document_name(field_text(call.page->job_name))](Port& port) {
+      return port.open_printer(printer, document);
+    };
+  } else {
+    open = [path = port_device(field_text(config.port))](Port& port) {
+      return port.open_device(path);
+    };
+  }
+  writer_.run_first_chance([open](Port& port) { return communication(open(port)); });
+  return writer_.take_failure();
+}
+
+Status PrintJobs::begin_page(const DeviceCall& call) {
+  const PageHeader& header = *call.page;
+  const JetprintConfig config = config_of(call);
+  if (job_ && job_->identity != header.job_number) end_job();
+  PagePlan plan;
+  if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
+  if (!job_) job_ = {header.job_number, config};
+
+  const bool is_second = job_->is_open && job_->expects_second_page && plan.pairs_with(job_->last_page);
+  auto page = std::make_shared<PageRows>(plan);
+  const std::string own_folder = std::string(call.data_folder) + call.plugin_folder;
+  if (is_second && plan.duplex && config.rotate && !page->turn(own_folder)) return Status::unknown;
+
+  std::string commands;
+  if (!job_->is_open) {
+    if (const Status status = open_port(call); status != Status::none) return status;
+    job_->is_open = job_->was_opened = true;
+    job_->name = printer_job_name(field_text(header.job_name));
+    if (!job_->name.empty()) last_name_ = job_->name;
+    write_pjl_header(commands, job_->name, plan, to_top_bin(job_->config));
+  }
+  is_second ? write_short_page_setup(commands, plan) : write_page_setup(commands, plan, plan.copies);
+  job_->last_page = plan;
+  job_->expects_second_page = !is_second;
+  writer_.add([page, commands = std::move(commands)](Port& port) {
+    return port.write_to_port(commands) ? page->print(port) : Status::communication;
+  });
+  page_ = std::move(page);
+  return Status::none;
+}
+
+void PrintJobs::open_page(DeviceCall& call) {
+  if (page_) give_up_page();
+  // What has become of the last job is no fault of this page.
+  report(call, writer_.take_failure());
+  call.error = call.lines_taken = call.lines_done = 0;
+  if (call.page && call.page->image_height != 0) report(call, begin_page(call));
+}
+
+void PrintJobs::tell_progress(DeviceCall& call) {
+  report(call, writer_.take_failure());
+  if (!page_) return;
+  call.lines_taken = call.lines_done = page_->rows_done();
+  if (call.lines_done == job_->last_page.height) call.busy = 0;
+}
+
+void PrintJobs::take_band(DeviceCall& call, const BandBlock& band) {
+  if (page_) {
+    page_->take_bands(call, &band);
+  } else {
+    call.lines_taken = call.lines_done = call.lines_available;
+  }
+  tell_progress(call);
+}
+
+void PrintJobs::idle(DeviceCall& call) {
+  if (page_) {
+    // The program is late only if it has known that its bands were done.
+    const bool knew = call.lines_done == page_->rows_done();
+    page_->take_bands(call, nullptr);
+    if (knew && page_->take_underrun()) messages_.print("Data underrun!!!\n");
+  } else if (writer_.is_idle()) {
+    call.busy = 0;
+  }
+  tell_progress(call);
+}
+
+// Afterwards nobody reads the program's bands any more.
+void PrintJobs::give_up_page() {
+  if (page_) page_->give_up();
+  page_.reset();
+  if (!job_ || !job_->is_open) return;
+  job_->is_open = false;
+  writer_.add([](Port& port) { return communication(port.close()); });
+  writer_.stop();
+  writer_.take_failure();
+}
+
+void PrintJobs::close_page(DeviceCall& call, bool failed) {
+  if (failed || (page_ && !page_->is_complete())) give_up_page();
+  page_.reset();
+  call.busy = 0;
+}
+
+// ---------------------------------------------------------------- the end of a job
+
+std::string PrintJobs::separator_job() const {
+  std::string commands;
+  write_pjl_header(commands, job_->name, job_->last_page, to_top_bin(job_->config));
+  write_page_setup(commands, job_->last_page, 1);
+  write_blank_page(commands, job_->last_page);
+  end_pcl_page(commands);
+  write_pjl_trailer(commands, last_name_);
+  return commands;
+}
+
+void PrintJobs::end_job() {
+  if (page_) give_up_page();
+  if (job_ && job_->is_open) {
+    std::string trailer;
+    write_pjl_trailer(trailer, last_name_);
+    const std::string printer = job_->printer();
+    const bool separated = job_->config.add_separator && !printer.empty();
+    writer_.add([=, separator = separated ? separator_job() : ""](Port& port) {
+      if (!port.write_to_port(trailer) || !port.close()) return Status::communication;
+      return communication(!separated || (port.open_printer(printer, "Separator") &&
+                                          port.write_to_port(separator) && port.close()));
+    });
+  }
+  job_.reset();
+}
+
+void PrintJobs::begin_job_end(DeviceCall& call) {
+  end_job();
+  call.busy = 1;
+}
+
+void PrintJobs::finish_job_end(DeviceCall& call) {
+  end_job();
+  if (writer_.wait_until_idle(kLastPatience)) writer_.stop();
+  call.busy = 0;
+  report(call, writer_.take_failure());
+}
+
+}  // namespace rip::plugin::jetprint

@@ -1,0 +1,57 @@
+// The pages of a job, as the program hands them over. No call waits for the port: what goes wrong
+// there is reported by a later one.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "plugins/jetprint/page_rows.h"
+#include "plugins/jetprint/port_writer.h"
+#include "plugins/support/messages.h"
+
+namespace rip::plugin::jetprint {
+
+class PrintJobs {
+ public:
+  explicit PrintJobs(PfiMessageBuffer& messages) : messages_(messages) {}
+  // Ends the job at hand, as far as the port takes it in a moment.
+  ~PrintJobs();
+
+  void open_page(DeviceCall& call);
+  void take_band(DeviceCall& call, const BandBlock& band);
+  void idle(DeviceCall& call);
+  void close_page(DeviceCall& call, bool failed);
+
+  // The device is busy after the first, until the port has taken the end of the job.
+  void begin_job_end(DeviceCall& call);
+  void finish_job_end(DeviceCall& call);
+
+ private:
+  struct Job {
+    int32_t identity;
+    JetprintConfig config;  // with its first page
+    bool was_opened = false;
+    bool is_open = false;  // its port, as far as this thread knows
+    std::string name = {};
+    PagePlan last_page = {};
+    bool expects_second_page = false;
+
+    std::string printer() const;  // empty unless it goes to the spooler
+  };
+
+  void report(DeviceCall& call, Status status);
+  void tell_progress(DeviceCall& call);
+  Status open_port(const DeviceCall& call);
+  Status begin_page(const DeviceCall& call);
+  void give_up_page();
+  std::string separator_job() const;
+  void end_job();
+
+  PfiMessageBuffer& messages_;
+  std::optional<Job> job_;
+  std::string last_name_;  // of the last job that had one
+  std::shared_ptr<PageRows> page_;
+  PortWriter writer_;
+};
+
+}  // namespace rip::plugin::jetprint

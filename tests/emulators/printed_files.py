@@ -1,0 +1,189 @@
+#!/usr/bin/python3
+"""printed_files.py RUNJOB: files in the three printer languages, judged by the programs that wrote them."""
+import io
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+import unittest
+
+import numpy
+from PIL import Image, ImageFilter
+
+RUNJOB = sys.argv.pop(1)
+ESC = b"\x1b"
+RESET = ESC + b"E"
+
+
+def output(command, given=b"", **environment):
+    return subprocess.run(command, input=given, shell=True, check=True, capture_output=True,
+                          env=dict(os.environ, **environment)).stdout
+
+
+def ink(picture):
+    return numpy.array(picture.convert("RGB")).min(axis=2) < 250
+
+
+def cropped(dots):
+    rows, columns = numpy.nonzero(dots)
+    return dots[rows.min():rows.max() + 1, columns.min():columns.max() + 1]
+
+
+def strays(dots, other, distance):
+    """How many dots have none of the other picture within that distance."""
+    near = Image.fromarray(other).convert("L").filter(ImageFilter.MaxFilter(2 * distance + 1))
+    return int((dots & (numpy.array(near) == 0)).sum())
+
+
+def cells(dots, width, height, left=0, top=0):
+    """For each line of text, the columns that have ink in their middle."""
+    lines = {}
+    for y, x in zip(*numpy.nonzero(dots)):
+        if 2 < (x - left) % width < width - 3 and (y - top) % height in range(height // 3, height // 2):
+            lines.setdefault((y - top) // height, set()).add((x - left) // width)
+    return lines
+
+
+class Printing(unittest.TestCase):
+    def pages(self, job, options="", error=None):
+        with tempfile.TemporaryDirectory() as folder:
+            pathlib.Path(folder, "job").write_bytes(job)
+            run = subprocess.run([RUNJOB, *options.split(), "job"], cwd=folder, capture_output=True)
+            self.said = run.stdout.decode()
+            self.assertEqual(run.returncode, 1 if error else 0, self.said)
+            self.assertIn(error or "", self.said)
+            names = sorted(pathlib.Path(folder).glob("job-*"), key=lambda name: (len(name.name), name))
+            return [Image.open(io.BytesIO(name.read_bytes())) for name in names]
+
+    def page(self, job, options=""):
+        (page,) = self.pages(job, options)
+        return ink(page)
+
+    def assert_near(self, one, other, distance):
+        self.assertGreater(one.sum(), 100)
+        self.assertEqual((strays(one, other, distance), strays(other, one, distance)), (0, 0))
+
+
+class Plots(Printing):
+    POINTS = b"0 0\n1 1\n2 4\n3 2\n4 7\n\n0 3\n1 5\n2 1\n3 6\n4 2\n"
+
+    def test_graphs(self):
+        for version, style in [("1", "-S 4 .04"), ("1.5", "-S 6 .05 -m 2"), ("1.5", "-q 1"),
+                               ("2", "-S 4 .04 -m 3"), ("2", "-C -q 0.4")]:
+            with self.subTest(version=version, style=style):
+                graph = f"graph -F HersheySerif -L Title -X across -Y up {style} "
+                plot = output(graph + "-T hpgl", self.POINTS, HPGL_VERSION=version)
+                corners = plot.split(b"IP")[1].split(b";")[0].split(b",")
+                left, bottom = (round(int(units) * 72 / 1016) for units in corners[:2])
+                page = self.page(plot, "--raster rgb")[792 - bottom - 576:792 - bottom, left:left + 576]
+                picture = output(graph + "-T pnm --bitmap-size 576x576", self.POINTS)
+                # Older plotters have dashes of their own.
+                self.assert_near(page, ink(Image.open(io.BytesIO(picture))),
+                                 4 if version != "2" and "-m" in style else 2)
+
+    def test_arcs_and_wedges(self):
+        plot = (b"IN;SP1;PA0,0;EA6000,6000;PA1500,1500;CI900;CI500,60;PD;AA2500,1500,-200;AR0,700,100,25;"
+                b"PU;PA4200,4200;EW1200,20,110;EW-900,0,60,20;PA1500,4500;EW1000,200,-250;")
+        theirs = output("hp2xx -q -m pbm -d 100 -t -f -", plot)
+        theirs, ours = cropped(ink(Image.open(io.BytesIO(theirs)))), cropped(self.page(plot, "--dpi 100"))
+        self.assert_near(ours[:588, :588], theirs[:588, :588], 3)
+
+    def test_pens_have_their_colours_and_width(self):
+        plot = b"IN;" + b"".join(b"SP%d;PU%d,0;PD%d,500;" % (n, 100 * n, 100 * n) for n in range(8))
+        (page,) = self.pages(plot, "--raster rgb --dpi 1016 --size 72 72")
+        self.assertEqual([page.getpixel((100 * n, 900)) for n in range(8)],
+                         [(255, 255, 255), (0, 0, 0), (255, 0, 0), (0, 255, 0), (255, 255, 0),
+                          (0, 0, 255), (255, 0, 255), (0, 255, 255)])
+        self.assertIn(ink(page)[900, 50:150].sum(), (14, 15))
+
+
+class Pictures(Printing):
+    def test_come_back_dot_for_dot(self):
+        dots = numpy.random.default_rng(1).random((100, 301)) < numpy.linspace(-0.5, 1.5, 301)
+        dots[1::3] = dots[:-1:3]
+        dots[:, 0] = True
+        picture = b"P4 301 100\n" + numpy.packbits(dots, axis=1).tobytes()
+        for dpi, writer in [(75, "pbmtolj"), (100, "pbmtolj -resolution 100 -packbits"),
+                            (300, "pbmtolj -resolution 300 -delta"),
+                            (600, "pbmtolj -resolution 600 -compress"), (60, "pbmtoepson -dpi=60"),
+                            (180, "pbmtoescp2 -compress=0 -resolution=180"),
+                            (360, "pbmtoescp2 -compress=1")]:
+            with self.subTest(writer):
+                page = self.page(output(writer, picture), f"--raster mono --dpi {dpi} --size 400 200")
+                self.assertTrue(numpy.array_equal(cropped(page), dots))
+
+    def test_run_length_rows_and_offsets(self):
+        row = ESC + b"*b1m4W\x01\xff\x00\x81"
+        page = self.page(RESET + ESC + b"*t300R" + row + ESC + b"*b2Y" + row + ESC + b"*b3m0W",
+                         "--dpi 300 --size 72 144")
+        self.assertEqual(numpy.packbits(cropped(page), axis=1).tobytes(),
+                         b"\xff\xff\x81" + bytes(6) + b"\xff\xff\x81" * 2)
+
+
+class Listings(Printing):
+    def listing(self, bold, plain):
+        return (b"H\r\n" * 70 + b"\tH" + bold + b"H" + plain + b"\tH\r\n" + b"H" * 90 + b"\r\n\f" +
+                b"H\r\n\r\n")
+
+    def test_pcl(self):
+        job = RESET + ESC + b"&s0C" + self.listing(ESC + b"(s3B", ESC + b"(s0B") + RESET
+        first, second, third = (cells(ink(page), 12, 20, 30, 63) for page in self.pages(job, "--dpi 120"))
+        self.assertEqual(first, {line: {0} for line in range(60)})
+        self.assertEqual([second[line] for line in range(9, 13)],
+                         [{0}, {8, 9, 16}, set(range(80)), set(range(10))])
+        self.assertEqual(third, {0: {0}})
+
+    def test_escp(self):
+        job = ESC + b"@" + self.listing(ESC + b"E", ESC + b"F").replace(b"\r", b"")
+        first, second, third = (cells(ink(page), 12, 20) for page in self.pages(job, "--dpi 120"))
+        self.assertEqual(first, {line: {0} for line in range(66)})
+        self.assertEqual([second[line] for line in range(3, 7)],
+                         [{0}, {8, 9, 16}, set(range(85)), set(range(5))])
+        self.assertEqual(third, {0: {0}})
+
+    def test_a_long_one_takes_no_more_memory_than_a_short_one(self):
+        def used(pages):
+            self.pages(b"<< /EndPage { exch pop vmstatus pop = pop 2 ne } >> setpagedevice "
+                       b"currentfile /PCLDecode filter cvx exec\n" + (b"some words\r\n" * 50 + b"\f") * pages,
+                       "--discard --dpi 10")
+            return max(map(int, self.said.split()))
+        self.assertLess(used(30) - used(3), 5000)
+
+
+class Jobs(Printing):
+    def test_first_bytes_and_blank_pages(self):
+        leave = ESC + b"%-12345X"
+        for job, count in [(b"BP;PD9,9;PG;PG;SP0;PD99,99;", 1), (b"DF;PU-900,-900;PD-800,-800;", 0),
+                           (ESC + b".(;PD9,9;AF;PD9,9;", 2), (ESC + b"%0Aa\f \r\n" + RESET, 1),
+                           (leave + b"@PJL JOB\n@PJL enter language = pcl\r\na" + leave + b"b", 2),
+                           (RESET + ESC + b"*b2W\0\0", 0), (ESC + b"@a\f\f \n", 2),
+                           (ESC + b"K\2\0\0\0", 0)]:
+            with self.subTest(job):
+                self.assertEqual(len(self.pages(job)), count)
+        self.pages(leave + b"@PJL ENTER LANGUAGE=PCLXL\n", error="undefined")
+
+    def test_pages_before_a_fault_are_printed(self):
+        for job in [b"IN;PD9,9;PG;PD9,9;Pa", RESET + b"a\fb" + ESC + b"*b9W1", ESC + b"@a\fb" + ESC + b"K\7\0"]:
+            with self.subTest(job):
+                self.assertEqual(len(self.pages(job, error="ioerror")), 1)
+
+    def test_paper_and_copies(self):
+        pages = self.pages(RESET + ESC + b"&l26Aa" + RESET + b"b")
+        self.assertEqual([page.size for page in pages], [(595, 842), (612, 792)])
+        self.pages(b"<< /StartRender << /tell { #copies = } >> >> setpagedevice "
+                   b"currentfile /PCLDecode filter cvx exec\na" + ESC + b"&l3X\fb" + RESET + b"c")
+        self.assertEqual(self.said.split(), ["3", "3", "1"])
+
+    def test_macros_nest_two_deep(self):
+        job = RESET + ESC + b"&f0XH" + ESC + b"&f2x1x2X"
+        self.assertEqual(cells(self.page(job, "--dpi 120"), 12, 20, 30, 63), {0: {0, 1}})
+
+    def test_a_program_goes_on_behind_the_file(self):
+        self.pages(b"1 2 (IN;PD9,2!,9,-;ZZ1,2) /HPGLDecode filter cvx exec (a) /ESCPDecode filter cvx exec "
+                   b"(a) /PCLDecode filter cvx exec countdictstack pstack "
+                   b"(*) { = } 20 string /Emulator resourceforall")
+        self.assertEqual(sorted(self.said.split()), ["1", "2", "3", "ESCPDecode", "HPGLDecode", "PCLDecode"])
+
+
+unittest.main()

@@ -1,0 +1,101 @@
+// From a job to a print file, through runjob and through the server.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "tests/jetprint/pcl_reader.h"
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+TEST(JetprintRunjob, PrintsThePixelsOfThePageAndGoesOnAfterAnError) {
+  const TestFolder folder;
+  folder.write("large.ps", "<< /PageSize [900 9] >> setpagedevice showpage");
+  folder.write("a.ps", "0.3 setgray 9 9 moveto 60 20 lineto 30 70 lineto fill showpage");
+  int status = 0;
+  platform::run_shell("cd " + folder.path() + " && " BINARY_ROOT
+                      "/bin/runjob --dpi 300 --size 73 72 --device jetprint --set CslOutDest File "
+                      "--set CslFitPage false --set PSopCopies 2 large.ps a.ps > said",
+                      status);
+  EXPECT_EQ(status, 1);
+  EXPECT_TRUE(folder.read("said").ends_with("on the selected media.\n")) << folder.read("said");
+  const PclReader reader(folder.read("jetprint.RTL"));
+  EXPECT_EQ(count_of(reader.without_rows, "JOB NAME=\"a\""), 1);
+  EXPECT_EQ(reader.pages.at(0).values.at("&lX"), 2);
+  std::string gray;
+  for (const std::string& row : reader.pages[0].rows) {
+    for (size_t i = 0; i < row.size(); i += 3) gray += row[i];
+  }
+  EXPECT_EQ(gray.size(), 304u * 300);
+  EXPECT_TRUE(folder.read("a-1.pgm").ends_with(gray));
+}
+
+class JetprintServer : public testing::Test, public Server {
+ protected:
+  static constexpr const char* kTriangle = "9 9 moveto 60 20 lineto 30 70 lineto fill showpage ";
+
+  // The first start gives the page setup the keys of its new device.
+  void set_up(const std::string& parameters) {
+    set(kProof, "/PageBufferType (Pardell Printer) /PageSize [1 1] /HWResolution [300 300]");
+    run();
+    set(std::string("../") + kProof,
+        "/CslOutDest (File) /CslFolderName (Output/Printer) /CslFitPage false " + parameters);
+  }
+  // Each job has a print file of its own.
+  void job(const std::string& name, const std::string& text) {
+    drop(name, "%!\n<< /OutputDeviceParameters << /CslFileName (" + name + ") >> >> setpagedevice " + text);
+  }
+  std::vector<PclPage> pages(const std::string& name) {
+    return PclReader(dv.read("Output/Printer/" + name + ".RTL")).pages;
+  }
+  std::string copies(const std::string& name) {
+    std::string counts;
+    for (const PclPage& page : pages(name)) counts += std::to_string(page.values.at("&lX")) + " ";
+    return counts;
+  }
+};
+
+TEST_F(JetprintServer, ThePrinterMakesTheCopies) {
+  set_up("/ColorCorFile (Warm.Cor)");
+  job("plain", "1 0 0 0 setcmykcolor 0 0 72 72 rectfill showpage");
+  job("old", "/#copies 3 def showpage");
+  job("new", "<< /NumCopies 4 >> setpagedevice showpage << /NumCopies null >> setpagedevice "
+             "/#copies 2 def showpage");
+  const std::string text = run();
+  EXPECT_EQ(copies("plain") + copies("old") + copies("new"), "1 3 4 2 ") << text;
+  EXPECT_EQ(pages("plain").at(0).rows.at(150).substr(300, 3), std::string("\0\xff\xff", 3));
+  EXPECT_TRUE(dv.read("Output/Printer/new.RTL").ends_with("\033%-12345X"));
+}
+
+TEST_F(JetprintServer, SmoothEdgesAtTheSameSize) {
+  set_up("/CslAntiAlias (2x2)");
+  job("a", kTriangle);
+  const std::string text = run();
+  const PclPage page = pages("a").at(0);
+  EXPECT_EQ(page.values.at("*tR"), 300) << text;
+  EXPECT_EQ(page.values.at("*rS"), 300);
+  EXPECT_EQ(page.rows.size(), 300u);
+  std::set<char> levels;
+  for (const std::string& row : page.rows) levels.insert(row.begin(), row.end());
+  EXPECT_EQ(levels.size(), 5u);
+}
+
+TEST_F(JetprintServer, EachSeparationIsASheet) {
+  set_up("/CSSID 1");
+  job("a", "1 0.5 0.2 0.1 setcmykcolor 0 0 72 72 rectfill showpage");
+  const std::string text = run();
+  EXPECT_EQ(pages("a").size(), 4u) << text;
+  EXPECT_EQ(pages("a").at(0).rows.at(9).substr(0, 3), std::string("\0\xff\xff", 3));
+}
+
+TEST_F(JetprintServer, APageStaysInTheQueueWhenItsPortFails) {
+  set_up("/CslFolderName (/dev/null/nowhere)");
+  job("a", kTriangle);
+  const std::string text = run();
+  EXPECT_GE(count_of(text, "Communication fail."), 1) << text;
+  EXPECT_EQ(files("PageBuffers", ".PGB").size(), 1u);
+}
+
+}  // namespace
+}  // namespace rip

@@ -1,0 +1,2 @@
+target_link_libraries(test_jetprint PRIVATE jetprint_parts)
+add_dependencies(test_jetprint jetprint ripserver runjob)
