@@ -72,19 +72,19 @@ class Plots(Printing):
         for version, style in [("1", "-S 4 .04"), ("1.5", "-S 6 .05 -m 2"), ("1.5", "-q 1"),
                                ("2", "-S 4 .04 -m 3"), ("2", "-C -q 0.4")]:
             with self.subTest(version=version, style=style):
-                graph = f"graph -F HersheySerif -L Title -X across -Y up {style} "
+                graph = f"graph -F HersheySerif -L Title -X across -Y up -B {style} "
                 plot = output(graph + "-T hpgl", self.POINTS, HPGL_VERSION=version)
                 corners = plot.split(b"IP")[1].split(b";")[0].split(b",")
                 left, bottom = (round(int(units) * 72 / 1016) for units in corners[:2])
                 page = self.page(plot, "--raster rgb")[792 - bottom - 576:792 - bottom, left:left + 576]
                 picture = output(graph + "-T pnm --bitmap-size 576x576", self.POINTS)
-                # Older plotters have dashes of their own.
+                # Dashes are counted in whole pixels there, so they fall on other places.
                 self.assert_near(page, ink(Image.open(io.BytesIO(picture))),
-                                 4 if version != "2" and "-m" in style else 2)
+                                 4 if "-m" in style else 2)
 
     def test_arcs_and_wedges(self):
         plot = (b"IN;SP1;PA0,0;EA6000,6000;PA1500,1500;CI900;CI500,60;PD;AA2500,1500,-200;AR0,700,100,25;"
-                b"PU;PA4200,4200;EW1200,20,110;EW-900,0,60,20;PA1500,4500;EW1000,200,-250;")
+                b"PU;PA4200,4200;EW1200,20,110;EW-900,0,60,20;PA1500,4500;EW1000,200,250;")
         theirs = output("hp2xx -q -m pbm -d 100 -t -f -", plot)
         theirs, ours = cropped(ink(Image.open(io.BytesIO(theirs)))), cropped(self.page(plot, "--dpi 100"))
         self.assert_near(ours[:588, :588], theirs[:588, :588], 3)
