@@ -2,8 +2,11 @@
 #include "plugins/jetprint/row_encoder.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 namespace rip::plugin::jetprint {
 namespace {
@@ -56,47 +59,70 @@ uint8_t* extend(size_t value, size_t field_limit, uint8_t* out) {
   return out;
 }
 
-uint64_t word_at(const uint8_t* bytes) {
-  static_assert(std::endian::native == std::endian::little);
-  uint64_t word;
-  std::memcpy(&word, bytes, sizeof word);
-  return word;
-}
+constexpr size_t kStretch = 64, kLongestReplacement = 8;
 
-// A bit for each of 64 bytes: whether the rows differ there.
+// A bit for each byte of a stretch: whether the rows differ there.
 uint64_t differences(const uint8_t* row, const uint8_t* seed) {
-  constexpr uint64_t kLowBits = 0x7f7f7f7f7f7f7f7f, kGather = 0x0002040810204081;
-  uint64_t bits = 0;
-#pragma GCC unroll 8
-  for (int i = 0; i < 64; i += 8) {
-    const uint64_t change = word_at(row + i) ^ word_at(seed + i);
-    const uint64_t tops = (((change & kLowBits) + kLowBits) | change) & ~kLowBits;
-    bits |= (tops * kGather >> 56) << i;
+  uint64_t same = 0;
+#ifdef __SSE2__
+#pragma GCC unroll 4
+  for (size_t i = 0; i < kStretch; i += 16) {
+    const __m128i equal = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row + i)),
+                                         _mm_loadu_si128(reinterpret_cast<const __m128i*>(seed + i)));
+    same |= uint64_t(unsigned(_mm_movemask_epi8(equal))) << i;
   }
-  return bits;
+#else
+  for (size_t i = 0; i < kStretch; ++i) same |= uint64_t{row[i] == seed[i]} << i;
+#endif
+  return ~same;
 }
 
-// A command replaces up to eight bytes, so one that begins in a stretch of 56 ends within the 64
-// bits. Eight bytes are always copied, and the next command overwrites those too many.
+// Eight bytes are always copied; the next command overwrites those too many.
+uint8_t* replace_few(const uint8_t* bytes, size_t count, size_t offset, uint8_t* out) {
+  *out = uint8_t((count - 1) * 32 + offset);
+  std::memcpy(out + 1, bytes, kLongestReplacement);
+  return out + 1 + count;
+}
+
+uint8_t* replace(const uint8_t* bytes, size_t count, size_t offset, uint8_t* out) {
+  const size_t first = std::min(count, kLongestReplacement);
+  *out = uint8_t((first - 1) * 32 + std::min<size_t>(offset, 31));
+  out = extend(offset, 31, out + 1);
+  std::memcpy(out, bytes, kLongestReplacement);
+  out += first;
+  size_t done = first;
+  for (; count - done > kLongestReplacement; done += kLongestReplacement) {
+    out = replace_few(bytes + done, kLongestReplacement, 0, out);
+  }
+  return done < count ? replace_few(bytes + done, count - done, 0, out) : out;
+}
+
+// The bits of `edges` are in turn the first byte of a change and the first behind it. Of a change
+// that goes on behind the stretch only whole commands are written, and the next stretch has the rest.
 uint8_t* delta_row(const uint8_t* row, const uint8_t* seed, size_t size, uint8_t* out) {
-  constexpr size_t kStretch = 56;
-  size_t done = 0;  // behind the last byte that was replaced
-  for (size_t start = 0; start < size; start = std::max(start + kStretch, done)) {
-    uint64_t bits = differences(row + start, seed + start);
-    while (bits << (64 - kStretch) != 0) {
-      const unsigned first = unsigned(std::countr_zero(bits));
-      const unsigned count = unsigned(std::countr_zero(~(bits >> first) | 256));
-      const size_t offset = start + first - done;
-      if (offset < 31) [[likely]] {
-        *out++ = uint8_t((count - 1) << 5 | offset);
-      } else {
-        *out++ = uint8_t((count - 1) << 5 | 31);
-        out = extend(offset, 31, out);
+  const uint8_t* done = row;  // behind the last byte that was replaced
+  for (size_t start = 0; start < size;) {
+    const uint8_t* stretch = row + start;
+    const uint64_t bits = differences(stretch, seed + start);
+    uint64_t edges = bits ^ bits << 1;
+    start += kStretch;
+    while (edges != 0) {
+      const uint8_t* first = stretch + unsigned(__builtin_ctzll(edges));
+      edges &= edges - 1;
+      if (edges == 0) {
+        const size_t count = size_t(stretch + kStretch - first), rest = count % kLongestReplacement;
+        start -= rest;
+        if (count == rest) break;
+        out = replace(first, count - rest, size_t(first - done), out);
+        done = first + count - rest;
+        break;
       }
-      std::memcpy(out, row + start + first, 8);
-      out += count;
-      done = start + first + count;
-      bits &= ~uint64_t{0} << (first + count);
+      const size_t offset = size_t(first - done);
+      done = stretch + unsigned(__builtin_ctzll(edges));
+      edges &= edges - 1;
+      const size_t count = size_t(done - first);
+      out = count <= kLongestReplacement && offset < 31 ? replace_few(first, count, offset, out)
+                                                        : replace(first, count, offset, out);
     }
   }
   return out;

@@ -49,7 +49,7 @@ TEST_F(Deletion, ADeviceAsksForItsPageSetupsAlsoWhenItIsRenamed) {
     select("Default Page Setup");
     EXPECT_FALSE(op->is_enabled("delete"));
     op->click("edit");
-    EXPECT_THAT(op->entries("device"), ElementsAre("Files", "Preview"));
+    EXPECT_THAT(op->entries("device"), ElementsAre("Files", "Pardell Printer", "Preview"));
     follow({"cancel", "cancel"});
   });
 }
