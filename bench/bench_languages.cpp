@@ -53,7 +53,8 @@ void raster_pages() {
       const auto start = std::chrono::steady_clock::now();
       platform::run_shell("cd " + folder.path() + " && " + command, status);
       if (status != 0) exit(2);
-      best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+      best = std::min(
+          best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     }
     return best;
   };
@@ -78,7 +79,8 @@ void proof(const char* name, Level level) {
   constexpr int kWidth = 4960, kRows = 64;
   std::vector<uint8_t> planes;
   for (int plane = 0; plane < 4; ++plane) {
-    for (int i = 0; i < kWidth * kRows; ++i) planes.push_back(uint8_t(level(plane, i % kWidth, i / kWidth)));
+    for (int i = 0; i < kWidth * kRows; ++i)
+      planes.push_back(uint8_t(level(plane, i % kWidth, i / kWidth)));
   }
   PagePlan plan = {};
   plan.width = plan.line_bytes = kWidth;
@@ -101,6 +103,8 @@ int main() {
   proof("jetprint, a pixel of noise", [](int, int, int) { return dice() % 128; });
   proof("jetprint, a pixel of a photograph",
         [](int plane, int x, int y) { return (x / 40 + y / 8 + plane * 20) % 100 + dice() % 4; });
-  proof("jetprint, a pixel of a blend of cyan", [](int plane, int, int y) { return plane ? 0 : y; });
-  proof("jetprint, a pixel of a row that repeats", [](int plane, int x, int) { return x * plane % 100; });
+  proof("jetprint, a pixel of a blend of cyan",
+        [](int plane, int, int y) { return plane ? 0 : y; });
+  proof("jetprint, a pixel of a row that repeats",
+        [](int plane, int x, int) { return x * plane % 100; });
 }

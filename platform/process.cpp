@@ -2,9 +2,9 @@
 #include "platform/process.h"
 
 #include <dlfcn.h>
-#include <sched.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -18,7 +18,6 @@
 #include <thread>
 
 #include "platform/clock.h"
-
 #include "platform/control_groups.h"
 
 namespace rip::platform {

@@ -6,8 +6,8 @@
 
 #include "core/devices/activation.h"
 #include "core/devices/builtin_devices.h"
-#include "core/devices/emulators/emulators.h"
 #include "core/devices/device_observers.h"
+#include "core/devices/emulators/emulators.h"
 #include "core/devices/files/file_lists.h"
 #include "core/interp/errors.h"
 #include "core/interp/fatal.h"
@@ -63,9 +63,9 @@ device_type* device_type_by_number(int32_t number) {
   for (device_type* type : device_types()) {
     if (type->device_number == number) return type;
   }
-  for (device_type* type : {&null_device_type, &boot_device_type, &single_file_device_type,
-                            &absolute_device_type, &resource_device_type, &hpgl_device_type,
-                            &escp_device_type, &pcl_device_type}) {
+  for (device_type* type :
+       {&null_device_type, &boot_device_type, &single_file_device_type, &absolute_device_type,
+        &resource_device_type, &hpgl_device_type, &escp_device_type, &pcl_device_type}) {
     if (type->device_number == number) return type;
   }
   return nullptr;

@@ -1,4 +1,5 @@
-// What the plug-in tells the program of the printer. Each answers false for a block that is too old.
+// What the plug-in tells the program of the printer. Each answers false for a block that is too
+// old.
 #pragma once
 
 #include "host/plugins/plugin.h"

@@ -21,7 +21,8 @@ struct Attachment {
   PrintJobs jobs;
 };
 
-// No static destructor ends it: a program that exits without selector 6 may have the writer at work.
+// No static destructor ends it: a program that exits without selector 6 may have the writer at
+// work.
 Attachment* attachment = nullptr;
 ConfigDialog dialog;
 

@@ -31,7 +31,8 @@ bool has_planes_of_bytes(const PageHeader& page, const PagePlan& plan) {
 void place_image(const PageHeader& page, Extent image, bool fit, PagePlan& plan) {
   const Extent paper = plan.sheet.paper->size;
   int64_t x = page.left_margin, y = page.top_margin;
-  if (page.media_center_page_width == 1) x = (paper.width - image.width) / 2 * plan.resolution / 100;
+  if (page.media_center_page_width == 1)
+    x = (paper.width - image.width) / 2 * plan.resolution / 100;
   if (page.media_center_page_length == 1) {
     y = (paper.height - image.height) / 2 * plan.resolution / 100;
   }

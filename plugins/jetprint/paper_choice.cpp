@@ -37,7 +37,8 @@ PaperChoice from_tray(const TrayPapers& papers, size_t tray) {
 }
 
 // When several trays come into question the printer has the last word.
-std::optional<PaperChoice> choose_tray(Extent image, const Paper* wanted, const TrayPapers& papers) {
+std::optional<PaperChoice> choose_tray(Extent image, const Paper* wanted,
+                                       const TrayPapers& papers) {
   const auto exact = std::ranges::find(papers, wanted);
   if (exact != papers.end()) return from_tray(papers, size_t(exact - papers.begin()));
   std::optional<PaperChoice> choice;

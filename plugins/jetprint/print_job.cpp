@@ -53,8 +53,8 @@ Status PrintJobs::open_port(const DeviceCall& call) {
   if (destination == kToFile) {
     std::string folder(field_text(config.folder));
     if (!folder.starts_with('/')) folder.insert(0, call.data_folder);
-    const std::string name =
-        std::string(field_text(config.file_name)) + "." + std::string(field_text(config.file_extension));
+    const std::string name = std::string(field_text(config.file_name)) + "." +
+                             std::string(field_text(config.file_extension));
     open = [=, continued = job_->was_opened](Port& port) {
       return port.open_file(folder, name, continued);
     };
@@ -82,7 +82,8 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
   if (!job_) job_ = {header.job_number, config};
 
-  const bool is_second = job_->is_open && job_->expects_second_page && plan.pairs_with(job_->last_page);
+  const bool is_second =
+      job_->is_open && job_->expects_second_page && plan.pairs_with(job_->last_page);
   auto page = std::make_shared<PageRows>(plan);
   const std::string own_folder = std::string(call.data_folder) + call.plugin_folder;
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder)) return Status::unknown;
@@ -95,7 +96,8 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
     if (!job_->name.empty()) last_name_ = job_->name;
     write_pjl_header(commands, job_->name, plan, to_top_bin(job_->config));
   }
-  is_second ? write_short_page_setup(commands, plan) : write_page_setup(commands, plan, plan.copies);
+  is_second ? write_short_page_setup(commands, plan)
+            : write_page_setup(commands, plan, plan.copies);
   job_->last_page = plan;
   job_->expects_second_page = !is_second;
   writer_.add([page, commands = std::move(commands)](Port& port) {

@@ -45,8 +45,9 @@ Level light(Level ink, Level black) {
 
 // Each pixel is stored with a fourth byte, which the next overwrites.
 void store_eight(Pairs red_green, Pairs blue, uint8_t* rgb) {
-  const Pixels halves[] = {Pixels(__builtin_shufflevector(red_green, blue, 0, 8, 1, 9, 2, 10, 3, 11)),
-                           Pixels(__builtin_shufflevector(red_green, blue, 4, 12, 5, 13, 6, 14, 7, 15))};
+  const Pixels halves[] = {
+      Pixels(__builtin_shufflevector(red_green, blue, 0, 8, 1, 9, 2, 10, 3, 11)),
+      Pixels(__builtin_shufflevector(red_green, blue, 4, 12, 5, 13, 6, 14, 7, 15))};
 #pragma GCC unroll 8
   for (size_t i = 0; i < 8; ++i) {
     const uint32_t pixel = halves[i / 4][i % 4];
@@ -55,7 +56,8 @@ void store_eight(Pairs red_green, Pairs blue, uint8_t* rgb) {
 }
 
 Pairs first_pairs(Bytes a, Bytes b) {
-  return Pairs(__builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23));
+  return Pairs(
+      __builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23));
 }
 Pairs last_pairs(Bytes a, Bytes b) {
   return Pairs(
@@ -98,7 +100,8 @@ std::string_view RasterRows::next(const PlaneLines& lines) {
 
 std::string_view RasterRows::command(size_t data_size) {
   char head[kHeadRoom];
-  char* end = std::ranges::copy(std::string_view(is_first_ ? "\033*b3M\033*b" : "\033*b"), head).out;
+  char* end =
+      std::ranges::copy(std::string_view(is_first_ ? "\033*b3M\033*b" : "\033*b"), head).out;
   end = std::to_chars(end, end + 20, data_size).ptr;
   *end++ = 'W';
   is_first_ = false;

@@ -67,8 +67,9 @@ uint64_t differences(const uint8_t* row, const uint8_t* seed) {
 #ifdef __SSE2__
 #pragma GCC unroll 4
   for (size_t i = 0; i < kStretch; i += 16) {
-    const __m128i equal = _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row + i)),
-                                         _mm_loadu_si128(reinterpret_cast<const __m128i*>(seed + i)));
+    const __m128i equal =
+        _mm_cmpeq_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row + i)),
+                       _mm_loadu_si128(reinterpret_cast<const __m128i*>(seed + i)));
     same |= uint64_t(unsigned(_mm_movemask_epi8(equal))) << i;
   }
 #else
@@ -98,7 +99,8 @@ uint8_t* replace(const uint8_t* bytes, size_t count, size_t offset, uint8_t* out
 }
 
 // The bits of `edges` are in turn the first byte of a change and the first behind it. Of a change
-// that goes on behind the stretch only whole commands are written, and the next stretch has the rest.
+// that goes on behind the stretch only whole commands are written, and the next stretch has the
+// rest.
 uint8_t* delta_row(const uint8_t* row, const uint8_t* seed, size_t size, uint8_t* out) {
   const uint8_t* done = row;  // behind the last byte that was replaced
   for (size_t start = 0; start < size;) {

@@ -60,7 +60,9 @@ class Emulation : public DevicesTest {
     const std::string outcome =
         run("true setglobal /ISOLatin1Encoding [ 256 { /space } repeat ] def false setglobal "
             "/defineresource { pop userdict 3 1 roll put 0 } def /findresource { pop load } def "
-            "(%os%TsnEmulation) run (%os%" + name + ") run /names " + name + " def "
+            "(%os%TsnEmulation) run (%os%" +
+            name + ") run /names " + name +
+            " def "
             "/numeric { true exch 99 string cvs { (0123456789.+-![]) exch ( ) dup 0 4 -1 roll put "
             "  search { pop pop pop } { pop pop false } ifelse } forall } bind def "
             "/check { save (%os%text) (r) file { dup token not { exit } if "

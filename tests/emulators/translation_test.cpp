@@ -32,7 +32,8 @@ class Translating : public Emulation {
   void check(const std::string& language, const std::vector<Case>& cases) {
     for (const auto& [bytes, text] : cases) {
       const bool small = bytes.size() < 1000;
-      EXPECT_TRUE(body(language, bytes) == text) << (small ? body(language, bytes) : text.substr(0, 40));
+      EXPECT_TRUE(body(language, bytes) == text)
+          << (small ? body(language, bytes) : text.substr(0, 40));
       if (small) {
         EXPECT_EQ(body(language, bytes, "pop { job ( ) readstring pop }"), text);
       }
@@ -50,24 +51,26 @@ TEST_F(Translating, AnEmptyFileHasTheProlog) {
 }
 
 TEST_F(Translating, ASourceThatFailsIsNoEnd) {
-  for (const auto& [language, text] : {std::pair("HPGL", "1 SP\n"), {"ESCP", "(SP1;) s\n"}, {"PCL", "(SP1;) s\n"}}) {
+  for (const auto& [language, text] :
+       {std::pair("HPGL", "1 SP\n"), {"ESCP", "(SP1;) s\n"}, {"PCL", "(SP1;) s\n"}}) {
     EXPECT_EQ(body(language, "5350313b x", "/ASCIIHexDecode filter"), text + "ioerror"s);
   }
 }
 
 TEST_F(Translating, Hpgl) {
-  check("HPGL",
-        {{"IN;SP1;PU0,0;pa PD100,0", " IN\n1 SP\n0 0 PU\n100 0 PD\n"},
-         {"PR1-2+3.5,-4PA10,2x;", "1 -2 +3.5 -4 PR\n10 2! PA\n"},
-         {"LBa(b\\'\r\n\3DT#;LBc#IN;LB#\3", "(a\\(b\\\\\\'\\r\n)  LB\n DT\n(c)  LB\n IN\n(#)  LB\n"},
-         {"SM);SM;PE<=AbC;", "(\\))  SM\n SM\n PE\n"},
-         {"\033.YIN;\033.(;\033.I81;;17:\033.B;\033.RPU\033.Z junk\033.x\4\32",
-          "cY\n IN\ncY\ncI\ncB\ncR\n PU\ncZ\ncd\ncz\n"},
-         {"PA" + times(60, "9") + "," + times(60, "0") + "7;", "9999999999 00000000007 PA\n"},
-         {"PD" + times(30002, "1,"), times(30000, "1 ") + " PD\n1 1  PD\n"},
-         {"LB" + times(65533, "a") + "\3", "(" + times(65532, "a") + ")  LB\n(a)  LB\n"},
-         {"SP1;Pa;SP2;", "1 SP\nioerror"},
-         {"SP1;LBcut", "1 SP\n(cut) ioerror"}});
+  check(
+      "HPGL",
+      {{"IN;SP1;PU0,0;pa PD100,0", " IN\n1 SP\n0 0 PU\n100 0 PD\n"},
+       {"PR1-2+3.5,-4PA10,2x;", "1 -2 +3.5 -4 PR\n10 2! PA\n"},
+       {"LBa(b\\'\r\n\3DT#;LBc#IN;LB#\3", "(a\\(b\\\\\\'\\r\n)  LB\n DT\n(c)  LB\n IN\n(#)  LB\n"},
+       {"SM);SM;PE<=AbC;", "(\\))  SM\n SM\n PE\n"},
+       {"\033.YIN;\033.(;\033.I81;;17:\033.B;\033.RPU\033.Z junk\033.x\4\32",
+        "cY\n IN\ncY\ncI\ncB\ncR\n PU\ncZ\ncd\ncz\n"},
+       {"PA" + times(60, "9") + "," + times(60, "0") + "7;", "9999999999 00000000007 PA\n"},
+       {"PD" + times(30002, "1,"), times(30000, "1 ") + " PD\n1 1  PD\n"},
+       {"LB" + times(65533, "a") + "\3", "(" + times(65532, "a") + ")  LB\n(a)  LB\n"},
+       {"SP1;Pa;SP2;", "1 SP\nioerror"},
+       {"SP1;LBcut", "1 SP\n(cut) ioerror"}});
 }
 
 TEST_F(Translating, Escp) {
@@ -86,7 +89,8 @@ TEST_F(Translating, Escp) {
           "0 10 10 2 9 <61626364>\nprg\n1 10 10 1 1056 <810700070278797a>\nprg\n(!) s\n"},
          {"\033D\10\20\0\033b\1\5\0"s, "[ 8 16 0 ] sht\n1 [ 5 0 ] sVFUt\n"},
          {"\033(^\5\0)\0x\r(!"s, "5 (\\)\0x\\r\\() pd\n(!) s\n"s},
-         {"\033>a\r\033#a\033=\xe1\033@\xe1", "MSB1\n(\xe1) s\ncr\ncMSB\n(a) s\nMSB0\n(a) s\nip\n(\xe1) s\n"},
+         {"\033>a\r\033#a\033=\xe1\033@\xe1",
+          "MSB1\n(\xe1) s\ncr\ncMSB\n(a) s\nMSB0\n(a) s\nip\n(\xe1) s\n"},
          {"\x8d\0337\x8d", "eucc\ncr\n"},
          {"\033(x\3\0abc\033(U\3\0\12abd"s, "3 10 su\n(d) s\n"},
          {"\033&\0AB\0\1\0abc\0\2\0abcdef\0342ab"s + times(72, "k") + "!",
@@ -96,20 +100,20 @@ TEST_F(Translating, Escp) {
 }
 
 TEST_F(Translating, Pcl) {
-  check("PCL",
-        {{"\033Ea b\033&l1o2A\033z", "dv\n(a) s\nsp\n(b) s\n1 orient\n2 psz\n"},
-         {"\033&a+10h10h-1.25V\033&d@\033(s.5V\033&l-1X",
-          "10 Rxdp\n10 xdp\n-1.25 Rydp\n0 uldis\n0.5 pfht\n-1 ncopies\n"},
-         {"\033(8U\033)3@\033*p" + times(30, "9") + "X", "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
-         {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},
-         {"\033*b65W" + times(65, "a"), "<" + times(64, "61") + "\n61> 65 trd\n"},
-         {"\033*v3Wabc\033&x1Yd", "(d) s\n"},
-         {"\033%1BIN;\033&l1OPD;\033%0Aa", "1 hpglent\n0 pclent\n(a) s\n"},
-         {"\033%-12345X@PJL A\r\n@PJL B\n@Pa\033%-12345X@P", "dv\n(@Pa) s\ndv\n(@P) s\n"},
-         {"\033\1a\033&\1b\033&l1\1c\033&l1.\1d", "(abcd) s\n"},
-         {times(65533, "a"), "(" + times(65532, "a") + ") s\n(a) s\n"},
-         {"a\033*b3W\1", "(a) s\n<01> ioerror"},
-         {"a\033&l1", "(a) s\nioerror"}});
+  check("PCL", {{"\033Ea b\033&l1o2A\033z", "dv\n(a) s\nsp\n(b) s\n1 orient\n2 psz\n"},
+                {"\033&a+10h10h-1.25V\033&d@\033(s.5V\033&l-1X",
+                 "10 Rxdp\n10 xdp\n-1.25 Rydp\n0 uldis\n0.5 pfht\n-1 ncopies\n"},
+                {"\033(8U\033)3@\033*p" + times(30, "9") + "X",
+                 "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
+                {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},
+                {"\033*b65W" + times(65, "a"), "<" + times(64, "61") + "\n61> 65 trd\n"},
+                {"\033*v3Wabc\033&x1Yd", "(d) s\n"},
+                {"\033%1BIN;\033&l1OPD;\033%0Aa", "1 hpglent\n0 pclent\n(a) s\n"},
+                {"\033%-12345X@PJL A\r\n@PJL B\n@Pa\033%-12345X@P", "dv\n(@Pa) s\ndv\n(@P) s\n"},
+                {"\033\1a\033&\1b\033&l1\1c\033&l1.\1d", "(abcd) s\n"},
+                {times(65533, "a"), "(" + times(65532, "a") + ") s\n(a) s\n"},
+                {"a\033*b3W\1", "(a) s\n<01> ioerror"},
+                {"a\033&l1", "(a) s\nioerror"}});
 }
 
 // Every command of each language, with whatever follows it.

@@ -1,4 +1,5 @@
-// Hostile bytes for the emulator of HP-GL: what it writes must scan, and be nothing but its own calls.
+// Hostile bytes for the emulator of HP-GL: what it writes must scan, and be nothing but its own
+// calls.
 #include "tests/emulators/emulation.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

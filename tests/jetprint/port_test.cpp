@@ -120,7 +120,8 @@ TEST_F(Printer, PortsThatCannotBeOpenedOrWritten) {
   set(config.destination, "Pigeon");
   EXPECT_EQ(print({40, 20}), kCommunicationFail);
   EXPECT_TRUE(said.ends_with("Not a valid output port!!\nCommunication fail.\n"));
-  EXPECT_EQ(port_device("LPT2") + port_device("COM1") + port_device("Office"), "/dev/lp1/dev/ttyS0");
+  EXPECT_EQ(port_device("LPT2") + port_device("COM1") + port_device("Office"),
+            "/dev/lp1/dev/ttyS0");
 }
 
 TEST_F(Printer, TheSpoolerGetsADocumentAndASeparator) {

@@ -55,12 +55,14 @@ struct MadePage {
   }
 
   // As it must come out.
-  std::vector<std::string> rows(int margin = 0, int left = 0, int top = 0, bool turned = false) const {
+  std::vector<std::string> rows(int margin = 0, int left = 0, int top = 0,
+                                bool turned = false) const {
     std::vector<std::string> rows;
     for (int y = top; y < header.image_height; ++y) {
       std::string& row = rows.emplace_back(size_t(3 * margin), '\xff');
       for (int x = left; x < header.image_width; ++x) {
-        row += turned ? pixel(header.image_width - 1 - x, header.image_height - 1 - y) : pixel(x, y);
+        row +=
+            turned ? pixel(header.image_width - 1 - x, header.image_height - 1 - y) : pixel(x, y);
       }
     }
     return rows;
@@ -87,7 +89,8 @@ class Printer : public testing::Test {
     host_services = {};
     host_services.monitor = [this](std::string_view text) { said += text; };
     std::filesystem::create_directory(folder / "own");
-    std::filesystem::create_symlink(BINARY_ROOT "/plugins/jetprint.i32", folder / "own/jetprint.i32");
+    std::filesystem::create_symlink(BINARY_ROOT "/plugins/jetprint.i32",
+                                    folder / "own/jetprint.i32");
     std::string message;
     plugin = DevicePlugin::load(folder / "", "own/", "jetprint.i32", message);
     if (!plugin) throw std::runtime_error(message);

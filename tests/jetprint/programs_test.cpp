@@ -14,10 +14,12 @@ TEST(JetprintRunjob, PrintsThePixelsOfThePageAndGoesOnAfterAnError) {
   folder.write("large.ps", "<< /PageSize [900 9] >> setpagedevice showpage");
   folder.write("a.ps", "0.3 setgray 9 9 moveto 60 20 lineto 30 70 lineto fill showpage");
   int status = 0;
-  platform::run_shell("cd " + folder.path() + " && " BINARY_ROOT
-                      "/bin/runjob --dpi 300 --size 73 72 --device jetprint --set CslOutDest File "
-                      "--set CslFitPage false --set PSopCopies 2 large.ps a.ps > said",
-                      status);
+  platform::run_shell(
+      "cd " + folder.path() +
+          " && " BINARY_ROOT
+          "/bin/runjob --dpi 300 --size 73 72 --device jetprint --set CslOutDest File "
+          "--set CslFitPage false --set PSopCopies 2 large.ps a.ps > said",
+      status);
   EXPECT_EQ(status, 1);
   EXPECT_TRUE(folder.read("said").ends_with("on the selected media.\n")) << folder.read("said");
   const PclReader reader(folder.read("jetprint.RTL"));
@@ -44,7 +46,8 @@ class JetprintServer : public testing::Test, public Server {
   }
   // Each job has a print file of its own.
   void job(const std::string& name, const std::string& text) {
-    drop(name, "%!\n<< /OutputDeviceParameters << /CslFileName (" + name + ") >> >> setpagedevice " + text);
+    drop(name, "%!\n<< /OutputDeviceParameters << /CslFileName (" + name +
+                   ") >> >> setpagedevice " + text);
   }
   std::vector<PclPage> pages(const std::string& name) {
     return PclReader(dv.read("Output/Printer/" + name + ".RTL")).pages;
@@ -60,8 +63,9 @@ TEST_F(JetprintServer, ThePrinterMakesTheCopies) {
   set_up("/ColorCorFile (Warm.Cor)");
   job("plain", "1 0 0 0 setcmykcolor 0 0 72 72 rectfill showpage");
   job("old", "/#copies 3 def showpage");
-  job("new", "<< /NumCopies 4 >> setpagedevice showpage << /NumCopies null >> setpagedevice "
-             "/#copies 2 def showpage");
+  job("new",
+      "<< /NumCopies 4 >> setpagedevice showpage << /NumCopies null >> setpagedevice "
+      "/#copies 2 def showpage");
   const std::string text = run();
   EXPECT_EQ(copies("plain") + copies("old") + copies("new"), "1 3 4 2 ") << text;
   EXPECT_EQ(pages("plain").at(0).rows.at(150).substr(300, 3), std::string("\0\xff\xff", 3));

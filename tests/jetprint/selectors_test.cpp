@@ -82,7 +82,8 @@ TEST_F(Printer, DialogWithItsLists) {
 
   stand_in("lpstat", "[ \"$*\" = -e ] && seq 20");
   std::filesystem::create_directory(folder / "own/Misc");
-  for (const char* name : {"Warm.Cor", "cold.COR", "notes"}) folder.write("own/Misc/" + std::string(name), "");
+  for (const char* name : {"Warm.Cor", "cold.COR", "notes"})
+    folder.write("own/Misc/" + std::string(name), "");
   block.dialog = 1;
   ASSERT_EQ(plugin->call(Selector::dialog_items, &block), 0);
   EXPECT_EQ(list(2), "none|Warm.Cor|cold.COR|");
@@ -91,8 +92,9 @@ TEST_F(Printer, DialogWithItsLists) {
 
   FxLayout layout;
   std::string message;
-  ASSERT_TRUE(FxLayoutLoad(BINARY_ROOT "/plugins/jetprint." + std::to_string(dialog.resource) + ".dialog",
-                           layout, message))
+  ASSERT_TRUE(
+      FxLayoutLoad(BINARY_ROOT "/plugins/jetprint." + std::to_string(dialog.resource) + ".dialog",
+                   layout, message))
       << message;
   const PluginConfig record = *plugin->default_config();
   EXPECT_EQ(record.keys.size(), 22u);
@@ -100,7 +102,8 @@ TEST_F(Printer, DialogWithItsLists) {
     const auto line = std::ranges::find(layout, std::to_string(item.control), &FxLayoutLine::name);
     ASSERT_NE(line, layout.end()) << item.control;
     EXPECT_EQ(int(line->kind), item.kind) << item.control;
-    EXPECT_EQ(record.keys[size_t(item.key)].kind == ConfigKind::text, item.kind >= DialogItem::kText);
+    EXPECT_EQ(record.keys[size_t(item.key)].kind == ConfigKind::text,
+              item.kind >= DialogItem::kText);
   }
 }
 

@@ -26,9 +26,11 @@ TEST(PclReaderTest, ReadsWhatAnotherProgramWrites) {
 std::string encoded(int method, const std::string& row, const std::string& seed) {
   const std::string slack(kRowSlack, 0), padded_row = row + slack, padded_seed = seed + slack;
   std::vector<uint8_t> out(longest_encoded_row(row.size()));
-  const auto bytes = [](const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); };
-  const size_t size =
-      encode_row(Compression(method), bytes(padded_row), bytes(padded_seed), row.size(), out.data());
+  const auto bytes = [](const std::string& text) {
+    return reinterpret_cast<const uint8_t*>(text.data());
+  };
+  const size_t size = encode_row(Compression(method), bytes(padded_row), bytes(padded_seed),
+                                 row.size(), out.data());
   return {reinterpret_cast<const char*>(out.data()), size};
 }
 
@@ -53,11 +55,16 @@ TEST(RowEncoder, EveryMethodIsReadBack) {
 
 TEST(RowEncoder, Bytes) {
   using namespace std::string_literals;
-  EXPECT_EQ(encoded(2, "aabccdeee", ""), "\xff" "a\3bccd\xfe" "e");
+  EXPECT_EQ(encoded(2, "aabccdeee", ""),
+            "\xff"
+            "a\3bccd\xfe"
+            "e");
   const std::string seed(400, '.');
   EXPECT_EQ(encoded(3, seed, seed), "");
   EXPECT_EQ(encoded(3, std::string(seed).replace(50, 10, "0123456789").replace(346, 1, "x"), seed),
-            "\xff\x13" "01234567\x20" "89\x1f\xff\0x"s);
+            "\xff\x13"
+            "01234567\x20"
+            "89\x1f\xff\0x"s);
 }
 
 TEST_F(Printer, CommandsOfAJob) {
@@ -182,8 +189,9 @@ TEST(Papers, AndTrays) {
     set(config.tray, one.setting);
     for (size_t i = 0; i < kTrays; ++i) set(config.tray_papers[i], one.papers[i]);
     const auto choice = choose_paper(one.image, config);
-    EXPECT_EQ(choice ? std::string(choice->paper->name) + " " + std::to_string(choice->tray_code) : "",
-              one.chosen)
+    EXPECT_EQ(
+        choice ? std::string(choice->paper->name) + " " + std::to_string(choice->tray_code) : "",
+        one.chosen)
         << &one - cases;
   }
 }

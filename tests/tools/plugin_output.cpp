@@ -1,4 +1,5 @@
-// Pages for an output plug-in: a byte for each sample, and the planes of a band one behind the other.
+// Pages for an output plug-in: a byte for each sample, and the planes of a band one behind the
+// other.
 #include "tests/tools/plugin_output.h"
 
 #include <algorithm>
@@ -26,7 +27,8 @@ std::string own_folder;
 bool job_has_pages = false, device_failed = false;
 
 fs::path find_plugin(const fs::path& data_folder, const std::string& name) {
-  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(data_folder / "Devices")) {
+  for (const fs::directory_entry& entry :
+       fs::recursive_directory_iterator(data_folder / "Devices")) {
     if (entry.path().filename() == name + ".i32") return entry.path();
   }
   throw std::runtime_error("there is no output plug-in " + name);
@@ -91,7 +93,8 @@ void load_output_plugin(const fs::path& data_folder, const std::string& name,
                         const DeviceSettingTexts& settings, const std::string& folder) {
   const fs::path file = find_plugin(data_folder, name);
   std::string message;
-  plugin = DevicePlugin::load(file.parent_path().string() + "/", "", file.filename(), message).release();
+  plugin =
+      DevicePlugin::load(file.parent_path().string() + "/", "", file.filename(), message).release();
   if (!plugin) throw std::runtime_error(message);
   fs::create_directories(folder);
   own_folder = fs::canonical(folder).string() + "/";
@@ -103,7 +106,8 @@ void load_output_plugin(const fs::path& data_folder, const std::string& name,
   for (const auto& [key, value] : settings) set_key(config->keys, key, value);
 }
 
-void send_to_plugin(const std::string& page_buffer, const PageHeader& page, const std::string& job) {
+void send_to_plugin(const std::string& page_buffer, const PageHeader& page,
+                    const std::string& job) {
   if (!plugin) return;
   job_has_pages = true;
   PageBufferReader reader(page_buffer);

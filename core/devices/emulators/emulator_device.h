@@ -1,7 +1,7 @@
 // An emulator as a device type. `Language` has the constants kProlog, kEnd, kHandle and
-// kTakesInstall, and two methods that answer false for a fault of the input: `translate`, which goes
-// on until the bytes are used up or the text is full, and `finish`, for the end of the input. What
-// has been written up to a fault is whole tokens, and is delivered before the error.
+// kTakesInstall, and two methods that answer false for a fault of the input: `translate`, which
+// goes on until the bytes are used up or the text is full, and `finish`, for the end of the input.
+// What has been written up to a fault is whole tokens, and is delivered before the error.
 #pragma once
 
 #include <new>
@@ -36,9 +36,8 @@ class EmulatorDevice {
     type.write_file = [](device_entry* device, int32_t, const uint8_t*, int32_t) {
       return of(device)->refuse(DeviceError::invalidaccess);
     };
-    type.close_file = type.abort_file = [](device_entry* device, int32_t) {
-      return of(device) ? 0 : -1;
-    };
+    type.close_file =
+        type.abort_file = [](device_entry* device, int32_t) { return of(device) ? 0 : -1; };
     type.seek_file = seek;
     type.bytes_file = bytes;
     type.get_param = [](device_entry*, device_param* param) {

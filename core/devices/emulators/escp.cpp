@@ -384,8 +384,8 @@ class Escp {
 
   State state_ = State::text;
   TextRun run_;
-  uint8_t mask_ = 255, top_bit_ = 0;  // for text alone
-  bool upper_controls_ = false;       // 128 to 159 are control codes too
+  uint8_t mask_ = 255, top_bit_ = 0;              // for text alone
+  bool upper_controls_ = false;                   // 128 to 159 are control codes too
   std::array<uint32_t, 4> modes_ = {0, 1, 2, 3};  // of kImageLetters
 
   const Command* command_ = nullptr;

@@ -95,7 +95,8 @@ class TranslatedText {
   }();
   static constexpr auto kHexPairs = [] {
     std::array<std::array<char, 2>, 256> table{};
-    for (size_t i = 0; i < 256; ++i) table[i] = {"0123456789abcdef"[i / 16], "0123456789abcdef"[i % 16]};
+    for (size_t i = 0; i < 256; ++i)
+      table[i] = {"0123456789abcdef"[i / 16], "0123456789abcdef"[i % 16]};
     return table;
   }();
 
