@@ -28,6 +28,7 @@ constexpr const char* kFilters[] = {
     "/ASCII85Decode filter",
     "/ASCIIHexDecode filter",
     "(%eexec) cvn filter",
+    "/PCLRowDecode filter",
 };
 
 class Session : public DevicesTest {

@@ -9,6 +9,7 @@ FilterCodec* make_ascii_hex_decoder(const ps_object* parameters, PsError& error)
 FilterCodec* make_ascii_hex_encoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_ascii85_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_ascii85_encoder(const ps_object* parameters, PsError& error);
+FilterCodec* make_pcl_row_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_run_length_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_lzw_decoder(const ps_object* parameters, PsError& error);
 FilterCodec* make_lzw_encoder(const ps_object* parameters, PsError& error);

@@ -1,6 +1,9 @@
 // Reading strings in their three notations.
 #include "core/interp/syntax/string_tokens.h"
 
+#include <algorithm>
+#include <array>
+
 #include "core/devices/files/file_record.h"
 #include "core/interp/errors.h"
 #include "core/interp/stack.h"
@@ -66,10 +69,32 @@ bool scan_escape(file_record* file, TokenText& text) {
   return append_checked(text, value & 0xff);
 }
 
-int hex_value(int byte) {
+constexpr int hex_value(int byte) {
   if (byte >= '0' && byte <= '9') return byte - '0';
   int letter = byte | 0x20;
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
+// Pictures come as long lines of nothing but digits, which are taken straight from the buffer.
+void take_hex_pairs(file_record* file, TokenText& text) {
+  static constexpr auto kValues = [] {
+    std::array<int32_t, 256> values{};
+    for (size_t byte = 0; byte < 256; ++byte) values[byte] = hex_value(static_cast<int>(byte));
+    return values;
+  }();
+  const std::span<char> room = text.room();
+  const size_t most = std::min(room.size(), static_cast<size_t>(std::max(file->count, 0)) / 2);
+  const uint8_t* digits = file->pointer;
+  size_t count = 0;
+#pragma GCC unroll 4
+  for (; count < most; ++count) {
+    const int32_t pair = kValues[digits[2 * count]] << 4 | kValues[digits[2 * count + 1]];
+    if (pair < 0) break;
+    room[count] = static_cast<char>(pair);
+  }
+  text.added(count);
+  file->pointer += 2 * count;
+  file->count -= static_cast<int32_t>(2 * count);
 }
 
 // Five digits in base 85 make four bytes; a last group of n digits makes n - 1.
@@ -136,6 +161,7 @@ bool scan_literal_string(file_record* file, TokenText& text, bool escapes) {
 bool scan_hex_string(file_record* file, TokenText& text) {
   int high = -1;
   for (;;) {
+    if (high < 0) take_hex_pairs(file, text);
     int byte = file_getc(file);
     int value = hex_value(byte);
     if (value >= 0) {

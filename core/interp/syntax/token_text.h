@@ -2,7 +2,9 @@
 // has its own, since reading a file may run PostScript that scans as well.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
+#include <span>
 #include <string_view>
 
 #include "memory/mm.h"
@@ -19,6 +21,9 @@ class TokenText {
     bytes_[size_++] = static_cast<char>(byte);
     return true;
   }
+  // What can be added without growing, for those who then say how much they have written there.
+  std::span<char> room() { return {bytes_ + size_, std::min(capacity_, kLongest) - size_}; }
+  void added(size_t count) { size_ += count; }
   void clear() { size_ = 0; }
   size_t size() const { return size_; }
   std::string_view text() const { return {bytes_, size_}; }
