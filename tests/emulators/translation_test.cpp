@@ -121,7 +121,11 @@ TEST_F(Translating, RowsOfPclThatOverrunOrAreCutShort) {
     return translate("PCLRowDecode", "\0\4\0\0\4seed"s + records).text;
   };
   EXPECT_EQ(rows("\3\0\2\1X\3\0\0\0\0\1a"s), "sXedsXeda\0\0\0"s);
-  EXPECT_EQ(rows("\1\0\3\xff" "ab\2\0\5\x80\xff" "a\x7f" "b"s), "aaaaaab\0"s);
+  EXPECT_EQ(rows("\1\0\3\xff"
+                 "ab\2\0\5\x80\xff"
+                 "a\x7f"
+                 "b"s),
+            "aaaaaab\0"s);
   EXPECT_EQ(rows("\3\0\3\x1f\xff\xff\3\0\2\xe3Z\3\0\7cut"s), "seedseeZ");
 }
 

@@ -1,8 +1,9 @@
-// The filter PCLRowDecode, with which the procedure set TsnPCL unpacks raster rows: PostScript would
-// take ten times as long as to paint them.
+// The filter PCLRowDecode, with which the procedure set TsnPCL unpacks raster rows: PostScript
+// would take ten times as long as to paint them.
 //
-// Its source has two bytes for the size of a row, the high one first. Then each row has a byte for its
-// method, two for the length of its data, and the data. The first row is only the seed of the second.
+// Its source has two bytes for the size of a row, the high one first. Then each row has a byte for
+// its method, two for the length of its data, and the data. The first row is only the seed of the
+// second.
 #include <algorithm>
 #include <array>
 
