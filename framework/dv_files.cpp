@@ -30,7 +30,7 @@ void collect_files(const std::string& path, const std::string& before, int depth
 
 bool NativeFileExists(const std::string& path) {
   platform::FileInfo info;
-  return platform::stat_path(path, info) == platform::Error::none && !info.is_folder;
+  return platform::stat_path(path, info) == platform::Error::none && info.is_regular;
 }
 
 bool NativeFolderExists(const std::string& path) {

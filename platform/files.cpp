@@ -182,6 +182,7 @@ Error stat_path(const std::string& path, FileInfo& info, bool follow_links) {
   if (statx(AT_FDCWD, path.c_str(), flags, wanted, &status) != 0) return last_error();
   info.is_folder = S_ISDIR(status.stx_mode);
   info.is_link = S_ISLNK(status.stx_mode);
+  info.is_regular = S_ISREG(status.stx_mode);
   info.writable = faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == 0;
   info.size = static_cast<int64_t>(status.stx_size);
   info.modified = nanoseconds(status.stx_mtime);

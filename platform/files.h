@@ -65,6 +65,7 @@ void advise_needed(const File& file, int64_t position, int64_t size);
 struct FileInfo {
   bool is_folder = false;
   bool is_link = false;
+  bool is_regular = false;  // none of these, and no device, pipe or socket
   bool writable = false;
   int64_t size = 0;
   int64_t modified = 0;  // nanoseconds since 1970, UTC

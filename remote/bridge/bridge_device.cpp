@@ -23,7 +23,7 @@ namespace {
 using Bridge = DeviceStubs<struct BridgeDevice>;
 
 constexpr int32_t kErrorFile = 1, kFontListing = 2;
-constexpr size_t kLongestListing = 16 << 20;
+constexpr size_t kLongestListing = 16 << 20, kMostText = 16 << 20;
 
 // An entry of the answer, with its own texts.
 struct Result {
@@ -59,11 +59,26 @@ void corba_device_clear_texts(corba_device_state& state) {
 
 // ---------------------------------------------------------------- describing a call
 
+// One string of a job may stand in thousands of places, and each place gets a copy.
+size_t text_in(const device_param& param) {
+  size_t size = param.key().size();
+  if (param.value_type == ParamType::string) size += param.text().size();
+  if (param.value_type == ParamType::array || param.value_type == ParamType::dictionary) {
+    for (const device_param& entry : entries_of(param)) size += text_in(entry);
+  }
+  return size;
+}
+
+void check_size(const device_param& param) {
+  if (text_in(param) > kMostText) throw Refusal{"Too much text in dictionary"};
+}
+
 void set_registry(corba_device_state& state, const device_param& names) {
   if (names.value_type != ParamType::dictionary) {
     throw Refusal{"IORRegistry value must be a dictionary"};
   }
   state.registry.clear();
+  check_size(names);
   IorRegistry registry;
   for (const device_param& entry : entries_of(names)) {
     if (entry.value_type != ParamType::string) throw Refusal{"Registry values must be strings"};
@@ -78,6 +93,7 @@ void corba_invoke_method(corba_device_state& state, const device_param& descript
   if (description.value_type != ParamType::dictionary) {
     throw Refusal{"InvokeMethod value must be a dictionary"};
   }
+  check_size(description);
   state.pending = corba_parse_invoke_method(description, state.registry);
 }
 

@@ -56,7 +56,7 @@ DescribedType return_type(const device_param& description) {
   return type;
 }
 
-void add_argument(CORBA::NVList_ptr arguments, const device_param& parameter) {
+void add_argument(CORBA::NVList_ptr arguments, const device_param& parameter, size_t& values) {
   constexpr std::string_view kStyles[] = {"In", "Out", "InOut"};
   const CORBA::Flags kModes[] = {CORBA::ARG_IN, CORBA::ARG_OUT, CORBA::ARG_INOUT};
   if (parameter.value_type != dictionary) throw Refusal{"Parameter is not a dictionary"};
@@ -71,7 +71,7 @@ void add_argument(CORBA::NVList_ptr arguments, const device_param& parameter) {
     value = &corba_find_key(parameter, "ParamValue", {},
                             "ParamValue key not found in Parameter dictionary");
   }
-  arguments->add_value("", corba_convert_type_value(corba_parse_type(type), value), kModes[*style]);
+  arguments->add_value("", corba_convert_type_value(corba_parse_type(type), value, values), kModes[*style]);
 }
 
 CORBA::NVList_var corba_parse_parameters(const device_param& description) {
@@ -79,7 +79,10 @@ CORBA::NVList_var corba_parse_parameters(const device_param& description) {
       description, "Parameters", {array}, "Parameters not found in InvokeMethod dictionary");
   CORBA::NVList_var arguments;
   rip_orb()->create_list(0, arguments.out());
-  for (const device_param& parameter : entries_of(parameters)) add_argument(arguments, parameter);
+  size_t values = 0;
+  for (const device_param& parameter : entries_of(parameters)) {
+    add_argument(arguments, parameter, values);
+  }
   return arguments;
 }
 

@@ -20,8 +20,8 @@ using enum ParamType;
 
 constexpr int kDeepestType = 16;
 // One short key may stand for all members of a struct, so a small description can be of a huge
-// value.
-constexpr size_t kMostValues = 1'000'000;
+// value. A string counts as several.
+constexpr size_t kMostValues = 1'000'000, kBytesInValue = 16;
 
 struct TypeWord {
   std::string_view word;
@@ -131,7 +131,8 @@ const device_param& member_value(const device_param& value, const DescribedType&
 }
 
 void check_value(const DescribedType& type, const device_param& value, size_t& count) {
-  if (++count > kMostValues) throw Refusal{"Too many values in parameter"};
+  count += 1 + (value.value_type == string ? value.text().size() / kBytesInValue : 0);
+  if (count > kMostValues) throw Refusal{"Too many values in parameter"};
   const TypeWord& word = *std::ranges::find(kTypeWords, type.kind, &TypeWord::kind);
   if (word.wrong_type && value.value_type != word.takes) throw Refusal{word.wrong_type};
   if (type.kind == CORBA::tk_short && !std::in_range<int16_t>(value.value.integer)) {
@@ -212,9 +213,10 @@ DescribedType corba_parse_type(const device_param& description) {
   return parse_type(description, 0);
 }
 
-CORBA::Any corba_convert_type_value(const DescribedType& type, const device_param* value) {
+CORBA::Any corba_convert_type_value(const DescribedType& type, const device_param* value,
+                                    size_t& count) {
   if (type.kind == CORBA::tk_void) return {};
-  if (size_t count = 0; value) check_value(type, *value, count);
+  if (value) check_value(type, *value, count);
   const DynAny_var dynamic = default_value(type.code);
   if (value) fill(dynamic, type, *value);
   const CORBA::Any_var any = dynamic->to_any();

@@ -20,8 +20,10 @@ struct DescribedType {
 };
 DescribedType corba_parse_type(const device_param& description);
 
-// Without a value it is the type's default.
-CORBA::Any corba_convert_type_value(const DescribedType& type, const device_param* value);
+// Without a value it is the type's default. `count` adds up the values of one call, which has a
+// limit.
+CORBA::Any corba_convert_type_value(const DescribedType& type, const device_param* value,
+                                    size_t& count);
 
 // Nothing for a type that PostScript can't be given. A text stays in the any.
 std::optional<device_param> corba_result_to_param(const CORBA::Any& value);

@@ -1,6 +1,7 @@
 // What remote consumers are told, as plain values.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <variant>
@@ -57,6 +58,8 @@ struct InputsEnabled {
 };
 struct ShuttingDown {};
 struct MonitorText {
+  static constexpr size_t kLongest = 64 << 10;  // far below what an ORB takes in one message
+
   int32_t job;
   std::string text;
 };

@@ -26,6 +26,10 @@ HostPolicy host_policy = HostPolicy::ip;
 // The job's dial changes its type while it is open: these have been announced and not ended.
 Topics open_job_progress = 0;
 
+bool is_wanted(Topics topics) {
+  return wanted_topics.load(std::memory_order_relaxed) & topics;
+}
+
 template <typename Make>
 [[gnu::noinline]] void make_and_post(Topics topics, Make make) {
   if (started) remote_server->post(topics, make());
@@ -33,7 +37,7 @@ template <typename Make>
 
 template <typename Make>
 void post(Topics topics, Make make) {
-  if (wanted_topics.load(std::memory_order_relaxed) & topics) make_and_post(topics, make);
+  if (is_wanted(topics)) make_and_post(topics, make);
 }
 
 template <size_t size>
@@ -93,8 +97,11 @@ void post_end(ProgressType type) {
   post(topic_of(type), [=] { return event::ProgressEnd{type}; });
 }
 
-bool progress_wanted() {
-  return wanted_topics.load(std::memory_order_relaxed) & kProgressTopics;
+[[gnu::noinline]] void post_text(std::string_view text, int32_t job) {
+  constexpr size_t kPiece = event::MonitorText::kLongest;
+  for (size_t at = 0; at < text.size(); at += kPiece) {
+    post(kMonitorTopic, [&] { return event::MonitorText{job, std::string(text.substr(at, kPiece))}; });
+  }
 }
 
 [[gnu::noinline]] void post_update(const RemoteDial& dial) {
@@ -188,7 +195,7 @@ void remote_input_channels_enabled(bool enabled) {
 }
 
 void remote_monitor_text(std::string_view text, int32_t job) {
-  post(kMonitorTopic, [&] { return event::MonitorText{job, std::string(text)}; });
+  if (is_wanted(kMonitorTopic)) post_text(text, job);
 }
 
 void remote_page_buffer_ripped(const PageHeader& page, std::string_view folder,
@@ -208,17 +215,17 @@ void remote_page_buffer_ripped(const PageHeader& page, std::string_view folder,
 }
 
 void remote_progress_start(const RemoteDial& dial) {
-  if (!progress_wanted()) return;
+  if (!is_wanted(kProgressTopics)) return;
   if (const auto type = remote_progress_type(dial)) post_start(dial, *type);
 }
 
 void remote_progress_update(const RemoteDial& dial) {
-  if (progress_wanted()) post_update(dial);
+  if (is_wanted(kProgressTopics)) post_update(dial);
 }
 
 void remote_progress_end(const RemoteDial& dial) {
   const Topics open = dial.kind == kJobDial ? std::exchange(open_job_progress, 0) : 0;
-  if (!progress_wanted()) return;
+  if (!is_wanted(kProgressTopics)) return;
   for (ProgressType type : {ProgressType::bound, ProgressType::unbound}) {
     if (open & topic_of(type)) post_end(type);
   }

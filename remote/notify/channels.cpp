@@ -20,7 +20,6 @@ namespace {
 using namespace std::chrono_literals;
 using Lock = std::unique_lock<std::mutex>;
 
-constexpr size_t kLargestBatch = 64 << 10;  // far below what an ORB takes in one message
 // After monitor text more is likely. While it gathers, the interpreter has no thread to wake.
 constexpr auto kGathering = 10ms;
 constexpr auto kLongDelay = 128s;
@@ -166,7 +165,7 @@ bool join_batch(NotificationChannel& channel, uint32_t id, const event::MonitorT
     auto* batch = std::get_if<event::MonitorText>(&last->event);
     if (!batch) return false;
     if (last->consumer != id) continue;
-    if (batch->job != more.job || batch->text.size() > kLargestBatch) return false;
+    if (batch->job != more.job || batch->text.size() + more.text.size() > more.kLongest) return false;
     batch->text += more.text;
     return true;
   }

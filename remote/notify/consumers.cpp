@@ -1,7 +1,12 @@
 // Events as the operations of consumers.
 #include "remote/notify/consumers.h"
 
+#include <algorithm>
+#include <string>
+#include <string_view>
+
 #include "framework/integers.h"
+#include "framework/text.h"
 #include "remote/host/host_server.h"
 #include "remote/system/wire.h"
 
@@ -113,18 +118,38 @@ class ProgressFilter : public AdapterOf<ProgressFilter, RIPInterface::ProgressCo
   }
 };
 
+// How many bytes at the end are no character, but may become one with those that follow.
+size_t unfinished_bytes(std::string_view text) {
+  constexpr size_t kMost = 3;
+  size_t invalid = 0;
+  while (!text.empty()) {
+    const TextCharacter character = first_character(text);
+    invalid = character.code & kInvalidCode ? invalid + 1 : 0;
+    text.remove_prefix(std::max<size_t>(character.length, 1));
+  }
+  return std::min(invalid, kMost);
+}
+
+// A job's output comes in buffers, which end anywhere: also in the middle of a character.
 class MonitorWriter : public AdapterOf<MonitorWriter, RIPInterface::MonitorConsumer> {
  public:
   using AdapterOf::AdapterOf;
 
   void send(const event::MonitorText& event) {
-    const TsnTypes::UniString text = uni_string(event.text);
-    if (text.length() == 0) return;
-    if (event.job == kNoJob || version_ < 2) return consumer_->uni_write_monitor_1(text);
-    consumer_->uni_write_job_monitor_2(event.job, text);
+    const std::string text = (event.job == unfinished_.job ? unfinished_.text : "") + event.text;
+    const size_t whole = text.size() - unfinished_bytes(text);
+    write(event.job, uni_string(std::string_view(text).substr(0, whole)));
+    unfinished_ = {event.job, text.substr(whole)};  // not before: a call that fails is made again
   }
 
  private:
+  void write(int32_t job, const TsnTypes::UniString& text) {
+    if (text.length() == 0) return;
+    if (job == kNoJob || version_ < 2) return consumer_->uni_write_monitor_1(text);
+    consumer_->uni_write_job_monitor_2(job, text);
+  }
+
+  event::MonitorText unfinished_ = {kNoJob, ""};
   CORBA::ULong version_ = consumer_->monitor_consumer_impl_version();
 };
 

@@ -163,11 +163,12 @@ void notification_channels_wait_idle() {
 }
 
 // The ORB is not shut down: that waits for every call, and a peer may never answer.
+// Consumers may still unregister when they hear of the end.
 void rip_corba_stop_server() {
-  refuse_requests();
   const bool had_commands = command_queue_close();
   const bool had_listings = font_list_close();
   notification_channels_wait_idle();
+  refuse_requests();
   if (had_commands || had_listings) platform::sleep_milliseconds(kTimeToReply);
 }
 

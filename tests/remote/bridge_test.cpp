@@ -174,6 +174,12 @@ TEST_F(Bridge, SaysWhatIsWrongWithADescription) {
       {"point << /x 1 >> with", "Cannot find Member in structure"},
       {"/Octet many [ 1 (2) ] with", "Wrong type given for Char/Octet parameter"},
       {"7 many [] with", "Unknown type for Type description"},
+      {"/String many [ 60000 string 999 { dup } repeat ] with", "Too much text in dictionary"},
+      {"/long 60000 string def 0 1 59999 { long exch 65 put } for "
+       "<< /TypeKind /Struct /RepositoryID (IDL:a/b:1.0) /Members [ 1000 1 1999 { "
+       "<< exch (m    ) dup length string copy dup 1 4 -1 roll 4 string cvs putinterval "
+       "/MemberName exch /MemberType /String >> } for ] >> << /m long >> with",
+       "Too many values in parameter"},
       {"/Void many [] with", "Internal error parsing parameters"},
       {"{ dev << /I << /probe 1 >> >> setdevparams } stopped clear << >> call",
        "IOR parameter is not an IOR, nor a Registry name"},

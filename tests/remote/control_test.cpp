@@ -197,6 +197,7 @@ TEST_F(Control, RefusesWhatItCannotTakeAsItIsGiven) {
       {job + std::u16string(9000, 'x'), u"Proof", 0, "FileNotFound_1"},
       {u"", u"Proof", 0, "FileNotFound_1"},
       {u"/tmp", u"Proof", 0, "FileNotFound_1"},
+      {u"/dev/zero", u"Proof", 0, "FileNotFound_1"},
       {wide(deep / "job"), u"Proof", 0, "IMP_LIMIT"},
   };
   for (const auto& one : kCases) {

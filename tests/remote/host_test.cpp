@@ -40,6 +40,7 @@ TEST_F(Hosts, AFileOfOurHostIsReadFromDiskAndAnyOtherInChunks) {
       Served<HostFileServant>(other, Names{"a/b%c\\d"}, FileContent::of(job), server.dv / "ä"));
   queue_file(Served<HostFileServant>(near, Names{"hidden"}, FileContent::of(job), "/nothing"));
   queue_content(FileContent::of("(\nread in crumbs) = statusdict /jobname get =", 3));
+  queue_content(FileContent::of("(%hostserver%) << /Enable false >> setdevparams"));
   queue_content(FileContent::of(""));
   queue("mounted", "(\nread by type ) print (%hostserver%) currentdevparams /DeviceType get =");
   run_one_more();

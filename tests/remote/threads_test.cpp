@@ -49,8 +49,8 @@ TEST(Commands, EndWithWhatTheyRaiseOrWithTransient) {
   EXPECT_EQ(command.get() + " " + listing.get(), "TRANSIENT TRANSIENT");
 }
 
-struct Progress : testing::Test {
-  Progress() {
+struct Channels : testing::Test {
+  Channels() {
     static constexpr RemoteServer kChannelsAlone = {
         nullptr, [](const RemoteOptions&) -> const char* { return nullptr; },
         nullptr, nullptr,
@@ -58,10 +58,35 @@ struct Progress : testing::Test {
     remote_server = &kChannelsAlone;
     EXPECT_EQ(rip_remote_start({}, -1, -1, {}), nullptr);
   }
+  static void wait_for_delivery() {
+    while (!notification_channels_idle()) platform::sleep_milliseconds(1);
+  }
+};
+
+TEST_F(Channels, MonitorTextArrivesWhereverItIsCutAndHoweverLongItIs) {
+  const Served<MonitorListener> listener{TsnSystem::ServerInfo{}};
+  const uint32_t id = consumer_register("test", kMonitorTopic, adapter_for(listener));
+  for (const char* piece : {"a\xE2", "\x82", "\xAC\xF0\x9D\x84", "\x9E \xE4", "b"}) {
+    remote_monitor_text(piece, 1);
+    wait_for_delivery();
+  }
+  EXPECT_EQ(listener->journal.text(), "1:a\n1:€\n1:𝄞 \n1:\uFFFDb\n");
+
+  constexpr int kCharacters = 1'100'000;  // more than a message holds
+  std::string text;
+  for (int i = 0; i < kCharacters; ++i) text += "→";
+  remote_monitor_text(text, 2);
+  wait_for_delivery();
+  EXPECT_EQ(count_of(listener->journal.text(), "→"), kCharacters);
+  EXPECT_GT(count_of(listener->journal.text(), "2:"), 1);
+  consumer_remove_by_id(id);
+}
+
+struct Progress : Channels {
   ~Progress() override { consumer_remove_by_id(id); }
 
   std::string heard() {
-    while (!notification_channels_idle()) platform::sleep_milliseconds(1);
+    wait_for_delivery();
     return listener->journal.text();
   }
 
