@@ -71,7 +71,8 @@ void add_argument(CORBA::NVList_ptr arguments, const device_param& parameter, si
     value = &corba_find_key(parameter, "ParamValue", {},
                             "ParamValue key not found in Parameter dictionary");
   }
-  arguments->add_value("", corba_convert_type_value(corba_parse_type(type), value, values), kModes[*style]);
+  arguments->add_value("", corba_convert_type_value(corba_parse_type(type), value, values),
+                       kModes[*style]);
 }
 
 CORBA::NVList_var corba_parse_parameters(const device_param& description) {

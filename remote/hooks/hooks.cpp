@@ -100,7 +100,9 @@ void post_end(ProgressType type) {
 [[gnu::noinline]] void post_text(std::string_view text, int32_t job) {
   constexpr size_t kPiece = event::MonitorText::kLongest;
   for (size_t at = 0; at < text.size(); at += kPiece) {
-    post(kMonitorTopic, [&] { return event::MonitorText{job, std::string(text.substr(at, kPiece))}; });
+    post(kMonitorTopic, [&] {
+      return event::MonitorText{job, std::string(text.substr(at, kPiece))};
+    });
   }
 }
 

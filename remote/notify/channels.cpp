@@ -165,7 +165,8 @@ bool join_batch(NotificationChannel& channel, uint32_t id, const event::MonitorT
     auto* batch = std::get_if<event::MonitorText>(&last->event);
     if (!batch) return false;
     if (last->consumer != id) continue;
-    if (batch->job != more.job || batch->text.size() + more.text.size() > more.kLongest) return false;
+    if (batch->job != more.job || batch->text.size() + more.text.size() > more.kLongest)
+      return false;
     batch->text += more.text;
     return true;
   }
