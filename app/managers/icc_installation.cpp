@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "app/managers/file_names.h"
 #include "app/managers/color_setups.h"
 #include "app/managers/output_devices.h"
 #include "app/shell/alerts.h"
@@ -82,6 +83,7 @@ std::vector<std::string> ChooseLinearCalibration(IccInstallation& installation) 
 
 const char* CheckIccInstallation(const IccInstallRequest& request) {
   if (request.name.empty()) return "Enter name.";
+  if (!can_name_a_file(request.name)) return "Invalid Profile Name: No file can have it";
   if (!request.emulation && !request.interpret && !request.device_link && !request.named_colors &&
       !request.calibration) {
     return "Select the type(s) of profile to install.";

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "app/managers/file_names.h"
 #include "app/managers/device_prefs.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_rules.h"
@@ -141,7 +142,7 @@ const char* CheckPageSetupName(std::string_view name) {
   if (FwCharIsBlank(static_cast<unsigned char>(name.back()))) {
     return "Invalid Page Setup Name: It must not have trailing spaces";
   }
-  if (name == "." || name == "..") return "Invalid Page Setup Name: No file can have it";
+  if (!can_name_a_file(name)) return "Invalid Page Setup Name: No file can have it";
   if (!is_reserved_name(name)) return nullptr;
   return "Invalid Page Setup Name: Names in '()' are reserved for standard page setups.";
 }

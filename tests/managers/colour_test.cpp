@@ -86,6 +86,131 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
   });
 }
 
+TEST_F(Colour, ACopyOfASetFollowsTheDriftThatACalibratedTargetShows) {
+  work([&] {
+    auto type_gain = [&] {
+      op->click("clear");
+      for (const int tint : {100, 75, 50, 35, 25, 10, 0}) {
+        op->enter("patch" + std::to_string(21 - tint / 5), std::to_string(printed(tint)));
+      }
+      op->click("extrapolate");
+    };
+    open_gray_sets();
+    op->click("new");
+    op->type("name", "Monday");
+    type_gain();
+    follow({"ok", "ok"});
+
+    open_page_setup("Proof");
+    follow({"calibrations", "#Monday", "copy", "edit_calibrated"});
+    EXPECT_EQ(op->title(), "Edit calibrated target for TIFF");
+    EXPECT_NEAR(std::stod(op->text("patch11")), 50, 0.1);
+    op->type("name", "Friday");
+    type_gain();
+    follow({"ok", "select", "ok", "ok"});
+    EXPECT_NEAR(printed(printed(100 * ink_of("0.5 setgray"))), 50, 2);
+  });
+}
+
+TEST_F(Colour, DevicesProfilesAndSetupsWithOddNamesWorkOrAreRefused) {
+  const std::string device = "a/b (5%) ü\\";
+  work([&] {
+    auto refuses_dots = [&](const char* field) {
+      op->type(field, "..");
+      op->click("ok");
+      EXPECT_THAT(op->answer(), testing::EndsWith("No file can have it"));
+    };
+    op->run(DoDeviceManager);
+    follow({"plugin=tiffout", "new", "type=TIFF"});
+    refuses_dots("name");
+    op->type("name", "T*");
+    op->click("ok");
+    EXPECT_THAT(op->answer(), HasSubstr("must not contain"));
+    op->type("name", device);
+    follow({"ok", "ok"});
+    for (const std::string& name : Texts{device, "*"}) {
+      SCOPED_TRACE(name);
+      op->run(DoInstallIccProfile);
+      op->choose_files({kPress});
+      follow({"/InterpretAs", "/ProfileBox", "/ProfileForDevice=" + device});
+      refuses_dots("/Name");
+      op->type("/Name", name);
+      op->click("ok");
+      finish_jobs();
+
+      op->run(OpenPageSetupManager);
+      follow({"#Proof", "copy", "device=" + device});
+      const Texts styles = op->entries("style");
+      const auto style = std::ranges::find_if(
+          styles, [](const std::string& one) { return one.starts_with("CMYK Composite"); });
+      ASSERT_NE(style, styles.end()) << testing::PrintToString(styles);
+      follow({"style=" + *style, "color_setups", "new", "ICC"});
+      follow({"/InterpretCMYKImage=" + name, "/Profile=" + name, "intent=(ICC Auto Switching)"});
+      op->click("ok");
+      refuses_dots("text");
+      op->type("text", name);
+      follow({"ok", "select", "calibrations", "new"});
+      op->type("name", name);
+      follow({"profile=" + name, "ok", "select"});
+      save_as(name);
+      op->click("ok");
+      print("0 0 1 setrgbcolor clippath fill showpage", name);
+      EXPECT_EQ(take_films().size(), 1u) << said();
+      op->run(DoExportColorSetup);
+      follow({"choice=" + device, "#" + name, "ok"});
+      finish_jobs();
+      ASSERT_THAT(said(), Not(HasSubstr("Error")));
+    }
+
+    // As a pattern it would take the other's files along.
+    op->run(DoColorSetupManager);
+    follow({"device=" + device, "space=CMYK", "#*", "delete", "yes", "ok"});
+    op->run(DoUninstallIccProfiles);
+    select("*", "profiles");
+    follow({"uninstall", "yes"});
+    EXPECT_EQ(op->rows("profiles").size(), 1u);
+    op->click("cancel");
+    print("0 0 1 setrgbcolor clippath fill showpage", device);
+    EXPECT_EQ(take_films().size(), 1u) << said();
+  });
+}
+
+TEST_F(Colour, ATargetMayHave36PatchesInAChannel) {
+  auto deliver_target = [&](int patches) {
+    std::string names, colours;
+    for (int patch = 0; patch < patches; ++patch) {
+      names += "(P" + std::to_string(patch + 1) + ") ";
+      colours += std::to_string(patch / (patches - 1.0)) + " ";
+    }
+    auto each = [&](const std::string& key, const std::string& value) {
+      std::string text = key + " [";
+      for (int patch = 0; patch < patches; ++patch) text += value + " ";
+      return text + "]\n";
+    };
+    server_.dv.write("Config/Targets/DeviceGray",
+                     "/Target << /TargetName (Long) /PatchColorSpace /DeviceGray /NumberOfPages 1 "
+                     "/PageWidth 99 /PageHeight 99 /PageReferenceName [(a) (b) (c)] "
+                     "/PageReferenceX [0 0 9] /PageReferenceY [0 9 9] /NumberOfPatches " +
+                         std::to_string(patches) + " /PatchName [" + names + "] /PatchColor [" +
+                         colours + "]\n" + each("/PatchPage", "1") + each("/PatchWidth", "9") +
+                         each("/PatchHeight", "9") + each("/PatchOriginX", "9") +
+                         each("/PatchOriginY", "9") + each("/PatchColorant", "(Gray)") + ">>\n");
+  };
+  work([&] {
+    deliver_target(36);
+    open_gray_sets();
+    op->click("new");
+    EXPECT_EQ(op->text("patch1") + " " + op->text("patch36"), "100.00 0.00");
+    look_at("calibration_36");
+    op->click("cancel");
+    deliver_target(40);
+    op->click("new");
+    EXPECT_EQ(op->answer(), "Too many patches in the target for this channel");
+    EXPECT_FALSE(op->is_visible("patch1"));
+    follow({"cancel", "cancel"});
+  });
+}
+
 TEST_F(Colour, ImportedReadingsAreRepairedAndChannelsAddedAndCopied) {
   std::string file =
       "#Device: TIFF\n#Profile: Linear\n#Target: CMYK 21 steps\n#Colorants: 1\n#Colorant: Magenta\n"
@@ -248,6 +373,16 @@ TEST_F(Colour, ANewIntentStyleIsOfferedInTheFullFormAndExported) {
     follow({"choice=TIFF", "#Full", "ok"});
     finish_jobs();
     EXPECT_THAT(server_.files("Export/Full"), Contains("Picture")) << said();
+  });
+}
+
+TEST_F(Colour, FoldersForTrapsAreStoredByTheirNamesInTheDataFolder) {
+  work([&] {
+    open_page_setup("Plates");
+    follow({"color_options", "/TrapType=Edgeward", "configure", "/TrapFinalFolder.browse"});
+    op->choose_files({server_.dv / "Config"});
+    EXPECT_EQ(op->text("/TrapFinalFolder"), "Config/");
+    follow({"cancel", "cancel", "cancel", "cancel"});
   });
 }
 

@@ -54,6 +54,21 @@ TEST_F(Deletion, ADeviceAsksForItsPageSetupsAlsoWhenItIsRenamed) {
   });
 }
 
+TEST_F(Deletion, DevicesOutliveTheLossOfTheirList) {
+  work([&] {
+    const auto before = settings();
+    for (const auto& [file, text] : before) {
+      if (text.find("/DeviceAddress") != text.npos) fs::remove(server_.dv / file);
+    }
+    ASSERT_NE(settings(), before);
+    op->run(DoDeviceManager);
+    follow({"plugin=tiffout", "new", "type=TIFF"});
+    op->type("name", "Second");
+    follow({"ok", "ok"});
+    EXPECT_TRUE(settings().contains("Config/Page Setups/Plates"));
+  });
+}
+
 TEST_F(Deletion, StylesCassettesAndTrapSetsInUseAreRefused) {
   server_.add_plugin("setter_plugin", "Devices/Setter");
   work([&] {

@@ -10,6 +10,15 @@ namespace {
 
 using Cassettes = std::map<std::string, int32_t>;  // by the names of devices
 
+std::vector<DeviceManagerEntry> live_entries(const std::string& plugin) {
+  std::vector<DeviceManagerEntry> entries;
+  for (const std::string& name : DeviceNames()) {
+    const OutputDeviceRecord& device = *find_device_record(name);
+    if (device.plugin->name == plugin) entries.push_back({name, device.type->name, device.address});
+  }
+  return entries;
+}
+
 void delete_devices(const std::string& plugin, const EditedPlugin& list, Cassettes& mounted) {
   for (const std::string& name : DeviceNames()) {
     auto stays = [&](const EditedDevice& one) { return one.name == name && one.is_original(); };
@@ -40,8 +49,8 @@ void make_devices(const std::string& plugin, EditedPlugin& list, Cassettes& moun
 EditedPlugin& DeviceLists::of(const std::string& plugin) {
   auto [place, is_new] = plugins_.try_emplace(plugin);
   if (!is_new) return place->second;
-  for (const auto& entry :
-       load_device_manager_entries(plugin).value_or(std::vector<DeviceManagerEntry>())) {
+  // The commit deletes what a list lacks, so a file that is lost must not give an empty one.
+  for (const auto& entry : load_device_manager_entries(plugin).value_or(live_entries(plugin))) {
     place->second.devices.push_back({entry, entry.name.text(), entry.type.text()});
   }
   return place->second;

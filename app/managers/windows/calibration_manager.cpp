@@ -170,8 +170,9 @@ void CalibrationManagerWindow::note_change() {
 void CalibrationManagerWindow::edit_from(int row, CalsetEditMode mode) {
   calset set = at(row);
   if (!EditCalibrationSet(set, context_for(mode, &at(row)))) return;
-  // Under its old name it is gone, for the page setups that have it.
-  if (set.name != at(row).name) {
+  // Under its old name it is gone, for the page setups that have it. None has one that is new.
+  if (set.name != at(row).name &&
+      CalibrationSetInGroup(place_.owner, place_.space, place_.group, at(row).name)) {
     if (request_.may_delete(place_.owner, place_.space, at(row).name)) {
       deleted_.push_back(at(row));
       deleted_.back().status = calset::kDeleted;

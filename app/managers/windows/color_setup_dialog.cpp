@@ -1,6 +1,7 @@
 // The compact and the full form of a colour setup.
 #include "app/managers/windows/color_setup_dialog.h"
 
+#include "app/managers/file_names.h"
 #include "app/managers/editing/color_setup_edit.h"
 #include "app/managers/windows/form.h"
 #include "app/managers/windows/name_dialog.h"
@@ -94,6 +95,7 @@ const char* name_refusal(std::string_view name, const Names& existing) {
   if (name.ends_with(' ') || name.ends_with('\t')) {
     return "Invalid TCMS Setup Name: It must not have trailing spaces";
   }
+  if (!can_name_a_file(name)) return "Invalid TCMS Setup Name: No file can have it";
   if (is_reserved_name(name)) {
     return "Invalid TCMS Setup Name: Names in '()' are reserved for standard TCMS setups.";
   }

@@ -1,4 +1,5 @@
 // The Device Manager, and the dialog of one device.
+#include "app/managers/file_names.h"
 #include "app/managers/editing/device_lists.h"
 #include "app/managers/editing/move_rows.h"
 #include "app/managers/windows/commands.h"
@@ -10,6 +11,13 @@ namespace rip {
 namespace {
 
 std::string plugin_used_last;
+
+const char* name_refusal(std::string_view name) {
+  if (!can_name_a_file(name)) return "Invalid Device Name: No file can have it";
+  // Its profiles and calibrations are listed by patterns, which would find those of others too.
+  if (name.find_first_of("*?") == name.npos) return nullptr;
+  return "Invalid Device Name: It must not contain '*' or '?'";
+}
 
 class DeviceManagerWindow final : public ManagerWindow {
  public:
@@ -93,6 +101,8 @@ bool DeviceManagerWindow::RunDeviceEditDialog(EditedDevice& device, std::string_
   form.offer("type", types, translated);
   form.on_ok = [&] {
     if (!check_new_name(form, "name", device.name, false, kMessages)) return false;
+    const char* fault = device.name == own_name ? nullptr : name_refusal(device.name);
+    if (fault) return form.refuse("name", fault);
     if (device.type.empty()) return form.refuse("type", "Please enter a device type");
     if (!ValidateDeviceName(device.name, own_name)) return form.refuse("name", kMessages.taken);
     return QueryPluginDeviceType(plugin_, device.type, device.address.text()) ||
