@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <deque>
 
-#include "app/managers/file_names.h"
 #include "app/managers/color_setups.h"
+#include "app/managers/file_names.h"
 #include "app/managers/output_devices.h"
 #include "app/shell/alerts.h"
 #include "app/shell/operator_side.h"

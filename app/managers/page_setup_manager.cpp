@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "app/managers/file_names.h"
 #include "app/managers/device_prefs.h"
+#include "app/managers/file_names.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_rules.h"
 #include "app/managers/separations_manager.h"

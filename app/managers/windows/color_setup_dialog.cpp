@@ -1,8 +1,8 @@
 // The compact and the full form of a colour setup.
 #include "app/managers/windows/color_setup_dialog.h"
 
-#include "app/managers/file_names.h"
 #include "app/managers/editing/color_setup_edit.h"
+#include "app/managers/file_names.h"
 #include "app/managers/windows/form.h"
 #include "app/managers/windows/name_dialog.h"
 #include "app/shell/alerts.h"

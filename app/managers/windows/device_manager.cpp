@@ -1,7 +1,7 @@
 // The Device Manager, and the dialog of one device.
-#include "app/managers/file_names.h"
 #include "app/managers/editing/device_lists.h"
 #include "app/managers/editing/move_rows.h"
+#include "app/managers/file_names.h"
 #include "app/managers/windows/commands.h"
 #include "app/managers/windows/manager_window.h"
 #include "app/managers/windows/managers.h"

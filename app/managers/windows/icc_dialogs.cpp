@@ -52,7 +52,8 @@ void RunInstallIccDialog(const std::string& file) {
   form.enable_when("base", [&] { return request.calibration; });
   form.on_ok = [&] {
     const char* fault = CheckIccInstallation(request);
-    const bool lacks_device = request.device.empty() && (request.calibration || request.device_link);
+    const bool lacks_device =
+        request.device.empty() && (request.calibration || request.device_link);
     return !fault ||
            form.refuse(!request.name.empty() && lacks_device ? "/ProfileForDevice" : "/Name",
                        fault);
