@@ -299,9 +299,10 @@ bool draw_fill(RenderContext& context, const dl_fill& fill, mm_pool* pool) {
   });
 }
 
+// In the order in which they were shown. Run lines record it, and a poll may end an object in the
+// middle of a string: in any other order their bytes would depend on the clock.
 bool draw_forms(RenderContext& context, const dl_forms& forms) {
-  for (int32_t i = forms.count; i-- > 0;) {
-    const dl_form_entry& entry = forms.entries[i];
+  for (const dl_form_entry& entry : std::span(forms.entries, size_t(forms.count))) {
     if (entry.y > context.clip.y2) continue;
     draw_form(context, *entry.form, entry.x, entry.y);
   }

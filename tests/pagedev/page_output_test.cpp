@@ -2,11 +2,14 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "core/boot_settings.h"
+#include "core/dl/device_operations.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/buffers/page_header.h"
 #include "core/pagedev/output/output_device.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/partial_paint.h"
@@ -485,6 +488,28 @@ TEST_F(Workers, PaintOverPartsAndInEveryArrangement) {
     EXPECT_GE(pages[0].size(), 2u) << raster;
     EXPECT_TRUE(pages[0] == pages[1]) << raster;
   }
+}
+
+// On the second page the characters lie in several objects, as after a poll.
+TEST_F(Workers, RunLinesAreTheSameBytesWhereverTextIsCut) {
+  uint32_t words[2] = {0xff000000};
+  const bitmap_form dash = {FormKind::bitmap, 8, 1, 4, 0, 4, reinterpret_cast<uint8_t*>(words)};
+  std::string stored[2];
+  for (size_t workers : {0, 5}) {
+    boot_settings.workers = workers;
+    boot_settings.band_memory = 100000;
+    finished.clear();
+    EXPECT_EQ(run("<< /PageSize [200 300] /ValuesPerComponent 256 /RunLength true >> setpagedevice"), "");
+    EXPECT_EQ(run("0 0 1 1 rectfill"), "");  // leaves the paint prepared
+    EXPECT_TRUE(dl_commit_object(workers ? 2 : 5));
+    for (int32_t x = 0; x < 100; x += 20) EXPECT_TRUE(device_ops.add_form(&dash, x, 99));
+    EXPECT_EQ(run("showpage"), "");
+    ASSERT_EQ(finished.size(), 1u);
+    std::ostringstream file;
+    file << std::ifstream(path(finished[0]), std::ios::binary).rdbuf();
+    stored[workers > 0] = file.view().substr(file.view().find(kPageHeaderEnd));
+  }
+  EXPECT_TRUE(stored[0] == stored[1]);
 }
 
 // The procedure paints while workers are ahead of the device.
