@@ -499,7 +499,8 @@ TEST_F(Workers, RunLinesAreTheSameBytesWhereverTextIsCut) {
     boot_settings.workers = workers;
     boot_settings.band_memory = 100000;
     finished.clear();
-    EXPECT_EQ(run("<< /PageSize [200 300] /ValuesPerComponent 256 /RunLength true >> setpagedevice"), "");
+    EXPECT_EQ(
+        run("<< /PageSize [200 300] /ValuesPerComponent 256 /RunLength true >> setpagedevice"), "");
     EXPECT_EQ(run("0 0 1 1 rectfill"), "");  // leaves the paint prepared
     EXPECT_TRUE(dl_commit_object(workers ? 2 : 5));
     for (int32_t x = 0; x < 100; x += 20) EXPECT_TRUE(device_ops.add_form(&dash, x, 99));
