@@ -98,9 +98,10 @@ bool run_plugin(const std::string& path) {
   if (kind == PluginKind::output_device || kind == PluginKind::screening) {
     const auto plugin = DevicePlugin::load(folder, "", file, message);
     if (!plugin) fail(message);
-    if (plugin->devices().empty() || !plugin->select(plugin->devices()[0]))
+    const bool lists_devices = plugin->supports(Selector::next_device);
+    if (lists_devices && (plugin->devices().empty() || !plugin->select(plugin->devices()[0])))
       fail(file + " has no device");
-    const DevicePlugin::Device& device = plugin->devices()[0];
+    const DevicePlugin::Device device = lists_devices ? plugin->devices()[0] : DevicePlugin::Device{};
     const DeviceReference reference = {
         .config = &device.config, .capabilities = &device.capabilities, .address = ""};
     PluginDialog dialog = dialog_of(*plugin, folder);
