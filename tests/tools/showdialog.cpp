@@ -101,7 +101,8 @@ bool run_plugin(const std::string& path) {
     const bool lists_devices = plugin->supports(Selector::next_device);
     if (lists_devices && (plugin->devices().empty() || !plugin->select(plugin->devices()[0])))
       fail(file + " has no device");
-    const DevicePlugin::Device device = lists_devices ? plugin->devices()[0] : DevicePlugin::Device{};
+    const DevicePlugin::Device device =
+        lists_devices ? plugin->devices()[0] : DevicePlugin::Device{};
     const DeviceReference reference = {
         .config = &device.config, .capabilities = &device.capabilities, .address = ""};
     PluginDialog dialog = dialog_of(*plugin, folder);
