@@ -42,26 +42,27 @@ double time_taken(Site& site) {
   return taken;
 }
 
-double best_time_to_talk(Site& site) {
-  double best = 1e9;
-  for (int i = 0; i < 3; ++i) {
-    site.queue("talk", kBegin + "1 1 100000 { (This is line ) print = flush } for" + kEnd);
-    best = std::min(best, time_taken(site));
-  }
-  return best;
+double time_to_talk(Site& site) {
+  site.queue("talk", kBegin + "1 1 100000 { (This is line ) print = flush } for" + kEnd);
+  return time_taken(site);
 }
 
 void monitor_lines() {
-  Site site;
-  site.start();
-  const double alone = best_time_to_talk(site);
+  Site quiet, heard;
+  quiet.start();
+  heard.start();
   for (const char* name : {"a", "b", "c", "stuck"}) {
     const Served<MonitorListener> listener{Process(name)};
     listener->journal.hold(name == std::string("stuck"));
-    site.monitor->register_consumer_1(listener);
+    heard.monitor->register_consumer_1(listener);
+  }
+  double alone = 1e9, followed = 1e9;
+  for (int i = 0; i < 5; ++i) {
+    alone = std::min(alone, time_to_talk(quiet));
+    followed = std::min(followed, time_to_talk(heard));
   }
   bench_value("100,000 lines", alone, "ms");
-  bench_value("with four consumers, one stuck", best_time_to_talk(site) / alone, "times");
+  bench_value("with four consumers, one stuck", followed / alone, "times");
 }
 
 double peak_megabytes(const Server& server) {
@@ -74,8 +75,19 @@ double peak_megabytes(const Server& server) {
   return kilobytes / 1024;
 }
 
+constexpr int64_t kSize = 4200LL << 20;
+
+// For a process of its own: the ORB calls its own servants directly.
+void print_bare_rate(const std::string& reference) {
+  const HostInterface::File_var file = object_at<HostInterface::File>(reference);
+  const double taken = milliseconds([&] {
+    ULong count = ReadAhead::kChunkSize;
+    for (int64_t at = 0; at < kSize; at += count) delete file->read_bytes_1(to_words(at), count);
+  });
+  std::printf("%f\n", kSize / taken / 1000);
+}
+
 void host_file() {
-  constexpr int64_t kSize = 4200LL << 20, kBare = 500 << 20;
   Site site;
   site.start();
   const TsnTypes::OctetString blanks = octets(std::string(ReadAhead::kChunkSize, ' '));
@@ -85,18 +97,14 @@ void host_file() {
                                                        count, count,
                                                        const_cast<uint8_t*>(blanks.get_buffer()));
                                                  }});
-  // The ORB would call a servant of this process directly. Under another name it goes by the wire.
-  std::string reference = reference_of(file);
-  reference.replace(reference.find("3132372e302e302e31"), 18, "6c6f63616c686f7374");  // localhost
-  const HostInterface::File_var afar = object_at<HostInterface::File>(reference);
-  const double bare = milliseconds([&] {
-    ULong count = ReadAhead::kChunkSize;
-    for (int64_t at = 0; at < kBare; at += count) delete afar->read_bytes_1(to_words(at), count);
-  });
-  site.queue("read", kBegin + "/f (%hostserver%" + reference_of(file) + ") (r) file def " +
-                         "/s 65000 string def { f s readstring exch pop not { exit } if } loop" +
-                         kEnd);
-  bench_value("bare read_bytes_1", kBare / bare / 1000, "MB/s");
+  const double bare = std::stod(output_of(platform::program_path() + " " + reference_of(file)));
+  const std::string job = kBegin + "/f (%hostserver%" + reference_of(file) + ") (r) file def " +
+                          "/s 65000 string def { f s readstring exch pop not { exit } if } loop" +
+                          kEnd;
+  const Served<HostFileServant> reader(TsnSystem::ServerInfo{}, std::vector<std::string>{"reader"},
+                                       FileContent::of(job));
+  site.rip->uni_queue_hostserver_file_8(reader, uni_string("Proof"), {});
+  bench_value("bare read_bytes_1", bare, "MB/s");
   bench_value("a host file of 4.4 GB", kSize / time_taken(site) / 1000, "MB/s");
   bench_value("the RIP's memory after it", peak_megabytes(site.server), "MB");
 }
@@ -116,7 +124,8 @@ void commands() {
 }  // namespace
 }  // namespace rip
 
-int main() {
+int main(int count, char** arguments) {
+  if (count > 1) return rip::print_bare_rate(arguments[1]), 0;
   rip::idle_hooks();
   if (RUNNING_ON_VALGRIND) return 0;
   rip::monitor_lines();

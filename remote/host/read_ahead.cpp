@@ -3,10 +3,10 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <deque>
+#include <cstring>
 #include <mutex>
 #include <system_error>
-#include <utility>
+#include <vector>
 
 #include "remote/system/threads.h"
 #include "remote/system/wire.h"
@@ -14,7 +14,7 @@
 namespace rip {
 namespace {
 
-constexpr size_t kMostChunks = 8;
+constexpr int64_t kRingSize = 3 * ReadAhead::kChunkSize;
 
 using Chunk = std::unique_ptr<TsnTypes::OctetString>;
 
@@ -31,32 +31,44 @@ Chunk fetch(HostInterface::File_ptr file, int64_t position, int64_t size) try {
 
 }  // namespace
 
+// The bytes wait in a ring. Chunks that were kept and freed in bursts would have the heap shrink
+// and grow all the time, which takes longer than fetching them.
 struct ReadAhead::Shared {
+  explicit Shared(int64_t length) : ring(static_cast<size_t>(std::min(length, kRingSize))) {}
+
+  void put(std::span<const uint8_t> bytes) {
+    const size_t end = (first + filled) % ring.size();
+    const size_t before_wrap = std::min(bytes.size(), ring.size() - end);
+    std::memcpy(ring.data() + end, bytes.data(), before_wrap);
+    std::memcpy(ring.data(), bytes.data() + before_wrap, bytes.size() - before_wrap);
+    filled += bytes.size();
+  }
+
   void fetch_all(HostInterface::File_ptr file, int64_t position, int64_t size) {
-    std::unique_lock lock(mutex);
-    while (position < size && !abandoned) {
-      lock.unlock();
-      Chunk chunk = fetch(file, position, size);
-      lock.lock();
+    while (position < size) {
+      const Chunk chunk = fetch(file, position, size);
       if (!chunk) break;
       position += chunk->length();
-      chunks.push_back(std::move(chunk));
+      std::unique_lock lock(mutex);
+      changed.wait(lock, [&] { return abandoned || filled + chunk->length() <= ring.size(); });
+      if (abandoned) return;
+      put({chunk->get_buffer(), chunk->length()});
       changed.notify_all();
-      changed.wait(lock, [&] { return abandoned || chunks.size() < kMostChunks; });
     }
+    std::scoped_lock lock(mutex);
     ended = true;
     changed.notify_all();
   }
 
   std::mutex mutex;
   std::condition_variable changed;
-  std::deque<Chunk> chunks;
-  size_t taken = 0;  // of the first
+  std::vector<uint8_t> ring;
+  size_t first = 0, filled = 0;
   bool ended = false, abandoned = false;
 };
 
 ReadAhead::ReadAhead(HostInterface::File_var file, int64_t position, int64_t size)
-    : shared_(std::make_shared<Shared>()) {
+    : shared_(std::make_shared<Shared>(size - position)) {
   try {
     worker_run([=, shared = shared_] { shared->fetch_all(file, position, size); });
   } catch (const std::system_error&) {
@@ -73,23 +85,18 @@ ReadAhead::~ReadAhead() {
 bool ReadAhead::wait(std::chrono::milliseconds limit) {
   Shared& shared = *shared_;
   std::unique_lock lock(shared.mutex);
-  return shared.changed.wait_for(lock, limit,
-                                 [&] { return shared.ended || !shared.chunks.empty(); });
+  return shared.changed.wait_for(lock, limit, [&] { return shared.ended || shared.filled > 0; });
 }
 
 size_t ReadAhead::take(std::span<uint8_t> buffer) {
   Shared& shared = *shared_;
   std::scoped_lock lock(shared.mutex);
-  if (shared.chunks.empty()) return 0;
-  const TsnTypes::OctetString& first = *shared.chunks.front();
-  const size_t count = std::min(buffer.size(), first.length() - shared.taken);
-  std::copy_n(first.get_buffer() + shared.taken, count, buffer.begin());
-  shared.taken += count;
-  if (shared.taken == first.length()) {
-    shared.chunks.pop_front();
-    shared.taken = 0;
-    shared.changed.notify_all();
-  }
+  const size_t count = std::min({buffer.size(), shared.filled, shared.ring.size() - shared.first});
+  if (count == 0) return 0;
+  std::copy_n(shared.ring.data() + shared.first, count, buffer.begin());
+  shared.first = (shared.first + count) % shared.ring.size();
+  shared.filled -= count;
+  if (shared.filled <= shared.ring.size() / 2) shared.changed.notify_all();
   return count;
 }
 

@@ -27,7 +27,7 @@ auto with_retries(Call call) {
 
 class ReadAhead {
  public:
-  static constexpr CORBA::ULong kChunkSize = 256 << 10;
+  static constexpr CORBA::ULong kChunkSize = 1 << 20;  // half of what an ORB takes in one message
 
   ReadAhead(HostInterface::File_var file, int64_t position, int64_t size);
   ~ReadAhead();  // does not wait for the worker

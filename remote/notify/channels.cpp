@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 using Lock = std::unique_lock<std::mutex>;
 
 // After monitor text more is likely. While it gathers, the interpreter has no thread to wake.
-constexpr auto kGathering = 10ms;
+constexpr auto kGathering = 40ms;
 constexpr auto kLongDelay = 128s;
 // The consumer may be unregistering from within that very call.
 constexpr auto kLastCall = 2s;

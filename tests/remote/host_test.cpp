@@ -42,11 +42,14 @@ TEST_F(Hosts, AFileOfOurHostIsReadFromDiskAndAnyOtherInChunks) {
   queue_content(FileContent::of("(\nread in crumbs) = statusdict /jobname get =", 3));
   queue_content(FileContent::of("(%hostserver%) << /Enable false >> setdevparams"));
   queue_content(FileContent::of(""));
+  std::string sum = "0 ";  // more than is read ahead, in chunks that fit nothing
+  for (int i = 0; i < 500'000; ++i) sum += std::to_string(i % 1000) + " add ";
+  queue_content(FileContent::of(sum + "(\nread a sum of ) print =", 100'003));
   queue("mounted", "(\nread by type ) print (%hostserver%) currentdevparams /DeviceType get =");
   run_one_more();
   server.wait_for_all();
   EXPECT_EQ(lines_after(server.said(), "read "),
-            "from disk; in chunks; in chunks; in crumbs; by type 1010");
+            "from disk; in chunks; in chunks; in crumbs; a sum of 249750000; by type 1010");
   EXPECT_THAT(server.said(), AllOf(HasSubstr("crumbs\njob\n"), Not(HasSubstr("Error"))));
   EXPECT_EQ(ours->reads, 0);
   EXPECT_THAT(server.files("Output"), SizeIs(3));

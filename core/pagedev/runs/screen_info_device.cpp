@@ -2,6 +2,7 @@
 #include "core/pagedev/runs/screen_info_device.h"
 
 #include <optional>
+#include <utility>
 
 #include "core/devices/device_stubs.h"
 #include "core/interp/errors.h"
