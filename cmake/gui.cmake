@@ -32,6 +32,16 @@ foreach(sign p n)
   endforeach()
 endforeach()
 
+# So are the eight frames of each busy indicator.
+foreach(busy inpm interp printer)
+  foreach(frame RANGE 1 8)
+    math(EXPR DEGREES "${frame} * 45")
+    set(picture ${CMAKE_BINARY_DIR}/generated/${busy}_busy_${frame}.svg)
+    configure_file(${CMAKE_SOURCE_DIR}/resources/dialogs/pictures/${busy}_busy.svg.in ${picture} @ONLY)
+    list(APPEND dialog_files ${picture})
+  endforeach()
+endforeach()
+
 set(dialogs_cpp ${CMAKE_BINARY_DIR}/generated/dialog_resources.cpp)
 add_custom_command(
   OUTPUT ${dialogs_cpp}
@@ -51,3 +61,7 @@ target_link_libraries(rip_gui PUBLIC rip_framework PRIVATE Qt6::Widgets Qt6::Svg
 file(GLOB manager_windows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/app/managers/windows/*.cpp)
 add_library(rip_manager_windows STATIC ${manager_windows})
 target_link_libraries(rip_manager_windows PUBLIC rip_app rip_gui)
+
+file(GLOB shell_windows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/app/shell/windows/*.cpp)
+add_library(rip_shell_windows STATIC ${shell_windows})
+target_link_libraries(rip_shell_windows PUBLIC rip_manager_windows)

@@ -13,6 +13,10 @@ function(rip_program name)
 endfunction()
 
 rip_program(ripserver app/server/main.cpp)
+if(TARGET rip_shell_windows)
+  rip_program(riphost app/host/main.cpp)
+  target_link_libraries(riphost PRIVATE rip_shell_windows)
+endif()
 
 install(DIRECTORY ${messages} DESTINATION bin)
 install(DIRECTORY ${DATA_FOLDER}/ DESTINATION bin/DV PATTERN "FILEMAP.*" EXCLUDE)

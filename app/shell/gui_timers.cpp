@@ -23,7 +23,8 @@ int periodic_timers_held = 0;
 
 namespace {
 
-constexpr int32_t kNormalPump = 200, kFastPump = 33, kLongestPumping = 100;
+// A little less than a tick, so that the pump is due at each.
+constexpr int32_t kPumpPeriod = 18, kLongestPumping = 100;
 
 // Records are used again, never freed: a run in progress may still point at one.
 std::deque<GuiTimer> records;
@@ -100,7 +101,12 @@ void RunGuiTimersOrSleep(int32_t longest_sleep) {
   for (const GuiTimer* timer : active) {
     if (!GuiTimerBlocked(timer)) wait = std::min(wait, timer->due - now);
   }
-  if (wait > 0) platform::sleep_milliseconds(static_cast<unsigned>(wait));
+  if (wait <= 0) return;
+  if (!pump_timer || !operator_side.sleep || GuiTimerBlocked(pump_timer)) {
+    return platform::sleep_milliseconds(static_cast<unsigned>(wait));
+  }
+  operator_side.sleep(static_cast<int>(wait));
+  pump_timer->due = 0;
 }
 
 void PollGuiTimers(int token) {
@@ -116,15 +122,7 @@ int GuiTimerDepth() {
 }
 
 void StartMessagePump() {
-  if (operator_side.pump) StartGuiTimer(pump_timer, periodic_timers_held, kNormalPump, pump_events);
-}
-
-void SetFastMessagePump() {
-  SetGuiTimerPeriod(pump_timer, kFastPump);
-}
-
-void SetNormalMessagePump() {
-  SetGuiTimerPeriod(pump_timer, kNormalPump);
+  if (operator_side.pump) StartGuiTimer(pump_timer, periodic_timers_held, kPumpPeriod, pump_events);
 }
 
 }  // namespace rip

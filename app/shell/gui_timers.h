@@ -46,7 +46,5 @@ extern int periodic_timers_held;  // the hold count of the windows' timers
 
 // The timer of `operator_side.pump`.
 void StartMessagePump();
-void SetFastMessagePump();
-void SetNormalMessagePump();
 
 }  // namespace rip

@@ -6,6 +6,7 @@
 #include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
+#include "app/shell/operator_side.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/shutdown.h"
 #include "core/devices/activation.h"
@@ -21,9 +22,15 @@ namespace {
 
 int32_t service_interrupt = 0;
 
-// Where timers are suspended a device is in the middle of something, and not for long.
+bool waits_for_operator() {
+  return operator_side.has_modal_window && operator_side.has_modal_window();
+}
+
+// Where timers are suspended a device is in the middle of something, and not for long unless it
+// has asked a question.
 void end_when_asked() {
-  if (platform::stop_requested() && !gui_timers_suspended && !IsShuttingDown()) fatal_exit();
+  if (!platform::stop_requested() || IsShuttingDown()) return;
+  if (!gui_timers_suspended || waits_for_operator()) fatal_exit();
 }
 
 }  // namespace
@@ -47,15 +54,24 @@ void RequestServiceInterrupt(int32_t number) {
   if (service_interrupt == 0) service_interrupt = number;
 }
 
-bool WaitOnce(int32_t longest_sleep) {
+void WaitWithoutPolling(int32_t longest_sleep) {
   end_when_asked();
   RunGuiTimersOrSleep(longest_sleep);
+}
+
+bool WaitOnce(int32_t longest_sleep) {
+  WaitWithoutPolling(longest_sleep);
   if (!IsInterpreterRunning()) return true;
   return (!poll_due() || often_activate() >= 0) && poll_interrupt();
 }
 
 bool PollFromFramework(bool wait, bool may_abort) {
-  if (!FpIsMainThread() || plugin_call_in_progress() || !IsInterpreterRunning()) return false;
+  if (!FpIsMainThread()) return false;
+  const bool is_modal = wait && waits_for_operator();
+  if (is_modal) end_when_asked();
+  if (plugin_call_in_progress() || !IsInterpreterRunning()) return false;
+  // The job stands still under a dialog; an interrupt waits for it.
+  if (is_modal) return RunGuiTimers(), false;
   bool interrupted = wait ? !WaitOnce() : poll_due() && often_activate() < 0;
   return interrupted && may_abort;
 }

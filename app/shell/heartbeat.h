@@ -13,6 +13,8 @@ void RequestServiceInterrupt(int32_t number);
 // One round of a loop that waits: timers and devices get their turn, and it sleeps where nothing is
 // due. False when the job is to stop.
 bool WaitOnce(int32_t longest_sleep = 5);
+// The same for a caller that can't take an error: only the timers run.
+void WaitWithoutPolling(int32_t longest_sleep);
 
 // For the framework's long operations.
 bool PollFromFramework(bool wait, bool may_abort);

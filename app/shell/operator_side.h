@@ -13,6 +13,7 @@ struct ProgressSlot;
 
 // The points of start-up and shutdown at which windows come and go, in their order.
 enum class ShellStage {
+  framework_ready,     // nothing has been said or read yet
   messages_loaded,     // the data folder is known, and locked
   preferences_read,    // before the factory reset
   configuration_read,  // before the memory report
@@ -53,6 +54,9 @@ struct OperatorSide {
   std::function<void(BusyIndicator which, bool on)> set_busy_indicator;
   // Handles one event of the windows; false when there was none.
   std::function<bool()> pump;
+  // For at most so long, and only until the operator does something.
+  std::function<void(int milliseconds)> sleep;
+  std::function<bool()> has_modal_window;
   // Between two jobs, whenever the dispatcher looks for the next.
   std::function<void()> between_jobs;
 
@@ -64,7 +68,7 @@ struct OperatorSide {
   std::function<bool(ViewState state)> view;
 
   std::function<std::string()> executive_page_setup;
-  std::function<void()> executive_job_failed;
+  std::function<void()> executive_job_ended;
 };
 extern OperatorSide operator_side;
 

@@ -1,6 +1,7 @@
 // The slots behind the progress device, and the running job's name.
 #include "app/shell/progress_slots.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -22,6 +23,7 @@ constexpr int64_t kPatience = 1000;
 
 std::array<ProgressSlot, kSlots> slots;
 std::array<ProgressReport, kSlots + 1> hidden;  // by the depth of the file that hides them
+PageShape page_shape;
 
 struct {
   std::string text;
@@ -151,6 +153,18 @@ void EndJobProgress() {
 void ConnectProgressSlots() {
   progress_dials = {OpenProgressSlot, SetProgressTitle, SetProgressValue, CloseProgressSlot,
                     ProgressTick};
+}
+
+void SetDialPageShape(double width, double height) {
+  constexpr double kThinnest = 0.1;
+  const double longer = std::max(width, height);
+  page_shape = {};
+  if (!(width > 0 && height > 0)) return;
+  page_shape = {std::max(width / longer, kThinnest), std::max(height / longer, kThinnest)};
+}
+
+PageShape DialPageShape() {
+  return page_shape;
 }
 
 void NoteJobStarted(std::string_view name) {

@@ -49,6 +49,13 @@ void EndJobProgress();
 // Hands all these to the progress device.
 void ConnectProgressSlots();
 
+// That of the page which is being output, with the longer side 1.
+struct PageShape {
+  double width = 1, height = 1;
+};
+void SetDialPageShape(double width, double height);
+PageShape DialPageShape();
+
 // The job has named itself, or says that it is printing; only the names before that are announced.
 void NoteJobStarted(std::string_view job_name);
 void NoteJobPrinting();

@@ -30,7 +30,6 @@ constexpr ConfigKey kOptionKeys[] = {
     RIP_KEY(RipOptions, dv_memory, "/DVMemory", 1, 4194304),
     RIP_KEY(RipOptions, limit_memory, "/LimitMemory"),
 };
-constexpr FwCfgRecordDescriptor kOptions = {"Options", kOptionKeys};
 
 constexpr ConfigKey kKeys[] = {
     RIP_KEY(RipConfiguration, compress_bands, "/CompressBands"),
@@ -47,7 +46,7 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(RipConfiguration, pgb_prefix, "/PGBPrefix"),
     RIP_KEY(RipConfiguration, tmp_prefix, "/TMPPrefix"),
 };
-constexpr FwCfgSubRecord kRecords[] = {RIP_RECORD(RipConfiguration, options, kOptions)};
+constexpr FwCfgSubRecord kRecords[] = {RIP_RECORD(RipConfiguration, options, kRipOptionsRecord)};
 
 constexpr PageBufferingName kModes[] = {
     {"Multiple (Parallel)", PageBuffering::parallel},
@@ -78,6 +77,7 @@ auto boot_values(const RipConfiguration& all) {
 
 }  // namespace
 
+constinit const FwCfgRecordDescriptor kRipOptionsRecord = {"Options", kOptionKeys};
 RipConfiguration rip_configuration;
 constinit const FwCfgRecordDescriptor kRipConfigurationRecord = {"ConfigureRIP", kKeys, kRecords};
 

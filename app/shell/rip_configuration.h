@@ -45,7 +45,7 @@ struct RipConfiguration {
 
 // Whoever changes it saves it, which puts it into effect.
 extern RipConfiguration rip_configuration;
-extern const FwCfgRecordDescriptor kRipConfigurationRecord;
+extern const FwCfgRecordDescriptor kRipConfigurationRecord, kRipOptionsRecord;
 
 void LoadRipConfiguration(SettingsLevel level = SettingsLevel::current);
 bool SaveRipConfiguration();

@@ -14,6 +14,7 @@
 #include "app/shell/factory_reset.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
+#include "app/shell/languages.h"
 #include "app/shell/leftovers.h"
 #include "app/shell/memory_sizes.h"
 #include "app/shell/operator_side.h"
@@ -69,10 +70,8 @@ void find_folders() {
   host_services.data_folder = DvFolder().substr(0, DvFolder().size() - 1);
 }
 
-// A language that has no file is English.
 void load_messages() {
-  std::string path = PutTranslationFilePath(FwLocaleCode());
-  if (!NativeFileExists(path)) path = PutTranslationFilePath("ENU");
+  const std::string path = PutTranslationFilePath(CurrentLanguageCode());
   if (fwError error; !FwMessageFileLoad(error, path)) alert("Error loading translations file");
 }
 
@@ -174,6 +173,7 @@ void StartShell(const std::vector<std::string>& arguments, unsigned program) {
                  .poll = PollFromFramework});
   FpLocaleInit();
   ConnectCoreServices();
+  reach<ShellStage::framework_ready>();
   command_line = ParseCommandLine(arguments);
   SetMonitorCopy(command_line.monitor_copy);
   for (auto step : kSteps) step();

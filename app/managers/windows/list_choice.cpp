@@ -13,6 +13,7 @@ bool RunListChoice(ListChoice& choice) {
   if (choice.multiple) list.flags |= kFxMultiple;
   list.rows = {.count = [&] { return int(choice.items.size()); },
                .cell = [&](int row, int) { return choice.items[size_t(row)]; }};
+  FxListSelect(list, choice.selected);
   bool unused = false;
   form["check"].field = FxFieldOf(choice.long_format ? *choice.long_format : unused);
   FxControlShow(form["check"], choice.long_format);

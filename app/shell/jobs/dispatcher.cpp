@@ -5,7 +5,6 @@
 
 #include "app/managers/icc_installation.h"
 #include "app/shell/channels/channel_jobs.h"
-#include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/operator_side.h"
@@ -50,7 +49,6 @@ JobSetup find_job() {
   }
   if (!(sources & kExecutiveSource)) return {};
   JobSourceStarted(kExecutiveSource);
-  SetFastMessagePump();
   const auto& page_setup = operator_side.executive_page_setup;
   return ExecutiveJobSetup(page_setup ? page_setup() : "");
 }
@@ -75,9 +73,8 @@ bool dispatch_next_job(JobSetup& job) {
 void end_config_job(JobSetup& job, bool failed) {
   const JobSetup ended = std::exchange(job, {});
   if (ended.kind == JobKind::executive) {
-    if (failed) tell_operator(operator_side.executive_job_failed);
+    tell_operator(operator_side.executive_job_ended);
     JobSourceFinished(kExecutiveSource);
-    SetNormalMessagePump();
   } else if (ended.kind == JobKind::request) {
     RemoveJobRequest(ended.number);
     JobSourceFinished(kRequestSource);

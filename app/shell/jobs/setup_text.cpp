@@ -103,6 +103,7 @@ JobSetup ExecutiveJobSetup(std::string_view page_setup) {
           .page_setup = PutPageSetupPsName(page_setup),
           .input = "%exec%",
           .output = "%exec%",
+          .before = "(%exec%) dup devmount pop << /DeviceType 7 /Enable true >> setdevparams",
           .after = "pop true",
           .software_io_mode = 1};
 }

@@ -25,7 +25,7 @@ int output_nesting = 0;
 
 namespace {
 
-constexpr int64_t kStepBudget = 200;
+constexpr int64_t kStepBudget = 200, kAttendedStepBudget = 40;
 
 struct QueuedPage {
   uint32_t number;
@@ -193,7 +193,7 @@ bool OutputBandStep() {
   Turn turn = take_turn();
   for (; turn == Turn::progress; turn = take_turn_patiently()) {
     last_progress = GuiClock();
-    if (last_progress - start >= kStepBudget) return true;
+    if (last_progress - start >= (IsAttended() ? kAttendedStepBudget : kStepBudget)) return true;
   }
   const int64_t longest = std::max(rip_configuration.throughput_period, 1);
   SetGuiTimerPeriod(timer,

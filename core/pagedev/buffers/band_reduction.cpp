@@ -2,6 +2,8 @@
 #include "core/pagedev/buffers/band_reduction.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 namespace rip {
 
@@ -28,28 +30,27 @@ void reduce_resolution(int32_t& whole, float& fraction, int32_t factor) {
   whole /= factor;
 }
 
-// Adds a line to the sums of its columns.
-void add_line(const uint8_t* line, int32_t width, int32_t samples, int32_t factor,
-              std::vector<uint64_t>& sums) {
-  for (int32_t x = 0, column = 0; x < width; ++column) {
-    for (int32_t end = x + std::min(factor, width - x); x < end; ++x) {
-      for (int32_t i = 0; i < samples; ++i) {
-        sums[static_cast<size_t>(column * samples + i)] += line[x * samples + i];
-      }
-    }
+void add_samples(const uint8_t* __restrict line, size_t count, uint32_t* __restrict sums) {
+  for (size_t i = 0; i < count; ++i) sums[i] += line[i];
+}
+
+// In arithmetic that the compiler does for many bytes at once.
+void add_bits_by_bytes(const uint8_t* __restrict line, size_t count, uint32_t* __restrict sums) {
+  for (size_t i = 0; i < count; ++i) {
+    const auto pairs = uint8_t(line[i] - (line[i] >> 1 & 0x55));
+    const auto halves = uint8_t((pairs & 0x33) + (pairs >> 2 & 0x33));
+    sums[i] += uint8_t(halves + (halves >> 4)) & 15u;
   }
 }
 
-// The last column may be narrower than the others.
-void put_means(const std::vector<uint64_t>& sums, int32_t width, int32_t samples, int32_t factor,
-               int32_t rows, uint8_t* to) {
-  for (int32_t x = 0; x < width; x += factor) {
-    auto pixels = static_cast<uint64_t>(std::min(factor, width - x)) * static_cast<uint64_t>(rows);
-    for (int32_t i = 0; i < samples; ++i, ++to) {
-      auto column = static_cast<size_t>(x / factor * samples + i);
-      *to = static_cast<uint8_t>(sums[column] / pixels);
-    }
-  }
+uint32_t word_at(const uint8_t* line, size_t index) {
+  uint32_t word;
+  std::memcpy(&word, line + 4 * index, sizeof word);
+  return word;
+}
+
+void add_bits(const uint8_t* line, size_t width, uint32_t* sums) {
+  for (size_t x = 0; x < width; ++x) sums[x] += word_at(line, x / 32) >> (31 - x % 32) & 1;
 }
 
 }  // namespace
@@ -70,26 +71,80 @@ void reduce_page(PageHeader& page, int32_t factor) {
   }
 }
 
+BandReducer::BandReducer(const PageHeader& page, int32_t factor, Edges edges)
+    : width_(size_t(page.image_width)),
+      samples_(size_t(samples_in_pixel(page))),
+      factor_(size_t(factor)),
+      from_bytes_(size_t(page.bytes_in_line)),
+      to_bytes_(size_t(reduced_line_bytes(page, factor))),
+      has_bits_(page.raster_depth == 1),
+      sums_bytes_(has_bits_ && factor % 8 == 0),
+      edges_(edges),
+      channels_(size_t(channels_in_band(page))) {
+  for (Channel& channel : channels_) {
+    channel.sums.resize(sums_bytes_ ? (width_ + 31) / 32 * 4 : width_ * samples_);
+  }
+}
+
+void BandReducer::add_line(const uint8_t* line, uint32_t* sums) const {
+  if (!has_bits_) return add_samples(line, width_ * samples_, sums);
+  if (!sums_bytes_) return add_bits(line, width_, sums);
+  const size_t words = width_ / 32;
+  add_bits_by_bytes(line, 4 * words, sums);
+  if (width_ % 32 == 0) return;
+  const uint32_t rest = word_at(line, words) & ~(~0u >> width_ % 32);
+  add_bits_by_bytes(reinterpret_cast<const uint8_t*>(&rest), sizeof rest, sums + 4 * words);
+}
+
+uint64_t BandReducer::sum_of(const Channel& channel, size_t x, size_t end, size_t sample) const {
+  constexpr size_t kByteOrder = std::endian::native == std::endian::little ? 3 : 0;
+  uint64_t sum = 0;
+  for (; x < end; x += sums_bytes_ ? 8 : 1) {
+    sum += channel.sums[sums_bytes_ ? x / 8 ^ kByteOrder : x * samples_ + sample];
+  }
+  return has_bits_ ? 255 * sum : sum;
+}
+
+void BandReducer::end_line() {
+  if (rows_ == 0) return;
+  for (Channel& channel : channels_) {
+    channel.lines.resize(channel.lines.size() + to_bytes_);
+    uint8_t* to = channel.lines.data() + channel.lines.size() - to_bytes_;
+    for (size_t x = 0; x < width_; x += factor_) {
+      const size_t end = std::min(x + factor_, width_);
+      const size_t pixels = edges_ == Edges::filled ? factor_ * factor_ : (end - x) * rows_;
+      for (size_t i = 0; i < samples_; ++i) *to++ = uint8_t(sum_of(channel, x, end, i) / pixels);
+    }
+    std::ranges::fill(channel.sums, 0);
+  }
+  rows_ = 0;
+}
+
+void BandReducer::add(std::span<const uint8_t> band) {
+  const size_t lines = band.size() / from_bytes_ / channels_.size();
+  for (size_t y = 0; y < lines; ++y) {
+    for (size_t i = 0; i < channels_.size(); ++i) {
+      add_line(band.data() + (i * lines + y) * from_bytes_, channels_[i].sums.data());
+    }
+    if (++rows_ == factor_) end_line();
+  }
+}
+
+void BandReducer::take(size_t count, std::vector<uint8_t>& band) {
+  band.clear();
+  for (Channel& channel : channels_) {
+    const auto end = channel.lines.begin() + ptrdiff_t(count * to_bytes_);
+    band.insert(band.end(), channel.lines.begin(), end);
+    channel.lines.erase(channel.lines.begin(), end);
+  }
+}
+
 void reduce_band(const PageHeader& page, int32_t factor, std::span<const uint8_t> band,
                  std::vector<uint8_t>& result) {
-  int32_t samples = samples_in_pixel(page), channels = channels_in_band(page);
-  auto line_bytes = static_cast<size_t>(page.bytes_in_line);
-  auto lines = static_cast<int32_t>(band.size() / line_bytes) / channels;
-  auto to_bytes = static_cast<size_t>(reduced_line_bytes(page, factor));
-  result.assign(to_bytes * size_t(reduced(lines, factor)) * size_t(channels), 0);
-  std::vector<uint64_t> sums(to_bytes);
-  const uint8_t* from = band.data();
-  uint8_t* to = result.data();
-  for (int32_t channel = 0; channel < channels; ++channel) {
-    for (int32_t y = 0; y < lines; to += to_bytes) {
-      std::fill(sums.begin(), sums.end(), 0);
-      int32_t rows = std::min(factor, lines - y);
-      for (int32_t end = y + rows; y < end; ++y, from += line_bytes) {
-        add_line(from, page.image_width, samples, factor, sums);
-      }
-      put_means(sums, page.image_width, samples, factor, rows, to);
-    }
-  }
+  BandReducer reducer(page, factor, BandReducer::Edges::averaged);
+  reducer.add(band);
+  reducer.end_line();
+  reducer.take(reducer.lines(), result);
 }
 
 }  // namespace rip

@@ -12,6 +12,39 @@ namespace rip {
 // The same page in the size that it has afterwards. Its samples have 8 bits.
 void reduce_page(PageHeader& page, int32_t factor);
 
+// Takes the bands of a page of 1 or 8 bits in their order, whatever their height. Lines are summed
+// downwards first, which is quick, and across only once for each reduced line.
+class BandReducer {
+ public:
+  // Of the squares that reach beyond the page: the mean of what is inside, or with zeros outside.
+  enum class Edges { averaged, filled };
+  BandReducer(const PageHeader& page, int32_t factor, Edges edges);
+
+  void add(std::span<const uint8_t> band);
+  void end_line();  // behind the page's last line
+
+  // Those that are reduced and not taken yet.
+  size_t lines() const { return channels_[0].lines.size() / to_bytes_; }
+  void take(size_t count, std::vector<uint8_t>& band);
+  size_t line_bytes() const { return to_bytes_; }
+
+ private:
+  struct Channel {
+    std::vector<uint32_t> sums;  // of each column, since the last reduced line
+    std::vector<uint8_t> lines;
+  };
+
+  void add_line(const uint8_t* line, uint32_t* sums) const;
+  uint64_t sum_of(const Channel& channel, size_t x, size_t end, size_t sample) const;
+
+  size_t width_, samples_, factor_, from_bytes_, to_bytes_;
+  bool has_bits_;
+  bool sums_bytes_;  // eight pixels of one bit are one column
+  Edges edges_;
+  std::vector<Channel> channels_;
+  size_t rows_ = 0;  // in the sums
+};
+
 // One band of the page as it was described before, whose height is a multiple of the factor.
 void reduce_band(const PageHeader& page, int32_t factor, std::span<const uint8_t> band,
                  std::vector<uint8_t>& reduced);

@@ -1,0 +1,40 @@
+// Choosing the device that the menu is about, and its cassette.
+#include "app/shell/windows/device_choices.h"
+
+#include "app/managers/cassettes.h"
+#include "app/managers/output_devices.h"
+#include "app/managers/windows/list_choice.h"
+#include "app/shell/output/current_device.h"
+#include "app/shell/output/output_control.h"
+
+namespace rip {
+
+void ChooseMenuDevice() {
+  const Names devices = DeviceNames();
+  ListChoice choice = {.title = "Select Output Device", .button = "Select", .items = {}};
+  for (const std::string& device : devices) choice.items.push_back(shown_device(device));
+  choice.selected = {row_of(devices, GetMenuDeviceName())};
+  if (RunListChoice(choice) && !choice.selected.empty()) {
+    SelectMenuDevice(devices[size_t(choice.selected[0])]);
+  }
+}
+
+void ChooseCassette() {
+  const std::string device = GetMenuDeviceName();
+  ListChoice choice = {
+      .title = "Select cassette which is mounted on device", .button = "Select", .items = {}};
+  for (const Cassette& cassette : cassette_manager.cassettes) {
+    if (cassette.number == GetMountedCassette(device)) choice.selected = {int(choice.items.size())};
+    choice.items.push_back(cassette.name.text());
+  }
+  if (!RunListChoice(choice) || choice.selected.empty()) return;
+  const int32_t number = CassetteNumberByName(choice.items[size_t(choice.selected[0])]);
+  if (device == GetCurrentDeviceName()) {
+    SelectCassette(number, false);
+  } else {
+    MountCassette(device, number);
+  }
+  OutputNextPage();
+}
+
+}  // namespace rip

@@ -1,0 +1,9 @@
+// The choice of the operator's language. Another language ends the program.
+#pragma once
+
+namespace rip {
+
+void SelectUiLanguage();  // at start-up, where none has ever been chosen
+void ChangeUiLanguage();
+
+}  // namespace rip
