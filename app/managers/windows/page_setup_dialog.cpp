@@ -115,14 +115,7 @@ void PageSetupDialog::bind_device() {
                  [this] { EditDeviceConfig(setup_.device, kDeviceDialog, setup_.plugin_values); });
   resolution_unit_.offer_resolutions(setup_.resolution, edit_.config());
 
-  // Left empty, it is the device's own.
-  FxControlItem& exposure = form_["/Exposure"];
-  exposure.on_change = [this, &exposure](const FxControlEvent& event) {
-    const bool is_empty = type_of(event.value) == FxType::none;
-    if (!is_empty && FxValueNumber(event.value) < 0) return void(FxControlRefuse(exposure));
-    setup_.exposure = is_empty ? -1 : std::get<int32_t>(event.value);
-  };
-  form_.always([this, &exposure] { FxControlSetUnset(exposure, setup_.exposure < 0); });
+  bind_exposure(form_, "/Exposure", setup_.exposure);
   form_.enable_when("/Exposure", [this] { return edit_.has_exposure() && GetFeatureLevel() <= 0; });
 }
 
@@ -396,6 +389,16 @@ std::optional<PageSetup> PageSetupDialog::run() {
 }
 
 }  // namespace
+
+void bind_exposure(Form& form, std::string_view name, int32_t& exposure) {
+  FxControlItem& item = form[name];
+  item.on_change = [&](const FxControlEvent& event) {
+    const bool is_empty = type_of(event.value) == FxType::none;
+    if (!is_empty && FxValueNumber(event.value) < 0) return void(FxControlRefuse(item));
+    exposure = is_empty ? -1 : std::get<int32_t>(event.value);
+  };
+  form.always([&] { FxControlSetUnset(item, exposure < 0); });
+}
 
 bool RunPageSetupDialog(PageSetup& setup, PageSetupNaming& naming) {
   if (!DeviceRecordExists(setup.device)) return false;

@@ -7,6 +7,7 @@
 #include "app/managers/device_prefs.h"
 #include "app/managers/editing/page_placement.h"
 #include "app/managers/page_setup_manager.h"
+#include "app/managers/windows/form.h"
 
 namespace rip {
 
@@ -22,5 +23,8 @@ bool RunPageSetupOptionsDialog(PageSetupOptions& options);
 bool RunPdfOptionsDialog(PdfOptions& options);
 bool RunColorOptionsDialog(UcrTrap& options, std::string_view color_space);
 bool RunAccelerationDialog(Acceleration& acceleration);
+
+// Left empty, it is -1: the device's own.
+void bind_exposure(Form& form, std::string_view name, int32_t& exposure);
 
 }  // namespace rip

@@ -10,6 +10,7 @@
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/preferences.h"
+#include "app/shell/progress_slots.h"
 #include "app/shell/rip_configuration.h"
 #include "app/shell/shutdown.h"
 
@@ -105,6 +106,8 @@ void DevicePage::account_media(bool at_end) {
 }
 
 void DevicePage::open(size_t buffers, const rle_screen_record* screens) {
+  SetDialPageShape(double(header().image_width) / std::max(header().x_resolution, 1),
+                   double(header().image_height) / std::max(header().y_resolution, 1));
   PointPluginAt(device_);
   show(output_.take_status());
   plugin_.call_block.screens = screens;

@@ -83,7 +83,7 @@ RoamError RoamPageSet::open_page(const std::string& name) {
   Page& added = pages_.emplace_back();
   if (added.file.open(files(), name, kOpenRead) != DeviceError::none) return RoamError::unreadable;
   const PageHeader& page = added.file.page().header;
-  if (!is_sound(page)) return RoamError::unreadable;
+  if (!added.file.present_as_raster() || !is_sound(page)) return RoamError::unreadable;
   if (!page.colorants || common_values(page) != common_values(header())) {
     return RoamError::mismatched;
   }

@@ -24,6 +24,7 @@
 #include "app/shell/windows/media_windows.h"
 #include "app/shell/windows/output_controller.h"
 #include "app/shell/windows/page_info_dialog.h"
+#include "app/shell/windows/shell_window.h"
 #include "app/shell/windows/views.h"
 #include "framework/dv_paths.h"
 #include "framework/gui/alerts.h"

@@ -36,7 +36,7 @@ constexpr Wording kWordings[] = {
 // Those that can be up together stand side by side, below the main window.
 FxRect first_place(int kind) {
   const int column = kind == kRead ? 0 : kind == kReductionDial || kind == kPublishing ? 2 : 1;
-  return {300 + 355 * column, 500};
+  return {290 + 300 * column, 500};
 }
 
 void draw_bar(FxControlItem& canvas, double share) {

@@ -30,7 +30,7 @@ ExecutiveWindow* window = nullptr;
 Phase phase = Phase::stopped;
 std::string typed, page_setup;
 
-// A statement that is unfinished ends with the input.
+// Should "quit" only go into a statement that is unfinished, the input ends behind it.
 void StopExecutive() {
   if (IsPreviewViewOpen() || phase == Phase::stopped) return;
   if (phase == Phase::executing) RequestJobInterrupt();
@@ -62,10 +62,8 @@ void enter(Phase next) {
 int32_t read_typed(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
   if (phase == Phase::stopped) return Exec::accept(0);
   // However often the operator interrupts a statement, that is no job which refuses to end.
-  if (phase != Phase::stopping && !InterruptRequested()) {
-    ClearInterruptRequest();
-    clear_interrupt();
-  }
+  ClearInterruptRequest();
+  clear_interrupt();
   enter(Phase::waiting);
   while (typed.empty() && phase != Phase::stopping) {
     if (!WaitOnce(20)) return Exec::refuse(DeviceError::interrupt);
@@ -84,7 +82,7 @@ int32_t write_answer(device_entry*, int32_t, const uint8_t* buffer, int32_t size
 }
 
 constinit device_type executive_device_type = [] {
-  device_type type = Exec::type(7, kDeviceWritable | kDeviceSmallBuffer | kDeviceLineBuffered);
+  device_type type = Exec::type(7, kDeviceWriteable | kDeviceSmallBuffer | kDeviceLineFlush);
   type.open_file = [](device_entry*, const char*, int32_t) { return Exec::accept(); };
   type.read_file = read_typed;
   type.write_file = write_answer;

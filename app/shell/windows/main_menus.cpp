@@ -57,10 +57,6 @@ void toggle_hold_and_reprint() {
   SaveUiPreferences();
 }
 
-void set_text(FcMenuElement& element, const std::string& text) {
-  if (element.text != text) FcMenuElementSetText(element, text);
-}
-
 std::string option_text(const MenuOption& option) {
   const bool is_digit =
       option.value >= 1 && option.value <= 9 && std::floor(option.value) == option.value;
@@ -205,17 +201,18 @@ void MainMenus::update(const MenuState& state) {
   for (FcMenuElement* option : device_options_) {
     FcMenuElementEnable(*option, options_are_own_ || state.manages_media);
   }
-  // The key goes with the job.
-  for (FcMenuElement* kill : {kill_request_, kill_channel_}) {
-    set_text(*kill, FcMenuEffectiveFlags(*kill) & (kFxHidden | kFxDisabled)
-                        ? "K,,Kill Current Job"
-                        : "K,A-.,Kill Current Job");
+  // The key goes with the job; one item must give it up before the other can take it.
+  for (const bool has_key : {false, true}) {
+    for (FcMenuElement* kill : {kill_request_, kill_channel_}) {
+      if (can_choose(*kill) != has_key) continue;
+      FcMenuElementSetText(*kill, has_key ? "K,A-.,Kill Current Job" : "K,,Kill Current Job");
+    }
   }
 }
 
 void MainMenus::show_device(const std::string& device) {
   if (std::exchange(device_, device) == device) return;
-  set_text(*device_menu_, ",," + shown_device(device));
+  FcMenuElementSetText(*device_menu_, ",," + shown_device(device));
   for (FcMenuElement* option : std::exchange(device_options_, {})) FcObjectDestroy(*option);
   for (int32_t index = 0;; ++index) {
     MenuOption option = {index, "", 0, 0};

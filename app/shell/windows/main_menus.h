@@ -24,6 +24,10 @@ struct MenuState {
        media_saving = false;  // are shown
 };
 
+inline bool can_choose(const FcMenuElement& item) {
+  return !(FcMenuEffectiveFlags(item) & (kFxHidden | kFxDisabled));
+}
+
 class MainMenus {
  public:
   explicit MainMenus(FxDialogRecord& window);

@@ -57,10 +57,6 @@ std::string early_text;
 bool is_busy[std::size(kIndicators)];
 bool booted = false, locked = false;
 
-bool can_choose(const FcMenuElement& item) {
-  return !(FcMenuEffectiveFlags(item) & (kFxHidden | kFxDisabled));
-}
-
 MainWindow::MainWindow() : ShellWindow("main_window", {8, 32, 660, 400}) {
   for (const auto& [button, label] : kToolButtons) {
     FcMenuElement& item = menus.item(label);

@@ -6,6 +6,7 @@
 #include "app/shell/windows/media_windows.h"
 #include "app/shell/windows/shell_window.h"
 #include "app/shell/windows/views.h"
+#include "framework/format.h"
 #include "framework/gui/lists.h"
 
 namespace rip {

@@ -1,6 +1,7 @@
 // The dialog of a page's settings. It works on a copy of the page's description.
 #include "app/shell/windows/page_info_dialog.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "app/managers/cassettes.h"
@@ -13,7 +14,6 @@
 #include "app/shell/windows/figures.h"
 #include "app/shell/windows/roam_colour_dialog.h"
 #include "app/shell/windows/views.h"
-#include "framework/integers.h"
 
 namespace rip {
 namespace {
@@ -118,7 +118,8 @@ void InfoDialog::bind_device() {
     header_.media_select = CassetteNumberByName(name);
   });
   form_.enable_when("cassette", [this] { return has_cassettes(); });
-  form_["exposure"].field = with_range(FxFieldOf(header_.exposure), 0, INT32_MAX);
+  form_["exposure"].field = FxFieldOf(header_.exposure);
+  bind_exposure(form_, "exposure", header_.exposure);
   form_.enable_when("exposure", [this] { return PageExposureIsEditable(page_); });
   form_.on_press("configure", [this] { configure_device(); });
   form_.enable_when("configure",
@@ -166,7 +167,7 @@ void InfoDialog::edit_layout() {
   layout.center_on_length = header_.media_center_page_length != 0;
   if (!RunPageLayoutDialog(layout, context)) return;
   for (const Length& length : lengths) {
-    length.pixels = saturate_to_int(std::round(length.inches * length.dpi));
+    length.pixels = int32_t(std::clamp(std::round(length.inches * length.dpi), -1e9, 1e9));
   }
   header_.media_center_page_width = layout.center_on_width;
   header_.media_center_page_length = layout.center_on_length;

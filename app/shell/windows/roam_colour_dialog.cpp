@@ -24,6 +24,7 @@ struct ColourDialog : Form {
   }
   std::string cell(const PageColorant& colorant, int column) const;
   void choose(const std::string& name);
+  void take_value(FxControlItem& item, size_t part, double value);
 
   std::vector<PageColorant>& colorants;
   const std::vector<RoamColor>& colours;
@@ -45,6 +46,17 @@ void ColourDialog::choose(const std::string& name) {
   FxControlListChanged((*this)["list"]);
 }
 
+// Refused at once: the next click may select another colorant.
+void ColourDialog::take_value(FxControlItem& item, size_t part, double value) {
+  if (value < 0 || value > 1) {
+    FxControlRefuse(item, message_text("Value out of range: It should be between %.*f and %.*f",
+                                       kDecimals, 0.0, kDecimals, 1.0));
+    return;
+  }
+  selected().srgb_equivalent[part] = float(value);
+  FxControlListChanged((*this)["list"]);
+}
+
 ColourDialog::ColourDialog(std::vector<PageColorant>& all, const std::vector<RoamColor>& table)
     : Form("roam_colour"), colorants(all), colours(table) {
   FxControlItem& list = (*this)["list"];
@@ -53,12 +65,11 @@ ColourDialog::ColourDialog(std::vector<PageColorant>& all, const std::vector<Roa
   enable_when("colorant", [&list] { return FxListSelectedRow(list) >= 0; });
   show_text("name", [this] { return selected().name; });
   for (size_t i = 0; i < std::size(kFields); ++i) {
-    (*this)[kFields[i]].field = {.type = FxType::real,
-                                 .get = [this, i] { return FxValue(selected().srgb_equivalent[i]); },
-                                 .set = [this, i, &list](const FxValue& value) {
-                                   selected().srgb_equivalent[i] = std::get<float>(value);
-                                   FxControlListChanged(list);
-                                 }};
+    FxControlItem& item = (*this)[kFields[i]];
+    item.field = {FxType::real, [this, i] { return FxValue(selected().srgb_equivalent[i]); }};
+    item.on_change = [this, i, &item](const FxControlEvent& event) {
+      if (!event.quiet) take_value(item, i, FxValueNumber(event.value));
+    };
   }
   Names names;
   for (const RoamColor& colour : colours) {

@@ -30,17 +30,34 @@ void reduce_resolution(int32_t& whole, float& fraction, int32_t factor) {
   whole /= factor;
 }
 
-void add_samples(const uint8_t* __restrict line, size_t count, uint32_t* __restrict sums) {
-  for (size_t i = 0; i < count; ++i) sums[i] += line[i];
+// Loops of this fixed length are what the compiler does for all bytes at once. The bits of so many
+// lines still fit into a byte.
+constexpr size_t kChunk = 16, kMostLines = 31;
+
+template <typename Sum, uint8_t (*value)(uint8_t)>
+void add_bytes(const uint8_t* first, size_t step, size_t lines, size_t count, uint32_t* sums) {
+  size_t x = 0;
+  for (; x + kChunk <= count; x += kChunk) {
+    Sum chunk[kChunk] = {};
+    for (size_t y = 0; y < lines; ++y) {
+      const uint8_t* line = first + y * step + x;
+      for (size_t i = 0; i < kChunk; ++i) chunk[i] = Sum(chunk[i] + value(line[i]));
+    }
+    for (size_t i = 0; i < kChunk; ++i) sums[x + i] += chunk[i];
+  }
+  for (; x < count; ++x) {
+    for (size_t y = 0; y < lines; ++y) sums[x] += value(first[y * step + x]);
+  }
 }
 
-// In arithmetic that the compiler does for many bytes at once.
-void add_bits_by_bytes(const uint8_t* __restrict line, size_t count, uint32_t* __restrict sums) {
-  for (size_t i = 0; i < count; ++i) {
-    const auto pairs = uint8_t(line[i] - (line[i] >> 1 & 0x55));
-    const auto halves = uint8_t((pairs & 0x33) + (pairs >> 2 & 0x33));
-    sums[i] += uint8_t(halves + (halves >> 4)) & 15u;
-  }
+uint8_t itself(uint8_t byte) {
+  return byte;
+}
+
+uint8_t bits_in(uint8_t byte) {
+  const auto pairs = uint8_t(byte - (byte >> 1 & 0x55));
+  const auto halves = uint8_t((pairs & 0x33) + (pairs >> 2 & 0x33));
+  return uint8_t(halves + (halves >> 4)) & 15;
 }
 
 uint32_t word_at(const uint8_t* line, size_t index) {
@@ -50,7 +67,12 @@ uint32_t word_at(const uint8_t* line, size_t index) {
 }
 
 void add_bits(const uint8_t* line, size_t width, uint32_t* sums) {
-  for (size_t x = 0; x < width; ++x) sums[x] += word_at(line, x / 32) >> (31 - x % 32) & 1;
+  for (size_t x = 0; x < width; x += 32) {
+    for (uint32_t word = word_at(line, x / 32); word; word &= word - 1) {
+      const size_t column = x + 31 - size_t(std::countr_zero(word));
+      if (column < width) ++sums[column];
+    }
+  }
 }
 
 }  // namespace
@@ -86,14 +108,19 @@ BandReducer::BandReducer(const PageHeader& page, int32_t factor, Edges edges)
   }
 }
 
-void BandReducer::add_line(const uint8_t* line, uint32_t* sums) const {
-  if (!has_bits_) return add_samples(line, width_ * samples_, sums);
-  if (!sums_bytes_) return add_bits(line, width_, sums);
+void BandReducer::add_lines(const uint8_t* first, size_t lines, uint32_t* sums) const {
   const size_t words = width_ / 32;
-  add_bits_by_bytes(line, 4 * words, sums);
-  if (width_ % 32 == 0) return;
-  const uint32_t rest = word_at(line, words) & ~(~0u >> width_ % 32);
-  add_bits_by_bytes(reinterpret_cast<const uint8_t*>(&rest), sizeof rest, sums + 4 * words);
+  if (!has_bits_) return add_bytes<uint16_t, itself>(first, from_bytes_, lines, width_ * samples_, sums);
+  if (sums_bytes_) add_bytes<uint8_t, bits_in>(first, from_bytes_, lines, 4 * words, sums);
+  for (size_t y = 0; y < lines; ++y) {
+    const uint8_t* line = first + y * from_bytes_;
+    if (!sums_bytes_) {
+      add_bits(line, width_, sums);
+    } else if (width_ % 32 != 0) {
+      const uint32_t rest = word_at(line, words) & ~(~0u >> width_ % 32);
+      add_bytes<uint8_t, bits_in>(reinterpret_cast<const uint8_t*>(&rest), 0, 1, 4, sums + 4 * words);
+    }
+  }
 }
 
 uint64_t BandReducer::sum_of(const Channel& channel, size_t x, size_t end, size_t sample) const {
@@ -122,11 +149,13 @@ void BandReducer::end_line() {
 
 void BandReducer::add(std::span<const uint8_t> band) {
   const size_t lines = band.size() / from_bytes_ / channels_.size();
-  for (size_t y = 0; y < lines; ++y) {
+  for (size_t y = 0, count = 0; y < lines; y += count) {
+    count = std::min({lines - y, factor_ - rows_, kMostLines});
     for (size_t i = 0; i < channels_.size(); ++i) {
-      add_line(band.data() + (i * lines + y) * from_bytes_, channels_[i].sums.data());
+      add_lines(band.data() + (i * lines + y) * from_bytes_, count, channels_[i].sums.data());
     }
-    if (++rows_ == factor_) end_line();
+    rows_ += count;
+    if (rows_ == factor_) end_line();
   }
 }
 

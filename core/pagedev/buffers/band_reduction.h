@@ -34,7 +34,7 @@ class BandReducer {
     std::vector<uint8_t> lines;
   };
 
-  void add_line(const uint8_t* line, uint32_t* sums) const;
+  void add_lines(const uint8_t* first, size_t lines, uint32_t* sums) const;
   uint64_t sum_of(const Channel& channel, size_t x, size_t end, size_t sample) const;
 
   size_t width_, samples_, factor_, from_bytes_, to_bytes_;

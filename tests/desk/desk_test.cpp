@@ -1,0 +1,558 @@
+// An operator at a whole RIP, through its windows only.
+#include "app/shell/windows/desk.h"
+
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "app/shell/channels/input_channels.h"
+#include "app/shell/jobs/job_sources.h"
+#include "app/shell/jobs/running_job.h"
+#include "app/shell/operator_side.h"
+#include "app/shell/output/throughput.h"
+#include "app/shell/start_up.h"
+#include "app/shell/windows/views.h"
+#include "framework/config_files.h"
+#include "framework/control.h"
+#include "framework/gui/pixel_view.h"
+#include "framework/locale.h"
+#include "tests/calibration/judge.h"
+#include "tests/server/server.h"
+#include "tests/tools/driver.h"
+
+namespace rip {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+const std::string kMain = "Corvel RIP", kController = "Output Controller";
+constexpr const char* kDrawing =
+    "0 1 0 0 setcmykcolor 0 0 moveto 72 144 lineto 72 0 lineto fill 0.6 0 0.3 0 setcmykcolor "
+    "/Times-Bold 40 selectfont 2 110 moveto (Rg) show showpage";
+
+class Desk : public testing::Test, public Server {
+ protected:
+  // From the start to a kill, unless the script ends the program.
+  void work(const std::function<void()>& script) {
+    std::fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) be_the_rip(script);
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+
+  // Files that are there at the start would be asked about.
+  void drop_later(const std::string& name, const std::string& text,
+                  const std::string& channel = "Proof") {
+    at_start_ = [=, this] { drop(name, text, channel); };
+  }
+
+  void until(const std::function<bool()>& holds) {
+    if (op->wait_until(holds)) return;
+    ADD_FAILURE() << "waited in vain under " << op->title();
+    leave();
+  }
+  void until_said(const std::string& text, int times = 1) {
+    until([&] { return count_of(dv.read("LOGFILE"), text) >= times; });
+  }
+  void menu(const Texts& labels) {
+    op->use_window(kMain);
+    op->choose_menu(labels);
+  }
+  void stop_inputs() {
+    menu({"Input Queue", "Stop Input Queue"});
+    until([] { return RunningJobSources() == 0; });
+    op->run([] {});
+  }
+  void until_rows(const char* list, size_t count) {
+    op->use_window(kController);
+    until([&] { return GetQueue(list[0] == 'a' ? kActiveQueue : kHeldQueue).entries.size() == count; });
+    until([] { return !IsJobRunning(); });
+    op->run([] {});
+  }
+  static size_t count_running() {
+    return size_t(std::ranges::count(InputChannels(), true, &InputChannel::running));
+  }
+  static FxDialogRecord* window(const std::string& title) {
+    for (FxDialogRecord* dialog : FxOpenDialogs()) {
+      if (FxDialogIsVisible(*dialog) && dialog->items[0].label.starts_with(title)) return dialog;
+    }
+    return nullptr;
+  }
+  void until_window(const std::string& title) {
+    until([&] { return window(title); });
+    op->use_window(title);
+  }
+  // With SHOTS=FOLDER it leaves a picture there.
+  void look_at(const std::string& name) {
+    EXPECT_THAT(op->flaws(), IsEmpty()) << name;
+    if (const char* folder = getenv("SHOTS")) op->save_picture(folder + ("/" + name + ".png"));
+  }
+  // The most by which the view's top left corner differs from a netpbm picture.
+  int difference(const std::string& title, const std::string& command) {
+    std::istringstream file(shell(dv, command + " | ppmtoppm | pamdepth 255"));
+    std::string word;
+    int width = 0, height = 0, most = 0;
+    file >> word >> width >> height >> word;
+    file.get();
+    if (width == 0) return 256;
+    std::vector<uint32_t> pixels(size_t(width * height));
+    (*window(title))["view"].paint({{0, 0, width, height}, pixels.data(), width});
+    for (const uint32_t pixel : pixels) {
+      for (int shift : {16, 8, 0}) most = std::max(most, std::abs(int(pixel >> shift & 255) - file.get()));
+    }
+    return most;
+  }
+  [[noreturn]] void leave() {
+    if (HasFailure()) std::printf("%s", dv.read("LOGFILE").c_str());
+    std::fflush(nullptr);
+    _exit(HasFailure());
+  }
+
+  Driver* op = nullptr;
+
+ private:
+  std::function<void()> at_start_;
+
+  [[noreturn]] void be_the_rip(const std::function<void()>& script) noexcept {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    alarm(280);
+    std::setvbuf(stdout, nullptr, _IONBF, 0);
+    setenv("RIP_DV", dv.path().c_str(), 1);
+    setenv("XDG_CONFIG_HOME", (dv / "home").c_str(), 1);
+    FpControlInit({.caption = "test"});
+    FpLocaleInit();
+    start_test_gui();
+    ConnectWindows();
+    operator_side.pump = [pump = operator_side.pump] { return pump(), false; };  // it never rests
+    operator_side.reached = [reached = operator_side.reached](ShellStage stage) {
+      if (stage == ShellStage::closed && HasFailure()) _exit(1);
+      if (stage != ShellStage::closed) reached(stage);
+    };
+    bool idle = false;
+    operator_side.between_jobs = [&] { idle = window("About") || idle; };
+    drive([] { boot_gui_rip({}, kCfgRiphost); },
+          [&](Driver& driver) {
+            op = &driver;
+            until([&] { return idle || FxModalDepth() > 0; });
+            if (idle) until([] { return count_running() == 2; });
+            if (at_start_) at_start_();
+            op->run([] {});
+            script();
+            leave();
+          });
+    std::abort();
+  }
+};
+
+TEST_F(Desk, PagesAreHeldReorderedChangedAndReprinted) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled true >>");
+  drop_later("a", "4 { 0 0 9 9 rectfill showpage } repeat");
+  work([&] {
+    until_rows("active", 4);
+    EXPECT_EQ(op->text("status") + op->text("active_items"), "Disabled4");
+    op->select_rows("active", {1, 3});
+    EXPECT_FALSE(op->is_enabled("info"));
+    op->drag("active", 1, "held", 0);
+    EXPECT_THAT(op->rows("held"), ElementsAre(" |2. a", " |4. a"));
+    op->select_rows("active", {1});
+    EXPECT_THAT(op->selected_rows("held"), IsEmpty());
+    op->drag("active", 1, "active", 0);
+    EXPECT_THAT(op->rows("active"), ElementsAre(" |3. a", " |1. a"));
+    look_at("output_controller");
+
+    op->click("info");
+    look_at("page_info");
+    op->enter("copies", "2");
+    op->click("negative");
+    op->click("locked");
+    op->click("whole_job");
+    op->click("colours");
+    op->select_rows("list", {0});
+    op->choose("colour", "Orange");
+    EXPECT_THAT(op->rows("list")[0], HasSubstr("|1.000|0.500|0.000|Orange"));
+    op->enter("red", "2");
+    EXPECT_THAT(op->answer(), HasSubstr("between 0.000 and 1.000"));
+    op->enter("red", "0.9");
+    EXPECT_EQ(op->text("colour"), "Other");
+    look_at("roam_colour");
+    op->click("ok");
+    op->click("configure");
+    op->click("ok");
+    op->click("ok");
+    op->run([] {});
+    EXPECT_THAT(op->rows("active"), ElementsAre("*|3. a", " |1. a"));
+
+    op->select_rows("held", {0});
+    op->click("remove");
+    EXPECT_THAT(op->answer("yes"), StartsWith("Are you sure"));
+    op->click("disable");
+    until_rows("held", 3);
+    EXPECT_EQ(files("Output").size(), 3u);
+    EXPECT_EQ(shell(dv, "for f in Output/*/[13]*; do tifftopnm -quiet \"$f\" | pamsumm -max -brief;"
+                        "tifftopnm -quiet \"$f\" | pamcut 0 0 1 1 | pamsumm -max -brief; done"),
+              "255\n255\n255\n0\n255\n0\n");
+    op->select_rows("held", {0});
+    op->drag("held", 0, "active", 0);
+    until([&] { return files("Output").size() == 4; });
+    until_rows("held", 3);
+    op->choose("delete", "Always");
+    EXPECT_THAT(op->answer("yes"), StartsWith("Unlocked pages exist"));
+    until_rows("held", 1);
+  });
+}
+
+TEST_F(Desk, RoamShowsWhatTheFileHas) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
+  set("ConfigureRIP", "/MinReducedRoamWidth 150");
+  for (const char* style : {"1", "2", "3"}) {
+    SCOPED_TRACE(style);
+    set(kProof, "/HWResolution [600 600] /CSSID " + std::string(style));
+    for (const char* old : {"Output", "Config/Page Setups", "Config/GeneralPreferences"}) {
+      fs::remove_all(dv / old);
+    }
+    drop_later("a", kDrawing);
+    work([&] {
+      until_rows("held", size_t(*style - '0'));
+      op->select_rows("held", {*style - '1'});
+      op->click("roam");
+      EXPECT_EQ(op->text("status"), "ROAMING...");
+      EXPECT_FALSE(op->is_enabled("remove"));
+      until_window("Roam 1. a");
+      EXPECT_EQ(difference("Roam 1", "tifftopnm -quiet Output/*/*"), 0);
+      op->drag("view", 100, 300, 100, 100);
+      FxPixelView& view = *FxViewOf((*window("Roam 1"))["view"]);
+      EXPECT_EQ(view.visible().y, 200);
+      op->drag("view", 5, 0, 5, 0, true);
+      EXPECT_EQ(view.visible().y, 0);
+      look_at("roam" + std::string(style));
+
+      op->choose_menu({"Roam", "Reduced Roam"});
+      until_window("Reduced Roam 1. a");
+      EXPECT_THAT(op->title(), HasSubstr("600H*600V dpi)  [1:4]"));
+      EXPECT_LE(difference("Reduced", "tifftopnm -quiet Output/*/* | pamdepth -quiet 255 | "
+                                      "pamscale -quiet -linear -reduce 4"), 2);
+      op->drag("view", 75, 150, 75, 150, true);
+      EXPECT_EQ(view.visible().y, 600 - view.visible().height / 2);
+      op->use_window("Roam 1");
+      op->close_window();
+      EXPECT_TRUE(IsRoamViewOpen());
+      op->use_window("Reduced");
+      op->press("Ctrl+W");
+      EXPECT_FALSE(IsAnyViewOpen());
+    });
+  }
+}
+
+TEST_F(Desk, PlatesAreSwitchedAndADamagedOneIsReported) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
+  set("Page Setups/Plates", "/PageSize [1 2] /HWResolution [600 600]");
+  set("ConfigureRIP", "/BandSize 64");
+  drop_later("a", std::string("0 0 9 9 rectfill ") + kDrawing, "Plates");
+  work([&] {
+    until_rows("active", 4);
+    op->select_rows("active", {0, 1, 2, 3});
+    op->click("roam");
+    until_window("Roam 1. a (CMYK 600H*600V dpi)");
+    look_at("roam_plates");
+    op->drag("view", 5, 5000, 5, 5000, true);
+    op->choose_menu({"Roam", "Options..."});
+    const uint32_t magenta = op->pixel("view", 580, 100);
+    op->use_window("Roam Options");
+    op->select_rows("list", {0, 1, 2, 3});
+    EXPECT_FALSE(op->is_enabled("off"));
+    op->double_click("list", 1);
+    EXPECT_THAT(op->rows("list"), Contains("Magenta|Off"));
+    look_at("roam_options");
+    op->use_window("Roam 1");
+    EXPECT_NE(op->pixel("view", 580, 100), magenta);
+
+    const fs::path file = dv / ("PageBuffers/" + files("PageBuffers", ".PGB")[1]);
+    fs::resize_file(file, 100);
+    op->use_window("Roam Options");
+    op->click("on");
+    until([] { return FxModalDepth() > 0; });
+    EXPECT_THAT(op->answer(), StartsWith("Error during rectangle drawing"));
+    op->use_window("Roam 1");
+    op->close_window();
+    op->use_window(kController);
+    op->click("roam");
+    EXPECT_EQ(op->answer(), "Error 2 occured whilst trying to roam.");
+  });
+}
+
+TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosed) {
+  set(kProof, "/PageBufferType (Preview) /CSSID 1");
+  set("ConfigureRIP", "/MinReducedRoamWidth 20");
+  drop_later("a", std::string(kDrawing) + " (after) = flush");
+  work([&] {
+    until_window("Preview ");
+    look_at("preview");
+    EXPECT_EQ(op->pixel("view", 70, 2) & 0xFFFFFF, 0xFFFFFFu);
+    op->choose_menu({"Preview", "Reduced Preview"});
+    until_window("Reduced Preview ");
+    op->close_window();
+    op->use_window(kMain);
+    EXPECT_THAT(op->menu({"Input Queue"}), Contains("(Kill Current Job)"));
+    EXPECT_EQ(count_of(dv.read("LOGFILE"), "after"), 0);
+    op->use_window("Preview ");
+    op->close_window();
+    until_said("after");
+    EXPECT_THAT(files("PageBuffers", ".RP0"), IsEmpty());
+  });
+}
+
+TEST_F(Desk, TheExecutiveAnswersSurvivesAndEnds) {
+  work([&] {
+    auto answers = [&](const std::string& line, const std::string& answer) {
+      op->type(line);
+      op->press("Return");
+      for (int turn = 0; turn < 1500 && !op->text("text").ends_with(answer); ++turn) op->run([] {});
+      EXPECT_THAT(op->text("text"), testing::EndsWith(answer));
+    };
+    stop_inputs();
+    for (const bool by_key : {true, false}) {
+      menu({kMain, "Executive"});
+      EXPECT_EQ(op->title(), "Select Page Setup to Pre-load");
+      op->click("ok");
+      until_window("Executive");
+      op->focus("text");
+      answers("6 7 mul =", "42\nPS>");
+      answers("(" + std::string(600, 'x') + ") length =", "600\nPS>");
+      answers("foo", "PS>");
+      EXPECT_THAT(op->text("text"), HasSubstr("undefined; OffendingCommand: foo"));
+      for (int time = 1; time <= (by_key ? 4 : 0); ++time) {
+        answers("(on) = flush {} loop", "on\n");
+        op->run([] {});
+        op->press("Alt+.");
+        answers("(still) =", "still\nPS>");
+        EXPECT_EQ(count_of(op->text("text"), "Error: interrupt"), time);
+      }
+      look_at("executive");
+      if (!by_key) op->type("quit");
+      op->press(by_key ? "Ctrl+D" : "Return");
+      until([] { return RunningJobSources() == 0 && !window("Executive"); });
+      op->run([] {});
+    }
+  });
+}
+
+TEST_F(Desk, AnEndlessJobShowsItsDialAndIsKilled) {
+  drop_later("endless", "(" + std::string(2000, 'x') + "\\377) = flush {} loop");
+  work([&] {
+    until_window("Read Dial");
+    look_at("dial");
+    op->use_window(kMain);
+    EXPECT_THAT(op->text("monitor"), HasSubstr(std::string(2000, 'x') + "\uFFFD"));
+    look_at("main_window");
+    menu({kMain, "Quit"});
+    EXPECT_EQ(op->answer("no"), "The RIP is busy:\n  A job is being ripped\nDo you want to quit?");
+    op->press("Alt+.");
+    until_said("Error: interrupt");
+    until([] { return !window("Read Dial"); });
+    menu({kMain, "Quit"});
+    ADD_FAILURE();
+  });
+  EXPECT_FALSE(fs::exists(dv / "Config/inUse"));
+}
+
+TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
+  fs::create_directories(dv / "Spool/More");
+  work([&] {
+    menu({kMain, "Input Controller..."});
+    until_window("Input Controller");
+    const size_t count = op->rows("list").size();
+    op->select_rows("list", {0});
+    op->click("copy");
+    look_at("channel");
+    const std::pair<std::string, const char*> refusals[] = {
+        {op->text("name"), "already in use"}, {"x ", "whitespace"}, {"(x)", "reserved"},
+        {std::string(31, '/'), "too many special"}};
+    for (const auto& [name, why] : refusals) {
+      op->type("name", name);
+      op->click("ok");
+      EXPECT_THAT(op->answer(), HasSubstr(why));
+    }
+    op->type("name", "Zusatz");
+    op->choose("setup", "Proof");
+    op->click("configure");
+    op->enter("102", dv / "Spool/More");
+    op->click("ok");
+    op->click("ok");
+    until([] { return count_running() == 3; });
+    drop("a", "(through more) = flush", "More");
+    until_said("through more");
+    op->select_rows("list", {int(count)});
+    look_at("input_controller");
+    op->click("off");
+    EXPECT_THAT(op->rows("list")[count], StartsWith("Zusatz|SpoolFolder|Proof|Off"));
+    op->click("edit");
+    op->type("name", "Zweit");
+    op->click("ok");
+    op->select_rows("list", {int(count)});
+    EXPECT_THAT(op->rows("list")[count], StartsWith("Zweit|"));
+    op->click("delete");
+    EXPECT_EQ(op->rows("list").size(), count);
+  });
+}
+
+TEST_F(Desk, TheRipIsConfiguredAndAsksWhetherToReprint) {
+  work([&] {
+    stop_inputs();
+    for (const char* item : {"About Corvel RIP", "Language..."}) {
+      menu({kMain, item});
+      look_at(item);
+      op->click("ok");
+    }
+    menu({kMain, "Configure RIP..."});
+    op->enter("/JobTimeout", "4");
+    op->click("ok");
+    EXPECT_THAT(op->answer(), HasSubstr("between 5 and 9999"));
+    op->enter("/JobTimeout", "5");
+    op->choose("/PageBuffering", "Single");
+    look_at("configure_rip");
+    op->click("options");
+    op->enter("/BandSize", "256");
+    look_at("configure_options");
+    op->click("ok");
+    op->click("ok");
+    EXPECT_THAT(op->answer("no"), StartsWith("Some changes require reboot"));
+    for (const char* line : {"/JobTimeout 300", "/MinMemoryForSys -1", "/BandSize 256"}) {
+      EXPECT_THAT(dv.read("Config/ConfigureRIP"), HasSubstr(line));
+    }
+    menu({"Output", "Hold and Reprint"});
+    EXPECT_FALSE(window(kController));
+    op->click("start");
+    until_said("Publishing SpoolFolder channel Plates", 2);
+    drop("a", kDrawing);
+    for (const char* button : {"yes", "no"}) {
+      until([] { return FxModalDepth() > 0; });
+      EXPECT_EQ(op->answer(button), "Re-print page?");
+    }
+    until([&] { return files("Output").size() == 2; });
+  });
+}
+
+TEST_F(Desk, AnImagesetterBlinksCountsDownFeedsAndCuts) {
+  add_plugin("setter_plugin", "Devices/Setter");
+  set(kProof, "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
+              "/FrequencyIndex 0");
+  set("Cassette Manager", "/Remaining 100.0");
+  set("Media Manager", "/OnLineDeveloper true");
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
+  work([&] {
+    menu({"Preview", "Select Device..."});
+    const Texts devices = op->rows("list");
+    op->select_rows("list", {int(std::ranges::find(devices, "Setter") - devices.begin())});
+    op->click("ok");
+    menu({"Setter", "Select Cassette..."});
+    op->select_rows("list", {0});
+    op->click("ok");
+    op->press("Ctrl+3");
+    until_said("setter: fed 300 lines");
+    drop("a", "<< /OutputDeviceParameters << /SetterStatus 16#3050 /SetterTimes 1 >> >> "
+              "setpagedevice showpage");
+    until([] { return !IsOutputEnabled(); });
+    for (const char* icon : {"status_normal", "status_paperjam"}) {
+      until([&] { return (*window(kController))["icon"].shown.text == icon; });
+    }
+    op->use_window(kController);
+    look_at("paper_jam");
+    op->click("disable");
+    until_rows("held", 1);
+    op->use_window("Media Monitor");
+    EXPECT_LE(std::stod(op->text("length")), 95);
+    look_at("media_monitor");
+
+    op->use_window(kController);
+    op->double_click("held", 0);
+    op->enter("exposure", "55");
+    op->click("layout");
+    op->enter("/Margins[1]", "0.5");
+    op->click("ok");
+    op->click("ok");
+    op->drag("held", 0, "active", 0);
+    until_said("exposure 55, cassette 1, margins 0 50 ");
+    until_rows("held", 1);
+    op->double_click("held", 0);
+    op->choose("device", "TIFF");
+    EXPECT_FALSE(op->is_enabled("cassette"));
+    op->click("ok");
+    op->drag("held", 0, "active", 0);
+    until([&] { return files("", ".TIF").size() == 1 && !GetQueue(kOutputQueue).total_size; });
+    op->run([] {});
+    menu({"Setter", "Cut media with feed"});
+    until_said("setter: cut after");
+  });
+}
+
+TEST_F(Desk, FlatsAreSeenAndPrinted) {
+  add_plugin("setter_plugin", "Devices/Setter");
+  set(kProof, "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
+              "/FrequencyIndex 0 /MediaSaving true /MediaWidth 12");
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled true >>");
+  drop_later("a", "3 { 0 0 9 9 rectfill showpage } repeat (done) = flush");
+  work([&] {
+    until_said("done");
+    menu({"Output", "Media Saving"});
+    until_window("Media Saving");
+    ASSERT_EQ(op->rows("list").size(), 4u);
+    op->click("time_out");
+    op->enter("time", "4321");
+    op->click("apply");
+    EXPECT_EQ(op->answer(), "Time range is 1 minute to 3 days");
+    op->select_rows("list", {1});
+    look_at("media_saving");
+    EXPECT_FALSE(op->is_enabled("print"));
+    op->click("roam");
+    until_window("Roam ");
+    op->close_window();
+    op->use_window("Media Saving");
+    op->run([] {});
+    op->click("delete");
+    EXPECT_EQ(op->rows("list").size(), 3u);
+    op->select_rows("list", {0});
+    op->click("print");
+    until_rows("active", 1);
+  });
+}
+
+TEST_F(Desk, AnotherLanguageIsChosenAtAFirstStart) {
+  fs::remove(dv / "Config/SelLang");
+  work([&] {
+    EXPECT_THAT(op->answer(), StartsWith("Please select the user-interface language."));
+    op->select_rows("list", {1});
+    op->click("ok");
+    EXPECT_THAT(op->answer("yes"), StartsWith("Selecting this language requires"));
+    EXPECT_EQ(op->text("message"), "RIP will boot into Inverted Case on next run. ");
+    op->answer();
+    ADD_FAILURE();
+  });
+  work([&] {
+    op->use_window("oUTPUT cONTROLLER");
+    EXPECT_EQ(op->text("status"), "dISABLED");
+    look_at("inverted_controller");
+    op->use_window("cORVEL rip");
+    EXPECT_THAT(op->menu(), Contains("oUTPUT"));
+    EXPECT_THAT(op->text("monitor"), HasSubstr("tOTAL mEMORY aVAILABLE: "));
+    look_at("inverted_main");
+  });
+}
+
+TEST_F(Desk, WithoutADisplayItPointsToTheServer) {
+  EXPECT_EQ(shell(dv, "env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM RIP_DV=. " BINARY_ROOT
+                      "/bin/riphost 2>&1; echo $?"),
+            "riphost: there is no display; ripserver is the RIP that needs none\n1\n");
+}
+
+TEST_F(Desk, OnARealScreenAJobGivesTheServersPixels) {
+  EXPECT_THAT(shell(dv, TEST_DATA "/on_a_screen " BINARY_ROOT "/bin 2>&1"), testing::EndsWith("passed\n"));
+}
+
+}  // namespace
+}  // namespace rip
