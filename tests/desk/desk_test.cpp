@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <source_location>
 #include <sstream>
 
 #include "app/shell/channels/input_channels.h"
@@ -52,9 +53,10 @@ class Desk : public testing::Test, public Server {
     at_start_ = [=, this] { drop(name, text, channel); };
   }
 
-  void until(const std::function<bool()>& holds) {
+  void until(const std::function<bool()>& holds,
+             std::source_location at = std::source_location::current()) {
     if (op->wait_until(holds)) return;
-    ADD_FAILURE() << "waited in vain under " << op->title();
+    ADD_FAILURE_AT(at.file_name(), int(at.line())) << "waited in vain under " << op->title();
     leave();
   }
   void until_said(const std::string& text, int times = 1) {
@@ -260,7 +262,7 @@ TEST_F(Desk, PlatesAreSwitchedAndADamagedOneIsReported) {
     op->click("roam");
     until_window("Roam 1. a (CMYK 600H*600V dpi)");
     look_at("roam_plates");
-    op->drag("view", 5, 5000, 5, 5000, true);
+    op->drag("view", 5, 590, 5, 590, true);
     op->choose_menu({"Roam", "Options..."});
     const uint32_t magenta = op->pixel("view", 580, 100);
     op->use_window("Roam Options");

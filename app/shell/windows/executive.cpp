@@ -11,7 +11,6 @@
 #include "app/shell/windows/shell_window.h"
 #include "app/shell/windows/views.h"
 #include "core/devices/device_stubs.h"
-#include "core/interp/errors.h"
 #include "framework/gui/log.h"
 
 namespace rip {
@@ -61,9 +60,7 @@ void enter(Phase next) {
 
 int32_t read_typed(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
   if (phase == Phase::stopped) return Exec::accept(0);
-  // However often the operator interrupts a statement, that is no job which refuses to end.
-  ClearInterruptRequest();
-  clear_interrupt();
+  ClearInterruptRequest();  // it was for the statement before
   enter(Phase::waiting);
   while (typed.empty() && phase != Phase::stopping) {
     if (!WaitOnce(20)) return Exec::refuse(DeviceError::interrupt);

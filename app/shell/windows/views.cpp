@@ -77,7 +77,8 @@ FcMenuElement& add_view_menu(ViewWindow& window, const char* title, const char* 
 }
 
 std::string title_of(const char* kind, const RoamPageSet& pages) {
-  return translated(kind) + pages.RoamGetJobTitle() + " (" + pages.RoamGetSeparationLetters() +
+  const std::string job = pages.RoamGetJobTitle();
+  return translated(kind) + job + (job.ends_with(' ') ? "(" : " (") + pages.RoamGetSeparationLetters() +
          translated(message_text(" %dH*%dV dpi)", pages.header().x_resolution,
                                  pages.header().y_resolution));
 }
