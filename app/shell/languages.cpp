@@ -22,10 +22,18 @@ constexpr FwCfgRecordDescriptor kEntry = {"SelLang", kKeys};
 
 std::string_view name_of(std::string_view code) {
   constexpr std::pair<std::string_view, std::string_view> kNames[] = {
-      {"ENU", "English (United States)"}, {"ENG", "English (United Kingdom)"},
-      {"INV", "Inverted Case"}, {"DEU", "Deutsch"}, {"FRA", "Français"}, {"ITA", "Italiano"},
-      {"ESP", "Español"}, {"NLD", "Nederlands"}, {"JPN", "日本語"}, {"KOR", "한국어"},
-      {"CHS", "简体中文"}, {"CHT", "繁體中文"}};
+      {"ENU", "English (United States)"},
+      {"ENG", "English (United Kingdom)"},
+      {"INV", "Inverted Case"},
+      {"DEU", "Deutsch"},
+      {"FRA", "Français"},
+      {"ITA", "Italiano"},
+      {"ESP", "Español"},
+      {"NLD", "Nederlands"},
+      {"JPN", "日本語"},
+      {"KOR", "한국어"},
+      {"CHS", "简体中文"},
+      {"CHT", "繁體中文"}};
   for (const auto& [known, name] : kNames) {
     if (known == code) return name;
   }

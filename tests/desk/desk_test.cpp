@@ -73,7 +73,9 @@ class Desk : public testing::Test, public Server {
   }
   void until_rows(const char* list, size_t count) {
     op->use_window(kController);
-    until([&] { return GetQueue(list[0] == 'a' ? kActiveQueue : kHeldQueue).entries.size() == count; });
+    until([&] {
+      return GetQueue(list[0] == 'a' ? kActiveQueue : kHeldQueue).entries.size() == count;
+    });
     until([] { return !IsJobRunning(); });
     op->run([] {});
   }
@@ -106,7 +108,8 @@ class Desk : public testing::Test, public Server {
     std::vector<uint32_t> pixels(size_t(width * height));
     (*window(title))["view"].paint({{0, 0, width, height}, pixels.data(), width});
     for (const uint32_t pixel : pixels) {
-      for (int shift : {16, 8, 0}) most = std::max(most, std::abs(int(pixel >> shift & 255) - file.get()));
+      for (int shift : {16, 8, 0})
+        most = std::max(most, std::abs(int(pixel >> shift & 255) - file.get()));
     }
     return most;
   }
@@ -196,8 +199,9 @@ TEST_F(Desk, PagesAreHeldReorderedChangedAndReprinted) {
     op->click("disable");
     until_rows("held", 3);
     EXPECT_EQ(files("Output").size(), 3u);
-    EXPECT_EQ(shell(dv, "for f in Output/*/[13]*; do tifftopnm -quiet \"$f\" | pamsumm -max -brief;"
-                        "tifftopnm -quiet \"$f\" | pamcut 0 0 1 1 | pamsumm -max -brief; done"),
+    EXPECT_EQ(shell(dv,
+                    "for f in Output/*/[13]*; do tifftopnm -quiet \"$f\" | pamsumm -max -brief;"
+                    "tifftopnm -quiet \"$f\" | pamcut 0 0 1 1 | pamsumm -max -brief; done"),
               "255\n255\n255\n0\n255\n0\n");
     op->select_rows("held", {0});
     op->drag("held", 0, "active", 0);
@@ -237,8 +241,10 @@ TEST_F(Desk, RoamShowsWhatTheFileHas) {
       op->choose_menu({"Roam", "Reduced Roam"});
       until_window("Reduced Roam 1. a");
       EXPECT_THAT(op->title(), HasSubstr("600H*600V dpi)  [1:4]"));
-      EXPECT_LE(difference("Reduced", "tifftopnm -quiet Output/*/* | pamdepth -quiet 255 | "
-                                      "pamscale -quiet -linear -reduce 4"), 2);
+      EXPECT_LE(difference("Reduced",
+                           "tifftopnm -quiet Output/*/* | pamdepth -quiet 255 | "
+                           "pamscale -quiet -linear -reduce 4"),
+                2);
       op->drag("view", 75, 150, 75, 150, true);
       EXPECT_EQ(view.visible().y, 600 - view.visible().height / 2);
       op->use_window("Roam 1");
@@ -373,7 +379,9 @@ TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
     op->click("copy");
     look_at("channel");
     const std::pair<std::string, const char*> refusals[] = {
-        {op->text("name"), "already in use"}, {"x ", "whitespace"}, {"(x)", "reserved"},
+        {op->text("name"), "already in use"},
+        {"x ", "whitespace"},
+        {"(x)", "reserved"},
         {std::string(31, '/'), "too many special"}};
     for (const auto& [name, why] : refusals) {
       op->type("name", name);
@@ -442,8 +450,9 @@ TEST_F(Desk, TheRipIsConfiguredAndAsksWhetherToReprint) {
 
 TEST_F(Desk, AnImagesetterBlinksCountsDownFeedsAndCuts) {
   add_plugin("setter_plugin", "Devices/Setter");
-  set(kProof, "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
-              "/FrequencyIndex 0");
+  set(kProof,
+      "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
+      "/FrequencyIndex 0");
   set("Cassette Manager", "/Remaining 100.0");
   set("Media Manager", "/OnLineDeveloper true");
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
@@ -457,8 +466,9 @@ TEST_F(Desk, AnImagesetterBlinksCountsDownFeedsAndCuts) {
     op->click("ok");
     op->press("Ctrl+3");
     until_said("setter: fed 300 lines");
-    drop("a", "<< /OutputDeviceParameters << /SetterStatus 16#3050 /SetterTimes 1 >> >> "
-              "setpagedevice showpage");
+    drop("a",
+         "<< /OutputDeviceParameters << /SetterStatus 16#3050 /SetterTimes 1 >> >> "
+         "setpagedevice showpage");
     until([] { return !IsOutputEnabled(); });
     for (const char* icon : {"status_normal", "status_paperjam"}) {
       until([&] { return (*window(kController))["icon"].shown.text == icon; });
@@ -495,8 +505,9 @@ TEST_F(Desk, AnImagesetterBlinksCountsDownFeedsAndCuts) {
 
 TEST_F(Desk, FlatsAreSeenAndPrinted) {
   add_plugin("setter_plugin", "Devices/Setter");
-  set(kProof, "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
-              "/FrequencyIndex 0 /MediaSaving true /MediaWidth 12");
+  set(kProof,
+      "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
+      "/FrequencyIndex 0 /MediaSaving true /MediaWidth 12");
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled true >>");
   drop_later("a", "3 { 0 0 9 9 rectfill showpage } repeat (done) = flush");
   work([&] {
@@ -553,7 +564,8 @@ TEST_F(Desk, WithoutADisplayItPointsToTheServer) {
 }
 
 TEST_F(Desk, OnARealScreenAJobGivesTheServersPixels) {
-  EXPECT_THAT(shell(dv, TEST_DATA "/on_a_screen " BINARY_ROOT "/bin 2>&1"), testing::EndsWith("passed\n"));
+  EXPECT_THAT(shell(dv, TEST_DATA "/on_a_screen " BINARY_ROOT "/bin 2>&1"),
+              testing::EndsWith("passed\n"));
 }
 
 }  // namespace

@@ -87,7 +87,8 @@ struct MadePage {
       for (int channel = 0; channel < channels && !fill; ++channel) {
         if (style == 4 && channel != index / bands) continue;
         for (int y = 0; y < lines; ++y) {
-          put_line(channel, top + y, &band[size_t((style == 3 ? channel * lines + y : y) * line_bytes)]);
+          put_line(channel, top + y,
+                   &band[size_t((style == 3 ? channel * lines + y : y) * line_bytes)]);
         }
       }
       if (fill) fill(band);

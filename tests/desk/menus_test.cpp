@@ -40,7 +40,8 @@ void go_through_states() {
   FxDialogRecord window("view");
   MainMenus menus(window);
   for (const std::string& entry : entries(*window.menu_bar)) {
-    EXPECT_TRUE(entry[0] == '(' || entry[0] == '-' || entry == "C:Quit" || entry[0] == '+') << entry;
+    EXPECT_TRUE(entry[0] == '(' || entry[0] == '-' || entry == "C:Quit" || entry[0] == '+')
+        << entry;
   }
   auto look = [&](const MenuState& state) {
     menus.update(state);
@@ -50,10 +51,12 @@ void go_through_states() {
   std::string unusual;
   for (const std::string& entry : idle) unusual += entry[1] == ':' ? "" : entry + "|";
 
-  const std::string kSetUp = "(C:Color Ren|(C:Color Set|(C:Configure|", kFonts =
-      "(F:Delete Fo|(F:Install F|(F:List Font|(F:Proof Fon|(O:Calibrati|(O:Print Cal|";
-  const std::string kRunning = kSetUp + "(C:Device Ma|(C:Executive|(C:Export Co|(C:Install I|"
-      "(C:Language.|(C:Page Setu|(C:Separatio|(C:Uninstall|";
+  const std::string
+      kSetUp = "(C:Color Ren|(C:Color Set|(C:Configure|",
+      kFonts = "(F:Delete Fo|(F:Install F|(F:List Font|(F:Proof Fon|(O:Calibrati|(O:Print Cal|";
+  const std::string kRunning = kSetUp +
+                               "(C:Device Ma|(C:Executive|(C:Export Co|(C:Install I|"
+                               "(C:Language.|(C:Page Setu|(C:Separatio|(C:Uninstall|";
   auto without_set_up = [&](std::string text) {
     for (const std::string& all : {kRunning, kFonts}) {
       for (size_t at = 0; at < all.size(); at += 13) {
@@ -64,9 +67,11 @@ void go_through_states() {
     return text;
   };
   const std::pair<std::string, std::string> cases[] = {
-      {unusual, "(N:Select Ca|+C:RIP Monit|-I:Abort Inp|-I:Kill Curr|-I:Stop Inpu|-O:Hold and |"
-                "-P:Abort Pri|-P:Kill Curr|-P:Stop Prin|"},
-      {without_set_up(changed(idle, inputs)), "(I:Abort Inp|(I:Kill Curr|+C:Start Inp|I:Stop Inpu|"},
+      {unusual,
+       "(N:Select Ca|+C:RIP Monit|-I:Abort Inp|-I:Kill Curr|-I:Stop Inpu|-O:Hold and |"
+       "-P:Abort Pri|-P:Kill Curr|-P:Stop Prin|"},
+      {without_set_up(changed(idle, inputs)),
+       "(I:Abort Inp|(I:Kill Curr|+C:Start Inp|I:Stop Inpu|"},
       {without_set_up(changed(idle, files)), "(P:Abort Pri|(P:Kill Curr|(P:Stop Prin|"},
       {changed(inputs, look({.sources = 1, .current = 1})), "I:Abort Inp|I:Kill Curr.|"},
       {changed(inputs, look({.sources = 1, .current = 1, .view = true, .preview = true})), ""},
@@ -79,18 +84,25 @@ void go_through_states() {
       {without_set_up(changed(idle, look({.sources = 4}))),
        "(+C:Executive|(C:Print Fil|(C:Start Inp|!(C:Executive|"},
       {changed(idle, look({.busy = true})),
-       "(C:Configure|(C:Device Ma|(C:Install I|(C:Language.|(C:Separatio|(C:Uninstall|(N:Select De|"},
+       "(C:Configure|(C:Device Ma|(C:Install I|(C:Language.|(C:Separatio|(C:Uninstall|(N:Select "
+       "De|"},
       {changed(look({.busy = true}), look({.busy = true, .can_print_file_when_outputting = false})),
        "(C:Print Fil|"},
       {changed(idle, look({.locked = true})),
-       kSetUp + "(C:Export Co|(C:Install I|(C:Language.|(C:Page Setu|(C:Quit|(C:Uninstall|" + kFonts},
+       kSetUp + "(C:Export Co|(C:Install I|(C:Language.|(C:Page Setu|(C:Quit|(C:Uninstall|" +
+           kFonts},
       {changed(idle, look({.view = true})), "(C:Configure|(C:Language.|"},
       {changed(idle, look({.page_buffering = false, .hold_and_reprint = true})),
        "+O:Hold and |-O:Output Co|"},
       {changed(idle, look({.page_buffering = false, .reduced = true})),
-       "-C:Executive|-N:Select Ca|-N:Select De|-O:Cassette |-O:Media Man|-O:Media Mon|-O:Output Co|"},
-      {changed(idle, look({.manages_media = true, .input_controller = true, .logo = true,
-                           .media_monitor = true, .output_controller = true, .media_saving = true})),
+       "-C:Executive|-N:Select Ca|-N:Select De|-O:Cassette |-O:Media Man|-O:Media Mon|-O:Output "
+       "Co|"},
+      {changed(idle, look({.manages_media = true,
+                           .input_controller = true,
+                           .logo = true,
+                           .media_monitor = true,
+                           .output_controller = true,
+                           .media_saving = true})),
        "+C:Input Con|+C:Logo|+O:Media Mon|+O:Media Sav|+O:Output Co|N:Select Ca|"},
   };
   for (const auto& [found, expected] : cases) EXPECT_EQ(found, expected);

@@ -48,7 +48,8 @@ uint32_t expected_pixel(const std::vector<MadePage>& pages, int x, int y, int si
       for (int channel = 0; channel < page.channels; ++channel) {
         if (index++ == hidden) continue;
         int sum = 0;
-        for (int i = 0; i < side * side; ++i) sum += page.sample(channel, x + i % side, y + i / side);
+        for (int i = 0; i < side * side; ++i)
+          sum += page.sample(channel, x + i % side, y + i / side);
         int amount = sum * (page.depth == 1 ? 255 : 1) / (side * side);
         const bool is_light = page.depth == 8 && page.style != 4;
         if (page.negative != (page.is_rgb() && !is_light)) amount = 255 - amount;
@@ -62,10 +63,18 @@ uint32_t expected_pixel(const std::vector<MadePage>& pages, int x, int y, int si
   return pixel;
 }
 
-const MadePage kShapes[] = {
-    {1, 1, 1}, {8, 1, 1}, {1, 1, 1, "DeviceGray", true}, {8, 2, 4}, {8, 3, 4}, {8, 4, 4},
-    {1, 3, 4}, {1, 4, 6}, {8, 2, 3, "DeviceRGB"}, {8, 3, 3, "DeviceRGB", true},
-    {8, 4, 3, "DeviceRGB"}, {1, 3, 3, "DeviceRGB"}};
+const MadePage kShapes[] = {{1, 1, 1},
+                            {8, 1, 1},
+                            {1, 1, 1, "DeviceGray", true},
+                            {8, 2, 4},
+                            {8, 3, 4},
+                            {8, 4, 4},
+                            {1, 3, 4},
+                            {1, 4, 6},
+                            {8, 2, 3, "DeviceRGB"},
+                            {8, 3, 3, "DeviceRGB", true},
+                            {8, 4, 3, "DeviceRGB"},
+                            {1, 3, 3, "DeviceRGB"}};
 
 TEST_F(Views, EveryShapeIsDrawnAndReduced) {
   for (const MadePage& page : kShapes) {
@@ -78,7 +87,8 @@ TEST_F(Views, EveryShapeIsDrawnAndReduced) {
       ASSERT_FALSE(pixels.empty());
       for (int i = 0; i < std::ssize(pixels); ++i) {
         ASSERT_EQ(pixels[size_t(i)],
-                  expected_pixel({page}, area.x + i % area.width, area.y + i / area.width)) << i;
+                  expected_pixel({page}, area.x + i % area.width, area.y + i / area.width))
+            << i;
       }
     }
     for (const int factor : {2, 5, 8, 64}) {
@@ -106,14 +116,16 @@ TEST_F(Views, ThirtyTwoPlatesAreOverlaidAndSwitched) {
     write(plates.emplace_back(MadePage{.first_ink = ink}), names.emplace_back(std::to_string(ink)));
   }
   auto pages = open(names);
-  EXPECT_EQ(pages->RoamGetJobTitle() + pages->RoamGetSeparationLetters().substr(0, 3), "1. Job C**");
+  EXPECT_EQ(pages->RoamGetJobTitle() + pages->RoamGetSeparationLetters().substr(0, 3),
+            "1. Job C**");
   RoamContext picture(*pages);
   for (const int hidden : {-1, 0, 31}) {
     std::vector<bool> visible(32, true);
     if (hidden >= 0) visible[size_t(hidden)] = false;
     picture.RoamSetVisibleSeparations(visible);
     const std::vector<uint32_t> pixels = draw(picture, {0, 40, 600, 1});
-    for (int x = 0; x < 600; ++x) ASSERT_EQ(pixels.at(size_t(x)), expected_pixel(plates, x, 40, 1, hidden));
+    for (int x = 0; x < 600; ++x)
+      ASSERT_EQ(pixels.at(size_t(x)), expected_pixel(plates, x, 40, 1, hidden));
   }
 }
 
@@ -145,14 +157,17 @@ TEST_F(Views, AReducedFileIsUsedAgainUnlessItIsDamaged) {
   EXPECT_EQ(reduce(*open({"a.PGB"}), 4), 1);
   EXPECT_TRUE(open({"a.RP0"})->header().image_negate);
 
-  RipConfiguration wanted = {.reduced_roam_factor = 8, .min_reduced_roam_width = 800,
-                             .min_reduced_roam_height = 800, .options = {}};
+  RipConfiguration wanted = {.reduced_roam_factor = 8,
+                             .min_reduced_roam_width = 800,
+                             .min_reduced_roam_height = 800,
+                             .options = {}};
   EXPECT_EQ(ChooseReductionFactor(5000, 3000, wanted), 4);
   EXPECT_EQ(ChooseReductionFactor(1500, 1500, wanted), 0);
 }
 
 TEST(Figures, AreRoundedAsTheOperatorExpects) {
-  EXPECT_EQ(FormatSize(15 << 10) + FormatSize(20 << 20) + FormatSize(3ull << 30), "15Kb20.0Mb3.00Gb");
+  EXPECT_EQ(FormatSize(15 << 10) + FormatSize(20 << 20) + FormatSize(3ull << 30),
+            "15Kb20.0Mb3.00Gb");
   EXPECT_EQ(FormatElapsed(3725) + " " + FormatElapsed(59), "1:02:05 0:59");
   EXPECT_EQ(FormatBytesRead(1536, 0) + FormatBytesRead(3ll << 30, 4ll << 30),
             "2Kb3072.00Mb (4194304Kb)");

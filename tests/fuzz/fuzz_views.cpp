@@ -51,8 +51,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size == 0) return 0;
   read_as_settings({reinterpret_cast<const char*>(data), size});
   const int style = data[0] % 4 + 1;
-  const MadePage page = {.depth = style == 2 || data[0] & 4 ? 8 : 1, .style = style,
-                         .channels = style == 1 ? 1 : 3, .width = 70, .height = 50};
+  const MadePage page = {.depth = style == 2 || data[0] & 4 ? 8 : 1,
+                         .style = style,
+                         .channels = style == 1 ? 1 : 3,
+                         .width = 70,
+                         .height = 50};
   const TestFolder folder;
   page.write(folder / "", "a.PGB");
   std::string file = folder.read("a.PGB");

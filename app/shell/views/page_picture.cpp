@@ -109,7 +109,8 @@ void RoamContext::overlay(const RoamPageSet::Lines& from, int lines, const Ramp&
 bool RoamContext::render_row(int row, int first_column, int last_column) {
   std::map<Cell, Tile> made;
   for (int column = first_column; column <= last_column; ++column) {
-    if (!tiles_.contains({row, column})) made[{row, column}].assign(kTileWidth * kTileHeight, kWhite);
+    if (!tiles_.contains({row, column}))
+      made[{row, column}].assign(kTileWidth * kTileHeight, kWhite);
   }
   if (made.empty()) return true;
   const PageHeader& page = pages_.header();

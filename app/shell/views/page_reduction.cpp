@@ -25,7 +25,8 @@ PageDescription reduced_description(const PageDescription& source, int32_t facto
   page.bytes_in_band = page.band_height * page.bytes_in_line * (style == 3 ? channels : 1);
   page.max_band = divided_up(page.image_height, page.band_height) * (style == 4 ? channels : 1);
   for (int32_t* band : {&page.trim_start, &page.trim_end}) {
-    const int64_t line = std::clamp<int64_t>(int64_t{*band} * from.band_height, 0, from.image_height);
+    const int64_t line =
+        std::clamp<int64_t>(int64_t{*band} * from.band_height, 0, from.image_height);
     *band = int32_t(line / factor / page.band_height);
   }
   if (page.color_type == 1) page.color_type = 2;
@@ -63,7 +64,8 @@ bool use_again(device_entry* files, const std::string& name, const PageDescripti
 
 }  // namespace
 
-int32_t ChooseReductionFactor(int32_t width, int32_t height, const RipConfiguration& configuration) {
+int32_t ChooseReductionFactor(int32_t width, int32_t height,
+                              const RipConfiguration& configuration) {
   for (int32_t factor = configuration.reduced_roam_factor; factor >= 2; factor /= 2) {
     if (divided_up(width, factor) >= configuration.min_reduced_roam_width ||
         divided_up(height, factor) >= configuration.min_reduced_roam_height) {

@@ -1,5 +1,5 @@
-// Writes a reduced copy beside each page of a view, a band at a time. One that is there and sound is
-// used again.
+// Writes a reduced copy beside each page of a view, a band at a time. One that is there and sound
+// is used again.
 #pragma once
 
 #include "app/shell/rip_configuration.h"

@@ -39,10 +39,11 @@ auto common_values(const PageHeader& page) {
 
 char letter_of(std::string_view colorant) {
   constexpr std::pair<std::string_view, char> kLetters[] = {
-      {"Cyan", 'C'}, {"Magenta", 'M'}, {"Yellow", 'Y'}, {"Black", 'K'}, {"Red", 'R'},
-      {"Green", 'G'}, {"Blue", 'B'}, {"C", 'c'}, {"M", 'm'}, {"Y", 'y'}, {"B", 'k'}, {"K", 'k'},
-      {"O", 'o'}, {"G", 'g'}, {"HexC", 'c'}, {"HexM", 'm'}, {"HexY", 'y'}, {"HexK", 'k'},
-      {"HexB", 'k'}, {"HexO", 'o'}, {"HexG", 'g'}, {"Grey", '%'}, {"Gray", '%'}};
+      {"Cyan", 'C'},  {"Magenta", 'M'}, {"Yellow", 'Y'}, {"Black", 'K'}, {"Red", 'R'},
+      {"Green", 'G'}, {"Blue", 'B'},    {"C", 'c'},      {"M", 'm'},     {"Y", 'y'},
+      {"B", 'k'},     {"K", 'k'},       {"O", 'o'},      {"G", 'g'},     {"HexC", 'c'},
+      {"HexM", 'm'},  {"HexY", 'y'},    {"HexK", 'k'},   {"HexB", 'k'},  {"HexO", 'o'},
+      {"HexG", 'g'},  {"Grey", '%'},    {"Gray", '%'}};
   for (const auto& [name, letter] : kLetters) {
     if (name == colorant) return letter;
   }

@@ -35,7 +35,8 @@ const char* name_refusal(std::string_view name, std::string_view old_name) {
   }
   if (IsReservedChannelName(name)) return "Invalid channel name: names in '()' are reserved";
   if (ChannelDeviceName(name).empty()) return "Invalid channel name: too many special characters";
-  if (name != old_name && FindVisibleInputChannel(name)) return "Invalid channel name: already in use";
+  if (name != old_name && FindVisibleInputChannel(name))
+    return "Invalid channel name: already in use";
   return nullptr;
 }
 

@@ -43,14 +43,16 @@ Names page_buffering_names() {
 
 void bind_configuration(Form& form, RipConfiguration& copy) {
   form["/PageBuffering"].choices = page_buffering_names;
-  form["compress"].field = {
-      .type = FxType::truth,
-      .get = [&] { return FxValue(copy.compress_bands != kNotCompressed); },
-      .set = [&](const FxValue& on) {
-        copy.compress_bands = std::get<bool>(on) ? kCompressed : kNotCompressed;
-      }};
+  form["compress"].field = {.type = FxType::truth,
+                            .get = [&] { return FxValue(copy.compress_bands != kNotCompressed); },
+                            .set =
+                                [&](const FxValue& on) {
+                                  copy.compress_bands =
+                                      std::get<bool>(on) ? kCompressed : kNotCompressed;
+                                }};
   FxField& timeout = form["/JobTimeout"].field;
-  timeout = FxFieldScaled(timeout, [] { return 1 / 60.0; }, FxType::integer);
+  timeout = FxFieldScaled(
+      timeout, [] { return 1 / 60.0; }, FxType::integer);
   form.on_press("options", [&] { RunConfigureRipOptionsDialog(copy.options); });
 }
 

@@ -91,7 +91,8 @@ void start_kit() {
 
 void find_window_positions() {
   set_window_position_files(
-      {DvFolder() + "Config/WindowPositions", DvFolder() + "Config/Factory Settings/WindowPositions",
+      {DvFolder() + "Config/WindowPositions",
+       DvFolder() + "Config/Factory Settings/WindowPositions",
        [](const fwError& error, std::string_view doing) { ReportFwError(kToBoth, error, doing); }});
 }
 
@@ -120,9 +121,12 @@ void CloseWindows() {
 
 void reached(ShellStage stage) {
   switch (stage) {
-    case ShellStage::framework_ready: return start_kit();
-    case ShellStage::messages_loaded: return find_window_positions();
-    case ShellStage::preferences_read: return SelectUiLanguage();
+    case ShellStage::framework_ready:
+      return start_kit();
+    case ShellStage::messages_loaded:
+      return find_window_positions();
+    case ShellStage::preferences_read:
+      return SelectUiLanguage();
     case ShellStage::configuration_read:
       find_window_positions();  // anew: a reset may have deleted them
       CreateMainWindow();
@@ -131,10 +135,14 @@ void reached(ShellStage stage) {
       host_services.preview_page = PreviewPage;
       RegisterExecutiveDevice();
       return void(RunGuiTimers());
-    case ShellStage::boot_job: return;
-    case ShellStage::booted: return BringUpWindows();
-    case ShellStage::closing: return CloseWindows();
-    case ShellStage::closed: return FxGuiShutdown();
+    case ShellStage::boot_job:
+      return;
+    case ShellStage::booted:
+      return BringUpWindows();
+    case ShellStage::closing:
+      return CloseWindows();
+    case ShellStage::closed:
+      return FxGuiShutdown();
   }
 }
 

@@ -1,4 +1,5 @@
-// The window of the channels. Its rows are copies, since a channel may go at any turn of the timers.
+// The window of the channels. Its rows are copies, since a channel may go at any turn of the
+// timers.
 #include "app/shell/windows/input_controller.h"
 
 #include <algorithm>
@@ -42,7 +43,8 @@ std::vector<Row> all_rows() {
   for (const InputChannel* channel : channels) {
     const InputChannelSettings& settings = channel->settings;
     rows.push_back({settings.name.text(), settings.channel_class.text(), settings.page_setup.text(),
-                    settings.enable, state_of(*channel), channel->deleted + 2 * channel->reserved()});
+                    settings.enable, state_of(*channel),
+                    channel->deleted + 2 * channel->reserved()});
   }
   std::ranges::stable_sort(rows, {}, &Row::rank);
   return rows;
@@ -50,7 +52,8 @@ std::vector<Row> all_rows() {
 
 void apply_edit(const std::string& name, const InputChannelSettings& edited) {
   InputChannel* channel = FindVisibleInputChannel(name);
-  if (!channel || !(edited.name == name) || !(edited.channel_class == channel->settings.channel_class)) {
+  if (!channel || !(edited.name == name) ||
+      !(edited.channel_class == channel->settings.channel_class)) {
     if (channel) DeleteInputChannel(*channel);
     AddInputChannel(edited);
     return;
@@ -84,9 +87,11 @@ InputController::InputController() : ShellWindow("input_controller", {300, 470})
   (*this)["list"].rows = {
       .count = [this] { return int(rows_.size()); },
       .cell = [this](int row, int column) { return rows_[size_t(row)].cell(column); },
-      .identity = [this](int row) {
-        return int64_t(std::hash<std::string>()(rows_[size_t(row)].name)) ^ rows_[size_t(row)].rank;
-      }};
+      .identity =
+          [this](int row) {
+            return int64_t(std::hash<std::string>()(rows_[size_t(row)].name)) ^
+                   rows_[size_t(row)].rank;
+          }};
   (*this)["protected"].field = FxFieldOf(shows_protected_);
   on_change("protected", [this] { read_channels(); });
   enable_when("protected", [this] { return has_protected_ || shows_protected_; });

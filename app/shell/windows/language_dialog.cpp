@@ -15,12 +15,12 @@ namespace {
 enum Result { kCancelled = 0, kConfirmed = 1, kQuit = 2 };
 
 bool switch_to(const UiLanguage& language, bool changing_later) {
-  const char* question =
-      changing_later ? "Switching languages requires %s to be restarted and may cause this "
-                       "installation to become corrupted.\n"
-                       "Do you wish to continue, causing %s to quit?"
-                     : "Selecting this language requires %s to be restarted.\n"
-                       "Do you wish to continue, causing %s to quit?";
+  const char* question = changing_later
+                             ? "Switching languages requires %s to be restarted and may cause this "
+                               "installation to become corrupted.\n"
+                               "Do you wish to continue, causing %s to quit?"
+                             : "Selecting this language requires %s to be restarted.\n"
+                               "Do you wish to continue, causing %s to quit?";
   if (!confirmf(question, GetProductName(), GetProductName())) return false;
   if (FpLocaleWriteSetting(language.code.text())) {
     alert("RIP will boot into %s on next run. ", language.name.text());

@@ -28,12 +28,24 @@ namespace {
 
 using State = const MenuState&;
 
-bool is_full(State s) { return !s.reduced; }
-bool has_no_sources(State s) { return s.sources == 0; }
-bool may_set_up(State s) { return s.sources == 0 && !s.locked; }
-bool may_change_devices(State s) { return s.sources == 0 && !s.busy; }
-bool may_install(State s) { return may_set_up(s) && !s.busy; }
-bool may_configure(State s) { return may_install(s) && !s.view; }
+bool is_full(State s) {
+  return !s.reduced;
+}
+bool has_no_sources(State s) {
+  return s.sources == 0;
+}
+bool may_set_up(State s) {
+  return s.sources == 0 && !s.locked;
+}
+bool may_change_devices(State s) {
+  return s.sources == 0 && !s.busy;
+}
+bool may_install(State s) {
+  return may_set_up(s) && !s.busy;
+}
+bool may_configure(State s) {
+  return may_install(s) && !s.view;
+}
 bool may_print(State s) {
   return !(s.sources & kExecutiveSource) && (!s.busy || s.can_print_file_when_outputting);
 }
@@ -42,11 +54,17 @@ bool may_toggle_inputs(State s) {
 }
 
 template <JobSource source>
-bool runs(State s) { return s.sources & source; }
+bool runs(State s) {
+  return s.sources & source;
+}
 template <JobSource source>
-bool may_kill(State s) { return s.current == source && !s.preview; }
+bool may_kill(State s) {
+  return s.current == source && !s.preview;
+}
 template <JobSource source>
-bool is_stopping(State s) { return s.current == source && (s.stopping & source); }
+bool is_stopping(State s) {
+  return s.current == source && (s.stopping & source);
+}
 
 void ToggleInputChannels() {
   RunningJobSources() & kChannelSource ? StopInputChannels() : StartJobQueue(kChannelSource);
@@ -127,7 +145,8 @@ void MainMenus::add_device_menu() {
                        {is_full, [](State s) { return !s.busy; }});
   add(*device_menu_, "D,,Select Device...", ChooseMenuDevice, {});
   FcMenuSeparatorCreate(*device_menu_);
-  add(*device_menu_, "C,,Select Cassette...", ChooseCassette, {.enabled = &MenuState::manages_media});
+  add(*device_menu_, "C,,Select Cassette...", ChooseCassette,
+      {.enabled = &MenuState::manages_media});
 }
 
 void MainMenus::add_color_menu() {
@@ -173,8 +192,8 @@ void MainMenus::add_fonts_menu() {
 
 void MainMenus::add_job_menus() {
   FcMenuElement& files = keep(FcMenuPopupCreate(bar_, "t,,Print File"), {runs<kRequestSource>});
-  kill_request_ =
-      &add(files, "K,,Kill Current Job", RequestJobInterrupt, {.enabled = may_kill<kRequestSource>});
+  kill_request_ = &add(files, "K,,Kill Current Job", RequestJobInterrupt,
+                       {.enabled = may_kill<kRequestSource>});
   FcMenuSeparatorCreate(files);
   add(files, "S,,Stop Printing File", StopPrintingFile,
       {.enabled = [](State s) { return s.current == kRequestSource && !(s.stopping & s.current); },
@@ -222,8 +241,9 @@ void MainMenus::show_device(const std::string& device) {
     const bool separates = option.kind == MenuOption::kSeparator;
     if (index == 0 || separates) device_options_.push_back(&FcMenuSeparatorCreate(*device_menu_));
     if (separates) continue;
-    device_options_.push_back(&FcMenuCommandCreate(
-        *device_menu_, option_text(option), [device, index] { RunMediaMenuOption(device, index); }));
+    device_options_.push_back(
+        &FcMenuCommandCreate(*device_menu_, option_text(option),
+                             [device, index] { RunMediaMenuOption(device, index); }));
   }
 }
 

@@ -29,12 +29,15 @@ std::string whole(float number) {
 std::vector<Row> rows_of(const MediaSaving& saving) {
   std::vector<Row> rows;
   for (const OpenFlat& flat : saving.flats()) {
-    rows.push_back({flat.number, "",
-                    {std::to_string(flat.number), shown_device(flat.device_name), "",
-                     whole(flat.coverage), whole(flat.x_resolution) + "/" + whole(flat.y_resolution),
-                     std::to_string(flat.raster_depth)}});
+    rows.push_back(
+        {flat.number,
+         "",
+         {std::to_string(flat.number), shown_device(flat.device_name), "", whole(flat.coverage),
+          whole(flat.x_resolution) + "/" + whole(flat.y_resolution),
+          std::to_string(flat.raster_depth)}});
     for (const FlatPage& page : flat.pages) {
-      rows.push_back({flat.number, page.pgb_name.text(), {"", "", page.job_name.text(), "", "", ""}});
+      rows.push_back(
+          {flat.number, page.pgb_name.text(), {"", "", page.job_name.text(), "", "", ""}});
     }
   }
   return rows;
@@ -88,10 +91,11 @@ void MediaSavingWindow::bind_list() {
   (*this)["list"].rows = {
       .count = [this] { return int(rows_.size()); },
       .cell = [this](int row, int column) { return rows_[size_t(row)].cells[size_t(column)]; },
-      .identity = [this](int index) {
-        const Row& row = rows_[size_t(index)];
-        return row.file.empty() ? row.flat : int64_t(std::hash<std::string>()(row.file));
-      }};
+      .identity =
+          [this](int index) {
+            const Row& row = rows_[size_t(index)];
+            return row.file.empty() ? row.flat : int64_t(std::hash<std::string>()(row.file));
+          }};
   enable_when("roam", [this] { return selected(true).size() == 1 && !ViewsHoldUpOutput(); });
   enable_when("delete", [this] { return !selected(true).empty() && !IsRoamViewOpen(); });
   enable_when("print", [this] { return !selected(false).empty() && !IsRoamViewOpen(); });

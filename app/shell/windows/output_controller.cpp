@@ -141,7 +141,8 @@ void OutputController::bind_commands() {
   (*this)["disable"].field = {
       .type = FxType::truth,
       .get = [] { return FxValue(!IsOutputEnabled()); },
-      .set = [](const FxValue& on) { std::get<bool>(on) ? void(DisableOutput()) : EnableOutput(); }};
+      .set =
+          [](const FxValue& on) { std::get<bool>(on) ? void(DisableOutput()) : EnableOutput(); }};
   (*this)["delete"].field = {.type = FxType::integer,
                              .get = [] { return FxValue(int32_t(GetDeleteMode())); }};
   (*this)["delete"].on_change = [](const FxControlEvent& event) {
@@ -165,9 +166,10 @@ void OutputController::drop(QueueIndex target, int row) {
   const auto& entries = GetQueue(target).entries;
   const std::vector<int64_t>& moved_within = list(target).shown.identities;
   const auto above = entries.begin() + std::clamp<ptrdiff_t>(row, 0, std::ssize(entries));
-  const auto index = size_t(std::count_if(entries.begin(), above, [&](const ThroughputEntry& entry) {
-    return !std::ranges::binary_search(moved_within, entry.number);
-  }));
+  const auto index =
+      size_t(std::count_if(entries.begin(), above, [&](const ThroughputEntry& entry) {
+        return !std::ranges::binary_search(moved_within, entry.number);
+      }));
   const auto& output = GetQueue(kOutputQueue).entries;
   if (!output.empty() && std::ranges::count(pages, output[0].number)) StopOutput();
   MovePages(pages, {target, index});

@@ -107,7 +107,8 @@ void InfoDialog::bind_device() {
   auto cassettes = [this] {
     if (!has_cassettes()) return Names{kNoName};
     Names names;
-    for (const Cassette& cassette : cassette_manager.cassettes) names.push_back(cassette.name.text());
+    for (const Cassette& cassette : cassette_manager.cassettes)
+      names.push_back(cassette.name.text());
     return names;
   };
   auto cassette = [this]() -> std::string {
@@ -157,7 +158,8 @@ void InfoDialog::edit_layout() {
       {header_.right_margin, x_dpi(), layout.margins[kRightMargin]},
       {header_.bottom_margin, y_dpi(), layout.margins[kBottomMargin]},
       {header_.media_width, x_dpi(), context.is_drum() ? layout.media_length : layout.media_width},
-      {header_.media_height, y_dpi(), context.is_drum() ? layout.media_width : layout.media_length}};
+      {header_.media_height, y_dpi(),
+       context.is_drum() ? layout.media_width : layout.media_length}};
   for (const Length& length : lengths) length.inches = float(length.pixels / length.dpi);
   layout.page_size[0] = float(header_.image_width / x_dpi());
   layout.page_size[1] = float(header_.image_height / y_dpi());

@@ -60,8 +60,9 @@ void ColourDialog::take_value(FxControlItem& item, size_t part, double value) {
 ColourDialog::ColourDialog(std::vector<PageColorant>& all, const std::vector<RoamColor>& table)
     : Form("roam_colour"), colorants(all), colours(table) {
   FxControlItem& list = (*this)["list"];
-  list.rows = {.count = [this] { return int(colorants.size()); },
-               .cell = [this](int row, int column) { return cell(colorants[size_t(row)], column); }};
+  list.rows = {
+      .count = [this] { return int(colorants.size()); },
+      .cell = [this](int row, int column) { return cell(colorants[size_t(row)], column); }};
   enable_when("colorant", [&list] { return FxListSelectedRow(list) >= 0; });
   show_text("name", [this] { return selected().name; });
   for (size_t i = 0; i < std::size(kFields); ++i) {
@@ -77,7 +78,8 @@ ColourDialog::ColourDialog(std::vector<PageColorant>& all, const std::vector<Roa
   }
   names.push_back(kOtherRoamColor);
   pick_name(
-      "colour", [names] { return names; }, [this] { return MatchingRoamColor(selected(), colours); },
+      "colour", [names] { return names; },
+      [this] { return MatchingRoamColor(selected(), colours); },
       [this](const std::string& name) { choose(name); }, translated);
 }
 

@@ -16,10 +16,11 @@ RoamOptions::RoamOptions(const RoamPageSet& pages, std::function<void()> on_swit
     names_.push_back(colorant.entry->name);
   }
   (*this)["list"].rows = {.count = [this] { return int(names_.size()); },
-                          .cell = [this](int row, int column) {
-                            if (column == 0) return names_[size_t(row)];
-                            return translated(visible_[size_t(row)] ? "On" : "Off");
-                          }};
+                          .cell =
+                              [this](int row, int column) {
+                                if (column == 0) return names_[size_t(row)];
+                                return translated(visible_[size_t(row)] ? "On" : "Off");
+                              }};
   on_press("list", [this] { switch_selected(can_switch(true)); });
   for (const bool on : {true, false}) {
     on_press(on ? "on" : "off", [this, on] { switch_selected(on); });
@@ -32,7 +33,8 @@ RoamOptions::RoamOptions(const RoamPageSet& pages, std::function<void()> on_swit
 // One separation always stays on.
 bool RoamOptions::can_switch(bool on) {
   const std::vector<int>& rows = FxListSelection((*this)["list"]);
-  const auto selected_on = std::ranges::count_if(rows, [&](int row) -> bool { return visible_[size_t(row)]; });
+  const auto selected_on =
+      std::ranges::count_if(rows, [&](int row) -> bool { return visible_[size_t(row)]; });
   if (on) return selected_on < std::ssize(rows);
   return selected_on > 0 && selected_on < std::count(visible_.begin(), visible_.end(), true);
 }

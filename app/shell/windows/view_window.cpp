@@ -44,7 +44,8 @@ void ViewWindow::open(const std::string& title) {
 void ViewWindow::paint(const FxPixels& pixels) {
   broken_ = broken_ || !picture_.RoamDraw(pixels);
   if (!broken_) return;
-  for (int y = 0; y < pixels.area.height; ++y) std::fill_n(pixels.row(y), pixels.area.width, kWhite);
+  for (int y = 0; y < pixels.area.height; ++y)
+    std::fill_n(pixels.row(y), pixels.area.width, kWhite);
 }
 
 bool ViewWindow::take_failure() {

@@ -31,12 +31,24 @@ struct Wording {
   const char *menu, *reduce, *close;
   const char *reduced_menu, *close_reduced;
 };
-constexpr Wording kRoam = {"Roam ", "Reduced Roam ", "Roam Options", "Reduced Roam",
-                           "R,,Roam", "d,,Reduced Roam", "C,C-W,Close Roam",
-                           "R,,Reduced Roam", "l,C-W,Close Reduced Roam"};
-constexpr Wording kPreview = {"Preview ", "Reduced Preview ", "Preview Options", "Reduced Preview",
-                              "r,,Preview", "d,,Reduced Preview", "C,C-W,Close Preview",
-                              "r,,Reduced Preview", "l,C-W,Close Reduced Preview"};
+constexpr Wording kRoam = {"Roam ",
+                           "Reduced Roam ",
+                           "Roam Options",
+                           "Reduced Roam",
+                           "R,,Roam",
+                           "d,,Reduced Roam",
+                           "C,C-W,Close Roam",
+                           "R,,Reduced Roam",
+                           "l,C-W,Close Reduced Roam"};
+constexpr Wording kPreview = {"Preview ",
+                              "Reduced Preview ",
+                              "Preview Options",
+                              "Reduced Preview",
+                              "r,,Preview",
+                              "d,,Reduced Preview",
+                              "C,C-W,Close Preview",
+                              "r,,Reduced Preview",
+                              "l,C-W,Close Reduced Preview"};
 
 struct Views {
   const Wording& words;
@@ -78,7 +90,8 @@ FcMenuElement& add_view_menu(ViewWindow& window, const char* title, const char* 
 
 std::string title_of(const char* kind, const RoamPageSet& pages) {
   const std::string job = pages.RoamGetJobTitle();
-  return translated(kind) + job + (job.ends_with(' ') ? "(" : " (") + pages.RoamGetSeparationLetters() +
+  return translated(kind) + job + (job.ends_with(' ') ? "(" : " (") +
+         pages.RoamGetSeparationLetters() +
          translated(message_text(" %dH*%dV dpi)", pages.header().x_resolution,
                                  pages.header().y_resolution));
 }
@@ -90,11 +103,13 @@ std::unique_ptr<RoamPageSet> open_pages(const std::string& folder, const Names& 
   const RoamError error = pages->open(files);
   if (error == RoamError::none) return pages;
   if (error == RoamError::out_of_memory) {
-    alert("Not enough memory to roam this many separations. Try fewer separations or more print "
-          "buffer");
+    alert(
+        "Not enough memory to roam this many separations. Try fewer separations or more print "
+        "buffer");
   } else if (error == RoamError::mismatched) {
-    alert("These separations may not be roamed together. Try single separations, CMYK together or "
-          "RGB together");
+    alert(
+        "These separations may not be roamed together. Try single separations, CMYK together or "
+        "RGB together");
   } else {
     alert("Error %d occured whilst trying to roam.", int32_t(error));
   }
@@ -281,9 +296,11 @@ void LetOutputGoOn() {
 }
 
 void ReportViewErrors() {
-  if (views && (views->full->take_failure() || (views->reduced && views->reduced->take_failure()))) {
-    alert("Error during rectangle drawing: try reducing window size, or increasing Print Buffer, "
-          "and closing the window");
+  if (views &&
+      (views->full->take_failure() || (views->reduced && views->reduced->take_failure()))) {
+    alert(
+        "Error during rectangle drawing: try reducing window size, or increasing Print Buffer, "
+        "and closing the window");
   }
 }
 

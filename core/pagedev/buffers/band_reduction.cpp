@@ -110,7 +110,8 @@ BandReducer::BandReducer(const PageHeader& page, int32_t factor, Edges edges)
 
 void BandReducer::add_lines(const uint8_t* first, size_t lines, uint32_t* sums) const {
   const size_t words = width_ / 32;
-  if (!has_bits_) return add_bytes<uint16_t, itself>(first, from_bytes_, lines, width_ * samples_, sums);
+  if (!has_bits_)
+    return add_bytes<uint16_t, itself>(first, from_bytes_, lines, width_ * samples_, sums);
   if (sums_bytes_) add_bytes<uint8_t, bits_in>(first, from_bytes_, lines, 4 * words, sums);
   for (size_t y = 0; y < lines; ++y) {
     const uint8_t* line = first + y * from_bytes_;
@@ -118,7 +119,8 @@ void BandReducer::add_lines(const uint8_t* first, size_t lines, uint32_t* sums) 
       add_bits(line, width_, sums);
     } else if (width_ % 32 != 0) {
       const uint32_t rest = word_at(line, words) & ~(~0u >> width_ % 32);
-      add_bytes<uint8_t, bits_in>(reinterpret_cast<const uint8_t*>(&rest), 0, 1, 4, sums + 4 * words);
+      add_bytes<uint8_t, bits_in>(reinterpret_cast<const uint8_t*>(&rest), 0, 1, 4,
+                                  sums + 4 * words);
     }
   }
 }
