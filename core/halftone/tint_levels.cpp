@@ -107,6 +107,9 @@ void form_prepare_levels_listed(int32_t screen, int32_t colorant, std::span<cons
 void form_prepare_color(int32_t screen, const dl_color_entry& color) {
   if (color.kind != ColorKind::colorants) return;
   screen_record* record = find_screen(screen);
+  if (record && color.all_further && colorants().contone()) {
+    for (screen_entry& entry : record->entries) entry.used = true;
+  }
   for (int i = 0; i < color.listed; ++i) {
     screen_entry* entry = entry_to_prepare(record, color.colorants()[i]);
     if (entry) want_level(*entry, color.levels()[i]);

@@ -14,6 +14,7 @@
 #include <cstring>
 #include <map>
 #include <optional>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -250,8 +251,8 @@ bool answer_for_board(Selector selector, void* parameters) {
 }
 
 bool answer(Selector selector, void* parameters) {
-  static bool has_failed = false;
-  if (!has_failed && is("fail=" + std::to_string(int(selector)))) return !(has_failed = true);
+  static std::set<Selector> failed;
+  if (is("fail=" + std::to_string(int(selector))) && failed.insert(selector).second) return false;
   switch (selector) {
     case Selector::supports:
       return as<SupportsBlock>(parameters).selector != int64_t(Selector::messages);

@@ -89,6 +89,12 @@ void number_for_page_buffer(std::vector<Group>& groups) {
 
 // ---------------------------------------------------------------- the screens of a plate
 
+// 0 when it is paper or full ink.
+int32_t background_screen() {
+  const auto& erase = static_cast<const dl_erase&>(*dl_page.bands[0].head->object);
+  return erase.background()->kind == ColorKind::colorants && erase.state ? erase.state->screen : 0;
+}
+
 class PlateScreens {
  public:
   PlateScreens(const Plate& plate, std::vector<Group>& groups) : plate_(plate), groups_(groups) {}
@@ -96,7 +102,7 @@ class PlateScreens {
   // False after an error.
   bool gather() {
     for (const auto& [number, screen] : halftone_table()) {
-      if (screen.on_page) add_screen(number, screen);
+      if (screen.on_page || number == background_screen()) add_screen(number, screen);
     }
     return add_plain_screens() && report_screen_usage(usage_);
   }
@@ -131,11 +137,7 @@ class PlateScreens {
 
   // A tinted background has the default screen. A raster names none, so it gets the first.
   bool makes_default(int32_t number, size_t channel) const {
-    const dl_object& erase = *dl_page.bands[0].head->object;
-    if (erase.color->kind == ColorKind::colorants && erase.state && page_runs.run_length) {
-      return erase.state->screen == number;
-    }
-    return !page_runs.run_length && !plain_.contains(channel);
+    return page_runs.run_length ? number == background_screen() : !plain_.contains(channel);
   }
 
   void add_screen(int32_t number, const screen_record& screen) {
@@ -144,8 +146,8 @@ class PlateScreens {
     for (size_t i = 0; i < plate_.colorants.size(); ++i) {
       const int32_t colorant = plate_.colorants[i].index;
       const screen_entry* entry = colorant == kNoColorant ? nullptr : screen.find(colorant);
-      if (!entry || entry->form->is_pattern() || (!page_runs.run_length && !entry->used)) continue;
-      if (entry->used && entry->form->top_level() > 1 &&
+      if (!entry || entry->form->is_pattern() || (!entry->used && number != background_screen())) continue;
+      if (entry->form->top_level() > 1 &&
           reported_.insert(entry->form.get()).second) {
         usage_ += screen_usage_text(*entry);
       }

@@ -1,0 +1,76 @@
+// Run lines: a span, a page of text and tints beside the same as a raster, and its expansion.
+#include <cstring>
+
+#include "bench/bench.h"
+#include "core/pagedev/buffers/page_buffer.h"
+#include "tests/runs/fixture.h"
+
+namespace {
+
+using namespace rip;
+
+void spans() {
+  struct Nobody final : RunLineTaker {
+    bool take(int32_t, const RunChain&, bool) override { return true; }
+  } taker;
+  constexpr int32_t kSpans = 100000;
+  std::vector<uint32_t> pool(1 << 18);
+  RunLines lines;
+  lines.allocate(1);
+  RenderContext context = {};
+  context.runs = &lines;
+  Paint paint = {};
+  std::fill_n(paint.levels + 1, 3, kUnpaintedLevel);
+  for (int32_t gap : {0, 2}) {
+    bench(gap ? "span behind a gap" : "span that continues its line", kSpans, [&] {
+      lines.start_band({}, {}, pool, taker);
+      lines.begin(0, 1);
+      lines.select(paint);
+      const SpanOperation span = lines.layer(false).span;
+      for (int32_t x = 0; x < 8 * kSpans; x += 8) span(context, 0, x, x + 7 - gap);
+    });
+  }
+}
+
+// Sixty lines of characters of 10 points, on tints.
+constexpr const char* kPage =
+    "/F << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 60 70] /Encoding [256 { /a } repeat] "
+    "/BuildChar { pop pop 55 0 0 0 60 70 setcachedevice 25 25 22 0 360 arc 25 25 15 360 0 arcn fill "
+    "42 0 7 70 rectfill } >> definefont 10 scalefont setfont "
+    "0 1 9 { dup 20 div .5 add setgray 40 exch 78 mul 30 add 500 60 rectfill } for 0 setgray "
+    "40 12.5 790 { 50 exch moveto 85 string show } for ";
+
+void pages(RunSession& session) {
+  const std::string device = RUNNING_ON_VALGRIND ? "/PageSize [595 84] " : "/PageSize [595 842] ";
+  for (bool runs : {false, true}) {
+    bench(runs ? "A4 of text and tints at 2400 dpi, run lines" : "the same page with 8 bits", 1, [&] {
+      if (!session.pages.empty()) std::filesystem::remove(session.path(session.pages[0]));
+      session.print(device + "/HWResolution [2400 2400] /RunLength " + (runs ? "true" : "false"), kPage);
+      if (session.pages.empty()) exit(2);
+    });
+  }
+  PageBuffer file;
+  if (file.open(device_list, session.pages.at(0), kOpenRead) != DeviceError::none || !file.present_as_raster()) exit(2);
+  const PageHeader& page = file.page().header;
+  Samples band(size_t(page.bytes_in_band));
+  size_t got = 0;
+  bench("expanding that page", 1, [&] {
+    for (int32_t i = 0; i < page.max_band; ++i) {
+      if (file.read_band(i, band, got) != DeviceError::none) exit(2);
+    }
+  });
+  bench("memset of its raster", 1, [&] {
+    for (int32_t i = 0; i < page.max_band; ++i) {
+      std::memset(band.data(), i, band.size());
+      asm volatile("" : : "r"(band.data()) : "memory");
+    }
+  });
+}
+
+}  // namespace
+
+int main() {
+  RunSession session;
+  spans();
+  pages(session);
+}
