@@ -32,13 +32,13 @@ void spans() {
   }
 }
 
-// Sixty lines of characters of 10 points, on tints.
+// Sixty lines of letters of 10 points, on tints. There are no fonts here; a cached path is painted
+// as a cached character is.
 constexpr const char* kPage =
-    "/F << /FontType 3 /FontMatrix [.01 0 0 .01 0 0] /FontBBox [0 0 60 70] /Encoding [256 { /a } repeat] "
-    "/BuildChar { pop pop 55 0 0 0 60 70 setcachedevice 25 25 22 0 360 arc 25 25 15 360 0 arcn fill "
-    "42 0 7 70 rectfill } >> definefont 10 scalefont setfont "
+    "/a { ucache 0 0 6 7 setbbox 2.5 2.5 2.2 0 360 arc closepath 4 2.5 moveto 2.5 2.5 1.5 360 0 arcn "
+    "closepath 4.2 0 moveto 4.9 0 lineto 4.9 7 lineto 4.2 7 lineto closepath } cvlit def "
     "0 1 9 { dup 20 div .5 add setgray 40 exch 78 mul 30 add 500 60 rectfill } for 0 setgray "
-    "40 12.5 790 { 50 exch moveto 85 string show } for ";
+    "40 12.6 790 { gsave 50 exch translate 85 { a ufill 5.7 0 translate } repeat grestore } for ";
 
 void pages(RunSession& session) {
   const std::string device = RUNNING_ON_VALGRIND ? "/PageSize [595 84] " : "/PageSize [595 842] ";

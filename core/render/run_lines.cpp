@@ -52,20 +52,20 @@ void RunLines::begin(int32_t first, int32_t count) {
   tags_ = nullptr;
   tags_serial_ = 0;
   const bool as_first_color = format_.color_channels == 4 && !pass_.follows_others;
-  for (Line& line : std::span(lines_.data(), size_t(count))) {
+  for (runline_record& line : std::span(lines_.data(), size_t(count))) {
     line = {};
     line.screen = -1;
     line.definition = as_first_color ? definition_of(0, 15, 0) : 0;
-    new_block(line);
+    runline_new_block(line);
   }
 }
 
-void RunLines::close_block(Line& line) {
+void RunLines::close_block(runline_record& line) {
   line.block[0] = 0;
   line.block[1] = uint32_t(line.write - line.block - 1) * 4 << 16 | kRunUnread | kRunHeader;
 }
 
-void RunLines::new_block(Line& line) {
+void RunLines::runline_new_block(runline_record& line) {
   if (line.block) close_block(line);
   if (!stopped() && used_ + kRunBlockWords > pool_.size()) {
     overflowed_ = count_ > 1;
@@ -86,19 +86,19 @@ void RunLines::new_block(Line& line) {
   line.end_x = -1;
 }
 
-void RunLines::make_room(Line& line, size_t words) {
-  if (words > size_t(line.block + kRunBlockWords - line.write)) new_block(line);
+void RunLines::make_room(runline_record& line, size_t words) {
+  if (words > size_t(line.block + kRunBlockWords - line.write)) runline_new_block(line);
 }
 
-void RunLines::put(Line& line, uint32_t word) {
+void RunLines::put(runline_record& line, uint32_t word) {
   make_room(line, 1);
   *line.write++ = word;
   line.state = State::idle;
 }
 
 bool RunLines::finish() {
-  const std::span<Line> lines(lines_.data(), size_t(count_));
-  for (Line& line : lines) {
+  const std::span<runline_record> lines(lines_.data(), size_t(count_));
+  for (runline_record& line : lines) {
     if (pass_.others_follow) send_parameters(line, nullptr);
     put(line, kRunEnd);
     close_block(line);
@@ -161,7 +161,7 @@ void RunLines::use_tags(const dl_tags* tags) {
   }
 }
 
-void RunLines::send_parameters(Line& line, const dl_tags* tags) {
+void RunLines::send_parameters(runline_record& line, const dl_tags* tags) {
   constexpr uint32_t kMostWords = 15;
   for (uint32_t slot = 0; (tags || line.slots) && slot < std::size(versions_); ++slot) {
     const uint32_t count = tags ? std::min<uint32_t>(tags->typed[slot].words, kMostWords) : 0;
@@ -177,12 +177,12 @@ void RunLines::send_parameters(Line& line, const dl_tags* tags) {
     }
     line.slots = uint16_t((line.slots & ~(1u << slot)) | uint32_t{count > 0} << slot);
   }
-  if (tags) topmost_with_tags_ = std::min<const Line*>(topmost_with_tags_, &line);
+  if (tags) topmost_with_tags_ = std::min<const runline_record*>(topmost_with_tags_, &line);
   line.tags_serial = tags_serial_;
 }
 
 // The channels that are painted, then all others.
-void RunLines::send_definition(Line& line) {
+void RunLines::colour_runline_definition(runline_record& line) {
   uint16_t all[kMostRunChannels], combined[4];
   size_t count = 0, combined_count = 0;
   for (int i = 0; i < 4; ++i) {
@@ -212,21 +212,21 @@ void RunLines::send_definition(Line& line) {
 }
 
 // Tells the line what has changed since its last run, and leaves room for a span.
-void RunLines::prepare(Line& line) {
+void RunLines::prepare(runline_record& line) {
   if (line.tags_serial != tags_serial_) send_parameters(line, tags_);
   if (line.screen != screen_ && screen_ >= 0) {
     put(line, uint32_t(screen_) << 8 | kRunScreen);
     line.screen = screen_;
     line.end_x = -1;
   }
-  if (format_.color_channels && line.definition != definition_) send_definition(line);
+  if (format_.color_channels && line.definition != definition_) colour_runline_definition(line);
   make_room(line, kSpanWords);
   line.stamp = stamp_;
 }
 
 // ---------------------------------------------------------------- spans
 
-inline void RunLines::put_long_run(Line& line, int32_t x, int32_t end) {
+inline void RunLines::put_long_run(runline_record& line, int32_t x, int32_t end) {
   uint32_t* write = line.write;
   if (x != line.end_x) *write++ = uint32_t(x) << 8 | kRunPosition;
   *write++ = uint32_t(end - x) << 16 | value_;
@@ -237,7 +237,7 @@ inline void RunLines::put_long_run(Line& line, int32_t x, int32_t end) {
 
 // For a span that begins within the last run or just behind it. False when it needs a long run of
 // its own; the last one may have been cut back for that.
-inline bool RunLines::join_long_run(Line& line, int32_t x, int32_t end) {
+inline bool RunLines::join_long_run(runline_record& line, int32_t x, int32_t end) {
   uint32_t& last = line.write[-1];
   const int32_t start = line.end_x - int32_t(last >> 16);
   const uint32_t value = last & 0xFFFF;
@@ -263,7 +263,7 @@ inline bool RunLines::join_long_run(Line& line, int32_t x, int32_t end) {
   return true;
 }
 
-inline bool RunLines::join_short_runs(Line& line, int32_t x, int32_t end) {
+inline bool RunLines::join_short_runs(runline_record& line, int32_t x, int32_t end) {
   if (end - x > longest_short_ || end < line.end_x) return false;
   const bool half = line.state == State::half_word;
   const int shift = half ? 16 : 0;
@@ -282,7 +282,7 @@ inline bool RunLines::join_short_runs(Line& line, int32_t x, int32_t end) {
   return true;
 }
 
-inline void RunLines::tint_span(Line& line, int32_t x, int32_t end) {
+inline void RunLines::runline_span(runline_record& line, int32_t x, int32_t end) {
   if (x <= line.end_x && line.state != State::idle &&
       (line.state == State::long_run ? join_long_run(line, x, end)
                                      : join_short_runs(line, x, end))) {
@@ -291,7 +291,7 @@ inline void RunLines::tint_span(Line& line, int32_t x, int32_t end) {
   put_long_run(line, x, end);
 }
 
-inline void RunLines::color_span(Line& line, int32_t x, int32_t end) {
+inline void RunLines::colour_runline_line(runline_record& line, int32_t x, int32_t end) {
   const bool several = !std::has_single_bit(painted_);
   if (x == line.end_x && line.state == State::long_run) {
     uint32_t& last = line.write[-1 - several];
@@ -310,12 +310,12 @@ inline void RunLines::color_span(Line& line, int32_t x, int32_t end) {
 template <bool kColor>
 void RunLines::span(RenderContext& context, int32_t y, int32_t x0, int32_t x1) {
   RunLines& self = *context.runs;
-  Line& line = self.line_at(y);
+  runline_record& line = self.line_at(y);
   if (line.stamp != self.stamp_ || line.write >= line.limit || x1 - x0 >= kRunLongest)
       [[unlikely]] {
     return prepared_span<kColor>(context, y, x0, x1);
   }
-  kColor ? self.color_span(line, x0, x1 + 1) : self.tint_span(line, x0, x1 + 1);
+  kColor ? self.colour_runline_line(line, x0, x1 + 1) : self.runline_span(line, x0, x1 + 1);
 }
 
 // Apart from the other, which then needs no frame.

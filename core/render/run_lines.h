@@ -109,7 +109,7 @@ class RunLines {
 
  private:
   enum class State : uint8_t { idle, long_run, half_word, whole_word };
-  struct Line {
+  struct runline_record {
     uint32_t* write;   // the next word
     uint32_t* limit;   // below it a span has room
     uint32_t* block;   // the one that is being written
@@ -125,19 +125,19 @@ class RunLines {
   };
   class RowPiece;
 
-  Line& line_at(int32_t y) { return lines_[size_t(y - first_)]; }
-  void close_block(Line& line);
-  void new_block(Line& line);
-  void make_room(Line& line, size_t words);
-  void put(Line& line, uint32_t word);
-  void prepare(Line& line);
-  void send_parameters(Line& line, const dl_tags* tags);
-  void send_definition(Line& line);
-  void put_long_run(Line& line, int32_t x, int32_t end);
-  bool join_long_run(Line& line, int32_t x, int32_t end);
-  bool join_short_runs(Line& line, int32_t x, int32_t end);
-  void tint_span(Line& line, int32_t x, int32_t end);
-  void color_span(Line& line, int32_t x, int32_t end);
+  runline_record& line_at(int32_t y) { return lines_[size_t(y - first_)]; }
+  void close_block(runline_record& line);
+  void runline_new_block(runline_record& line);
+  void make_room(runline_record& line, size_t words);
+  void put(runline_record& line, uint32_t word);
+  void prepare(runline_record& line);
+  void send_parameters(runline_record& line, const dl_tags* tags);
+  void colour_runline_definition(runline_record& line);
+  void put_long_run(runline_record& line, int32_t x, int32_t end);
+  bool join_long_run(runline_record& line, int32_t x, int32_t end);
+  bool join_short_runs(runline_record& line, int32_t x, int32_t end);
+  void runline_span(runline_record& line, int32_t x, int32_t end);
+  void colour_runline_line(runline_record& line, int32_t x, int32_t end);
   template <bool kColor>
   static void span(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
   template <bool kColor>
@@ -149,7 +149,7 @@ class RunLines {
   void put_row_piece(int32_t x, int32_t runs, std::span<const uint32_t> words, int32_t y0,
                      int32_t y1);
 
-  std::vector<Line> lines_;
+  std::vector<runline_record> lines_;
   int32_t first_ = 0, count_ = 0;
   RunFormat format_;
   RunPass pass_;
@@ -172,7 +172,7 @@ class RunLines {
   const dl_tags* tags_ = nullptr;
   uint32_t tags_serial_ = 0;
   int32_t versions_[16] = {};
-  const Line* topmost_with_tags_ = nullptr;  // the highest line that has got them in full
+  const runline_record* topmost_with_tags_ = nullptr;  // the highest line that has got them in full
 };
 
 }  // namespace rip

@@ -103,7 +103,7 @@ void RunLines::put_row_piece(int32_t x, int32_t runs, std::span<const uint32_t> 
   const uint32_t head =
       uint32_t(runs) << 8 | (slot < 0 ? kRunPacked : uint32_t(slot) << 24 | kRunStore);
   for (int32_t y = y0; y <= y1 && !stopped(); ++y) {
-    Line& line = line_at(y);
+    runline_record& line = line_at(y);
     const bool replays = slot >= 0 && y > y0;
     prepare(line);
     make_room(line, 2 + (replays ? 0 : words.size()));

@@ -90,7 +90,7 @@ AcceleratorClaim::Answer AcceleratorClaim::ask() {
   return Answer::ours;
 }
 
-bool ScreenReceiver::acquire(std::string_view plugin) {
+bool ScreenReceiver::accelerator_acquire(std::string_view plugin) {
   while (screening_ == Screening::early && claim_.ask() == AcceleratorClaim::Answer::busy) {
     if (!wait_for_accelerator()) return false;
   }

@@ -44,7 +44,7 @@ class ScreenReceiver {
   explicit ScreenReceiver(Screening screening) : screening_(screening) {}
 
   // Waits for the accelerator if that is the receiver, and has it use the plug-in.
-  [[nodiscard]] bool acquire(std::string_view plugin);
+  [[nodiscard]] bool accelerator_acquire(std::string_view plugin);
   // After that, and until PostScript runs.
   device_entry* device() const { return screening_device(screening_); }
 

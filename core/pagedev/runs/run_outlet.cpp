@@ -64,7 +64,7 @@ bool RunOutlet::prepare() {
   const bool late = page_runs.screening == Screening::late;
   if (bands_.count() == 0 || (!page_runs.run_length && partial_)) return true;
   if (page_runs.screening != Screening::none &&
-      !receiver_.emplace(page_runs.screening).acquire(page_runs.accelerator)) {
+      !receiver_.emplace(page_runs.screening).accelerator_acquire(page_runs.accelerator)) {
     return false;
   }
   RunScreenIndexes indexes;
@@ -87,7 +87,7 @@ bool RunOutlet::open() {
   if (!screens_ || bands_.count() == 0) return true;
   // The separation may begin again; the output has had no chance to take the accelerator between.
   run_.abort();
-  return receiver_->acquire(page_runs.accelerator) &&
+  return receiver_->accelerator_acquire(page_runs.accelerator) &&
          (run_.open(shape_) || raise_device_error(run_.error()));
 }
 
@@ -123,7 +123,7 @@ bool RunOutlet::drain() {
   };
   // Closing gives the accelerator up, and the controller may still want the separation again.
   return until_done(all_read) && (run_.close() || raise_device_error(run_.error())) &&
-         receiver_->acquire(page_runs.accelerator);
+         receiver_->accelerator_acquire(page_runs.accelerator);
 }
 
 // ---------------------------------------------------------------- bands and lines

@@ -88,7 +88,7 @@ bool read_accelerator(const Values& value, RunSettings& runs) {
   if (runs.run_length || !runs.line_output || !screening_device(Screening::early)) return refuse();
   ScreenReceiver receiver(runs.screening);
   int32_t contone = 0;
-  if (!receiver.acquire(runs.accelerator) ||
+  if (!receiver.accelerator_acquire(runs.accelerator) ||
       !accelerator_get_param(receiver.device(), "Contone", contone)) {
     return false;
   }
