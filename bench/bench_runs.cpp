@@ -35,7 +35,8 @@ void spans() {
 // Sixty lines of letters of 10 points, on tints. There are no fonts here; a cached path is painted
 // as a cached character is.
 constexpr const char* kPage =
-    "/a { ucache 0 0 6 7 setbbox 2.5 2.5 2.2 0 360 arc closepath 4 2.5 moveto 2.5 2.5 1.5 360 0 arcn "
+    "/a { ucache 0 0 6 7 setbbox 2.5 2.5 2.2 0 360 arc closepath 4 2.5 moveto 2.5 2.5 1.5 360 0 "
+    "arcn "
     "closepath 4.2 0 moveto 4.9 0 lineto 4.9 7 lineto 4.2 7 lineto closepath } cvlit def "
     "0 1 9 { dup 20 div .5 add setgray 40 exch 78 mul 30 add 500 60 rectfill } for 0 setgray "
     "40 12.6 790 { gsave 50 exch translate 85 { a ufill 5.7 0 translate } repeat grestore } for ";
@@ -43,14 +44,18 @@ constexpr const char* kPage =
 void pages(RunSession& session) {
   const std::string device = RUNNING_ON_VALGRIND ? "/PageSize [595 84] " : "/PageSize [595 842] ";
   for (bool runs : {false, true}) {
-    bench(runs ? "A4 of text and tints at 2400 dpi, run lines" : "the same page with 8 bits", 1, [&] {
-      if (!session.pages.empty()) std::filesystem::remove(session.path(session.pages[0]));
-      session.print(device + "/HWResolution [2400 2400] /RunLength " + (runs ? "true" : "false"), kPage);
-      if (session.pages.empty()) exit(2);
-    });
+    bench(
+        runs ? "A4 of text and tints at 2400 dpi, run lines" : "the same page with 8 bits", 1, [&] {
+          if (!session.pages.empty()) std::filesystem::remove(session.path(session.pages[0]));
+          session.print(
+              device + "/HWResolution [2400 2400] /RunLength " + (runs ? "true" : "false"), kPage);
+          if (session.pages.empty()) exit(2);
+        });
   }
   PageBuffer file;
-  if (file.open(device_list, session.pages.at(0), kOpenRead) != DeviceError::none || !file.present_as_raster()) exit(2);
+  if (file.open(device_list, session.pages.at(0), kOpenRead) != DeviceError::none ||
+      !file.present_as_raster())
+    exit(2);
   const PageHeader& page = file.page().header;
   Samples band(size_t(page.bytes_in_band));
   size_t got = 0;

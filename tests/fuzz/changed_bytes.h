@@ -1,5 +1,5 @@
-// Damages a good file as the data says: each five bytes are a place from `first` on, what happens there
-// (the end of the file, one new byte or two), and those bytes.
+// Damages a good file as the data says: each five bytes are a place from `first` on, what happens
+// there (the end of the file, one new byte or two), and those bytes.
 #pragma once
 
 #include <cstdint>

@@ -10,9 +10,11 @@ using namespace rip;
 
 std::vector<std::string> good_pages(RunSession& session) {
   std::vector<std::string> pages;
-  for (const char* device : {"", "/ValuesPerComponent 1024", "/ProcessColorModel /DeviceRGB /InterleavingStyle 3",
-                             "/ProcessColorModel /DeviceCMYK /InterleavingStyle 2"}) {
-    const std::string request = "/RunLength true /RunCacheSize 99 /RunCacheNumber 20 " + std::string(device);
+  for (const char* device :
+       {"", "/ValuesPerComponent 1024", "/ProcessColorModel /DeviceRGB /InterleavingStyle 3",
+        "/ProcessColorModel /DeviceCMYK /InterleavingStyle 2"}) {
+    const std::string request =
+        "/RunLength true /RunCacheSize 99 /RunCacheNumber 20 " + std::string(device);
     pages.push_back(session.folder().read(session.print(request, scene()).at(0)));
   }
   return pages;
@@ -37,7 +39,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const std::vector<std::string> pages = good_pages(session);
   if (size == 0) return 0;
   const std::string& page = pages[data[0] % pages.size()];
-  session.folder().write("bad", changed_bytes(page, page.find("pgbimage\n") + 9, {data + 1, size - 1}));
+  session.folder().write("bad",
+                         changed_bytes(page, page.find("pgbimage\n") + 9, {data + 1, size - 1}));
   read_both_ways(true);
   read_both_ways(false);
   try {

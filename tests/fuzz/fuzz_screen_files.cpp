@@ -14,7 +14,8 @@ using namespace rip;
 
 std::map<std::string, std::string> good_files(RunSession& session) {
   session.add_board();
-  for (const char* request : {"/RunLength true", "/ScreeningAccelerator /softscreen /ScreeningLate true"}) {
+  for (const char* request :
+       {"/RunLength true", "/ScreeningAccelerator /softscreen /ScreeningLate true"}) {
     session.print(request, kNextScreen + std::string(".5 setgray clippath fill"));
   }
   std::map<std::string, std::string> files;
@@ -35,13 +36,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const bool chosen = number++ == data[0] % files.size();
     session.folder().write(name, chosen ? changed_bytes(bytes, 0, {data + 1, size - 1}) : bytes);
   }
-  auto last_of = [](const char* folder) { return session.files(folder).back().substr(std::strlen(folder) + 1); };
+  auto last_of = [](const char* folder) {
+    return session.files(folder).back().substr(std::strlen(folder) + 1);
+  };
   RleScreen screen;
   static_cast<void>(rle_screen_read(device_list, last_of("RLE Screens"), screen));
   const std::string control = last_of("SCRDB/G-000001/CONTROL");
   device_entry* manager = screening_device(Screening::late);
-  for (const device_param& param : {integer_param("UploadGenNum", 2), integer_param("UploadGenNum", 1),
-                                    string_param("UploadControl", control)}) {
+  for (const device_param& param :
+       {integer_param("UploadGenNum", 2), integer_param("UploadGenNum", 1),
+        string_param("UploadControl", control)}) {
     manager->type->set_param(manager, &param);
   }
   delete_screen_control(1, control);

@@ -1,16 +1,18 @@
 // Pages through a screening board, at once or by way of the screen database.
+#include "core/pagedev/runs/accelerator.h"
+
 #include <cstring>
 #include <numeric>
 
 #include "core/devices/device_stubs.h"
 #include "core/pagedev/buffers/page_buffer.h"
-#include "core/pagedev/runs/accelerator.h"
 #include "tests/runs/fixture.h"
 
 namespace rip {
 namespace {
 
-const std::string kBoard = "/ScreeningAccelerator (softscreen) ", kLate = kBoard + "/ScreeningLate true ";
+const std::string kBoard = "/ScreeningAccelerator (softscreen) ",
+                  kLate = kBoard + "/ScreeningLate true ";
 const std::string kBits = "/ValuesPerComponent 2 ", kFine = "/HWResolution [150 150] ";
 
 class Accelerator : public RunSession {
@@ -34,16 +36,17 @@ class Accelerator : public RunSession {
     return file.page();
   }
   size_t tiles() const {
-    return size_t(std::ranges::count_if(files("SCRDB"), [](const std::string& name) {
-      return name.find("/SCR-") != name.npos;
-    }));
+    return size_t(std::ranges::count_if(
+        files("SCRDB"), [](const std::string& name) { return name.find("/SCR-") != name.npos; }));
   }
 };
 
 TEST_F(Accelerator, GivesTheBitsOfTheProgramUnderThresholds) {
-  const std::string program = std::string("5 3 sethalftonephase ") + kNextScreen + scene(kNextScreen);
-  for (const std::string& device : {std::string(), std::string(kPlates), kCmyk + std::string("/InterleavingStyle 3 "),
-                                    kCmyk + std::string("/InterleavingStyle 4 ")}) {
+  const std::string program =
+      std::string("5 3 sethalftonephase ") + kNextScreen + scene(kNextScreen);
+  for (const std::string& device :
+       {std::string(), std::string(kPlates), kCmyk + std::string("/InterleavingStyle 3 "),
+        kCmyk + std::string("/InterleavingStyle 4 ")}) {
     const Samples wanted = samples(print(device + kFine + kBits, program));
     for (const char* moods : {"", "refuse cache"}) {
       add_board(moods);
@@ -53,14 +56,17 @@ TEST_F(Accelerator, GivesTheBitsOfTheProgramUnderThresholds) {
 }
 
 TEST_F(Accelerator, TakesPagesInPartsAndLinesInPiecesHoweverSlowItIs) {
-  const std::string busy = "1 1 1500 { dup 200 mod 255 div setgray 7 mul 95 mod 20 1 2 rectfill } for ";
+  const std::string busy =
+      "1 1 1500 { dup 200 mod 255 div setgray 7 mul 95 mod 20 1 2 rectfill } for ";
   const Samples wanted = samples(print(kBits, kNextScreen + scene() + busy));
   boot_settings.band_memory = 12 << 10;
   for (const char* moods : {"slow refuse", "contone", "contone slow"}) {
     add_board(moods);
-    const auto copies = print(kBoard, kNextScreen + scene("paintpart") + busy + "2 renderbands erasepage");
+    const auto copies =
+        print(kBoard, kNextScreen + scene("paintpart") + busy + "2 renderbands erasepage");
     ASSERT_EQ(copies.size(), 3u);
-    for (const std::string& copy : {copies[0], copies[1]}) EXPECT_TRUE(samples({copy}) == wanted) << moods;
+    for (const std::string& copy : {copies[0], copies[1]})
+      EXPECT_TRUE(samples({copy}) == wanted) << moods;
   }
 }
 
@@ -70,8 +76,10 @@ TEST_F(Accelerator, SpotFunctionsAreWithinALevel) {
     for (int percent = 3; percent < 100; percent += 12) {
       const std::string program = "9 0 { dup mul exch dup mul add 1 exch sub } setscreen " +
                                   std::to_string(percent) + " 100 div setgray clippath fill";
-      const Samples own = samples(print(kBits, program)), board = samples(print(kBoard + levels, program));
-      const int different = std::inner_product(own.begin(), own.end(), board.begin(), 0, std::plus(), std::not_equal_to());
+      const Samples own = samples(print(kBits, program)),
+                    board = samples(print(kBoard + levels, program));
+      const int different = std::inner_product(own.begin(), own.end(), board.begin(), 0,
+                                               std::plus(), std::not_equal_to());
       EXPECT_LE(different, 96 * 64 / 64) << percent;
     }
   }
@@ -86,7 +94,8 @@ TEST_F(Accelerator, HoldsItsScreensUntilItIsFull) {
   EXPECT_EQ(told([&] { print(kBoard, screens(0, 200)); }), "softscreen: 201 screens sent\n");
   EXPECT_EQ(told([&] { print(kBoard, screens(190, 20)); }), "softscreen: 10 screens sent\n");
   EXPECT_EQ(told([&] { print(kBoard, screens(200, 100)); }), "softscreen: 101 screens sent\n");
-  EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " + screens(0, 300) + "showpage"), "limitcheck");
+  EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " + screens(0, 300) + "showpage"),
+            "limitcheck");
 }
 
 TEST_F(Accelerator, AFailureEndsThePageAndFreesTheBoard) {
@@ -94,7 +103,8 @@ TEST_F(Accelerator, AFailureEndsThePageAndFreesTheBoard) {
   for (int selector : {205, 206, 207, 208, 209, 211, 212, 214, 215}) {
     add_board("fail=" + std::to_string(selector));
     pages.clear();
-    EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " + scene(selector == 214 ? "paintpart" : "") + "showpage"),
+    EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " +
+                       scene(selector == 214 ? "paintpart" : "") + "showpage"),
               "ioerror")
         << selector;
     EXPECT_TRUE(pages.empty());
@@ -108,8 +118,9 @@ TEST_F(Accelerator, AFailureEndsThePageAndFreesTheBoard) {
 }
 
 TEST_F(Accelerator, IsRefusedForWhatItCannotScreen) {
-  for (const std::string& request : {kBoard + "/RunLength true", kBoard + "/RunLineOutput false", kBoard + kBits,
-                                     kBoard + kCmyk + "/InterleavingStyle 2", std::string("/ScreeningAccelerator /other")}) {
+  for (const std::string& request :
+       {kBoard + "/RunLength true", kBoard + "/RunLineOutput false", kBoard + kBits,
+        kBoard + kCmyk + "/InterleavingStyle 2", std::string("/ScreeningAccelerator /other")}) {
     EXPECT_EQ(error_of("<< " + request + " >> setpagedevice"), "configurationerror") << request;
   }
   EXPECT_EQ(error_of("<< /ScreeningAccelerator 100 string >> setpagedevice"), "limitcheck");
@@ -151,12 +162,15 @@ TEST_F(Accelerator, RequestsComeInTheirOrder) {
 TEST_F(Accelerator, LatePagesShareTheirTilesUntilTheLastIsDeleted) {
   host_services.current_job_number = [] { return 0x12345; };
   const std::string program = kNextScreen + scene();
-  const auto first = print(kLate + kCmyk + "/InterleavingStyle 3", kNextScreen + scene("paintpart"));
+  const auto first =
+      print(kLate + kCmyk + "/InterleavingStyle 3", kNextScreen + scene("paintpart"));
   const size_t count = tiles();
   page_device.pages_rendered = 0;
-  const auto second = print(kLate + kCmyk + "/InterleavingStyle 3", kNextScreen + scene("paintpart"));
+  const auto second =
+      print(kLate + kCmyk + "/InterleavingStyle 3", kNextScreen + scene("paintpart"));
   EXPECT_EQ(tiles(), count);
-  EXPECT_TRUE(samples(first) == samples(print(kCmyk + std::string("/InterleavingStyle 3"), program)));
+  EXPECT_TRUE(samples(first) ==
+              samples(print(kCmyk + std::string("/InterleavingStyle 3"), program)));
   EXPECT_TRUE(files("RLE Screens").empty());
 
   const PageDescription one = description_of(first[0]), other = description_of(second[0]);
@@ -165,7 +179,8 @@ TEST_F(Accelerator, LatePagesShareTheirTilesUntilTheLastIsDeleted) {
   delete_screen_control(one.header.rle_screen_gen_num, one.header.rle_screen_control);
   EXPECT_EQ(tiles(), count);
   EXPECT_EQ(set(Screening::late, integer_param("UploadGenNum", 1)), ParamResult::accepted);
-  EXPECT_EQ(set(Screening::late, string_param("UploadControl", "23450002.01")), ParamResult::accepted);
+  EXPECT_EQ(set(Screening::late, string_param("UploadControl", "23450002.01")),
+            ParamResult::accepted);
   delete_screen_control(1, other.header.rle_screen_control);
   EXPECT_TRUE(files("SCRDB").empty());
 }
@@ -177,7 +192,8 @@ TEST_F(Accelerator, ALatePageThatFailsLeavesNoScreens) {
 }
 
 TEST_F(Accelerator, TheDatabaseKeepsGenerationsAndRefusesDamagedTiles) {
-  for (const char* name : {"G-000003/CONTROL/a", "G-000007/CONTROL/a", "G-000007/SCR-8/0.0", "G-000009/SCR-8/0.0"}) {
+  for (const char* name :
+       {"G-000003/CONTROL/a", "G-000007/CONTROL/a", "G-000007/SCR-8/0.0", "G-000009/SCR-8/0.0"}) {
     std::filesystem::create_directories(std::filesystem::path(path("SCRDB/") + name).parent_path());
     folder().write(std::string("SCRDB/") + name, "");
   }
@@ -187,9 +203,11 @@ TEST_F(Accelerator, TheDatabaseKeepsGenerationsAndRefusesDamagedTiles) {
   EXPECT_TRUE(tile.starts_with("SCRDB/G-000008/SCR-8/00000000.")) << tile;
   set(Screening::late, integer_param("UploadGenNum", 8));
   device_entry* manager = screening_device(Screening::late);
-  for (const auto& [bytes, error] : {std::pair(good + "x", 2), {good.substr(0, 276) + "?" + good.substr(277), 4}}) {
+  for (const auto& [bytes, error] :
+       {std::pair(good + "x", 2), {good.substr(0, 276) + "?" + good.substr(277), 4}}) {
     folder().write(tile, bytes);
-    EXPECT_EQ(set(Screening::late, string_param("UploadControl", page.header.rle_screen_control)), ParamResult::failed);
+    EXPECT_EQ(set(Screening::late, string_param("UploadControl", page.header.rle_screen_control)),
+              ParamResult::failed);
     EXPECT_EQ(int(manager->type->last_error(manager)), error);
   }
   set(Screening::late, string_param("RleScreenControl", "../../../x"));

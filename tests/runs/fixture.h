@@ -32,9 +32,8 @@ class RunSession : public PageDeviceTest {
     host_services.find_output_device = [](std::string_view) { return &kDevice; };
     host_services.next_page_buffer_number = [this] { return ++number_; };
     host_services.page_buffer_complete = [this](int, const std::string& name,
-                                                const PageDescription&, bool) {
-      pages.push_back(name);
-    };
+                                                const PageDescription&,
+                                                bool) { pages.push_back(name); };
     device_mount_own("pagebuffer", page_output_device_type);
     device_mount_own("pages", page_buffer_device_type);
     device_mount_own("lines", run_buffer_device_type);
@@ -123,7 +122,8 @@ inline std::string scene(const std::string& next = "") {
       "gsave 48 32 25 0 360 arc clip newpath .4 setgray 0 1.5 96 { 0 moveto 9 64 rlineto } for "
       ".3 setlinewidth stroke 30 10 translate 40 40 scale "
       "3 2 8 [3 0 0 2 0 0] <102030 405060 708090 a0b0c0 d0e0f0 ff0080> false 3 colorimage grestore",
-      "gsave 60 2 translate 30 20 scale /s 240 string def 0 1 239 { s exch dup 37 mul 256 mod put } for "
+      "gsave 60 2 translate 30 20 scale /s 240 string def 0 1 239 { s exch dup 37 mul 256 mod put "
+      "} for "
       "20 4 8 [20 0 0 4 0 0] s false 3 colorimage grestore",
       "gsave 10 40 translate 20 rotate 20 20 scale 8 2 true [8 0 0 2 0 0] <a55a> imagemask "
       "1 0 translate 4 2 8 [4 0 0 2 0 0] <00306090c0ff2080> image grestore",
@@ -131,7 +131,8 @@ inline std::string scene(const std::string& next = "") {
       "/PaintProc { pop .9 .3 .1 setrgbcolor 0 0 3 3 rectfill .5 setgray 2 2 2 3 rectfill } >> "
       "matrix makepattern setpattern 0 0 moveto 40 0 lineto 0 30 lineto fill grestore",
       "gsave 70 30 25 30 rectclip << /ShadingType 2 /ColorSpace /DeviceRGB /Coords [70 30 95 60] "
-      "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 .2 0] /C1 [0 .5 1] >> >> shfill grestore",
+      "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 .2 0] /C1 [0 .5 1] >> >> shfill "
+      "grestore",
       "[/Separation /All /DeviceGray { 1 exch sub }] setcolorspace .3 setcolor 44 50 20 9 rectfill",
       "1 setgray 8 8 6 6 rectfill 0 setgray 40 5 5 5 rectfill"};
   std::string text;

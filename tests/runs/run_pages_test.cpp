@@ -1,4 +1,5 @@
-// Pages of run lines have the samples of rasters, by both readers, and the words that were asked for.
+// Pages of run lines have the samples of rasters, by both readers, and the words that were asked
+// for.
 #include <cmath>
 #include <cstring>
 
@@ -34,7 +35,8 @@ class RunPages : public RunSession {
         PageBuffer::BandShape shape;
         Samples data(size_t(page.bytes_in_band));
         size_t got = 0;
-        EXPECT_TRUE(file.band_shape(band, shape) && file.read_band(band, data, got) == DeviceError::none);
+        EXPECT_TRUE(file.band_shape(band, shape) &&
+                    file.read_band(band, data, got) == DeviceError::none);
         for (int line = 0; line < shape.lines; ++line) {
           const auto first = data.begin() + line * page.bytes_in_line;
           Samples& plane = by_plane[size_t(line / (shape.lines / planes))];
@@ -62,9 +64,14 @@ class RunPages : public RunSession {
   }
 
   static std::vector<std::string> devices() {
-    return {"", kPlates, kRgb + "/InterleavingStyle 2 ", kRgb + "/InterleavingStyle 3 ",
-            kRgb + "/InterleavingStyle 4 ", std::string(kCmyk) + "/InterleavingStyle 2 ",
-            std::string(kCmyk) + "/InterleavingStyle 3 ", std::string(kCmyk) + "/InterleavingStyle 4 "};
+    return {"",
+            kPlates,
+            kRgb + "/InterleavingStyle 2 ",
+            kRgb + "/InterleavingStyle 3 ",
+            kRgb + "/InterleavingStyle 4 ",
+            std::string(kCmyk) + "/InterleavingStyle 2 ",
+            std::string(kCmyk) + "/InterleavingStyle 3 ",
+            std::string(kCmyk) + "/InterleavingStyle 4 "};
   }
 };
 
@@ -72,7 +79,8 @@ TEST_F(RunPages, HaveTheSamplesOfRastersInEveryLayout) {
   const std::string cache = "/RunCacheSize 64 /RunCacheNumber 40 /RunCacheConsecutive true ";
   for (const std::string& device : devices()) {
     expect_as_raster(device, "", scene());
-    const std::string tinted = device + "/HWResolution [200 150] /EraseColor { .8 .9 .7 setrgbcolor } ";
+    const std::string tinted =
+        device + "/HWResolution [200 150] /EraseColor { .8 .9 .7 setrgbcolor } ";
     expect_as_raster(tinted, cache, scene(kNextScreen));
     expect_as_raster(tinted, cache, scene(std::string(kNextScreen) + "paintpart"), scene());
   }
@@ -83,10 +91,12 @@ TEST_F(RunPages, TenBitsAreFinerThanEight) {
     const Samples raster = samples(print(device, scene()));
     const auto lines = print(device + kRuns + "/ValuesPerComponent 1024", scene());
     const Samples top_bits = samples(lines);
-    EXPECT_TRUE(std::ranges::equal(raster, top_bits, [](int a, int b) { return std::abs(a - b) <= 3; }))
-        << device;
+    EXPECT_TRUE(std::ranges::equal(raster, top_bits, [](int a, int b) {
+      return std::abs(a - b) <= 3;
+    })) << device;
   }
-  const auto lines = print(kRuns + "/ValuesPerComponent 1024", "500 1023 div setgray clippath fill");
+  const auto lines =
+      print(kRuns + "/ValuesPerComponent 1024", "500 1023 div setgray clippath fill");
   EXPECT_EQ(decoded(lines).pixels[0][9].ink, 523);
   EXPECT_EQ(bands(lines)[9], 523 >> 2);
 }
@@ -112,7 +122,8 @@ TEST_F(RunPages, BandsAndLinesMayOutgrowThePool) {
     for (size_t kilobytes : {12, 80}) {
       boot_settings.band_memory = kilobytes << 10;
       expect_as_raster("", "", busy);
-      expect_as_raster(std::string(kCmyk) + "/InterleavingStyle 2 ", "", busy + "paintpart " + busy);
+      expect_as_raster(std::string(kCmyk) + "/InterleavingStyle 2 ", "",
+                       busy + "paintpart " + busy);
     }
   }
 }
@@ -122,7 +133,8 @@ TEST_F(RunPages, WorkersWriteTheSameBytes) {
   std::vector<std::string> files;
   for (size_t workers : {0, 3}) {
     boot_settings.workers = workers;
-    const std::string bytes = folder().read(print(kRuns + "/RunCacheSize 99 /RunCacheNumber 9", scene())[0]);
+    const std::string bytes =
+        folder().read(print(kRuns + "/RunCacheSize 99 /RunCacheNumber 9", scene())[0]);
     files.push_back(bytes.substr(bytes.find("pgbimage")));
   }
   EXPECT_TRUE(files[0] == files[1]);
@@ -132,7 +144,8 @@ TEST_F(RunPages, SpansLongerThanARunAndPagesWiderThanAPosition) {
   const std::string wide = "/PageSize [140000 2] ", fill = ".5 setgray 3 0 131075 1 rectfill";
   expect_as_raster(wide, "", fill);
   expect_as_raster(wide + kCmyk + "/InterleavingStyle 2 ", "", fill);
-  EXPECT_EQ(run("<< /RunLength true /PageSize [16777216 1] >> setpagedevice").substr(0, 10), "limitcheck");
+  EXPECT_EQ(run("<< /RunLength true /PageSize [16777216 1] >> setpagedevice").substr(0, 10),
+            "limitcheck");
 }
 
 TEST_F(RunPages, CopiesOfAPageInPartsAreAllWhole) {
@@ -144,11 +157,12 @@ TEST_F(RunPages, CopiesOfAPageInPartsAreAllWhole) {
 
 TEST_F(RunPages, AnEnlargedImageStoresEachRowOnce) {
   const std::string image = "96 64 scale 3 4 8 [3 0 0 4 0 0] <102030405060708090a0b0c0> image";
-  for (const auto& [keys, stored] : {std::pair("/RunCacheSize 64 /RunCacheNumber 9", 4),
-                                     {"/RunCacheSize 64 /RunCacheNumber 3", 2},
-                                     {"/RunCacheSize 4 /RunCacheNumber 99", 0},
-                                     {"/RunCacheSize 4 /RunCacheNumber 99 /RunCacheConsecutive true", 4},
-                                     {"", 0}}) {
+  for (const auto& [keys, stored] :
+       {std::pair("/RunCacheSize 64 /RunCacheNumber 9", 4),
+        {"/RunCacheSize 64 /RunCacheNumber 3", 2},
+        {"/RunCacheSize 4 /RunCacheNumber 99", 0},
+        {"/RunCacheSize 4 /RunCacheNumber 99 /RunCacheConsecutive true", 4},
+        {"", 0}}) {
     auto kinds = decoded(print(kRuns + keys, image)).kinds;
     EXPECT_EQ(kinds[kRunStore], stored) << keys;
     EXPECT_EQ(kinds[kRunReplay], stored * 15) << keys;
@@ -173,18 +187,20 @@ TEST_F(RunPages, OnlyColoursUnderPartialOverprintKeepTheLargerInk) {
 
 TEST_F(RunPages, RunsCarryTheTagsOfTheirObjects) {
   const std::string tags =
-      "<< /A << /Width 64 /TagType 3 /Tags << /N << /Start 56 /Width 8 /Type /integertype >> >> >> >> "
+      "<< /A << /Width 64 /TagType 3 /Tags << /N << /Start 56 /Width 8 /Type /integertype >> >> >> "
+      ">> "
       "setgstatetagdict ";
   for (const char* between : {"", "paintpart"}) {
-    PageBufferReader page(path(print(kRuns, "0 0 9 64 rectfill " + tags +
-                                                "/A /N 5 setgstatetag 20 9 9 20 rectfill " + between +
-                                                " /A /N 6 setgstatetag 40 0 9 20 rectfill 60 15 9 40 rectfill")[0]));
+    PageBufferReader page(path(print(
+        kRuns, "0 0 9 64 rectfill " + tags + "/A /N 5 setgstatetag 20 9 9 20 rectfill " + between +
+                   " /A /N 6 setgstatetag 40 0 9 20 rectfill 60 15 9 40 rectfill")[0]));
     for (int y = 0; y < 64; ++y) {
       const RunLineDecoder& line = page.read_runs(y);
       for (const auto& [x, tag] : {std::pair(4, 0u), {24, 5}, {44, 6}, {64, 6}}) {
         const RunLineDecoder::Pixel& pixel = line.pixels[0][size_t(x)];
         if (!pixel.painted) continue;
-        EXPECT_EQ(pixel.tags < 0 ? 0 : line.tag_sets[size_t(pixel.tags)].at(3).at(1), tag) << x << " " << y;
+        EXPECT_EQ(pixel.tags < 0 ? 0 : line.tag_sets[size_t(pixel.tags)].at(3).at(1), tag)
+            << x << " " << y;
       }
     }
   }
@@ -195,7 +211,8 @@ TEST_F(RunPages, RequestsThatCannotBeMetAreRefused) {
        {"/RunLength true /ValuesPerComponent 2", "/ValuesPerComponent 1024", "/ScreeningLate false",
         "/RunLength true /RunOverlap false", "/RunCacheSize -1", "/RunCacheNumber -1",
         "/RunLength true /ResamplingFactor 2", "/ScreeningAccelerator (none)"}) {
-    EXPECT_EQ(error_of(std::string("<< ") + request + " >> setpagedevice"), "configurationerror") << request;
+    EXPECT_EQ(error_of(std::string("<< ") + request + " >> setpagedevice"), "configurationerror")
+        << request;
   }
 }
 
@@ -218,9 +235,11 @@ struct StoredScreen {
     std::vector<uint16_t> order(2 * rank.size());
     EXPECT_EQ(file.size(), 92 + 2 * order.size());
     std::memcpy(order.data(), &file.at(92), 2 * order.size());
-    for (size_t i = 0; i < rank.size(); ++i) rank[lattice.place_of(order[i], order[rank.size() + i])] = i;
-    centre = cell_centre({word_at(file, 28), word_at(file, 32), word_at(file, 36), word_at(file, 40)},
-                         word_at(file, 60), word_at(file, 80));
+    for (size_t i = 0; i < rank.size(); ++i)
+      rank[lattice.place_of(order[i], order[rank.size() + i])] = i;
+    centre =
+        cell_centre({word_at(file, 28), word_at(file, 32), word_at(file, 36), word_at(file, 40)},
+                    word_at(file, 60), word_at(file, 80));
   }
 
   bool inks(int x, int y, int ink) const {
@@ -240,7 +259,8 @@ struct StoredScreen {
 TEST_F(RunPages, StoredScreensAloneScreenTheRuns) {
   const std::string device = "/HWResolution [300 300] ";
   const std::string program =
-      "40 15 { dup mul exch dup mul add 1 exch sub } setscreen 77 255 div setgray 0 0 60 40 rectfill "
+      "40 15 { dup mul exch dup mul add 1 exch sub } setscreen 77 255 div setgray 0 0 60 40 "
+      "rectfill "
       "30 45 { abs exch abs add 2 div } setscreen 179 255 div setgray 30 20 60 40 rectfill";
   const Samples wanted = samples(print(device + "/ValuesPerComponent 2", program));
   print(device + kRuns, program);
@@ -261,8 +281,14 @@ TEST_F(RunPages, StoredScreensAloneScreenTheRuns) {
 }
 
 TEST_F(RunPages, TheStoreTellsScreensApartAndKeepsToItsFolder) {
-  RleScreen screen = {{.next = nullptr, .index = 1, .frequency = 2, .angle = 3, .id = 4, .colorant = 0,
-                       .description = {{2, 0, 1, 0}, 0, 0, 1, 1, 2, 2, {}, 0, 0}, .name = "../up/*"},
+  RleScreen screen = {{.next = nullptr,
+                       .index = 1,
+                       .frequency = 2,
+                       .angle = 3,
+                       .id = 4,
+                       .colorant = 0,
+                       .description = {{2, 0, 1, 0}, 0, 0, 1, 1, 2, 2, {}, 0, 0},
+                       .name = "../up/*"},
                       {0, 1, 0, 0}};
   auto stored = [&] {
     std::string name;
@@ -281,8 +307,11 @@ TEST_F(RunPages, TheStoreTellsScreensApartAndKeepsToItsFolder) {
 // ---------------------------------------------------------------- the devices
 
 TEST_F(RunPages, AreReadAsBlocksInAsManyReadsAsTheRoomTakes) {
-  const std::string name =
-      print(kRuns, kNextScreen + std::string("1 1 600 { dup 200 mod 255 div setgray 7 mul 90 mod 63.2 1 .5 rectfill } for"))[0];
+  const std::string name = print(
+      kRuns,
+      kNextScreen +
+          std::string(
+              "1 1 600 { dup 200 mod 255 div setgray 7 mul 90 mod 63.2 1 .5 rectfill } for"))[0];
   device_entry* device = device_find("lines");
   const int32_t handle = device->type->open_file(device, name.c_str(), kOpenRead);
   std::vector<uint32_t> pool(4000);
@@ -308,18 +337,24 @@ TEST_F(RunPages, AreReadAsBlocksInAsManyReadsAsTheRoomTakes) {
 }
 
 TEST_F(RunPages, DamagedBandsAreErrors) {
-  const std::string name = print(kRuns, ".5 setgray 0 0 96 64 rectfill")[0], good = folder().read(name);
+  const std::string name = print(kRuns, ".5 setgray 0 0 96 64 rectfill")[0],
+                    good = folder().read(name);
   const size_t last_run = good.size() - 8;
-  for (const auto& [at, word] : {std::pair(last_run, 97u << 16), {last_run, 7}, {last_run, 5u << 24 | kRunReplay},
-                                 {last_run, 9 << 8 | kRunPacked}, {last_run - 4, 97 << 8 | kRunPosition},
-                                 {last_run - 8, 1036 << 16 | kRunHeader}, {last_run - 12, 1}}) {
+  for (const auto& [at, word] : {std::pair(last_run, 97u << 16),
+                                 {last_run, 7},
+                                 {last_run, 5u << 24 | kRunReplay},
+                                 {last_run, 9 << 8 | kRunPacked},
+                                 {last_run - 4, 97 << 8 | kRunPosition},
+                                 {last_run - 8, 1036 << 16 | kRunHeader},
+                                 {last_run - 12, 1}}) {
     std::string bytes = good;
     std::memcpy(&bytes[at], &word, 4);
     folder().write("bad", bytes);
     PageBuffer file;
     Samples band(96 * 64);
     size_t got = 0;
-    ASSERT_TRUE(file.open(device_list, "bad", kOpenRead) == DeviceError::none && file.present_as_raster());
+    ASSERT_TRUE(file.open(device_list, "bad", kOpenRead) == DeviceError::none &&
+                file.present_as_raster());
     EXPECT_EQ(file.read_band(0, band, got), DeviceError::ioerror) << word;
     EXPECT_THROW(samples({"bad"}), std::runtime_error) << word;
   }
@@ -333,7 +368,8 @@ TEST_F(RunPages, AJobThatWritesToTheDevicesGetsErrors) {
 }
 
 TEST_F(RunPages, WithoutLineOutputTheControllerTakesNoPage) {
-  EXPECT_EQ(run("<< /RunLength true /RunLineOutput false >> setpagedevice showpage").substr(0, 7), "ioerror");
+  EXPECT_EQ(run("<< /RunLength true /RunLineOutput false >> setpagedevice showpage").substr(0, 7),
+            "ioerror");
   EXPECT_TRUE(pages.empty());
 }
 

@@ -44,7 +44,9 @@ class Lines final : public OutputDevice {
 
   // It is slow: a line for every second call.
   void page_lines(DeviceCall& call) override {
-    if (!call.page || !call.page->run_length || call.lines_done == call.lines_available || ++calls_ % 2) return;
+    if (!call.page || !call.page->run_length || call.lines_done == call.lines_available ||
+        ++calls_ % 2)
+      return;
     std::vector<uint32_t> words;
     const void* first = call.buffers[call.lines_done % call.buffer_count];
     for (auto* block = static_cast<const RunBlock*>(first); block; block = block->next) {

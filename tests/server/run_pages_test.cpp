@@ -13,7 +13,8 @@ constexpr const char* kScreen =
     "/t 63 string def 0 1 62 { t exch dup 37 mul 255 mod 1 add put } for "
     "<< /HalftoneType 3 /Width 9 /Height 7 /Thresholds t >> sethalftone ";
 constexpr const char* kTints =
-    "0 1 99 { dup 99 div dup 1 exch sub .5 setrgbcolor dup 10 mod 7 mul exch 10 idiv 9 mul 6 8 rectfill } "
+    "0 1 99 { dup 99 div dup 1 exch sub .5 setrgbcolor dup 10 mod 7 mul exch 10 idiv 9 mul 6 8 "
+    "rectfill } "
     "for showpage ";
 
 void use_mode(Server& server, const std::string& mode) {
@@ -47,8 +48,9 @@ std::string printed(int style, const std::string& job, Change&& change) {
 
 void accelerate(Server& server, bool late) {
   server.add_plugin("softscreen", "Screenin");
-  server.set(Server::kProof, std::string("/AccelerationEnabled true /Device (softscreen) /ScreenOnOutput ") +
-                                 (late ? "true" : "false"));
+  server.set(Server::kProof,
+             std::string("/AccelerationEnabled true /Device (softscreen) /ScreenOnOutput ") +
+                 (late ? "true" : "false"));
 }
 
 TEST(RunPages, ADeviceThatTakesThemGetsLinesAndScreens) {
@@ -56,15 +58,18 @@ TEST(RunPages, ADeviceThatTakesThemGetsLinesAndScreens) {
     for (bool trims : {false, true}) {
       Server server;
       server.add_plugin("lines_plugin", "Devices/Lines");
-      server.set(Server::kProof, std::string("/PageBufferType (Lines) /HWResolution [100 100] /CurrentCassette 1 "
-                                             "/PageSize [1 12] /TrimPage ") + (trims ? "true" : "false"));
+      server.set(Server::kProof,
+                 std::string("/PageBufferType (Lines) /HWResolution [100 100] /CurrentCassette 1 "
+                             "/PageSize [1 12] /TrimPage ") +
+                     (trims ? "true" : "false"));
       use_mode(server, mode);
       server.drop("a", kScreen + std::string("55 255 div setgray .1 .1 7 7 rectfill showpage"));
       const std::string said = lines_after(server.run(), "lines: 1. a ");
       const int lines = std::atoi(said.c_str());
       EXPECT_EQ(lines < 100, trims) << mode << server.said();
       EXPECT_EQ(said, std::to_string(trims ? lines : 1200) + " lines, ink 20000 from " +
-                          std::to_string(lines - 10) + ", cell 63") << mode;
+                          std::to_string(lines - 10) + ", cell 63")
+          << mode;
     }
   }
 }
@@ -73,7 +78,8 @@ TEST(RunPages, AnyOtherGetsARaster) {
   const std::string wanted = printed(3, kTints, [](Server&) {});
   for (const char* mode : {"Multiple", "Single (if required)"}) {
     EXPECT_TRUE(printed(3, "<< /RunLength true >> setpagedevice " + std::string(kTints),
-                        [&](Server& server) { use_mode(server, mode); }) == wanted) << mode;
+                        [&](Server& server) { use_mode(server, mode); }) == wanted)
+        << mode;
   }
 }
 
@@ -101,7 +107,8 @@ TEST(RunPages, ALatePageThatTheBoardFailsIsScreenedAfterARestart) {
   setenv("SOFTSCREEN", "fail=208 fail=211", 1);
   const std::string said = server.run();
   unsetenv("SOFTSCREEN");
-  EXPECT_EQ(count_of(said, "%%[Error: Screening Accelerator failed to open (output)]%%"), 1) << said;
+  EXPECT_EQ(count_of(said, "%%[Error: Screening Accelerator failed to open (output)]%%"), 1)
+      << said;
   EXPECT_EQ(count_of(said, "it is held."), 1) << said;
   EXPECT_FALSE(server.files("SCRDB").empty());
   server.run();
@@ -128,7 +135,8 @@ TEST(RunPages, WaitsForTheBoardEndWithTheJob) {
   Server server;
   accelerate(server, false);
   server.set(Server::kProof, "/CSSID 1");
-  const std::string board = "(%screeningaccelerator%) << /InUseLate ", soon = "<< /JobTimeout 1 >> setuserparams ";
+  const std::string board = "(%screeningaccelerator%) << /InUseLate ",
+                    soon = "<< /JobTimeout 1 >> setuserparams ";
   server.drop("a", board + "true >> setdevparams { " + soon + "showpage } stopped " + board +
                        "false >> setdevparams { (given up) = } if");
   server.drop("b", soon + "showpage");
@@ -136,7 +144,8 @@ TEST(RunPages, WaitsForTheBoardEndWithTheJob) {
   setenv("SOFTSCREEN", "stuck", 1);
   const std::string said = server.run();
   unsetenv("SOFTSCREEN");
-  EXPECT_EQ(count_of(said, "Waiting for Screening Accelerator to be free (interpreter)"), 1) << said;
+  EXPECT_EQ(count_of(said, "Waiting for Screening Accelerator to be free (interpreter)"), 1)
+      << said;
   EXPECT_GE(count_of(said, "Error: timeout"), 1) << said;
   EXPECT_EQ(server.files("Output").size(), 1u) << said;
 }

@@ -146,9 +146,9 @@ class PlateScreens {
     for (size_t i = 0; i < plate_.colorants.size(); ++i) {
       const int32_t colorant = plate_.colorants[i].index;
       const screen_entry* entry = colorant == kNoColorant ? nullptr : screen.find(colorant);
-      if (!entry || entry->form->is_pattern() || (!entry->used && number != background_screen())) continue;
-      if (entry->form->top_level() > 1 &&
-          reported_.insert(entry->form.get()).second) {
+      if (!entry || entry->form->is_pattern() || (!entry->used && number != background_screen()))
+        continue;
+      if (entry->form->top_level() > 1 && reported_.insert(entry->form.get()).second) {
         usage_ += screen_usage_text(*entry);
       }
       const size_t channel = plate_.sheet ? 0 : i;
