@@ -55,6 +55,32 @@ TEST_F(Accelerator, GivesTheBitsOfTheProgramUnderThresholds) {
   }
 }
 
+TEST_F(Accelerator, JoinedPlatesKeepTheirOwnScreens) {
+  for (const std::string marks :
+       {".5 setgray 0 0 30 30 rectfill", "40 40 scale 2 2 8 [2 0 0 2 0 0] (a0zP) image",
+        "0 1 50 { dup 60 div setgray 0 1 40 rectfill } for"}) {
+    const std::string device = kPlates + std::string("/Preseparation << >> ");
+    const std::string program =
+        "[/Cyan /Magenta /Black /Cyan] { << /Separation 3 -1 roll >> setsystemparams " +
+        (kNextScreen + marks) + " showpage } forall";
+    const Samples wanted = samples(print(device + kBits, program));
+    ASSERT_FALSE(wanted.empty());
+    EXPECT_TRUE(samples(print(device + kBoard, program)) == wanted) << marks;
+  }
+}
+
+TEST_F(Accelerator, AJobCannotKeepTheBoardFromTheNext) {
+  run("(%screeningaccelerator%) << /InUseEarly true /InUseLate true >> setdevparams");
+  const char* flags =
+      "(%screeningaccelerator%) currentdevparams dup /InUseEarly get exch /InUseLate get";
+  clear_unheld_accelerator_claims();
+  EXPECT_EQ(run(flags), "false false");
+  AcceleratorClaim output(Screening::late);
+  ASSERT_EQ(output.ask(), AcceleratorClaim::Answer::ours);
+  clear_unheld_accelerator_claims();
+  EXPECT_EQ(run(flags), "false true");
+}
+
 TEST_F(Accelerator, TakesPagesInPartsAndLinesInPiecesHoweverSlowItIs) {
   const std::string busy =
       "1 1 1500 { dup 200 mod 255 div setgray 7 mul 95 mod 20 1 2 rectfill } for ";

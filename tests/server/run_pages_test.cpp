@@ -116,14 +116,17 @@ TEST(RunPages, ALatePageThatTheBoardFailsIsScreenedAfterARestart) {
   EXPECT_TRUE(server.files("SCRDB").empty());
 }
 
-// The first job holds the board until the output has said that it waits.
+// The first job holds the board until the output has said that it waits, and ends without a word.
 TEST(RunPages, TheOutputWaitsItsTurn) {
   Server server;
   server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
   accelerate(server, true);
-  server.drop("a", "(%screeningaccelerator%) << /InUseEarly true >> setdevparams showpage");
+  server.drop("a", 
+              "(%screeningaccelerator%) << /InUseEarly true >> setdevparams showpage "
+              "{ (%os%go) status { exit } if } loop");
   server.start();
   server.wait_for("%%[Warning: Waiting for Screening Accelerator to be free (output)]%%");
+  server.dv.write("go", "");
   server.drop("b", "<< /ScreeningLate false >> setpagedevice showpage");
   server.wait_for_all();
   EXPECT_EQ(server.stop(), 0);

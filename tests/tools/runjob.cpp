@@ -21,6 +21,7 @@
 #include "core/interp/dict.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/screen_info_device.h"
 #include "core/pagedev/slots/flat_device.h"
 #include "core/startup.h"
@@ -91,6 +92,7 @@ void prepare_job(const fs::path& source) {
     finish(2);
   }
   mount_screening_devices();
+  clear_unheld_accelerator_claims();
   name_pages(source.stem());
   job_text = page_setup_text(options.pages) + "statusdict /jobname " +
              postscript_string(source.stem()) + " put " +

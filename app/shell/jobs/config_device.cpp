@@ -25,6 +25,7 @@
 #include "core/interp/language_level.h"
 #include "core/interp/system_params.h"
 #include "core/interp/vm.h"
+#include "core/pagedev/runs/accelerator.h"
 #include "framework/ps_path.h"
 
 namespace rip {
@@ -74,6 +75,7 @@ void finish_boot() {
 
 void forget_job_settings() {
   ReleaseServerDevices();
+  clear_unheld_accelerator_claims();
   if (parameters_before) system_params = *std::exchange(parameters_before, {});
   // With one the server could not set up the next job.
   system_params.SystemParamsPassword.clear();

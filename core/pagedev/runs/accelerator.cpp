@@ -1,6 +1,8 @@
 // Finding the screening devices, and taking turns.
 #include "core/pagedev/runs/accelerator.h"
 
+#include <utility>
+
 #include "core/devices/device_stubs.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/errors.h"
@@ -28,6 +30,12 @@ bool raise_answer(device_entry* device, ParamResult result) {
 
 std::string_view flag_of(Screening side) {
   return side == Screening::early ? "InUseEarly" : "InUseLate";
+}
+
+int early_claims, late_claims;  // that are held
+
+int& claims_of(Screening side) {
+  return side == Screening::early ? early_claims : late_claims;
 }
 
 void accelerator_mark_in_use(Screening side, bool in_use) {
@@ -66,8 +74,16 @@ void delete_screen_control(int32_t generation, std::string_view name) {
   }
 }
 
+void clear_unheld_accelerator_claims() {
+  for (Screening side : {Screening::early, Screening::late}) {
+    if (claims_of(side) == 0) accelerator_mark_in_use(side, false);
+  }
+}
+
 AcceleratorClaim::~AcceleratorClaim() {
-  if (held_) accelerator_mark_in_use(side_, false);
+  if (!held_) return;
+  --claims_of(side_);
+  accelerator_mark_in_use(side_, false);
 }
 
 AcceleratorClaim::Answer AcceleratorClaim::ask() {
@@ -86,7 +102,8 @@ AcceleratorClaim::Answer AcceleratorClaim::ask() {
   }
   waits_ = busy;
   if (busy) return Answer::busy;
-  accelerator_mark_in_use(side_, held_ = true);
+  if (!std::exchange(held_, true)) ++claims_of(side_);
+  accelerator_mark_in_use(side_, true);
   return Answer::ours;
 }
 

@@ -21,6 +21,10 @@ device_entry* screening_device(Screening screening);
 // A page for late screening is gone; nothing happens for an empty name.
 void delete_screen_control(int32_t generation, std::string_view name);
 
+// Between jobs. One that has set "InUseEarly" or "InUseLate" itself would keep the other side
+// waiting for ever.
+void clear_unheld_accelerator_claims();
+
 // One side's claim on the accelerator: "InUseEarly" or "InUseLate".
 class AcceleratorClaim {
  public:

@@ -21,6 +21,7 @@
 #include "core/interp/string_text.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
+#include "core/pagedev/runs/run_settings.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/joined_objects.h"
@@ -123,7 +124,9 @@ bool open_plate(bool colored) {
   }
   if (!objects) objects = new JoinedObjects;
   const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
-  if (!objects->begin_plate(set.contone() ? kNoColorant : colorant, current_match_tolerance()))
+  // Run lines and rasters for a board are screened too, only later.
+  const bool screened = !set.contone() || !page_runs.is_plain_raster();
+  if (!objects->begin_plate(screened ? colorant : kNoColorant, current_match_tolerance()))
     return false;
   page.plates.push_back({std::move(name), colorant});
   look_up_spots(page.plates.back());
