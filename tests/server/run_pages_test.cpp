@@ -121,7 +121,7 @@ TEST(RunPages, TheOutputWaitsItsTurn) {
   Server server;
   server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
   accelerate(server, true);
-  server.drop("a", 
+  server.drop("a",
               "(%screeningaccelerator%) << /InUseEarly true >> setdevparams showpage "
               "{ (%os%go) status { exit } if } loop");
   server.start();
