@@ -25,6 +25,9 @@ using Bridge = DeviceStubs<struct BridgeDevice>;
 constexpr int32_t kErrorFile = 1, kFontListing = 2;
 constexpr size_t kLongestListing = 16 << 20, kMostText = 16 << 20;
 
+// A worker that has been left to its call is the last to hold it.
+using SharedInvocation = std::shared_ptr<const corba_invocation>;
+
 // An entry of the answer, with its own texts.
 struct Result {
   std::string key;
@@ -38,7 +41,7 @@ struct corba_device_state {
   bool errors_open = false;
   std::optional<std::string> font_listing;  // while its file is open
   IorRegistry registry;
-  std::optional<corba_invocation> pending;
+  SharedInvocation pending;
   std::deque<Result> results;
   size_t results_given = 0;
 };
@@ -94,7 +97,8 @@ void corba_invoke_method(corba_device_state& state, const device_param& descript
     throw Refusal{"InvokeMethod value must be a dictionary"};
   }
   check_size(description);
-  state.pending = corba_parse_invoke_method(description, state.registry);
+  state.pending =
+      std::make_shared<corba_invocation>(corba_parse_invoke_method(description, state.registry));
 }
 
 ParamResult corba_device_set_param(device_entry* device, const device_param* param) {
@@ -120,9 +124,9 @@ ParamResult corba_device_set_param(device_entry* device, const device_param* par
 // ---------------------------------------------------------------- making it
 
 // These two answer the name of the exception, or nothing.
-std::string make_call(const corba_invocation& invocation) {
+std::string make_call(const SharedInvocation& invocation) {
   const auto raised = std::make_shared<std::string>("Exception");
-  if (!remote_call_run([=] { *raised = corba_invocation_run(invocation); }, true))
+  if (!remote_call_run([=] { *raised = corba_invocation_run(*invocation); }, true))
     return "Interrupt";
   return *raised;
 }
@@ -151,9 +155,9 @@ int32_t corba_device_start_param(device_entry* device) {
   corba_device_clear_texts(state);
   state.results.clear();
   state.results_given = 0;
-  const std::optional<corba_invocation> invocation = std::exchange(state.pending, {});
+  const SharedInvocation invocation = std::exchange(state.pending, {});
   if (!invocation) return Bridge::accept(0);
-  std::string raised = make_call(*invocation);
+  std::string raised = make_call(invocation);
   if (raised.empty()) raised = gather_results(*invocation, state.results);
   if (!raised.empty()) state.results.push_back({"ExceptionName", string_param("", raised)});
   state.results.push_back({"Success", boolean_param("", raised.empty())});

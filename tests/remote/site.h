@@ -6,11 +6,13 @@
 #include <sys/socket.h>
 
 #include <condition_variable>
+#include <cstdlib>
 #include <mutex>
 #include <sstream>
 #include <string>
 
 #include "RIPInterface.hh"
+#include "platform/ending.h"
 #include "remote/system/naming.h"
 #include "remote/system/wire.h"
 #include "tests/server/server.h"
@@ -29,6 +31,8 @@ inline CORBA::ORB_ptr test_orb() {
     const CORBA::Object_var root = made->resolve_initial_references("RootPOA");
     const PortableServer::POA_var adapter = PortableServer::POA::_narrow(root);
     PortableServer::POAManager_var(adapter->the_POAManager())->activate();
+    // Its threads may still be in calls, and would outlive the libraries' statics.
+    on_exit([](int status, void*) { platform::end_process(status); }, nullptr);
     return made;
   }();
   return orb;
