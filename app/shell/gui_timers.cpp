@@ -98,13 +98,13 @@ void RunGuiTimersOrSleep(int32_t longest_sleep) {
   if (RunGuiTimers()) return;
   const int64_t now = GuiClock();
   int64_t wait = longest_sleep;
+  const bool in_kit = pump_timer && operator_side.sleep && !GuiTimerBlocked(pump_timer);
   for (const GuiTimer* timer : active) {
+    if (in_kit && timer == pump_timer) continue;  // an event ends that sleep
     if (!GuiTimerBlocked(timer)) wait = std::min(wait, timer->due - now);
   }
   if (wait <= 0) return;
-  if (!pump_timer || !operator_side.sleep || GuiTimerBlocked(pump_timer)) {
-    return platform::sleep_milliseconds(static_cast<unsigned>(wait));
-  }
+  if (!in_kit) return platform::sleep_milliseconds(static_cast<unsigned>(wait));
   operator_side.sleep(static_cast<int>(wait));
   pump_timer->due = 0;
 }

@@ -14,7 +14,8 @@
 namespace rip {
 namespace {
 
-constexpr int32_t kIdleSleep = 20;
+// With windows, whatever the operator does ends the sleep.
+constexpr int32_t kIdleSleep = 20, kAttendedIdleSleep = 100;
 
 std::string last_served;
 
@@ -63,7 +64,8 @@ bool dispatch_next_job(JobSetup& job) {
     run_pending_service_procedures();
     SaveInputChannelsIfDirty();
     job = find_job();
-    if (job.kind == JobKind::none && !WaitOnce(kIdleSleep)) return false;
+    const int32_t sleep = operator_side.sleep ? kAttendedIdleSleep : kIdleSleep;
+    if (job.kind == JobKind::none && !WaitOnce(sleep)) return false;
   }
   SetBusyIndicator(BusyIndicator::input, false);
   SetBusyIndicator(BusyIndicator::interpreter, true);

@@ -34,12 +34,12 @@
 namespace rip {
 namespace {
 
-constexpr int32_t kChangesPeriod = 100, kSecond = 1000;
+constexpr int32_t kChangesPeriod = 200, kSecond = 1000;
 
 GuiTimer *changes_timer = nullptr, *second_timer = nullptr;
 int updates_held = 0;
 unsigned changes = 0;
-bool windows_are_up = false;
+bool windows_are_up = false, starts_inputs = false;
 
 constexpr unsigned bit(ShellChange what) {
   return 1u << int(what);
@@ -97,8 +97,6 @@ void find_window_positions() {
 }
 
 void BringUpWindows() {
-  // The other sources have nothing to go on with.
-  general_preferences.startup_queues &= kChannelSource;
   windows_are_up = true;
   HideStartupScreen();
   EnableMainMenus();
@@ -109,6 +107,8 @@ void BringUpWindows() {
   StartGuiTimer(changes_timer, updates_held, kChangesPeriod, show_changes);
   StartGuiTimer(second_timer, updates_held, kSecond, each_second);
   changes = ~0u;
+  // Flats may have started their own source by now; the others have nothing to go on with.
+  general_preferences.startup_queues = starts_inputs ? int32_t{kChannelSource} : 0;
 }
 
 void CloseWindows() {
@@ -129,6 +129,7 @@ void reached(ShellStage stage) {
       return SelectUiLanguage();
     case ShellStage::configuration_read:
       find_window_positions();  // anew: a reset may have deleted them
+      starts_inputs = general_preferences.startup_queues & kChannelSource;
       CreateMainWindow();
       return ShowStartupScreen();
     case ShellStage::managers_created:
