@@ -136,6 +136,7 @@ class RunLines {
   void put_long_run(runline_record& line, int32_t x, int32_t end);
   bool join_long_run(runline_record& line, int32_t x, int32_t end);
   bool join_short_runs(runline_record& line, int32_t x, int32_t end);
+  void join_span(runline_record& line, int32_t x, int32_t end);
   void runline_span(runline_record& line, int32_t x, int32_t end);
   void colour_runline_line(runline_record& line, int32_t x, int32_t end);
   template <bool kColor>
