@@ -284,7 +284,8 @@ inline bool RunLines::join_short_runs(runline_record& line, int32_t x, int32_t e
 
 // The rarer ways to meet the last run stay out of the common one.
 [[gnu::noinline]] void RunLines::join_span(runline_record& line, int32_t x, int32_t end) {
-  const bool joined = line.state == State::long_run ? join_long_run(line, x, end) : join_short_runs(line, x, end);
+  const bool joined =
+      line.state == State::long_run ? join_long_run(line, x, end) : join_short_runs(line, x, end);
   if (!joined) put_long_run(line, x, end);
 }
 
@@ -292,7 +293,8 @@ inline void RunLines::runline_span(runline_record& line, int32_t x, int32_t end)
   if (x > line.end_x || line.state == State::idle) return put_long_run(line, x, end);
   uint32_t& last = line.write[-1];
   const uint64_t longer = last + (uint64_t{uint32_t(end - x)} << 16);
-  if (x != line.end_x || line.state != State::long_run || uint16_t(last) != value_ || longer >> 32) {
+  if (x != line.end_x || line.state != State::long_run || uint16_t(last) != value_ ||
+      longer >> 32) {
     return join_span(line, x, end);
   }
   last = uint32_t(longer);
