@@ -217,14 +217,17 @@ TEST_F(Desk, RoamShowsWhatTheFileHas) {
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
   set("ConfigureRIP", "/MinReducedRoamWidth 150");
   set("ConfigureRIP", "/BandSize 64");
-  const char* setups[] = {"/CSSID 1", "/CSSID 3", "/CSSID 2 /NegativePrint true"};
-  for (const char* style : {"1", "2", "3"}) {
+  const char* setups[] = {"/CSSID 1", "/CSSID 3", "/CSSID 2 /NegativePrint true",
+ "/CSSID 2 /NegativePrint false"};
+  for (const char* style : {"1", "2", "3", "4"}) {
     SCOPED_TRACE(style);
     set(kProof, "/HWResolution [600 600] " + std::string(setups[*style - '1']));
     for (const char* old : {"Output", "Config/Page Setups", "Config/GeneralPreferences"}) {
       fs::remove_all(dv / old);
     }
-    drop_later("a", std::string("0 40 translate 1 0.5 scale ") + kDrawing);  // with blank bands
+    const std::string runs = "<< /RunLength true /ValuesPerComponent 256 >> setpagedevice ";
+    drop_later("a", (*style == '4' ? runs : "") + "0 40 translate 1 0.5 scale " +
+                        kDrawing);  // with blank bands
     work([&] {
       until_rows("held", size_t(*style - '0'));
       op->select_rows("held", {*style - '1'});

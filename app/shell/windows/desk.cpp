@@ -100,9 +100,9 @@ void BringUpWindows() {
   windows_are_up = true;
   HideStartupScreen();
   EnableMainMenus();
-  ShowThroughputWindow();
-  ShowInputControllerAtStartup();
   ShowMediaMonitor();
+  ShowInputControllerAtStartup();
+  ShowThroughputWindow();
   ShowMediaSavingWindow();
   StartGuiTimer(changes_timer, updates_held, kChangesPeriod, show_changes);
   StartGuiTimer(second_timer, updates_held, kSecond, each_second);
