@@ -218,7 +218,7 @@ TEST_F(Desk, RoamShowsWhatTheFileHas) {
   set("ConfigureRIP", "/MinReducedRoamWidth 150");
   set("ConfigureRIP", "/BandSize 64");
   const char* setups[] = {"/CSSID 1", "/CSSID 3", "/CSSID 2 /NegativePrint true",
- "/CSSID 2 /NegativePrint false"};
+                          "/CSSID 2 /NegativePrint false"};
   for (const char* style : {"1", "2", "3", "4"}) {
     SCOPED_TRACE(style);
     set(kProof, "/HWResolution [600 600] " + std::string(setups[*style - '1']));
