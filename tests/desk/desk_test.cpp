@@ -120,6 +120,7 @@ class Desk : public testing::Test, public Server {
   }
 
   Driver* op = nullptr;
+  Texts arguments;
 
  private:
   std::function<void()> at_start_;
@@ -141,7 +142,7 @@ class Desk : public testing::Test, public Server {
     };
     bool idle = false;
     operator_side.between_jobs = [&] { idle = window("About") || idle; };
-    drive([] { boot_gui_rip({}, kCfgRiphost); },
+    drive([&] { boot_gui_rip(arguments, kCfgRiphost); },
           [&](Driver& driver) {
             op = &driver;
             until([&] { return idle || FxModalDepth() > 0; });
@@ -560,6 +561,19 @@ TEST_F(Desk, AnotherLanguageIsChosenAtAFirstStart) {
     EXPECT_THAT(op->text("monitor"), HasSubstr("tOTAL mEMORY aVAILABLE: "));
     look_at("inverted_main");
   });
+}
+
+TEST_F(Desk, AResetAsksAboutEachStore) {
+  dv.write("Config/ConfigureRIP", "/ConfigureRIP << /JobTimeout 777 >>");
+  arguments = {"-RESET"};
+  work([&] {
+    EXPECT_EQ(op->answer("yes"), "Revert Corvel RIP from factory defaults?");
+    while (op->has_alert()) {
+      op->answer(op->text("message") == "Revert \"Configure RIP\"?" ? "yes" : "no");
+    }
+    until_window(kController);
+  });
+  EXPECT_THAT(dv.read("Config/ConfigureRIP"), HasSubstr("/JobTimeout 7200"));
 }
 
 TEST_F(Desk, WithoutADisplayItPointsToTheServer) {
