@@ -19,7 +19,8 @@ namespace {
 constexpr int32_t kWidth = 4960, kHeight = 7016, kLines = 256;  // A4 at 600 dpi
 
 BandRaster raster_of(int channels, bool one_bit) {
-  BandRaster raster = {kWidth, kHeight, kLines, one_bit, static_cast<int8_t>(channels), false, 0};
+  BandRaster raster = {kWidth, kHeight, kLines, one_bit, static_cast<int8_t>(channels),
+                       false,  0,       0};
   raster.bytes_per_row = row_bytes(kWidth, one_bit ? 1 : 8 * channels);
   return raster;
 }
