@@ -321,6 +321,30 @@ TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosed) {
   });
 }
 
+TEST_F(Desk, TheMenusOpenTheManagersAndPrintAFileToThePreview) {
+  set(kProof, "/PageBufferType (Preview) /CSSID 1");
+  dv.write("job.ps", kDrawing);
+  work([&] {
+    stop_inputs();
+    const std::pair<std::string, std::string> managers[] = {
+        {kMain, "Page Setup"},    {kMain, "Device"},   {"Color", "Separations"},
+        {"Color", "Color Setup"}, {"Output", "Media"}, {"Output", "Cassette"},
+        {"Output", "Calibration"}};
+    for (const auto& [title, what] : managers) {
+      menu({title, what + " Manager..."});
+      EXPECT_THAT(op->title(), HasSubstr(what));
+      op->close_window();
+      EXPECT_EQ(FxModalDepth(), 0) << what;
+    }
+    menu({kMain, "Print File..."});
+    op->choose("extra", "Proof");
+    op->choose_files({dv / "job.ps"});
+    until_window("Preview ");
+    op->close_window();
+    until([] { return RunningJobSources() == 0; });
+  });
+}
+
 TEST_F(Desk, TheExecutiveAnswersSurvivesAndEnds) {
   work([&] {
     auto answers = [&](const std::string& line, const std::string& answer) {
