@@ -327,15 +327,16 @@ TEST_F(Desk, TheMenusOpenTheManagersAndPrintAFileToThePreview) {
   work([&] {
     stop_inputs();
     const std::pair<std::string, std::string> managers[] = {
-        {kMain, "Page Setup"},    {kMain, "Device"},   {"Color", "Separations"},
-        {"Color", "Color Setup"}, {"Output", "Media"}, {"Output", "Cassette"},
-        {"Output", "Calibration"}};
+        {kMain, "Page Setup"},    {kMain, "Device"},      {"Color", "Separations"},
+        {"Color", "Color Setup"}, {"Output", "Cassette"}, {"Output", "Calibration"}};
     for (const auto& [title, what] : managers) {
       menu({title, what + " Manager..."});
       EXPECT_THAT(op->title(), HasSubstr(what));
       op->close_window();
       EXPECT_EQ(FxModalDepth(), 0) << what;
     }
+    menu({"Output", "Media Manager..."});
+    EXPECT_EQ(op->answer(), "No Media Managed output devices");
     menu({kMain, "Print File..."});
     op->choose("extra", "Proof");
     op->choose_files({dv / "job.ps"});

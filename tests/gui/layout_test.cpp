@@ -59,17 +59,22 @@ TEST(Layout, EveryNameIsKnownToTheProgram) {
   std::string sources;
   for (const char* ending : {".cpp", ".h"}) {
     for (const fs::path& file :
-         files_below({"app", "framework/gui", "calibration", "host"}, ending)) {
+         files_below({"app", "framework/gui", "calibration", "host", "tools"}, ending)) {
       std::ifstream stream(file);
       sources.append(std::istreambuf_iterator<char>(stream), {});
     }
   }
+  const auto is_quoted = [&](const std::string& text) {
+    return sources.find('"' + text + '"') != sources.npos;
+  };
   for (const fs::path& file : files_below({"resources/dialogs"}, ".dialog")) {
     for (const FxLayoutLine& line : load(file)) {
       // Names that are numbered, such as "patch12" and "/Margins[2]", are put together.
       const std::string stem = line.name.substr(0, line.name.find_last_not_of("[0123456789]") + 1);
-      const bool known = sources.find('"' + line.name + '"') != sources.npos ||
-                         sources.find('"' + stem + '"') != sources.npos;
+      // So are those with an ending, such as "held_items" and "Lightness.slider".
+      const size_t cut = line.name.find_last_of("_.");
+      const bool known = is_quoted(line.name) || is_quoted(stem) ||
+                         (cut != std::string::npos && is_quoted(line.name.substr(cut)));
       EXPECT_TRUE(known) << line.name << " in " << file;
     }
   }

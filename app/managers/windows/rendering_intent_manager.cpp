@@ -31,6 +31,7 @@ bool edit_intent(RenderingIntent& original, const Intents& list, std::optional<s
       form[key + ".slider"].field = form["/" + key].field;
     }
     form.enable_when("corrections", [&] { return intent.manual_override; });
+    FxControlEnable(form["properties"], false);  // no style has any to edit
     form.on_ok = [&] {
       const std::optional<IntentRefusal> fault = CheckRenderingIntent(intent, list, replaced);
       if (!fault) return check_maximum_ink(form, intent.maximum_ink);
