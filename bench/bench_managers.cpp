@@ -8,7 +8,7 @@
 #include "app/shell/operator_side.h"
 #include "app/shell/start_up.h"
 #include "bench/bench.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/gui/dialog.h"
 #include "framework/gui/gui.h"
 #include "tests/server/server.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "calibration/reading_conversion.h"
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 

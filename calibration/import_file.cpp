@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "calibration/services.h"
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 #include "framework/ps_strings.h"
 
 namespace rip {

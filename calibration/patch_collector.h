@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "calibration/calprofile.h"
-#include "framework/config_text.h"
+#include "framework/config/config_text.h"
 
 namespace rip {
 

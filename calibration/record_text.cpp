@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 #include "framework/dv_files.h"
 #include "framework/format.h"
 #include "framework/resource_paths.h"

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/config_text.h"
+#include "framework/config/config_text.h"
 
 namespace rip {
 

@@ -1,7 +1,7 @@
 // Files and folders of the data folder.
 #include "framework/dv_files.h"
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_paths.h"
 #include "framework/file_mapping.h"
 #include "framework/file_system.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <optional>
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/control.h"
 #include "framework/file_system.h"
 #include "framework/format.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 

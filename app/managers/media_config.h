@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 

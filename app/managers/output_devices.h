@@ -11,7 +11,7 @@
 #include "app/managers/device_config.h"
 #include "app/managers/raster_formats.h"
 #include "core/pagedev/output/output_device.h"
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 #include "framework/events.h"
 
 namespace rip {

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "host/plugins/config_keys.h"
 
 namespace rip {

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 
 namespace rip {
 

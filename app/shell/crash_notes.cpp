@@ -5,7 +5,7 @@
 
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_paths.h"
 #include "platform/ending.h"
 #include "platform/files.h"

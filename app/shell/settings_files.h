@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "app/shell/alerts.h"
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 

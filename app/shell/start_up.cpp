@@ -25,7 +25,7 @@
 #include "app/shell/remote_control.h"
 #include "app/shell/shutdown.h"
 #include "core/startup.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/control.h"
 #include "framework/data_folders.h"
 #include "framework/dv_files.h"

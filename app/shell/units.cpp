@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "app/shell/shutdown.h"
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 namespace {

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 
 namespace rip {
 

@@ -7,8 +7,8 @@
 #include "calibration/icc/icc_conversions.h"
 #include "calibration/record_text.h"
 #include "calibration/services.h"
-#include "framework/config_fields.h"
-#include "framework/config_files.h"
+#include "framework/config/config_fields.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "framework/ps_path.h"
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "calibration/icc/icc_import.h"
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 
 namespace rip {
 

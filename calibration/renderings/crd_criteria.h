@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "core/devices/device.h"
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 #include "host/plugins/render_styles.h"
 
 namespace rip {

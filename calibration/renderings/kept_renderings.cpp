@@ -6,8 +6,8 @@
 
 #include "calibration/record_text.h"
 #include "calibration/renderings/crd_generation.h"
-#include "framework/config_records.h"
-#include "framework/config_text.h"
+#include "framework/config/config_records.h"
+#include "framework/config/config_text.h"
 #include "framework/dv_files.h"
 #include "framework/format.h"
 #include "framework/resource_paths.h"

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/colour/black_generation.h"
 #include "core/colour/cie/cie_space.h"
 #include "core/colour/cie/color_rendering.h"
 #include "core/colour/cie/icc_based.h"
@@ -12,7 +11,8 @@
 #include "core/colour/named_colors.h"
 #include "core/colour/process_inks.h"
 #include "core/colour/special_spaces.h"
-#include "core/colour/transfer_link.h"
+#include "core/colour/tones/black_generation.h"
+#include "core/colour/tones/transfer_link.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"

@@ -14,7 +14,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "core/colour/color_space.h"
-#include "core/colour/function.h"
+#include "core/colour/functions/function.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -2,7 +2,7 @@
 // computes, else run by the interpreter.
 #pragma once
 
-#include "core/colour/numeric_program.h"
+#include "core/colour/functions/numeric_program.h"
 
 namespace rip {
 

@@ -2,9 +2,9 @@
 // is copied before a change, and the copy gets a serial of its own.
 #pragma once
 
-#include "core/colour/calibration_warnings.h"
 #include "core/colour/intercepts.h"
 #include "core/colour/shared_record.h"
+#include "core/colour/tones/calibration_warnings.h"
 #include "core/halftone/halftone_state.h"
 #include "core/interp/object.h"
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/colour/colorant_link.h"
-#include "core/colour/tone_table.h"
+#include "core/colour/tones/tone_table.h"
 
 namespace rip {
 

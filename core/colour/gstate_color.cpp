@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "core/colour/calibration.h"
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/tones/calibration.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"

@@ -5,7 +5,7 @@
 
 #include "core/colour/color_chain.h"
 #include "core/graphics/gstate.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 
 namespace rip {

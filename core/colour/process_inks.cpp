@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/colour/color_procedure.h"
-#include "core/colour/function_types.h"
+#include "core/colour/functions/function_types.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/separation/colorant_set.h"

@@ -2,8 +2,8 @@
 #include "core/colour/special_spaces.h"
 
 #include "core/colour/cie/cie_space.h"
-#include "core/colour/function_types.h"
-#include "core/colour/numeric_program.h"
+#include "core/colour/functions/function_types.h"
+#include "core/colour/functions/numeric_program.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"

@@ -15,8 +15,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/system_params.h"
 #include "memory/mm.h"
 #include "platform/clock.h"
 

@@ -1,7 +1,7 @@
 // Configuration files on a device, under the names that jobs have for them.
 #pragma once
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 
 namespace rip {
 

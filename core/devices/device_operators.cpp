@@ -9,10 +9,10 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
-#include "core/interp/passwords.h"
+#include "core/interp/parameters/passwords.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 

@@ -4,8 +4,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
-#include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 
 namespace rip::op {

@@ -9,7 +9,7 @@
 #include "core/dl/edge_scan.h"
 #include "core/images/image_paint.h"
 #include "core/interp/errors.h"
-#include "core/render/image_painter.h"
+#include "core/render/images/image_painter.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/run_form.h"
 

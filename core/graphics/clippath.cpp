@@ -9,7 +9,7 @@
 #include "core/graphics/paths/region.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 

@@ -1,7 +1,7 @@
 // The decisions that every fill goes through, in an order that matters.
 #include "core/graphics/fill.h"
 
-#include "core/colour/inverted_transfer.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"

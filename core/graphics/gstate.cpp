@@ -13,7 +13,7 @@
 #include "core/graphics/paths/path_shape.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/colour/inverted_transfer.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/dl_hooks.h"

@@ -7,7 +7,7 @@
 #include "core/devices/monitor_output.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/screen_log.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 namespace {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/colour/calibration_curve.h"
+#include "core/colour/tones/calibration_curve.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/spots/spot_lookup.h"
@@ -12,8 +12,8 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
-#include "core/interp/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 #include "framework/integers.h"

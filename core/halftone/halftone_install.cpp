@@ -8,8 +8,8 @@
 #include <iterator>
 #include <utility>
 
-#include "core/colour/calibration_warnings.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/tones/calibration_warnings.h"
 #include "core/devices/monitor_output.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"
@@ -18,7 +18,7 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
 

@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "core/halftone/form_store.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 namespace {

@@ -8,7 +8,7 @@
 #include "core/halftone/degrees.h"
 #include "core/halftone/spots/spot_lookup.h"
 #include "core/interp/format.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 namespace {

@@ -10,7 +10,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 namespace {

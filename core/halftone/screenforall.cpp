@@ -8,7 +8,7 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 namespace {

@@ -8,10 +8,10 @@
 #include "core/halftone/threshold_sort.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
-#include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 
 namespace rip {

@@ -8,7 +8,7 @@
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 

@@ -8,7 +8,7 @@
 
 #include <span>
 
-#include "core/colour/function.h"
+#include "core/colour/functions/function.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "core/colour/inverted_transfer.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_sources.h"
 #include "core/interp/access.h"
@@ -12,7 +12,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

@@ -8,8 +8,8 @@
 #include "core/halftone/tint_levels.h"
 #include "core/images/image_expander.h"
 #include "core/interp/errors.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 

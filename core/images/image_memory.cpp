@@ -7,7 +7,7 @@
 #include "core/dl/display_list.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

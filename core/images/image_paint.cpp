@@ -25,7 +25,7 @@
 #include "core/images/sample_storing.h"
 #include "core/interp/event_hooks.h"
 #include "core/interp/low_memory.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"

@@ -5,7 +5,7 @@
 
 #include "core/dl/edge_builder.h"
 #include "core/interp/errors.h"
-#include "core/render/image_samples.h"
+#include "core/render/images/image_samples.h"
 
 namespace rip {
 

@@ -6,7 +6,7 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "memory/mm.h"
 
 namespace rip {

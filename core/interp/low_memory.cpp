@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "memory/mm.h"

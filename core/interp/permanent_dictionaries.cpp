@@ -2,9 +2,9 @@
 #include "core/interp/permanent_dictionaries.h"
 
 #include "core/interp/dictionary_stack.h"
-#include "core/interp/language_level.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/language_level.h"
 
 namespace rip {
 namespace {

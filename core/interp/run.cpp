@@ -11,9 +11,9 @@
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/syntax/scanner.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 

@@ -6,11 +6,11 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
-#include "core/interp/language_level.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/language_level.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/system_params.h"
 #include "core/seams/pdf.h"
 #include "memory/mm.h"
 

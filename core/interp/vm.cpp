@@ -10,7 +10,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm_format.h"
 #include "memory/mm.h"
 #include "memory/vm_pool.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "core/interp/object.h"
-#include "core/interp/pdf_params.h"
-#include "core/interp/user_params.h"
+#include "core/interp/parameters/pdf_params.h"
+#include "core/interp/parameters/user_params.h"
 
 namespace rip {
 

@@ -9,7 +9,7 @@
 #include "core/render/band_raster.h"
 #include "core/render/clip_mask.h"
 #include "core/render/hidden_fills.h"
-#include "core/render/image_painter.h"
+#include "core/render/images/image_painter.h"
 #include "core/render/pattern_painter.h"
 #include "core/render/render_context.h"
 #include "core/render/run_lines.h"

@@ -11,7 +11,7 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/separation_detection.h"
 #include "core/separation/trapping/trapping_details.h"

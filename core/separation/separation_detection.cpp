@@ -7,8 +7,8 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_state.h"
-#include "core/interp/screening_params.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/screening_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
 

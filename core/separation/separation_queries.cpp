@@ -12,7 +12,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
-#include "core/interp/parameters.h"
+#include "core/interp/parameters/parameters.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/output/plate_choice.h"

@@ -1,8 +1,8 @@
 // The PDF parameters: `setpdfparams` and `currentpdfparams`.
 #include "core/interp/access.h"
 #include "core/interp/operators.h"
-#include "core/interp/parameters.h"
-#include "core/interp/pdf_params.h"
+#include "core/interp/parameters/parameters.h"
+#include "core/interp/parameters/pdf_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 

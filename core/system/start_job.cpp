@@ -7,7 +7,7 @@
 #include "core/interp/execution_stack.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
-#include "core/interp/passwords.h"
+#include "core/interp/parameters/passwords.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
 

@@ -1,8 +1,8 @@
 // The system parameters: `setsystemparams` and its readers.
 #include <algorithm>
 
-#include "core/colour/calibration_curve.h"
 #include "core/colour/color_setup.h"
+#include "core/colour/tones/calibration_curve.h"
 #include "core/devices/activation.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
@@ -13,12 +13,12 @@
 #include "core/images/image_paint.h"
 #include "core/interp/access.h"
 #include "core/interp/operators.h"
-#include "core/interp/parameters.h"
-#include "core/interp/passwords.h"
-#include "core/interp/screening_params.h"
+#include "core/interp/parameters/parameters.h"
+#include "core/interp/parameters/passwords.h"
+#include "core/interp/parameters/screening_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
-#include "core/interp/system_params.h"
 #include "core/separation/separation_detection.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"

@@ -2,16 +2,16 @@
 #include <algorithm>
 #include <string>
 
-#include "core/colour/calibration_curve.h"
 #include "core/colour/color_setup.h"
 #include "core/colour/gstate_color.h"
+#include "core/colour/tones/calibration_curve.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/job_timer.h"
 #include "core/interp/operators.h"
-#include "core/interp/parameters.h"
+#include "core/interp/parameters/parameters.h"
+#include "core/interp/parameters/statusdict.h"
 #include "core/interp/stack.h"
-#include "core/interp/statusdict.h"
 #include "core/interp/string_text.h"
 
 namespace rip {

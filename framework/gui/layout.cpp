@@ -5,7 +5,7 @@
 #include <cmath>
 #include <set>
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/messages.h"
 #include "framework/real_text.h"
 

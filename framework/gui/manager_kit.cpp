@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 #include "framework/dv_paths.h"
 #include "framework/gui/alerts.h"
 #include "framework/gui/toolkit.h"

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "framework/file_system.h"
 #include "framework/text_record.h"
 #include "platform/clock.h"

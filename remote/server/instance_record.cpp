@@ -4,7 +4,7 @@
 #include <span>
 
 #include "core/host_services.h"
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 #include "framework/format.h"
 #include "platform/process.h"
 

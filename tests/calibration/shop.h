@@ -9,7 +9,7 @@
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/start_up.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "tests/calibration/judge.h"
 #include "tests/server/server.h"
 

@@ -1,5 +1,5 @@
 // Function objects: what they give, where they break, and which ones are refused.
-#include "core/colour/function.h"
+#include "core/colour/functions/function.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "core/colour/cie/standard_procedures.h"
-#include "core/colour/numeric_program.h"
+#include "core/colour/functions/numeric_program.h"
 #include "core/interp/equality.h"
 #include "core/interp/number.h"
 #include "tests/colour/managed.h"

@@ -13,7 +13,7 @@
 #include "app/shell/output/throughput.h"
 #include "app/shell/start_up.h"
 #include "app/shell/windows/views.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/control.h"
 #include "framework/gui/pixel_view.h"
 #include "framework/locale.h"

@@ -8,8 +8,8 @@
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/system_params.h"
 #include "tests/devices/fixture.h"
 
 namespace rip {

@@ -13,7 +13,7 @@
 #include "core/fonts/font_bytes.h"
 #include "core/fonts/fonts.h"
 #include "core/host_services.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/boot_files.h"
 #include "tests/interp/bare_interpreter.h"

@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "tests/platform/test_folder.h"
 
 namespace rip {

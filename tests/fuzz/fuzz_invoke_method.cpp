@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/devices/device_stubs.h"
-#include "framework/config_text.h"
+#include "framework/config/config_text.h"
 #include "remote/bridge/description.h"
 #include "remote/bridge/invocation.h"
 #include "remote/bridge/values.h"

@@ -9,7 +9,7 @@
 #include "app/shell/output/throughput_file.h"
 #include "app/shell/preferences.h"
 #include "app/shell/rip_configuration.h"
-#include "framework/config_text.h"
+#include "framework/config/config_text.h"
 
 namespace rip {
 namespace {

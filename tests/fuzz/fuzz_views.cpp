@@ -7,7 +7,7 @@
 #include "app/shell/views/page_picture.h"
 #include "app/shell/views/page_reduction.h"
 #include "app/shell/views/roam_colours.h"
-#include "framework/config_text.h"
+#include "framework/config/config_text.h"
 #include "tests/desk/made_page.h"
 #include "tests/platform/test_folder.h"
 

@@ -1,5 +1,5 @@
 // Clips as boxes, as records and as paths.
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "tests/graphics/fixture.h"
 
 namespace rip {

@@ -1,7 +1,7 @@
 // Matrices, the graphics state and its stack, as programs see them.
 #include "core/graphics/ctm.h"
 #include "core/graphics/imposition.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/pagedev/page_device.h"
 #include "memory/mm.h"
 #include "tests/graphics/fixture.h"

@@ -1,7 +1,7 @@
 // Building paths and taking them apart.
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "tests/graphics/fixture.h"
 
 namespace rip {

@@ -5,7 +5,7 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/strokes/stroke_pen.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "tests/graphics/fixture.h"
 
 namespace rip {

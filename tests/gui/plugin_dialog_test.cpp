@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "host/plugins/typed_plugin.h"
 #include "tests/gui/fixture.h"
 

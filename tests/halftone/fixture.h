@@ -9,7 +9,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/spots/search_cache.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "tests/pagedev/fixture.h"
 
 namespace rip {

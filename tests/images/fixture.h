@@ -5,7 +5,7 @@
 #include <sstream>
 
 #include "core/boot_settings.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/pagedev/partial_paint.h"
 #include "tests/pagedev/fixture.h"
 

@@ -7,8 +7,8 @@
 #include "core/images/image_paint.h"
 #include "core/images/image_record.h"
 #include "core/images/sample_unpack.h"
-#include "core/render/image_painter.h"
-#include "core/render/image_samples.h"
+#include "core/render/images/image_painter.h"
+#include "core/render/images/image_samples.h"
 #include "tests/images/fixture.h"
 
 namespace rip {

@@ -3,7 +3,7 @@
 
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {

@@ -8,7 +8,7 @@
 #include "app/shell/operator_side.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/start_up.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/control.h"
 #include "framework/gui/alerts.h"
 #include "framework/gui/dialog.h"

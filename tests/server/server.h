@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "framework/config_text.h"
+#include "framework/config/config_text.h"
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "tests/platform/test_folder.h"

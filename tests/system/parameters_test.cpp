@@ -1,7 +1,7 @@
 // User, system and PDF parameters: what is stored, what is refused, what comes back.
 #include "core/interp/dict.h"
 #include "core/interp/names.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "tests/interp/fixture.h"
 
 namespace rip {

@@ -1,7 +1,7 @@
 // statusdict's operators: settings come back, and jobs can't change what belongs to the machine.
 #include "core/interp/dict.h"
 #include "core/interp/names.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/system/status_settings.h"
 #include "tests/interp/fixture.h"
 

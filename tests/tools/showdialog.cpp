@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "core/host_services.h"
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "framework/control.h"
 #include "framework/file_system.h"
 #include "framework/gui/gui.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "calibration/services.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "platform/clock.h"
 #include "tools/calmeter/linearization_data.h"

@@ -6,7 +6,7 @@
 #include <map>
 #include <new>
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "platform/ending.h"
 #include "tools/calmeter/calmeter.h"
 #include "tools/calmeter/strips.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "framework/data_folders.h"
 #include "framework/dv_files.h"
 #include "framework/file_system.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "framework/config_fields.h"
-#include "framework/config_tree.h"
+#include "framework/config/config_fields.h"
+#include "framework/config/config_tree.h"
 #include "tools/calmeter/operator.h"
 
 namespace rip {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "framework/paths.h"
 

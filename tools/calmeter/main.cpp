@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/control.h"
 #include "framework/file_system.h"
 #include "framework/gui/alerts.h"

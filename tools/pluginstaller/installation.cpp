@@ -3,7 +3,7 @@
 
 #include <cstdio>
 
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "framework/file_system.h"
 #include "framework/gui/alerts.h"

@@ -1,8 +1,8 @@
 // Whether an edit has changed a record.
 #pragma once
 
-#include "framework/config_resources.h"
-#include "framework/config_text.h"
+#include "framework/config/config_resources.h"
+#include "framework/config/config_text.h"
 
 namespace rip {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 #include "framework/gui/manager_kit.h"
 
 namespace rip {

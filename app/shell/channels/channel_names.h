@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "framework/config_fields.h"
+#include "framework/config/config_fields.h"
 
 namespace rip {
 

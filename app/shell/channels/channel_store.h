@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "app/shell/channels/input_channels.h"
-#include "framework/config_resources.h"
+#include "framework/config/config_resources.h"
 
 namespace rip {
 

@@ -7,7 +7,7 @@
 
 #include "app/shell/monitor.h"
 #include "core/pagedev/buffers/page_buffer.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "framework/format.h"
 #include "platform/files.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 #include "framework/format.h"
 #include "framework/ps_strings.h"
 

@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "app/shell/output/page_files.h"
-#include "framework/config_files.h"
+#include "framework/config/config_files.h"
 #include "platform/files.h"
 
 namespace rip {

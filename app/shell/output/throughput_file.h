@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "app/shell/output/throughput.h"
-#include "framework/config_tree.h"
+#include "framework/config/config_tree.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "core/colour/function_types.h"
+#include "core/colour/functions/function_types.h"
 #include "core/interp/access.h"
 #include "core/interp/number.h"
 

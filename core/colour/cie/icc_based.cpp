@@ -6,7 +6,7 @@
 
 #include "core/colour/cie/cie_dictionary.h"
 #include "core/colour/color_settings.h"
-#include "core/colour/function_types.h"
+#include "core/colour/functions/function_types.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"

@@ -6,7 +6,7 @@
 #include "core/devices/files/file_operands.h"
 #include "core/devices/files/file_progress.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include "core/devices/device.h"
 #include "core/devices/wildcard.h"
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

@@ -8,7 +8,7 @@
 #include "core/devices/files/file_progress.h"
 #include "core/devices/filters/hex.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

@@ -10,8 +10,8 @@
 #include "core/devices/filters/filter.h"
 #include "core/devices/filters/rsd_store.h"
 #include "core/interp/low_memory.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
-#include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 
 namespace rip {

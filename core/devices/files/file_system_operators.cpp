@@ -8,7 +8,7 @@
 #include "core/devices/name_enumeration.h"
 #include "core/interp/access.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "platform/process.h"
 
 namespace rip {

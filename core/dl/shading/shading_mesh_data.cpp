@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "core/colour/function_types.h"
+#include "core/colour/functions/function_types.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/number_string.h"

@@ -19,7 +19,7 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/protected_call.h"
 #include "core/graphics/strokes/stroke.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/separation/separation_detection.h"
 #include "memory/growing_array.h"
 

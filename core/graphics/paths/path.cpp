@@ -3,7 +3,7 @@
 
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -15,7 +15,7 @@
 #include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_pen.h"
 #include "core/interp/operators.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/separation/recombination/recombination.h"

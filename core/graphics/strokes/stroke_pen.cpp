@@ -10,7 +10,7 @@
 #include <cmath>
 
 #include "core/graphics/paths/path_flatten.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

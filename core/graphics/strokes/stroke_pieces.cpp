@@ -2,7 +2,7 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_shapes.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 

@@ -16,8 +16,8 @@
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 

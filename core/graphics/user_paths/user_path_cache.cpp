@@ -8,7 +8,7 @@
 #include "core/fonts/character_cache.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/low_memory.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/separation/trapping/trapping.h"
 #include "memory/hash_chains.h"

@@ -11,8 +11,8 @@
 #include "core/halftone/screen_log.h"
 #include "core/halftone/spots/search_cache.h"
 #include "core/interp/errors.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 namespace {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "core/colour/function.h"
+#include "core/colour/functions/function.h"
 #include "core/devices/files/file_record.h"
 #include "core/halftone/spots/builtin_spots.h"
 #include "core/halftone/spots/dot_balance.h"

@@ -9,9 +9,9 @@
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "core/colour/function.h"
+#include "core/colour/functions/function.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/degrees.h"
 #include "core/halftone/form_store.h"
@@ -19,8 +19,8 @@
 #include "core/interp/operands.h"
 #include "core/interp/operators/bind.h"
 #include "core/interp/operators/procedure_match.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"

@@ -6,13 +6,13 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/syntax/binary_tokens.h"
 #include "core/interp/syntax/comment_actions.h"
 #include "core/interp/syntax/number_text.h"
 #include "core/interp/syntax/string_tokens.h"
-#include "core/interp/system_params.h"
 
 namespace rip {
 namespace {

@@ -9,7 +9,7 @@
 #include "core/host_services.h"
 #include "core/pagedev/buffers/old_page_header.h"
 #include "core/pagedev/output/output_device.h"
-#include "framework/config_records.h"
+#include "framework/config/config_records.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "core/boot_settings.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/pagedev/output/page_output.h"
 #include "memory/mm.h"
 

@@ -6,15 +6,15 @@
 #include <utility>
 
 #include "core/boot_settings.h"
-#include "core/colour/calibration_warnings.h"
+#include "core/colour/tones/calibration_warnings.h"
 #include "core/dl/display_list.h"
 #include "core/halftone/screen_log.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/string_text.h"
-#include "core/interp/system_params.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/band_crew.h"
 #include "core/pagedev/output/band_slots.h"

@@ -7,7 +7,7 @@
 #include "core/devices/device_stubs.h"
 #include "core/halftone/form_files.h"
 #include "core/interp/errors.h"
-#include "core/interp/system_params.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/buffers/device_file.h"
 #include "core/pagedev/runs/accelerator.h"

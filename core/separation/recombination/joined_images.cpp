@@ -12,7 +12,7 @@
 #include "core/images/sample_unpack.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
-#include "core/render/image_samples.h"
+#include "core/render/images/image_samples.h"
 #include "core/separation/recombination/joined_samples.h"
 
 namespace rip {

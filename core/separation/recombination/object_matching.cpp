@@ -9,7 +9,7 @@
 #include "core/graphics/gstate.h"
 #include "core/images/image_record.h"
 #include "core/interp/vm.h"
-#include "core/render/image_samples.h"
+#include "core/render/images/image_samples.h"
 #include "memory/hash_chains.h"
 
 namespace rip {

@@ -7,7 +7,7 @@
 #include "core/dl/shading/shade_piece.h"
 #include "core/images/image_record.h"
 #include "core/render/clip_mask.h"
-#include "core/render/image_painter.h"
+#include "core/render/images/image_painter.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/run_form.h"
 #include "core/render/shaded_spans.h"

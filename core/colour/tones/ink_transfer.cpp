@@ -1,0 +1,39 @@
+// Finding the transfer functions of an ink.
+#include "core/colour/tones/ink_transfer.h"
+
+#include "core/colour/color_settings.h"
+#include "core/colour/color_space.h"
+#include "core/graphics/gstate.h"
+#include "core/interp/vm.h"
+
+namespace rip {
+namespace {
+
+// Those of complementary inks are the same, and everything that isn't a process ink has that of
+// gray.
+const ps_object& transfer_for_ink(const color_settings& settings, std::string_view ink) {
+  int transfer = color_settings::kRed;
+  while (transfer < color_settings::kGray &&
+         ink != device_component_name(SpaceKind::device_rgb, transfer) &&
+         ink != device_component_name(SpaceKind::device_cmyk, transfer)) {
+    ++transfer;
+  }
+  return settings.transfer[transfer].function;
+}
+
+}  // namespace
+
+bool ink_transfer::set(const gstate_record& gstate, std::string_view ink, bool gray_as_cmyk) {
+  if (!halftone_.set(halftone_transfer_for_colorant(halftone_of(gstate), ink))) return false;
+  bool replaced = halftone_.given() && !vm->user.UseAllSetTransfer;
+  return replaced || (gray_as_cmyk && ink != "Black") ||
+         own_.set(transfer_for_ink(*gstate.colour.settings, ink));
+}
+
+bool ink_transfer::evaluate(double x, double& y) const {
+  if (!own_.evaluate(x, y) || !halftone_.evaluate(clip(y, {0, 1}), y)) return false;
+  y = clip(y, {0, 1});
+  return true;
+}
+
+}  // namespace rip
