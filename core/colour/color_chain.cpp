@@ -126,9 +126,7 @@ color_chain_head* new_head(SpaceKind kind, int ncomps) {
 }  // namespace
 
 void color_chains_init() {
-  static bool registered = false;
-  if (!registered) register_restore_hook(forget_after_restore);
-  registered = true;
+  register_restore_hook(forget_after_restore);
   std::fill(std::begin(recent_chains), std::end(recent_chains), nullptr);
   converted_colors::init();
   parsed_records_init();

@@ -47,9 +47,7 @@ bool discard_above_level(int level) {
 
 void gstate_objects_init() {
   gstate_objects_local = gstate_objects_global = nullptr;
-  static bool registered = false;
-  if (!registered) register_restore_hook(discard_above_level);
-  registered = true;
+  register_restore_hook(discard_above_level);
 }
 
 bool gstate_object_make(ps_object& object) {

@@ -72,6 +72,7 @@ vm_context* vm = &live_context;
 void vm_context_init() {
   live_context = vm_context{};
   internaldict = ps_null();  // that of an earlier run is gone
+  restore_hooks().clear();   // and so is all that these kept
   for (save_record& record : save_records) record = save_record{};
   live_context.object_format = 2;
   live_context.language_level = system_params.LanguageLevel;

@@ -245,9 +245,7 @@ bool forget_after_job(int level) {
 }  // namespace
 
 void colorant_sets_init() {
-  static bool registered = false;
-  if (!registered) register_restore_hook(forget_after_job);
-  registered = true;
+  register_restore_hook(forget_after_job);
   sets.clear();
   separation_detection_reset();
 }

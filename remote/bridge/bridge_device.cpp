@@ -189,7 +189,9 @@ int32_t bridge_open(device_entry* device, const char* name, int32_t flags) {
     state.font_listing.emplace();
     return Bridge::accept(kFontListing);
   }
-  return Bridge::refuse();
+  // Names without a device are looked for here too, and any other error would end that search.
+  const bool is_own = file == "Error" || file == "FontListing";
+  return Bridge::refuse(is_own ? DeviceError::ioerror : DeviceError::undefinedfilename);
 }
 
 int32_t bridge_read(device_entry* device, int32_t handle, uint8_t* buffer, int32_t size) {

@@ -143,6 +143,7 @@ TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
 
 TEST(Road, PicturesAreOnePageOfTheirSize) {
   Server server;
+  server.set(Server::kProof, "/LanguageLevel 1");
   TestFolder folder;
   output_of("cd " + folder.path() +
             " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg");
@@ -169,12 +170,13 @@ TEST(Road, NothingOfAJobReachesTheNext) {
   Server server;
   const std::string tell =
       "(state ) print [ /left where dup { exch pop } if /MinLineWidth currentsystemparam "
-      "currentpagedevice /PageSize get 0 get languagelevel ] == showpage";
+      "currentpagedevice /PageSize get 0 get languagelevel rand currenthalftonephase ] == showpage";
   server.drop("before", tell);
   server.drop("messy",
               "/left 1 def << /PageSize [9 9] /OutputDeviceParameters << /TiffSuffix (X) >> >> "
               "setpagedevice "
               "(%pagebuffer%) << /OutputRedirect true >> setdevparams "
+              "3 3 sethalftonephase nulldevice 5 { save } repeat "
               "<< /MinLineWidth 5 /SystemParamsPassword (x) /LanguageLevel 1 >> setsystemparams");
   server.drop("after", tell);
   server.drop("download", "serverdict begin 0 exitserver /left 1 def showpage");
@@ -203,6 +205,8 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
       {"(%os%) << /Prefix (elsewhere/) >> setdevparams", true},
       {"statusdict begin (%pagefiles%) devdismount", true},
       {"statusdict begin (%fs%) devdismount", true},
+      {"statusdict begin (%keptcrd%) devdismount", true},
+      {"errordict /undefinedfilename { pop pop } put (on no device) run", false},
   };
   Server server;
   Names failing;

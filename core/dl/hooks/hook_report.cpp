@@ -34,8 +34,7 @@ bool forget_empty_dict(int level) {
 
 void hook_reports_init() {
   empty_dict = ps_null();
-  static bool registered = false;
-  if (!std::exchange(registered, true)) register_restore_hook(forget_empty_dict);
+  register_restore_hook(forget_empty_dict);
 }
 
 bool array_of_objects(std::span<const ps_object> elements, ps_object& array) {
