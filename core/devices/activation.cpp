@@ -30,6 +30,7 @@ constexpr int32_t kNever = std::numeric_limits<int32_t>::max();
 
 std::vector<device_type*> tickled;  // in the order of the calls
 int32_t next_budget = 1;            // what the last activation left in the countdown
+std::atomic<int32_t> skipped = 0;   // of that, what has been cut short: no time that has passed
 int activation_depth = -1;
 int native_depth = 0;  // while it is not 0, no PostScript runs from here
 bool walk_again = false;
@@ -195,7 +196,7 @@ void activation_start(std::span<device_type* const> types) {
     if (type->tickle) tickled.push_back(type);
   }
   next_budget = 1;
-  poll_countdown = 0;
+  poll_countdown = skipped = 0;
   tick = std::make_unique<platform::Tick>(count_down);
 }
 
@@ -217,6 +218,12 @@ void activate_between_objects() {
   static_cast<void>(DvOftenActivateSafe());
 }
 
+void call_attention() {
+  attention_needed = true;
+  const int32_t left = poll_countdown.exchange(0);
+  if (!tickled.empty()) skipped += left;
+}
+
 bool poll() {
   int32_t result = often_activate();
   if (result == 0) return true;
@@ -231,7 +238,7 @@ int32_t DvOftenActivateSafe() {
     poll_countdown = kNever;
     return 0;
   }
-  int64_t late = DvTimer->exchange(next_budget);
+  int64_t late = DvTimer->exchange(next_budget) + int64_t{skipped.exchange(0)};
   warn_when_late(-late);
   ++activation_depth;
   Outcome outcome;

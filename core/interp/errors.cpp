@@ -173,11 +173,6 @@ void dispatch_error() {
   if (pending_error == PsError::execstackoverflow) stop_for_overflow();
 }
 
-void call_attention() {
-  attention_needed = true;
-  poll_countdown = 0;
-}
-
 void request_interrupt() {
   interrupt_pending = true;
   call_attention();

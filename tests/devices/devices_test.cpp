@@ -203,6 +203,13 @@ TEST_F(DeviceOperatorsTest, DevicesAreCalledWhenTheyAreDue) {
   EXPECT_EQ(later.calls, 0);
   EXPECT_LE(poll_countdown, 500);
 
+  // Short memory calls for attention all the time. That must not use up a job's time.
+  for (int i = 0; i < 3000; ++i) {
+    call_attention();
+    DvOftenActivateSafe();
+  }
+  EXPECT_EQ(later.calls, 0);
+
   soon.tick_countdown = later.tick_countdown = 0;
   soon.answer = kTickleAgain;
   later.answer = kTickleTimeout;

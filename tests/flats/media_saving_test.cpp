@@ -203,6 +203,14 @@ TEST_F(MediaSavingTest, ANewStartFindsEveryPage) {
   EXPECT_THAT(folder.read("Flat 1"), HasSubstr("a.PGB"));
 }
 
+TEST_F(MediaSavingTest, AnAdministratorWritesOnlyWhatHeChanges) {
+  folder.write("MESCNTL", "/MediaSaving << /Margin 12.0 >>");
+  start();
+  add(50, 50);
+  add(50, 50);
+  EXPECT_EQ(layout(), "1: a 0,0 b 62,0");
+}
+
 TEST_F(MediaSavingTest, ACutPageThatCanNotBeHeldStaysInTheFolder) {
   can_hold = false;
   add(300, 300);

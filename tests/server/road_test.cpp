@@ -143,7 +143,7 @@ TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
 
 TEST(Road, PicturesAreOnePageOfTheirSize) {
   Server server;
-  server.set(Server::kProof, "/LanguageLevel 1");
+  server.set(Server::kProof, "/LanguageLevel 2");
   TestFolder folder;
   output_of("cd " + folder.path() +
             " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg");

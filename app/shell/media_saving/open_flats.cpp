@@ -156,7 +156,12 @@ MediaSavingSettings within_bounds(MediaSavingSettings settings) {
   return settings;
 }
 
-bool read_media_saving_state(const FwCfgNode& root, MediaSavingState& state) {
+bool read_media_saving_state(FwCfgNode root, MediaSavingState& state) {
+  // A file that was written by hand has no flats.
+  if (FwCfgNode* record = FwCfgNodeFind(root, kState.name);
+      record && record->is_container() && !FwCfgNodeFind(*record, kFlat.name)) {
+    FwCfgNodeAdd(*record, kFlat.name, FwCfgNode(FwCfgNode::Type::array));
+  }
   MediaSavingState read;
   if (FwCfgReadRecord(root, kState, &read) != FwCfgResult::ok) return false;
   read.settings = within_bounds(read.settings);

@@ -100,7 +100,7 @@ struct MediaSavingState {
 MediaSavingSettings within_bounds(MediaSavingSettings settings);
 
 // Numbers that make no sense are put right; flats that have such are left out.
-[[nodiscard]] bool read_media_saving_state(const FwCfgNode& root, MediaSavingState& state);
+[[nodiscard]] bool read_media_saving_state(FwCfgNode root, MediaSavingState& state);
 FwCfgNode media_saving_tree(const MediaSavingState& state);
 
 // The job that puts the flat together, and then deletes its pages.

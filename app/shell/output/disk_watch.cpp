@@ -35,9 +35,11 @@ bool output_will_free_space() {
 
 bool watch_disk() {
   const bool deletes = GetDeleteMode() == DeleteMode::when_necessary;
+  const bool was_short = is_short;
   do {
     is_short = space_is_short();
   } while (is_short && deletes && DeleteOldestHeldPage());
+  if (was_short && !is_short) RetryFailedPages();
   if (!is_short) rounds_to_warning = 0;
   if (is_short && rounds_to_warning-- == 0) {
     gui_monitor_puts("System Warning: Free disk space gone below requested safety limit...\n");

@@ -66,8 +66,7 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
 
 int32_t highest_screen_generation = 0;
 
-// A page that has failed and is to be tried again joins `retries`.
-void load_page(uint32_t number, QueueIndex queue, std::vector<uint32_t>& retries) {
+void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false) {
   next_number = std::max(next_number, number + 1);
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) {
@@ -80,31 +79,29 @@ void load_page(uint32_t number, QueueIndex queue, std::vector<uint32_t>& retries
   }
   const bool crashed = PageCausedCrash(number);
   const bool copies_owed = page.ct_copies == 0 || page.no_copies > 1;
-  const bool failed_before = queue == kHeldQueue && page.locked && copies_owed;
-  const bool retry = failed_before && !crashed && !IsAttended();
-  if (crashed || retry) queue = crashed ? kHeldQueue : kActiveQueue;
-  InsertQueueEntry({queue, kEnd}, make_entry(number, page, file.version()));
-  if (crashed)
-    gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
-                       page.job_name);
-  if (crashed) LockQueueEntry({queue, entries(queue).size() - 1}, true);
-  if (retry) retries.push_back(number);
+  ThroughputEntry entry = make_entry(number, page, file.version());
+  entry.failed =
+      queue == kHeldQueue && !crashed && (listed_as_failed || (page.locked && copies_owed));
+  InsertQueueEntry({crashed ? kHeldQueue : queue, kEnd}, std::move(entry));
+  if (!crashed) return;
+  gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
+                     page.job_name);
+  LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);
 }
 
-// Pages that the file does not list have come since it was written. Answers the retries.
-std::vector<uint32_t> load_pages(const ThroughputFile& state) {
-  std::vector<uint32_t> retries;
+// Pages that the file does not list have come since it was written.
+void load_pages(const ThroughputFile& state) {
   const std::vector<uint32_t> found = TidyPageBufferFolder();
   std::set<uint32_t> unlisted(found.begin(), found.end());
   for (uint32_t number : state.active) {
-    if (unlisted.erase(number)) load_page(number, kActiveQueue, retries);
+    if (unlisted.erase(number)) load_page(number, kActiveQueue);
   }
+  const std::set<uint32_t> failed(state.failed.begin(), state.failed.end());
   for (uint32_t number : state.held) {
-    if (unlisted.erase(number)) load_page(number, kHeldQueue, retries);
+    if (unlisted.erase(number)) load_page(number, kHeldQueue, failed.contains(number));
   }
-  for (uint32_t number : unlisted) load_page(number, kActiveQueue, retries);
+  for (uint32_t number : unlisted) load_page(number, kActiveQueue);
   StartScreenGeneration(highest_screen_generation);
-  return retries;
 }
 
 // ---------------------------------------------------------------- the end of a page
@@ -187,7 +184,7 @@ void LoadThroughputState() {
   ThroughputFile state = {settings};
   if (!ReadThroughputFile(state)) gui_monitor_puts("Loading Empty ThroughPut state\n");
   settings = state.settings;
-  const std::vector<uint32_t> retries = load_pages(state);
+  load_pages(state);
   if (!IsAttended()) settings.output_disabled = false;
   const auto waiting = static_cast<int32_t>(GetActiveQueueLength());
   if (waiting > 0 && IsOutputEnabled()) {
@@ -198,11 +195,26 @@ void LoadThroughputState() {
   }
   loaded = true;
   // At once: the numbers of pages that are gone will be given out again.
-  if (SaveThroughputState()) {
-    // While the file listed them as held, only their locks kept them from being deleted unprinted.
-    for (uint32_t number : retries) LockQueueEntry(*FindPageInQueues(number), false);
-  }
+  SaveThroughputState();
+  RetryFailedPages();
   ShellChanged(ShellChange::queues);
+  OutputNextPage();
+}
+
+void RetryFailedPages() {
+  if (IsAttended()) return;
+  std::vector<uint32_t> pages;
+  for (const ThroughputEntry& entry : entries(kHeldQueue)) {
+    if (entry.failed) pages.push_back(entry.number);
+  }
+  if (pages.empty()) return;
+  for (uint32_t number : pages) {
+    InsertQueueEntry({kActiveQueue, kEnd}, RemoveQueueEntry(*FindPageInQueues(number)));
+  }
+  // While the file lists them as held, only their locks keep them from being deleted unprinted.
+  if (SaveThroughputState()) {
+    for (uint32_t number : pages) LockQueueEntry(*FindPageInQueues(number), false);
+  }
   OutputNextPage();
 }
 
@@ -215,7 +227,10 @@ bool SaveThroughputState(bool sync) {
   ThroughputFile state = {settings};
   for (QueueIndex queue : {kOutputQueue, kActiveQueue, kHeldQueue}) {
     std::vector<uint32_t>& list = queue == kHeldQueue ? state.held : state.active;
-    for (const ThroughputEntry& entry : entries(queue)) list.push_back(entry.number);
+    for (const ThroughputEntry& entry : entries(queue)) {
+      list.push_back(entry.number);
+      if (entry.failed && queue == kHeldQueue) state.failed.push_back(entry.number);
+    }
   }
   unsynced = !sync;
   if (WriteThroughputFile(state, sync)) return true;
@@ -315,6 +330,7 @@ std::optional<uint32_t> TakeNextOutputPage() {
 
 void FinishOutputPage(PageOutcome outcome, const PageHeader& page) {
   ThroughputEntry entry = RemoveQueueEntry({kOutputQueue, 0});
+  entry.failed = outcome == PageOutcome::held;
   if (outcome == PageOutcome::completed) return finish_completed(std::move(entry), page);
   entry.retried = outcome == PageOutcome::again;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));

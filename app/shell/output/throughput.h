@@ -19,6 +19,7 @@ struct ThroughputEntry {
   bool locked = false;   // against deletion
   bool foreign = false;  // of an older kind, which can't be edited
   bool retried = false;  // after a failure, in this run
+  bool failed = false;   // and is held for that
 };
 
 enum QueueIndex { kActiveQueue = 0, kOutputQueue = 1, kHeldQueue = 2, kQueueCount };
@@ -62,6 +63,8 @@ void LoadThroughputState();
 // Between the pages of a job nobody waits for the disk: the second makes up for that at its end.
 bool SaveThroughputState(bool sync = true);
 void SyncThroughputState();
+// Without an operator nobody else would put them back into the Active queue.
+void RetryFailedPages();
 // Stops the page that is being output, which comes first the next time.
 void CloseThroughput();
 

@@ -11,6 +11,7 @@ namespace rip {
 struct ThroughputFile {
   ThroughputSettings settings;
   std::vector<uint32_t> active = {}, held = {};
+  std::vector<uint32_t> failed = {};  // those of the held ones that are still owed
 };
 
 // What the file lacks stays as it is; after a failure everything does.
