@@ -35,15 +35,19 @@ int main() {
   auto draw = [&](RoamContext& picture, FxRect area) {
     if (!picture.RoamDraw({area, screen.data(), kWidth})) std::abort();
   };
+  auto draw_anew = [&](FxRect area) {  // with no band decoded yet
+    RoamPageSet opened(folder / "", 1 << 20);
+    if (opened.open(names) != RoamError::none) std::abort();
+    RoamContext picture(opened);
+    draw(picture, area);
+  };
   auto draw_screen = [&] {
-    RoamContext picture(pages);
-    draw(picture, {0, 0, kWidth, kHeight});
+    draw_anew({0, 0, kWidth, kHeight});
   };
   bench("roam: a full screen", 1, draw_screen);
   bench("roam: a pixel of a plate, with its decoding", kWidth * kHeight * kPlates, draw_screen);
   bench("roam: a step down, into new tiles", 1, [&] {
-    RoamContext picture(pages);
-    draw(picture, {0, 640, kWidth, 8});
+    draw_anew({0, 640, kWidth, 8});
   });
   bench("roam: a step across, into new tiles", 1, [&] {
     RoamContext picture(pages);
@@ -51,11 +55,12 @@ int main() {
   });
 
   const auto bands = size_t(kPlates * pages.header().max_band);
+  std::vector<uint8_t> band(size_t(pages.header().bytes_in_band));
   bench("roam: a band decoded", bands, [&] {
-    for (size_t i = 0; i < bands; ++i) pages.RoamFetchBand(i % kPlates, int32_t(i / kPlates));
+    for (size_t i = 0; i < bands; ++i) pages.read_band(i % kPlates, int32_t(i / kPlates), band);
   });
   bench("roam: a band decoded and reduced", bands, [&] {
-    for (const std::string& name : names) folder.write(name + ".RP0", "");
+    for (const std::string& name : names) std::filesystem::remove(folder / (name + ".RP0"));
     PageReduction reduction(pages, 64);
     while (reduction.step() == PageReduction::State::going_on) continue;
   });

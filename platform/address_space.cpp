@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <memory>
 
 #include "platform/control_groups.h"
 
@@ -40,6 +41,12 @@ Error commit_pages(void* base, size_t size) {
 // the system allows a process when small pieces come and go.
 void decommit_pages(void* base, size_t size) {
   if (size != 0) madvise(base, size, MADV_DONTNEED);
+}
+
+void prefer_large_pages(void* start, size_t size) {
+  if (std::align(page_size(), page_size(), start, size)) {
+    madvise(start, size - size % page_size(), MADV_HUGEPAGE);
+  }
 }
 
 size_t memory_limit() {

@@ -15,6 +15,8 @@ void release_address_space(void* base, size_t size);
 // Committed pages are zero, readable and writable, never executable.
 Error commit_pages(void* base, size_t size);
 void decommit_pages(void* base, size_t size);
+// For memory of any origin that is about to be filled: a hint that spares most of the page faults.
+void prefer_large_pages(void* start, size_t size);
 
 // The smaller of the machine's memory and what its control group grants this process.
 size_t memory_limit();

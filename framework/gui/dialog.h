@@ -144,7 +144,8 @@ struct FxDialogRecord {
   int result = 0;
   int focus_item = -1;  // gets the focus at the next refresh
   FxPlacement placement;
-  FxDialogRecord* relative = nullptr;  // what it is centred on, where the placement says so
+  // What it is centred on, where the placement says so. A modeless one stays in front of it.
+  FxDialogRecord* relative = nullptr;
   std::unique_ptr<FcMenuElement> menu_bar;
   std::unique_ptr<FxDialogWindow> window;  // while it is open
 };

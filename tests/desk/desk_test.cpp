@@ -265,9 +265,9 @@ TEST_F(Desk, RoamShowsWhatTheFileHas) {
 
 TEST_F(Desk, PlatesAreSwitchedAndADamagedOneIsReported) {
   dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
-  set("Page Setups/Plates", "/PageSize [1 2] /HWResolution [600 600]");
+  set("Page Setups/Plates", "/PageSize [1 4] /HWResolution [600 600]");
   set("ConfigureRIP", "/BandSize 64");
-  drop_later("a", std::string("0 0 9 9 rectfill ") + kDrawing, "Plates");
+  drop_later("a", std::string("0 0 9 9 rectfill 0 1 0 0 setcmykcolor 0 150 9 9 rectfill ") + kDrawing, "Plates");
   work([&] {
     until_rows("active", 4);
     op->select_rows("active", {0, 1, 2, 3});
@@ -290,6 +290,8 @@ TEST_F(Desk, PlatesAreSwitchedAndADamagedOneIsReported) {
     fs::resize_file(file, 100);
     op->use_window("Roam Options");
     op->click("on");
+    // To a band that has not been read.
+    op->run([] { FxViewOf((*window("Roam 1"))["view"])->scroll_to(0, 900); });
     until([] { return FxModalDepth() > 0; });
     EXPECT_THAT(op->answer(), StartsWith("Error during rectangle drawing"));
     op->use_window("Roam 1");

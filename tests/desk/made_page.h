@@ -17,6 +17,7 @@ struct MadePage {
   bool negative = false;
   int width = 601, height = 203, band_height = 37;
   int first_ink = 0;  // tells the pages of a set apart
+  int plugin_decompression = -1;
 
   int sample(int channel, int x, int y) const {
     const int value = (x * 7 + y * 13 + x * y / 5 + (first_ink + channel) * 101) % 256;
@@ -47,7 +48,7 @@ struct MadePage {
     header.bytes_in_band = band_height * header.bytes_in_line * (style == 3 ? channels : 1);
     header.max_band = (height + band_height - 1) / band_height * (style == 4 ? channels : 1);
     header.compressed = 7;
-    header.plugin_decompression = -1;
+    header.plugin_decompression = plugin_decompression;
     set_page_text(header.colorant_family, family);
     set_page_text(header.job_name, "1. Job (C)");
     for (int channel = 0; channel < channels; ++channel) {

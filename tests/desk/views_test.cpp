@@ -4,8 +4,9 @@
 #include "app/shell/views/page_picture.h"
 #include "app/shell/views/page_reduction.h"
 #include "app/shell/windows/figures.h"
+#include "core/host_services.h"
 #include "tests/desk/made_page.h"
-#include "tests/platform/test_folder.h"
+#include "tests/server/server.h"
 
 namespace rip {
 namespace {
@@ -67,6 +68,7 @@ const MadePage kShapes[] = {{1, 1, 1},
                             {8, 1, 1},
                             {1, 1, 1, "DeviceGray", true},
                             {8, 2, 4},
+                            {8, 2, 6},
                             {8, 3, 4},
                             {8, 4, 4},
                             {1, 3, 4},
@@ -91,7 +93,7 @@ TEST_F(Views, EveryShapeIsDrawnAndReduced) {
             << i;
       }
     }
-    for (const int factor : {2, 5, 8, 64}) {
+    for (const int factor : {2, 4, 5, 8, 24, 64}) {
       folder_.write("a.RP0", "");
       ASSERT_GT(reduce(*pages, factor), 1);
       auto reduced = open({"a.RP0"});
@@ -105,6 +107,65 @@ TEST_F(Views, EveryShapeIsDrawnAndReduced) {
                   expected_pixel({page}, i % width * factor, i / width * factor, factor))
             << factor << " " << i;
       }
+    }
+  }
+}
+
+// Stripes of paper, red, cyan and black, with blank bands above them.
+TEST_F(Views, EveryPageThatJobsCanAskForShowsItsColours) {
+  const std::string runs = " /RunLength true", bits = " /ValuesPerComponent 2";
+  const std::string plates = "1 /Separations true", cmy = " /ProcessColorModel /DeviceCMY",
+                    rgb = " /ProcessColorModel /DeviceRGB";
+  Names requests = {plates + rgb + " /SeparationColorNames [/Spot]", "4" + rgb + runs + " /ValuesPerComponent 1024",
+                    "2" + rgb + " /ResamplingFactor 2", "2" + cmy + " /NegativePrint true",
+                    plates + rgb + " /NegativePrint true"};
+  for (const std::string& model : {cmy, cmy + "K", rgb, rgb + "K"}) {
+    for (const std::string& style : {plates, std::string("2"), std::string("3"), std::string("4")}) {
+      for (const std::string& form : {std::string(), runs, bits}) {
+        if (style != "2" || form != bits) requests.push_back(style + model + form);
+      }
+    }
+  }
+  Server server;
+  server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
+  server.set("Devices/DevCSS/TIFF", "/OverrideSeparations false");
+  server.set("ConfigureRIP", "/BandSize 64");
+  std::string job;
+  for (const std::string& request : requests) {
+    job += "save << /PageSize [320 480] /InterleavingStyle " + request +
+           " >> setpagedevice 0 [[1 0 0] [0 1 1] [0 0 0]] { aload pop setrgbcolor 80 add "
+           "dup 0 80 80 rectfill } forall pop showpage restore\n";
+  }
+  server.drop("a", job + "(all done) = flush");
+  server.start();
+  server.wait_for("all done");
+  server.stop();
+
+  const std::string folder = server.dv / "PageBuffers/";
+  std::map<int, Names> files_of_page;
+  for (const std::string& name : server.files("PageBuffers", ".PGB")) {
+    RoamPageSet pages(folder, 0);
+    ASSERT_EQ(pages.open({&name, 1}), RoamError::none) << name;
+    files_of_page[pages.header().page_number].push_back(name);
+  }
+  ASSERT_EQ(files_of_page.size(), requests.size());
+  auto request = requests.begin();
+  for (auto& [number, names] : files_of_page) {
+    SCOPED_TRACE(*request);
+    const uint32_t sense = request++->ends_with("NegativePrint true") ? 0xFFFFFF : 0;
+    for (const bool is_reduced : {false, true}) {
+      RoamPageSet pages(folder, 0);
+      ASSERT_EQ(pages.open(names), RoamError::none);
+      RoamContext picture(pages);
+      const int width = pages.header().image_width, height = pages.header().image_height;
+      std::vector<uint32_t> seen = draw(picture, {width - 1, 0, 1, 1});
+      for (int stripe = 0; stripe < 4; ++stripe) {
+        seen.push_back(draw(picture, {width * (2 * stripe + 1) / 8, height - 3, 1, 1}).at(0));
+      }
+      for (uint32_t& pixel : seen) pixel ^= sense;
+      EXPECT_EQ(seen, (std::vector<uint32_t>{0xFFFFFF, 0xFFFFFF, 0xFF0000, 0x00FFFF, 0})) << is_reduced;
+      if (!is_reduced) reduce(pages, 6);
+      for (std::string& name : names) name = ReducedFileName(name);
     }
   }
 }
@@ -127,6 +188,36 @@ TEST_F(Views, ThirtyTwoPlatesAreOverlaidAndSwitched) {
     for (int x = 0; x < 600; ++x)
       ASSERT_EQ(pixels.at(size_t(x)), expected_pixel(plates, x, 40, 1, hidden));
   }
+}
+
+// The page is higher than what is kept of it, and made for a plug-in that decodes its bands.
+TEST_F(Views, BandsThatWereForgottenAreReadAgain) {
+  const MadePage page = {.depth = 1, .style = 4, .channels = 2, .width = 40, .height = 9000, .plugin_decompression = 7};
+  write(page, "a");
+  auto pages = open({"a"});
+  for (const int top : {0, 3000, 6000, 2900, 0}) {
+    RoamContext picture(*pages);
+    const std::vector<uint32_t> pixels = draw(picture, {39, top, 1, 3000});
+    for (int y = 0; y < 3000; ++y) ASSERT_EQ(pixels.at(size_t(y)), expected_pixel({page}, 39, top + y));
+  }
+}
+
+// A box in the middle of painting a window would let that window be closed under it.
+TEST_F(Views, ABandThatDoesNotDecodeRaisesNoAlertOfItsOwn) {
+  ASSERT_TRUE(MadePage().write(folder_ / "", "a.PGB", [](auto& band) { band[9] = 1; }));
+  auto damage = [&](const char* name) {
+    std::string file = folder_.read(name);
+    folder_.write(name, file.replace(file.size() - 2, 2, "\xFA\xFA"));
+  };
+  host_services.alert = [](std::string_view text) { ADD_FAILURE() << text; };
+  const int steps = reduce(*open({"a.PGB"}), 4);
+  damage("a.RP0");
+  EXPECT_EQ(reduce(*open({"a.PGB"}), 4), steps);
+  damage("a.PGB");
+  auto pages = open({"a.PGB"});
+  RoamContext picture(*pages);
+  EXPECT_TRUE(draw(picture, {0, 200, 1, 1}).empty());
+  host_services.alert = {};
 }
 
 TEST_F(Views, BadPagesAreRefusedAndNeverDrawn) {

@@ -2,10 +2,12 @@
 //
 // Inks are overlaid by taking the least of each of red, green and blue, lights by taking the most.
 // The ramps of lights are complemented, and so are their finished tiles: one kernel does both.
+// Inks lie over the lights.
 #include "app/shell/views/page_picture.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 namespace {
@@ -44,6 +46,10 @@ void overlay_samples(const uint8_t* line, size_t step, int width, const uint32_t
   darken(to + x, rest);
 }
 
+void complement(uint32_t* pixels, size_t count) {
+  for (size_t i = 0; i < count; ++i) pixels[i] ^= kWhite;
+}
+
 // `amount` is that of the ink or light, of 255.
 uint32_t shade(const PageColorant& colorant, bool additive, uint32_t amount) {
   uint32_t pixel = 0;
@@ -56,8 +62,8 @@ uint32_t shade(const PageColorant& colorant, bool additive, uint32_t amount) {
 }
 
 std::array<uint32_t, 256> ramp_of(const PageHeader& page, const PageColorant& colorant) {
-  const bool additive = is_additive(page);
-  const uint32_t sense = bool(page.image_negate) != (additive && !holds_light(page)) ? 255 : 0;
+  const bool additive = is_light(page, colorant);
+  const uint32_t sense = bool(page.image_negate) != (additive != holds_light(page)) ? 255 : 0;
   std::array<uint32_t, 256> ramp;
   for (uint32_t i = 0; i < ramp.size(); ++i) {
     const uint32_t bit = i / 4 >> (3 - i % 4) & 1;
@@ -68,17 +74,18 @@ std::array<uint32_t, 256> ramp_of(const PageHeader& page, const PageColorant& co
 
 }  // namespace
 
-RoamContext::RoamContext(RoamPageSet& pages)
-    : pages_(pages), visible_(pages.colorants().size(), true) {
+RoamContext::RoamContext(RoamPageSet& pages) : pages_(pages) {
   for (const RoamPageSet::Colorant& colorant : pages.colorants()) {
-    ramps_.push_back(ramp_of(pages.page(colorant.page).header, *colorant.entry));
+    const PageHeader& page = pages.page(colorant.page).header;
+    layers_.push_back({colorant, ramp_of(page, *colorant.entry), is_light(page, *colorant.entry)});
   }
 }
 
 void RoamContext::RoamSetVisibleSeparations(const std::vector<bool>& visible) {
-  if (visible == visible_ || visible.size() != visible_.size()) return;
-  visible_ = visible;
-  tiles_.clear();
+  if (visible.size() != layers_.size()) return;
+  for (size_t i = 0; i < layers_.size(); ++i) {
+    if (std::exchange(layers_[i].visible, visible[i]) != visible[i]) tiles_.clear();
+  }
 }
 
 void RoamContext::RoamSetViewRect(FxRect view) {
@@ -106,6 +113,20 @@ void RoamContext::overlay(const RoamPageSet::Lines& from, int lines, const Ramp&
   }
 }
 
+bool RoamContext::overlay_layer(const Layer& layer, int row, std::map<Cell, Tile>& tiles) {
+  const PageHeader& page = pages_.header();
+  const int top = row * kTileHeight, end = std::min(top + kTileHeight, page.image_height);
+  for (int y = top, lines = 0; y < end; y += lines) {
+    lines = std::min(end - y, page.band_height - y % page.band_height);
+    const auto from = pages_.lines(layer.colorant, y);
+    if (!from) return false;
+    for (auto& [cell, tile] : tiles) {
+      overlay(*from, lines, layer.ramp, cell.second, tile.data() + (y - top) * kTileWidth);
+    }
+  }
+  return true;
+}
+
 bool RoamContext::render_row(int row, int first_column, int last_column) {
   std::map<Cell, Tile> made;
   for (int column = first_column; column <= last_column; ++column) {
@@ -113,23 +134,17 @@ bool RoamContext::render_row(int row, int first_column, int last_column) {
       made[{row, column}].assign(kTileWidth * kTileHeight, kWhite);
   }
   if (made.empty()) return true;
-  const PageHeader& page = pages_.header();
-  const int top = row * kTileHeight, end = std::min(top + kTileHeight, page.image_height);
-  for (int y = top, lines = 0; y < end; y += lines) {
-    lines = std::min(end - y, page.band_height - y % page.band_height);
-    for (size_t i = 0; i < ramps_.size(); ++i) {
-      if (!visible_[i]) continue;
-      const auto from = pages_.lines(pages_.colorants()[i], y);
-      if (!from) return false;
-      for (auto& [cell, tile] : made) {
-        overlay(*from, lines, ramps_[i], cell.second, tile.data() + (y - top) * kTileWidth);
-      }
-    }
+  bool is_lit = false;
+  for (const Layer& layer : layers_) {
+    if (!layer.visible || !layer.is_light) continue;
+    if (!overlay_layer(layer, row, made)) return false;
+    is_lit = true;
   }
-  if (is_additive(page)) {
-    for (auto& [cell, tile] : made) {
-      for (uint32_t& pixel : tile) pixel ^= kWhite;
-    }
+  for (auto& [cell, tile] : made) {
+    if (is_lit) complement(tile.data(), tile.size());
+  }
+  for (const Layer& layer : layers_) {
+    if (layer.visible && !layer.is_light && !overlay_layer(layer, row, made)) return false;
   }
   tiles_.merge(made);
   return true;

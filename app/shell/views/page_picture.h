@@ -28,13 +28,19 @@ class RoamContext {
   // The pixel of each sample; for one bit, the four pixels of each four bits.
   using Ramp = std::array<uint32_t, 256>;
 
+  struct Layer {
+    const RoamPageSet::Colorant& colorant;
+    Ramp ramp;
+    bool is_light, visible = true;
+  };
+
   bool render_row(int row, int first_column, int last_column);
+  bool overlay_layer(const Layer& layer, int row, std::map<Cell, Tile>& tiles);
   void overlay(const RoamPageSet::Lines& from, int lines, const Ramp& ramp, int column,
                uint32_t* to) const;
 
   RoamPageSet& pages_;
-  std::vector<Ramp> ramps_;
-  std::vector<bool> visible_;
+  std::vector<Layer> layers_;
   std::map<Cell, Tile> tiles_;
 };
 

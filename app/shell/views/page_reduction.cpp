@@ -42,7 +42,8 @@ PageDescription reduced_description(const PageDescription& source, int32_t facto
 auto identity(const PageHeader& page) {
   return std::tuple(page.job_number, page.page_number, page.image_width, page.image_height,
                     page.bytes_in_line, page.band_height, page.max_band, page.num_channels,
-                    page.interleaving_style, page.raster_depth, page.compressed);
+                    page.interleaving_style, page.raster_depth, page.compressed,
+                    std::string(page.job_name));
 }
 
 // Colours and sense may have been changed since it was made.
@@ -50,6 +51,7 @@ bool use_again(device_entry* files, const std::string& name, const PageDescripti
   PageBuffer file;
   if (file.open(files, name, kOpenBoth) != DeviceError::none) return false;
   if (identity(file.page().header) != identity(wanted.header)) return false;
+  file.decode_quietly();
   std::vector<uint8_t> band(size_t(wanted.header.bytes_in_band));
   for (int32_t index = 0; index < wanted.header.max_band; ++index) {
     PageBuffer::BandShape shape;
@@ -67,6 +69,7 @@ bool use_again(device_entry* files, const std::string& name, const PageDescripti
 int32_t ChooseReductionFactor(int32_t width, int32_t height,
                               const RipConfiguration& configuration) {
   for (int32_t factor = configuration.reduced_roam_factor; factor >= 2; factor /= 2) {
+    if (factor > BandReducer::kLargestFactor) continue;
     if (divided_up(width, factor) >= configuration.min_reduced_roam_width ||
         divided_up(height, factor) >= configuration.min_reduced_roam_height) {
       return factor;
@@ -93,15 +96,19 @@ bool PageReduction::begin_page() {
   const int32_t flags = kOpenWrite | kOpenCreate | kOpenTruncate;
   if (file_.emplace().open(pages_.files(), name, flags) != DeviceError::none) return false;
   file_->set_compression_ratio(1);
-  reducer_.emplace(pages_.page(page_).header, factor_, BandReducer::Edges::filled);
+  // Where zeros are no paper they would draw a dark line along two edges.
+  const PageHeader& page = pages_.page(page_).header;
+  using enum BandReducer::Edges;
+  reducer_.emplace(page, factor_, holds_light(page) ? averaged : filled);
+  buffer_.resize(size_t(page.bytes_in_band));
   return file_->set_page(wanted) == DeviceError::none;
 }
 
 bool PageReduction::reduce_next_band() {
   const PageHeader& page = pages_.page(page_).header;
-  const std::span<const uint8_t> band = pages_.RoamFetchBand(page_, band_++);
-  if (band.empty()) return false;
-  reducer_->add(band);
+  const RoamPageSet::Band band = pages_.read_band(page_, band_++, buffer_);
+  if (band.bytes.empty()) return false;
+  band.is_zeros ? reducer_->add_zeros(band.bytes.size()) : reducer_->add(band.bytes);
   const bool ends_channel = band_ % divided_up(page.image_height, page.band_height) == 0;
   if (ends_channel) reducer_->end_line();
   const auto height = size_t(file_->page().header.band_height);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,8 +15,9 @@ namespace rip {
 // The numbers are shown.
 enum class RoamError { none = 0, out_of_memory = 1, unreadable = 2, mismatched = 4 };
 
-// Whether its colorants are lights, and whether its samples count light rather than ink.
-bool is_additive(const PageHeader& page);
+// Whether the colorant is a light, or an ink. A page may have both: RGB with black or spot plates.
+bool is_light(const PageHeader& page, const PageColorant& colorant);
+// Whether a sample of 255 is paper, whatever the colorants are.
 bool holds_light(const PageHeader& page);
 
 class RoamPageSet {
@@ -45,8 +47,16 @@ class RoamPageSet {
   const std::vector<Colorant>& colorants() const { return colorants_; }
 
   // Both hold until the next band of that page is fetched; nothing for one that can't be read.
+  // Those around it are kept, so that moving across a page decodes nothing again.
   std::span<const uint8_t> RoamFetchBand(size_t page, int32_t band);
   std::optional<Lines> lines(const Colorant& colorant, int32_t y);
+
+  // For those who need each band once. The buffer has the page's `bytes_in_band`.
+  struct Band {
+    std::span<const uint8_t> bytes;  // none when it can't be read
+    bool is_zeros;
+  };
+  Band read_band(size_t page, int32_t band, std::span<uint8_t> buffer);
 
   std::string RoamGetJobTitle() const;
   std::string RoamGetSeparationLetters() const;
@@ -54,17 +64,19 @@ class RoamPageSet {
  private:
   struct Page {
     PageBuffer file;
-    std::span<uint8_t> buffer;
-    std::unique_ptr<uint8_t[]> heap_buffer;
-    int32_t band = -1;  // that the buffer holds
+    std::map<int32_t, uint8_t*> bands;  // from the page's top down, the frames side by side
+    uint8_t* spare = nullptr;           // a buffer that holds none
   };
 
   RoamError open_page(const std::string& name);
-  bool allocate_buffer(Page& page, size_t bytes);
+  uint8_t* allocate_buffer();
+  void find_spare(Page& page, int32_t wanted);
 
   PrivateOsDevice files_;
   size_t printer_buffer_bytes_;
   std::unique_ptr<uint8_t[]> printer_buffer_;
+  std::vector<std::unique_ptr<uint8_t[]>> heap_blocks_;
+  std::span<uint8_t> heap_room_;  // what is left of the last
   std::deque<Page> pages_;
   std::vector<Colorant> colorants_;
 };

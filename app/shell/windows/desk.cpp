@@ -68,7 +68,7 @@ bool each_second() {
   TickThroughputWindow();
   UpdateInputController();
   // The interpreter, which otherwise moves the dials, stands still.
-  if (FxModalDepth() > 0 || IsPreviewViewOpen()) ProgressTick();
+  if (FxModalDepth() > 0 || IsPreviewViewOpen() || IsReductionRunning()) ProgressTick();
   return false;
 }
 

@@ -9,7 +9,7 @@
 namespace rip {
 
 RoamOptions::RoamOptions(const RoamPageSet& pages, std::function<void()> on_switch)
-    : ShellWindow("roam_options", {1000, 400}),
+    : ShellWindow("roam_options", {480, 440}),
       visible_(pages.colorants().size(), true),
       on_switch_(std::move(on_switch)) {
   for (const RoamPageSet::Colorant& colorant : pages.colorants()) {

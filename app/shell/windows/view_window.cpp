@@ -10,7 +10,7 @@ namespace rip {
 namespace {
 
 constexpr uint32_t kWhite = 0xFFFFFF;
-constexpr FxRect kFullPlace = {40, 60, 800, 640}, kReducedPlace = {850, 60, 500, 640};
+constexpr FxRect kFullPlace = {40, 60, 800, 640}, kReducedPlace = {850, 60, 500, 660};
 
 // The window's side stands for all that can be scrolled.
 int scaled(int value, int from, int to) {

@@ -72,10 +72,21 @@ void update_menus() {
   if (views->reduced) FcMenuElementCheck(*views->reduced_options_item, options_wanted);
 }
 
+// They stay in front of the full view while that is shown.
 void show_options(bool wanted) {
   options_wanted = wanted;
-  views->options->show(wanted);
+  RoamOptions& options = *views->options;
+  ViewWindow* behind = views->full->is_shown() ? views->full.get() : views->reduced.get();
+  if (std::exchange(options.relative, behind) != behind) options.show(false);
+  options.show(wanted);
   update_menus();
+}
+
+// With the keyboard, which the options would take.
+void ShowFullView() {
+  views->full->show(true);
+  show_options(options_wanted);
+  FxDialogShow(*views->full);
 }
 
 FcMenuElement& add_view_menu(ViewWindow& window, const char* title, const char* other_view,
@@ -118,10 +129,6 @@ std::unique_ptr<RoamPageSet> open_pages(const std::string& folder, const Names& 
 
 // ---------------------------------------------------------------- the reduced view
 
-void show_full_view() {
-  FxDialogShow(*views->full);
-}
-
 void CloseReducedView() {
   if (!views->full->is_shown()) return CloseViews();
   views->reduced.reset();
@@ -138,12 +145,12 @@ void StartReducedView() {
   ViewWindow& window = *views->reduced;
   window.on_close = CloseReducedView;
   window.on_point = [](double x, double y) {
-    views->full->show(true);
+    if (!views->full->is_shown()) ShowFullView();
     views->full->centre_on(x, y);
   };
   const Wording& words = views->words;
   FcMenuElement& menu =
-      add_view_menu(window, words.reduced_menu, words.menu, show_full_view, words.close_reduced);
+      add_view_menu(window, words.reduced_menu, words.menu, ShowFullView, words.close_reduced);
   views->reduced_options_item = menu.children[1].get();
   window.show_separations(views->options->visible());
   window.open(title);
@@ -175,7 +182,9 @@ void StartReduction() {
 // ---------------------------------------------------------------- the full view
 
 void CloseFullView() {
-  views->reduced ? views->full->show(false) : CloseViews();
+  if (!views->reduced) return CloseViews();
+  views->full->show(false);
+  show_options(options_wanted);
 }
 
 void SetViewSeparations() {
@@ -202,7 +211,7 @@ bool open_views(const Wording& words, const std::string& folder, const Names& fi
   views->reduce_item = menu.children[0].get();
   views->options_item = menu.children[1].get();
   views->full->open(title);
-  show_options(options_wanted);
+  ShowFullView();
   ShellChanged(ShellChange::queues);
   return true;
 }

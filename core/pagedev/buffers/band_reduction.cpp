@@ -4,6 +4,9 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <numeric>
+
+#include "core/pagedev/buffers/column_sums.h"
 
 namespace rip {
 
@@ -30,49 +33,64 @@ void reduce_resolution(int32_t& whole, float& fraction, int32_t factor) {
   whole /= factor;
 }
 
-// Loops of this fixed length are what the compiler does for all bytes at once. The bits of so many
-// lines still fit into a byte.
-constexpr size_t kChunk = 16, kMostLines = 31;
+// Of a row of squares that are alike.
+struct Squares {
+  size_t count;
+  size_t columns;  // of sums, in each
+  double scale;    // from their total to the mean
+};
 
-template <typename Sum, uint8_t (*value)(uint8_t)>
-void add_bytes(const uint8_t* first, size_t step, size_t lines, size_t count, uint32_t* sums) {
-  size_t x = 0;
-  for (; x + kChunk <= count; x += kChunk) {
-    Sum chunk[kChunk] = {};
-    for (size_t y = 0; y < lines; ++y) {
-      const uint8_t* line = first + y * step + x;
-      for (size_t i = 0; i < kChunk; ++i) chunk[i] = Sum(chunk[i] + value(line[i]));
+// With the half, a mean that is whole is not lost to the rounding of the scale.
+uint8_t mean_of(uint32_t total, double scale) {
+  return uint8_t((total + 0.5) * scale);
+}
+
+// `sum_at` gives a column's sum for a sample of the pixel.
+template <size_t kSamples, typename SumAt>
+uint8_t* put_means(const Squares& squares, size_t column, SumAt sum_at, uint8_t* to) {
+  const auto [count, columns, scale] = squares;
+  for (size_t square = 0; square < count; ++square) {
+    uint32_t totals[kSamples] = {};
+    for (const size_t end = column + columns; column < end; ++column) {
+#pragma GCC unroll 4
+      for (size_t i = 0; i < kSamples; ++i) totals[i] += sum_at(column, i);
     }
-    for (size_t i = 0; i < kChunk; ++i) sums[x + i] += chunk[i];
+#pragma GCC unroll 4
+    for (size_t i = 0; i < kSamples; ++i) *to++ = mean_of(totals[i], scale);
   }
-  for (; x < count; ++x) {
-    for (size_t y = 0; y < lines; ++y) sums[x] += value(first[y * step + x]);
-  }
+  return to;
 }
 
-uint8_t itself(uint8_t byte) {
-  return byte;
+template <size_t kSamples>
+uint8_t* put_pixels(const Squares& squares, size_t column, const uint32_t* sums, uint8_t* to) {
+  auto sum_at = [sums](size_t x, size_t sample) { return sums[x * kSamples + sample]; };
+  return put_means<kSamples>(squares, column, sum_at, to);
 }
 
-uint8_t bits_in(uint8_t byte) {
-  const auto pairs = uint8_t(byte - (byte >> 1 & 0x55));
-  const auto halves = uint8_t((pairs & 0x33) + (pairs >> 2 & 0x33));
-  return uint8_t(halves + (halves >> 4)) & 15;
-}
-
-uint32_t word_at(const uint8_t* line, size_t index) {
-  uint32_t word;
-  std::memcpy(&word, line + 4 * index, sizeof word);
-  return word;
-}
-
-void add_bits(const uint8_t* line, size_t width, uint32_t* sums) {
-  for (size_t x = 0; x < width; x += 32) {
-    for (uint32_t word = word_at(line, x / 32); word; word &= word - 1) {
-      const size_t column = x + 31 - size_t(std::countr_zero(word));
-      if (column < width) ++sums[column];
+uint8_t* put_any_pixels(const Squares& squares, size_t column, size_t samples, const uint32_t* sums,
+                        uint8_t* to) {
+  if (samples == 1) return put_pixels<1>(squares, column, sums, to);
+  if (samples == 3) return put_pixels<3>(squares, column, sums, to);
+  if (samples == 4) return put_pixels<4>(squares, column, sums, to);
+  for (size_t square = 0; square < squares.count; ++square, column += squares.columns) {
+    for (size_t i = 0; i < samples; ++i) {
+      auto sum_at = [=](size_t x, size_t) { return sums[x * samples + i]; };
+      to = put_means<1>({1, squares.columns, squares.scale}, column, sum_at, to);
     }
   }
+  return to;
+}
+
+// The sums of the first cell of each of so many bytes are followed by those of the second.
+uint8_t* put_cells(const Squares& squares, size_t column, size_t cell, size_t bytes,
+                   const uint32_t* sums, uint8_t* to) {
+  constexpr size_t kByteOrder = std::endian::native == std::endian::little ? 3 : 0;
+  auto of_byte = [sums](size_t x, size_t) { return 255 * sums[x ^ kByteOrder]; };
+  if (cell == 8) return put_means<1>(squares, column, of_byte, to);
+  auto of_cell = [=, last = 8 / cell - 1](size_t x, size_t) {
+    return 255 * sums[(x & last) * bytes + (x * cell / 8 ^ kByteOrder)];
+  };
+  return put_means<1>(squares, column, of_cell, to);
 }
 
 }  // namespace
@@ -100,64 +118,74 @@ BandReducer::BandReducer(const PageHeader& page, int32_t factor, Edges edges)
       from_bytes_(size_t(page.bytes_in_line)),
       to_bytes_(size_t(reduced_line_bytes(page, factor))),
       has_bits_(page.raster_depth == 1),
-      sums_bytes_(has_bits_ && factor % 8 == 0),
+      cell_(has_bits_ ? std::gcd(factor_, size_t{8}) : 1),
+      used_bytes_(has_bits_ ? (width_ + 31) / 32 * 4 : width_ * samples_),
       edges_(edges),
       channels_(size_t(channels_in_band(page))) {
-  for (Channel& channel : channels_) {
-    channel.sums.resize(sums_bytes_ ? (width_ + 31) / 32 * 4 : width_ * samples_);
-  }
+  for (Channel& channel : channels_) channel.sums.resize(used_bytes_ * (has_bits_ ? 8 / cell_ : 1));
 }
 
 void BandReducer::add_lines(const uint8_t* first, size_t lines, uint32_t* sums) const {
-  const size_t words = width_ / 32;
-  if (!has_bits_)
-    return add_bytes<uint16_t, itself>(first, from_bytes_, lines, width_ * samples_, sums);
-  if (sums_bytes_) add_bytes<uint8_t, bits_in>(first, from_bytes_, lines, 4 * words, sums);
+  if (!has_bits_) return add_column_values({first, from_bytes_, lines, used_bytes_}, sums);
+  // What a line's last word has beyond the page doesn't count.
+  const size_t before_last = used_bytes_ - 4;
+  uint32_t last_words[LineBlock::kMostLines];
   for (size_t y = 0; y < lines; ++y) {
-    const uint8_t* line = first + y * from_bytes_;
-    if (!sums_bytes_) {
-      add_bits(line, width_, sums);
-    } else if (width_ % 32 != 0) {
-      const uint32_t rest = word_at(line, words) & ~(~0u >> width_ % 32);
-      add_bytes<uint8_t, bits_in>(reinterpret_cast<const uint8_t*>(&rest), 0, 1, 4,
-                                  sums + 4 * words);
-    }
+    std::memcpy(&last_words[y], first + y * from_bytes_ + before_last, 4);
+    last_words[y] &= ~0u << (8 * used_bytes_ - width_);
+  }
+  const LineBlock last = {reinterpret_cast<const uint8_t*>(last_words), 4, lines, 4};
+  for (auto mask = uint8_t(0xFF00 >> cell_); mask; mask >>= cell_, sums += used_bytes_) {
+    add_column_bits({first, from_bytes_, lines, before_last}, mask, sums);
+    add_column_bits(last, mask, sums + before_last);
   }
 }
 
-uint64_t BandReducer::sum_of(const Channel& channel, size_t x, size_t end, size_t sample) const {
-  constexpr size_t kByteOrder = std::endian::native == std::endian::little ? 3 : 0;
-  uint64_t sum = 0;
-  for (; x < end; x += sums_bytes_ ? 8 : 1) {
-    sum += channel.sums[sums_bytes_ ? x / 8 ^ kByteOrder : x * samples_ + sample];
-  }
-  return has_bits_ ? 255 * sum : sum;
+void BandReducer::put_line(const uint32_t* sums, uint8_t* to) const {
+  auto put = [&](size_t x, size_t count, size_t width) {
+    const size_t pixels = edges_ == Edges::filled ? factor_ * factor_ : width * rows_;
+    const Squares squares = {count, (width + cell_ - 1) / cell_, 1 / double(pixels)};
+    to = has_bits_ ? put_cells(squares, x / cell_, cell_, used_bytes_, sums, to)
+                   : put_any_pixels(squares, x, samples_, sums, to);
+  };
+  const size_t rest = width_ % factor_;
+  put(0, width_ / factor_, factor_);
+  if (rest > 0) put(width_ - rest, 1, rest);
 }
 
 void BandReducer::end_line() {
   if (rows_ == 0) return;
   for (Channel& channel : channels_) {
     channel.lines.resize(channel.lines.size() + to_bytes_);
-    uint8_t* to = channel.lines.data() + channel.lines.size() - to_bytes_;
-    for (size_t x = 0; x < width_; x += factor_) {
-      const size_t end = std::min(x + factor_, width_);
-      const size_t pixels = edges_ == Edges::filled ? factor_ * factor_ : (end - x) * rows_;
-      for (size_t i = 0; i < samples_; ++i) *to++ = uint8_t(sum_of(channel, x, end, i) / pixels);
-    }
+    if (!has_sums_) continue;
+    put_line(channel.sums.data(), channel.lines.data() + channel.lines.size() - to_bytes_);
     std::ranges::fill(channel.sums, 0);
   }
   rows_ = 0;
+  has_sums_ = false;
+}
+
+void BandReducer::count_rows(size_t count) {
+  rows_ += count;
+  if (rows_ == factor_) end_line();
 }
 
 void BandReducer::add(std::span<const uint8_t> band) {
   const size_t lines = band.size() / from_bytes_ / channels_.size();
   for (size_t y = 0, count = 0; y < lines; y += count) {
-    count = std::min({lines - y, factor_ - rows_, kMostLines});
+    count = std::min({lines - y, factor_ - rows_, LineBlock::kMostLines});
     for (size_t i = 0; i < channels_.size(); ++i) {
       add_lines(band.data() + (i * lines + y) * from_bytes_, count, channels_[i].sums.data());
     }
-    rows_ += count;
-    if (rows_ == factor_) end_line();
+    has_sums_ = true;
+    count_rows(count);
+  }
+}
+
+void BandReducer::add_zeros(size_t bytes) {
+  for (size_t left = bytes / from_bytes_ / channels_.size(), count = 0; left > 0; left -= count) {
+    count = std::min(left, factor_ - rows_);
+    count_rows(count);
   }
 }
 

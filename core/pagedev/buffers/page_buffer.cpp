@@ -211,7 +211,8 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
     return expansion_ && data.size() >= got ? expand_band(band, data.first(got))
                                             : DeviceError::ioerror;
   }
-  bool decode = stored.compressed && page.compressed >= 0 && page.plugin_decompression < 0;
+  bool decode = stored.compressed &&
+                (decodes_quietly_ || (page.compressed >= 0 && page.plugin_decompression < 0));
   if (data.size() < (decode ? shape.bytes : stored.bytes)) return DeviceError::ioerror;
 
   got = stored.bytes;
@@ -226,8 +227,8 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
   if (error != DeviceError::none) return error;
   got = shape.bytes;
   auto row_bytes = static_cast<size_t>(page.bytes_in_line);
-  return decompress1PageBuffer(coded, row_bytes, data.first(got)) ? DeviceError::none
-                                                                  : DeviceError::ioerror;
+  const auto decompress = decodes_quietly_ ? decompress_quietly : decompress1PageBuffer;
+  return decompress(coded, row_bytes, data.first(got)) ? DeviceError::none : DeviceError::ioerror;
 }
 
 bool PageBuffer::read_compressed(int64_t band, std::vector<uint8_t>& coded, BandShape& shape) {

@@ -59,6 +59,8 @@ class PageBuffer {
   // From now on such a page is described and read as a raster of 8 bits; others stay as they are.
   // For a file that is only read. False when its numbers are those of no page.
   [[nodiscard]] bool present_as_raster(RunPixels pixels = RunPixels::side_by_side);
+  // From now on bands are decoded also where a plug-in was to do that, and damage raises no alert.
+  void decode_quietly() { decodes_quietly_ = true; }
   device_entry* files() const { return device_; }
 
   [[nodiscard]] DeviceError stored_bytes(int64_t& bytes);
@@ -103,6 +105,7 @@ class PageBuffer {
   int64_t end_ = 0;                          // of the data
   DeviceError failure_ = DeviceError::none;  // to write a band; the file is not finished then
   double ratio_ = -1;
+  bool decodes_quietly_ = false;
   std::vector<uint8_t> scratch_;  // a compressed band
 
   RunBandWriter run_writer_;

@@ -313,7 +313,10 @@ bool set_reduction() {
     page->few_levels = std::make_unique<ThresholdRows>(bits);
   }
   if (!settings.print_page || settings.resampling_factor <= 1) return true;
-  if (settings.raster_depth != 8 || settings.run_length) return false;
+  if (settings.raster_depth != 8 || settings.run_length ||
+      settings.resampling_factor > BandReducer::kLargestFactor) {
+    return false;
+  }
   page->reduction = settings.resampling_factor;
   reduce_page(page->description.header, page->reduction);
   return true;

@@ -126,10 +126,10 @@ bool fit_runs_to(const colorant_set& colorants) {
   RunSettings& runs = page_runs;
   const bool pixels = colorants.interleaving == Interleaving::pixel;
   const auto channels = static_cast<int32_t>(colorants.produced.size());
-  // A pixel of a raster has one bit, or up to four bytes.
+  // A pixel of a raster has one bit, or one, three or four bytes.
   const bool bits = !colorants.contone() || runs.screening != Screening::none;
   const int32_t most = bits ? 1 : runs.run_length ? kMostRunChannels : 4;
-  if (pixels && channels > most) return refuse();
+  if (pixels && (channels > most || (channels == 2 && !runs.run_length))) return refuse();
   if (!runs.is_plain_raster() && (!colorants.contone() || page_device.resampling_factor > 1)) {
     return refuse();
   }

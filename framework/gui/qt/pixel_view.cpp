@@ -1,6 +1,7 @@
 // A view of the owner's pixels. It counts in the screen's own pixels throughout, and keeps what it
 // shows, so that a step of scrolling asks only for the strip that comes into sight.
 #include <QAbstractScrollArea>
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
@@ -50,7 +51,9 @@ class PixelView : public QAbstractScrollArea, public Control, public FxPixelView
   }
   void set_cursor(std::string_view picture) override {
     if (picture_size(picture).isEmpty()) return viewport()->unsetCursor();
-    const QPixmap pixmap = picture_icon(picture).pixmap(picture_size(picture), devicePixelRatioF());
+    QPixmap pixmap = picture_icon(picture).pixmap(picture_size(picture), devicePixelRatioF());
+    // X11 takes the middle of a scaled picture in the wrong unit.
+    if (QGuiApplication::platformName() == "xcb") pixmap.setDevicePixelRatio(1);
     viewport()->setCursor(QCursor(pixmap));
   }
   void show_crosshair(int x, int y) override {
@@ -68,20 +71,22 @@ class PixelView : public QAbstractScrollArea, public Control, public FxPixelView
   }
 
  private:
+  QSizeF room() const { return QSizeF(viewport()->size()) * devicePixelRatioF(); }
   QRect in_sight() const {
-    const QSizeF size = QSizeF(viewport()->size()) * devicePixelRatioF();
+    const QSizeF size = room();
     return {horizontalScrollBar()->value(), verticalScrollBar()->value(),
             int(std::ceil(size.width())), int(std::ceil(size.height()))};
   }
 
   void set_ranges() {
-    const auto set = [](QScrollBar& bar, int extent, int room) {
-      bar.setRange(0, std::max(extent - room, 0));
+    const auto set = [](QScrollBar& bar, int extent, int side) {
+      bar.setRange(0, std::max(extent - side, 0));
       bar.setSingleStep(kLineStep);
-      bar.setPageStep(std::max(room / 2, 1));
+      bar.setPageStep(std::max(side / 2, 1));
     };
-    set(*horizontalScrollBar(), extent_.width(), in_sight().width());
-    set(*verticalScrollBar(), extent_.height(), in_sight().height());
+    // Rounded down: a scroll bar may cover the last pixel that is partly in sight.
+    set(*horizontalScrollBar(), extent_.width(), int(room().width()));
+    set(*verticalScrollBar(), extent_.height(), int(room().height()));
   }
 
   void ask_owner(const QRect& area, QPoint origin) {

@@ -25,8 +25,8 @@ FxRect rect_of(const QRect& rect) {
 
 Qt::WindowFlags flags_for(const FxDialogRecord& dialog) {
   if (dialog.window->modal) return Qt::Dialog;
-  return dialog.items[0].has(kFxPassive) ? Qt::Dialog | Qt::WindowDoesNotAcceptFocus
-                                         : Qt::WindowFlags(Qt::Window);
+  if (dialog.items[0].has(kFxPassive)) return Qt::Dialog | Qt::WindowDoesNotAcceptFocus;
+  return dialog.relative ? Qt::Dialog : Qt::Window;
 }
 
 bool takes_enter_itself(const FxControlItem& item) {
@@ -191,6 +191,7 @@ void Window::bring_up() {
   }
   if (isModal()) owner_ = FxOwnerWindow();
   if (passive && main && main->isVisible()) owner_ = main;
+  if (!isModal() && dialog_.relative) owner_ = window_of(dialog_.relative);
   if (!focusWidget()) focus_first();
   place();
   // Not Qt's parent, which would delete this window with itself.
