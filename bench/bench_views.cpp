@@ -41,14 +41,10 @@ int main() {
     RoamContext picture(opened);
     draw(picture, area);
   };
-  auto draw_screen = [&] {
-    draw_anew({0, 0, kWidth, kHeight});
-  };
+  auto draw_screen = [&] { draw_anew({0, 0, kWidth, kHeight}); };
   bench("roam: a full screen", 1, draw_screen);
   bench("roam: a pixel of a plate, with its decoding", kWidth * kHeight * kPlates, draw_screen);
-  bench("roam: a step down, into new tiles", 1, [&] {
-    draw_anew({0, 640, kWidth, 8});
-  });
+  bench("roam: a step down, into new tiles", 1, [&] { draw_anew({0, 640, kWidth, 8}); });
   bench("roam: a step across, into new tiles", 1, [&] {
     RoamContext picture(pages);
     draw(picture, {2560, 0, 8, kHeight});

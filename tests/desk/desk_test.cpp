@@ -267,7 +267,9 @@ TEST_F(Desk, PlatesAreSwitchedAndADamagedOneIsReported) {
   dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
   set("Page Setups/Plates", "/PageSize [1 4] /HWResolution [600 600]");
   set("ConfigureRIP", "/BandSize 64");
-  drop_later("a", std::string("0 0 9 9 rectfill 0 1 0 0 setcmykcolor 0 150 9 9 rectfill ") + kDrawing, "Plates");
+  drop_later("a",
+             std::string("0 0 9 9 rectfill 0 1 0 0 setcmykcolor 0 150 9 9 rectfill ") + kDrawing,
+             "Plates");
   work([&] {
     until_rows("active", 4);
     op->select_rows("active", {0, 1, 2, 3});

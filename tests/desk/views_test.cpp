@@ -116,11 +116,13 @@ TEST_F(Views, EveryPageThatJobsCanAskForShowsItsColours) {
   const std::string runs = " /RunLength true", bits = " /ValuesPerComponent 2";
   const std::string plates = "1 /Separations true", cmy = " /ProcessColorModel /DeviceCMY",
                     rgb = " /ProcessColorModel /DeviceRGB";
-  Names requests = {plates + rgb + " /SeparationColorNames [/Spot]", "4" + rgb + runs + " /ValuesPerComponent 1024",
+  Names requests = {plates + rgb + " /SeparationColorNames [/Spot]",
+                    "4" + rgb + runs + " /ValuesPerComponent 1024",
                     "2" + rgb + " /ResamplingFactor 2", "2" + cmy + " /NegativePrint true",
                     plates + rgb + " /NegativePrint true"};
   for (const std::string& model : {cmy, cmy + "K", rgb, rgb + "K"}) {
-    for (const std::string& style : {plates, std::string("2"), std::string("3"), std::string("4")}) {
+    for (const std::string& style :
+         {plates, std::string("2"), std::string("3"), std::string("4")}) {
       for (const std::string& form : {std::string(), runs, bits}) {
         if (style != "2" || form != bits) requests.push_back(style + model + form);
       }
@@ -163,7 +165,8 @@ TEST_F(Views, EveryPageThatJobsCanAskForShowsItsColours) {
         seen.push_back(draw(picture, {width * (2 * stripe + 1) / 8, height - 3, 1, 1}).at(0));
       }
       for (uint32_t& pixel : seen) pixel ^= sense;
-      EXPECT_EQ(seen, (std::vector<uint32_t>{0xFFFFFF, 0xFFFFFF, 0xFF0000, 0x00FFFF, 0})) << is_reduced;
+      EXPECT_EQ(seen, (std::vector<uint32_t>{0xFFFFFF, 0xFFFFFF, 0xFF0000, 0x00FFFF, 0}))
+          << is_reduced;
       if (!is_reduced) reduce(pages, 6);
       for (std::string& name : names) name = ReducedFileName(name);
     }
@@ -192,13 +195,19 @@ TEST_F(Views, ThirtyTwoPlatesAreOverlaidAndSwitched) {
 
 // The page is higher than what is kept of it, and made for a plug-in that decodes its bands.
 TEST_F(Views, BandsThatWereForgottenAreReadAgain) {
-  const MadePage page = {.depth = 1, .style = 4, .channels = 2, .width = 40, .height = 9000, .plugin_decompression = 7};
+  const MadePage page = {.depth = 1,
+                         .style = 4,
+                         .channels = 2,
+                         .width = 40,
+                         .height = 9000,
+                         .plugin_decompression = 7};
   write(page, "a");
   auto pages = open({"a"});
   for (const int top : {0, 3000, 6000, 2900, 0}) {
     RoamContext picture(*pages);
     const std::vector<uint32_t> pixels = draw(picture, {39, top, 1, 3000});
-    for (int y = 0; y < 3000; ++y) ASSERT_EQ(pixels.at(size_t(y)), expected_pixel({page}, 39, top + y));
+    for (int y = 0; y < 3000; ++y)
+      ASSERT_EQ(pixels.at(size_t(y)), expected_pixel({page}, 39, top + y));
   }
 }
 

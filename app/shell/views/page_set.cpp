@@ -36,8 +36,9 @@ bool is_rgb(const PageHeader& page) {
 bool is_sound(const PageHeader& page) {
   const int32_t style = page.interleaving_style;
   if (style < 1 || style > 4 || page.num_channels < 1 || page.num_channels > kMostChannels ||
-      page.image_width < 1 || page.image_width > kLongestSide / page.num_channels || page.image_height < 1 ||
-      page.image_height > kLongestSide || page.band_height < 1 || page.run_length) {
+      page.image_width < 1 || page.image_width > kLongestSide / page.num_channels ||
+      page.image_height < 1 || page.image_height > kLongestSide || page.band_height < 1 ||
+      page.run_length) {
     return false;
   }
   const int64_t samples = style == 2 ? page.num_channels : 1;
@@ -151,7 +152,8 @@ void RoamPageSet::find_spare(Page& page, int32_t wanted) {
   if (page.bands.size() < std::min(useful, affordable)) page.spare = allocate_buffer();
   if (page.spare) return;
   const auto top = page.bands.begin(), bottom = std::prev(page.bands.end());
-  page.spare = page.bands.extract(wanted - top->first > bottom->first - wanted ? top : bottom).mapped();
+  page.spare =
+      page.bands.extract(wanted - top->first > bottom->first - wanted ? top : bottom).mapped();
 }
 
 std::span<const uint8_t> RoamPageSet::RoamFetchBand(size_t index, int32_t band) {

@@ -24,7 +24,7 @@ class BandReducer {
 
   void add(std::span<const uint8_t> band);
   void add_zeros(size_t bytes);  // for a band of that size, and quicker
-  void end_line();  // behind the page's last line
+  void end_line();               // behind the page's last line
 
   // Those that are reduced and not taken yet.
   size_t lines() const { return channels_[0].lines.size() / to_bytes_; }
@@ -43,7 +43,7 @@ class BandReducer {
 
   size_t width_, samples_, factor_, from_bytes_, to_bytes_;
   bool has_bits_;
-  size_t cell_;  // pixels of one bit that are counted together: no square divides them
+  size_t cell_;        // pixels of one bit that are counted together: no square divides them
   size_t used_bytes_;  // of a line
   Edges edges_;
   std::vector<Channel> channels_;

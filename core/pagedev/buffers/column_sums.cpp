@@ -74,7 +74,8 @@ constexpr size_t kWidePiece = 32;
     for (size_t y = 0; y < block.lines; ++y) {
       const __m256i bytes = load(block.first + y * block.step + x);
       lows = _mm256_add_epi8(lows, _mm256_shuffle_epi8(counts, bytes & low));
-      highs = _mm256_add_epi8(highs, _mm256_shuffle_epi8(counts, _mm256_srli_epi16(bytes, 4) & high));
+      highs =
+          _mm256_add_epi8(highs, _mm256_shuffle_epi8(counts, _mm256_srli_epi16(bytes, 4) & high));
     }
     const __m256i all = _mm256_add_epi8(lows, highs);
     add_sixteen(_mm256_cvtepu8_epi16(_mm256_castsi256_si128(all)), sums + x);
@@ -91,7 +92,8 @@ void add_column_values(const LineBlock& block, uint32_t* sums) {
 #ifdef __x86_64__
   if (__builtin_cpu_supports("avx2")) done = add_wide_values(block, sums);
 #endif
-  add_columns<uint16_t>(block, done, [](uint8_t byte) { return byte; }, sums);
+  add_columns<uint16_t>(
+      block, done, [](uint8_t byte) { return byte; }, sums);
 }
 
 void add_column_bits(const LineBlock& block, uint8_t mask, uint32_t* sums) {
@@ -99,7 +101,8 @@ void add_column_bits(const LineBlock& block, uint8_t mask, uint32_t* sums) {
 #ifdef __x86_64__
   if (__builtin_cpu_supports("avx2")) done = add_wide_bits(block, mask, sums);
 #endif
-  add_columns<uint8_t>(block, done, [mask](uint8_t byte) { return bits_in(byte & mask); }, sums);
+  add_columns<uint8_t>(
+      block, done, [mask](uint8_t byte) { return bits_in(byte & mask); }, sums);
 }
 
 }  // namespace rip
