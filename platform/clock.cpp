@@ -1,16 +1,22 @@
 // Clocks, the tick thread and the calendar.
 #include "platform/clock.h"
 
+#include <sys/timerfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
 #include <chrono>
-#include <condition_variable>
 #include <ctime>
 #include <mutex>
+#include <system_error>
 #include <thread>
+#include <vector>
 
 namespace rip::platform {
 namespace {
 
-constexpr auto kTickLength = std::chrono::milliseconds(20);
+constexpr long kTickNanoseconds = 20'000'000;
 
 int64_t microseconds(clockid_t clock) {
   timespec time;
@@ -45,39 +51,63 @@ void sleep_milliseconds(unsigned milliseconds) {
   std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
 }
 
+// A timer of the system can be stopped and started without waking the thread that waits for it.
 struct Tick::State {
+  // Never destroyed: ticks may be statics themselves.
+  static inline std::vector<State*>& all = *new std::vector<State*>;
+  static inline std::mutex mutex;  // for that list, and around each call of a function
+
   void (*function)();
-  std::mutex mutex;
-  std::condition_variable stop;
-  bool stopped = false;
-  std::thread thread;
+  int timer = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC);
+  std::atomic<bool> stopped = false;
+  std::thread thread = {};
+
+  // With 0 never.
+  void tick_in(long nanoseconds) const {
+    const itimerspec times = {.it_interval = {0, kTickNanoseconds}, .it_value = {0, nanoseconds}};
+    timerfd_settime(timer, 0, &times, nullptr);
+  }
 
   void run() {
-    using Clock = std::chrono::steady_clock;
-    std::unique_lock lock(mutex);
-    auto next = Clock::now() + kTickLength;
-    while (!stop.wait_until(lock, next, [this] { return stopped; })) {
+    uint64_t missed;
+    while ((read(timer, &missed, sizeof missed) > 0 || errno == EINTR) && !stopped) {
+      const std::lock_guard lock(mutex);
       function();
-      next += kTickLength;
-      // After a long suspension the missed ticks are not made up for in one burst.
-      if (auto now = Clock::now(); next + std::chrono::seconds(1) < now) next = now + kTickLength;
     }
   }
 };
 
-Tick::Tick(void (*function)()) : state_(new State) {
-  state_->function = function;
-  state_->thread = std::thread([state = state_] { state->run(); });
+Tick::Tick(void (*function)()) : state_(new State{function}) {
+  if (state_->timer < 0) throw std::system_error(errno, std::generic_category(), "timer");
+  const std::lock_guard lock(State::mutex);
+  State::all.push_back(state_);
+  state_->tick_in(kTickNanoseconds);
+  state_->thread = std::thread(&State::run, state_);
 }
 
 Tick::~Tick() {
   {
-    std::lock_guard lock(state_->mutex);
-    state_->stopped = true;
+    const std::lock_guard lock(State::mutex);
+    std::erase(State::all, state_);
   }
-  state_->stop.notify_one();
+  state_->stopped = true;
+  state_->tick_in(1);
   state_->thread.join();
+  close(state_->timer);
   delete state_;
+}
+
+TicksPaused::TicksPaused() {
+  const std::lock_guard lock(Tick::State::mutex);
+  for (const Tick::State* tick : Tick::State::all) tick->tick_in(0);
+}
+
+TicksPaused::~TicksPaused() {
+  const std::lock_guard lock(Tick::State::mutex);
+  for (const Tick::State* tick : Tick::State::all) {
+    tick->function();
+    tick->tick_in(kTickNanoseconds);
+  }
 }
 
 int64_t seconds_since_1970() {

@@ -9,7 +9,8 @@ int64_t monotonic_microseconds();
 int64_t process_microseconds();  // processor time that this process has used
 void sleep_milliseconds(unsigned milliseconds);
 
-// Calls `function` every 20 ms on a thread of its own, until the returned object goes away.
+// Calls `function` every 20 ms on a thread of its own, until the returned object goes away. Ticks
+// may be left out, so the function goes by the clock.
 class Tick {
  public:
   explicit Tick(void (*function)());
@@ -18,8 +19,19 @@ class Tick {
   Tick& operator=(const Tick&) = delete;
 
  private:
+  friend class TicksPaused;
   struct State;
   State* state_;
+};
+
+// For a thread that sleeps: while this lives nothing ticks, and at its end everything does, once.
+// Waking is nearly all that an idle program costs.
+class TicksPaused {
+ public:
+  TicksPaused();
+  ~TicksPaused();
+  TicksPaused(const TicksPaused&) = delete;
+  TicksPaused& operator=(const TicksPaused&) = delete;
 };
 
 struct LocalTime {

@@ -70,6 +70,10 @@ void take_stop_signals(unsigned grace_milliseconds) {
   action.sa_flags = SA_RESTART;
   sigaction(SIGTERM, &action, nullptr);
   sigaction(SIGINT, &action, nullptr);
+  // Under nohup it is meant to outlive its terminal.
+  if (struct sigaction old; sigaction(SIGHUP, nullptr, &old) == 0 && old.sa_handler != SIG_IGN) {
+    sigaction(SIGHUP, &action, nullptr);
+  }
   survive_broken_pipes();
 }
 

@@ -5,8 +5,9 @@
 
 namespace rip::platform {
 
-// From here on SIGTERM and SIGINT only ask. A program that has not ended so many milliseconds later
-// ends with status 0 wherever it is. A reader of its output that goes away no longer ends it.
+// From here on SIGTERM, SIGINT and SIGHUP only ask. A program that has not ended so many
+// milliseconds later ends with status 0 wherever it is. A reader of its output that goes away no
+// longer ends it.
 void take_stop_signals(unsigned grace_milliseconds);
 bool stop_requested();
 // The last of that alone, for when a library has seen to it in its own way.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <optional>
 #include <vector>
 
 #include "app/shell/operator_side.h"
@@ -25,6 +26,7 @@ namespace {
 
 // A little less than a tick, so that the pump is due at each.
 constexpr int32_t kPumpPeriod = 18, kLongestPumping = 100;
+constexpr int32_t kShortestPause = 10;  // of the ticks
 
 // Records are used again, never freed: a run in progress may still point at one.
 std::deque<GuiTimer> records;
@@ -32,11 +34,15 @@ std::vector<GuiTimer*> active;  // the shortest period first
 uint64_t uses = 0;
 int depth = 0;
 GuiTimer* pump_timer = nullptr;
+uint64_t events_handled = 0;
 
 bool pump_events() {
   const int64_t end = GuiClock() + kLongestPumping;
   bool more = true;
-  while (more && GuiClock() < end) more = operator_side.pump();
+  while (more && GuiClock() < end) {
+    more = operator_side.pump();
+    events_handled += more;
+  }
   return more;
 }
 
@@ -95,7 +101,9 @@ bool RunGuiTimers() {
 }
 
 void RunGuiTimersOrSleep(int32_t longest_sleep) {
-  if (RunGuiTimers()) return;
+  const uint64_t handled_before = events_handled;
+  // What the operator has done may be what the caller waits for.
+  if (RunGuiTimers() || events_handled != handled_before) return;
   const int64_t now = GuiClock();
   int64_t wait = longest_sleep;
   const bool in_kit = pump_timer && operator_side.sleep && !GuiTimerBlocked(pump_timer);
@@ -104,6 +112,8 @@ void RunGuiTimersOrSleep(int32_t longest_sleep) {
     if (!GuiTimerBlocked(timer)) wait = std::min(wait, timer->due - now);
   }
   if (wait <= 0) return;
+  std::optional<platform::TicksPaused> asleep;
+  if (wait >= kShortestPause) asleep.emplace();
   if (!in_kit) return platform::sleep_milliseconds(static_cast<unsigned>(wait));
   operator_side.sleep(static_cast<int>(wait));
   pump_timer->due = 0;

@@ -13,6 +13,8 @@ struct FxGuiParams {
   bool (*warnings_off)() = nullptr;  // silences the alerts and questions of manager_kit.h
   void (*modal_begin)() = nullptr;   // around each modal dialog, alert and file chooser
   void (*modal_end)() = nullptr;
+  // The desktop has gone, and the kit with it. The program ends when this returns.
+  void (*display_lost)() = nullptr;
 };
 
 // After FpControlInit and FpLocaleInit. False when there is no display. Only programs that link

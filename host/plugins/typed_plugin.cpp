@@ -10,7 +10,11 @@ namespace {
 // The clock that plug-ins read.
 const uint32_t* milliseconds() {
   static uint32_t now = 0;
-  static const platform::Tick tick([] { __atomic_fetch_add(&now, 20, __ATOMIC_RELAXED); });
+  static const int64_t start = platform::monotonic_microseconds();
+  static const platform::Tick tick([] {
+    const auto passed = uint32_t((platform::monotonic_microseconds() - start) / 1000);
+    __atomic_store_n(&now, passed, __ATOMIC_RELAXED);
+  });
   return &now;
 }
 

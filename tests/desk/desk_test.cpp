@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
 #include <source_location>
 #include <sstream>
 
@@ -10,12 +11,18 @@
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/output_control.h"
+#include "app/shell/output/output_status.h"
+#include "app/shell/output/queue_edits.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/start_up.h"
+#include "app/shell/windows/dials.h"
+#include "app/shell/windows/output_controller.h"
 #include "app/shell/windows/views.h"
 #include "framework/config/config_files.h"
 #include "framework/control.h"
 #include "framework/gui/pixel_view.h"
+#include "framework/gui/toolkit.h"
 #include "framework/locale.h"
 #include "tests/calibration/judge.h"
 #include "tests/server/server.h"
@@ -78,6 +85,26 @@ class Desk : public testing::Test, public Server {
     });
     until([] { return !IsJobRunning(); });
     op->run([] {});
+  }
+  // The stand-in imagesetter takes what is dropped into Proof, at once.
+  void use_setter(const std::string& keys = "") {
+    add_plugin("setter_plugin", "Devices/Setter");
+    set(kProof,
+        "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
+        "/FrequencyIndex 0 " +
+            keys);
+    set("Cassette Manager", "/Remaining 1000.0");
+    set("Media Manager", "/OnLineDeveloper true");
+    dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
+  }
+  void choose_setter() {
+    menu({"Preview", "Select Device..."});
+    const Texts devices = op->rows("list");
+    op->select_rows("list", {int(std::ranges::find(devices, "Setter") - devices.begin())});
+    op->click("ok");
+    menu({"Setter", "Select Cassette..."});
+    op->select_rows("list", {0});
+    op->click("ok");
   }
   static size_t count_running() {
     return size_t(std::ranges::count(InputChannels(), true, &InputChannel::running));
@@ -484,21 +511,10 @@ TEST_F(Desk, TheRipIsConfiguredAndAsksWhetherToReprint) {
 }
 
 TEST_F(Desk, AnImagesetterBlinksCountsDownFeedsAndCuts) {
-  add_plugin("setter_plugin", "Devices/Setter");
-  set(kProof,
-      "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
-      "/FrequencyIndex 0");
+  use_setter();
   set("Cassette Manager", "/Remaining 100.0");
-  set("Media Manager", "/OnLineDeveloper true");
-  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
   work([&] {
-    menu({"Preview", "Select Device..."});
-    const Texts devices = op->rows("list");
-    op->select_rows("list", {int(std::ranges::find(devices, "Setter") - devices.begin())});
-    op->click("ok");
-    menu({"Setter", "Select Cassette..."});
-    op->select_rows("list", {0});
-    op->click("ok");
+    choose_setter();
     op->press("Ctrl+3");
     until_said("setter: fed 300 lines");
     drop("a",
@@ -538,11 +554,158 @@ TEST_F(Desk, AnImagesetterBlinksCountsDownFeedsAndCuts) {
   });
 }
 
+TEST_F(Desk, APageOnItsWayIsPicturedStoppedAndHeld) {
+  use_setter("/PageSize [40 80]");
+  set("ConfigureRIP", "/BandSize 64 /PrinterBuffer 1024");
+  drop_later("a",
+             "<< /OutputDeviceParameters << /SetterStalls 2 >> >> setpagedevice "
+             "2 { clippath fill showpage } repeat");
+  work([&] {
+    const FxControlItem& picture = (*window(kController))["page"];
+    until([&] { return picture.shown.shapes.size() == 4; });  // paper, exposed, waiting, frame
+    until_rows("active", 1);
+    look_at("being_output");
+    op->select_rows("output", {0});
+    EXPECT_FALSE(op->is_enabled("remove") || op->is_enabled("roam"));
+    op->click("info");
+    EXPECT_FALSE(op->is_enabled("copies"));
+    op->click("ok");
+    op->drag("output", 0, "held", 0);
+    until_said("setter: dropped 1. a");
+    until([] { return !GetQueue(kOutputQueue).entries.empty(); });
+    op->run([] {});
+    EXPECT_THAT(op->rows("held"), ElementsAre(" |1. a"));
+    EXPECT_THAT(op->selected_rows("held"), ElementsAre(0));
+    op->select_rows("output", {0});
+    op->drag("output", 0, "active", 0);
+    until_said("setter: exposed 2. a");
+    EXPECT_EQ(count_of(dv.read("LOGFILE"), "setter: dropped"), 2);
+  });
+}
+
+TEST_F(Desk, PagesGoOnUnderAQuestionButNotUnderThatOfACut) {
+  use_setter();
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 1 /OutputDisabled true >>");
+  drop_later("a", "2 { showpage } repeat");
+  work([&] {
+    until_rows("active", 2);
+    op->select_rows("active", {0, 1});
+    op->click("remove");
+    op->run(EnableOutput);
+    until([&] { return files("PageBuffers", ".PGB").empty() && !IsOutputActive(); });
+    op->answer("yes");
+    EXPECT_THAT(op->rows("active"), IsEmpty());
+    EXPECT_FALSE(op->is_enabled("remove"));
+
+    op->click("disable");
+    drop("b", "showpage");
+    until_rows("active", 1);
+    choose_setter();
+    menu({"Setter", "Cut media no feed"});
+    until([] { return FxModalDepth() > 0; });
+    op->run(EnableOutput);
+    for (int turn = 0; turn < 5; ++turn) op->run([] {});
+    op->answer("yes");
+    until_said("setter: exposed 1. b");
+    EXPECT_THAT(dv.read("LOGFILE"), testing::ContainsRegex("setter: cut after.*exposed 1. b"));
+  });
+}
+
+TEST_F(Desk, RemovedPagesAreNotOutputAfterACrash) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
+  drop_later("a", "showpage");
+  work([&] {
+    until_rows("active", 1);
+    until([&] { return files("Spool").empty(); });
+    op->run([&] {
+      const uint32_t page = GetQueue(kActiveQueue).entries[0].number;
+      RemovePages({&page, 1});
+      leave();
+    });
+  });
+  fs::remove(dv / "Config/GeneralPreferences");  // which keeps the inputs off after a crash
+  drop_later("b", "");
+  work([&] { EXPECT_EQ(GetActiveQueueLength(), 0u); });
+}
+
+TEST_F(Desk, EachStatusBlinksItsOwnIcon) {
+  work([&] {
+    std::set<std::string> icons;
+    for (int32_t code = 1; code <= 161; ++code) {
+      const std::string name = PrinterStatusName(code);
+      if (name.starts_with("Error") && code != 161) continue;
+      op->run([code] { ShowPrinterStatus(code); });
+      const std::string icon = (*window(kController))["icon"].shown.text;
+      op->use_window(kController);
+      EXPECT_EQ(op->text("status"), name);
+      if (icon != "status_normal") {  // it may have blinked already
+        EXPECT_EQ(icon, code == 161 ? "status_unknown" : "status_" + name);
+      }
+      EXPECT_THAT(gui_resource(icon + ".svg"), HasSubstr("<svg")) << icon;
+      op->run(TickThroughputWindow);
+      icons.insert({icon, (*window(kController))["icon"].shown.text});
+    }
+    EXPECT_GE(icons.size(), 30u);
+  });
+}
+
+TEST_F(Desk, EachDialShowsItsLines) {
+  struct {
+    int slot;
+    std::string title;
+    Texts lines;
+  } const dials[] = {{0, "Read", {"job", "bytes", "bar", "kill"}},
+                     {1, "Halftone", {"percentage", "bar", "kill"}},
+                     {2, "Trapping", {"percentage", "bar", "kill"}},
+                     {3, "Recombine", {"percentage", "bar", "kill"}},
+                     {4, "Output", {"page", "kill"}},
+                     {6, "Paint", {"percentage", "bar", "kill"}},
+                     {7, "Reduce Roam", {"percentage", "bar", "abort"}},
+                     {8, "Input Manager", {}},
+                     {9, "Color Rendering", {"percentage", "bar", "kill"}}};
+  work([&] {
+    for (const auto& [index, title, lines] : dials) {
+      ProgressSlot slot;
+      static_cast<ProgressReport&>(slot) = {3, 0, {1536, 512, 4096}, "name"};
+      slot.index = index;
+      slot.elapsed = 3725;
+      op->run([&] { OpenDial(slot); });
+      op->use_window(title + " Dial");
+      for (const char* line : {"job", "bytes", "percentage", "bar", "page", "kill", "abort"}) {
+        EXPECT_EQ(op->is_visible(line), std::ranges::count(lines, line) > 0) << title << line;
+      }
+      EXPECT_EQ(op->text("time") + op->text("percentage") + op->text("bytes"),
+                "1:02:0538%2Kb (4Kb)");
+      look_at("dial" + std::to_string(index));
+      op->run([&] { CloseDial(slot); });
+    }
+  });
+}
+
+TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
+  const std::function<void()> endings[] = {
+      [] { raise(SIGTERM); }, [] { raise(SIGHUP); },
+      [] { FxSendControlEvent(nullptr, {.kind = FxEvent::quit}); }};
+  signal(SIGHUP, SIG_DFL);
+  for (const auto& ending : endings) {
+    work([&] {
+      menu({kMain, "Input Controller..."});
+      until_window("Input Controller");
+      op->select_rows("list", {0});
+      op->click("edit");
+      op->click("configure");
+      op->click("102.browse");
+      ASSERT_EQ(FxModalDepth(), 3);
+      op->run(ending);
+      until([] { return false; });
+    });
+    EXPECT_FALSE(fs::exists(dv / "Config/inUse"));
+    EXPECT_THAT(dv.read("Config/GeneralPreferences"), HasSubstr("/StartupQueues 1"));
+  }
+}
+
 TEST_F(Desk, FlatsAreSeenAndPrinted) {
-  add_plugin("setter_plugin", "Devices/Setter");
-  set(kProof,
-      "/PageBufferType (Setter) /CSSID 3 /HWResolution [100 100] /CurrentCassette 1 "
-      "/FrequencyIndex 0 /MediaSaving true /MediaWidth 12");
+  use_setter("/MediaSaving true /MediaWidth 12");
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled true >>");
   drop_later("a", "3 { 0 0 9 9 rectfill showpage } repeat (done) = flush");
   work([&] {

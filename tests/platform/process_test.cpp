@@ -52,6 +52,22 @@ TEST(Clock, TicksUntilItIsTakenAway) {
   EXPECT_EQ(ticks, seen);
 }
 
+TEST(Clock, PausedTicksCatchUpAndGoOn) {
+  static std::atomic<int> ticks;
+  const Tick tick([] { ++ticks; });
+  int seen = 0;
+  {
+    const TicksPaused paused;
+    seen = ticks;
+    sleep_milliseconds(70);
+    EXPECT_LE(ticks, seen + 1);  // one may have been on its way
+    seen = ticks;
+  }
+  EXPECT_GT(ticks, seen);
+  for (int waited = 0; ticks < seen + 3 && waited < 2000; ++waited) sleep_milliseconds(5);
+  EXPECT_GE(ticks, seen + 3);
+}
+
 TEST(Clock, Calendar) {
   setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
   LocalTime summer = local_time(1'720'000'000);  // 3 July 2024, 09:46:40 UTC

@@ -13,12 +13,14 @@ struct Config {
   int32_t times;   // so many pages in a row
   int32_t stops;
   int32_t crash;
+  int32_t stalls;  // so many pages get no further than their first band
 };
 constexpr ConfigKey kKeys[] = {
     {ConfigKind::integer, "/SetterStatus", offsetof(Config, status), 0, 0, 0xFFFF},
     {ConfigKind::integer, "/SetterTimes", offsetof(Config, times), 0, 0, 99},
     {ConfigKind::integer, "/SetterStops", offsetof(Config, stops), 0, 0, 99},
     {ConfigKind::integer, "/SetterCrash", offsetof(Config, crash), 0, 0, 1},
+    {ConfigKind::integer, "/SetterStalls", offsetof(Config, stalls), 0, 0, 99},
 };
 
 class Setter final : public OutputDevice {
@@ -57,6 +59,7 @@ class Setter final : public OutputDevice {
     is_feed_ = call.page->job_name == std::string_view("feed");
     ink_ = bands_ = 0;
     troubled_ = false;
+    stalled_ = !is_feed_ && config_.stalls > 0 && stalls_++ < config_.stalls;
     if (config_.crash) std::raise(SIGILL);
   }
 
@@ -65,7 +68,7 @@ class Setter final : public OutputDevice {
     if (!call.page) return void(call.busy = 0);
     const PageHeader& page = *call.page;
     if (is_feed_) call.lines_taken = call.lines_done = page.image_height;
-    if (is_feed_ || call.lines_done == call.lines_available) return;
+    if (is_feed_ || call.lines_done == call.lines_available || (stalled_ && bands_ > 0)) return;
     const int64_t lines =
         std::min(call.band_height, page.image_height - call.lines_done % page.image_height);
     const uint32_t* words = call.buffers[bands_++ % call.buffer_count];
@@ -105,8 +108,8 @@ class Setter final : public OutputDevice {
  private:
   Trellis& plugin_;
   Config config_ = {};
-  bool is_feed_ = false, troubled_ = false;
-  int64_t ink_ = 0, bands_ = 0, troubles_ = 0;
+  bool is_feed_ = false, troubled_ = false, stalled_ = false;
+  int64_t ink_ = 0, bands_ = 0, troubles_ = 0, stalls_ = 0;
 };
 
 constexpr uint32_t kServices[] = {0x2001};

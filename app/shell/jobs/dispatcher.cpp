@@ -15,7 +15,7 @@ namespace rip {
 namespace {
 
 // With windows, whatever the operator does ends the sleep.
-constexpr int32_t kIdleSleep = 20, kAttendedIdleSleep = 100;
+constexpr int32_t kIdleSleep = 20, kAttendedIdleSleep = 200;
 
 std::string last_served;
 

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "app/shell/memory_sizes.h"
+#include "app/shell/rip_configuration.h"
 #include "core/boot_settings.h"
 
 namespace rip {
@@ -77,7 +78,7 @@ PageSender::PageSender(DevicePage& page, size_t lines, const rle_screen_record* 
       words_((static_cast<size_t>(header_.bytes_in_band) + 3) / 4),
       buffers_(lines) {
   page.open(buffers_, screens);
-  dial_.open("Throughput", int64_t{header_.image_height} * page.passes());
+  dial_.open(PagesAreQueued() ? "Throughput" : "Output", int64_t{header_.image_height} * page.passes());
 }
 
 int64_t PageSender::first_band(int64_t pass) const {
@@ -100,6 +101,7 @@ PageSender::Progress PageSender::step() {
   const Progress progress = sends ? send() : Progress::waiting;
   if (progress == Progress::waiting) page_.idle();
   dial_.show(page_.lines_done());
+  dial_.show_waiting(page_.lines_pending());
   if (progress != Progress::waiting || page_.verdict().failed) return progress;
   if (all_sent() && page_.pending() == 0) return Progress::complete;
   return page_.pending() < before ? Progress::sent : Progress::waiting;

@@ -25,7 +25,7 @@ int output_nesting = 0;
 
 namespace {
 
-constexpr int64_t kStepBudget = 200, kAttendedStepBudget = 40;
+constexpr int64_t kStepBudget = 200, kAttendedStepBudget = 20;
 
 struct QueuedPage {
   uint32_t number;

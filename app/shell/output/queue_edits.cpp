@@ -2,6 +2,8 @@
 #include "app/shell/output/queue_edits.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "app/managers/cassettes.h"
 #include "app/managers/device_prefs.h"
@@ -15,22 +17,31 @@
 namespace rip {
 namespace {
 
+constexpr int32_t kDeletionSlice = 10, kDeletionPeriod = 40;
+
 std::vector<uint32_t> removed;
 GuiTimer* deletion_timer = nullptr;
 std::optional<PageDescription> pending_changes;
 
+// In the order given. One pass over the queues, since it may be all of thousands.
 std::vector<ThroughputEntry> take_out(std::span<const uint32_t> pages) {
+  const std::set<uint32_t> wanted(pages.begin(), pages.end());
+  std::map<uint32_t, ThroughputEntry> found;
+  for (QueueIndex queue : {kActiveQueue, kHeldQueue}) {
+    for (size_t index = GetQueue(queue).entries.size(); index-- > 0;) {
+      const uint32_t number = GetQueue(queue).entries[index].number;
+      if (wanted.contains(number)) found[number] = RemoveQueueEntry({queue, index});
+    }
+  }
   std::vector<ThroughputEntry> taken;
   for (uint32_t number : pages) {
-    const auto place = FindPageInQueues(number);
-    if (place && place->queue != kOutputQueue) taken.push_back(RemoveQueueEntry(*place));
+    if (auto node = found.extract(number)) taken.push_back(std::move(node.mapped()));
   }
   return taken;
 }
 
 bool delete_some() {
-  constexpr int kAtOnce = 10;
-  for (int i = 0; i < kAtOnce && !removed.empty(); ++i) {
+  for (const int64_t end = GuiClock() + kDeletionSlice; !removed.empty() && GuiClock() < end;) {
     DeletePageBufferFiles(removed.back());
     removed.pop_back();
   }
@@ -107,10 +118,14 @@ void MovePages(std::span<const uint32_t> pages, QueuePlace to) {
 }
 
 void RemovePages(std::span<const uint32_t> pages) {
-  constexpr int32_t kPeriod = 200;
   for (const ThroughputEntry& entry : take_out(pages)) removed.push_back(entry.number);
-  StartGuiTimer(deletion_timer, periodic_timers_held, kPeriod, delete_some);
+  SaveThroughputState();
+  StartGuiTimer(deletion_timer, periodic_timers_held, kDeletionPeriod, delete_some);
   OutputNextPage();
+}
+
+std::span<const uint32_t> RemovedPages() {
+  return removed;
 }
 
 void DeleteRemovedPages() {
@@ -121,7 +136,11 @@ void ChangeDeleteMode(DeleteMode mode) {
   const auto& held = GetQueue(kHeldQueue).entries;
   if (mode == DeleteMode::always && std::ranges::any_of(held, MayDeletePage)) {
     if (confirm("Unlocked pages exist in the HELD queue.\nDelete them?")) {
-      while (DeleteOldestHeldPage()) continue;
+      std::vector<uint32_t> unlocked;
+      for (const ThroughputEntry& entry : held) {
+        if (MayDeletePage(entry)) unlocked.push_back(entry.number);
+      }
+      RemovePages(unlocked);
     }
     for (size_t index = 0; index < held.size(); ++index) {
       if (MayDeletePage(held[index])) LockQueueEntry({kHeldQueue, index}, true);

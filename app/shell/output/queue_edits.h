@@ -13,6 +13,7 @@ namespace rip {
 void MovePages(std::span<const uint32_t> pages, QueuePlace to);
 // They leave the queues at once; their files go a few at a time.
 void RemovePages(std::span<const uint32_t> pages);
+std::span<const uint32_t> RemovedPages();  // whose files are still there
 void DeleteRemovedPages();
 // For "Always" he is asked about the pages that are held now.
 void ChangeDeleteMode(DeleteMode mode);

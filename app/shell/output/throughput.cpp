@@ -232,6 +232,8 @@ bool SaveThroughputState(bool sync) {
       if (entry.failed && queue == kHeldQueue) state.failed.push_back(entry.number);
     }
   }
+  // Should the program end before their files have gone, they would be taken for new, and output.
+  state.held.insert(state.held.end(), RemovedPages().begin(), RemovedPages().end());
   unsynced = !sync;
   if (WriteThroughputFile(state, sync)) return true;
   alert("Failed to save the ThroughPut state");

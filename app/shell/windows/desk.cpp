@@ -15,6 +15,7 @@
 #include "app/shell/preferences.h"
 #include "app/shell/progress_slots.h"
 #include "app/shell/rip_configuration.h"
+#include "app/shell/shutdown.h"
 #include "app/shell/windows/dials.h"
 #include "app/shell/windows/executive.h"
 #include "app/shell/windows/input_controller.h"
@@ -82,7 +83,8 @@ bool pump() {
 void start_kit() {
   if (FxGuiInit({.icon = "DVIcon",
                  .may_beep = [] { return !rip_configuration.options.disable_sounds; },
-                 .warnings_off = [] { return bool(ui_preferences.disable_warnings); }})) {
+                 .warnings_off = [] { return bool(ui_preferences.disable_warnings); },
+                 .display_lost = [] { fatal_exit(); }})) {
     return;
   }
   std::fputs("riphost: there is no display; ripserver is the RIP that needs none\n", stderr);

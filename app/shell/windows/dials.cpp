@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "app/shell/output/current_device.h"
 #include "app/shell/windows/figures.h"
 #include "app/shell/windows/output_controller.h"
 #include "app/shell/windows/shell_window.h"
@@ -33,10 +34,11 @@ constexpr Wording kWordings[] = {
     {"CRDGenDial", "Color Rendering Dial", "Generating Color Rendering:"},
 };
 
-// Those that can be up together stand side by side, below the main window.
+// Those that can be up together stand side by side, below the main window. The last place is the
+// About box's while the program starts, when nothing is reduced.
 FxRect first_place(int kind) {
-  const int column = kind == kRead ? 0 : kind == kReductionDial || kind == kPublishing ? 2 : 1;
-  return {290 + 300 * column, 500};
+  const int column = kind == kRead ? 0 : kind == kReductionDial ? 2 : 1;
+  return {290 + 330 * column, 500};
 }
 
 void draw_bar(FxControlItem& canvas, double share) {
@@ -60,6 +62,7 @@ Dial::Dial(const ProgressSlot& first)
   FxControlSetLabel((*this)["name"], reduces_preview ? "Reducing Preview:" : kWordings[kind].label);
   if (kind == kOutput) FxControlSetLabel((*this)["time"], "RIP time:");
   show_text("name", [this, kind] {
+    if (kind == kOutput) return shown_device(GetCurrentDeviceName());
     return kind == kPaint || kind == kRendering ? slot.document : slot.title;
   });
   show_text("time", [this] { return FormatElapsed(slot.elapsed); });

@@ -18,6 +18,8 @@ namespace {
 
 using Exec = DeviceStubs<struct ExecutiveDevice>;
 
+constexpr int32_t kLongestSleep = 200;  // a key ends it
+
 enum class Phase { stopped, starting, waiting, executing, stopping };
 
 struct ExecutiveWindow : ShellWindow {
@@ -40,7 +42,7 @@ void StopExecutive() {
   StopJobQueue(kExecutiveSource);
 }
 
-ExecutiveWindow::ExecutiveWindow() : ShellWindow("executive", {300, 470, 660, 260}) {
+ExecutiveWindow::ExecutiveWindow() : ShellWindow("executive", {290, 470, 640, 225}) {
   FcMenuElement& bar = FcMenuBarCreate(*this);
   FcMenuElement& menu = FcMenuPopupCreate(bar, "x,,Executive");
   stop_item = &FcMenuCommandCreate(menu, "S,C-W,Stop Executive", StopExecutive);
@@ -63,7 +65,7 @@ int32_t read_typed(device_entry*, int32_t, uint8_t* buffer, int32_t size) {
   ClearInterruptRequest();  // it was for the statement before
   enter(Phase::waiting);
   while (typed.empty() && phase != Phase::stopping) {
-    if (!WaitOnce(20)) return Exec::refuse(DeviceError::interrupt);
+    if (!WaitOnce(kLongestSleep)) return Exec::refuse(DeviceError::interrupt);
   }
   const size_t line = std::min(typed.find('\n'), typed.size() - 1) + 1;
   const size_t count = std::min({line, typed.size(), size_t(size)});

@@ -83,7 +83,7 @@ class InputController : public ShellWindow {
 
 InputController* controller = nullptr;
 
-InputController::InputController() : ShellWindow("input_controller", {300, 470}) {
+InputController::InputController() : ShellWindow("input_controller", {290, 470}) {
   (*this)["list"].rows = {
       .count = [this] { return int(rows_.size()); },
       .cell = [this](int row, int column) { return rows_[size_t(row)].cell(column); },

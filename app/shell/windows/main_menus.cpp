@@ -243,7 +243,7 @@ void MainMenus::show_device(const std::string& device) {
     if (separates) continue;
     device_options_.push_back(
         &FcMenuCommandCreate(*device_menu_, option_text(option),
-                             [device, index] { RunMediaMenuOption(device, index); }));
+                             [device, index] { ChooseDeviceOption(device, index); }));
   }
 }
 

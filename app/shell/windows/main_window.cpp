@@ -72,16 +72,23 @@ MainWindow::MainWindow() : ShellWindow("main_window", {8, 32, 660, 400}) {
               [this, i] { return kIndicators[i] + ("_" + std::to_string(frame + 1)); });
   }
   show_text("device", [] { return shown_device(GetCurrentDeviceName()); });
+  on_close = [&quit = menus.item("Quit")] { FcMenuElementPerform(quit); };
 }
 
-// A desktop can't be forbidden to restore a window; it can only be minimised again.
+// A desktop can't be forbidden to restore a window; it can only be minimised again. The other
+// windows are shown anew, and so wait for this one.
 void deny_restoring(MainWindow& window) {
   const bool is_minimised = window.placement.state == FxPlacement::kMinimised;
-  window.was_minimised |= is_minimised;
-  if (is_minimised || !window.was_minimised) return;
+  if (is_minimised == window.was_minimised) return;
+  window.was_minimised = true;
   window.show(false);
   window.placement.state = FxPlacement::kMinimised;
   window.show(true);
+  for (FxDialogRecord* other : std::vector(FxOpenDialogs().begin(), FxOpenDialogs().end())) {
+    if (other == &window || !FxDialogIsVisible(*other)) continue;
+    FxDialogHide(*other);
+    FxDialogShow(*other);
+  }
 }
 
 bool AnimateBusyIndicators() {
@@ -116,6 +123,8 @@ MenuState current_state() {
 void CreateMainWindow() {
   main_window = new MainWindow;
   main_window->show(true);
+  // Minimised as it was left, it would start without a window in sight.
+  if (!command_line.deny_maximise) FxDialogShow(*main_window);
   ShowMonitorText(std::exchange(early_text, {}));
   StartGuiTimer(frame_timer, frames_held, kFramePeriod, AnimateBusyIndicators);
 }

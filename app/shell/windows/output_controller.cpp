@@ -16,6 +16,7 @@
 #include "app/shell/windows/shell_window.h"
 #include "app/shell/windows/views.h"
 #include "framework/gui/lists.h"
+#include "framework/gui/row_identities.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -87,7 +88,7 @@ size_t OutputController::selected_count() {
   return count;
 }
 
-// In their queue's order.
+// In their queue's order. The kit keeps the identities sorted.
 std::vector<uint32_t> OutputController::selected_pages() {
   std::vector<uint32_t> pages;
   for (QueueIndex queue : kQueues) {
@@ -173,8 +174,10 @@ void OutputController::drop(QueueIndex target, int row) {
   const auto& output = GetQueue(kOutputQueue).entries;
   if (!output.empty() && std::ranges::count(pages, output[0].number)) StopOutput();
   MovePages(pages, {target, index});
-  std::vector<int> rows(pages.size());
-  for (size_t i = 0; i < rows.size(); ++i) rows[i] = int(index + i);
+  // The page that was stopped may have been through, and gone.
+  std::vector<int64_t> moved(pages.begin(), pages.end());
+  std::ranges::sort(moved);
+  const std::vector<int> rows = rows_of_identities(list(target), moved);
   for (QueueIndex queue : kQueues) {
     FxControlListChanged(list(queue));
     FxListSelect(list(queue), queue == target ? rows : std::vector<int>());

@@ -7,18 +7,29 @@
 #include "core/devices/files/file_progress.h"
 
 namespace rip {
+namespace {
+
+void report(int32_t handle, int64_t amount, Whence which) {
+  device_entry* device = handle >= 0 ? progress_device() : nullptr;
+  if (device) device->type->seek_file(device, handle, &amount, which);
+}
+
+}  // namespace
 
 void ProgressDial::open(const char* activity, int64_t total) {
   close();
   device_entry* device = progress_device();
   if (!device) return;
   handle_ = device->type->open_file(device, activity, kOpenWrite | kOpenCreate);
-  if (handle_ >= 0) device->type->seek_file(device, handle_, &total, Whence::end);
+  report(handle_, total, Whence::end);
 }
 
 void ProgressDial::show(int64_t done) {
-  device_entry* device = handle_ >= 0 ? progress_device() : nullptr;
-  if (device) device->type->seek_file(device, handle_, &done, Whence::start);
+  report(handle_, done, Whence::start);
+}
+
+void ProgressDial::show_waiting(int64_t amount) {
+  report(handle_, amount, Whence::current);
 }
 
 void ProgressDial::close() {

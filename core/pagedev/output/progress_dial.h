@@ -15,6 +15,7 @@ class ProgressDial {
   // Nothing happens without a progress device, or when it doesn't know the activity.
   void open(const char* activity, int64_t total);
   void show(int64_t done);
+  void show_waiting(int64_t amount);  // what is on its way
   void close();
 
  private:

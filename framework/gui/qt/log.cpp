@@ -165,6 +165,8 @@ void Log::keyPressEvent(QKeyEvent* event) {
     moveCursor(QTextCursor::End);
   } else if (control && key == Qt::Key_D) {
     FxSendControlEvent(item_.dialog, {.kind = FxEvent::close});
+  } else if (event->modifiers() == Qt::AltModifier) {
+    event->ignore();  // the key of a command that has nothing to do just now
   } else if (is_refused(*event)) {
     FxBeep();
   } else {

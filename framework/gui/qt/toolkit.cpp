@@ -91,6 +91,18 @@ void set_font_of_language() {
   QApplication::setFont(font);
 }
 
+// When it loses the display or the session's manager, Qt calls exit. That destroys the thread's own
+// objects first, so that the program still has all its statics here.
+struct ExitWatch {
+  ~ExitWatch() {
+    if (!FxGuiIsInitialised() || !gui_toolkit()->is_running()) return;
+    const auto display_lost = gui_params().display_lost;
+    if (!display_lost) return;
+    FxGuiShutdown();
+    display_lost();
+  }
+};
+
 class QtToolkit : public FxToolkit {
  public:
   explicit QtToolkit(std::unique_ptr<QApplication> application)
@@ -104,10 +116,10 @@ class QtToolkit : public FxToolkit {
     alarm_.setSingleShot(true);
     alarm_.setTimerType(Qt::PreciseTimer);
     // Where Qt loops by itself, as for a question of its file chooser, the program goes on.
-    QObject::connect(&poll_timer_, &QTimer::timeout, [] {
+    QObject::connect(&poll_timer_, &QTimer::timeout, [this] {
+      poll_timer_.setInterval(kPollMilliseconds);
       if (QThread::currentThread()->loopLevel() > 0) FcControlPoll(true, false);
     });
-    if (FcControlHasPoll()) poll_timer_.start(kPollMilliseconds);
   }
 
   // The program may end from the poll while a chooser is open, and no widget may outlive Qt.
@@ -129,6 +141,8 @@ class QtToolkit : public FxToolkit {
   bool run(int milliseconds) override {
     depth_++;
     if (milliseconds > 0) alarm_.start(milliseconds);
+    // Put off each time, so that it wakes nobody unless Qt fails to come back.
+    if (FcControlHasPoll()) poll_timer_.start(milliseconds + kPollMilliseconds);
     const bool handled = QAbstractEventDispatcher::instance()->processEvents(
         milliseconds > 0 ? QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents);
     if (milliseconds > 0) alarm_.stop();
@@ -155,6 +169,7 @@ bool FxGuiInit(FxGuiParams params) {
   const std::string icon = params.icon;
   FxDialogKitInit(std::move(params), std::make_unique<QtToolkit>(std::move(application)),
                   dialog_resources());
+  static thread_local ExitWatch watch;
   if (!icon.empty()) QApplication::setWindowIcon(picture_icon(icon));
   return true;
 }
