@@ -42,7 +42,7 @@ class Queues : public Shell {
     return page;
   }
   // The device's keys are a status and how often it comes.
-  static void add_page(int32_t job, std::vector<uint32_t> keys = {0, 0, 0, 0},
+  static void add_page(int32_t job, std::vector<uint32_t> keys = {0, 0, 0, 0, 0},
                        int32_t cassette = 1) {
     PageDescription page = page_of(job);
     page.set_device_parameters(keys);
@@ -100,7 +100,7 @@ TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
 }
 
 TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
-  add_page(1, {0x3031, 50, 0, 0});
+  add_page(1, {0x3031, 50, 0, 0, 0});
   add_page(1);
   output();
   EXPECT_FALSE(IsOutputEnabled());
@@ -108,7 +108,7 @@ TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
   EXPECT_EQ(GetOutputStatus(StatusKind::printer).icon, "nomedia");
 
   PageDescription page = stored(0);
-  page.set_device_parameters(std::vector<uint32_t>{0x4050, 50, 0, 0});
+  page.set_device_parameters(std::vector<uint32_t>{0x4050, 50, 0, 0, 0});
   ASSERT_TRUE(SavePageChanges(0, page, false));
   output();
   EXPECT_FALSE(IsOutputEnabled());
