@@ -317,6 +317,17 @@ TEST_F(Control, EndsInOrderThoughAConsumerHangs) {
   }
 }
 
+TEST_F(Control, TheRipWithWindowsServesClientsToo) {
+  server.use_riphost();
+  start();
+  queue("page", "showpage");
+  run_one_more();
+  server.wait_for_all();
+  EXPECT_EQ(server.files("Output").size(), 1u);
+  raised_by([&] { TsnSystem::ServerInfo_var(rip->server_info_1())->process->kill_1(); });
+  EXPECT_EQ(server.stop(0), 0);
+}
+
 TEST_F(Control, IsKilledInTheMiddleOfAJob) {
   start();
   queue("endless", "(\nlooping) = flush { } loop");

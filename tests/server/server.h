@@ -79,8 +79,16 @@ class Server {
     fs::rename(dv / "dropped", dv / ("Spool/" + channel + "/" + name));
   }
 
+  // With windows that nobody looks at, and output enabled.
+  void use_riphost() {
+    program_ = "riphost";
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    setenv("XDG_CONFIG_HOME", (dv / "home").c_str(), 1);
+    dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 1 /OutputDisabled false >>");
+  }
   void start(std::vector<std::string> arguments = {}) {
-    arguments.insert(arguments.begin(), build_ + "/bin/ripserver");
+    arguments.insert(arguments.begin(), build_ + "/bin/" + program_);
+    if (program_ == "riphost") arguments.push_back("-L" + dv / "said");
     std::vector<char*> list;
     for (std::string& argument : arguments) list.push_back(argument.data());
     list.push_back(nullptr);
@@ -176,7 +184,7 @@ class Server {
     return any;
   }
 
-  std::string build_;
+  std::string build_, program_ = "ripserver";
   pid_t process_ = 0;
   fs::file_time_type long_ago_ = fs::file_time_type::clock::now() - std::chrono::hours(24);
 };
