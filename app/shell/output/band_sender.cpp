@@ -78,7 +78,8 @@ PageSender::PageSender(DevicePage& page, size_t lines, const rle_screen_record* 
       words_((static_cast<size_t>(header_.bytes_in_band) + 3) / 4),
       buffers_(lines) {
   page.open(buffers_, screens);
-  dial_.open(PagesAreQueued() ? "Throughput" : "Output", int64_t{header_.image_height} * page.passes());
+  dial_.open(PagesAreQueued() ? "Throughput" : "Output",
+             int64_t{header_.image_height} * page.passes());
 }
 
 int64_t PageSender::first_band(int64_t pass) const {
