@@ -22,6 +22,9 @@ constexpr int32_t kRunCompleted = -1;
 // A file object pushed by `run` says so in its length: `stop` closes it, `exit` doesn't pass it.
 constexpr uint16_t kFileOfRun = 0x8000;
 
+// The entries of a `for`, from the bottom.
+enum ForEntry { kCounter, kIncrement, kLimit, kForProcedure, kForEntries = 5 };
+
 // The entry as programs may see it: what is left of a loop or context goes by its operator.
 ps_object execution_entry(const ps_object& entry);
 

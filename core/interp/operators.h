@@ -16,17 +16,41 @@ namespace op {
 #undef NO_OPERATOR
 }  // namespace op
 
+// What the execution loop tries before it calls an operator: see shortcuts.h.
+enum class Shortcut : uint8_t {
+  none,
+  pop,
+  exch,
+  dup,
+  index,
+  get,
+  put,
+  add,
+  sub,
+  eq,
+  ne,
+  lt,
+  le,
+  gt,
+  ge,
+  if_,
+  ifelse
+};
+
 struct operator_entry {
   bool (*function)();
-  name_record* name;  // as errors report it
+  name_record* name;                   // as errors report it
+  Shortcut shortcut = Shortcut::none;  // goes with the built-in function alone
 };
+
+constexpr uint8_t kOperatorTag = ps_tag(PsType::operator_, 0, true);
 
 constexpr int kOperatorCount = 665;
 extern operator_entry operator_table[kOperatorCount];
 bool operator_is_built(int number);
 
 inline ps_object ps_operator(int number) {
-  ps_object object = ps_simple(ps_tag(PsType::operator_, 0, true));
+  ps_object object = ps_simple(kOperatorTag);
   object.op = &operator_table[number];
   return object;
 }

@@ -12,6 +12,7 @@
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/shortcuts.h"
 #include "core/interp/stack.h"
 #include "core/interp/syntax/scanner.h"
 
@@ -28,8 +29,6 @@ namespace {
 // this many levels later, before the native stack is used up.
 constexpr int kLevelsOfGrace = 10;
 constexpr int kDeepestRun = 100;
-
-constexpr uint8_t kOperatorTag = ps_tag(PsType::operator_, 0, true);
 
 int run_depth;
 int own_runs;  // of them: the system's, which MaxInterpreterLevel does not count
@@ -119,11 +118,9 @@ bool run_searched_name(const ps_object& name) {
 }
 
 // What needs no call is done on the spot: most names stand for an operator, a value or a procedure.
-[[gnu::always_inline]] inline bool run_name(const ps_object& name) {
-  const name_record* record = name.name;
-  const dict_body* dict = record->cache_dict;
-  if (!dict || !dict->stack_uses) return run_searched_name(name);
-  const ps_object& value = *record->cache_value;
+bool run_name(const ps_object& name) {
+  if (!has_cached_value(*name.name)) return run_searched_name(name);
+  const ps_object& value = *name.name->cache_value;
   if (value.tag == kOperatorTag) return call_operator(value);
   if (!value.executable() && has_room(operand_stack)) {
     *operand_stack.next++ = value;
@@ -154,8 +151,9 @@ bool run_element(const ps_object& element) {
   }
 }
 
-[[gnu::always_inline]] inline bool run_executable(const ps_object& element) {
+bool run_in_procedure(const ps_object& element) {
   if (element.tag == kOperatorTag) return call_operator(element);
+  if (!element.executable()) return push_result(element);
   return element.is(PsType::name) ? run_name(element) : run_element(element);
 }
 
@@ -163,22 +161,19 @@ bool run_element(const ps_object& element) {
 // whenever someone may look. It is gone before its last element runs, so that recursion there takes
 // no room.
 void run_procedure(ps_object* procedure) {
-  const ps_object* element = procedure->array;
-  int left = procedure->length;
-  for (; left > 1; ++element) {
-    --left;
-    if (!element->executable() && push_operand(*element)) continue;
-    procedure->array = const_cast<ps_object*>(element + 1);
-    procedure->length = static_cast<uint16_t>(left);
-    if (!element->executable()) {
-      current_object = *element;
-      return dispatch_error();
+  Elements left(*procedure);
+  for (;;) {
+    left = take_shortcuts(procedure, left);
+    if (left.empty()) return pop_object(execution_stack);
+    const ps_object& element = *left.first++;
+    if (left.empty()) {
+      pop_object(execution_stack);
+      return (void)run_in_procedure(element);
     }
-    if (!run_executable(*element)) return;
+    procedure->array = left.first;
+    procedure->length = static_cast<uint16_t>(left.size());
+    if (!run_in_procedure(element)) return;
   }
-  pop_object(execution_stack);
-  if (left == 0) return;
-  (void)(element->executable() ? run_executable(*element) : push_result(*element));
 }
 
 // A file that has ended, or was closed, leaves the stack.
@@ -307,7 +302,7 @@ bool run_top() {
   return true;
 }
 
-void run_loop() {
+[[gnu::flatten]] void run_loop() {
   check_run_depth();
   for (;;) {
     if (poll_due()) serve_safe_point();

@@ -1,6 +1,8 @@
 // `shadowop` and `defineop`: procedures in the place of operators.
 #include "core/interp/shadow.h"
 
+#include <algorithm>
+
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
@@ -16,7 +18,7 @@ namespace {
 using Function = bool (*)();
 
 // What the operator table was born with; filled at the first `shadowop`.
-Function built_in[kOperatorCount];
+operator_entry built_in[kOperatorCount];
 
 // Inside a substitute the operators are the built-in ones, so that it can call what it replaces.
 bool substitute_running = false;
@@ -67,14 +69,14 @@ int executing_number() {
 
 bool run_shadowed() {
   int number = executing_number();
-  Function function = built_in[number];
+  Function function = built_in[number].function;
   if (substitute_running || current_gstate->device_kind == DeviceKind::character_cache) {
     return function();
   }
   const ps_object* dict = find_internal_dict(sys::shadowproc);
   if (!dict) return false;
   const ps_object* substitute = dict_lookup(*dict, number);
-  if (!substitute) operator_table[number].function = function;  // a restore has taken it back
+  if (!substitute) operator_table[number] = built_in[number];  // a restore has taken it back
   if (!substitute || substitute->is(PsType::null)) return function();
   substitute_running = true;
   bool completed = run_now(*substitute);
@@ -84,7 +86,9 @@ bool run_shadowed() {
 
 void shadow(const ps_object& name) {
   if (is_table_operator(name)) {
-    operator_table[name.name->system_number].function = run_shadowed;
+    operator_entry& entry = operator_table[name.name->system_number];
+    entry.function = run_shadowed;
+    entry.shortcut = Shortcut::none;
   } else {
     name.name->flags |= kNameShadowed;
   }
@@ -102,7 +106,7 @@ bool run_defined() {
 // The function under a new name: that of the operator itself, whatever stands in its place now.
 Function function_of(const ps_object& value) {
   if (!value.is(PsType::operator_)) return run_defined;
-  return value.op->function == run_shadowed ? built_in[value.op - operator_table]
+  return value.op->function == run_shadowed ? built_in[value.op - operator_table].function
                                             : value.op->function;
 }
 
@@ -119,9 +123,7 @@ bool define_operator(const ps_object& name, const ps_object& value) {
 }  // namespace
 
 void shadows_init() {
-  for (int i = 0; built_in[sys::abs] && i < kOperatorCount; ++i) {
-    operator_table[i].function = built_in[i];
-  }
+  if (built_in[sys::abs].function) std::ranges::copy(built_in, operator_table);
 }
 
 void shadow_substitute(name_record* name, ps_object& value) {
@@ -140,9 +142,7 @@ namespace op {
 bool shadowop() {
   const ps_object* shadows = find_internal_dict(sys::shadowproc);
   if (!shadows) return false;
-  if (!built_in[sys::abs]) {
-    for (int i = 0; i < kOperatorCount; ++i) built_in[i] = operator_table[i].function;
-  }
+  if (!built_in[sys::abs].function) std::ranges::copy(operator_table, built_in);
   const ps_object* defined = dict_lookup(rip::internaldict, sys::defineop);
   auto is_defined = [&](const ps_object& key) {
     return defined && defined->is(PsType::dict) && dict_lookup(*defined, key);

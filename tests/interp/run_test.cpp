@@ -1,6 +1,9 @@
 // The execution loop, control operators and loops.
 #include "core/interp/run.h"
 
+#include <functional>
+#include <random>
+
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
@@ -41,6 +44,63 @@ TEST_F(RunTest, Choices) {
       {"1 {2} if", "typecheck: --if-- | 1 {2}"},
       {"{1} if", "stackunderflow: --if-- | {1}"},
   });
+}
+
+// A procedure takes shortcuts, and the text of a string takes none. Programs of chance, most of
+// them faulty sooner or later, must end alike both ways.
+TEST_F(RunTest, ShortcutsChangeNothing) {
+  const std::vector<std::string> words = {
+      "0",          "1",           "2",       "-1",     "3",         "1",
+      "2147483647", "-2147483648", "1.5",     "1 cvx",  "true",      "false",
+      "pop",        "exch",        "dup",     "index",  "get",       "put",
+      "add",        "sub",         "eq",      "ne",     "lt",        "le",
+      "gt",         "ge",          "row",     "row 1",  "row 2 get", "row exch 7 put",
+      "far 0",      "far 0 (a)",   "fixed 0", "(ab) 1", "twice",     "nonsense",
+      "exit",       "count"};
+  std::mt19937 chance(1);
+  // A sequence as a procedure has it, and with strings for the procedures in it.
+  using Pair = std::pair<std::string, std::string>;
+  std::function<Pair(int)> sequence = [&](int depth) {
+    Pair both;
+    auto add = [&](const std::string& text) {
+      both.first += text + " ", both.second += text + " ";
+    };
+    auto add_procedure = [&] {
+      const Pair inner = sequence(depth + 1);
+      both.first += "{" + inner.first + "} ";
+      both.second += "{(" + inner.second + ") cvx exec} ";
+    };
+    const char* const kTests[] = {"true", "false", "dup 1 gt"};
+    const char* const kRanges[] = {"0 1 2", "5 -2 0", "2147483645 2 2147483647", "1 1 0"};
+    for (int n = chance() % 5; n > 0; --n) {
+      const int kind = depth < 2 ? chance() % 8 : 7;
+      if (kind > 2) {
+        add(words[chance() % words.size()]);
+        continue;
+      }
+      add(kind == 0 ? kRanges[chance() % 4] : kTests[chance() % 3]);
+      add_procedure();
+      if (kind == 2) add_procedure();
+      add(kind == 0 ? "for" : kind == 1 ? "if" : "ifelse");
+    }
+    return both;
+  };
+  run("true setglobal /far 2 array def false setglobal /fixed [1 2] readonly def "
+      "/twice {dup add} def /row [4 5 6] def");
+  for (int i = 0; i < 6000; ++i) {
+    // The stack is empty, or low, or about to need more memory.
+    const std::string start = i % 50 == 0 ? "508 {1} repeat " : i % 4 ? "3 1 2 0 " : "";
+    auto outcome = [&](const std::string& program) {
+      run("/level save def");
+      std::string left = run(start + program);
+      left += " | " + run("row far aload pop");
+      run("far 0 null put far 1 null put level restore");
+      return left + " | " + run("row");
+    };
+    const Pair both = sequence(0);
+    const std::string quick = "{" + both.first + (i % 3 ? "} bind exec" : "} exec");
+    ASSERT_EQ(outcome(quick), outcome("(" + both.second + ") cvx exec")) << quick;
+  }
 }
 
 TEST_F(RunTest, Loops) {

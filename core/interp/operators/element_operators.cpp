@@ -70,38 +70,6 @@ bool put_entry(const ps_object& dict, const ps_object& key, const ps_object& val
   return true;
 }
 
-[[gnu::noinline]] bool put_checked() {
-  if (!has_operands(3)) return raise_error(PsError::stackunderflow);
-  const ps_object& container = operand(2);
-  switch (container.type()) {
-    case PsType::dict:
-      return put_entry(container, operand(1), operand(0));
-    case PsType::array:
-    case PsType::packed_array:
-      return put_element(container, operand(1), operand(0));
-    case PsType::string:
-    case PsType::long_string:
-      return put_byte(container, operand(1), operand(0));
-    default:
-      return raise_error(PsError::typecheck);
-  }
-}
-
-// The usual case: a plain array in local VM, whose element needs no saving.
-inline bool put_at_once() {
-  const ps_object &array = operand(2), &index = operand(1);
-  if (array.tag != ps_tag(PsType::array, kUnlimited) || array.global() ||
-      index.tag != ps_tag(PsType::integer) ||
-      static_cast<uint32_t>(index.integer) >= array.length) {
-    return false;
-  }
-  ps_object& slot = array.array[index.integer];
-  if (slot.level() < vm->save_level) return false;
-  store_element(slot, operand(0), vm_flags(false));
-  pop_operands(3);
-  return true;
-}
-
 bool copy_operands(int count) {
   if (count < 0 || count > operand_count() - 1) return raise_error(PsError::rangecheck);
   pop_operands(1);
@@ -168,7 +136,20 @@ bool get() {
 }
 
 bool put() {
-  return put_at_once() || put_checked();
+  if (!has_operands(3)) return raise_error(PsError::stackunderflow);
+  const ps_object& container = operand(2);
+  switch (container.type()) {
+    case PsType::dict:
+      return put_entry(container, operand(1), operand(0));
+    case PsType::array:
+    case PsType::packed_array:
+      return put_element(container, operand(1), operand(0));
+    case PsType::string:
+    case PsType::long_string:
+      return put_byte(container, operand(1), operand(0));
+    default:
+      return raise_error(PsError::typecheck);
+  }
 }
 
 bool copy() {

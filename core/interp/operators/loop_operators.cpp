@@ -4,6 +4,7 @@
 
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
+#include "core/interp/execution_stack.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -11,9 +12,6 @@
 
 namespace rip {
 namespace {
-
-// The entries of a `for`, from the bottom.
-enum ForEntry { kCounter, kIncrement, kLimit, kForProcedure, kForEntries = 5 };
 
 // The entry `n` places above the lowest that the continuation on top owns.
 ps_object& loop_entry(int entries, int n) {
@@ -40,7 +38,7 @@ inline bool run_round(const ps_object& procedure) {
 
 bool push_loop(std::initializer_list<ps_object> state, int continuation) {
   for (const ps_object& object : state) {
-    if (!push_execution(object)) return false;
+    if (!push_object(object, execution_stack)) return false;
   }
   return push_continuation(continuation, static_cast<int>(state.size()) + 1);
 }
