@@ -49,14 +49,25 @@ TEST_F(RunTest, Choices) {
 // A procedure takes shortcuts, and the text of a string takes none. Programs of chance, most of
 // them faulty sooner or later, must end alike both ways.
 TEST_F(RunTest, ShortcutsChangeNothing) {
-  const std::vector<std::string> words = {
-      "0",          "1",           "2",       "-1",     "3",         "1",
-      "2147483647", "-2147483648", "1.5",     "1 cvx",  "true",      "false",
-      "pop",        "exch",        "dup",     "index",  "get",       "put",
-      "add",        "sub",         "eq",      "ne",     "lt",        "le",
-      "gt",         "ge",          "row",     "row 1",  "row 2 get", "row exch 7 put",
-      "far 0",      "far 0 (a)",   "fixed 0", "(ab) 1", "twice",     "nonsense",
-      "exit",       "count"};
+  const std::vector<std::string> words = {"0",          "1",
+                                          "2",          "-1",
+                                          "3",          "1",
+                                          "2147483647", "-2147483648",
+                                          "1.5",        "1 cvx",
+                                          "true",       "false",
+                                          "pop",        "exch",
+                                          "dup",        "index",
+                                          "get",        "put",
+                                          "add",        "sub",
+                                          "eq",         "ne",
+                                          "lt",         "le",
+                                          "gt",         "ge",
+                                          "row",        "row 1",
+                                          "row 2 get",  "row exch 7 put",
+                                          "far 0",      "far 0 (a) put",
+                                          "fixed 0",    "(ab) 1",
+                                          "twice",      "nonsense",
+                                          "exit",       "count"};
   std::mt19937 chance(1);
   // A sequence as a procedure has it, and with strings for the procedures in it.
   using Pair = std::pair<std::string, std::string>;
