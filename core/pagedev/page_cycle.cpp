@@ -227,11 +227,15 @@ bool initgraphics_for_sheet() {
 
 // ---------------------------------------------------------------- pages of several plates
 
+bool drop_page() {
+  return dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
+                       dl_page.bands_per_dl_band, PageReset::new_geometry);
+}
+
 void drop_joined_page() {
   const PsError error = pending_error;
   monitor_printf("%%%%[ Warning: Recombined page dropped ]%%%%\n");
-  (void)dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
-                      dl_page.bands_per_dl_band, PageReset::new_geometry);
+  (void)drop_page();
   pending_error = error;
 }
 
@@ -372,6 +376,11 @@ bool page_cycle_init() {
   ps_object object = ps_operator(0);
   object.op = &entry;
   return entry.name && dict_insert_name(internaldict, ps_name(entry.name), object);
+}
+
+bool drop_abandoned_page() {
+  const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
+  return on_page() || dl_page.users || !is_left || drop_page();
 }
 
 bool output_joined_page_before_mark() {

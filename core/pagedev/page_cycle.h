@@ -22,6 +22,10 @@ bool keeps_page(const ps_object& request);
 // At start-up: defines what the server calls when a job ends.
 [[nodiscard]] bool page_cycle_init();
 
+// Where the end of a job has led back to the null device, nothing erases what the job has left
+// unshown. Its memory and its files would stay until the next one has been set up.
+[[nodiscard]] bool drop_abandoned_page();
+
 // The page being recombined is complete, and the mark that is being prepared begins the next one.
 [[nodiscard]] bool output_joined_page_before_mark();
 // After initgraphics between two plates: the matrix that BeginPage has left for their page.

@@ -12,6 +12,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/output/page_output.h"
+#include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/separation/trapping/trap_zones.h"
@@ -177,7 +178,7 @@ bool pagecount() {
 // Only a job that has printed counts, and the next one's pages start again from 1.
 bool endofjob() {
   trapzone_list_free();
-  if (!trap_default_zone_renew()) return false;
+  if (!drop_abandoned_page() || !trap_default_zone_renew()) return false;
   if (page_device.pages_rendered < 1) return true;
   page_device.pages_rendered = 0;
   ++status_settings.job_counter;

@@ -141,6 +141,18 @@ TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
   }
 }
 
+TEST(Road, AJobThatFailsBetweenThePartsOfAPageLeavesNoFile) {
+  Server server;
+  server.set(
+      "ConfigureRIP",
+      "/LimitMemory true /DVMemory 10000 /MinMemoryForSys 1000 /PrinterBuffer 512 /BandSize 128");
+  server.drop("job",
+              "%!\n{ rand 70 mod rand 140 mod 2 0 360 arc fill "
+              "(%pagefiles%00000001.RIP) status { nonsense } if } loop");
+  EXPECT_EQ(count_of(server.run(), "OffendingCommand: nonsense"), 1) << server.said();
+  EXPECT_EQ(server.files("PageBuffers"), Names{"CNTL"});
+}
+
 TEST(Road, PicturesAreOnePageOfTheirSize) {
   Server server;
   server.set(Server::kProof, "/LanguageLevel 2");
