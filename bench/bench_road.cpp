@@ -1,4 +1,5 @@
 // What the road from a folder to TIFF files costs beside the painting and the writing themselves.
+// `bench_road plates` measures only those.
 #include <cstdio>
 #include <cstdlib>
 
@@ -62,13 +63,35 @@ double through_runjob(const std::string& job, const std::string& options) {
   return run(job) - run("");
 }
 
+// The best of three.
 void compare(const std::string& name, const std::string& setup, const std::string& options,
              const std::string& job, int pages) {
-  Server server;
-  server.dv.write("PageBuffers/CNTL", "");
-  server.set(Server::kProof, setup);
-  row(name + ": folder to TIFF", through_server(server, job, pages), "ms");
-  row(name + ": runjob alone", through_runjob(job, options), "ms");
+  double whole_road = 1e9, alone = 1e9;
+  for (int i = 0; i < 3; ++i) {
+    Server server;
+    server.dv.write("PageBuffers/CNTL", "");
+    server.set(Server::kProof, setup);
+    whole_road = std::min(whole_road, through_server(server, job, pages));
+    alone = std::min(alone, through_runjob(job, options));
+  }
+  row(name + ": folder to TIFF", whole_road, "ms");
+  row(name + ": runjob alone", alone, "ms");
+}
+
+void plates() {
+  const std::string setup =
+      "/CSSID 1 /HWResolution [2400 2400] /PageSize [8.25 11.75] /TiffCompress (CCITT Group 4)";
+  const std::string options = "--raster mono --dpi 2400 --size 594 846";
+  const std::string text =
+      "/Times-Roman 9 selectfont 20 10 820 { 20 exch moveto 8 { (Ink on paper, 0123 ) show } "
+      "repeat } for showpage";
+  const std::string picture =
+      "150 45 { 180 mul cos exch 180 mul cos add 2 div } setscreen 594 846 scale "
+      "1000 1000 8 [1000 0 0 1000 0 0] /row 1000 string def "
+      "0 1 999 { row exch dup 4 idiv put } for { row } image showpage";
+  compare("a plate", setup, options, text, 1);
+  compare("a screened plate", setup, options, picture, 1);
+  compare("the same in one strip", setup + " /TiffFormat (Single strip)", options, picture, 1);
 }
 
 std::string small_pages(int count) {
@@ -120,25 +143,14 @@ void many_held_pages(int count) {
 }  // namespace
 }  // namespace rip
 
-int main() {
+int main(int count, char** arguments) {
   using namespace rip;
   // The work is another process's: there are no instructions to count.
   const char* preloaded = std::getenv("LD_PRELOAD");
   if (preloaded && std::string(preloaded).find("vgpreload") != std::string::npos) return 0;
+  plates();
+  if (count > 1 && std::string(arguments[1]) == "plates") return 0;
   start_and_idle();
-  compare("a plate",
-          "/CSSID 1 /HWResolution [2400 2400] /PageSize [8.25 11.75] /TiffCompress (CCITT Group 4)",
-          "--raster mono --dpi 2400 --size 594 846",
-          "/Times-Roman 9 selectfont 20 10 820 { 20 exch moveto 8 { (Ink on paper, 0123 ) show } "
-          "repeat } for showpage",
-          1);
-  compare("a screened plate",
-          "/CSSID 1 /HWResolution [2400 2400] /PageSize [8.25 11.75] /TiffCompress (CCITT Group 4)",
-          "--raster mono --dpi 2400 --size 594 846",
-          "150 45 { 180 mul cos exch 180 mul cos add 2 div } setscreen 594 846 scale "
-          "1000 1000 8 [1000 0 0 1000 0 0] /row 1000 string def "
-          "0 1 999 { row exch dup 4 idiv put } for { row } image showpage",
-          1);
   compare("500 small pages", "/CSSID 2", "--raster gray --dpi 72 --size 72 144", small_pages(500),
           500);
   many_held_pages(10000);

@@ -162,6 +162,10 @@ Error sync_file(const File& file) {
   return answer(uninterrupted([&] { return fsync(file.descriptor()); }));
 }
 
+void begin_sync(const File& file, int64_t position, int64_t size) {
+  sync_file_range(file.descriptor(), position, size, SYNC_FILE_RANGE_WRITE);
+}
+
 Error lock_file(const File& file, Lock kind) {
   const int operation = (kind == Lock::shared ? LOCK_SH : LOCK_EX) | LOCK_NB;
   return answer(uninterrupted([&] { return flock(file.descriptor(), operation); }));

@@ -52,6 +52,8 @@ Error file_size(const File& file, int64_t& size);
 Error set_file_size(const File& file, int64_t size);
 // Puts what was written on the disk itself.
 Error sync_file(const File& file);
+// Begins with that for a part of it, and does not wait. What goes wrong is left to `sync_file`.
+void begin_sync(const File& file, int64_t position, int64_t size);
 // An advisory lock on the whole file, gone when it is closed; `busy` when another is in its way.
 enum class Lock { exclusive, shared };
 Error lock_file(const File& file, Lock kind = Lock::exclusive);

@@ -369,6 +369,11 @@ std::string os_device_folder(device_entry* device) {
   return device && device->type == &os_device_type ? folder_of(device) : std::string();
 }
 
+void os_begin_sync(device_entry* device, int32_t handle) {
+  const OpenFile* open = device->type->ioctl == os_ioctl ? file_of(device, handle) : nullptr;
+  if (open) platform::begin_sync(open->file, 0, open->position);
+}
+
 void set_os_device_owner(std::string_view name, OsDeviceOwner* owner) {
   owners[std::string(name)] = owner;
 }

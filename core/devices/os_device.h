@@ -25,6 +25,10 @@ class OsDeviceOwner {
 // For the device that is or will be mounted under the name.
 void set_os_device_owner(std::string_view name, OsDeviceOwner* owner);
 
+// Has the disk begin with what was written to a file before its position, so that kControlSync has
+// less to wait for. Nothing happens on a device of another type.
+void os_begin_sync(device_entry* device, int32_t handle);
+
 // While there is one, listings have all names, whatever an owner says.
 struct UnfilteredListing {
   UnfilteredListing() { ++count; }

@@ -36,6 +36,12 @@ BandPainter::~BandPainter() {
   free_to(pool_, context_.scratch_row, scratch_size(raster_));
 }
 
+void BandPainter::let_go() {
+  context_.tint.hold.release();
+  images_.end_band();
+  if (patterns_) patterns_->let_go();
+}
+
 bool BandPainter::paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
                         uint8_t* data) {
   int32_t first = band * raster_.lines;

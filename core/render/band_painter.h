@@ -23,9 +23,11 @@ class BandPainter {
   // Asked between objects whether to go on.
   using GoOn = std::function<bool()>;
 
-  // A painter on another thread than the interpreter's has kHeap for its pool.
-  BandPainter(const BandRaster& raster, GoOn go_on, mm_pool* pool = mm_pool_temp)
-      : raster_(raster), go_on_(std::move(go_on)), pool_(pool), mask_(pool), hidden_(pool) {}
+  // A painter on another thread than the interpreter's has kHeap for its pool. So many `painters`
+  // together keep as much of images as a single one would.
+  BandPainter(const BandRaster& raster, GoOn go_on, mm_pool* pool = mm_pool_temp,
+              size_t painters = 1)
+      : raster_(raster), go_on_(std::move(go_on)), pool_(pool), painters_(painters), mask_(pool), hidden_(pool), images_(painters) {}
   ~BandPainter();
   BandPainter(const BandPainter&) = delete;
   BandPainter& operator=(const BandPainter&) = delete;
@@ -44,7 +46,7 @@ class BandPainter {
     if (patterns_) patterns_->forget();
   }
   // Between bands: it holds nothing of its screens any more, so they may go before it does.
-  void let_go() { context_.tint.hold.release(); }
+  void let_go();
   // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
   // holds what was painted before. False when it is told to stop, or lacks memory or samples.
   [[nodiscard]] bool paint(const dl_node* objects, int32_t band, const ColorantPlane& plane,
@@ -112,6 +114,7 @@ class BandPainter {
   const BandRaster& raster_;
   GoOn go_on_;
   mm_pool* pool_;
+  size_t painters_;
   RenderContext context_ = {};
   ClipMask mask_;
   HiddenFills hidden_;

@@ -89,7 +89,7 @@ class PatternPainter::ShapeMask final : public BlockSink {
 
 PatternPainter::PatternPainter(BandPainter& owner)
     : owner_(owner),
-      cell_painter_(std::make_unique<BandPainter>(owner.raster_, owner.go_on_, owner.pool_)) {}
+      cell_painter_(std::make_unique<BandPainter>(owner.raster_, owner.go_on_, owner.pool_, owner.painters_)) {}
 
 PatternPainter::~PatternPainter() = default;
 
@@ -98,6 +98,10 @@ void PatternPainter::forget() {
   stencil_bricks_.clear();
   brick_bytes_ = 0;
   cell_painter_->start_page();
+}
+
+void PatternPainter::let_go() {
+  cell_painter_->let_go();
 }
 
 bool PatternPainter::disk_failed() const {

@@ -31,6 +31,7 @@ class PatternPainter {
   [[nodiscard]] bool paint(const dl_object& object, const Paint& paint, bool masked);
   // Another page, or other screens.
   void forget();
+  void let_go();  // between bands
   bool disk_failed() const;
 
  private:

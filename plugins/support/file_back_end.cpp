@@ -8,6 +8,7 @@ using platform::Error;
 using Action = OutputRequest::Action;
 
 constexpr uint32_t kLongestPath = 4095;
+constexpr int64_t kSyncStep = 1 << 20;
 
 constexpr OutputStatusText kTexts[] = {
     {kCannotCreate, "CreateFile", "Unable to create file"},
@@ -121,6 +122,10 @@ void FileBackEnd::perform(OutputRequest& request, const std::string& path) {
       request.detail = std::ssize(request.data);
       answer(write_at(file_, position_, request.data.data(), request.data.size()), kCannotWrite);
       position_ += std::ssize(request.data);
+      // The disk works meanwhile, and little is left for it when the file is closed.
+      if (position_ / kSyncStep > (position_ - std::ssize(request.data)) / kSyncStep) {
+        begin_sync(file_, 0, position_);
+      }
       failed_ = request.status != kStatusSuccess;
       return;
     case Action::seek:

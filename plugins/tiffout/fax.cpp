@@ -15,119 +15,146 @@ namespace {
 
 // Where the colour changes, from white at the left edge. Even entries turn black, odd ones white.
 // Enough entries at the row's end follow for a reader to look ahead without asking.
-using Changes = std::vector<int32_t>;
-constexpr int kLookAhead = 4;
+class Changes {
+ public:
+  explicit Changes(int32_t width)
+      : width_(width), room_(std::make_unique_for_overwrite<int32_t[]>(size_t(width) + kLookAhead)) {
+    std::fill_n(end(), kLookAhead, width);
+  }
 
-void find_changes(const uint8_t* row, int32_t width, Changes& changes) {
-  changes.clear();
-  const size_t bytes = (size_t(width) + 7) / 8;
-  uint64_t last = 0;  // the pixel before this word, in bit 63
-  for (size_t at = 0; at < bytes; at += 8) {
-    uint64_t word = 0;
-    std::memcpy(&word, row + at, std::min<size_t>(8, bytes - at));
-    word = __builtin_bswap64(word);
-    uint64_t edges = word ^ (word >> 1 | last);
-    last = word << 63;
-    while (edges) {
-      const int bit = std::countl_zero(edges);
-      changes.push_back(int32_t(at * 8) + bit);
-      edges ^= 1ull << (63 - bit);
+  const int32_t* data() const { return end() - count_; }
+  size_t size() const { return count_; }
+  void clear() { count_ = 0; }
+
+  // From right to left, since the lowest bit of a word is the quickest to find.
+  void find(const uint8_t* row) {
+    int32_t* change = end();
+    int32_t x = (width_ - 1) & ~63;
+    uint64_t word = 0, within = ~uint64_t{0} << (x + 64 - width_);
+    std::memcpy(&word, row + x / 8, size_t(width_ - x + 7) / 8);
+    for (; x >= 0; x -= 64, within = ~uint64_t{0}) {
+      const uint64_t pixels = __builtin_bswap64(word);
+      word = 0;
+      if (x > 0) std::memcpy(&word, row + x / 8 - 8, 8);
+      const uint64_t before = pixels >> 1 | __builtin_bswap64(word) << 63;
+      for (uint64_t edges = (pixels ^ before) & within; edges; edges &= edges - 1) {
+        *--change = x + 63 - std::countr_zero(edges);
+      }
+    }
+    count_ = size_t(end() - change);
+  }
+
+ private:
+  static constexpr int kLookAhead = 4;
+
+  int32_t* end() const { return room_.get() + width_; }
+
+  int32_t width_;
+  std::unique_ptr<int32_t[]> room_;
+  size_t count_ = 0;
+};
+
+void put(FaxCode code, Bits& bits) {
+  bits.put(code.bits, code.length);
+}
+
+void put_run(bool black, int32_t length, Bits& bits) {
+  const FaxCode* make_up = black ? kBlackMakeUp : kWhiteMakeUp;
+  const FaxCode* runs = black ? kBlackRuns : kWhiteRuns;
+  for (; length > 2560; length -= 2560) put(kLongMakeUp[12], bits);
+  if (length >= 1792) {
+    put(kLongMakeUp[(length - 1792) / 64], bits);
+  } else if (length >= 64) {
+    put(make_up[length / 64 - 1], bits);
+  }
+  put(runs[length % 64], bits);
+}
+
+void code_runs(const int32_t* change, int32_t width, Bits& bits) {
+  bool black = false;
+  for (int32_t from = 0; from < width; from = *change++, black = !black) {
+    put_run(black, *change - from, bits);
+  }
+}
+
+// `change` is the next in this row, and `above` one of the row before that turns to the same colour.
+void code_against_above(const int32_t* change, const int32_t* above, int32_t width, Bits& bits) {
+  const int32_t* const first_above = above;
+  int32_t at = -1;
+  bool black = false;
+  while (at < width) {
+    while (*above <= at) above += 2;
+    const int32_t distance = change[0] - above[0];
+    if (above[1] < change[0]) {
+      put(kPassMode, bits);
+      at = above[1];
+      above += 2;
+    } else if (distance >= -3 && distance <= 3) {
+      put(kVerticalMode[distance + 3], bits);
+      at = *change++;
+      black = !black;
+      // Nearly always the next one; it is told without a loop, whose end would be guessed wrong.
+      above += above != first_above && above[-1] > at ? -1 : 1;
+    } else {
+      put(kHorizontalMode, bits);
+      put_run(black, change[0] - std::max(at, 0), bits);
+      put_run(!black, change[1] - change[0], bits);
+      at = change[1];
+      change += 2;
     }
   }
-  // The last byte may hold more than the row.
-  while (!changes.empty() && changes.back() >= width) changes.pop_back();
-  changes.insert(changes.end(), kLookAhead, width);
 }
 
 class FaxCoder : public StripCoder {
  public:
   FaxCoder(TiffCompression compression, int32_t width)
-      : compression_(compression), width_(width), above_(kLookAhead, width) {}
+      : compression_(compression), width_(width), changes_(width), above_(width) {}
 
-  void code_row(const uint8_t* row, std::vector<uint8_t>& out) override {
-    find_changes(row, width_, changes_);
-    switch (compression_) {
-      case TiffCompression::huffman:
-        code_runs(out);
-        bits_.align(out);
-        break;
-      case TiffCompression::group3:
-        put(kEndOfLine, out);
-        bits_.put(first_row_, 1, out);
-        first_row_ ? code_runs(out) : code_against_above(out);
-        break;
-      default:
-        code_against_above(out);
-        break;
-    }
+  // Flat, so that the bits lie in registers: any byte that is stored might be one of them.
+  [[gnu::flatten]] void code_row(const uint8_t* row, std::vector<uint8_t>& out) override {
+    changes_.find(row);
+    // No change takes more than four bytes, but for those of very long runs.
+    const size_t most = 4 * (changes_.size() + above_.size() + 4) + size_t(width_) / 1024;
+    writer_.write(most, out, [&](Bits& bits) {
+      const bool group3 = compression_ == TiffCompression::group3;
+      if (group3) {
+        put(kEndOfLine, bits);
+        bits.put(first_row_, 1);
+      }
+      if (compression_ == TiffCompression::huffman || (group3 && first_row_)) {
+        code_runs(changes_.data(), width_, bits);
+      } else {
+        code_against_above(changes_.data(), above_.data(), width_, bits);
+      }
+      if (compression_ == TiffCompression::huffman) bits.align();
+    });
     std::swap(changes_, above_);
     first_row_ = false;
   }
 
-  void end_strip(std::vector<uint8_t>& out) override {
+  int end_strip(std::vector<uint8_t>& out) override {
     if (compression_ == TiffCompression::group4) {
-      put(kEndOfLine, out);
-      put(kEndOfLine, out);
+      writer_.write(4, out, [](Bits& bits) {
+        put(kEndOfLine, bits);
+        put(kEndOfLine, bits);
+      });
     }
-    bits_.align(out);
-    above_.assign(kLookAhead, width_);  // the first row is coded as if a white one came before
+    above_.clear();  // the first row is coded as if a white one came before
     first_row_ = true;
+    return writer_.align(out);
   }
+
+  void resume(const uint8_t* above) override {
+    above_.find(above);
+    first_row_ = false;
+  }
+  int break_off(std::vector<uint8_t>& out) override { return writer_.align(out); }
 
  private:
-  void put(FaxCode code, std::vector<uint8_t>& out) { bits_.put(code.bits, code.length, out); }
-
-  void put_run(bool black, int32_t length, std::vector<uint8_t>& out) {
-    const int32_t longest = length > 2560 ? (length - 1) / 2560 : 0;
-    for (int32_t i = 0; i < longest; i++) put(kLongMakeUp[12], out);
-    const int32_t rest = length - longest * 2560;
-    if (rest >= 1792) {
-      put(kLongMakeUp[(rest - 1792) / 64], out);
-    } else if (rest >= 64) {
-      put((black ? kBlackMakeUp : kWhiteMakeUp)[rest / 64 - 1], out);
-    }
-    put((black ? kBlackRuns : kWhiteRuns)[rest % 64], out);
-  }
-
-  void code_runs(std::vector<uint8_t>& out) {
-    int32_t from = 0;
-    bool black = false;
-    for (const int32_t* change = changes_.data(); from < width_; change++, black = !black) {
-      put_run(black, *change - from, out);
-      from = *change;
-    }
-  }
-
-  void code_against_above(std::vector<uint8_t>& out) {
-    const int32_t* change = changes_.data();  // the next in this row
-    const int32_t* above = above_.data();     // and above, one that turns to the same colour
-    int32_t at = -1;
-    bool black = false;
-    while (at < width_) {
-      while (*above <= at && *above < width_) above += 2;
-      const int32_t distance = change[0] - above[0];
-      if (above[1] < change[0]) {
-        put(kPassMode, out);
-        at = above[1];
-      } else if (distance >= -3 && distance <= 3) {
-        put(kVerticalMode[distance + 3], out);
-        at = *change++;
-        black = !black;
-        above += above == above_.data() ? 1 : -1;
-      } else {
-        put(kHorizontalMode, out);
-        put_run(black, change[0] - std::max(at, 0), out);
-        put_run(!black, change[1] - change[0], out);
-        at = change[1];
-        change += 2;
-      }
-    }
-  }
-
   TiffCompression compression_;
   int32_t width_;
   bool first_row_ = true;
-  BitWriter bits_;
+  BitWriter writer_;
   Changes changes_, above_;
 };
 

@@ -15,39 +15,25 @@ class LzwCoder : public StripCoder {
  public:
   explicit LzwCoder(size_t row_bytes) : row_bytes_(row_bytes) {}
 
+  // A byte ends one code at most, and now and then another clears the table.
   void code_row(const uint8_t* row, std::vector<uint8_t>& out) override {
-    for (const uint8_t* const end = row + row_bytes_; row < end; row++) {
-      if (prefix_ == kNone) {
-        clear(out);
-        prefix_ = *row;
-        continue;
-      }
-      Slot& slot = find(*row);
-      if (slot.key != kEmpty) {
-        prefix_ = int(slot.code);
-        continue;
-      }
-      put(uint32_t(prefix_), out);
-      if (next_ == kLast) {
-        clear(out);
-      } else {
-        widen();
-        slot = {key(*row), next_++};
-      }
-      prefix_ = *row;
-    }
+    writer_.write(2 * row_bytes_ + 4, out, [&](Bits& bits) { code_bytes(row, bits); });
   }
 
-  void end_strip(std::vector<uint8_t>& out) override {
-    if (prefix_ == kNone) return;
-    put(uint32_t(prefix_), out);
-    // A reader adds an entry for that code too, before it reads the next.
-    widen();
-    put(kEnd, out);
-    bits_.align(out);
+  int end_strip(std::vector<uint8_t>& out) override {
+    if (prefix_ == kNone) return 0;
+    writer_.write(4, out, [&](Bits& bits) {
+      put(uint32_t(prefix_), bits);
+      // A reader adds an entry for that code too, before it reads the next.
+      widen();
+      put(kEnd, bits);
+    });
     prefix_ = kNone;
     width_ = 9;
+    return writer_.align(out);
   }
+
+  bool can_resume() const override { return false; }
 
  private:
   static constexpr uint32_t kEmpty = ~0u;
@@ -71,21 +57,44 @@ class LzwCoder : public StripCoder {
     return slots_[at];
   }
 
-  void put(uint32_t code, std::vector<uint8_t>& out) { bits_.put(code, width_, out); }
+  void code_bytes(const uint8_t* row, Bits& bits) {
+    for (const uint8_t* const end = row + row_bytes_; row < end; row++) {
+      if (prefix_ == kNone) {
+        clear(bits);
+        prefix_ = *row;
+        continue;
+      }
+      Slot& slot = find(*row);
+      if (slot.key != kEmpty) {
+        prefix_ = int(slot.code);
+        continue;
+      }
+      put(uint32_t(prefix_), bits);
+      if (next_ == kLast) {
+        clear(bits);
+      } else {
+        widen();
+        slot = {key(*row), next_++};
+      }
+      prefix_ = *row;
+    }
+  }
+
+  void put(uint32_t code, Bits& bits) const { bits.put(code, width_); }
 
   void widen() {
     if (next_ == (1u << width_) - 1) width_++;
   }
 
-  void clear(std::vector<uint8_t>& out) {
-    put(kClear, out);
+  void clear(Bits& bits) {
+    put(kClear, bits);
     std::fill(std::begin(slots_), std::end(slots_), Slot{kEmpty, 0});
     next_ = kFirst;
     width_ = 9;
   }
 
   size_t row_bytes_;
-  BitWriter bits_;
+  BitWriter writer_;
   int prefix_ = kNone;  // the code of the bytes that wait
   uint32_t next_ = kFirst;
   int width_ = 9;

@@ -22,8 +22,15 @@ class StripCoder {
   virtual ~StripCoder() = default;
   // Both append to `out`. What lies in a row's last byte past its last pixel does not count.
   virtual void code_row(const uint8_t* row, std::vector<uint8_t>& out) = 0;
-  // The next row begins another strip.
-  virtual void end_strip(std::vector<uint8_t>& out) { (void)out; }
+  // The next row begins another strip. Answers how many bits of the last byte are only there to
+  // fill it.
+  virtual int end_strip(std::vector<uint8_t>& /*out*/) { return 0; }
+
+  // Whether a new coder can go on in the middle of a strip, when it is shown the row above.
+  virtual bool can_resume() const { return true; }
+  virtual void resume(const uint8_t* /*above*/) {}
+  // Leaves the rest of the strip to such a one; answers as `end_strip` does.
+  virtual int break_off(std::vector<uint8_t>& /*out*/) { return 0; }
 };
 
 std::unique_ptr<StripCoder> make_packbits_coder(size_t row_bytes);

@@ -1,66 +1,109 @@
 // Pieces on their way through the threads.
 #include "plugins/tiffout/strip_crew.h"
 
-#include <span>
+#include <algorithm>
+#include <new>
 #include <utility>
 
 namespace rip::plugin::tiffout {
 namespace {
 
-// Where the system has no thread to give, the piece is coded when it is needed.
-constexpr std::launch kBeside = std::launch::async | std::launch::deferred;
+constexpr size_t kMostMemory = 64 << 20, kCutPiece = 1 << 20, kWorthAThread = 32 << 10;
 
 }  // namespace
 
+StripCrew::StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Take take)
+    : rows_(rows),
+      line_bytes_(rows.planes * rows.bytes),
+      make_coder_(std::move(make_coder)),
+      take_(std::move(take)),
+      piece_rows_(rows.in_strip),
+      resumes_(make_coder_()->can_resume()),
+      joints_(rows.planes),
+      threads_(threads) {
+  const size_t largest = resumes_ ? 2 * kCutPiece : kMostMemory / 2;
+  if (piece_rows_ == 0 || piece_rows_ * line_bytes_ > largest) {
+    piece_rows_ = kCutPiece / line_bytes_ + 1;
+  }
+  const size_t size = (piece_rows_ + 1) * line_bytes_;
+  ring_.resize(std::clamp<size_t>(kMostMemory / size, 2, threads + 2));
+  if (!buffers_.allocate(ring_.size(), size)) throw std::bad_alloc();
+  for (size_t i = 0; i < ring_.size(); ++i) {
+    ring_[i].rows = buffers_[i].data();
+    ring_[i].planes.resize(rows.planes);
+  }
+}
+
 void StripCrew::add_row(const uint8_t* row, size_t plane_stride) {
-  // A strip lies in the file in one piece, so several planes wait until theirs is complete.
-  constexpr size_t kLargestPiece = 4 << 20;
-  if (planes_ == 1 && rows_.size() >= kLargestPiece) begin_piece(false, kBeside);
-  for (size_t plane = 0; plane < planes_; ++plane, row += plane_stride) {
-    rows_.insert(rows_.end(), row, row + row_bytes_);
+  if (piece(begun_).count == piece_rows_) begin_piece(false);
+  Piece& open = piece(begun_);
+  uint8_t* to = open.rows + ++open.count * line_bytes_;
+  for (size_t plane = 0; plane < rows_.planes; ++plane, row += plane_stride) {
+    to = std::copy_n(row, rows_.bytes, to);
   }
 }
 
 void StripCrew::end_strip() {
-  constexpr size_t kWorthAThread = 32 << 10;
-  begin_piece(true, rows_.size() < kWorthAThread ? std::launch::deferred : kBeside);
+  begin_piece(true);
 }
 
 void StripCrew::finish() {
-  if (!rows_.empty()) begin_piece(true, at_work_.empty() ? std::launch::deferred : kBeside);
-  while (!at_work_.empty()) take_oldest();
+  if (piece(begun_).count > 0) begin_piece(true);
+  while (taken_ < begun_) take_oldest();
 }
 
-void StripCrew::begin_piece(bool ends_strip, std::launch how) {
-  const bool begins_strip = !coders_;
-  while (at_work_.size() >= (begins_strip ? threads_ : 1)) take_oldest();
-  if (begins_strip) {
-    coders_ = std::make_shared<Coders>();
-    while (coders_->size() < planes_) coders_->push_back(make_coder_());
+StripCrew::Coders StripCrew::make_coders() const {
+  Coders coders;
+  while (coders.size() < rows_.planes) coders.push_back(make_coder_());
+  return coders;
+}
+
+void StripCrew::code(Piece& piece, const Coders& coders) const {
+  for (size_t plane = 0; plane < rows_.planes; ++plane) {
+    StripCoder& coder = *coders[plane];
+    auto& [bytes, zeros] = piece.planes[plane];
+    const uint8_t* row = piece.rows + plane * rows_.bytes;
+    bytes.clear();
+    bytes.reserve(piece.count * rows_.bytes / 2);  // to grow is dear, and to be large is not
+    if (resumes_ && !piece.begins_strip) coder.resume(row);
+    for (size_t i = 0; i < piece.count; ++i) coder.code_row(row += line_bytes_, bytes);
+    zeros = piece.ends_strip ? coder.end_strip(bytes) : resumes_ ? coder.break_off(bytes) : 0;
   }
-  Work& work = at_work_.emplace_back();
-  work.rows = std::exchange(rows_, std::move(spare_));
-  rows_.clear();
-  rows_.reserve(work.rows.size());
-  const std::span<const uint8_t> rows = work.rows;
-  work.coded = std::async(how, [=, coders = coders_, row_bytes = row_bytes_] {
-    const size_t planes = coders->size();
-    CodedPiece piece = {begins_strip, std::vector<std::vector<uint8_t>>(planes)};
-    for (size_t row = 0; row * row_bytes < rows.size(); ++row) {
-      (*coders)[row % planes]->code_row(&rows[row * row_bytes], piece.planes[row % planes]);
-    }
-    for (size_t i = 0; ends_strip && i < planes; ++i) (*coders)[i]->end_strip(piece.planes[i]);
-    return piece;
-  });
-  if (ends_strip) coders_.reset();
+}
+
+void StripCrew::begin_piece(bool ends_strip) {
+  Piece& full = piece(begun_);
+  full.ends_strip = ends_strip;
+  if (full.begins_strip || resumes_) {
+    coders_ = std::make_shared<Coders>(make_coders());
+  } else if (std::future<void>& before = piece(begun_ - 1).done; before.valid()) {
+    before.wait();
+  }
+  if (full.count * line_bytes_ < kWorthAThread) {
+    code(full, *coders_);
+  } else {
+    full.done = threads_.run([this, &full, coders = coders_] { code(full, *coders); });
+  }
+  if (++begun_ - taken_ == ring_.size()) take_oldest();
+  Piece& next = piece(begun_);
+  next.count = 0;
+  next.begins_strip = ends_strip;
+  std::copy_n(full.rows + full.count * line_bytes_, line_bytes_, next.rows);
 }
 
 void StripCrew::take_oldest() {
-  Work work = std::move(at_work_.front());
-  at_work_.pop_front();
-  CodedPiece piece = work.coded.get();
-  spare_ = std::move(work.rows);
-  take_(piece);
+  Piece& oldest = piece(taken_++);
+  if (oldest.done.valid()) oldest.done.get();
+  const bool is_whole = oldest.begins_strip && oldest.ends_strip;
+  for (size_t plane = 0; plane < rows_.planes; ++plane) {
+    auto& [bytes, zeros] = oldest.planes[plane];
+    if (!is_whole) {
+      joined_.clear();
+      joints_[plane].append(bytes, zeros, joined_);
+      if (oldest.ends_strip) joints_[plane].align(joined_);
+    }
+    take_(plane, is_whole ? bytes : joined_, oldest.ends_strip);
+  }
 }
 
 }  // namespace rip::plugin::tiffout

@@ -1,33 +1,33 @@
-// Codes strips on threads of their own, and gives them back in their order.
+// Codes an image in pieces on threads of their own, and gives the bytes back in their order.
 //
-// Strips don't depend on each other. An image of one strip is cut into pieces that follow each
-// other through the same coders; then only the coding and the caller's own work go side by side.
+// A piece is a strip, since strips don't depend on each other. One that is too large for that is
+// cut. Fax codes and PackBits need no more than the row above, so their pieces still go side by
+// side, and are joined bit by bit. Those of LZW follow each other through the same coders; then only
+// the coding and the caller's own work go side by side.
 #pragma once
 
-#include <deque>
 #include <functional>
-#include <future>
 
+#include "platform/large_buffers.h"
+#include "platform/threads.h"
+#include "plugins/tiffout/bit_writer.h"
 #include "plugins/tiffout/strip_coder.h"
 
 namespace rip::plugin::tiffout {
 
-struct CodedPiece {
-  bool begins_strip;
-  std::vector<std::vector<uint8_t>> planes;
-};
-
 class StripCrew {
  public:
+  struct Rows {
+    size_t planes;
+    size_t bytes;     // of a row in one plane
+    size_t in_strip;  // 0: all
+  };
   using MakeCoder = std::function<std::unique_ptr<StripCoder>()>;
-  using Take = std::function<void(CodedPiece& piece)>;
+  // Is given each plane of a piece in turn, and may change the bytes.
+  using Take = std::function<void(size_t plane, std::span<uint8_t> coded, bool ends_strip)>;
 
-  StripCrew(size_t threads, size_t planes, size_t row_bytes, MakeCoder make_coder, Take take)
-      : threads_(threads),
-        planes_(planes),
-        row_bytes_(row_bytes),
-        make_coder_(std::move(make_coder)),
-        take_(std::move(take)) {}
+  // Throws std::bad_alloc.
+  StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Take take);
 
   // These hand over what is finished, and wait when all threads are busy.
   void add_row(const uint8_t* row, size_t plane_stride);
@@ -37,20 +37,37 @@ class StripCrew {
 
  private:
   using Coders = std::vector<std::unique_ptr<StripCoder>>;
-  struct Work {
-    std::vector<uint8_t> rows;  // those of all planes in turn
-    std::future<CodedPiece> coded;
+  struct Coded {
+    std::vector<uint8_t> bytes;
+    int zeros = 0;  // bits at the end that only fill the last byte
+  };
+  struct Piece {
+    uint8_t* rows = nullptr;  // the one above it, then its own; those of all planes in turn
+    size_t count = 0;         // of its own
+    bool begins_strip = true, ends_strip = false;
+    std::vector<Coded> planes;
+    std::future<void> done;  // none when it was too small for a thread
   };
 
-  void begin_piece(bool ends_strip, std::launch how);
+  Piece& piece(size_t number) { return ring_[number % ring_.size()]; }
+  Coders make_coders() const;
+  void code(Piece& piece, const Coders& coders) const;
+  void begin_piece(bool ends_strip);
   void take_oldest();
 
-  const size_t threads_, planes_, row_bytes_;
+  const Rows rows_;
+  const size_t line_bytes_;  // a row of all planes
   MakeCoder make_coder_;
   Take take_;
-  std::vector<uint8_t> rows_, spare_;
-  std::shared_ptr<Coders> coders_;  // of a strip that has been begun
-  std::deque<Work> at_work_;
+  size_t piece_rows_;
+  bool resumes_;  // a coder can begin in the middle of a strip
+  platform::LargeBuffers buffers_;
+  std::vector<Piece> ring_;
+  size_t begun_ = 0, taken_ = 0;  // pieces; the one behind them is being filled
+  std::shared_ptr<Coders> coders_;  // of the piece that was begun last
+  std::vector<BitWriter> joints_;   // for each plane
+  std::vector<uint8_t> joined_;
+  platform::TaskThreads threads_;  // the last, so that it is the first to go
 };
 
 }  // namespace rip::plugin::tiffout

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int32_t kOldestHeader = 10;
 constexpr size_t kMostPlaneMemory = 1 << 20;  // for strips of separate planes, which are collected
+constexpr size_t kWorthThreads = 1 << 20;
 
 // What "Filing System Error" names.
 enum FilingProblem { kNoFolder = 10001, kNoName = 10002, kNotRenamed = 10003 };
@@ -53,6 +54,18 @@ bool exists(const std::string& path) {
   return platform::stat_path(path, info, false) != platform::Error::not_found;
 }
 
+// Four words at a time, which the compiler does not think of.
+void swap_bytes(const uint32_t* words, size_t count, uint32_t* to) {
+  using Halves = uint16_t __attribute__((vector_size(16)));
+  for (Halves halves; count >= 4; count -= 4, words += 4, to += 4) {
+    std::memcpy(&halves, words, sizeof halves);
+    halves = halves << 8 | halves >> 8;
+    halves = __builtin_shufflevector(halves, halves, 1, 0, 3, 2, 5, 4, 7, 6);
+    std::memcpy(to, &halves, sizeof halves);
+  }
+  while (count-- > 0) *to++ = __builtin_bswap32(*words++);
+}
+
 TiffConfig config_of(const PageHeader& page) {
   TiffConfig config = {};
   if (page.device_config) std::memcpy(&config, page.device_config, sizeof(config));
@@ -83,7 +96,9 @@ void TiffPage::open(DeviceCall& call) {
     return fail(call, kApiMissing);
   }
   if (!read_colours(call) || !lay_out(call) || !create_file(call)) return;
-  writer_.emplace(layout_, *file_, platform::usable_cores());
+  const size_t bytes = layout_.row_bytes() * size_t(layout_.planes) * size_t(page_.image_height);
+  const bool small = bytes > 0 && bytes < kWorthThreads;
+  writer_.emplace(layout_, *file_, small ? 1 : platform::usable_cores());
   add_tags();
   plugin_.report("TIFF: Output File: %s\n", names_.path().c_str());
 }
@@ -224,11 +239,14 @@ void TiffPage::take_lines(DeviceCall& call) {
 void TiffPage::write_line(const uint32_t* line, size_t plane_words) {
   if (page_.image_height > 0 && writer_->rows() == uint32_t(page_.image_height)) return;
   if (bilevel() || page_.image_negate) {
-    line_.clear();
-    for (int plane = 0; plane < layout_.planes; plane++, line += plane_words) {
-      line_.insert(line_.end(), line, line + line_words_);
+    line_.resize(line_words_ * size_t(layout_.planes));
+    for (size_t at = 0; at < line_.size(); at += line_words_, line += plane_words) {
+      if (bilevel()) {
+        swap_bytes(line, line_words_, &line_[at]);
+      } else {
+        std::transform(line, line + line_words_, &line_[at], std::bit_not());
+      }
     }
-    for (uint32_t& word : line_) word = bilevel() ? __builtin_bswap32(word) : ~word;
     line = line_.data();
     plane_words = line_words_;
   }

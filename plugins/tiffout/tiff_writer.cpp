@@ -53,8 +53,13 @@ TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file, size_t thread
     : layout_(layout), file_(file), planes_(size_t(layout.planes)) {
   if (threads > 1 && layout.compression != TiffCompression::none) {
     crew_.emplace(
-        threads, planes_.size(), layout.row_bytes(), [this] { return make_coder(layout_); },
-        [this](CodedPiece& piece) { write_piece(piece); });
+        threads, StripCrew::Rows{planes_.size(), layout.row_bytes(), size_t(layout.rows_per_strip)},
+        [this] { return make_coder(layout_); },
+        [this](size_t plane, std::span<uint8_t> coded, bool ends_strip) {
+          if (planes_.size() == 1) return write_bytes(planes_[0], coded, ends_strip);
+          planes_[plane].coded.insert(planes_[plane].coded.end(), coded.begin(), coded.end());
+          write_coded(planes_[plane], ends_strip);
+        });
   } else {
     for (Plane& plane : planes_) plane.coder = make_coder(layout);
   }
@@ -106,35 +111,30 @@ void TiffWriter::write_row(const uint8_t* row, size_t plane_stride) {
 }
 
 void TiffWriter::code_row(const uint8_t* row, size_t plane_stride) {
-  if (strip_rows_ == 0) {
-    for (Plane& plane : planes_) plane.strip_sizes.push_back(0);
-  }
   for (Plane& plane : planes_) {
     plane.coder->code_row(row, plane.coded);
+    write_coded(plane, false);
     row += plane_stride;
   }
+}
+
+void TiffWriter::write_coded(Plane& plane, bool ends_strip) {
   // A strip lies in the file in one piece, so planes wait until theirs is complete.
-  if (planes_.size() == 1) write_coded(planes_[0]);
-}
-
-void TiffWriter::write_piece(CodedPiece& piece) {
-  for (size_t i = 0; i < planes_.size(); ++i) {
-    if (piece.begins_strip) planes_[i].strip_sizes.push_back(0);
-    planes_[i].coded = std::move(piece.planes[i]);
-    write_coded(planes_[i]);
-  }
-}
-
-void TiffWriter::write_coded(Plane& plane) {
-  if (layout_.reverse_bits) {
-    for (uint8_t& byte : plane.coded) byte = kReversed[byte];
-  }
-  if (plane.strip_offsets.size() < plane.strip_sizes.size()) {
-    plane.strip_offsets.push_back(uint32_t(file_.size()));
-  }
-  file_.append(plane.coded.data(), plane.coded.size());
-  plane.strip_sizes.back() += uint32_t(plane.coded.size());
+  if (planes_.size() > 1 && !ends_strip) return;
+  write_bytes(plane, plane.coded, ends_strip);
   plane.coded.clear();
+}
+
+void TiffWriter::write_bytes(Plane& plane, std::span<uint8_t> coded, bool ends_strip) {
+  if (layout_.reverse_bits) {
+    for (uint8_t& byte : coded) byte = kReversed[byte];
+  }
+  if (!std::exchange(plane.in_strip, !ends_strip)) {
+    plane.strip_offsets.push_back(uint32_t(file_.size()));
+    plane.strip_sizes.push_back(0);
+  }
+  file_.append(coded.data(), coded.size());
+  plane.strip_sizes.back() += uint32_t(coded.size());
 }
 
 void TiffWriter::end_strip() {
@@ -142,7 +142,7 @@ void TiffWriter::end_strip() {
   if (crew_) return crew_->end_strip();
   for (Plane& plane : planes_) {
     plane.coder->end_strip(plane.coded);
-    write_coded(plane);
+    write_coded(plane, true);
   }
 }
 

@@ -54,11 +54,12 @@ class TiffWriter {
     std::unique_ptr<StripCoder> coder;
     std::vector<uint8_t> coded;  // what is not in the file yet
     std::vector<uint32_t> strip_offsets, strip_sizes;
+    bool in_strip = false;  // the last of them goes on
   };
 
   void code_row(const uint8_t* row, size_t plane_stride);
-  void write_piece(CodedPiece& piece);
-  void write_coded(Plane& plane);
+  void write_coded(Plane& plane, bool ends_strip);
+  void write_bytes(Plane& plane, std::span<uint8_t> coded, bool ends_strip);
   void end_strip();
   void write_header(uint32_t directory);
   void write_directory_first();

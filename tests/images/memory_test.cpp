@@ -1,6 +1,7 @@
 // Pages with more samples than they may keep in memory.
 #include <fstream>
 
+#include "core/boot_settings.h"
 #include "core/devices/paging_file.h"
 #include "core/images/image_memory.h"
 #include "core/interp/low_memory.h"
@@ -72,6 +73,16 @@ TEST_F(ImageMemoryTest, limitsMoveBlocksAndChangeNoPixel) {
       limited("/TotalMemoryImages 0 /CompressImageParms << 8 true >>", wanted);
   EXPECT_EQ(both.memory, 0);
   EXPECT_LT(both.disk, compressed.memory);
+}
+
+// Their shares are far smaller than the page needs.
+TEST_F(ImageMemoryTest, manyWorkersShareWhatIsBroughtBack) {
+  Bytes8 wanted = page(kRgb, job());
+  const BootSettings before = boot_settings;
+  boot_settings.workers = 100;
+  boot_settings.band_memory = 2000;  // two lines
+  limited("/TotalMemoryImages 0 /CompressImageParms << 8 true >>", wanted);
+  boot_settings = before;
 }
 
 TEST_F(ImageMemoryTest, withoutAPlaceOnDiskTheBlocksStay) {

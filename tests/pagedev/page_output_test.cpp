@@ -490,6 +490,26 @@ TEST_F(Workers, PaintOverPartsAndInEveryArrangement) {
   }
 }
 
+// Blank bands, some that shrink more or less, and noise that does not, follow each other in any way.
+TEST_F(Workers, BandsOfEverySizeWaitInTheirRooms) {
+  const std::string stripes =
+      "1 srand /row 200 string def /noisy 0 def 200 300 scale 200 300 8 [200 0 0 300 0 0] { "
+      "rand 9 mod 0 eq { /noisy rand 400 mod 100 sub def } if "
+      "0 1 199 { row exch dup noisy lt { rand 7 idiv 256 mod } { 255 } ifelse put } for row } image "
+      "showpage";
+  for (const char* bits : {"0", "3"}) {
+    std::vector<Bytes> pages[3];
+    for (size_t workers : {0, 1, 2}) {
+      set_up(workers, "/ValuesPerComponent 256");
+      EXPECT_EQ(run(std::string("(%pagebuffer%) << /MultiLevelBitsPerSample ") + bits +
+                    " >> setdevparams " + stripes),
+                "");
+      pages[workers] = plates();
+      EXPECT_TRUE(!pages[0].empty() && pages[workers] == pages[0]) << workers << " " << bits;
+    }
+  }
+}
+
 // On the second page the characters lie in several objects, as after a poll.
 TEST_F(Workers, RunLinesAreTheSameBytesWhereverTextIsCut) {
   uint32_t words[2] = {0xff000000};
@@ -518,16 +538,19 @@ TEST_F(Workers, ADeviceThatStumblesGetsItsBandsInOrder) {
   print_directly(PageBuffering::if_required);
   EXPECT_EQ(run("statusdict /printerupset { pop 0 0 0 0 setcmykcolor 199 0 0 300 rectfill } put"),
             "");
-  Bytes lines[2];
-  for (size_t workers : {0, 3}) {
-    set_up(workers, "/Separations false /InterleavingStyle 4");
-    output.answers = {1, 1, 1, kOutputDeviceError, 1, 1, 1, 1, kOutputSendAgain};
-    EXPECT_EQ(run(std::string("0 0 190 300 rectclip ") + kMarks + "initclip showpage"), "");
-    lines[workers > 0] = output.lines;
+  for (int factor : {1, 2}) {
+    Bytes lines[2];
+    for (size_t workers : {0, 3}) {
+      set_up(workers, std::string("/Separations false /InterleavingStyle 4") +
+                          (factor > 1 ? " /ValuesPerComponent 256 /ResamplingFactor 2" : ""));
+      output.answers = {1, 1, 1, kOutputDeviceError, 1, 1, 1, 1, kOutputSendAgain};
+      EXPECT_EQ(run(std::string("0 0 190 300 rectclip ") + kMarks + "initclip showpage"), "");
+      lines[workers > 0] = output.lines;
+    }
+    EXPECT_EQ(output.pages_done, 2 * factor);
+    EXPECT_EQ(lines[0].size(), size_t(4 * 300 / factor * output.line_bytes));
+    EXPECT_TRUE(lines[0] == lines[1]);
   }
-  EXPECT_EQ(output.pages_done, 2);
-  EXPECT_EQ(lines[0].size(), size_t(4 * 300 * output.line_bytes));
-  EXPECT_TRUE(lines[0] == lines[1]);
 }
 
 TEST_F(Workers, AFullDiskOrAnInterruptLeavesNothingAndTheNextPagePrints) {

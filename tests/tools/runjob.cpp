@@ -30,6 +30,7 @@
 #include "host/plugins/plugin_list.h"
 #include "host/plugins/render_styles.h"
 #include "host/screening/screening_devices.h"
+#include "platform/clock.h"
 #include "tests/tools/fresh_data_folder.h"
 #include "tests/tools/runjob_options.h"
 
@@ -188,8 +189,10 @@ HostServices host() {
   HostServices services;
   services.data_folder = data_folder.string();
   services.monitor = [](std::string_view text) {
+    if (options.times) std::printf("[%.6f] ", double(platform::monotonic_microseconds()) / 1e6);
     std::fwrite(text.data(), 1, text.size(), stdout);
   };
+  if (options.times) services.report = services.monitor;
   if (!options.screen_log) services.screen_log = [](std::string_view) {};
   services.fatal_exit = [](int, std::string_view text) {
     std::fprintf(stderr, "runjob: %.*s\n", static_cast<int>(text.size()), text.data());

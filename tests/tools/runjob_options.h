@@ -15,6 +15,7 @@ struct RunOptions {
   size_t band_memory = 8192;  // KB
   double dl_band = 0.5;
   size_t memory_block = 0;  // MB; 0: address space as it is needed
+  bool times = false;
   size_t workers = workers_for_machine();
   bool definition_cache = true;
   std::string screen_cache;  // empty: screens are made anew

@@ -269,6 +269,9 @@ class Decoder {
   }
 
  private:
+  // No literal is longer, and few runs. A fixed size is quicker; what is too much is written over.
+  static constexpr size_t kShort = 64;
+
   uint8_t take() {
     uint8_t byte = in_.front();
     in_ = in_.subspan(1);
@@ -292,14 +295,22 @@ class Decoder {
 
   bool fill(uint8_t value, size_t count) {
     if (count > out_.size()) return false;
-    std::memset(out_.data(), value, count);
+    if (count <= kShort && out_.size() >= kShort) {
+      std::memset(out_.data(), value, kShort);
+    } else {
+      std::memset(out_.data(), value, count);
+    }
     out_ = out_.subspan(count);
     return true;
   }
 
   bool copy(size_t count) {
     if (count > out_.size() || count > in_.size()) return false;
-    std::memcpy(out_.data(), in_.data(), count);
+    if (out_.size() >= kShort && in_.size() >= kShort) {
+      std::memcpy(out_.data(), in_.data(), kShort);
+    } else {
+      std::memcpy(out_.data(), in_.data(), count);
+    }
     out_ = out_.subspan(count);
     in_ = in_.subspan(count);
     return true;
@@ -311,7 +322,7 @@ class Decoder {
       if (in_.empty()) return false;
       uint32_t present = take();
       // Behind them there is at least the end, so that one more can be looked at.
-      if (in_.size() <= size_t(std::popcount(present))) return false;
+      if (in_.size() <= 8 && in_.size() <= count_bits(present)) return false;
       const uint8_t* from = in_.data();
       uint8_t* to = &out_[i];
       for (size_t left = std::min<size_t>(8, count - i); left > 0; --left, present >>= 1) {
@@ -336,7 +347,7 @@ class Decoder {
   return Encoder(band, out).encode();
 }
 
-bool decode_band_bytes(std::span<const uint8_t> coded, std::span<uint8_t> band) {
+[[gnu::flatten]] bool decode_band_bytes(std::span<const uint8_t> coded, std::span<uint8_t> band) {
   return coded.size() >= 2 && Decoder(coded.subspan(1), band).decode();
 }
 

@@ -5,38 +5,49 @@
 
 namespace rip {
 
-void BandsAhead::begin(int64_t number) {
+BandsAhead::BandsAhead(PageBuffer& file, size_t threads) : file_(file), threads_(threads) {
   constexpr size_t kWorthAThread = 128 << 10;
-  Band& band = ahead_.emplace_back();
-  band.number = number;
   PageBuffer::BandShape shape;
-  if (!file_.band_shape(number, shape) || shape.bytes < kWorthAThread ||
-      !file_.read_compressed(number, band.coded, shape)) {
-    return;
+  if (threads > 0 && file.page().header.max_band > 1 && file.band_shape(0, shape) &&
+      shape.bytes >= kWorthAThread && rasters_.allocate(threads + 1, shape.bytes) &&
+ coded_.allocate(threads + 1, file.largest_compressed())) {
+    ring_.resize(rasters_.count());
   }
-  band.raster = std::move(spare_);
+}
+
+void BandsAhead::begin(int64_t number) {
+  Band& band = place_of(number);
+  PageBuffer::BandShape shape;
+  const size_t place = size_t(number) % ring_.size();
+  std::span<uint8_t> coded = coded_[place];
+  if (!file_.read_compressed(number, coded, shape)) return;
+  band.raster = rasters_[place].first(shape.bytes);
   const auto row_bytes = static_cast<size_t>(file_.page().header.bytes_in_line);
-  band.decoded = std::async([&band, shape, row_bytes] {
-    band.raster.resize(shape.bytes);
-    return decompress_quietly(band.coded, row_bytes, band.raster);
-  });
+  band.decoded = threads_.run(
+      [=, &band] { band.sound = decompress_quietly(coded, row_bytes, band.raster); });
+}
+
+// Whether its raster is there.
+bool BandsAhead::finish(int64_t number) {
+  Band& band = place_of(number);
+  if (!band.decoded.valid()) return false;
+  band.decoded.get();
+  return band.sound;
 }
 
 DeviceError BandsAhead::read(int64_t band, int64_t last, std::span<uint8_t> data) {
-  if (!ahead_.empty() && ahead_.front().number != band) ahead_.clear();
-  const bool begun = !ahead_.empty();
-  int64_t next = begun ? ahead_.back().number + 1 : band + 1;
-  while (next <= last && next <= band + static_cast<int64_t>(threads_)) begin(next++);
-  bool done = false;
-  if (begun) {
-    Band& first = ahead_.front();
-    done = first.decoded.valid() && first.decoded.get() && first.raster.size() <= data.size();
-    if (done) std::ranges::copy(first.raster, data.begin());
-    spare_ = std::move(first.raster);
-    ahead_.pop_front();
-  }
   size_t got = 0;
-  return done ? DeviceError::none : file_.read_band(band, data, got);
+  if (ring_.empty() || band < 0) return file_.read_band(band, data, got);
+  if (band != first_) {
+    while (first_ < end_) finish(first_++);
+    first_ = end_ = band;
+  }
+  while (end_ <= std::max(band, last) && end_ - first_ < std::ssize(ring_)) begin(end_++);
+  if (!finish(first_++) || place_of(band).raster.size() > data.size()) {
+    return file_.read_band(band, data, got);
+  }
+  std::ranges::copy(place_of(band).raster, data.begin());
+  return DeviceError::none;
 }
 
 }  // namespace rip

@@ -61,6 +61,10 @@ DeviceError DeviceFile::sync() {
   return done ? DeviceError::none : failure();
 }
 
+void DeviceFile::begin_sync() {
+  os_begin_sync(device_, handle_);
+}
+
 DeviceError DeviceFile::close() {
   if (handle_ < 0) return DeviceError::none;
   bool done = device_->type->close_file(device_, handle_) >= 0;

@@ -25,6 +25,8 @@ class DeviceFile {
   [[nodiscard]] DeviceError size(int64_t& bytes);
   // On the disk itself, if the device has one.
   [[nodiscard]] DeviceError sync();
+  // Does not wait for that; for what lies before the end of the last write.
+  void begin_sync();
   [[nodiscard]] DeviceError close();
 
  private:

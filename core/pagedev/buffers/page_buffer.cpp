@@ -231,16 +231,25 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
   return decompress(coded, row_bytes, data.first(got)) ? DeviceError::none : DeviceError::ioerror;
 }
 
-bool PageBuffer::read_compressed(int64_t band, std::vector<uint8_t>& coded, BandShape& shape) {
+bool PageBuffer::read_compressed(int64_t band, std::span<uint8_t>& coded, BandShape& shape) {
   const PageHeader& page = page_.header;
   if (!described_ || page.run_length || page.compressed < 0 || page.plugin_decompression >= 0 ||
       load_table() != DeviceError::none || !band_shape(band, shape)) {
     return false;
   }
   const StoredBand& stored = table_.bands[static_cast<size_t>(band)];
-  if (!stored.compressed || stored.bytes == 0) return false;
-  coded.resize(stored.bytes);
+  if (!stored.compressed || stored.bytes == 0 || stored.bytes > coded.size()) return false;
+  coded = coded.first(stored.bytes);
   return file_.read(stored.position, coded) == DeviceError::none;
+}
+
+size_t PageBuffer::largest_compressed() {
+  size_t largest = 0;
+  if (!described_ || load_table() != DeviceError::none) return 0;
+  for (const StoredBand& band : table_.bands) {
+    if (band.compressed) largest = std::max<size_t>(largest, band.bytes);
+  }
+  return largest;
 }
 
 DeviceError PageBuffer::begin_write(int64_t band, BandShape& shape) {
@@ -288,6 +297,9 @@ DeviceError PageBuffer::store(StoredBand& band, std::span<const uint8_t> data, b
     position = end_;
   }
   if (failure_ == DeviceError::none) failure_ = file_.write(position, data);
+  // The disk works while the page is painted, and little is left for it when the file is closed.
+  constexpr int64_t kSyncStep = 1 << 20;
+  if (creates() && position / kSyncStep < (position + bytes) / kSyncStep) file_.begin_sync();
   band = {position, bytes, compressed};
   end_ = std::max(end_, position + bytes);
   table_changed_ = true;

@@ -46,8 +46,9 @@ class PageBuffer {
   // `got` is 0 for a band that was never written, which reads as zeros.
   [[nodiscard]] DeviceError read_band(int64_t band, std::span<uint8_t> data, size_t& got);
   // Only the reading, of a band of raster that is compressed. False for any other, and when it
-  // fails.
-  [[nodiscard]] bool read_compressed(int64_t band, std::vector<uint8_t>& coded, BandShape& shape);
+  // fails. `coded` is cut to its size.
+  [[nodiscard]] bool read_compressed(int64_t band, std::span<uint8_t>& coded, BandShape& shape);
+  size_t largest_compressed();  // of them; 0 when it can't be told
   [[nodiscard]] DeviceError write_band(int64_t band, std::span<const uint8_t> data);
   // The same in two steps, of which the first is left to the caller.
   std::optional<BandCoding> coding() const;

@@ -31,6 +31,9 @@ enum PageBufferControl : int32_t {
   // "pagebuffer" knows these too.
   pgb_ioctl_get_coding = 140,  // std::optional<BandCoding>*: stays empty when it takes only rasters
   pgb_ioctl_write_coded = 141,  // const CodedBand*, coded that way: in place of a write
+  // Only "pagebuffer" knows these. What it is given coded has been converted before.
+  pgb_ioctl_get_conversion = 142,   // std::shared_ptr<const BandConversion>*: null without one
+  pgb_ioctl_write_converted = 143,  // const std::span<const uint8_t>*: in place of a write
 };
 
 }  // namespace rip

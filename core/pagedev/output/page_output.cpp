@@ -194,21 +194,36 @@ bool SeparationFile::write_band(int64_t band, std::span<const uint8_t> data) {
   });
 }
 
-std::optional<BandCoding> SeparationFile::coding() const {
-  std::optional<BandCoding> coding;
+bool SeparationFile::ask(int32_t code, void* answer) const {
   device_entry* entry = device_find("pagebuffer");
-  const bool told = entry && entry->type && entry->type->ioctl &&
-                    entry->type->ioctl(entry, handle_, pgb_ioctl_get_coding, &coding) >= 0;
-  return told ? coding : std::nullopt;
+  return entry && entry->type && entry->type->ioctl &&
+         entry->type->ioctl(entry, handle_, code, answer) >= 0;
 }
 
-bool SeparationFile::write_coded(int32_t band, const CodedBand& coded) {
+std::shared_ptr<const BandConversion> SeparationFile::conversion() const {
+  std::shared_ptr<const BandConversion> conversion;
+  return ask(pgb_ioctl_get_conversion, &conversion) ? conversion : nullptr;
+}
+
+std::optional<BandCoding> SeparationFile::coding() const {
+  std::optional<BandCoding> coding;
+  return ask(pgb_ioctl_get_coding, &coding) ? coding : std::nullopt;
+}
+
+bool SeparationFile::write_by_control(int32_t band, int32_t code, const void* argument) {
   return repeated([&](device_entry* entry) {
     int64_t position = band;
     return entry->type->seek_file(entry, handle_, &position, Whence::start) && entry->type->ioctl &&
-           entry->type->ioctl(entry, handle_, pgb_ioctl_write_coded,
-                              const_cast<CodedBand*>(&coded)) >= 0;
+           entry->type->ioctl(entry, handle_, code, const_cast<void*>(argument)) >= 0;
   });
+}
+
+bool SeparationFile::write_converted(int32_t band, std::span<const uint8_t> data) {
+  return write_by_control(band, pgb_ioctl_write_converted, &data);
+}
+
+bool SeparationFile::write_coded(int32_t band, const CodedBand& coded) {
+  return write_by_control(band, pgb_ioctl_write_coded, &coded);
 }
 
 bool SeparationFile::write_line(int64_t line, const RunChain& runs, bool complete) {

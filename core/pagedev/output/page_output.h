@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string_view>
 
@@ -11,6 +12,7 @@
 
 namespace rip {
 
+class BandConversion;
 struct RunChain;
 
 // Each raises the error that fits the controller's answer; parameters that it does not know are
@@ -44,8 +46,10 @@ class SeparationFile {
   [[nodiscard]] bool write_band(int64_t band, std::span<const uint8_t> data);
   // `line` counts those of all bands before it at their full height.
   [[nodiscard]] bool write_line(int64_t line, const RunChain& runs, bool complete);
-  // While it is open: how bands may be coded beforehand, if at all.
+  // While it is open: how bands may be converted beforehand, and then coded, if at all.
+  std::shared_ptr<const BandConversion> conversion() const;
   std::optional<BandCoding> coding() const;
+  [[nodiscard]] bool write_converted(int32_t band, std::span<const uint8_t> data);
   [[nodiscard]] bool write_coded(int32_t band, const CodedBand& coded);
   [[nodiscard]] bool read_band(int32_t band, std::span<uint8_t> data);
   [[nodiscard]] bool close();
@@ -55,6 +59,8 @@ class SeparationFile {
  private:
   template <typename Call>
   bool repeated(Call&& call, bool closing = false);
+  bool ask(int32_t code, void* answer) const;
+  bool write_by_control(int32_t band, int32_t code, const void* argument);
   bool retry_wanted(bool closing);
 
   int32_t handle_ = -1;

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "core/devices/device_stubs.h"
-#include "core/halftone/threshold_rows.h"
 #include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
@@ -18,6 +17,7 @@
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/device_settings.h"
+#include "core/pagedev/output/band_conversion.h"
 #include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/output_device.h"
 #include "core/pagedev/output/output_settings.h"
@@ -61,9 +61,8 @@ struct Page {
   bool preview = false;
   PageDescription description;  // as it leaves
   PageHeader painted;           // as it comes: larger when it is reduced on its way
-  int32_t reduction = 1;
-  std::unique_ptr<ThresholdRows> few_levels;  // for MultiLevelBitsPerSample
-  std::vector<uint8_t> reduced;               // the band after either
+  std::shared_ptr<const BandConversion> conversion;  // if it is, or leaves with fewer levels
+  std::vector<uint8_t> converted;                    // the band after that
 
   PageFile file;     // that the page is painted to
   PageFile earlier;  // that it was painted to before, when that is another one
@@ -77,7 +76,6 @@ struct Page {
   size_t lines_sent = 0;
   int32_t lines_of_band = 0;
 
-  bool converted() const { return reduction > 1 || few_levels; }
   PageFile& source() { return earlier.is_open() ? earlier : file; }
 };
 std::unique_ptr<Page> page;
@@ -245,7 +243,7 @@ bool open_to_disk(bool again, DeviceError& error) {
   }
   // A page that leaves in another place, size or depth needs a file of its own beside the earlier.
   bool screened = !settings.accelerator.empty() && settings.print_page;
-  bool beside = again && !settings.run_length && (redirect || page->converted() || screened);
+  bool beside = again && !settings.run_length && (redirect || page->conversion || screened);
   PageFile& earlier = beside ? page->earlier : page->file;
   device_entry* earlier_device = beside ? device_for_pages(settings.raster_rdwr) : device;
   if (again &&
@@ -275,7 +273,8 @@ int32_t open_to_device(bool again) {
   PageHeader& header = shown.header;
   if (settings.trim_page) {
     int64_t lines = std::max<int64_t>(int64_t{settings.trim_end} - settings.trim_start + 1, 0);
-    header.image_height = static_cast<int32_t>((lines + page->reduction - 1) / page->reduction);
+    const int32_t factor = page->conversion ? page->conversion->factor() : 1;
+    header.image_height = static_cast<int32_t>((lines + factor - 1) / factor);
   }
   DirectOutput::Opening how = {is_retry, size_t(settings.num_bands), nullptr};
   if (settings.run_length) {
@@ -308,18 +307,17 @@ bool has_planes_of_bytes(const PageHeader& header) {
 // The finished page may leave smaller than it is painted, and with fewer levels.
 bool set_reduction() {
   page->painted = page->description.header;
-  int32_t bits = settings.multi_level_bits_per_sample;
-  if (settings.print_page && bits >= 1 && bits < 8 && has_planes_of_bytes(page->painted)) {
-    page->few_levels = std::make_unique<ThresholdRows>(bits);
-  }
-  if (!settings.print_page || settings.resampling_factor <= 1) return true;
-  if (settings.raster_depth != 8 || settings.run_length ||
-      settings.resampling_factor > BandReducer::kLargestFactor) {
-    return false;
-  }
-  page->reduction = settings.resampling_factor;
-  reduce_page(page->description.header, page->reduction);
-  return true;
+  if (!settings.print_page) return true;
+  const int32_t factor = std::max(settings.resampling_factor, 1);
+  if (factor > 1 && (settings.raster_depth != 8 || settings.run_length)) return false;
+  if (factor > BandReducer::kLargestFactor) return false;
+  const int32_t bits = settings.multi_level_bits_per_sample;
+  const bool few_levels = bits >= 1 && bits < 8 && has_planes_of_bytes(page->painted);
+  if (factor == 1 && !few_levels) return true;
+  page->conversion = std::make_shared<BandConversion>(page->painted, factor, few_levels ? bits : 0);
+  page->description.header = page->conversion->leaving();
+  // Otherwise its lines were too short for its width.
+  return page->description.header.bytes_in_line <= page->painted.bytes_in_line;
 }
 
 int32_t page_open(device_entry* /*device*/, const char* /*name*/, int32_t flags) {
@@ -394,23 +392,8 @@ int32_t band_to_device(std::span<const uint8_t> data) {
   }
   // The device must be done with a band whose memory the next one takes: what was reduced here,
   // or the one before a band that is left out.
-  const bool is_reused = page->converted() || trimmed;
+  const bool is_reused = page->conversion || trimmed;
   return wait_for_device(pending, is_reused ? 0 : settings.num_bands - 1);
-}
-
-// By the place of each line on the page, whichever bands there are.
-void threshold_band(std::span<uint8_t> band) {
-  const PageHeader& header = page->description.header;
-  size_t planes = header.interleaving_style == 3 ? size_t(header.num_channels) : 1;
-  size_t stride = size_t(header.bytes_in_line), lines = band.size() / stride / planes;
-  int32_t bands = (header.image_height + header.band_height - 1) / header.band_height;
-  int64_t top = int64_t{page->band % bands} * header.band_height;
-  for (size_t line = 0; line < lines * planes; ++line) {
-    auto channel = static_cast<int32_t>(line / lines) + page->band / bands;
-    page->few_levels->threshold_rows_lookup(
-        channel, top + int64_t(line % lines),
-        band.subspan(line * stride, size_t(header.image_width)));
-  }
 }
 
 void note_band_written() {
@@ -451,34 +434,42 @@ int32_t write_line(const uint8_t* buffer, int32_t size) {
   return Output::accept(size);
 }
 
+// As it leaves.
+int32_t write_band(std::span<const uint8_t> data) {
+  if (page->way == Way::to_disk && !page->file.write(page->band, data)) {
+    return Output::refuse(page->file.error());
+  }
+  if (page->way == Way::to_device && band_to_device(data) < 0) return -1;
+  note_band_written();
+  return Output::accept();
+}
+
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
                    int32_t size) {
   if (page && page->painted.run_length && page->painted.max_band > 0)
     return write_line(buffer, size);
   if (!page || size < 0 || size > page->painted.bytes_in_band) return Output::refuse();
   std::span<const uint8_t> data(buffer, size_t(size));
-  if (page->reduction > 1) {
-    reduce_band(page->painted, page->reduction, data, page->reduced);
-  } else if (page->few_levels) {
-    page->reduced.assign(data.begin(), data.end());
+  if (page->conversion) {
+    page->conversion->convert(page->band, data, page->converted);
+    data = page->converted;
   }
-  if (page->few_levels && size > 0) threshold_band(page->reduced);
-  if (page->converted()) data = page->reduced;
-  if (page->way == Way::to_disk && !page->file.write(page->band, data)) {
-    return Output::refuse(page->file.error());
-  }
-  if (page->way == Way::to_device && band_to_device(data) < 0) return -1;
-  note_band_written();
-  return Output::accept(size);
+  return write_band(data) < 0 ? -1 : Output::accept(size);
 }
 
-// Bands that go to the disk as they are painted may come compressed already.
+// Bands may come converted already, and those that go to the disk compressed.
 int32_t page_control(device_entry* /*device*/, int32_t /*handle*/, int32_t code, void* argument) {
-  const bool as_painted = page && page->way == Way::to_disk && !page->converted();
-  if (code == pgb_ioctl_get_coding && as_painted) {
+  const bool to_disk = page && page->way == Way::to_disk;
+  if (code == pgb_ioctl_get_conversion && page) {
+    *static_cast<std::shared_ptr<const BandConversion>*>(argument) = page->conversion;
+  } else if (code == pgb_ioctl_write_converted) {
+    const auto data = *static_cast<const std::span<const uint8_t>*>(argument);
+    const bool fits = page && std::ssize(data) <= page->description.header.bytes_in_band;
+    return fits ? write_band(data) : Output::refuse();
+  } else if (code == pgb_ioctl_get_coding && to_disk) {
     *static_cast<std::optional<BandCoding>*>(argument) = page->file.coding();
   } else if (code == pgb_ioctl_write_coded) {
-    if (!as_painted) return Output::refuse();
+    if (!to_disk) return Output::refuse();
     if (!page->file.write_coded(page->band, *static_cast<const CodedBand*>(argument))) {
       return Output::refuse(page->file.error());
     }

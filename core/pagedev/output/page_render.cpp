@@ -259,9 +259,10 @@ class SeparationRender {
   }
 
   bool render_with(BandCrew& crew) {
-    const BandTerms terms = {write_all_, outlet_ ? std::nullopt : file_.coding()};
+    const BandTerms terms =
+        outlet_ ? BandTerms{} : BandTerms{write_all_, file_.conversion(), file_.coding()};
     for (int32_t position = 0; position < bands_.count(); ++position) {
-      const FinishedBand* finished = nullptr;
+      std::optional<FinishedBand> finished;
       while (!finished) {
         if (!keep_busy(crew, {&bands_, position, terms})) return false;
         finished = crew.take();
@@ -299,8 +300,10 @@ class SeparationRender {
     if (finished.outcome == FinishedBand::too_large) {
       return outlet_->paint_in_pieces(memory->painter, position, next_band(position));
     }
-    return poll() && (terms.coding ? file_.write_coded(position, finished.band)
-                                   : deliver(position, finished.band.bytes));
+    if (!poll()) return false;
+    if (terms.coding) return file_.write_coded(position, finished.band);
+    return terms.conversion ? file_.write_converted(position, finished.band.bytes)
+                            : deliver(position, finished.band.bytes);
   }
 
   // For a controller that has kept the painted bands and now wants them in order.

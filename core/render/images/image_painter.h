@@ -22,6 +22,8 @@ struct ImageChannel {
 // One for each painter of bands: it has the scratch memory and the blocks that were brought back.
 class ImagePainter {
  public:
+  explicit ImagePainter(size_t painters = 1) : samples_(painters) {}
+
   // A mask, in the paint that the layers have.
   void paint_stencil(RenderContext& context, const image_dl_record& record);
 
@@ -44,6 +46,7 @@ class ImagePainter {
   // Samples that were on disk could not be read.
   bool failed() const { return samples_.failed(); }
   void start_page() { samples_.forget(); }
+  void end_band() { samples_.end_band(); }
 
  private:
   struct Stretch {

@@ -11,26 +11,45 @@ namespace rip {
 
 // ---------------------------------------------------------------- blocks
 
+namespace {
+
+constexpr size_t kMostLoaded = (size_t{24} << 20) / kLargestBlock;
+
+}  // namespace
+
+ImageSamples::ImageSamples(size_t painters) : share_(std::max<size_t>(kMostLoaded / painters, 1)) {}
+
 void ImageSamples::forget() {
   by_key_.clear();
+  oldest_ = 0;
+  given_up_.reset();
   loaded_.clear();
   failed_ = false;
 }
 
 // Every row of a band asks for the same blocks in the same order. When they are too many, giving up
 // the oldest would give up each just before its turn; one taken by chance keeps most.
-const uint8_t* ImageSamples::image_store_load_block(const image_store_plane& plane, size_t index) {
-  constexpr size_t kMostLoaded = (size_t{24} << 20) / kLargestBlock;
-  BlockKey key = {plane.serial(), index};
-  if (auto found = by_key_.find(key); found != by_key_.end()) return found->second->samples;
+ImageSamples::Loaded& ImageSamples::place_for(const BlockKey& key) {
+  auto given_up = [this](const BlockKey& one) { return given_up_[one(one) % given_up_.size()]; };
   Loaded* place;
-  if (loaded_.size() < kMostLoaded) {
-    place = &loaded_.emplace_back();
-  } else {
+  if (loaded_.size() == kMostLoaded) {
     chance_ = chance_ * 1103515245 + 12345;
     place = &loaded_[(chance_ >> 8) % kMostLoaded];
-    by_key_.erase(place->key);
+  } else if (loaded_.size() < share_ || given_up(key)) {
+    return loaded_.emplace_back();
+  } else {
+    place = &loaded_[oldest_];
+    oldest_ = (oldest_ + 1) % loaded_.size();
+    given_up(place->key) = true;
   }
+  by_key_.erase(place->key);
+  return *place;
+}
+
+const uint8_t* ImageSamples::image_store_load_block(const image_store_plane& plane, size_t index) {
+  BlockKey key = {plane.serial(), index};
+  if (auto found = by_key_.find(key); found != by_key_.end()) return found->second->samples;
+  Loaded* place = &place_for(key);
   place->key = key;
   by_key_[key] = place;
   if (!plane.load_block(index, place->samples)) {

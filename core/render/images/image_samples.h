@@ -4,6 +4,7 @@
 // there for the rows and bands that follow. The stores don't change by it, so painters share them.
 #pragma once
 
+#include <bitset>
 #include <deque>
 #include <unordered_map>
 #include <vector>
@@ -25,6 +26,10 @@ struct SampleLine {
 // has less, and are good until the next call.
 class ImageSamples {
  public:
+  // So many painters work side by side, and each keeps its share of blocks: more only as far as a
+  // band would otherwise bring the same ones back again and again.
+  explicit ImageSamples(size_t painters = 1);
+
   // Packed as they are stored, from a byte that begins at `column`. So many bytes before and
   // behind them may be read.
   static constexpr size_t kSpareBytes = 32;
@@ -50,6 +55,7 @@ class ImageSamples {
   bool failed() const { return failed_; }
   // Between pages.
   void forget();
+  void end_band() { given_up_.reset(); }
 
  private:
   struct BlockKey {
@@ -65,6 +71,7 @@ class ImageSamples {
     alignas(8) uint8_t samples[kLargestBlock];
   };
 
+  Loaded& place_for(const BlockKey& key);
   const uint8_t* image_store_load_block(const image_store_plane& plane, size_t index);
   const uint8_t* block_at(const image_store_plane& plane, int32_t column, int32_t row);
   template <int kBits>
@@ -74,6 +81,9 @@ class ImageSamples {
   template <int kBits, typename Places>
   void gather_pixels(const image_store_plane& plane, Places places, int32_t count);
 
+  size_t share_;  // of blocks
+  size_t oldest_ = 0;
+  std::bitset<8192> given_up_;  // during this band, by a hash of their keys
   std::deque<Loaded> loaded_;
   std::unordered_map<BlockKey, Loaded*, BlockKey> by_key_;
   uint32_t chance_ = 1;

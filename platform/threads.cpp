@@ -1,0 +1,55 @@
+// A hint to the scheduler, and a queue of tasks.
+#include "platform/threads.h"
+
+#include <sched.h>
+
+#include <system_error>
+
+namespace rip::platform {
+
+// A policy that the administrator has chosen stays.
+void run_as_worker() {
+  const sched_param none = {};
+  if (sched_getscheduler(0) == SCHED_OTHER) sched_setscheduler(0, SCHED_BATCH, &none);
+}
+
+TaskThreads::~TaskThreads() {
+  {
+    const std::lock_guard lock(mutex_);
+    ending_ = true;
+  }
+  task_waits_.notify_all();
+  for (std::thread& thread : threads_) thread.join();
+}
+
+std::future<void> TaskThreads::run(std::function<void()> task) {
+  std::packaged_task<void()> packed(std::move(task));
+  std::future<void> done = packed.get_future();
+  std::unique_lock lock(mutex_);
+  try {
+    if (idle_ <= tasks_.size() && threads_.size() < most_) threads_.emplace_back([this] { work(); });
+  } catch (const std::system_error&) {
+    // Those that there are will do.
+  }
+  if (!threads_.empty()) tasks_.push_back(std::move(packed));
+  lock.unlock();
+  threads_.empty() ? packed() : task_waits_.notify_one();
+  return done;
+}
+
+void TaskThreads::work() {
+  run_as_worker();
+  for (;;) {
+    std::unique_lock lock(mutex_);
+    ++idle_;
+    task_waits_.wait(lock, [this] { return ending_ || !tasks_.empty(); });
+    --idle_;
+    if (ending_) return;
+    std::packaged_task<void()> task = std::move(tasks_.front());
+    tasks_.pop_front();
+    lock.unlock();
+    task();
+  }
+}
+
+}  // namespace rip::platform

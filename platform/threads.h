@@ -1,0 +1,41 @@
+// Threads that compute for another.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace rip::platform {
+
+// For the calling thread. It keeps its share of time, but does not push aside the thread that has
+// woken it, which may have more work to hand out.
+void run_as_worker();
+
+// Begins tasks in the order in which they come, on threads that are started as they are needed.
+// When it goes it waits for those that are begun, and drops the others.
+class TaskThreads {
+ public:
+  explicit TaskThreads(size_t most) : most_(most) {}
+  ~TaskThreads();
+
+  // Where there is no thread to be had, the task is done at once. What it throws is in the future.
+  std::future<void> run(std::function<void()> task);
+
+ private:
+  void work();
+
+  const size_t most_;
+  std::vector<std::thread> threads_;
+
+  std::mutex mutex_;  // over what follows
+  std::condition_variable task_waits_;
+  std::deque<std::packaged_task<void()>> tasks_;
+  size_t idle_ = 0;
+  bool ending_ = false;
+};
+
+}  // namespace rip::platform
