@@ -27,7 +27,8 @@ std::future<void> TaskThreads::run(std::function<void()> task) {
   std::future<void> done = packed.get_future();
   std::unique_lock lock(mutex_);
   try {
-    if (idle_ <= tasks_.size() && threads_.size() < most_) threads_.emplace_back([this] { work(); });
+    if (idle_ <= tasks_.size() && threads_.size() < most_)
+      threads_.emplace_back([this] { work(); });
   } catch (const std::system_error&) {
     // Those that there are will do.
   }

@@ -27,7 +27,13 @@ class BandPainter {
   // together keep as much of images as a single one would.
   BandPainter(const BandRaster& raster, GoOn go_on, mm_pool* pool = mm_pool_temp,
               size_t painters = 1)
-      : raster_(raster), go_on_(std::move(go_on)), pool_(pool), painters_(painters), mask_(pool), hidden_(pool), images_(painters) {}
+      : raster_(raster),
+        go_on_(std::move(go_on)),
+        pool_(pool),
+        painters_(painters),
+        mask_(pool),
+        hidden_(pool),
+        images_(painters) {}
   ~BandPainter();
   BandPainter(const BandPainter&) = delete;
   BandPainter& operator=(const BandPainter&) = delete;

@@ -18,7 +18,8 @@ namespace {
 class Changes {
  public:
   explicit Changes(int32_t width)
-      : width_(width), room_(std::make_unique_for_overwrite<int32_t[]>(size_t(width) + kLookAhead)) {
+      : width_(width),
+        room_(std::make_unique_for_overwrite<int32_t[]>(size_t(width) + kLookAhead)) {
     std::fill_n(end(), kLookAhead, width);
   }
 
@@ -77,7 +78,8 @@ void code_runs(const int32_t* change, int32_t width, Bits& bits) {
   }
 }
 
-// `change` is the next in this row, and `above` one of the row before that turns to the same colour.
+// `change` is the next in this row, and `above` one of the row before that turns to the same
+// colour.
 void code_against_above(const int32_t* change, const int32_t* above, int32_t width, Bits& bits) {
   const int32_t* const first_above = above;
   int32_t at = -1;

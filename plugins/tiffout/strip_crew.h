@@ -2,8 +2,8 @@
 //
 // A piece is a strip, since strips don't depend on each other. One that is too large for that is
 // cut. Fax codes and PackBits need no more than the row above, so their pieces still go side by
-// side, and are joined bit by bit. Those of LZW follow each other through the same coders; then only
-// the coding and the caller's own work go side by side.
+// side, and are joined bit by bit. Those of LZW follow each other through the same coders; then
+// only the coding and the caller's own work go side by side.
 #pragma once
 
 #include <functional>
@@ -63,7 +63,7 @@ class StripCrew {
   bool resumes_;  // a coder can begin in the middle of a strip
   platform::LargeBuffers buffers_;
   std::vector<Piece> ring_;
-  size_t begun_ = 0, taken_ = 0;  // pieces; the one behind them is being filled
+  size_t begun_ = 0, taken_ = 0;    // pieces; the one behind them is being filled
   std::shared_ptr<Coders> coders_;  // of the piece that was begun last
   std::vector<BitWriter> joints_;   // for each plane
   std::vector<uint8_t> joined_;

@@ -490,12 +490,14 @@ TEST_F(Workers, PaintOverPartsAndInEveryArrangement) {
   }
 }
 
-// Blank bands, some that shrink more or less, and noise that does not, follow each other in any way.
+// Blank bands, some that shrink more or less, and noise that does not, follow each other in any
+// way.
 TEST_F(Workers, BandsOfEverySizeWaitInTheirRooms) {
   const std::string stripes =
       "1 srand /row 200 string def /noisy 0 def 200 300 scale 200 300 8 [200 0 0 300 0 0] { "
       "rand 9 mod 0 eq { /noisy rand 400 mod 100 sub def } if "
-      "0 1 199 { row exch dup noisy lt { rand 7 idiv 256 mod } { 255 } ifelse put } for row } image "
+      "0 1 199 { row exch dup noisy lt { rand 7 idiv 256 mod } { 255 } ifelse put } for row } "
+      "image "
       "showpage";
   for (const char* bits : {"0", "3"}) {
     std::vector<Bytes> pages[3];

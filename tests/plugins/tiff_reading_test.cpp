@@ -196,18 +196,17 @@ TEST_F(TiffReading, ThreadsChangeNoByte) {
     return folder.read(name);
   };
   using enum TiffCompression;
-  const TiffLayout layouts[] = {
-      // Strips in several pieces.
-      {60001, 1, 1, 0, group4},
-      {60001, 1, 1, 400, group3, false, true},
-      {60001, 1, 1, 0, huffman},
-      {8000, 8, 1, 0, lzw},
-      {2000, 8, 3, 0, packbits},
-      // Whole ones.
-      {9001, 1, 1, 45, group3, true, true},
-      {9001, 1, 1, 601, huffman},
-      {500, 8, 4, 50, lzw},
-      {500, 24, 1, 1, packbits}};
+  const TiffLayout layouts[] = {// Strips in several pieces.
+                                {60001, 1, 1, 0, group4},
+                                {60001, 1, 1, 400, group3, false, true},
+                                {60001, 1, 1, 0, huffman},
+                                {8000, 8, 1, 0, lzw},
+                                {2000, 8, 3, 0, packbits},
+                                // Whole ones.
+                                {9001, 1, 1, 45, group3, true, true},
+                                {9001, 1, 1, 601, huffman},
+                                {500, 8, 4, 50, lzw},
+                                {500, 24, 1, 1, packbits}};
   for (const TiffLayout& layout : layouts) {
     EXPECT_TRUE(written(layout, 1) == written(layout, 5)) << int(layout.compression);
   }

@@ -10,7 +10,7 @@ BandsAhead::BandsAhead(PageBuffer& file, size_t threads) : file_(file), threads_
   PageBuffer::BandShape shape;
   if (threads > 0 && file.page().header.max_band > 1 && file.band_shape(0, shape) &&
       shape.bytes >= kWorthAThread && rasters_.allocate(threads + 1, shape.bytes) &&
- coded_.allocate(threads + 1, file.largest_compressed())) {
+      coded_.allocate(threads + 1, file.largest_compressed())) {
     ring_.resize(rasters_.count());
   }
 }
@@ -23,8 +23,8 @@ void BandsAhead::begin(int64_t number) {
   if (!file_.read_compressed(number, coded, shape)) return;
   band.raster = rasters_[place].first(shape.bytes);
   const auto row_bytes = static_cast<size_t>(file_.page().header.bytes_in_line);
-  band.decoded = threads_.run(
-      [=, &band] { band.sound = decompress_quietly(coded, row_bytes, band.raster); });
+  band.decoded =
+      threads_.run([=, &band] { band.sound = decompress_quietly(coded, row_bytes, band.raster); });
 }
 
 // Whether its raster is there.

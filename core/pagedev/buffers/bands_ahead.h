@@ -30,8 +30,8 @@ class BandsAhead {
 
   PageBuffer& file_;
   platform::LargeBuffers coded_, rasters_;
-  std::vector<Band> ring_;        // empty when threads would gain nothing
-  int64_t first_ = 0, end_ = 0;   // of the bands in it
+  std::vector<Band> ring_;         // empty when threads would gain nothing
+  int64_t first_ = 0, end_ = 0;    // of the bands in it
   platform::TaskThreads threads_;  // the last, so that it is the first to go
 };
 

@@ -20,8 +20,8 @@ bool BandTerms::operator==(const BandTerms& other) const {
 
 BandCrew::Worker::Worker(BandCrew& crew, size_t workers)
     : painter(
-          crew.raster_, [&crew] { return !crew.cancelled_.load(std::memory_order_relaxed); },
-          kHeap, workers) {}
+          crew.raster_, [&crew] { return !crew.cancelled_.load(std::memory_order_relaxed); }, kHeap,
+          workers) {}
 
 size_t BandCrew::bytes_for_worker(const BandRaster& raster, size_t band_size) {
   constexpr size_t kScratch = 2 << 20;

@@ -3,9 +3,9 @@
 //
 // A worker has two rooms of a band's size. It paints in one, which stays in its processor's cache,
 // and compresses into the other, where bands wait until they are taken. The smaller they get, the
-// further it can work ahead while the interpreter's thread is with the disk or a device. A band that
-// stays as it is painted waits in its room, and the next is painted in the other. None of this is
-// memory of the pools, and a failure comes back with its band.
+// further it can work ahead while the interpreter's thread is with the disk or a device. A band
+// that stays as it is painted waits in its room, and the next is painted in the other. None of this
+// is memory of the pools, and a failure comes back with its band.
 #pragma once
 
 #include <atomic>
@@ -80,7 +80,7 @@ class BandCrew {
     BandRoom rooms[2];
     BandRoom *canvas = &rooms[0], *shelf = &rooms[1];
     std::vector<uint8_t> scratch;
-    uint64_t plate = 0;  // the serial of that which the painter is set up for
+    uint64_t plate = 0;     // the serial of that which the painter is set up for
     size_t last_coded = 0;  // bytes; the next band will be much the same
     std::condition_variable room_freed;
     std::thread thread;
