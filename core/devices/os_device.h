@@ -36,6 +36,13 @@ struct UnfilteredListing {
   static inline int count = 0;
 };
 
+// While there is one, writes don't wait for disk space, so nothing else runs in the middle of them.
+struct WritesWithoutWaiting {
+  WritesWithoutWaiting() { ++count; }
+  ~WritesWithoutWaiting() { --count; }
+  static inline int count = 0;
+};
+
 // One that no job can see or change, on a folder of the system. It needs no interpreter.
 class PrivateOsDevice {
  public:

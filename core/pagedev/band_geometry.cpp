@@ -96,6 +96,19 @@ int32_t bands_per_dl_band(int32_t lines) {
   return (height + lines - 1) / lines;
 }
 
+// The controller has no use for these; it hands them to a plug-in that has keys of their names.
+bool announce_color_bits(const BandRaster& raster, const PagePlates& plates) {
+  const size_t channels = plates.process_colorants < 2 ? 1 : plates.process_colorants < 4 ? 3 : 4;
+  const std::string none(4, 0);
+  std::string painted = none, screened = none;
+  std::fill_n(painted.begin(), channels, char(raster.one_bit ? 1 : page_runs.format.bits));
+  screened[0] = 1;
+  const bool early = page_runs.screening == Screening::early;
+  return (page_runs.screening != Screening::late || page_output_set("ScreenGeneration", 0)) &&
+         page_output_set_text("ColorBits", early ? screened : painted) &&
+         page_output_set_text("ScreenAccelBits", early ? painted : none);
+}
+
 }  // namespace
 
 bool screened_early(bool partial) {
@@ -107,12 +120,12 @@ int32_t delivered_depth(const BandRaster& raster, bool partial) {
   return raster.one_bit ? 1 : page_runs.format.bits;
 }
 
-bool announce_raster(const BandRaster& raster, bool partial) {
+bool announce_raster(const BandRaster& raster, const PagePlates& plates, bool partial) {
   const int32_t bytes = screened_early(partial)
                             ? row_bytes(raster.width, page_runs.screen_bit_depth)
                         : raster.run_top_level ? row_bytes(raster.width, 8)
                                                : raster.bytes_per_row;
-  return page_output_set("BandWidth", bytes * 8) && page_output_set("BandHeight", raster.lines) &&
+  return announce_color_bits(raster, plates) && page_output_set("BandWidth", bytes * 8) && page_output_set("BandHeight", raster.lines) &&
          page_output_set("ImageWidth", raster.width) &&
          page_output_set("ImageHeight", raster.height);
 }
@@ -135,7 +148,7 @@ bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) 
   int32_t together = raster.lines ? bands_per_dl_band(raster.lines) : 1;
   if (!dl_page_reset(bands, raster.lines, together, PageReset::new_geometry)) return false;
   page_raster = raster;
-  return announce_raster(raster);
+  return announce_raster(raster, plates);
 }
 
 }  // namespace rip

@@ -12,9 +12,6 @@ namespace {
 class Accelerator final : public ScreeningDevice {
  public:
   Accelerator();
-  ~Accelerator() override {
-    if (running_) static_cast<void>(binding_.call(Selector::band_run_abort, ScreeningBlock()));
-  }
 
  private:
   enum BandFile { kRuns = 10, kBitmapsOut = 11, kBitmapsIn = 12 };
@@ -31,6 +28,11 @@ class Accelerator final : public ScreeningDevice {
   DeviceError answer(File file, std::span<const uint8_t> request, std::span<uint8_t> data) override;
   int32_t download(std::span<const uint8_t> bytes) override;
   DeviceError forget_screens(int32_t index) override;
+  void break_off() override {
+    if (started_) static_cast<void>(binding_.call(Selector::band_run_abort, ScreeningBlock()));
+    started_ = running_ = false;
+    band_files_ = 0;
+  }
 
   bool is_band_file(int32_t handle, BandFile file) const {
     return handle == handle_of(file) && (band_files_ >> file & 1);

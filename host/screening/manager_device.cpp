@@ -36,6 +36,8 @@ class Manager final : public ScreeningDevice {
     return generation_ < 0 ? database_.screen_db_scan(-1, generation_) : DeviceError::none;
   }
 
+  DeviceError start_generation();
+
   ScreenDatabase database_;
   std::string control_name_, upload_name_, delete_name_;
   int32_t generation_ = -1, upload_generation_ = -1, delete_generation_ = -1;
@@ -75,6 +77,14 @@ DeviceError Manager::answer(File file, std::span<const uint8_t>, std::span<uint8
   return error;
 }
 
+// After one that is refused the next request looks for a free one.
+DeviceError Manager::start_generation() {
+  int32_t free = 0;
+  const DeviceError error = database_.screen_db_scan(generation_, free);
+  if (error != DeviceError::none) generation_ = -1;
+  return error;
+}
+
 DeviceError Manager::changed(std::string_view name, bool differs) {
   if (name == "RleScreenControl")
     return database_.screen_db_write_control(generation_, control_name_);
@@ -82,8 +92,8 @@ DeviceError Manager::changed(std::string_view name, bool differs) {
     return database_.screen_db_delete_control(delete_generation_, delete_name_);
   if (name == "UploadControl") return database_.screen_db_upload(upload_generation_, upload_name_);
   if (name == "UploadGenNum" && differs) return database_.screen_db_clear_accelerator(0);
-  int32_t next = 0;
-  if (name == "RleScreenGenNum" && differs) return database_.screen_db_scan(generation_, next);
+  if (name == "RleScreenGenNum" && generation_ < 0) return find_generation();
+  if (name == "RleScreenGenNum" && differs) return start_generation();
   return ScreeningDevice::changed(name, differs);
 }
 

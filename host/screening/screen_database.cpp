@@ -2,10 +2,13 @@
 #include "host/screening/screen_database.h"
 
 #include <charconv>
+#include <set>
 
+#include "core/devices/os_device.h"
 #include "core/halftone/cache_file.h"
 #include "core/pagedev/buffers/device_file.h"
 #include "core/pagedev/runs/accelerator.h"
+#include "core/pagedev/runs/screen_control.h"
 #include "core/pagedev/runs/screen_exchange.h"
 #include "framework/format.h"
 
@@ -30,11 +33,17 @@ DeviceError delete_file(const std::string& name) {
   return deleted ? kFine : files()->type->last_error(files());
 }
 
+// A wait for disk space would let the output delete pages, and with them the tiles that are counted
+// here. These files are small.
+DeviceError write_file(const std::string& name, std::span<const uint8_t> bytes) {
+  const WritesWithoutWaiting at_once;
+  return write_whole_file(files(), name, bytes);
+}
+
 // ---------------------------------------------------------------- control files
 
 std::string control_name(int32_t generation, std::string_view name) {
-  return FwFormat(FormatMode::plain, "SCRDB/G-%06d/CONTROL/", generation) +
-         escaped_path_element(name);
+  return screen_control_path({generation, std::string(name)});
 }
 
 bool is_generation(int32_t number) {
@@ -118,10 +127,22 @@ DeviceError open_tile(DeviceFile& file, int32_t generation, const Entry& entry, 
   return size == whole ? kFine : DeviceError::ioerror;
 }
 
+// A count that a power cut has left too low would take the tile from a page that needs it.
 DeviceError count_reference(DeviceFile& file, TileHeader& header, int32_t more) {
+  const WritesWithoutWaiting at_once;
   header.references = int32_t(uint32_t(header.references) + uint32_t(more));
-  const DeviceError error = file.write(0, header.bytes());
+  DeviceError error = file.write(0, header.bytes());
+  if (error == kFine && more > 0) error = file.sync();
   return error == kFine ? file.close() : error;
+}
+
+// One that is missing or damaged is passed over.
+DeviceError release_tile(int32_t generation, const Entry& entry, size_t index) {
+  DeviceFile file;
+  TileHeader header;
+  if (open_tile(file, generation, entry, index, kOpenBoth, header) != kFine) return kFine;
+  return header.references > 1 ? count_reference(file, header, -1)
+                               : delete_file(tile_name(generation, entry, index));
 }
 
 // ---------------------------------------------------------------- to the accelerator
@@ -185,29 +206,39 @@ int32_t generation_in(std::string_view path) {
 
 }  // namespace
 
+// No control file will ever give back what it has been counted for.
+void ScreenDatabase::free_entry(size_t index) {
+  Entry& entry = table_[index];
+  if (entry.flags & Entry::kCounted) release_tile(counted_generation_, entry, index);
+  entry = {.frequency = entry.frequency, .angle = entry.angle};
+}
+
 void ScreenDatabase::empty_table() {
   end_download();
-  for (Entry& entry : table_) entry = {.frequency = entry.frequency, .angle = entry.angle};
+  for (size_t index = 0; index < table_.size(); ++index) free_entry(index);
 }
 
 DeviceError ScreenDatabase::screen_db_scan(int32_t generation, int32_t& next) {
+  if (generation > kLastGeneration) return DeviceError::limitcheck;
   empty_table();
   std::vector<std::string> controls, tiles;
   DeviceError error = list_device_files(files(), kGenerations + "/CONTROL/*", controls);
   if (error == kFine) error = list_device_files(files(), kGenerations + "/SCR-*/*.*", tiles);
   if (error != kFine) return error;
-  int32_t kept = 0;
+  // A run that was killed may have left files that it had not finished, and tiles without a page.
+  std::set<int32_t> kept;
   for (const std::string& name : controls) {
-    if (generation >= 0 && generation_in(name) >= generation) {
+    if (name.ends_with('~') || (generation >= 0 && generation_in(name) >= generation)) {
       delete_file(name);
     } else {
-      kept = std::max(kept, generation_in(name));
+      kept.insert(generation_in(name));
     }
   }
   for (const std::string& name : tiles) {
-    if (generation_in(name) > kept) delete_file(name);
+    if (name.ends_with('~') || !kept.contains(generation_in(name))) delete_file(name);
   }
-  next = kept + 1;
+  // The last can be shared: no control file takes the name of another, and tiles are counted.
+  next = std::clamp(kept.empty() ? 1 : *kept.rbegin() + 1, 1, kLastGeneration);
   return kFine;
 }
 
@@ -218,7 +249,9 @@ DeviceError ScreenDatabase::screen_db_setup(int32_t generation, int32_t index,
   if (!is_generation(generation)) return DeviceError::limitcheck;
   Entry& entry = table_[size_t(index)];
   wanted = false;
+  counted_generation_ = generation;
   if (!(entry.flags & Entry::kValid) || entry.id != screen.id || entry.bits != screen.bits) {
+    free_entry(size_t(index));
     entry = {screen.frequency, screen.angle,
              screen.id,        {screen.cell[0], screen.cell[1], screen.cell[2], screen.cell[3]},
              screen.bits,      {screen.phase[0], screen.phase[1]},
@@ -254,7 +287,7 @@ DeviceError ScreenDatabase::screen_db_write_chunk(std::span<const uint8_t> chunk
   screen_.spot_name.copy(header.spot_name.data(), header.spot_name.size() - 1);
   const std::vector<uint8_t> front = header.bytes();
   chunks_.insert(chunks_.begin(), front.begin(), front.end());
-  const DeviceError error = write_whole_file(files(), tile_name_, chunks_);
+  const DeviceError error = write_file(tile_name_, chunks_);
   if (error == kFine)
     std::exchange(downloading_, nullptr)->flags |= Entry::kCounted | uint32_t(chunk_count_);
   end_download();
@@ -272,7 +305,7 @@ DeviceError ScreenDatabase::screen_db_write_control(int32_t generation, std::str
   if (!is_generation(generation)) return DeviceError::limitcheck;
   FieldWriter fields;
   table_fields(fields, table_);
-  const DeviceError error = write_whole_file(files(), control_name(generation, name), fields.bytes);
+  const DeviceError error = write_file(control_name(generation, name), fields.bytes);
   if (error != kFine) return error;
   // The next page counts its screens again.
   for (Entry& entry : table_) entry.flags &= ~(Entry::kOnPage | Entry::kCounted);
@@ -285,14 +318,7 @@ DeviceError ScreenDatabase::screen_db_delete_control(int32_t generation, std::st
   DeviceError error = read_control(generation, name, table);
   if (error == kFine) error = delete_file(control_name(generation, name));
   for (size_t index = 0; error == kFine && index < table.size(); ++index) {
-    DeviceFile file;
-    TileHeader header;
-    if (!(table[index].flags & Entry::kOnPage) ||
-        open_tile(file, generation, table[index], index, kOpenBoth, header) != kFine) {
-      continue;
-    }
-    error = header.references > 1 ? count_reference(file, header, -1)
-                                  : delete_file(tile_name(generation, table[index], index));
+    if (table[index].flags & Entry::kOnPage) error = release_tile(generation, table[index], index);
   }
   return error;
 }

@@ -16,6 +16,7 @@ class ScreenDatabase {
  public:
   // Drops the generations from this one on; with -1 none. `next` is the first that is free.
   [[nodiscard]] DeviceError screen_db_scan(int32_t generation, int32_t& next);
+  // Gives up the page in progress.
   void empty_table();
 
   // Enters a screen for the page in progress. `wanted`: its chunks must follow.
@@ -51,7 +52,10 @@ class ScreenDatabase {
   using Table = std::array<Entry, 256>;
 
  private:
+  void free_entry(size_t index);
+
   Table table_;
+  int32_t counted_generation_ = 0;  // of the tiles of the page in progress
 
   // The tile that is being downloaded.
   Entry* downloading_ = nullptr;

@@ -7,11 +7,15 @@
 
 namespace rip {
 
-screening_binding::OpenPlugin::~OpenPlugin() {
+bool screening_binding::release() {
+  const std::shared_ptr<OpenPlugin> held = std::move(open_);
   // At the program's end the plug-ins may have gone first.
-  if (std::ranges::count(typed_plugins(), plugin, &std::unique_ptr<TypedPlugin>::get) == 0) return;
-  ScreeningBlock block = {&instance};
-  plugin->call(Selector::screening_close, &block);
+  if (held.use_count() != 1 ||
+      std::ranges::count(typed_plugins(), held->plugin, &std::unique_ptr<TypedPlugin>::get) == 0) {
+    return true;
+  }
+  ScreeningBlock block = {&held->instance};
+  return held->plugin->call(Selector::screening_close, &block) == 0;
 }
 
 DeviceError screening_binding::open(TypedPlugin& plugin, OpenPlugin& made) {

@@ -19,9 +19,15 @@ struct ScreeningCapabilities {
 
 class screening_binding {
  public:
+  screening_binding() = default;
+  ~screening_binding() { release(); }
+  screening_binding(const screening_binding&) = delete;
+  screening_binding& operator=(const screening_binding&) = delete;
+
   // An empty name takes the first screening plug-in. After a failure nothing is bound.
   [[nodiscard]] DeviceError screening_bind_plugin(std::string_view name);
-  void release() { open_.reset(); }
+  // The last to let go closes the instance. False when the plug-in fails at that; it is gone all the same.
+  bool release();
 
   const ScreeningCapabilities& capabilities() const;
   // Fills in the block's instance. False when the plug-in fails, or there is none.
@@ -38,8 +44,6 @@ class screening_binding {
 
  private:
   struct OpenPlugin {
-    ~OpenPlugin();
-
     TypedPlugin* plugin = nullptr;  // once it has opened the instance
     screening_plugin_instance instance = {};
     std::vector<max_align_t> private_block;

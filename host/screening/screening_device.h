@@ -71,6 +71,7 @@ class ScreeningDevice {
   // Answers how many bytes are taken.
   virtual int32_t download(std::span<const uint8_t> chunk) = 0;
   virtual void end_download() {}
+  virtual void break_off() {}  // before it is dismounted
   virtual DeviceError forget_screens(int32_t index) = 0;  // -1: all
   // After a parameter has been set.
   virtual DeviceError changed(std::string_view name, bool differs);
@@ -135,7 +136,10 @@ struct ScreeningDevice::Methods {
     return Stubs::accept();
   }
 
+  // After a failure it is still mounted, without a plug-in.
   static int32_t dismount(device_entry*) {
+    one->break_off();
+    if (!one->binding_.release()) return Stubs::refuse();
     delete std::exchange(one, nullptr);
     return Stubs::accept();
   }

@@ -1,6 +1,6 @@
 // Run-length page buffers with damaged bands and tables, through the program's two ways of reading
 // them and through the tests' own reader. The first byte chooses the page.
-#include "core/pagedev/buffers/run_line_source.h"
+#include "core/pagedev/buffers/stored_run_lines.h"
 #include "tests/fuzz/changed_bytes.h"
 #include "tests/runs/fixture.h"
 
@@ -27,9 +27,10 @@ void read_both_ways(bool as_raster) {
   Samples band(size_t(file.page().header.bytes_in_band));
   size_t got = 0;
   if (as_raster) return void(file.read_band(0, band, got));
-  RunLineSource source;
+  StoredRunLines lines;
+  if (!lines.open("os", "bad")) return;
   RunChain line;
-  for (int y = 0; y < 64 && source.read_line(file, 0, line) == DeviceError::none;) ++y;
+  for (int y = 0; y < 64 && lines.read_line(0, line);) ++y;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "core/devices/device_stubs.h"
 #include "core/pagedev/buffers/rle_screen_store.h"
 #include "core/pagedev/runs/accelerator.h"
+#include "core/pagedev/runs/screen_control.h"
 #include "tests/fuzz/changed_bytes.h"
 #include "tests/runs/fixture.h"
 
@@ -48,6 +49,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         string_param("UploadControl", control)}) {
     manager->type->set_param(manager, &param);
   }
-  delete_screen_control(1, control);
+  delete_screen_control({1, control});
   return 0;
 }

@@ -24,6 +24,13 @@ class PageDeviceTest : public DevicesTest {
       }
     }
   }
+
+  // The name that errors report is the entry's own.
+  static void define_operator(std::string_view name, operator_entry& entry) {
+    ps_object object = ps_operator(0);
+    object.op = &entry;
+    EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name(name)), object));
+  }
 };
 
 class PagesTest : public PageDeviceTest {
@@ -31,13 +38,6 @@ class PagesTest : public PageDeviceTest {
   PagesTest() {
     mount_kept_pages();
     start_page_device();
-  }
-
-  // The name that errors report is the entry's own.
-  static void define_operator(std::string_view name, operator_entry& entry) {
-    ps_object object = ps_operator(0);
-    object.op = &entry;
-    EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name(name)), object));
   }
 };
 

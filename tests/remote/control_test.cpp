@@ -15,6 +15,30 @@ using namespace testing;
 
 struct Control : Test, Site {};
 
+TEST_F(Control, KillsAJobThatWaitsForAScreeningBoard) {
+  server.add_plugin("softscreen", "Screenin");
+  server.set("ConfigureRIP", "/PageBuffering (Single \\(if required\\))");
+  setenv("SOFTSCREEN", "stuck=215", 1);
+  start();
+  unsetenv("SOFTSCREEN");
+  const std::string board = "<< /ScreeningAccelerator (softscreen) /ScreeningLate ",
+                    taken = "(%screeningaccelerator%) << /InUseLate true >> setdevparams ";
+  int killed = 0;
+  for (const auto& [job, sign] :
+       {std::pair(taken + board + "false >> setpagedevice", "to be free (interpreter)"),
+        {board + "false >> setpagedevice showpage", "Outputting page"},
+        {board + "true >> setpagedevice showpage", "Page buffer size"}}) {
+    queue("job", job);
+    server.wait_for(sign);
+    rip->kill_job_1();
+    server.wait_for("Error: interrupt", ++killed);
+  }
+  run_one_more();
+  EXPECT_EQ(server.stop(), 0);
+  for (const char* folder : {"Output", "SCRDB"}) EXPECT_THAT(server.files(folder), IsEmpty());
+  EXPECT_THAT(server.files("PageBuffers"), ElementsAre("CNTL"));
+}
+
 TEST_F(Control, IsBoundByNameAndKeepsItsReferenceFromRunToRun) {
   start();
   const int port = names.ports.base + 35;

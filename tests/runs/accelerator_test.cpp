@@ -4,8 +4,16 @@
 #include <cstring>
 #include <numeric>
 
+#include "core/devices/builtin_devices.h"
 #include "core/devices/device_stubs.h"
+#include "core/interp/run.h"
 #include "core/pagedev/buffers/page_buffer.h"
+#include "core/pagedev/buffers/run_pool.h"
+#include "core/pagedev/runs/band_run.h"
+#include "core/pagedev/runs/screen_control.h"
+#include "core/pagedev/runs/screen_exchange.h"
+#include "framework/config/config_fields.h"
+#include "tests/interp/bare_interpreter.h"
 #include "tests/runs/fixture.h"
 
 namespace rip {
@@ -13,6 +21,8 @@ namespace {
 
 const std::string kBoard = "/ScreeningAccelerator (softscreen) ",
                   kLate = kBoard + "/ScreeningLate true ";
+using Names = std::vector<std::string>;
+
 const std::string kBits = "/ValuesPerComponent 2 ", kFine = "/HWResolution [150 150] ";
 
 class Accelerator : public RunSession {
@@ -34,6 +44,15 @@ class Accelerator : public RunSession {
     PageBuffer file;
     EXPECT_EQ(file.open(device_list, name, kOpenRead), DeviceError::none);
     return file.page();
+  }
+  ScreenControl screens_of(const std::string& name) {
+    return ScreenControl::of(description_of(name).header);
+  }
+  static bool can_upload(const ScreenControl& control) {
+    return set(Screening::late, integer_param("UploadGenNum", control.generation)) ==
+               ParamResult::accepted &&
+           set(Screening::late, string_param("UploadControl", control.name)) ==
+               ParamResult::accepted;
   }
   size_t tiles() const {
     return size_t(std::ranges::count_if(
@@ -124,6 +143,188 @@ TEST_F(Accelerator, HoldsItsScreensUntilItIsFull) {
             "limitcheck");
 }
 
+TEST_F(Accelerator, ABoardWithoutRoomIsClearedOnce) {
+  auto marks = [](int first, int count) {
+    return "/n " + std::to_string(first) + " def 1 1 " + std::to_string(count) + " { " +
+           kNextScreen + ".5 setgray 10 mul 0 9 9 rectfill } for ";
+  };
+  add_board("small");
+  for (int first : {0, 10}) {
+    EXPECT_TRUE(samples(print(kBoard, marks(first, 3))) == samples(print(kBits, marks(first, 3))));
+  }
+  EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " + marks(0, 4) + "showpage"), "limitcheck");
+}
+
+TEST_F(Accelerator, GivesBytesWhenAskedForEightBits) {
+  const std::string device = kCmyk + std::string("/InterleavingStyle 3 ");
+  const Samples wanted = samples(print(device + kBits, kNextScreen + scene()));
+  for (const char* moods : {"", "contone"}) {
+    add_board(moods);
+    for (const char* between : {"", "paintpart"}) {
+      const auto page = print(device + kBoard + "/ScreenBitDepth 8", kNextScreen + scene(between));
+      EXPECT_EQ(description_of(page.at(0)).header.raster_depth, 8);
+      EXPECT_TRUE(samples(page) == wanted) << moods << between;
+    }
+  }
+}
+
+TEST_F(Accelerator, ADeviceWithKeysOfTheirNamesLearnsOfDepthsAndScreens) {
+  struct Told {
+    ConfigText<8> color_bits, accel_bits;
+    int32_t generation, run_screen;
+  };
+  static constexpr ConfigKey kKeys[] = {
+      RIP_KEY(Told, color_bits, "/ColorBits"), RIP_KEY(Told, accel_bits, "/ScreenAccelBits"),
+      RIP_KEY(Told, generation, "/ScreenGeneration"), RIP_KEY(Told, run_screen, "/RunScreen")};
+  static constexpr uint32_t kValues[] = {0, 0, 0, 0, 99, 99};
+  static const OutputDevice kDevice = {"Setter", "Maker", "", kKeys, kValues};
+  std::vector<uint32_t> told;
+  host_services.find_output_device = [](std::string_view) { return &kDevice; };
+  int32_t first_screen = -1;
+  host_services.page_buffer_complete = [&](int, const std::string&, const PageDescription& page,
+                                           bool) {
+    const uint32_t* values = page.header.device_parameters->data;
+    told.assign(values, values + std::size(kValues));
+    first_screen = page.header.rle_screens ? page.header.rle_screens->index : -1;
+  };
+  using Words = std::vector<uint32_t>;
+  const std::string rgb = "/ProcessColorModel /DeviceRGB /InterleavingStyle 3 ";
+  for (const auto& [request, words] :
+       {std::pair(kBits + kPlates, Words{0x01010101, 0, 0, 0, 99, 99}),
+        {rgb + kBoard + "/ValuesPerComponent 1024", {1, 0, 0x0A0A0A, 0, 99, 99}},
+        {rgb + kLate, {0x080808, 0, 0, 0, 0, 0}},
+        {"/RunLength true", {8, 0, 0, 0, 99, ~0u}}}) {
+    print(request, "clippath fill");
+    EXPECT_EQ(told, words) << request;
+  }
+  print("/RunLength true /EraseColor { .5 setgray }", kNextScreen + std::string("erasepage"));
+  EXPECT_EQ(int32_t(told.at(5)), first_screen);
+  EXPECT_GE(first_screen, 0);
+}
+
+// ---------------------------------------------------------------- waits
+
+TEST_F(Accelerator, EveryWaitCanBeInterrupted) {
+  const Samples wanted = samples(print(kBits, kNextScreen + scene()));
+  bool pressed = false;
+  std::optional<AcceleratorClaim> output;
+  const char* flags = "(%screeningaccelerator%) currentdevparams /InUseEarly get";
+  const std::string device = "<< " + kBoard + ">> setpagedevice ";
+  // Only a job that waits for ever is still there by then.
+  int beats = 0;
+  interrupts_enabled = true;
+  // An interrupt comes again until it is cleared, and here is no server to do that.
+  static operator_entry handler = {[] { return clear_interrupt(), op::stop(); },
+                                   system_name(sys::stop)};
+  define_operator("giveup", handler);
+  run("errordict /interrupt /giveup load put");
+  host_services.tick = [&](bool) {
+    return pressed && ++beats % 5 == 0 && std::exchange(pressed, false) ? kTickleInterrupt : kTickleDone;
+  };
+  for (const std::string wait : {"device", "page", "212", "211", "214", "215"}) {
+    add_board("stuck=" + wait);
+    run("/before save def");
+    if (wait != "device") run(device + (wait == "214" ? "0 0 9 9 rectfill paintpart" : ""));
+    if (wait == "device" || wait == "page") output.emplace(Screening::late).ask();
+    pages.clear();
+    pressed = true;
+    EXPECT_FALSE(run_text(wait == "device" ? device : "showpage")) << wait;
+    EXPECT_FALSE(pressed) << wait;
+    output.reset();
+    EXPECT_TRUE(pages.empty());
+    EXPECT_EQ(run("clear cleardictstack before restore"), "");
+    EXPECT_EQ(run(flags), "false") << wait;
+    setenv("SOFTSCREEN", "", 1);
+    EXPECT_TRUE(samples(print(kBoard, kNextScreen + scene())) == wanted) << wait;
+  }
+}
+
+TEST_F(Accelerator, WhoeverHasWaitedIsNext) {
+  using enum AcceleratorClaim::Answer;
+  for (const auto& [one, other] : {std::pair(Screening::early, Screening::late),
+                                   {Screening::late, Screening::early}}) {
+    std::optional<AcceleratorClaim> page, waiting;
+    EXPECT_EQ(page.emplace(one).ask(), ours);
+    EXPECT_EQ(waiting.emplace(other).ask(), busy);
+    EXPECT_EQ(page.emplace(one).ask(), busy);
+    EXPECT_EQ(waiting->ask(), ours);
+    EXPECT_EQ(waiting.emplace(other).ask(), busy);
+    EXPECT_EQ(page->ask(), ours);
+  }
+  AcceleratorClaim output(Screening::late);
+  run("/f (%screeningaccelerator%bitmap-read) (r) file def");
+  EXPECT_EQ(output.ask(), busy);
+  run("f closefile");
+  EXPECT_EQ(output.ask(), ours);
+}
+
+// ---------------------------------------------------------------- failures
+
+TEST_F(Accelerator, CallsThatNoPageMakesFailAsErrorsOfTheDevice) {
+  add_board("fail=204");
+  const std::string query =
+      "(%screeningaccelerator%query-ask.000001) (w) file dup (abcd) writestring closefile";
+  device_entry* device = screening_device(Screening::early);
+  for (int32_t got : {-1, 4}) {
+    EXPECT_EQ(run(query), "");
+    uint8_t word[4] = {};
+    const int32_t handle = device->type->open_file(device, "query-res.000001", kOpenRead);
+    EXPECT_EQ(device->type->read_file(device, handle, word, 4), got);
+    EXPECT_EQ(device->type->close_file(device, handle), 0);
+  }
+
+  // A band whose lines come once more, and a run that is given up.
+  add_board("contone fail=213 fail=210");
+  print(kBoard, "");
+  const uint8_t line[32] = {};
+  for (BandRun::Step again : {BandRun::Step::failed, BandRun::Step::done}) {
+    BandRun band_run;
+    ASSERT_TRUE(band_run.open({32, 8, 8, 1, 8, 1, 1}));
+    EXPECT_EQ(band_run.begin_band(0), BandRun::Step::done);
+    EXPECT_EQ(band_run.write_line(line), BandRun::Step::done);
+    EXPECT_EQ(band_run.begin_band(0), again);
+  }
+
+  // The plug-in is closed when the second device lets go of it.
+  add_board("fail=202");
+  EXPECT_EQ(error_of("(%screeningmanager%) devdismount"), "");
+  EXPECT_EQ(error_of("(%screeningaccelerator%) devdismount"), "ioerror");
+  EXPECT_EQ(print(kBoard, scene()).size(), 1u);
+}
+
+// However far a page has come when the disk is full, nothing of it stays.
+TEST_F(Accelerator, ADiskThatFillsAtAnyWriteLeavesNoPage) {
+  static int writes_left;
+  static const auto write = os_device_type.write_file;
+  os_device_type.write_file = [](device_entry* device, int32_t handle, const uint8_t* data,
+                                 int32_t size) {
+    return writes_left-- > 0 ? write(device, handle, data, size) : 0;
+  };
+  const std::string marks = std::string(kNextScreen) + ".5 setgray 0 0 9 9 rectfill ";
+  for (const std::string& request : {kLate, kBoard, std::string("/RunLength true ")}) {
+    const std::string job =
+        "<< " + request + ">> setpagedevice " + marks + "paintpart " + marks + "showpage";
+    std::string error = "ioerror";
+    for (int room = 0; error == "ioerror"; ++room) {
+      writes_left = room;
+      pages.clear();
+      error = error_of(job);
+      EXPECT_EQ(pages.size(), size_t{error.empty()}) << request << room;
+      for (const std::string& name : error.empty() ? Names() : files("")) {
+        EXPECT_TRUE(name.starts_with("Screenin/") || name.ends_with(".PGB") ||
+                    (name.starts_with("RLE Screens/") && !name.ends_with("~")))
+            << request << room << " " << name;
+      }
+    }
+    EXPECT_EQ(error, "") << request;
+    writes_left = INT32_MAX;
+    const ScreenControl screens = screens_of(pages.at(0));
+    EXPECT_TRUE(request != kLate || can_upload(screens));
+    delete_screen_control(screens);
+  }
+  os_device_type.write_file = write;
+}
+
 TEST_F(Accelerator, AFailureEndsThePageAndFreesTheBoard) {
   const Samples wanted = samples(print(kBits, kNextScreen + scene()));
   for (int selector : {205, 206, 207, 208, 209, 211, 212, 214, 215}) {
@@ -202,13 +403,67 @@ TEST_F(Accelerator, LatePagesShareTheirTilesUntilTheLastIsDeleted) {
   const PageDescription one = description_of(first[0]), other = description_of(second[0]);
   EXPECT_STREQ(one.header.rle_screen_control, "23450001.01");
   EXPECT_STREQ(other.header.rle_screen_control, "23450002.01");
-  delete_screen_control(one.header.rle_screen_gen_num, one.header.rle_screen_control);
+  delete_screen_control(ScreenControl::of(one.header));
   EXPECT_EQ(tiles(), count);
   EXPECT_EQ(set(Screening::late, integer_param("UploadGenNum", 1)), ParamResult::accepted);
   EXPECT_EQ(set(Screening::late, string_param("UploadControl", "23450002.01")),
             ParamResult::accepted);
-  delete_screen_control(1, other.header.rle_screen_control);
+  delete_screen_control(ScreenControl::of(other.header));
   EXPECT_TRUE(files("SCRDB").empty());
+}
+
+// As the output does while a write waits for disk space.
+TEST_F(Accelerator, APageThatIsDeletedMeanwhileTakesNoTilesFromTheNext) {
+  const std::string program = kNextScreen + scene();
+  for (int turn = 0; turn < 4; ++turn) {
+    const ScreenControl earlier = screens_of(print(kLate, program).at(0));
+    int writes = 0;
+    host_services.wait_for_disk_space = [&] {
+      if (writes++ == turn) delete_screen_control(earlier);
+      return true;
+    };
+    const ScreenControl later = screens_of(print(kLate, program).at(0));
+    host_services.wait_for_disk_space = {};
+    EXPECT_TRUE(can_upload(later)) << turn;
+    for (const ScreenControl& control : {earlier, later}) delete_screen_control(control);
+    EXPECT_EQ(files("SCRDB"), Names()) << turn;
+  }
+}
+
+TEST_F(Accelerator, PagesThatTurnUpRaiseTheGenerationAndDropNone) {
+  std::vector<ScreenControl> made;
+  auto next_generation = [&] {
+    return made.emplace_back(screens_of(print(kLate, scene()).at(0))).generation;
+  };
+  set(Screening::late, integer_param("RleScreenGenNum", 7));
+  EXPECT_EQ(next_generation(), 7);
+  for (const auto& [turns_up, next] :
+       {std::pair(2, 8), {20, 21}, {5000000, 22}, {999998, 999999}, {1, 999999}}) {
+    add_board();
+    raise_screen_generation({turns_up, "page"});
+    EXPECT_EQ(next_generation(), next);
+  }
+  for (const ScreenControl& control : made) EXPECT_TRUE(can_upload(control)) << control.generation;
+}
+
+TEST_F(Accelerator, WhatAJobToldTheManagerIsNoPartOfTheNextPage) {
+  const ScreenControl first = screens_of(print(kLate + "/ValuesPerComponent 1024", "").at(0));
+  const ScreenControl second = screens_of(print(kLate, kNextScreen + scene()).at(0));
+  EXPECT_EQ(run("(%screeningmanager%) << /RleBits 10 /ScreenId 5 >> setdevparams"), "");
+  ScreenExchange exchange(screening_device(Screening::late), 99);
+  const uint32_t chunk[13] = {48, 0, 0, 1, 32, 1, 4, 4};
+  bool wanted = false;
+  ASSERT_TRUE(exchange.open(wanted));
+  for (int i = 0; i < 64; ++i) {
+    EXPECT_TRUE(exchange.write({reinterpret_cast<const uint8_t*>(chunk), sizeof chunk}));
+  }
+  EXPECT_TRUE(exchange.close());
+  const ScreenControl third = screens_of(print(kLate, kNextScreen + scene()).at(0));
+  for (const ScreenControl& control : {first, second, third}) {
+    EXPECT_TRUE(can_upload(control));
+    delete_screen_control(control);
+  }
+  EXPECT_EQ(files("SCRDB"), Names());
 }
 
 TEST_F(Accelerator, ALatePageThatFailsLeavesNoScreens) {
@@ -219,7 +474,7 @@ TEST_F(Accelerator, ALatePageThatFailsLeavesNoScreens) {
 
 TEST_F(Accelerator, TheDatabaseKeepsGenerationsAndRefusesDamagedTiles) {
   for (const char* name :
-       {"G-000003/CONTROL/a", "G-000007/CONTROL/a", "G-000007/SCR-8/0.0", "G-000009/SCR-8/0.0"}) {
+       {"G-000003/CONTROL/a", "G-000007/CONTROL/a", "G-000007/SCR-8/0.0", "G-000009/SCR-8/0.0", "G-000002/SCR-8/0.0", "G-000002/CONTROL/a~"}) {
     std::filesystem::create_directories(std::filesystem::path(path("SCRDB/") + name).parent_path());
     folder().write(std::string("SCRDB/") + name, "");
   }

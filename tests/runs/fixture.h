@@ -26,14 +26,13 @@ class RunSession : public PageDeviceTest {
   RunSession() {
     static const OutputDevice kDevice = {"Setter", "Maker", ""};
     static operator_entry part = {[] { return partial_paint(); }, system_name(sys::renderbands)};
-    ps_object paint_part = ps_operator(0);
-    paint_part.op = &part;
-    EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name("paintpart")), paint_part));
+    define_operator("paintpart", part);
     host_services.find_output_device = [](std::string_view) { return &kDevice; };
     host_services.next_page_buffer_number = [this] { return ++number_; };
     host_services.page_buffer_complete = [this](int, const std::string& name,
                                                 const PageDescription&,
                                                 bool) { pages.push_back(name); };
+    register_device_type(&page_buffer_device_type);
     device_mount_own("pagebuffer", page_output_device_type);
     device_mount_own("pages", page_buffer_device_type);
     device_mount_own("lines", run_buffer_device_type);

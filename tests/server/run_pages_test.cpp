@@ -53,6 +53,15 @@ void accelerate(Server& server, bool late) {
                  (late ? "true" : "false"));
 }
 
+// The board never gives the first of them back.
+void stop_with_pages_left(Server& server) {
+  setenv("SOFTSCREEN", "stuck=215", 1);
+  server.start();
+  unsetenv("SOFTSCREEN");
+  server.wait_until([&] { return server.files("Spool").empty(); });
+  EXPECT_EQ(server.stop(), 0);
+}
+
 TEST(RunPages, ADeviceThatTakesThemGetsLinesAndScreens) {
   for (const char* mode : kModes) {
     for (bool trims : {false, true}) {
@@ -116,6 +125,95 @@ TEST(RunPages, ALatePageThatTheBoardFailsIsScreenedAfterARestart) {
   EXPECT_TRUE(server.files("SCRDB").empty());
 }
 
+TEST(RunPages, LatePagesKeepTheirScreensWhereverTheyAre) {
+  const std::string job = std::string(kScreen) + kTints;
+  const std::string wanted = printed(1, job, [](Server&) {});
+  Server server;
+  server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
+  accelerate(server, true);
+  auto expect_outputs = [&](size_t count) {
+    const std::string said = server.run();
+    EXPECT_EQ(count_of(said, "Error"), 0) << said;
+    ASSERT_EQ(server.files("Output").size(), count) << said;
+    for (; count > 0; --count) {
+      EXPECT_TRUE(pixels_of(server) == wanted);
+      fs::remove(server.dv / ("Output/Proof/" + server.files("Output")[0]));
+    }
+  };
+  server.drop("a", "(%aside%) dup devmount pop << /DeviceType 0 /Enable true /SearchOrder -1 "
+                   "/Prefix (Aside/) >> setdevparams (%redirect%) dup devmount pop << /DeviceType 30 "
+                   "/Enable true /IODevice (aside) >> setdevparams (%pagebuffer%) "
+                   "<< /RasterRedirectRDWR (redirect) /OutputRedirect true >> setdevparams " + job);
+  expect_outputs(0);
+  const std::string redirected = server.dv.read("Aside/" + server.files("Aside").at(0));
+
+  // It is printed at a start, and once more by a job, with other pages made in between.
+  server.drop("b", job);
+  expect_outputs(1);
+  server.dv.write("PageBuffers/00000100.PGB", redirected);
+  expect_outputs(1);
+  server.dv.write("copy", redirected);
+  server.drop("c", "(%os%copy) (r) file (%pagefiles%00000200.PGB) (w) file "
+                   "{ 1 index 9999 string readstring 2 index 3 -1 roll writestring not { exit } if } loop "
+                   "closefile (%pagefiles%) << /AddPGBToQueue (00000200.PGB) >> setdevparams " + job);
+  expect_outputs(2);
+
+  // One that waits in a folder that is not in use for a while, and is then copied there.
+  server.drop("d", job);
+  stop_with_pages_left(server);
+  const std::string held = server.dv.read("PageBuffers/" + server.files("PageBuffers", ".PGB").at(0));
+  fs::remove(server.dv / ("PageBuffers/" + server.files("PageBuffers", ".PGB")[0]));
+  server.drop("e", job);
+  expect_outputs(1);
+  for (const char* name : {"00000300.PGB", "00000301.PGB"}) {
+    server.dv.write(std::string("PageBuffers/") + name, held);
+  }
+  expect_outputs(2);
+  EXPECT_EQ(server.files("SCRDB/G-000001").size(), server.files("SCRDB").size());
+}
+
+TEST(RunPages, ARunThatEndsInTheMiddleOfLatePagesLosesNoneAndLeavesNoScreens) {
+  const std::string job = std::string(kScreen) + kTints;
+  Server server;
+  server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
+  accelerate(server, true);
+  server.drop("a", job + kTints);
+  stop_with_pages_left(server);
+  // As if the second had still been painted.
+  fs::rename(server.dv / ("PageBuffers/" + server.files("PageBuffers", ".PGB").at(1)),
+             server.dv / "PageBuffers/00000001.RIP");
+  server.run();
+  EXPECT_TRUE(pixels_of(server) == printed(1, job, [](Server&) {}));
+  EXPECT_TRUE(server.files("SCRDB").empty());
+}
+
+// The board keeps the first page until the second job has said that it waits.
+TEST(RunPages, TheInterpreterWaitsItsTurn) {
+  Server server;
+  server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
+  accelerate(server, true);
+  const std::string job = std::string(kScreen) + kTints;
+  server.drop("a", job + kTints + kTints);
+  server.drop("b", "{ (%screeningaccelerator%) currentdevparams /InUseLate get { exit } if } loop "
+                   "<< /ScreeningLate false >> setpagedevice " + job);
+  setenv("SOFTSCREEN", "stuck=215", 1);
+  setenv("SOFTSCREEN_FREED", (server.dv / "go").c_str(), 1);
+  server.start();
+  unsetenv("SOFTSCREEN");
+  unsetenv("SOFTSCREEN_FREED");
+  server.wait_for("%%[Warning: Waiting for Screening Accelerator to be free (interpreter)]%%");
+  server.dv.write("go", "");
+  server.wait_for("%%[Info: Screening Accelerator is now free (interpreter)]%%");
+  server.wait_for_all();
+  EXPECT_EQ(server.stop(), 0);
+  const std::string wanted = printed(1, job, [](Server&) {});
+  ASSERT_EQ(server.files("Output").size(), 4u) << server.said();
+  for (const std::string& name : server.files("Output")) {
+    EXPECT_TRUE(pixels_of(server) == wanted) << name;
+    fs::remove(server.dv / ("Output/Proof/" + name));
+  }
+}
+
 // The first job holds the board until the output has said that it waits, and ends without a word.
 TEST(RunPages, TheOutputWaitsItsTurn) {
   Server server;
@@ -144,7 +242,7 @@ TEST(RunPages, WaitsForTheBoardEndWithTheJob) {
                        "false >> setdevparams { (given up) = } if");
   server.drop("b", soon + "showpage");
   server.drop("c", "<< /ScreeningAccelerator null /ScreeningLate null >> setpagedevice showpage");
-  setenv("SOFTSCREEN", "stuck", 1);
+  setenv("SOFTSCREEN", "stuck=215", 1);
   const std::string said = server.run();
   unsetenv("SOFTSCREEN");
   EXPECT_EQ(count_of(said, "Waiting for Screening Accelerator to be free (interpreter)"), 1)

@@ -3,7 +3,9 @@
 //
 // Words in the environment variable SOFTSCREEN give it its moods:
 //   slow      it takes every line and gives every band only when asked again
-//   stuck     it never gives a band
+//   stuck=N   it is never ready for selector N: 211, 212, 214 or 215; or not until the file is there that
+//             SOFTSCREEN_FREED names
+//   small     it has room for four screens
 //   refuse    it refuses each band twice
 //   contone   it wants rasters
 //   cache     it keeps rows of images
@@ -12,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <set>
@@ -29,6 +32,11 @@ namespace {
 bool is(const std::string& mood) {
   const char* moods = std::getenv("SOFTSCREEN");
   return moods && (" " + std::string(moods) + " ").find(" " + mood + " ") != std::string::npos;
+}
+
+bool is_freed() {
+  const char* file = std::getenv("SOFTSCREEN_FREED");
+  return file && std::filesystem::exists(file);
 }
 
 class Screen {
@@ -87,7 +95,10 @@ class Board {
     sent_ += wanted;
     return wanted;
   }
-  void take(const ScreenChunkBlock& chunk) { screens_.at(chunk.index).take(chunk); }
+  void take(const ScreenChunkBlock& chunk) {
+    if (is("small") && screens_.size() > 4) return void(*chunk.result = 0);
+    screens_.at(chunk.index).take(chunk);
+  }
   void forget(int64_t index) {
     std::erase_if(screens_, [&](const auto& held) { return index < 0 || held.first == index; });
   }
@@ -137,7 +148,7 @@ class Board {
   }
 
   int32_t give_bitmap(const BandBitmapBlock& block) {
-    if (is_slow() || is("stuck")) return 0;
+    if (is_slow()) return 0;
     const std::vector<uint32_t> band = std::move(bands_.at(block.band));
     bands_.erase(block.band);
     if (size_t(block.size) < band.size() * 4) throw std::runtime_error("no room for the band");
@@ -250,9 +261,20 @@ bool answer_for_board(Selector selector, void* parameters) {
   }
 }
 
+int32_t& result_in(Selector selector, void* parameters) {
+  return selector == Selector::band_line    ? *as<BandLineBlock>(parameters).result
+         : selector == Selector::band_begin ? *as<BandBeginBlock>(parameters).result
+                                            : *as<BandBitmapBlock>(parameters).result;
+}
+
 bool answer(Selector selector, void* parameters) {
   static std::set<Selector> failed;
-  if (is("fail=" + std::to_string(int(selector))) && failed.insert(selector).second) return false;
+  const std::string number = std::to_string(int(selector));
+  if (is("fail=" + number) && failed.insert(selector).second) {
+    if (selector == Selector::screening_close) answer_for_board(selector, parameters);
+    return false;
+  }
+  if (is("stuck=" + number) && !is_freed()) return result_in(selector, parameters) = 0, true;
   switch (selector) {
     case Selector::supports:
       return as<SupportsBlock>(parameters).selector != int64_t(Selector::messages);

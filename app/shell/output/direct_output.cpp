@@ -30,7 +30,7 @@ class Driver final : public DirectOutput {
   }
 
   int output_page(PageBuffer& file) override {
-    OutgoingPage way(file);
+    OutgoingPage way(file, file.files()->name);
     if (!wait_for_queue()) return kOutputInterrupted;
     if (!way.prepare(find_device_record(file.page().device_name))) return kOutputFailed;
     const PageDescription leaving = way.description();

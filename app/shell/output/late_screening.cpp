@@ -1,13 +1,9 @@
 // A page through the accelerator, a step at a time.
 #include "app/shell/output/late_screening.h"
 
-#include <utility>
-
 #include "app/shell/monitor.h"
 #include "core/devices/device_stubs.h"
-#include "core/pagedev/buffers/run_line_source.h"
 #include "core/pagedev/buffers/run_pool.h"
-#include "host/screening/screening_devices.h"
 
 namespace rip {
 namespace {
@@ -22,8 +18,8 @@ bool set(Screening device_for, const device_param& param) {
 // Bands that are trimmed off go through the board as well: it counts its lines from the page's top.
 class ScreeningSender final : public PageSender {
  public:
-  ScreeningSender(PageBuffer& file, DevicePage& page, const BandRunShape& shape, BandRun& run)
-      : PageSender(page), file_(file), stored_(file.page().header), shape_(shape), run_(run) {}
+  ScreeningSender(PageBuffer& file, StoredRunLines& lines, DevicePage& page, const BandRunShape& shape, BandRun& run)
+      : PageSender(page), file_(file), lines_(lines), stored_(file.page().header), shape_(shape), run_(run) {}
 
  private:
   bool all_sent() const override { return closed_; }
@@ -62,7 +58,7 @@ class ScreeningSender final : public PageSender {
   }
 
   bool read_line(int32_t band) {
-    if (stored_.run_length) return source_.read_line(file_, band, runs_) == DeviceError::none;
+    if (stored_.run_length) return lines_.read_line(band, runs_);
     size_t got = 0;
     raster_.resize(size_t(stored_.bytes_in_line) * size_t(shape_.lines_of(band) * shape_.planes));
     return line_ > 0 || file_.read_band(band, raster_, got) == DeviceError::none;
@@ -82,27 +78,20 @@ class ScreeningSender final : public PageSender {
   }
 
   PageBuffer& file_;
+  StoredRunLines& lines_;
   const PageHeader& stored_;
   const BandRunShape& shape_;
   BandRun& run_;
   bool closed_ = false;
   int32_t line_ = -1;  // of the band that is fed; -1 until the board has taken that
   bool has_line_ = false;
-  RunLineSource source_;
   RunChain runs_ = {};
   std::vector<uint8_t> raster_;
 };
 
 }  // namespace
 
-void StartScreenGeneration(int32_t highest) {
-  static bool started = false;
-  if (std::exchange(started, true) || highest == INT32_MAX) return;
-  mount_screening_devices();
-  set(Screening::late, integer_param("RleScreenGenNum", highest + 1));
-}
-
-LateScreening::LateScreening(PageBuffer& file) : file_(file) {
+LateScreening::LateScreening(PageBuffer& file, StoredRunLines& lines) : file_(file), lines_(lines) {
   const PageHeader& page = file.page().header;
   shape_ = {page.image_width,
             page.image_height,
@@ -143,7 +132,7 @@ LateScreening::Start LateScreening::start() {
 }
 
 std::unique_ptr<PageSender> LateScreening::sender(DevicePage& page) {
-  return std::make_unique<ScreeningSender>(file_, page, shape_, run_);
+  return std::make_unique<ScreeningSender>(file_, lines_, page, shape_, run_);
 }
 
 }  // namespace rip

@@ -5,20 +5,17 @@
 #include <memory>
 
 #include "app/shell/output/band_sender.h"
+#include "core/pagedev/buffers/stored_run_lines.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/band_run.h"
 
 namespace rip {
 
-// When the queues have been loaded for the first time: what has no page in them is dropped from the
-// screen database. `highest` is the last generation that a page has, or 0.
-void StartScreenGeneration(int32_t highest);
-
 // It has the accelerator from a successful start to its end.
 class LateScreening {
  public:
-  // Of a page that is sound.
-  explicit LateScreening(PageBuffer& file);
+  // Of a page that is sound. `lines` is open if it has any.
+  LateScreening(PageBuffer& file, StoredRunLines& lines);
 
   // Makes it the description of the bitmaps.
   void describe(PageHeader& page) const;
@@ -31,6 +28,7 @@ class LateScreening {
   bool upload_screens();
 
   PageBuffer& file_;
+  StoredRunLines& lines_;
   BandRunShape shape_;
   AcceleratorClaim claim_{Screening::late};
   BandRun run_;

@@ -30,7 +30,7 @@ constexpr int64_t kStepBudget = 200, kAttendedStepBudget = 20;
 struct QueuedPage {
   uint32_t number;
   PageBuffer file = {};
-  OutgoingPage way{file};
+  OutgoingPage way{file, "pagefiles"};
   std::optional<DevicePage> page = {};      // from when it no longer waits for the accelerator
   std::unique_ptr<PageSender> sender = {};  // until the page is closed
   bool damaged = false, accelerator_failed = false;

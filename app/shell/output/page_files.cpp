@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <charconv>
 
+#include "app/shell/output/throughput.h"
 #include "core/devices/os_device.h"
 #include "core/pagedev/runs/accelerator.h"
+#include "core/pagedev/runs/screen_control.h"
 #include "framework/dv_files.h"
 #include "framework/format.h"
 #include "platform/files.h"
@@ -17,7 +19,12 @@ using platform::Error;
 
 std::string folder;
 std::optional<PrivateOsDevice> device;
-std::vector<std::string> undeleted;
+
+struct DoomedPage {
+  std::string path;
+  ScreenControl screens;
+};
+std::vector<DoomedPage> undeleted;
 
 std::optional<uint32_t> number_before(std::string_view ending, std::string_view name) {
   constexpr size_t kDigits = 8;
@@ -33,6 +40,29 @@ bool is_unfinished(std::string_view name) {
   constexpr size_t kDigits = 8;
   return name.find_first_not_of("0123456789ABCDEF") == kDigits &&
          name.substr(kDigits).starts_with(".RIP");
+}
+
+ScreenControl screens_of(const std::string& name) {
+  PageBuffer file;
+  const bool read = screening_device(Screening::late) && device &&
+                    file.open(device->entry(), name, kOpenRead) == DeviceError::none;
+  return read ? ScreenControl::of(file.page().header) : ScreenControl();
+}
+
+// The page goes first: a run that ends in between leaves none without its screens.
+bool delete_page(const DoomedPage& page) {
+  if (platform::delete_file(page.path) != Error::none && NativeFileExists(page.path)) return false;
+  if (!page.screens.name.empty() && !is_screen_control_kept(page.screens) &&
+      !IsScreenControlQueued(page.screens)) {
+    delete_screen_control(page.screens);
+  }
+  return true;
+}
+
+// A preview has given its screens back already, and a copy shares them with its original.
+ScreenControl screens_of_unfinished(const std::string& name) {
+  const bool owns = is_unfinished(name) && !name.starts_with("FFFFFFFF") && !name.ends_with(".COPY");
+  return owns ? screens_of(name) : ScreenControl();
 }
 
 }  // namespace
@@ -74,7 +104,7 @@ std::vector<uint32_t> TidyPageBufferFolder() {
   for (const std::string& name : others) {
     const auto page = RasterPlaneFromName(name);
     if (is_unfinished(name) || (page && !std::ranges::binary_search(pages, *page))) {
-      static_cast<void>(platform::delete_file(folder + name));
+      delete_page({folder + name, screens_of_unfinished(name)});
     }
   }
   return pages;
@@ -121,14 +151,9 @@ bool LockPageBuffer(uint32_t number, bool locked) {
 }
 
 void DeletePageBufferFiles(uint32_t number) {
-  if (PageBuffer file; screening_device(Screening::late) && OpenPageBuffer(file, number)) {
-    delete_screen_control(file.page().header.rle_screen_gen_num,
-                          file.page().header.rle_screen_control);
-  }
-  undeleted.push_back(folder + PageBufferName(number));
-  std::erase_if(undeleted, [](const std::string& path) {
-    return platform::delete_file(path) == Error::none || !NativeFileExists(path);
-  });
+  const std::string name = PageBufferName(number);
+  undeleted.push_back({folder + name, screens_of(name)});
+  std::erase_if(undeleted, delete_page);
   DeleteRasterSideFile(number);
 }
 

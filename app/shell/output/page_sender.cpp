@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "core/pagedev/buffers/run_line_source.h"
 #include "core/pagedev/buffers/run_pool.h"
 
 namespace rip {
@@ -11,9 +10,9 @@ namespace {
 
 class LineSender final : public PageSender {
  public:
-  LineSender(PageBuffer& file, DevicePage& page, const rle_screen_record* screens,
+  LineSender(StoredRunLines& lines, DevicePage& page,
              std::vector<std::vector<RunBlock>>& slots)
-      : PageSender(page, kLineSlots, screens), file_(file), slots_(slots) {
+      : PageSender(page, kLineSlots, lines.screens()), lines_(lines), slots_(slots) {
     slots.resize(kLineSlots);
   }
 
@@ -25,8 +24,7 @@ class LineSender final : public PageSender {
   Progress send() override {
     const int64_t pass = sent_ / header_.image_height, y = sent_ % header_.image_height;
     RunChain line;
-    if (source_.read_line(file_, first_band(pass) + y / header_.band_height, line) !=
-        DeviceError::none) {
+    if (!lines_.read_line(first_band(pass) + y / header_.band_height, line)) {
       return Progress::damaged;
     }
     std::vector<RunBlock>& blocks = slots_[size_t(sent_++) % kLineSlots];
@@ -35,8 +33,7 @@ class LineSender final : public PageSender {
     return Progress::sent;
   }
 
-  PageBuffer& file_;
-  RunLineSource source_;
+  StoredRunLines& lines_;
   std::vector<std::vector<RunBlock>>& slots_;
   int64_t sent_ = 0;
 };
@@ -53,15 +50,13 @@ bool OutgoingPage::prepare(const OutputDeviceRecord* device) {
   const PageHeader& page = file_.page().header;
   const bool late = *page.rle_screen_control && page.image_height > 0;
   if (page.run_length && page.image_height > 0 && (late || (device && TakesRunLines(*device)))) {
-    if (!is_sound_run_page(page) || (!late && !load_rle_screens(file_.files(), page, screens_))) {
-      return false;
-    }
+    if (!lines_.open(files_, file_.name())) return false;
   } else if (!file_.present_as_raster() || !IsSoundRaster(page) ||
              (late && page.raster_depth != 8)) {
     return false;
   }
   if (late && page.interleaving_style == 2 && page.num_channels > 1) return false;
-  if (late) screening_.emplace(file_);
+  if (late) screening_.emplace(file_, lines_);
   return true;
 }
 
@@ -74,7 +69,7 @@ PageDescription OutgoingPage::description() const {
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
   if (page.header().run_length)
-    return std::make_unique<LineSender>(file_, page, screens_.first(), lines_);
+    return std::make_unique<LineSender>(lines_, page, slots_);
   return std::make_unique<BandSender>(file_, page);
 }
 

@@ -5,7 +5,6 @@
 
 #include "app/shell/output/band_sender.h"
 #include "app/shell/output/late_screening.h"
-#include "core/pagedev/buffers/rle_screen_store.h"
 
 namespace rip {
 
@@ -14,7 +13,8 @@ bool TakesRunLines(const OutputDeviceRecord& device);
 
 class OutgoingPage {
  public:
-  explicit OutgoingPage(PageBuffer& file) : file_(file) {}
+  // `files` is the name of the mounted device on which that lies.
+  OutgoingPage(PageBuffer& file, std::string files) : file_(file), files_(std::move(files)) {}
 
   // Chooses the way. False for a page that is damaged.
   [[nodiscard]] bool prepare(const OutputDeviceRecord* device);
@@ -30,8 +30,9 @@ class OutgoingPage {
 
  private:
   PageBuffer& file_;
-  RleScreenList screens_;
-  std::vector<std::vector<RunBlock>> lines_;  // the device may read them until the page is closed
+  std::string files_;
+  StoredRunLines lines_;
+  std::vector<std::vector<RunBlock>> slots_;  // the device may read them until the page is closed
   std::optional<LateScreening> screening_;
 };
 

@@ -10,12 +10,12 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
-#include "app/shell/output/late_screening.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
 #include "app/shell/output/throughput_file.h"
 #include "app/shell/rip_configuration.h"
+#include "host/screening/screening_devices.h"
 
 namespace rip {
 namespace {
@@ -59,12 +59,11 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
           .job_number = page.job_number,
           .size = PageBufferSize(number),
           .locked = page.locked != 0,
-          .foreign = version != PageHeader::kVersion};
+          .foreign = version != PageHeader::kVersion,
+          .screens = ScreenControl::of(page)};
 }
 
 // ---------------------------------------------------------------- loading
-
-int32_t highest_screen_generation = 0;
 
 void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false) {
   next_number = std::max(next_number, number + 1);
@@ -74,9 +73,7 @@ void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false)
   }
   const PageHeader& page = file.page().header;
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
-  if (*page.rle_screen_control) {
-    highest_screen_generation = std::max(highest_screen_generation, page.rle_screen_gen_num);
-  }
+  raise_screen_generation(ScreenControl::of(page));
   const bool crashed = PageCausedCrash(number);
   const bool copies_owed = page.ct_copies == 0 || page.no_copies > 1;
   ThroughputEntry entry = make_entry(number, page, file.version());
@@ -91,6 +88,7 @@ void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false)
 
 // Pages that the file does not list have come since it was written.
 void load_pages(const ThroughputFile& state) {
+  mount_screening_devices();
   const std::vector<uint32_t> found = TidyPageBufferFolder();
   std::set<uint32_t> unlisted(found.begin(), found.end());
   for (uint32_t number : state.active) {
@@ -101,7 +99,6 @@ void load_pages(const ThroughputFile& state) {
     if (unlisted.erase(number)) load_page(number, kHeldQueue, failed.contains(number));
   }
   for (uint32_t number : unlisted) load_page(number, kActiveQueue);
-  StartScreenGeneration(highest_screen_generation);
 }
 
 // ---------------------------------------------------------------- the end of a page
@@ -277,6 +274,7 @@ bool QueuePageBuffer(uint32_t number, QueuePlace place) {
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) return false;
   ThroughputEntry entry = make_entry(number, file.page().header, file.version());
+  raise_screen_generation(entry.screens);
   ApplyPendingJobChanges(entry);
   InsertQueueEntry(place, std::move(entry));
   SaveThroughputState();
@@ -306,6 +304,12 @@ void LockQueueEntry(QueuePlace place, bool locked) {
   entry.locked = locked;
   LockPageBuffer(entry.number, locked);
   ShellChanged(ShellChange::queues);
+}
+
+bool IsScreenControlQueued(const ScreenControl& screens) {
+  return std::ranges::any_of(queues, [&](const ThroughputQueue& queue) {
+    return std::ranges::count(queue.entries, screens, &ThroughputEntry::screens) > 0;
+  });
 }
 
 bool MayDeletePage(const ThroughputEntry& entry) {

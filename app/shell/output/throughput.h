@@ -8,6 +8,7 @@
 #include <string>
 
 #include "core/pagedev/buffers/page_description.h"
+#include "core/pagedev/runs/screen_control.h"
 
 namespace rip {
 
@@ -20,6 +21,7 @@ struct ThroughputEntry {
   bool foreign = false;  // of an older kind, which can't be edited
   bool retried = false;  // after a failure, in this run
   bool failed = false;   // and is held for that
+  ScreenControl screens = {};
 };
 
 enum QueueIndex { kActiveQueue = 0, kOutputQueue = 1, kHeldQueue = 2, kQueueCount };
@@ -80,6 +82,8 @@ void InsertQueueEntry(QueuePlace place, ThroughputEntry entry);
 ThroughputEntry RemoveQueueEntry(QueuePlace place);
 // In the file too.
 void LockQueueEntry(QueuePlace place, bool locked);
+// Copies of a page share their screens.
+bool IsScreenControlQueued(const ScreenControl& screens);
 // False when there is none that may go.
 bool DeleteOldestHeldPage();
 bool MayDeletePage(const ThroughputEntry& entry);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "core/devices/monitor_output.h"
 #include "core/halftone/cache_file.h"
@@ -51,22 +52,40 @@ bool is_whole(const RleScreen& screen) {
          std::ranges::max(orders.last(size_t(d.pixels))) <= cell.height();
 }
 
-// `name` gets that of the file which has the screen; else `highest` is the last number in use.
-bool rle_screen_find(device_entry* files, const std::string& stem, const RleScreen& screen,
-                     uint32_t& highest, std::string& name) {
+// By their sequence numbers, the files that begin so, and whether they have the screen.
+using FoundScreens = std::map<uint32_t, bool>;
+
+std::string numbered(const std::string& stem, uint32_t number) {
+  return stem + FwFormat(FormatMode::plain, "%03X", number);
+}
+
+// Files behind the first that has it are read only if `all` are asked for.
+FoundScreens rle_screen_find(device_entry* files, const std::string& stem, const RleScreen& screen,
+                             bool all) {
   std::vector<std::string> paths;
-  if (list_device_files(files, kFolder + stem + "*", paths) != DeviceError::none) return false;
+  FoundScreens found;
+  if (list_device_files(files, kFolder + stem + "*", paths) != DeviceError::none) return found;
   for (const std::string& path : paths) {
-    const std::string ending = path.substr(path.rfind('.') + 1);
+    const char* end = path.data() + path.size();
     uint32_t number = 0;
-    const char* end = ending.data() + ending.size();
-    if (std::from_chars(ending.data(), end, number, 16).ptr != end) continue;
-    highest = std::max(highest, number);
+    if (std::from_chars(&path[path.rfind('.') + 1], end, number, 16).ptr != end) continue;
     RleScreen stored;
-    name = stem + ending;
-    if (rle_screen_read(files, name, stored) && rle_screen_same(stored, screen)) return true;
+    found[number] =
+        rle_screen_read(files, numbered(stem, number), stored) && rle_screen_same(stored, screen);
+    if (found[number] && !all) break;
   }
-  return false;
+  return found;
+}
+
+// One that stands for no other screen in any of the places.
+uint32_t choose_number(const std::vector<FoundScreens>& places) {
+  FoundScreens serves;
+  for (const FoundScreens& found : places) {
+    for (const auto& [number, same] : found) serves.try_emplace(number, true).first->second &= same;
+  }
+  const auto known = std::ranges::find(serves, true, &FoundScreens::value_type::second);
+  if (known != serves.end()) return known->first;
+  return serves.empty() ? 1 : serves.rbegin()->first + 1;
 }
 
 DeviceError rle_screen_write(device_entry* files, const std::string& name,
@@ -104,15 +123,22 @@ bool names_cached_screen(std::string_view name) {
   return name.starts_with("Screens/") && name.find("..") == name.npos;
 }
 
-DeviceError rle_screen_store(device_entry* files, const RleScreen& screen, std::string& name) {
+DeviceError rle_screen_store(ScreenPlaces places, const RleScreen& screen, std::string& name) {
   const int32_t* cell = screen.record.description.cell;
   const std::string stem = escaped_path_element(screen.record.name) +
                            FwFormat(FormatMode::plain, "/%02X%02X%02X%02X.", cell[0] & 255,
                                     cell[1] & 255, cell[2] & 255, cell[3] & 255);
-  uint32_t highest = 0;
-  if (rle_screen_find(files, stem, screen, highest, name)) return DeviceError::none;
-  name = stem + FwFormat(FormatMode::plain, "%03X", highest + 1);
-  return rle_screen_write(files, name, screen);
+  std::vector<FoundScreens> found;
+  for (device_entry* files : places) {
+    found.push_back(rle_screen_find(files, stem, screen, places.size() > 1));
+  }
+  const uint32_t number = choose_number(found);
+  name = numbered(stem, number);
+  DeviceError error = DeviceError::none;
+  for (size_t i = 0; i < places.size() && error == DeviceError::none; ++i) {
+    if (!found[i][number]) error = rle_screen_write(places[i], name, screen);
+  }
+  return error;
 }
 
 bool rle_screen_read(device_entry* files, std::string_view name, RleScreen& screen) {
@@ -138,13 +164,13 @@ bool rle_screen_read(device_entry* files, std::string_view name, RleScreen& scre
   return is_whole(screen);
 }
 
-DeviceError record_rle_screens(device_entry* files, const RleScreenList& screens,
+DeviceError record_rle_screens(ScreenPlaces places, const RleScreenList& screens,
                                PageDescription& page) {
   PageRleScreen** end = &page.header.rle_screens;
   for (const RleScreen& screen : screens.all()) {
     std::string name = screen.record.name;
     if (!names_cached_screen(name)) {
-      const DeviceError error = rle_screen_store(files, screen, name);
+      const DeviceError error = rle_screen_store(places, screen, name);
       if (error != DeviceError::none) return error;
     }
     *end = new PageRleScreen{nullptr, {}, screen.record.index, screen.record.colorant};

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <list>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -43,13 +44,16 @@ rle_screen_description rle_description_from(std::span<const uint8_t, kRleDescrip
 // A name that stands for a file of the screen cache needs none here.
 bool names_cached_screen(std::string_view name);
 
-// `files` is the device that has the page buffers. `name` is relative to the folder.
-[[nodiscard]] DeviceError rle_screen_store(device_entry* files, const RleScreen& screen,
+// Devices that have page buffers. A screen gets the same name on all of them.
+using ScreenPlaces = std::span<device_entry* const>;
+
+// `name` is relative to the folder.
+[[nodiscard]] DeviceError rle_screen_store(ScreenPlaces places, const RleScreen& screen,
                                            std::string& name);
 [[nodiscard]] bool rle_screen_read(device_entry* files, std::string_view name, RleScreen& screen);
 
 // Stores them, and names them in a description that has none.
-[[nodiscard]] DeviceError record_rle_screens(device_entry* files, const RleScreenList& screens,
+[[nodiscard]] DeviceError record_rle_screens(ScreenPlaces places, const RleScreenList& screens,
                                              PageDescription& page);
 // Those that a page names. False, after a message on the monitor, when one can't be read.
 [[nodiscard]] bool load_rle_screens(device_entry* files, const PageHeader& page,

@@ -8,12 +8,6 @@ namespace {
 
 constexpr uint32_t kFreshlyRead = 0xFF00;
 
-struct NoSink final : RunSink {
-  void screen(int32_t) override {}
-  void tint(int32_t, int32_t, uint16_t) override {}
-  void color(int32_t, int32_t, const RunColor&, const uint16_t*) override {}
-};
-
 }  // namespace
 
 DeviceError RunLineSource::read_blocks(size_t place, band_descriptor& to) {
@@ -53,29 +47,6 @@ DeviceError RunLineSource::read(PageBuffer& file, int64_t band, size_t place, ba
   if (error == DeviceError::none) error = read_blocks(place, to);
   if (error != DeviceError::none) to.outcome = band_descriptor::kFailed;
   return error;
-}
-
-DeviceError RunLineSource::read_line(PageBuffer& file, int64_t band, RunChain& line) {
-  constexpr size_t kAtOnce = 16 * kRunBlockWords;
-  band_descriptor to = {{}, 0, band_descriptor::kLineGoesOn};
-  for (size_t place = 1; to.outcome == band_descriptor::kLineGoesOn; place += kAtOnce) {
-    if (place + kAtOnce > UINT32_MAX / 4) return DeviceError::limitcheck;
-    pool_.resize(std::max(pool_.size(), place + kAtOnce));
-    to = {pool_, kAtOnce};
-    if (const DeviceError error = read(file, band, place, to); error != DeviceError::none) {
-      return error;
-    }
-  }
-  line = {pool_, 4};
-  words_.clear();
-  line.for_blocks([&](uint32_t, std::span<const uint32_t> record) {
-    words_.insert(words_.end(), record.begin() + 1, record.end());
-    return true;
-  });
-  const PageHeader& page = file.page().header;
-  if (!checker_) checker_.emplace(page.image_width, page.raster_depth, run_color_channels(page));
-  NoSink none;
-  return checker_->read_line(words_, none) ? DeviceError::none : DeviceError::ioerror;
 }
 
 }  // namespace rip

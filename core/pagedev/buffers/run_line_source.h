@@ -19,8 +19,6 @@ class RunLineSource {
   // The next line of the band, or as much of it as there is room for, from `place` of the pool on,
   // which is not its first word. Another band begins with its first line.
   [[nodiscard]] DeviceError read(PageBuffer& file, int64_t band, size_t place, band_descriptor& to);
-  // A whole line, in a pool that grows with it. Its words have been checked.
-  [[nodiscard]] DeviceError read_line(PageBuffer& file, int64_t band, RunChain& line);
 
  private:
   DeviceError read_blocks(size_t place, band_descriptor& to);
@@ -29,9 +27,6 @@ class RunLineSource {
   int64_t band_ = -1;
   bool empty_ = false;
   size_t last_place_ = 0;  // of the last block, while its line goes on
-
-  std::vector<uint32_t> pool_, words_;
-  std::optional<RunReader> checker_;
 };
 
 }  // namespace rip

@@ -25,7 +25,7 @@
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/progress_dial.h"
 #include "core/pagedev/page_device.h"
-#include "core/pagedev/runs/accelerator.h"
+#include "core/pagedev/runs/screen_control.h"
 #include "core/pagedev/runs/screen_info_device.h"
 #include "framework/format.h"
 
@@ -222,11 +222,12 @@ DeviceError move_earlier_runs(device_entry* device, std::string& name) {
   return error;
 }
 
+// A page that is redirected may be brought to the queue later, without the folder of its screens.
 DeviceError prepare_runs(device_entry* device, bool moves, std::string& name) {
-  device_entry* files = page_buffer_files(device);
-  const DeviceError error =
-      files ? record_rle_screens(files, declared_rle_screens(), page->description)
-            : DeviceError::ioerror;
+  device_entry* const places[] = {page_buffer_files(device), painting_files()};
+  if (!places[0] || !places[1]) return DeviceError::ioerror;
+  const DeviceError error = record_rle_screens(std::span(places, places[0] == places[1] ? 1 : 2),
+                                               declared_rle_screens(), page->description);
   return error == DeviceError::none && moves ? move_earlier_runs(device, name) : error;
 }
 
@@ -524,8 +525,7 @@ void preview(const Page& finished) {
 
 // For a page that is not kept.
 void release_screens(const Page& gone) {
-  const PageHeader& header = gone.description.header;
-  delete_screen_control(header.rle_screen_gen_num, header.rle_screen_control);
+  delete_screen_control(ScreenControl::of(gone.description.header));
 }
 
 // Until the device has taken it, or given it up.
@@ -557,7 +557,7 @@ int32_t finish_painted(const Page& finished) {
     release_screens(finished);
     page_done(false);
   } else if (settings.output_redirect) {
-    if (!redirect_page(device, name, finished.description,
+    if (keep_screen_control(ScreenControl::of(finished.description.header)) != DeviceError::none || !redirect_page(device, name, finished.description,
                        settings.redirect_file_named_with_jobname, settings.separation)) {
       return Output::refuse();
     }
@@ -582,7 +582,11 @@ int32_t finish_painted(const Page& finished) {
 int32_t close_to_disk() {
   report_size(page->file.stored_size());
   std::unique_ptr<Page> finished = std::move(page);
-  if (!finished->file.close()) return Output::refuse(finished->file.error());
+  if (PageFile& file = finished->file; !file.close()) {
+    const DeviceError error = file.error();
+    file.device()->type->delete_file(file.device(), file.name().c_str());
+    return Output::refuse(error);
+  }
   finished->earlier.remove();
   return finish_painted(*finished);
 }

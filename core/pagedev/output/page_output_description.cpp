@@ -150,7 +150,9 @@ bool describe_page(const OutputSettings& settings, const OutputDevice* device,
   set_colorants(settings, page);
   for (const std::string& type : settings.paper_types) page.add_paper_type(type);
   header.compressed = settings.compress_bands;
-  header.plugin_decompression = settings.plugin_decompression ? settings.compress_bands : -1;
+  // The bands of a page that is screened late go to the accelerator, not to the plug-in.
+  const bool plugin_decodes = settings.plugin_decompression && settings.rle_screen_control.empty();
+  header.plugin_decompression = plugin_decodes ? settings.compress_bands : -1;
   header.no_copies = settings.num_copies;
   header.collate_copies = settings.collate_copies;
   header.queue_type = 1;

@@ -89,7 +89,7 @@ bool announce_raster_again(const PagePlates& plates, bool partial) {
   bool collates = false, reverses = false;
   return page_output_get_boolean("CollateCopies", collates) &&
          page_output_get_boolean("ReversePageOrder", reverses) &&
-         announce_raster(page_raster, partial) &&
+         announce_raster(page_raster, plates, partial) &&
          page_output_set_boolean("CollateCopies", collates) &&
          page_output_set_boolean("ReversePageOrder", reverses) &&
          page_output_set("RasterDepth", delivered_depth(page_raster, partial)) &&

@@ -52,6 +52,7 @@ void add_separations(PagePlates& page, const std::vector<produced_colorant>& all
 PagePlates plates_of(const colorant_set& colorants) {
   PagePlates page = {
       colorants.interleaving, !colorants.contone(), colorants.model == ProcessModel::rgb, {}};
+  page.process_colorants = colorants.process.size();
   const std::vector<produced_colorant>& all = colorants.produced;
   if (colorants.style == SeparationStyle::progressives && !colorants.device_layout) {
     add_proofs(page, all, true);

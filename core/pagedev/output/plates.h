@@ -24,6 +24,7 @@ struct PagePlates {
   bool one_bit;
   bool rgb;  // the process colour model adds light
   std::vector<Plate> plates;
+  size_t process_colorants = 1;
 
   size_t colorants_at_once() const {
     return plates.empty() || plates[0].sheet ? 1 : plates[0].colorants.size();

@@ -1,9 +1,12 @@
 // Finding the screening devices, and taking turns.
 #include "core/pagedev/runs/accelerator.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "core/devices/device_stubs.h"
+#include "core/devices/files/file_lists.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
@@ -33,9 +36,15 @@ std::string_view flag_of(Screening side) {
 }
 
 int early_claims, late_claims;  // that are held
+std::vector<const AcceleratorClaim*> waiting;  // the longest first
 
 int& claims_of(Screening side) {
   return side == Screening::early ? early_claims : late_claims;
+}
+
+bool is_in_use(device_entry* device, Screening side) {
+  device_param flag = boolean_param(flag_of(side), false);
+  return device->type->get_param(device, &flag) == ParamResult::accepted && flag.value.boolean;
 }
 
 void accelerator_mark_in_use(Screening side, bool in_use) {
@@ -65,15 +74,6 @@ bool accelerator_get_param(device_entry* device, std::string_view name, int32_t&
   return true;
 }
 
-void delete_screen_control(int32_t generation, std::string_view name) {
-  device_entry* manager = screening_device(Screening::late);
-  if (!manager || name.empty()) return;
-  for (const device_param& param :
-       {integer_param("DeleteGenNum", generation), string_param("DeleteControl", name)}) {
-    manager->type->set_param(manager, &param);
-  }
-}
-
 void clear_unheld_accelerator_claims() {
   for (Screening side : {Screening::early, Screening::late}) {
     if (claims_of(side) == 0) accelerator_mark_in_use(side, false);
@@ -81,26 +81,32 @@ void clear_unheld_accelerator_claims() {
 }
 
 AcceleratorClaim::~AcceleratorClaim() {
+  std::erase(waiting, this);
   if (!held_) return;
   --claims_of(side_);
   accelerator_mark_in_use(side_, false);
 }
 
-AcceleratorClaim::Answer AcceleratorClaim::ask() {
+// A job can set the flags, and open the device's files, without a claim. The other side then waits
+// for it, and can't be let go first.
+bool AcceleratorClaim::must_wait(device_entry* device) const {
   const bool early = side_ == Screening::early;
+  if (is_in_use(device, early ? Screening::late : Screening::early)) return true;
+  if (!device_files_closed(device)) return !early;
+  return !held_ && !is_in_use(device, side_) && !waiting.empty() && waiting[0]->side_ != side_;
+}
+
+AcceleratorClaim::Answer AcceleratorClaim::ask() {
   device_entry* device = screening_device(Screening::early);
-  device_param other = boolean_param(flag_of(early ? Screening::late : Screening::early), false);
-  if (!device || device->type->get_param(device, &other) != ParamResult::accepted) {
-    return Answer::no_accelerator;
-  }
-  const char* who = early ? "interpreter" : "output";
-  const bool busy = other.value.boolean;
-  if (busy != waits_) {
+  if (!device) return Answer::no_accelerator;
+  const char* who = side_ == Screening::early ? "interpreter" : "output";
+  const bool busy = must_wait(device);
+  if (busy != (std::ranges::count(waiting, this) > 0)) {
     monitor_printf(busy ? "%%%%[Warning: Waiting for Screening Accelerator to be free (%s)]%%%%\n"
                         : "%%%%[Info: Screening Accelerator is now free (%s)]%%%%\n",
                    who);
+    busy ? waiting.push_back(this) : void(std::erase(waiting, this));
   }
-  waits_ = busy;
   if (busy) return Answer::busy;
   if (!std::exchange(held_, true)) ++claims_of(side_);
   accelerator_mark_in_use(side_, true);

@@ -18,9 +18,6 @@ device_entry* screening_device(Screening screening);
 [[nodiscard]] bool accelerator_get_param(device_entry* device, std::string_view name,
                                          int32_t& value);
 
-// A page for late screening is gone; nothing happens for an empty name.
-void delete_screen_control(int32_t generation, std::string_view name);
-
 // Between jobs. One that has set "InUseEarly" or "InUseLate" itself would keep the other side
 // waiting for ever.
 void clear_unheld_accelerator_claims();
@@ -34,12 +31,15 @@ class AcceleratorClaim {
   AcceleratorClaim& operator=(const AcceleratorClaim&) = delete;
 
   enum class Answer { ours, busy, no_accelerator };
-  // To be asked until it is no longer busy. The monitor is told of a wait, and of its end.
+  // To be asked until it is no longer busy. The monitor is told of a wait, and of its end. Whoever
+  // has had to wait is next, so neither side keeps the other out for more than a page.
   Answer ask();
 
  private:
+  bool must_wait(device_entry* device) const;
+
   Screening side_;
-  bool held_ = false, waits_ = false;
+  bool held_ = false;
 };
 
 // The device that gets the screens of a page, while it is the interpreter's.

@@ -31,7 +31,12 @@ RunOutlet::RunOutlet(PlateBands& bands, SeparationFile& file, bool partial)
 
 RunOutlet::~RunOutlet() {
   run_.abort();
-  delete_screen_control(generation_, control_);
+  delete_screen_control(control_);
+  // It may have got some of the screens, and no name for them.
+  device_entry* manager = screening_device(Screening::late);
+  if (manager && page_runs.screening == Screening::late) {
+    manager->type->delete_file(manager, "screendel.all");
+  }
 }
 
 // ---------------------------------------------------------------- before the first band
@@ -39,42 +44,38 @@ RunOutlet::~RunOutlet() {
 // Numbers of jobs and pages come round again, while the pages that had them may still wait.
 bool RunOutlet::name_screen_control() {
   device_entry* manager = receiver_->device();
-  if (!accelerator_get_param(manager, "RleScreenGenNum", generation_)) return false;
+  ScreenControl control;
+  if (!accelerator_get_param(manager, "RleScreenGenNum", control.generation)) return false;
   const int32_t job = host_services.current_job_number ? host_services.current_job_number() : 0;
   uint32_t number = uint32_t(job) << 16 | uint16_t(page_device.pages_rendered);
-  std::string name;
-  auto is_taken = [&] {
-    const std::string path =
-        FwFormat(FormatMode::plain, "SCRDB/G-%06d/CONTROL/%s", generation_, name.c_str());
-    file_status_record status;
-    return device_list->type->status_file(device_list, path.c_str(), &status) >= 0;
-  };
   do {
-    name = FwFormat(FormatMode::plain, "%04X%04X.%02X", number >> 16, number & 0xFFFF,
-                    bands_.plate().number + 1);
+    control.name = FwFormat(FormatMode::plain, "%04X%04X.%02X", number >> 16, number & 0xFFFF,
+                            bands_.plate().number + 1);
     ++number;
-  } while (is_taken());
-  if (!accelerator_set_param(manager, string_param("RleScreenControl", name))) return false;
-  control_ = name;
-  return page_output_set_text("RleScreenControl", name) &&
-         page_output_set("RleScreenGenNum", generation_);
+  } while (screen_control_exists(control));
+  if (!accelerator_set_param(manager, string_param("RleScreenControl", control.name))) return false;
+  control_ = control;
+  return page_output_set_text("RleScreenControl", control.name) &&
+         page_output_set("RleScreenGenNum", control.generation);
 }
 
 bool RunOutlet::prepare() {
   const bool late = page_runs.screening == Screening::late;
-  if (bands_.count() == 0 || (!page_runs.run_length && partial_)) return true;
+  if (bands_.count() == 0) return true;
+  RunScreenIndexes indexes;
+  if (!page_runs.run_length && partial_) return rle_screens_prepare(bands_.plate(), nullptr, true, indexes);
   if (page_runs.screening != Screening::none &&
       !receiver_.emplace(page_runs.screening).accelerator_acquire(page_runs.accelerator)) {
     return false;
   }
-  RunScreenIndexes indexes;
   if (!rle_screens_prepare(bands_.plate(), receiver_ ? receiver_->device() : nullptr, partial_,
                            indexes) ||
       (late && !partial_ && !name_screen_control())) {
     return false;
   }
+  const int32_t background = indexes.background;
   bands_.use_run_screens(std::move(indexes), partial_);
-  if (!screens_) return true;
+  if (!screens_) return !page_runs.run_length || page_output_set("RunScreen", background);
   if (!bitmaps_.allocate() || !bitmaps_.band_slots_allocate(page_raster, bands_.count())) {
     return false;
   }

@@ -9,6 +9,7 @@
 #include "core/pagedev/output/plate_bands.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/band_run.h"
+#include "core/pagedev/runs/screen_control.h"
 
 namespace rip {
 
@@ -29,7 +30,7 @@ class RunOutlet final : RunLineTaker {
                                      std::span<uint8_t> room);
   // After the last band.
   [[nodiscard]] bool drain();
-  void keep_screens() { control_.clear(); }
+  void keep_screens() { control_ = {}; }
 
  private:
   bool take(int32_t y, const RunChain& line, bool complete) override;
@@ -45,8 +46,7 @@ class RunOutlet final : RunLineTaker {
   bool partial_;
   bool screens_;  // the accelerator does, now
   std::optional<ScreenReceiver> receiver_;
-  std::string control_;
-  int32_t generation_ = 0;
+  ScreenControl control_;
   BandRunShape shape_;
   BandRun run_;
   BandSlots bitmaps_;

@@ -23,6 +23,7 @@ struct Group {
   uint64_t key = 0;
   int32_t wanted_index = 0;
   int32_t index = -1;
+  bool screens_raster = false;  // all of its channel, for a board that wants rasters
 };
 
 // By plate. The runs of a page's earlier parts still name them.
@@ -97,14 +98,21 @@ int32_t background_screen() {
 
 class PlateScreens {
  public:
-  PlateScreens(const Plate& plate, std::vector<Group>& groups) : plate_(plate), groups_(groups) {}
+  PlateScreens(const Plate& plate, std::vector<Group>& groups) : plate_(plate), groups_(groups) {
+    for (size_t i = 0; i < groups.size(); ++i) {
+      if (!groups[i].screens_raster) continue;
+      defaults_.insert(i);
+      plain_[size_t(groups[i].members[0].channel)] = i;
+    }
+  }
 
-  // False after an error.
-  bool gather() {
+  // Both are false after an error.
+  bool gather() { return gather_used() && add_plain_screens(); }
+  bool gather_used() {
     for (const auto& [number, screen] : halftone_table()) {
       if (screen.on_page || number == background_screen()) add_screen(number, screen);
     }
-    return add_plain_screens() && report_screen_usage(usage_);
+    return report_screen_usage(usage_);
   }
 
   bool is_default(const Group& group) const {
@@ -121,6 +129,7 @@ class PlateScreens {
     }
     indexes.plain.assign(channels(), -1);
     for (const auto& [channel, group] : plain_) indexes.plain[channel] = groups_[group].index;
+    if (!defaults_.empty()) indexes.background = groups_[*defaults_.begin()].index;
   }
 
  private:
@@ -167,6 +176,7 @@ class PlateScreens {
     if (makes_default(number, channel)) {
       defaults_.insert(group);
       plain_[channel] = group;
+      groups_[group].screens_raster = !page_runs.run_length;
     }
     plain_.try_emplace(channel, group);
   }
@@ -206,24 +216,47 @@ bool for_screens(const std::vector<Group>& groups, const PlateScreens& plate, Se
   return true;
 }
 
+// A board that has no room beside what it holds may have it for the plate's screens alone.
+bool send_screens(std::vector<Group>& groups, const PlateScreens& plate, device_entry* receiver) {
+  ScreenSent last = ScreenSent::done;
+  auto send = [&](const RunScreen& screen, bool is_default) {
+    last = rle_screen_send(receiver, screen, page_runs.format.bits, is_default);
+    return last == ScreenSent::done;
+  };
+  if (for_screens(groups, plate, send)) return true;
+  if (last == ScreenSent::no_room) {
+    held_early = {};
+    if (!number_for_receiver(groups, receiver)) return false;
+    if (for_screens(groups, plate, send)) return true;
+  }
+  return last == ScreenSent::no_room && raise_error(PsError::limitcheck);
+}
+
 }  // namespace
 
 bool rle_screens_prepare(const Plate& plate, device_entry* receiver, bool partial,
                          RunScreenIndexes& indexes) {
   const Screening screening = page_runs.screening;
   std::vector<Group>& groups = page_groups[plate.number];
-  if (!dl_page_is_rendered_in_parts() || screening == Screening::early) groups.clear();
+  if (!dl_page_is_rendered_in_parts()) groups.clear();
+  // What a board has screened already needs its screens no longer; a raster needs only one.
+  if (screening == Screening::early || !page_runs.run_length) {
+    std::erase_if(groups, [](const Group& group) { return !group.screens_raster; });
+  }
   PlateScreens screens(plate, groups);
+  if (partial && !page_runs.run_length) return screens.gather_used();
   if (!screens.gather()) return false;
   if (!receiver) number_for_page_buffer(groups);
   if (receiver && !number_for_receiver(groups, receiver)) return false;
   screens.tell(indexes);
 
-  auto send = [&](const RunScreen& screen, bool is_default) {
-    return rle_screen_send(receiver, screen, page_runs.format.bits, is_default);
-  };
-  if (screening == Screening::early) return for_screens(groups, screens, send);
-  if (receiver && !partial && !for_screens(groups, screens, send)) return false;
+  if (screening == Screening::early) return send_screens(groups, screens, receiver);
+  // What a job has told the manager itself is no part of the page.
+  if (receiver && !partial &&
+      !(rle_screens_clear_device(receiver, page_runs.format.bits) &&
+        send_screens(groups, screens, receiver))) {
+    return false;
+  }
   // A late page names its screens too, so that it can be looked at before it is screened.
   device_entry* info = screen_info_device();
   if (!info) return false;

@@ -14,10 +14,11 @@ namespace rip {
 struct RunScreenIndexes {
   PageScreens screens;
   std::vector<int32_t> plain;  // for each channel, of runs without a screen; or -1
+  int32_t background = -1;     // the default screen, if there is one
 };
 
 // `receiver` is the accelerator or the screening manager, or null; a page that is to be painted
-// further sends nothing to the manager. False after an error.
+// further sends nothing to the manager, and if it is a raster only notes its screens. False after an error.
 [[nodiscard]] bool rle_screens_prepare(const Plate& plate, device_entry* receiver, bool partial,
                                        RunScreenIndexes& indexes);
 

@@ -142,7 +142,7 @@ RunScreen plain_run_screen(int32_t channel) {
   return made;
 }
 
-bool rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits, bool is_default) {
+ScreenSent rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits, bool is_default) {
   const screen_cell& cell = screen.form->key.cell;
   // A receiver knows by it whether it has the screen, and screen numbers come round again.
   const int32_t id = screen.id ? int32_t(screen.fingerprint >> 33) : 0;
@@ -152,15 +152,19 @@ bool rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits, 
                 integer_param("ScreenR3", cell.cy), integer_param("ScreenR4", cell.sx),
                 integer_param("ScreenPhaseX", -screen.origin.x),
                 integer_param("ScreenPhaseY", -screen.origin.y), integer_param("RleBits", bits)})) {
-    return false;
+    return ScreenSent::failed;
   }
   TileChunks chunks(*screen.form, bits);
-  if (!chunks.allocated()) return false;
+  if (!chunks.allocated()) return ScreenSent::failed;
   ScreenExchange exchange(receiver, screen.index);
   bool wanted = false;
-  return (exchange.open(wanted) && (!wanted || rle_screen_tiles(exchange, chunks, bits)) &&
-          exchange.close()) ||
-         raise_device_error(exchange.error());
+  if (exchange.open(wanted) && (!wanted || rle_screen_tiles(exchange, chunks, bits)) &&
+      exchange.close()) {
+    return ScreenSent::done;
+  }
+  if (exchange.found_no_room()) return ScreenSent::no_room;
+  static_cast<void>(raise_device_error(exchange.error()));
+  return ScreenSent::failed;
 }
 
 bool rle_screens_clear_device(device_entry* receiver, int bits) {
@@ -174,7 +178,10 @@ bool rle_screen_declare(device_entry* info, const RunScreen& screen, bool is_def
   const halftone_form& form = *screen.form;
   const form_key& key = form.key;
   std::string name = spot_name(form);
-  if (by_name && !uses_cache_name(form)) name = "Screens/" + escaped_path_element(name);
+  // A job's own name for a halftone is no file, whatever it looks like.
+  if (!uses_cache_name(form) && (by_name || names_cached_screen(name))) {
+    name = (by_name ? "Screens/" : "") + escaped_path_element(name);
+  }
   if (!announce(info, screen, name, screen.id, is_default)) return false;
   const int32_t handle = info->type->open_file(info, "", kOpenWrite);
   if (handle < 0) return device_error_to_ps(info);

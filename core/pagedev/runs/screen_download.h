@@ -23,9 +23,12 @@ struct RunScreen {
 RunScreen run_screen_of(int32_t screen, const screen_entry& entry, int32_t channel);
 RunScreen plain_run_screen(int32_t channel);
 
-// All of them are false after the device's error.
-[[nodiscard]] bool rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits,
-                                   bool is_default);
+// Only the last leaves an error pending.
+enum class ScreenSent { done, no_room, failed };
+[[nodiscard]] ScreenSent rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits,
+                                         bool is_default);
+
+// Both are false after the device's error.
 [[nodiscard]] bool rle_screens_clear_device(device_entry* receiver, int bits);
 // `by_name` leaves its order out.
 [[nodiscard]] bool rle_screen_declare(device_entry* info, const RunScreen& screen, bool is_default,

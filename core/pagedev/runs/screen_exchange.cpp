@@ -38,8 +38,9 @@ bool ScreenExchange::write(std::span<const uint8_t> bytes) {
   const auto size = static_cast<int32_t>(bytes.size());
   const int32_t taken = device_->type->write_file(device_, handle_, bytes.data(), size);
   if (taken < 0) return failed();
-  if (taken != size) error_ = DeviceError::limitcheck;
-  return taken == size;
+  no_room_ = taken != size;
+  if (no_room_) error_ = DeviceError::limitcheck;
+  return !no_room_;
 }
 
 bool ScreenExchange::close() {

@@ -27,6 +27,7 @@ class ScreenExchange {
   [[nodiscard]] bool close();
   // After a false answer: limitcheck when the device has no room for a chunk.
   DeviceError error() const { return error_; }
+  bool found_no_room() const { return no_room_; }
 
  private:
   bool open_file(const char* prefix, int32_t flags);
@@ -35,6 +36,7 @@ class ScreenExchange {
   device_entry* device_;
   int32_t index_;
   int32_t handle_ = -1;
+  bool no_room_ = false;
   DeviceError error_ = DeviceError::none;
 };
 
