@@ -171,7 +171,8 @@ int32_t os_read(device_entry* device, int32_t handle, uint8_t* buffer, int32_t s
 }
 
 int32_t os_write(device_entry* device, int32_t handle, const uint8_t* buffer, int32_t size) {
-  if (WritesWithoutWaiting::count == 0 && host_services.wait_for_disk_space && !host_services.wait_for_disk_space()) {
+  if (WritesWithoutWaiting::count == 0 && host_services.wait_for_disk_space &&
+      !host_services.wait_for_disk_space()) {
     return refuse(device, DeviceError::interrupt);
   }
   OpenFile* open = file_of(device, handle);

@@ -125,7 +125,8 @@ bool announce_raster(const BandRaster& raster, const PagePlates& plates, bool pa
                             ? row_bytes(raster.width, page_runs.screen_bit_depth)
                         : raster.run_top_level ? row_bytes(raster.width, 8)
                                                : raster.bytes_per_row;
-  return announce_color_bits(raster, plates) && page_output_set("BandWidth", bytes * 8) && page_output_set("BandHeight", raster.lines) &&
+  return announce_color_bits(raster, plates) && page_output_set("BandWidth", bytes * 8) &&
+         page_output_set("BandHeight", raster.lines) &&
          page_output_set("ImageWidth", raster.width) &&
          page_output_set("ImageHeight", raster.height);
 }

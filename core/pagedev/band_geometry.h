@@ -15,7 +15,8 @@ extern BandRaster page_raster;
 [[nodiscard]] bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates);
 
 // Tells the page output controller. It takes that for the beginning of other pages.
-[[nodiscard]] bool announce_raster(const BandRaster& raster, const PagePlates& plates, bool partial = false);
+[[nodiscard]] bool announce_raster(const BandRaster& raster, const PagePlates& plates,
+                                   bool partial = false);
 
 // Whether the controller gets the bitmaps of an accelerator. One that wants rasters gets only the
 // whole page.

@@ -26,7 +26,8 @@ class screening_binding {
 
   // An empty name takes the first screening plug-in. After a failure nothing is bound.
   [[nodiscard]] DeviceError screening_bind_plugin(std::string_view name);
-  // The last to let go closes the instance. False when the plug-in fails at that; it is gone all the same.
+  // The last to let go closes the instance. False when the plug-in fails at that; it is gone all
+  // the same.
   bool release();
 
   const ScreeningCapabilities& capabilities() const;

@@ -71,7 +71,7 @@ class ScreeningDevice {
   // Answers how many bytes are taken.
   virtual int32_t download(std::span<const uint8_t> chunk) = 0;
   virtual void end_download() {}
-  virtual void break_off() {}  // before it is dismounted
+  virtual void break_off() {}                             // before it is dismounted
   virtual DeviceError forget_screens(int32_t index) = 0;  // -1: all
   // After a parameter has been set.
   virtual DeviceError changed(std::string_view name, bool differs);

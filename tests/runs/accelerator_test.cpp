@@ -152,7 +152,8 @@ TEST_F(Accelerator, ABoardWithoutRoomIsClearedOnce) {
   for (int first : {0, 10}) {
     EXPECT_TRUE(samples(print(kBoard, marks(first, 3))) == samples(print(kBits, marks(first, 3))));
   }
-  EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " + marks(0, 4) + "showpage"), "limitcheck");
+  EXPECT_EQ(error_of("<< " + kBoard + ">> setpagedevice " + marks(0, 4) + "showpage"),
+            "limitcheck");
 }
 
 TEST_F(Accelerator, GivesBytesWhenAskedForEightBits) {
@@ -219,7 +220,8 @@ TEST_F(Accelerator, EveryWaitCanBeInterrupted) {
   define_operator("giveup", handler);
   run("errordict /interrupt /giveup load put");
   host_services.tick = [&](bool) {
-    return pressed && ++beats % 5 == 0 && std::exchange(pressed, false) ? kTickleInterrupt : kTickleDone;
+    return pressed && ++beats % 5 == 0 && std::exchange(pressed, false) ? kTickleInterrupt
+                                                                        : kTickleDone;
   };
   for (const std::string wait : {"device", "page", "212", "211", "214", "215"}) {
     add_board("stuck=" + wait);
@@ -241,8 +243,8 @@ TEST_F(Accelerator, EveryWaitCanBeInterrupted) {
 
 TEST_F(Accelerator, WhoeverHasWaitedIsNext) {
   using enum AcceleratorClaim::Answer;
-  for (const auto& [one, other] : {std::pair(Screening::early, Screening::late),
-                                   {Screening::late, Screening::early}}) {
+  for (const auto& [one, other] :
+       {std::pair(Screening::early, Screening::late), {Screening::late, Screening::early}}) {
     std::optional<AcceleratorClaim> page, waiting;
     EXPECT_EQ(page.emplace(one).ask(), ours);
     EXPECT_EQ(waiting.emplace(other).ask(), busy);
@@ -473,8 +475,8 @@ TEST_F(Accelerator, ALatePageThatFailsLeavesNoScreens) {
 }
 
 TEST_F(Accelerator, TheDatabaseKeepsGenerationsAndRefusesDamagedTiles) {
-  for (const char* name :
-       {"G-000003/CONTROL/a", "G-000007/CONTROL/a", "G-000007/SCR-8/0.0", "G-000009/SCR-8/0.0", "G-000002/SCR-8/0.0", "G-000002/CONTROL/a~"}) {
+  for (const char* name : {"G-000003/CONTROL/a", "G-000007/CONTROL/a", "G-000007/SCR-8/0.0",
+                           "G-000009/SCR-8/0.0", "G-000002/SCR-8/0.0", "G-000002/CONTROL/a~"}) {
     std::filesystem::create_directories(std::filesystem::path(path("SCRDB/") + name).parent_path());
     folder().write(std::string("SCRDB/") + name, "");
   }

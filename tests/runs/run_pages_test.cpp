@@ -284,11 +284,14 @@ TEST_F(RunPages, OnlyScreensOfTheCacheGoByTheirFilesThere) {
   const std::string accurate =
       "<< /AccurateScreens true >> setsystemparams "
       "<< /HalftoneType 1 /Frequency 20 /Angle 45 /SpotFunction /Round >> sethalftone ";
-  const std::string pretender = "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds (Az) "
-                                "/HalftoneName (Screens/x) cvn >> sethalftone ";
+  const std::string pretender =
+      "<< /HalftoneType 3 /Width 2 /Height 1 /Thresholds (Az) "
+      "/HalftoneName (Screens/x) cvn >> sethalftone ";
   const std::string by_name = "<< /UseScreenCacheName true >> setuserparams ";
-  for (const auto& [screen, cached] : {std::pair(accurate, false), {by_name + accurate, true},
-                                       {by_name + kNextScreen, false}, {pretender, false}}) {
+  for (const auto& [screen, cached] : {std::pair(accurate, false),
+                                       {by_name + accurate, true},
+                                       {by_name + kNextScreen, false},
+                                       {pretender, false}}) {
     PageBufferReader page(path(print(kRuns, screen + ".5 setgray clippath fill").at(0)));
     const std::string name = page.screens().at(0).name;
     EXPECT_EQ(name.starts_with("Screens/"), cached) << name;
@@ -301,15 +304,20 @@ TEST_F(RunPages, ARedirectedPageFindsItsScreensInBothFolders) {
   const std::string tint = ".5 setgray clippath fill ";
   EXPECT_EQ(run("(%aside%) dup devmount pop << /DeviceType 0 /Enable true /SearchOrder -1 /Prefix "
                 "(Aside/) >> setdevparams (%redirect%) dup devmount pop << /DeviceType 30 /Enable "
-                "true /IODevice (aside) >> setdevparams"), "");
+                "true /IODevice (aside) >> setdevparams"),
+            "");
   print(kRuns + "/RasterRDWR (redirect)", "/n 7 def " + (kNextScreen + tint));
   print(kRuns, "/n 8 def " + (kNextScreen + tint));
   const Samples wanted = samples(print("", scene()));
   std::string name;
-  host_services.page_buffer_redirected = [&](std::string_view, const std::string& as) { name = as; };
+  host_services.page_buffer_redirected = [&](std::string_view, const std::string& as) {
+    name = as;
+  };
   for (const char* between : {"", "paintpart"}) {
-    print(kRuns, "(%pagebuffer%) << /RasterRedirectRDWR (redirect) /OutputRedirect true >> "
-                 "setdevparams " + (kNextScreen + scene(between)));
+    print(kRuns,
+          "(%pagebuffer%) << /RasterRedirectRDWR (redirect) /OutputRedirect true >> "
+          "setdevparams " +
+              (kNextScreen + scene(between)));
     EXPECT_TRUE(samples({"Aside/" + name}) == wanted) << between;
     const PageBufferReader page(path("Aside/" + name));
     const std::string screen = "RLE Screens/" + page.screens().at(0).name;

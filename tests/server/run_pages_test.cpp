@@ -140,10 +140,12 @@ TEST(RunPages, LatePagesKeepTheirScreensWhereverTheyAre) {
       fs::remove(server.dv / ("Output/Proof/" + server.files("Output")[0]));
     }
   };
-  server.drop("a", "(%aside%) dup devmount pop << /DeviceType 0 /Enable true /SearchOrder -1 "
-                   "/Prefix (Aside/) >> setdevparams (%redirect%) dup devmount pop << /DeviceType 30 "
-                   "/Enable true /IODevice (aside) >> setdevparams (%pagebuffer%) "
-                   "<< /RasterRedirectRDWR (redirect) /OutputRedirect true >> setdevparams " + job);
+  server.drop("a",
+              "(%aside%) dup devmount pop << /DeviceType 0 /Enable true /SearchOrder -1 "
+              "/Prefix (Aside/) >> setdevparams (%redirect%) dup devmount pop << /DeviceType 30 "
+              "/Enable true /IODevice (aside) >> setdevparams (%pagebuffer%) "
+              "<< /RasterRedirectRDWR (redirect) /OutputRedirect true >> setdevparams " +
+                  job);
   expect_outputs(0);
   const std::string redirected = server.dv.read("Aside/" + server.files("Aside").at(0));
 
@@ -153,15 +155,19 @@ TEST(RunPages, LatePagesKeepTheirScreensWhereverTheyAre) {
   server.dv.write("PageBuffers/00000100.PGB", redirected);
   expect_outputs(1);
   server.dv.write("copy", redirected);
-  server.drop("c", "(%os%copy) (r) file (%pagefiles%00000200.PGB) (w) file "
-                   "{ 1 index 9999 string readstring 2 index 3 -1 roll writestring not { exit } if } loop "
-                   "closefile (%pagefiles%) << /AddPGBToQueue (00000200.PGB) >> setdevparams " + job);
+  server.drop(
+      "c",
+      "(%os%copy) (r) file (%pagefiles%00000200.PGB) (w) file "
+      "{ 1 index 9999 string readstring 2 index 3 -1 roll writestring not { exit } if } loop "
+      "closefile (%pagefiles%) << /AddPGBToQueue (00000200.PGB) >> setdevparams " +
+          job);
   expect_outputs(2);
 
   // One that waits in a folder that is not in use for a while, and is then copied there.
   server.drop("d", job);
   stop_with_pages_left(server);
-  const std::string held = server.dv.read("PageBuffers/" + server.files("PageBuffers", ".PGB").at(0));
+  const std::string held =
+      server.dv.read("PageBuffers/" + server.files("PageBuffers", ".PGB").at(0));
   fs::remove(server.dv / ("PageBuffers/" + server.files("PageBuffers", ".PGB")[0]));
   server.drop("e", job);
   expect_outputs(1);
@@ -194,8 +200,10 @@ TEST(RunPages, TheInterpreterWaitsItsTurn) {
   accelerate(server, true);
   const std::string job = std::string(kScreen) + kTints;
   server.drop("a", job + kTints + kTints);
-  server.drop("b", "{ (%screeningaccelerator%) currentdevparams /InUseLate get { exit } if } loop "
-                   "<< /ScreeningLate false >> setpagedevice " + job);
+  server.drop("b",
+              "{ (%screeningaccelerator%) currentdevparams /InUseLate get { exit } if } loop "
+              "<< /ScreeningLate false >> setpagedevice " +
+                  job);
   setenv("SOFTSCREEN", "stuck=215", 1);
   setenv("SOFTSCREEN_FREED", (server.dv / "go").c_str(), 1);
   server.start();

@@ -3,7 +3,8 @@
 //
 // Words in the environment variable SOFTSCREEN give it its moods:
 //   slow      it takes every line and gives every band only when asked again
-//   stuck=N   it is never ready for selector N: 211, 212, 214 or 215; or not until the file is there that
+//   stuck=N   it is never ready for selector N: 211, 212, 214 or 215; or not until the file is
+//   there that
 //             SOFTSCREEN_FREED names
 //   small     it has room for four screens
 //   refuse    it refuses each band twice

@@ -27,10 +27,11 @@ bool space_is_short() {
   return disk_space(PageBufferFolder(), space) == platform::Error::none && space.free <= limit;
 }
 
-// Pages that are held up by their own job, by the operator, or by the accelerator that the job has, free nothing.
+// Pages that are held up by their own job, by the operator, or by the accelerator that the job has,
+// free nothing.
 bool output_will_free_space() {
-  return PagesAreQueued() && GetDeleteMode() != DeleteMode::never && IsOutputDue() && !OutputWaitsForAccelerator() &&
-         !IsInterruptRequested() && !IsShuttingDown();
+  return PagesAreQueued() && GetDeleteMode() != DeleteMode::never && IsOutputDue() &&
+         !OutputWaitsForAccelerator() && !IsInterruptRequested() && !IsShuttingDown();
 }
 
 bool watch_disk() {

@@ -18,8 +18,14 @@ bool set(Screening device_for, const device_param& param) {
 // Bands that are trimmed off go through the board as well: it counts its lines from the page's top.
 class ScreeningSender final : public PageSender {
  public:
-  ScreeningSender(PageBuffer& file, StoredRunLines& lines, DevicePage& page, const BandRunShape& shape, BandRun& run)
-      : PageSender(page), file_(file), lines_(lines), stored_(file.page().header), shape_(shape), run_(run) {}
+  ScreeningSender(PageBuffer& file, StoredRunLines& lines, DevicePage& page,
+                  const BandRunShape& shape, BandRun& run)
+      : PageSender(page),
+        file_(file),
+        lines_(lines),
+        stored_(file.page().header),
+        shape_(shape),
+        run_(run) {}
 
  private:
   bool all_sent() const override { return closed_; }

@@ -61,7 +61,8 @@ bool delete_page(const DoomedPage& page) {
 
 // A preview has given its screens back already, and a copy shares them with its original.
 ScreenControl screens_of_unfinished(const std::string& name) {
-  const bool owns = is_unfinished(name) && !name.starts_with("FFFFFFFF") && !name.ends_with(".COPY");
+  const bool owns =
+      is_unfinished(name) && !name.starts_with("FFFFFFFF") && !name.ends_with(".COPY");
   return owns ? screens_of(name) : ScreenControl();
 }
 

@@ -10,8 +10,7 @@ namespace {
 
 class LineSender final : public PageSender {
  public:
-  LineSender(StoredRunLines& lines, DevicePage& page,
-             std::vector<std::vector<RunBlock>>& slots)
+  LineSender(StoredRunLines& lines, DevicePage& page, std::vector<std::vector<RunBlock>>& slots)
       : PageSender(page, kLineSlots, lines.screens()), lines_(lines), slots_(slots) {
     slots.resize(kLineSlots);
   }
@@ -68,8 +67,7 @@ PageDescription OutgoingPage::description() const {
 
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
-  if (page.header().run_length)
-    return std::make_unique<LineSender>(lines_, page, slots_);
+  if (page.header().run_length) return std::make_unique<LineSender>(lines_, page, slots_);
   return std::make_unique<BandSender>(file_, page);
 }
 

@@ -557,7 +557,8 @@ int32_t finish_painted(const Page& finished) {
     release_screens(finished);
     page_done(false);
   } else if (settings.output_redirect) {
-    if (keep_screen_control(ScreenControl::of(finished.description.header)) != DeviceError::none || !redirect_page(device, name, finished.description,
+    if (keep_screen_control(ScreenControl::of(finished.description.header)) != DeviceError::none ||
+        !redirect_page(device, name, finished.description,
                        settings.redirect_file_named_with_jobname, settings.separation)) {
       return Output::refuse();
     }

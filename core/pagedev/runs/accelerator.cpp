@@ -35,7 +35,7 @@ std::string_view flag_of(Screening side) {
   return side == Screening::early ? "InUseEarly" : "InUseLate";
 }
 
-int early_claims, late_claims;  // that are held
+int early_claims, late_claims;                 // that are held
 std::vector<const AcceleratorClaim*> waiting;  // the longest first
 
 int& claims_of(Screening side) {

@@ -63,7 +63,8 @@ bool RunOutlet::prepare() {
   const bool late = page_runs.screening == Screening::late;
   if (bands_.count() == 0) return true;
   RunScreenIndexes indexes;
-  if (!page_runs.run_length && partial_) return rle_screens_prepare(bands_.plate(), nullptr, true, indexes);
+  if (!page_runs.run_length && partial_)
+    return rle_screens_prepare(bands_.plate(), nullptr, true, indexes);
   if (page_runs.screening != Screening::none &&
       !receiver_.emplace(page_runs.screening).accelerator_acquire(page_runs.accelerator)) {
     return false;

@@ -18,7 +18,8 @@ struct RunScreenIndexes {
 };
 
 // `receiver` is the accelerator or the screening manager, or null; a page that is to be painted
-// further sends nothing to the manager, and if it is a raster only notes its screens. False after an error.
+// further sends nothing to the manager, and if it is a raster only notes its screens. False after
+// an error.
 [[nodiscard]] bool rle_screens_prepare(const Plate& plate, device_entry* receiver, bool partial,
                                        RunScreenIndexes& indexes);
 

@@ -142,7 +142,8 @@ RunScreen plain_run_screen(int32_t channel) {
   return made;
 }
 
-ScreenSent rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits, bool is_default) {
+ScreenSent rle_screen_send(device_entry* receiver, const RunScreen& screen, int bits,
+                           bool is_default) {
   const screen_cell& cell = screen.form->key.cell;
   // A receiver knows by it whether it has the screen, and screen numbers come round again.
   const int32_t id = screen.id ? int32_t(screen.fingerprint >> 33) : 0;
