@@ -76,20 +76,20 @@ inline void touch(ScanEdge& edge, int32_t x) {
   edge.high = std::max(edge.high, x);
 }
 
-// Takes the pixels of a row that the segment does not end on, and moves to the next row.
-inline void segment_step(ScanEdge& edge) {
+// Both take the pixels of a row that the segment does not end on, and move to the next row. When a
+// steep one goes a pixel further can't be foreseen, so it is reckoned and not asked.
+inline void steep_step(ScanEdge& edge) {
   --edge.rows;
-  if (edge.steep) {
-    edge.exit = edge.x;
-    touch(edge, edge.x);
-    if (edge.error == edge.add && edge.halves) touch(edge, edge.x + edge.sign);
-    if (edge.error > 0) {
-      edge.x += edge.sign;
-      edge.error -= edge.subtract;
-    }
-    edge.error += edge.add;
-    return;
-  }
+  edge.exit = edge.x;
+  touch(edge, edge.x);
+  if (edge.error == edge.add && edge.halves) touch(edge, edge.x + edge.sign);
+  const int64_t further = -int64_t{edge.error > 0};
+  edge.x += edge.sign & static_cast<int32_t>(further);
+  edge.error += edge.add - (edge.subtract & further);
+}
+
+inline void flat_step(ScanEdge& edge) {
+  --edge.rows;
   edge.exit = edge.x + edge.sign * edge.whole;
   touch(edge, edge.halfway ? edge.x - edge.sign : edge.x);
   touch(edge, edge.exit);
@@ -98,6 +98,10 @@ inline void segment_step(ScanEdge& edge) {
   edge.error += edge.add;
   edge.whole = static_cast<int32_t>(edge.error / edge.subtract) - 1;
   edge.error %= edge.subtract;
+}
+
+inline void segment_step(ScanEdge& edge) {
+  edge.steep ? steep_step(edge) : flat_step(edge);
 }
 
 struct RunStep {
@@ -115,7 +119,7 @@ inline RunStep next_run(const uint32_t*& run) {
 
 // The row where a segment ends: it takes the rest of that one, level ones, and the first row of the
 // next that goes down.
-inline void segments_join(ScanEdge& edge) {
+[[gnu::noinline]] inline void segments_join(ScanEdge& edge) {
   touch(edge, edge.halfway ? edge.x - edge.sign : edge.x);
   touch(edge, edge.end);
   int32_t x = edge.end;
@@ -131,14 +135,14 @@ inline void segments_join(ScanEdge& edge) {
   edge.exit = x;
 }
 
-inline void edge_row(ScanEdge& edge) {
+[[gnu::always_inline]] inline void edge_row(ScanEdge& edge) {
   if (edge.rows > 0 && edge.steep) {  // by far the most
     edge.low = edge.high = edge.x;
-    return segment_step(edge);
+    return steep_step(edge);
   }
   edge.low = INT32_MAX;
   edge.high = INT32_MIN;
-  edge.rows > 0 ? segment_step(edge) : segments_join(edge);
+  edge.rows > 0 ? flat_step(edge) : segments_join(edge);
 }
 
 // Puts a chain on a row between its top and its bottom.
@@ -238,8 +242,13 @@ class EdgeScan {
         y = list_.chains()[next_].y - 1;
         continue;
       }
-      for (uint32_t place : order_) edge_row(edges_[place]);
+      step_edges();
       if (!emit_row(y, emit)) return false;
+      joined_ = 0;
+      for (const int32_t end = std::min(last_unchanged_row(), last); y < end && !order_.empty();) {
+        step_edges();
+        if (!emit_pairs(++y, emit)) return false;
+      }
     }
     return true;
   }
@@ -266,9 +275,44 @@ class EdgeScan {
     return order_.push(place);
   }
 
+  [[gnu::always_inline]] void step_edges() {
+    for (uint32_t place : order_) edge_row(edges_[place]);
+  }
+
+  // Up to it no chain joins, and none ends.
+  int32_t last_unchanged_row() const {
+    int32_t change = next_ < list_.chain_count ? list_.chains()[next_].y : INT32_MAX;
+    for (uint32_t place : order_) change = std::min(change, edges_[place].bottom);
+    return change - 1;
+  }
+
+  // Whether the edges are still in order, and each two of them make a run that touches no other.
+  bool lie_in_pairs() const {
+    if (order_.size() % 2) return false;
+    int64_t reach = INT64_MIN;
+    for (size_t i = 0; i < order_.size(); i += 2) {
+      const ScanEdge &a = edges_[order_[i]], &b = edges_[order_[i + 1]];
+      const bool closes = even_odd_ || a.direction != b.direction;
+      if (!closes || a.exit > b.exit || std::min(a.low, b.low) <= reach) return false;
+      reach = int64_t{std::max(a.high, b.high)} + 1;
+    }
+    return true;
+  }
+
+  // For a row on which no chain ends. Most shapes lie in pairs on nearly all of them.
+  template <typename Emit>
+  bool emit_pairs(int32_t y, Emit&& emit) {
+    if (!lie_in_pairs()) return emit_row(y, emit);
+    for (size_t i = 0; i < order_.size(); i += 2) {
+      const ScanEdge &a = edges_[order_[i]], &b = edges_[order_[i + 1]];
+      if (!emit_clipped(y, std::min(a.low, b.low), std::max(a.high, b.high), emit)) return false;
+    }
+    return true;
+  }
+
   template <typename Emit>
   bool emit_row(int32_t y, Emit&& emit) {
-    if (order_.size() == 2) {  // by far the most shapes, on nearly all of their rows
+    if (order_.size() == 2) {  // by far the most shapes
       const ScanEdge &a = edges_[order_[0]], &b = edges_[order_[1]];
       if (a.bottom > y && b.bottom > y && a.direction != b.direction) {
         return emit_clipped(y, std::min(a.low, b.low), std::max(a.high, b.high), emit);

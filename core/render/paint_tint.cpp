@@ -75,7 +75,10 @@ inline void fill_row(RenderContext& context, tile_row row, uint8_t* target, int3
 
 template <bool kMasked>
 void tint_span(RenderContext& context, int32_t y, int32_t x0, int32_t x1) {
-  fill_row<kMasked>(context, context.tint.tile.row(y), context.target_row, y, x0, x1);
+  TintRegisters& tint = context.tint;
+  if (y != tint.y) tint.row = y == tint.y + 1 ? tint.tile.next(tint.row) : tint.tile.row(y);
+  tint.y = y;
+  fill_row<kMasked>(context, tint.row, context.target_row, y, x0, x1);
 }
 
 template <bool kMasked>

@@ -9,6 +9,7 @@ namespace rip {
 // Makes a level between full ink and paper the context's tint.
 inline void tint_select(RenderContext& context, const page_screen& screen, uint16_t level) {
   context.tint.tile = screen.tile;
+  context.tint.y = INT64_MIN;
   context.tint.bitmap = screen.level_bitmap(level, context.tint.hold);
 }
 

@@ -60,6 +60,9 @@ struct TintRegisters {
   screen_tile tile;
   const uint32_t* bitmap = nullptr;  // of the level
   LevelHold hold;
+  // The row of the tile that was needed last: the next span mostly lies on it, or just below.
+  int64_t y = INT64_MIN;
+  tile_row row = {};
 };
 
 struct RenderContext {
