@@ -55,6 +55,10 @@ void StartDiskWatch() {
   StartGuiTimer(timer, periodic_timers_held, kPeriod, watch_disk);
 }
 
+void LookAtDiskSpace() {
+  is_short |= space_is_short();
+}
+
 bool WaitForDiskSpace() {
   auto must_wait = [] { return is_short && output_will_free_space(); };
   if (!must_wait() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsInterpreterRunning())

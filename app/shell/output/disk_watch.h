@@ -4,6 +4,8 @@
 namespace rip {
 
 void StartDiskWatch();
+// Between two of its rounds, for a page that has failed: it is tried again once there is room.
+void LookAtDiskSpace();
 // Before a write. False when the job was interrupted meanwhile.
 bool WaitForDiskSpace();
 

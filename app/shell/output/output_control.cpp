@@ -12,6 +12,7 @@
 #include "app/shell/gui_timers.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/direct_output.h"
+#include "app/shell/output/disk_watch.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/page_sender.h"
@@ -61,8 +62,10 @@ void finish(const PageVerdict& verdict) {
                    : held          ? PageOutcome::held
                                    : PageOutcome::again,
                    current->file.page().header);
-  if (held && !IsAttended())
+  if (held && !IsAttended()) {
     gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
+    LookAtDiskSpace();
+  }
   ClearOutputStatus(StatusKind::activity);
   if (verdict.disable && IsAttended()) DisableOutput();
 }
