@@ -5,6 +5,7 @@
 // docs/run-length.md has the whole format.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -27,7 +28,7 @@ enum RunWord : uint32_t {
   kRunCombine = 14,     // as kRunShortColor: the channels where the larger ink stays
 };
 constexpr uint32_t kRunKindBits = 63;
-constexpr uint32_t kRunUnread = 0x100;
+constexpr uint32_t kRunUnread = 0x100, kRunUnreadBits = 0xFF00;
 constexpr uint32_t kRunKeepsOthers = 0x80;  // of a colour: channels that it doesn't name stay
 constexpr uint32_t kRunSentBefore = 0x80;   // of parameters: those of that version, without words
 constexpr uint32_t kRunFirstColor = 0x80A6000B;  // what a line begins with: channels 0 to 3
@@ -44,10 +45,13 @@ constexpr size_t kRunBlockWords = kRunDataWords + 2;  // with its link and its h
 // A block as plug-ins get it.
 struct RunBlock {
   const RunBlock* next;  // of the same line, or null
-  uint32_t header;
+  mutable uint32_t header;
   uint32_t words[kRunDataWords];
 
   size_t count() const { return (header >> 16) / 4 - 1; }
+  // From any thread, once the plug-in is done with it. When all of a line are, it may go.
+  void release() const { std::atomic_ref(header) &= ~kRunUnreadBits; }
+  bool is_unread() const { return std::atomic_ref(header) & kRunUnreadBits; }
 };
 
 // What a screen can be rebuilt from.

@@ -178,6 +178,7 @@ class RowRuns {
  public:
   explicit RowRuns(mm_pool* pool) : runs_(pool) {}
 
+  [[nodiscard]] bool reserve(size_t runs) { return runs_.resize(runs); }
   void clear() {
     runs_.clear();
     sorted_ = true;
@@ -219,27 +220,39 @@ class RowRuns {
 class EdgeScan {
  public:
   // `pool` is for rows that have many chains.
+  explicit EdgeScan(mm_pool* pool) : edges_(pool), order_(pool), free_(pool), row_(pool) {}
   EdgeScan(const edge_list& list, FillFlags rule, const pixel_box& box,
            mm_pool* pool = mm_pool_temp)
-      : list_(list),
-        even_odd_(rule & kFillEvenOdd),
-        halves_(!(rule & kFillThinLine)),
-        box_(box),
-        edges_(pool),
-        order_(pool),
-        free_(pool),
-        row_(pool) {}
+      : EdgeScan(pool) {
+    start(list, rule, box);
+  }
+
+  // Before a start: lists of so many chains then need no more memory.
+  [[nodiscard]] bool reserve(size_t chains) {
+    return edges_.resize(chains) && order_.resize(chains) && free_.resize(chains) &&
+           row_.reserve(chains);
+  }
+  void start(const edge_list& list, FillFlags rule, const pixel_box& box) {
+    list_ = &list;
+    even_odd_ = rule & kFillEvenOdd;
+    halves_ = !(rule & kFillThinLine);
+    box_ = box;
+    next_ = 0;
+    edges_.clear();
+    order_.clear();
+    free_.clear();
+  }
 
   // Calls emit(y, x1, x2); stops with false when it answers that, or without memory.
   template <typename Emit>
   [[nodiscard]] bool run(Emit&& emit) {
-    int32_t y = std::max(box_.y1, list_.extents.y1);
-    int32_t last = std::min(box_.y2, list_.extents.y2);
+    int32_t y = std::max(box_.y1, list_->extents.y1);
+    int32_t last = std::min(box_.y2, list_->extents.y2);
     for (; y <= last; ++y) {
       if (!join_chains(y)) return false;
       if (order_.empty()) {
-        if (next_ == list_.chain_count) break;
-        y = list_.chains()[next_].y - 1;
+        if (next_ == list_->chain_count) break;
+        y = list_->chains()[next_].y - 1;
         continue;
       }
       step_edges();
@@ -256,10 +269,10 @@ class EdgeScan {
  private:
   bool join_chains(int32_t y) {
     joined_ = 0;
-    for (; next_ < list_.chain_count && list_.chains()[next_].y <= y; ++next_) {
-      const edge_chain& chain = list_.chains()[next_];
+    for (; next_ < list_->chain_count && list_->chains()[next_].y <= y; ++next_) {
+      const edge_chain& chain = list_->chains()[next_];
       if (chain.bottom < y) continue;
-      if (!join(edge_start(chain, list_.runs(), y, halves_))) return false;
+      if (!join(edge_start(chain, list_->runs(), y, halves_))) return false;
       ++joined_;
     }
     return true;
@@ -356,7 +369,7 @@ class EdgeScan {
       run = {INT32_MAX, INT32_MIN};
     }
     // The edge that would end the run lies beyond the clip.
-    return !winding || row_.add(run.x1, list_.right_clipped ? box_.x2 : run.x2);
+    return !winding || row_.add(run.x1, list_->right_clipped ? box_.x2 : run.x2);
   }
 
   // They are nearly in order from the row before, unless many have just joined.
@@ -384,10 +397,10 @@ class EdgeScan {
     return x1 > x2 || emit(y, x1, x2);
   }
 
-  const edge_list& list_;
-  bool even_odd_;
-  bool halves_;
-  pixel_box box_;
+  const edge_list* list_ = nullptr;
+  bool even_odd_ = false;
+  bool halves_ = false;
+  pixel_box box_ = {};
   uint32_t next_ = 0;  // chain to join
   size_t joined_ = 0;  // on this row
   GrowingArray<ScanEdge, 16> edges_;

@@ -4,7 +4,9 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
+#include <utility>
 
 namespace rip {
 
@@ -70,6 +72,26 @@ class Deflater {
   bool ready_;
 };
 
+// Painters come here, so the library gets its memory from the stack.
+bool inflate_block(std::span<const uint8_t> coded, std::span<uint8_t> samples) {
+  alignas(std::max_align_t) std::byte room[64 << 10];
+  std::span<std::byte> left = room;
+  z_stream stream = {};
+  stream.opaque = &left;
+  stream.zalloc = [](void* opaque, uInt count, uInt size) -> void* {
+    auto& left = *static_cast<std::span<std::byte>*>(opaque);
+    const size_t bytes = (size_t{count} * size + 63) / 64 * 64;
+    return bytes > left.size() ? nullptr : std::exchange(left, left.subspan(bytes)).data();
+  };
+  stream.zfree = [](void*, void*) {};
+  stream.next_in = const_cast<uint8_t*>(coded.data());
+  stream.avail_in = static_cast<uInt>(coded.size());
+  stream.next_out = samples.data();
+  stream.avail_out = static_cast<uInt>(samples.size());
+  return inflateInit(&stream) == Z_OK && inflate(&stream, Z_FINISH) == Z_STREAM_END &&
+         stream.avail_out == 0;
+}
+
 }  // namespace
 
 void repeat_pixel(uint8_t* to, size_t size, const uint8_t* pixel, size_t pixel_bytes) {
@@ -93,9 +115,7 @@ size_t block_encode(BlockCoding coding, size_t pixel_bytes, std::span<const uint
 bool block_decode(BlockCoding coding, size_t pixel_bytes, std::span<const uint8_t> coded,
                   std::span<uint8_t> samples) {
   if (coding == BlockCoding::runs) return decode_runs(pixel_bytes, coded, samples);
-  uLongf size = samples.size();
-  return uncompress(samples.data(), &size, coded.data(), coded.size()) == Z_OK &&
-         size == samples.size();
+  return inflate_block(coded, samples);
 }
 
 }  // namespace rip

@@ -61,6 +61,7 @@ bool limit_for_accelerator(const BandRaster& raster, const PagePlates& plates, i
   const size_t row = size_t(row_bytes(raster.width, page_runs.screen_bit_depth)) * planes;
   if (most_bytes > 0) lines = int32_t(std::min(size_t(lines), size_t(most_bytes) / row));
   if (most_lines > 0) lines = std::min(lines, most_lines);
+  lines -= lines % page_device.resampling_factor;
   return lines > 0 || raise_error(PsError::VMerror);
 }
 

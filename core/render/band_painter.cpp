@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "core/boot_settings.h"
-#include "core/dl/edge_scan.h"
 #include "core/dl/shading/shade_piece.h"
 #include "core/render/paint_levels.h"
+#include "core/render/paint_needs.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/paint_tint.h"
 #include "core/render/run_form.h"
@@ -30,6 +30,20 @@ bool BandPainter::allocate() {
   context_.scratch_row = static_cast<uint32_t*>(alloc_from(pool_, scratch_size(raster_)));
   if (!context_.scratch_row || !mask_.allocate(raster_.width, raster_.lines)) return false;
   return !boot_settings.omit_hidden_fills || has_runs() || hidden_.allocate(raster_.lines);
+}
+
+// A painter of cells has none at first.
+bool BandPainter::allocate_cell_mask() {
+  return mask_.allocated() || mask_.allocate(raster_.width + 32, raster_.lines);
+}
+
+bool BandPainter::provide(const PaintNeeds& needs) {
+  scanner_.provide(needs.edge_chains);
+  mask_.provide(needs.edge_chains);
+  if (needs.image_blocks) images_.provide(size_t(raster_.width), needs);
+  if (needs.pattern_depth == 0) return allocate_cell_mask();
+  if (!patterns_) patterns_ = std::make_unique<PatternPainter>(*this);
+  return allocate_cell_mask() && patterns_->provide(needs);
 }
 
 BandPainter::~BandPainter() {
@@ -269,9 +283,7 @@ bool BandPainter::paint_object(const dl_node& node) {
   const dl_clip_element& clip = *object.state->clip;
   if (!intersect(clip.box, window_, context_.clip)) return true;
   const dl_clip_element* shapes = clip.shapes();
-  if (shapes && !mask_.allocated() && !mask_.allocate(raster_.width + 32, raster_.lines))
-    return false;
-  if (shapes && !mask_.prepare(shapes, band_)) return false;
+  if (shapes && !(allocate_cell_mask() && mask_.prepare(shapes, band_))) return false;
   bool held = !pattern && holds(node, paint);
   if (!held) hidden_.flush(context_);
   blank_ = false;
@@ -296,9 +308,8 @@ bool draw_rect(RenderContext& context, const dl_rect& rect) {
   return true;
 }
 
-bool draw_fill(RenderContext& context, const dl_fill& fill, mm_pool* pool) {
-  EdgeScan scan(*fill.edges, fill.rule, context.clip, pool);
-  return scan.run([&context](int32_t y, int32_t x1, int32_t x2) {
+bool draw_fill(RenderContext& context, const dl_fill& fill, EdgeScanner& scanner) {
+  return scanner.scan(*fill.edges, fill.rule, context.clip, [&context](int32_t y, int32_t x1, int32_t x2) {
     context.place(y);
     span_dispatch(context, y, x1, x2);
     return true;
@@ -330,7 +341,7 @@ bool BandPainter::draw_shape(RenderContext& context, const dl_object& object) {
     case DlKind::rect:
       return draw_rect(context, static_cast<const dl_rect&>(object));
     case DlKind::fill:
-      return draw_fill(context, static_cast<const dl_fill&>(object), pool_);
+      return draw_fill(context, static_cast<const dl_fill&>(object), scanner_);
     case DlKind::forms:
       return draw_forms(context, static_cast<const dl_forms&>(object));
     case DlKind::stencil:
@@ -367,7 +378,18 @@ bool BandPainter::paint_members(const dl_member_list& members) {
 
 bool BandPainter::paint_with_pattern(const dl_object& object, const Paint& paint, bool masked) {
   if (!patterns_) patterns_ = std::make_unique<PatternPainter>(*this);
-  return patterns_->paint(object, paint, masked);
+  if (!has_runs() || object.kind != DlKind::forms) return patterns_->paint(object, paint, masked);
+  // Each character on its own, for the reason that draw_forms gives.
+  const auto& forms = static_cast<const dl_forms&>(object);
+  const pixel_box clip = context_.clip;
+  dl_forms one = forms;
+  one.count = 1;
+  for (const dl_form_entry& entry : std::span(forms.entries, size_t(forms.count))) {
+    one.entries[0] = entry;
+    context_.clip = clip;
+    if (!go_on_() || !patterns_->paint(one, paint, masked)) return false;
+  }
+  return true;
 }
 
 // In parts that are no larger than a band, since the clip mask isn't.

@@ -16,6 +16,7 @@
 
 namespace rip {
 
+struct PaintNeeds;
 struct shade_piece_record;
 
 class BandPainter {
@@ -31,6 +32,7 @@ class BandPainter {
         go_on_(std::move(go_on)),
         pool_(pool),
         painters_(painters),
+        scanner_(pool),
         mask_(pool),
         hidden_(pool),
         images_(painters) {}
@@ -51,6 +53,8 @@ class BandPainter {
     context_.screens = screens;
     if (patterns_) patterns_->forget();
   }
+  // After both, for run lines: it then allocates nothing while it paints. False without memory.
+  [[nodiscard]] bool provide(const PaintNeeds& needs);
   // Between bands: it holds nothing of its screens any more, so they may go before it does.
   void let_go();
   // Paints the plane of band number `band` into `data`. When the erase object has no colour, `data`
@@ -78,6 +82,7 @@ class BandPainter {
   friend class PatternPainter;
   class PiecePainter;
 
+  bool allocate_cell_mask();
   void erase(const dl_object& object);
   void erase_one_bit();
   const page_screen& screen_of(const dl_object& object) const;
@@ -122,6 +127,7 @@ class BandPainter {
   mm_pool* pool_;
   size_t painters_;
   RenderContext context_ = {};
+  EdgeScanner scanner_;
   ClipMask mask_;
   HiddenFills hidden_;
   RunLines runs_;

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <utility>
 
-#include "core/dl/edge_scan.h"
 #include "core/render/bit_rows.h"
 
 namespace rip {
@@ -66,8 +65,7 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
     }
   };
   begin_row();
-  EdgeScan scan(*element.shape, element.rule, window, pool_);
-  bool scanned = scan.run([&](int32_t line, int32_t x0, int32_t x1) {
+  auto draw = [&](int32_t line, int32_t x0, int32_t x1) {
     rows_up_to(line);
     if (element.outside) {
       change_bits<ClearBits>(scratch_, x0 - left_, x1 - left_);
@@ -79,7 +77,8 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
       drawn.last = std::max(drawn.last, x1);
     }
     return true;
-  });
+  };
+  const bool scanned = scanner_.scan(*element.shape, element.rule, window, draw);
   rows_up_to(window.y2 + 1);
   return scanned;
 }

@@ -7,6 +7,7 @@
 #include "core/dl/bitmap_form.h"
 #include "core/dl/dl_object.h"
 #include "core/render/bit_runs.h"
+#include "core/render/edge_scanner.h"
 #include "memory/pool_or_heap.h"
 
 namespace rip {
@@ -14,10 +15,11 @@ namespace rip {
 class ClipMask {
  public:
   // A pool raises VMerror when it runs out.
-  explicit ClipMask(mm_pool* pool = mm_pool_temp) : pool_(pool) {}
+  explicit ClipMask(mm_pool* pool = mm_pool_temp) : pool_(pool), scanner_(pool) {}
   // For bands of this size; false without memory.
   [[nodiscard]] bool allocate(int32_t width, int32_t lines);
   bool allocated() const { return rows_; }
+  void provide(size_t edge_chains) { scanner_.provide(edge_chains); }
   ~ClipMask() { release(); }
 
   // Makes the mask that of a clip's shapes, within `band`, which begins with a whole word. What it
@@ -51,6 +53,7 @@ class ClipMask {
   void commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh);
 
   mm_pool* pool_;
+  EdgeScanner scanner_;
   bitmap_form bits_ = {};
   int32_t left_ = 0;  // the column of the first bit
   Row* rows_ = nullptr;

@@ -86,16 +86,25 @@ void LimitBrick::lay(const RenderContext& context, int32_t top, int32_t y, int32
 
 // ---------------------------------------------------------------- stencils
 
-StencilBrick::StencilBrick(const lattice_brick& shape)
-    : shape_(shape), width_(widened(shape, 2048)), row_words_(size_t(row_bytes(width_, 1)) / 4) {}
+StencilBrick::StencilBrick(const lattice_brick& shape, std::pmr::memory_resource& store)
+    : shape_(shape),
+      width_(widened(shape, 2048)),
+      row_words_(size_t(row_bytes(width_, 1)) / 4),
+      store_(&store) {}
+
+size_t StencilBrick::most_bytes(const lattice_brick& shape) {
+  const StencilBrick empty(shape, *std::pmr::null_memory_resource());
+  return kMostLayers * empty.words() * sizeof(uint32_t);
+}
 
 // What is combined into bytes would have to keep its order.
 void StencilBrick::select(const Paint& paint) {
-  constexpr size_t kMostLayers = 8;
-  selected_ = size_t(std::ranges::find(layers_, paint, &Layer::paint) - layers_.begin());
-  if (selected_ < layers_.size()) return;
-  usable_ = usable_ && layers_.size() < kMostLayers && !paint.fill.combined;
-  if (usable_) layers_.push_back({paint, std::vector<uint32_t>(words())});
+  selected_ = size_t(std::ranges::find(layers(), paint, &Layer::paint) - layers().begin());
+  if (selected_ < count_) return;
+  usable_ = usable_ && count_ < kMostLayers && !paint.fill.combined;
+  if (!usable_) return;
+  layers_[count_] = {paint, std::pmr::polymorphic_allocator<uint32_t>(store_).allocate(words())};
+  std::fill_n(layers_[count_++].words, words(), 0);
 }
 
 // A paint hides the others, unless it only adds ink.
@@ -103,7 +112,7 @@ void StencilBrick::block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
   if (!usable_) return;
   Layer& own = layers_[selected_];
   for (int32_t y = y0; y <= y1; ++y) {
-    for (Layer& other : layers_) {
+    for (Layer& other : own_layers()) {
       if (!own.paint.merge && &other != &own) change_bits<ClearBits>(row(other, y), x0, x1);
     }
     change_bits<SetBits>(row(own, y), x0, x1);
@@ -111,9 +120,12 @@ void StencilBrick::block(int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
 }
 
 void StencilBrick::finish() {
-  if (!usable_) layers_.clear();
-  std::ranges::stable_partition(layers_, [](const Layer& layer) { return !layer.paint.merge; });
-  for (Layer& layer : layers_) {
+  if (!usable_) return;
+  Layer* merging = layers_;  // those come last, and each kind keeps its order
+  for (Layer& layer : own_layers()) {
+    if (!layer.paint.merge) std::rotate(merging++, &layer, &layer + 1);
+  }
+  for (Layer& layer : own_layers()) {
     for (int32_t y = 0; y < shape_.height; ++y) {
       uint32_t* bits = row(layer, y);
       for_bit_runs(bits, 0, shape_.width - 1, [&](int32_t first, int32_t last) {
@@ -127,7 +139,7 @@ void StencilBrick::finish() {
 
 void StencilBrick::lay(RenderContext& context, const Layer& layer, int32_t top,
                        const pixel_box& block) const {
-  auto* data = reinterpret_cast<uint8_t*>(const_cast<uint32_t*>(layer.words.data()));
+  auto* data = reinterpret_cast<uint8_t*>(layer.words);
   const bitmap_form course = {FormKind::bitmap, width_, shape_.height, int32_t(row_words_ * 4), 0,
                               words() * 4,      data};
   context.clip = block;

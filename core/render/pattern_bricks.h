@@ -5,6 +5,8 @@
 // from a line `top` on downwards, where a course begins.
 #pragma once
 
+#include <memory_resource>
+#include <span>
 #include <vector>
 
 #include "core/geometry/tile_lattice.h"
@@ -40,10 +42,11 @@ class StencilBrick final : public PaintSink {
  public:
   struct Layer {
     Paint paint;
-    std::vector<uint32_t> words;
+    uint32_t* words;
   };
 
-  explicit StencilBrick(const lattice_brick& shape);
+  // Nothing is given back to the store.
+  StencilBrick(const lattice_brick& shape, std::pmr::memory_resource& store);
 
   // It is painted as a sink.
   void select(const Paint& paint) override;
@@ -53,12 +56,16 @@ class StencilBrick final : public PaintSink {
   bool usable() const { return usable_; }
 
   // In the order in which they are to be laid.
-  const std::vector<Layer>& layers() const { return layers_; }
+  std::span<const Layer> layers() const { return {layers_, count_}; }
   // In the paint that the context has; its clip box is lost.
   void lay(RenderContext& context, const Layer& layer, int32_t top, const pixel_box& block) const;
-  size_t bytes() const { return layers_.size() * words() * sizeof(uint32_t); }
+  size_t bytes() const { return count_ * words() * sizeof(uint32_t); }
+  static size_t most_bytes(const lattice_brick& shape);
 
  private:
+  static constexpr size_t kMostLayers = 8;
+
+  std::span<Layer> own_layers() { return {layers_, count_}; }
   size_t words() const { return row_words_ * size_t(shape_.height) + 1; }
   uint32_t* row(Layer& layer, int32_t y) const { return &layer.words[size_t(y) * row_words_]; }
 
@@ -67,7 +74,9 @@ class StencilBrick final : public PaintSink {
   size_t row_words_;
   bool usable_ = true;
   size_t selected_ = 0;
-  std::vector<Layer> layers_;
+  std::pmr::memory_resource* store_;
+  Layer layers_[kMostLayers] = {};
+  size_t count_ = 0;
 };
 
 }  // namespace rip

@@ -6,10 +6,16 @@
 
 #include "core/render/band_painter.h"
 #include "core/render/bit_rows.h"
+#include "core/render/paint_needs.h"
 
 namespace rip {
 
 namespace {
+
+// All bricks go when they have more than the first. For run lines none is larger than the second.
+constexpr size_t kBrickBytes = 8 << 20, kLargestRunBrick = 4 << 20;
+constexpr size_t kBrickRecord = sizeof(StencilBrick) + 128;  // with its place in the map
+constexpr size_t kStencilRoom = kBrickBytes + kLargestRunBrick + kBrickRecord;
 
 template <typename Function>
 class FunctionSink final : public BlockSink {
@@ -90,14 +96,28 @@ class PatternPainter::ShapeMask final : public BlockSink {
 PatternPainter::PatternPainter(BandPainter& owner)
     : owner_(owner),
       cell_painter_(std::make_unique<BandPainter>(owner.raster_, owner.go_on_, owner.pool_,
-                                                  owner.painters_)) {}
+                                                  owner.painters_)),
+      stencil_room_(std::make_unique_for_overwrite<std::byte[]>(kStencilRoom)),
+      stencil_store_(stencil_room_.get(), kStencilRoom) {}
 
 PatternPainter::~PatternPainter() = default;
 
-void PatternPainter::forget() {
+bool PatternPainter::provide(const PaintNeeds& needs) {
+  shape_words_.reserve(size_t(owner_.raster_.width / 32 + 1) * size_t(owner_.raster_.lines));
+  PaintNeeds of_cells = needs;
+  --of_cells.pattern_depth;
+  return cell_painter_->provide(of_cells);
+}
+
+void PatternPainter::drop_bricks() {
   limit_bricks_.clear();
   stencil_bricks_.clear();
+  stencil_store_.release();
   brick_bytes_ = 0;
+}
+
+void PatternPainter::forget() {
+  drop_bricks();
   cell_painter_->start_page();
 }
 
@@ -160,8 +180,7 @@ bool PatternPainter::paint_tile_by_tile(const Job& job) {
 // ---------------------------------------------------------------- by bricks
 
 void PatternPainter::make_room() {
-  constexpr size_t kMostBytes = 8 << 20;
-  if (brick_bytes_ > kMostBytes) forget();
+  if (brick_bytes_ > kBrickBytes) drop_bricks();
 }
 
 std::optional<PatternPainter::Wall> PatternPainter::wall_of_rows(const Job& job) const {
@@ -242,11 +261,11 @@ bool PatternPainter::stencil_brick(const Job& job, const Wall& wall, const Stenc
   auto found = stencil_bricks_.find(key);
   if (found == stencil_bricks_.end()) {
     make_room();
-    StencilBrick made(wall.shape);
+    StencilBrick made(wall.shape, stencil_store_);
     if (!paint_tiles(wall.source, box_of(wall.shape), nullptr, made)) return false;
     made.finish();
-    brick_bytes_ += made.bytes() + sizeof made;
-    found = stencil_bricks_.emplace(key, std::move(made)).first;
+    brick_bytes_ += made.bytes() + kBrickRecord;
+    found = stencil_bricks_.emplace(key, made).first;
   }
   brick = &found->second;
   return true;
@@ -269,7 +288,9 @@ bool PatternPainter::paint(const dl_object& object, const Paint& paint, bool mas
   Job job = {object, *object.state->pattern, paint, masked, {}};
   if (!owner_.shape_bounds(object, job.area)) return true;
   const std::optional<Wall> wall = wall_for(job);
-  if (!wall) return paint_tile_by_tile(job);
+  if (!wall || (owner_.has_runs() && StencilBrick::most_bytes(wall->shape) > kLargestRunBrick)) {
+    return paint_tile_by_tile(job);
+  }
   // Each small shape of an uncoloured pattern may have a colour of its own.
   if (owner_.writes_bytes() && (!job.uncolored() || pixels_in(job.area) >= kLargeShape)) {
     return paint_by_limits(job, *wall);

@@ -21,12 +21,15 @@
 namespace rip {
 
 class BandPainter;
+struct PaintNeeds;
 
 class PatternPainter {
  public:
   explicit PatternPainter(BandPainter& owner);
   ~PatternPainter();
 
+  // As BandPainter::provide.
+  [[nodiscard]] bool provide(const PaintNeeds& needs);
   // Within the owner's clip. `paint` is that of the object's own colour.
   [[nodiscard]] bool paint(const dl_object& object, const Paint& paint, bool masked);
   // Another page, or other screens.
@@ -66,6 +69,7 @@ class PatternPainter {
   bool paint_by_limits(const Job& job, const Wall& wall);
   bool stencil_brick(const Job& job, const Wall& wall, const StencilBrick*& brick);
   bool paint_by_stencils(const Job& job, const StencilBrick& brick, int32_t top);
+  void drop_bricks();
   void make_room();
 
   BandPainter& owner_;
@@ -73,7 +77,9 @@ class PatternPainter {
   RenderContext shape_context_ = {};
   std::vector<uint32_t> shape_words_;
   std::map<BrickKey, LimitBrick> limit_bricks_;
-  std::map<BrickKey, StencilBrick> stencil_bricks_;
+  std::unique_ptr<std::byte[]> stencil_room_;  // only what bricks have taken of it costs memory
+  std::pmr::monotonic_buffer_resource stencil_store_;
+  std::pmr::map<BrickKey, StencilBrick> stencil_bricks_{&stencil_store_};
   size_t brick_bytes_ = 0;
 };
 

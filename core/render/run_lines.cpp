@@ -49,7 +49,7 @@ void RunLines::begin(int32_t first, int32_t count) {
   count_ = count;
   used_ = 1;  // no block lies at the offsets that end a line
   stamp_ = 1;
-  tags_ = nullptr;
+  tags_ = next_tags_ = nullptr;
   tags_serial_ = 0;
   const bool as_first_color = format_.color_channels == 4 && !pass_.follows_others;
   for (runline_record& line : std::span(lines_.data(), size_t(count))) {
@@ -150,14 +150,19 @@ void RunLines::select(const Paint& paint) {
   definition_ = definition;
 }
 
+// An object that paints nothing here leaves no trace: whether it is on the band's list may depend
+// on where a poll has cut a string.
 void RunLines::use_tags(const dl_tags* tags) {
-  if (tags == tags_) return;
-  tags_ = tags;
+  stamp_ += tags != next_tags_;
+  next_tags_ = tags;
+}
+
+void RunLines::adopt_tags() {
+  tags_ = next_tags_;
   ++tags_serial_;
-  ++stamp_;
   topmost_with_tags_ = lines_.data() + count_;
-  for (size_t slot = 0; tags && slot < tags->typed.size(); ++slot) {
-    if (tags->typed[slot].words && versions_[slot] > 0) --versions_[slot];
+  for (size_t slot = 0; tags_ && slot < tags_->typed.size(); ++slot) {
+    if (tags_->typed[slot].words && versions_[slot] > 0) --versions_[slot];
   }
 }
 
@@ -213,6 +218,7 @@ void RunLines::colour_runline_definition(runline_record& line) {
 
 // Tells the line what has changed since its last run, and leaves room for a span.
 void RunLines::prepare(runline_record& line) {
+  if (tags_ != next_tags_) adopt_tags();
   if (line.tags_serial != tags_serial_) send_parameters(line, tags_);
   if (line.screen != screen_ && screen_ >= 0) {
     put(line, uint32_t(screen_) << 8 | kRunScreen);
@@ -282,23 +288,31 @@ inline bool RunLines::join_short_runs(runline_record& line, int32_t x, int32_t e
   return true;
 }
 
-// The rarer ways to meet the last run stay out of the common one.
-[[gnu::noinline]] void RunLines::join_span(runline_record& line, int32_t x, int32_t end) {
+inline void RunLines::runline_span(runline_record& line, int32_t x, int32_t end) {
   const bool joined =
-      line.state == State::long_run ? join_long_run(line, x, end) : join_short_runs(line, x, end);
+      x <= line.end_x && line.state != State::idle &&
+      (line.state == State::long_run ? join_long_run(line, x, end) : join_short_runs(line, x, end));
   if (!joined) put_long_run(line, x, end);
 }
 
-inline void RunLines::runline_span(runline_record& line, int32_t x, int32_t end) {
-  if (x > line.end_x || line.state == State::idle) return put_long_run(line, x, end);
-  uint32_t& last = line.write[-1];
-  const uint64_t longer = last + (uint64_t{uint32_t(end - x)} << 16);
-  if (x != line.end_x || line.state != State::long_run || uint16_t(last) != value_ ||
-      longer >> 32) {
-    return join_span(line, x, end);
+// What most spans do: they lie further right, or lengthen the last run. False for the others.
+inline bool RunLines::follow_last_run(runline_record& line, int32_t x, int32_t end) const {
+  const auto length = uint32_t(end - x);
+  if (x > line.end_x) {
+    if (line.write >= line.limit || length > kRunLongest) return false;
+    line.write[0] = uint32_t(x) << 8 | kRunPosition;
+    line.write[1] = length << 16 | value_;
+    line.write += 2;
+    line.state = State::long_run;
+  } else {
+    if (x != line.end_x || line.state != State::long_run) return false;
+    uint32_t& last = line.write[-1];
+    const uint64_t longer = last + (uint64_t{length} << 16);
+    if (uint16_t(last) != value_ || longer >> 32) return false;
+    last = uint32_t(longer);
   }
-  last = uint32_t(longer);
   line.end_x = end;
+  return true;
 }
 
 inline void RunLines::colour_runline_line(runline_record& line, int32_t x, int32_t end) {
@@ -318,24 +332,29 @@ inline void RunLines::colour_runline_line(runline_record& line, int32_t x, int32
 }
 
 template <bool kColor>
-void RunLines::span(RenderContext& context, int32_t y, int32_t x0, int32_t x1) {
+inline void RunLines::span(RenderContext& context, int32_t y, int32_t x0, int32_t x1) {
   RunLines& self = *context.runs;
   runline_record& line = self.line_at(y);
-  if (line.stamp != self.stamp_ || line.write >= line.limit || x1 - x0 >= kRunLongest)
-      [[unlikely]] {
-    return prepared_span<kColor>(context, y, x0, x1);
+  if (kColor || line.stamp != self.stamp_ || !self.follow_last_run(line, x0, x1 + 1)) {
+    self.any_span<kColor>(line, x0, x1 + 1);
   }
-  kColor ? self.colour_runline_line(line, x0, x1 + 1) : self.runline_span(line, x0, x1 + 1);
 }
 
 // Apart from the other, which then needs no frame.
 template <bool kColor>
-[[gnu::noinline]] void RunLines::prepared_span(RenderContext& context, int32_t y, int32_t x0,
-                                               int32_t x1) {
-  for (; x0 <= x1; x0 += kRunLongest) {
-    context.runs->prepare(context.runs->line_at(y));
-    span<kColor>(context, y, x0, std::min(x1, x0 + kRunLongest - 1));
+[[gnu::noinline]] void RunLines::any_span(runline_record& line, int32_t x,
+                                          int32_t end) {
+  for (int32_t next; x < end; x = next) {
+    next = std::min(end, x + kRunLongest);
+    if (line.stamp != stamp_ || line.write >= line.limit) prepare(line);
+    kColor ? colour_runline_line(line, x, next) : runline_span(line, x, next);
   }
+}
+
+template <bool kColor>
+void RunLines::runline_rect(RenderContext& context, int32_t y0, int32_t y1, int32_t x0,
+                            int32_t x1) {
+  for (int32_t y = y0; y <= y1; ++y) span<kColor>(context, y, x0, x1);
 }
 
 template <bool kColor>
@@ -345,10 +364,13 @@ void RunLines::masked_span(RenderContext& context, int32_t y, int32_t x0, int32_
 }
 
 span_layer RunLines::layer(bool masked) const {
-  static constexpr SpanOperation kSpans[2][2] = {{span<false>, masked_span<false>},
-                                                 {span<true>, masked_span<true>}};
-  return {painted_ ? kSpans[format_.color_channels > 0][masked] : paint_nothing,
-          block_as_layer_spans, form_as_layer_spans};
+  static constexpr span_layer kLayers[2][2] = {
+      {{span<false>, runline_rect<false>, form_as_layer_spans},
+       {masked_span<false>, block_as_layer_spans, form_as_layer_spans}},
+      {{span<true>, runline_rect<true>, form_as_layer_spans},
+       {masked_span<true>, block_as_layer_spans, form_as_layer_spans}}};
+  if (!painted_) return {paint_nothing, block_as_layer_spans, form_as_layer_spans};
+  return kLayers[format_.color_channels > 0][masked];
 }
 
 }  // namespace rip

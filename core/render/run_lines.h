@@ -131,18 +131,21 @@ class RunLines {
   void make_room(runline_record& line, size_t words);
   void put(runline_record& line, uint32_t word);
   void prepare(runline_record& line);
+  void adopt_tags();
   void send_parameters(runline_record& line, const dl_tags* tags);
   void colour_runline_definition(runline_record& line);
   void put_long_run(runline_record& line, int32_t x, int32_t end);
   bool join_long_run(runline_record& line, int32_t x, int32_t end);
   bool join_short_runs(runline_record& line, int32_t x, int32_t end);
-  void join_span(runline_record& line, int32_t x, int32_t end);
+  bool follow_last_run(runline_record& line, int32_t x, int32_t end) const;
   void runline_span(runline_record& line, int32_t x, int32_t end);
   void colour_runline_line(runline_record& line, int32_t x, int32_t end);
   template <bool kColor>
   static void span(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
   template <bool kColor>
-  static void prepared_span(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
+  void any_span(runline_record& line, int32_t x, int32_t end);
+  template <bool kColor>
+  static void runline_rect(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int32_t x1);
   template <bool kColor>
   static void masked_span(RenderContext& context, int32_t y, int32_t x0, int32_t x1);
   uint32_t ink_of(uint16_t level) const;
@@ -170,6 +173,7 @@ class RunLines {
   int32_t first_channel_ = 0;
   uint8_t painted_ = 0, combined_ = 0;  // a bit for each channel of the plane
   uint32_t definition_ = 0;             // those three as one number
+  const dl_tags* next_tags_ = nullptr;  // they count from their first run on
   const dl_tags* tags_ = nullptr;
   uint32_t tags_serial_ = 0;
   int32_t versions_[16] = {};

@@ -84,8 +84,10 @@ bool RunReader::store_row(uint32_t word, Words& rest) {
   const auto runs = int32_t(word >> 8 & 0xFFFF);
   if (!row(runs, rest)) return false;
   StoredRow& stored = rows_[word >> 24];
+  lacked_memory_ = !stored.words.resize(words.size() - rest.size());
+  if (lacked_memory_) return false;
   stored.runs = runs;
-  stored.words.assign(words.data(), rest.data());
+  std::copy(words.data(), rest.data(), stored.words.data());
   return true;
 }
 
@@ -128,7 +130,7 @@ inline bool RunReader::read_word(uint32_t word, Words& rest) {
       return true;
     case kRunReplay: {
       const StoredRow& stored = rows_[word >> 24];
-      Words words = stored.words;
+      Words words(stored.words.data(), stored.words.size());
       return stored.runs >= 0 && row(stored.runs, words);
     }
     case kRunStore:
@@ -149,14 +151,22 @@ inline bool RunReader::read_word(uint32_t word, Words& rest) {
   }
 }
 
-bool RunReader::read_line(std::span<const uint32_t> words, RunSink& sink) {
+void RunReader::begin_line(RunSink& sink) {
   sink_ = &sink;
   x_ = 0;
+  lacked_memory_ = false;
   if (color_channels_) short_color(kRunFirstColor);
+}
+
+bool RunReader::read_record(Words& words) {
+  const uint32_t word = words.front();
+  words = words.subspan(1);
+  return read_word(word, words);
+}
+
+bool RunReader::read_records(Words words) {
   while (!words.empty()) {
-    const uint32_t word = words.front();
-    words = words.subspan(1);
-    if (!read_word(word, words)) return false;
+    if (!read_record(words)) return false;
   }
   return true;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "framework/run_records.h"
+#include "memory/growing_array.h"
 
 namespace rip {
 
@@ -30,17 +31,45 @@ class RunSink {
 // Keeps the stored rows from line to line.
 class RunReader {
  public:
+  using Words = std::span<const uint32_t>;
+
   // `color_channels` is 0 for lines of tints.
   RunReader(int32_t width, int bits, int32_t color_channels);
 
-  // False for words that are no line of this width.
-  [[nodiscard]] bool read_line(std::span<const uint32_t> words, RunSink& sink);
+  void begin_line(RunSink& sink);
+  // The words of a block, or only their first record. False for what is no part of a line of this
+  // width, and without memory for a row that is to be stored.
+  [[nodiscard]] bool read_records(Words words);
+  [[nodiscard]] bool read_record(Words& words);
+  bool lacked_memory() const { return lacked_memory_; }
+
+  // Text on a line of tints is positions with a long run each, all of one ink. As long as such
+  // come next they go to the function (x, length) that for_ink(ink) gives, in place of the sink.
+  // False when none do.
+  template <typename ForInk>
+  bool read_placed_runs(Words& words, ForInk&& for_ink) {
+    if (words.size() < 2 || (words[1] & kRunKindBits) != kRunLong) return false;
+    constexpr uint64_t kAlike = uint64_t{0xFFFF} << 32 | kRunKindBits;
+    const uint64_t like = uint64_t{uint16_t(words[1])} << 32 | kRunPosition;
+    const auto paint = for_ink(uint16_t(words[1] & ~length_bits_));
+    const auto width = size_t(width_);
+    const uint32_t* next = words.data();
+    for (const uint32_t* end = next + words.size() / 2 * 2; next != end; next += 2) {
+      const uint64_t pair = uint64_t{next[1]} << 32 | next[0];
+      const size_t x = uint32_t(pair) >> 8, length = pair >> 48;
+      if ((pair & kAlike) != like || x + length > width) break;
+      paint(x, length);
+    }
+    if (next == words.data()) return false;
+    x_ = int32_t((next[-2] >> 8) + (next[-1] >> 16));
+    words = words.subspan(size_t(next - words.data()));
+    return true;
+  }
 
  private:
-  using Words = std::span<const uint32_t>;
   struct StoredRow {
     int32_t runs = -1;
-    std::vector<uint32_t> words;
+    GrowingArray<uint32_t, 1> words{kHeap};
   };
 
   bool read_word(uint32_t word, Words& rest);
@@ -56,6 +85,7 @@ class RunReader {
   int32_t color_channels_;
   uint32_t length_bits_;  // of a short run, as a mask
   std::vector<StoredRow> rows_;
+  bool lacked_memory_ = false;
   RunSink* sink_ = nullptr;
   int32_t x_ = 0;
   RunColor color_;

@@ -2,6 +2,7 @@
 #include "host/plugins/device_output.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "core/host_services.h"
 #include "framework/control.h"
@@ -36,7 +37,12 @@ int DeviceOutput::bands_pending() const {
   const DeviceCall& call = plugin_.call_block;
   // Devices that work beside the program stay busy until the last line is out.
   if (call.lines_done >= call.lines_available) return call.busy ? 1 : 0;
-  return int(std::ranges::count_if(ends_, [&](int64_t end) { return end > call.lines_done; }));
+  // From the newest back. Run lines are pending in their thousands.
+  const auto ages = std::views::iota(size_t{0}, std::min(size_t(bands_), ends_.size()));
+  auto is_pending = [&](size_t age) {
+    return ends_[(size_t(bands_) - 1 - age) % ends_.size()] > call.lines_done;
+  };
+  return int(std::ranges::partition_point(ages, is_pending) - ages.begin());
 }
 
 int DeviceOutput::pending() const {

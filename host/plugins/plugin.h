@@ -744,7 +744,7 @@ struct BandLineBlock {
   screening_plugin_instance* instance;
   int64_t band, line;
   int64_t complete;  // 0: more of the line follows
-  const void* data;  // its first RunBlock, or its bytes; good for this call only
+  const void* data;  // its first RunBlock, good until released; or its bytes, for this call
   int32_t* result;
 };
 

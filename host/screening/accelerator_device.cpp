@@ -1,6 +1,7 @@
 // The screening accelerator device: requests and bands become calls of the plug-in.
 #include <cstring>
 
+#include "core/pagedev/buffers/held_run_lines.h"
 #include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "host/screening/screening_device.h"
@@ -56,7 +57,7 @@ class Accelerator final : public ScreeningDevice {
   Stage stage_ = Stage::set_up;
   int32_t band_ = -1, line_ = -1;
   int32_t band_to_read_ = -1, next_to_read_ = -1;
-  std::vector<RunBlock> blocks_;
+  HeldRunLines lines_;
   std::vector<uint32_t> bitmap_;
 };
 
@@ -160,6 +161,7 @@ bool Accelerator::start_run() {
   stage_ = Stage::set_up;
   band_ = line_ = band_to_read_ = next_to_read_ = -1;
   raster_width_ = image_width_;
+  lines_.keep_newest(0);
   return running_ = started_ = binding_.call(Selector::band_run_begin, block);
 }
 
@@ -234,14 +236,15 @@ int32_t Accelerator::write_runs(std::span<const uint8_t> data) {
   if (binding_.capabilities().contone) {
     if (std::ssize(data) < raster_width_) return fail(DeviceError::ioerror);
   } else if (const auto runs = LentRunLine::written(data.data(), int32_t(data.size()))) {
-    copy_run_line(*runs, blocks_);
-    line = blocks_.data();
+    if (lines_.is_full()) return 0;
+    line = lines_.add(*runs);
   } else {
     return fail(DeviceError::ioerror);
   }
   stage_ = Stage::runs_written;
   const int32_t taken = result_of(
       Selector::band_line, BandLineBlock{nullptr, band_, line_, line_complete_, line, nullptr});
+  if (taken == 0 && line != data.data()) lines_.take_back();
   if (taken > 0 && line_complete_ && line_ < INT32_MAX) ++line_;
   return taken;
 }

@@ -67,7 +67,7 @@ TEST_F(Accelerator, GivesTheBitsOfTheProgramUnderThresholds) {
        {std::string(), std::string(kPlates), kCmyk + std::string("/InterleavingStyle 3 "),
         kCmyk + std::string("/InterleavingStyle 4 ")}) {
     const Samples wanted = samples(print(device + kFine + kBits, program));
-    for (const char* moods : {"", "refuse cache"}) {
+    for (const char* moods : {"", "refuse cache behind"}) {
       add_board(moods);
       EXPECT_TRUE(samples(print(device + kFine + kBoard, program)) == wanted) << device << moods;
     }

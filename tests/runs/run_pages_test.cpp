@@ -1,8 +1,13 @@
 // Pages of run lines have the samples of rasters, by both readers, and the words that were asked
 // for.
-#include <cmath>
-#include <cstring>
+#include <sys/resource.h>
 
+#include <cmath>
+#include <csignal>
+#include <cstring>
+#include <set>
+
+#include "core/dl/device_operations.h"
 #include "core/halftone/screen_cell.h"
 #include "core/pagedev/buffers/rle_screen_store.h"
 #include "core/pagedev/buffers/run_line_source.h"
@@ -14,6 +19,9 @@ namespace {
 
 const std::string kRuns = "/RunLength true /RunPartialOverprint true ";
 const std::string kRgb = "/ProcessColorModel /DeviceRGB ";
+const std::string kTags =
+    "<< /A << /Width 64 /TagType 3 /Tags << /N << /Start 56 /Width 8 /Type /integertype >> >> >> "
+    ">> setgstatetagdict ";
 const std::string kInks =
     "/ProcessColorModel /DeviceN /SeparationColorNames [/a /b /c /d /e /f /g /h /i] "
     "/CustomConversions [{ 8 { dup .9 mul } repeat } { 3 copy 3 copy } { 4 copy dup }] ";
@@ -140,6 +148,32 @@ TEST_F(RunPages, WorkersWriteTheSameBytes) {
   EXPECT_TRUE(files[0] == files[1]);
 }
 
+// A poll may end an object in the middle of a string. Its characters go up through the bands.
+TEST_F(RunPages, PatternedAndTaggedTextHasTheSameBytesWhereverItIsCut) {
+  boot_settings.band_memory = 100 << 10;
+  uint32_t bits[4] = {0xffff0000, 0xffff0000, 0xffff0000};
+  const bitmap_form letter = {FormKind::bitmap, 16, 3, 4, 0, 12, reinterpret_cast<uint8_t*>(bits)};
+  for (const char* step : {"5", "5.3"}) {
+    std::set<std::string> stored;
+    for (int together : {9, 2}) {
+      pages.clear();
+      EXPECT_EQ(run("save << " + kRuns + "/PageSize [200 64] >> setpagedevice " + kTags +
+                    "/A /N 5 setgstatetag << /PatternType 1 /PaintType 1 /TilingType 2 "
+                    "/BBox [0 0 5 5] /XStep " + step + " /YStep 5 /PaintProc { pop .3 setgray "
+                    "0 0 2 5 rectfill .6 setgray 3 0 1 5 rectfill } >> matrix makepattern "
+                    "setpattern 0 0 1 1 rectfill"),  // leaves the paint prepared
+                "");
+      EXPECT_TRUE(dl_commit_object(together));
+      for (int32_t i = 0; i < 9; ++i) EXPECT_TRUE(device_ops.add_form(&letter, 20 * i, i / 3 * 20));
+      EXPECT_TRUE(dl_commit_object());
+      EXPECT_EQ(run("0 setgray /A /N 6 setgstatetag 190 0 5 64 rectfill showpage restore"), "");
+      const std::string bytes = folder().read(pages.at(0));
+      stored.insert(bytes.substr(bytes.find("pgbimage")));
+    }
+    EXPECT_EQ(stored.size(), 1u) << step;
+  }
+}
+
 TEST_F(RunPages, SpansLongerThanARunAndPagesWiderThanAPosition) {
   const std::string wide = "/PageSize [140000 2] ", fill = ".5 setgray 3 0 131075 1 rectfill";
   expect_as_raster(wide, "", fill);
@@ -186,13 +220,9 @@ TEST_F(RunPages, OnlyColoursUnderPartialOverprintKeepTheLargerInk) {
 }
 
 TEST_F(RunPages, RunsCarryTheTagsOfTheirObjects) {
-  const std::string tags =
-      "<< /A << /Width 64 /TagType 3 /Tags << /N << /Start 56 /Width 8 /Type /integertype >> >> >> "
-      ">> "
-      "setgstatetagdict ";
   for (const char* between : {"", "paintpart"}) {
     PageBufferReader page(path(print(
-        kRuns, "0 0 9 64 rectfill " + tags + "/A /N 5 setgstatetag 20 9 9 20 rectfill " + between +
+        kRuns, "0 0 9 64 rectfill " + kTags + "/A /N 5 setgstatetag 20 9 9 20 rectfill " + between +
                    " /A /N 6 setgstatetag 40 0 9 20 rectfill 60 15 9 40 rectfill")[0]));
     for (int y = 0; y < 64; ++y) {
       const RunLineDecoder& line = page.read_runs(y);
@@ -210,7 +240,7 @@ TEST_F(RunPages, RequestsThatCannotBeMetAreRefused) {
   for (const char* request :
        {"/RunLength true /ValuesPerComponent 2", "/ValuesPerComponent 1024", "/ScreeningLate false",
         "/RunLength true /RunOverlap false", "/RunCacheSize -1", "/RunCacheNumber -1",
-        "/RunLength true /ResamplingFactor 2", "/ScreeningAccelerator (none)"}) {
+        "/ScreeningAccelerator (none)"}) {
     EXPECT_EQ(error_of(std::string("<< ") + request + " >> setpagedevice"), "configurationerror")
         << request;
   }
@@ -414,10 +444,36 @@ TEST_F(RunPages, AJobThatWritesToTheDevicesGetsErrors) {
   EXPECT_EQ(error_of("(%screeninfo%) (w) file dup 64 string writestring closefile"), "ioerror");
 }
 
-TEST_F(RunPages, WithoutLineOutputTheControllerTakesNoPage) {
-  EXPECT_EQ(run("<< /RunLength true /RunLineOutput false >> setpagedevice showpage").substr(0, 7),
-            "ioerror");
-  EXPECT_TRUE(pages.empty());
+TEST_F(RunPages, TheControllerTakesNoPageWithoutLineOutputAndReducesNone) {
+  for (const char* keys : {"/RunLineOutput false", "/ResamplingFactor 2"}) {
+    const std::string request = "<< " + kRuns + keys + " >> setpagedevice ";
+    EXPECT_EQ(error_of(request), "") << keys;
+    EXPECT_EQ(error_of(request + scene() + "showpage"), "ioerror") << keys;
+  }
+  EXPECT_TRUE(files("").empty());
+}
+
+// It ends in a screen's file, in the header, in a band of the first pass and in one of a later.
+TEST_F(RunPages, AFullDiskLeavesNoPageAndTheNextPrints) {
+  boot_settings.band_memory = 80 << 10;
+  const std::string program = kNextScreen + scene("paintpart");
+  const auto good = print(kRuns, program);
+  const auto size = rlim_t(folder().read(good[0]).size());
+  const Samples wanted = samples(good);
+  for (rlim_t limit : {rlim_t{99}, rlim_t{2000}, rlim_t{5000}, size / 2, size - 4}) {
+    for (const std::string& name : files("")) std::filesystem::remove(path(name));
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small = {limit, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const std::string error = error_of("<< " + kRuns + ">> setpagedevice " + program + "showpage");
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(error, "ioerror") << limit;
+    EXPECT_EQ(files(""), files("RLE Screens")) << limit;
+    EXPECT_TRUE(samples(print(kRuns, program)) == wanted) << limit;
+  }
 }
 
 }  // namespace

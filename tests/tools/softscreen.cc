@@ -3,6 +3,7 @@
 //
 // Words in the environment variable SOFTSCREEN give it its moods:
 //   slow      it takes every line and gives every band only when asked again
+//   behind    it reads a line only when the next comes, or a band is asked for
 //   stuck=N   it is never ready for selector N: 211, 212, 214 or 215; or not until the file is
 //   there that
 //             SOFTSCREEN_FREED names
@@ -113,6 +114,7 @@ class Board {
     run_ = run;
     bands_.clear();
     words_.clear();
+    waiting_ = {};
     decoder_.emplace(int(run.width), int(run.channels), int(run.ink_bits & 255), false);
     for (const auto& [index, screen] : screens_) {
       decoder_->channel_of_screen[int(index)] = int(screen.request.channel);
@@ -141,15 +143,15 @@ class Board {
   int32_t take_line(const BandLineBlock& line) {
     if (is_slow()) return 0;
     if (contone) return screen_raster(line), 1;
-    for (auto* block = static_cast<const RunBlock*>(line.data); block; block = block->next) {
-      words_.insert(words_.end(), block->words, block->words + block->count());
-    }
-    if (line.complete) screen_runs(line);
+    read_waiting_line();
+    waiting_ = line;
+    if (!is("behind")) read_waiting_line();
     return 1;
   }
 
   int32_t give_bitmap(const BandBitmapBlock& block) {
     if (is_slow()) return 0;
+    read_waiting_line();
     const std::vector<uint32_t> band = std::move(bands_.at(block.band));
     bands_.erase(block.band);
     if (size_t(block.size) < band.size() * 4) throw std::runtime_error("no room for the band");
@@ -174,6 +176,15 @@ class Board {
     const uint32_t mask = depth == 8 ? 0xFFu << x % 4 * 8 : 0x80000000u >> x % 32;
     uint32_t& word = band.at(size_t(row * run_.row_words + x * depth / 32));
     word = ink ? word | mask : word & ~mask;
+  }
+
+  void read_waiting_line() {
+    const BandLineBlock line = std::exchange(waiting_, {});
+    for (auto* block = static_cast<const RunBlock*>(line.data); block; block = block->next) {
+      words_.insert(words_.end(), block->words, block->words + block->count());
+      block->release();
+    }
+    if (line.complete) screen_runs(line);
   }
 
   void screen_runs(const BandLineBlock& line) {
@@ -205,6 +216,7 @@ class Board {
   BandRunBlock run_ = {};
   std::map<int64_t, std::vector<uint32_t>> bands_;
   std::optional<RunLineDecoder> decoder_;
+  BandLineBlock waiting_ = {};
   std::vector<uint32_t> words_;
   int sent_ = 0, calls_ = 0, refusals_ = 0;
 };

@@ -51,6 +51,7 @@ class Driver final : public DirectOutput {
   }
 
   int poll() override {
+    if (!page) return kOutputFailed;
     const int before = page->pending();
     page->idle();
     if (page->verdict().failed || (before > 0 && page->pending() == before)) RunGuiTimersOrSleep(1);

@@ -3,17 +3,13 @@
 
 #include <algorithm>
 
-#include "core/pagedev/buffers/run_pool.h"
-
 namespace rip {
 namespace {
 
 class LineSender final : public PageSender {
  public:
-  LineSender(StoredRunLines& lines, DevicePage& page, std::vector<std::vector<RunBlock>>& slots)
-      : PageSender(page, kLineSlots, lines.screens()), lines_(lines), slots_(slots) {
-    slots.resize(kLineSlots);
-  }
+  LineSender(StoredRunLines& lines, DevicePage& page, HeldRunLines& held)
+      : PageSender(page, kLineSlots, lines.screens()), lines_(lines), held_(held) {}
 
  private:
   static constexpr size_t kLineSlots = 512;
@@ -26,14 +22,14 @@ class LineSender final : public PageSender {
     if (!lines_.read_line(first_band(pass) + y / header_.band_height, line)) {
       return Progress::damaged;
     }
-    std::vector<RunBlock>& blocks = slots_[size_t(sent_++) % kLineSlots];
-    copy_run_line(line, blocks);
-    page_.band(reinterpret_cast<const uint32_t*>(blocks.data()), 1);
+    ++sent_;
+    held_.keep_newest(size_t(page_.pending()));
+    page_.band(reinterpret_cast<const uint32_t*>(held_.add(line)), 1);
     return Progress::sent;
   }
 
   StoredRunLines& lines_;
-  std::vector<std::vector<RunBlock>>& slots_;
+  HeldRunLines& held_;
   int64_t sent_ = 0;
 };
 
@@ -67,7 +63,7 @@ PageDescription OutgoingPage::description() const {
 
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
-  if (page.header().run_length) return std::make_unique<LineSender>(lines_, page, slots_);
+  if (page.header().run_length) return std::make_unique<LineSender>(lines_, page, held_);
   return std::make_unique<BandSender>(file_, page);
 }
 

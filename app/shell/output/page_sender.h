@@ -5,6 +5,7 @@
 
 #include "app/shell/output/band_sender.h"
 #include "app/shell/output/late_screening.h"
+#include "core/pagedev/buffers/held_run_lines.h"
 
 namespace rip {
 
@@ -32,7 +33,7 @@ class OutgoingPage {
   PageBuffer& file_;
   std::string files_;
   StoredRunLines lines_;
-  std::vector<std::vector<RunBlock>> slots_;  // the device may read them until the page is closed
+  HeldRunLines held_;  // the device may read them until the page is closed
   std::optional<LateScreening> screening_;
 };
 

@@ -51,16 +51,6 @@ DeviceError RunBandReader::next_block(uint32_t& link, std::span<uint32_t>& recor
   return kFine;
 }
 
-DeviceError RunBandReader::next_line(std::vector<uint32_t>& words) {
-  words.clear();
-  for (uint32_t link = kLineGoesOn; link;) {
-    std::span<uint32_t> record;
-    if (const DeviceError error = next_block(link, record); error != kFine) return error;
-    words.insert(words.end(), record.begin() + 1, record.end());
-  }
-  return kFine;
-}
-
 void RunBandWriter::start(DeviceFile& file, int64_t position, const StoredBand& earlier) {
   file_ = &file;
   position_ = position;

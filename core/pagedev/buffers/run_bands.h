@@ -20,8 +20,6 @@ class RunBandReader {
 
   // The record begins with its header, and is good until the next call.
   [[nodiscard]] DeviceError next_block(uint32_t& link, std::span<uint32_t>& record);
-  // The words of all its blocks.
-  [[nodiscard]] DeviceError next_line(std::vector<uint32_t>& words);
 
  private:
   DeviceError fill(size_t words);

@@ -3,10 +3,43 @@
 
 #include <cstring>
 #include <string_view>
+#include <utility>
 
+#include "core/host_services.h"
 #include "core/render/paint_levels.h"
 
 namespace rip {
+namespace {
+
+using Sixteen = uint8_t __attribute__((vector_size(16)));
+
+// Of a stretch that is no shorter than kSize.
+template <size_t kSize>
+void fill_both_ends(uint8_t* to, const Sixteen& bytes, size_t count) {
+  std::memcpy(to, &bytes, kSize);
+  std::memcpy(to + count - kSize, &bytes, kSize);
+}
+
+// The runs of text are too short for a call.
+inline void fill_bytes(uint8_t* to, const Sixteen& bytes, size_t count) {
+  constexpr size_t kWorthACall = 256;
+  if (count - 16 <= 16) {
+    fill_both_ends<16>(to, bytes, count);
+  } else if (count > kWorthACall) {
+    std::memset(to, bytes[0], count);
+  } else if (count > 32) {
+    for (size_t at = 0; at + 32 < count; at += 32) fill_both_ends<16>(to + at, bytes, 32);
+    fill_both_ends<16>(to + count - 32, bytes, 32);
+  } else if (count >= 8) {
+    fill_both_ends<8>(to, bytes, count);
+  } else if (count >= 4) {
+    fill_both_ends<4>(to, bytes, count);
+  } else if (count > 0) {
+    to[0] = to[count / 2] = to[count - 1] = bytes[0];
+  }
+}
+
+}  // namespace
 
 bool is_sound_run_page(const PageHeader& page) {
   constexpr int32_t kMostChannels = 1024;
@@ -27,8 +60,15 @@ int32_t run_color_channels(const PageHeader& page) {
   return page.interleaving_style == 2 ? page.num_channels : 0;
 }
 
+void report_lack_of_memory(const RunReader& reader) {
+  if (reader.lacked_memory() && host_services.monitor) {
+    host_services.monitor("COULD NOT ALLOCATE MEMORY\n");
+  }
+}
+
 RunExpansion::RunExpansion(PageHeader& page, RunPixels pixels)
     : reader_(page.image_width, page.raster_depth, run_color_channels(page)),
+      of_colors_(run_color_channels(page) > 0),
       channels_(page.interleaving_style == 4 ? 1 : size_t(page.num_channels)) {
   if (page.interleaving_style == 3 && channels_ > 1) {
     for (const PageRleScreen* one = page.rle_screens; one; one = one->next) {
@@ -56,12 +96,16 @@ RunExpansion::RunExpansion(PageHeader& page, RunPixels pixels)
 }
 
 void RunExpansion::screen(int32_t index) {
-  if (channels_ == 1) return;
+  if (channels_ == 1 || of_colors_) return;
   const auto found = channel_of_screen_.find(index);
   tint_line_ = found == channel_of_screen_.end() ? nullptr : line_ + found->second * channel_step_;
 }
 
 void RunExpansion::tint(int32_t x, int32_t length, uint16_t ink) {
+  if (std::exchange(lacks_paper_, false)) {
+    std::memset(line_, paper_, size_t(x));
+    std::memset(line_ + x + length, paper_, line_bytes_ - size_t(x + length));
+  }
   lost_ |= !tint_line_;
   if (tint_line_) std::memset(tint_line_ + x, ink >> 8 ^ paper_, size_t(length));
 }
@@ -93,6 +137,41 @@ void RunExpansion::color(int32_t x, int32_t length, const RunColor& color, const
   }
 }
 
+bool RunExpansion::read_block(RunReader::Words words) {
+  auto for_ink = [this](uint16_t ink) {
+    return [line = tint_line_, bytes = Sixteen{} + uint8_t(ink >> 8 ^ paper_)](size_t x, size_t length) {
+      fill_bytes(line + x, bytes, length);
+    };
+  };
+  while (!words.empty()) {
+    if (tint_line_ && !lacks_paper_ && reader_.read_placed_runs(words, for_ink)) continue;
+    if (!reader_.read_record(words)) return false;
+  }
+  return true;
+}
+
+// Paper is laid line by line, so that the runs find it in the nearest cache.
+DeviceError RunExpansion::expand_line(RunBandReader& band) {
+  lacks_paper_ = channels_ == 1 && !of_colors_;
+  tint_line_ = lacks_paper_ ? line_ : nullptr;
+  for (size_t plane = 0; !lacks_paper_ && plane < channels_ / pixel_bytes_; ++plane) {
+    std::memset(line_ + plane * channel_step_, paper_, line_bytes_);
+  }
+  reader_.begin_line(*this);
+  for (uint32_t link = kLineGoesOn; link;) {
+    std::span<uint32_t> record;
+    if (const DeviceError error = band.next_block(link, record); error != DeviceError::none) {
+      return error;
+    }
+    if (!read_block(record.subspan(1)) || lost_) {
+      report_lack_of_memory(reader_);
+      return DeviceError::ioerror;
+    }
+  }
+  if (lacks_paper_) std::memset(line_, paper_, line_bytes_);
+  return DeviceError::none;
+}
+
 DeviceError RunExpansion::expand(RunBandReader& band, int32_t lines, std::span<uint8_t> data) {
   if (band.at_end()) {
     std::ranges::fill(data, paper_);
@@ -102,13 +181,7 @@ DeviceError RunExpansion::expand(RunBandReader& band, int32_t lines, std::span<u
   lost_ = false;
   for (size_t y = 0; y < size_t(lines); ++y) {
     line_ = &data[y * line_bytes_];
-    tint_line_ = channels_ == 1 ? line_ : nullptr;
-    // Line by line, so that the runs find it in the nearest cache.
-    for (size_t plane = 0; plane < channels_ / pixel_bytes_; ++plane) {
-      std::memset(line_ + plane * channel_step_, paper_, line_bytes_);
-    }
-    if (const DeviceError error = band.next_line(words_); error != DeviceError::none) return error;
-    if (!reader_.read_line(words_, *this) || lost_) return DeviceError::ioerror;
+    if (const DeviceError error = expand_line(band); error != DeviceError::none) return error;
   }
   return band.at_end() ? DeviceError::none : DeviceError::ioerror;
 }

@@ -4,11 +4,6 @@
 #include <algorithm>
 
 namespace rip {
-namespace {
-
-constexpr uint32_t kFreshlyRead = 0xFF00;
-
-}  // namespace
 
 DeviceError RunLineSource::read_blocks(size_t place, band_descriptor& to) {
   uint32_t no_runs[] = {8 << 16 | kRunHeader, kRunEnd};
@@ -28,7 +23,7 @@ DeviceError RunLineSource::read_blocks(size_t place, band_descriptor& to) {
     last_place_ = link ? place : 0;
     to.pool[place] = 0;
     std::ranges::copy(record, &to.pool[place + 1]);
-    to.pool[place + 1] |= kFreshlyRead;
+    to.pool[place + 1] |= kRunUnreadBits;
     to.room -= int32_t{kRunBlockWords};
     if (link) continue;
     to.outcome = band_descriptor::kLineComplete;

@@ -38,16 +38,4 @@ class LentRunLine {
   std::span<uint32_t> before_;
 };
 
-// The line as plug-ins get it, from `blocks[0]` on.
-inline void copy_run_line(const RunChain& line, std::vector<RunBlock>& blocks) {
-  size_t count = 0;
-  line.for_blocks([&](uint32_t, std::span<const uint32_t> record) {
-    if (blocks.size() == count) blocks.emplace_back();
-    blocks[count].header = record[0];
-    std::ranges::copy(record.subspan(1), blocks[count++].words);
-    return true;
-  });
-  for (size_t i = 0; i < count; ++i) blocks[i].next = i + 1 < count ? &blocks[i + 1] : nullptr;
-}
-
 }  // namespace rip

@@ -56,13 +56,13 @@ bool StoredRunLines::read_line(int64_t band, RunChain& line) {
     return false;
   }
   line = {pool_, 4};
-  words_.clear();
-  line.for_blocks([&](uint32_t, std::span<const uint32_t> record) {
-    words_.insert(words_.end(), record.begin() + 1, record.end());
-    return true;
-  });
   NoSink none;
-  return checker_->read_line(words_, none);
+  checker_->begin_line(none);
+  const bool sound = line.for_blocks([&](uint32_t, std::span<const uint32_t> record) {
+    return checker_->read_records(record.subspan(1));
+  });
+  report_lack_of_memory(*checker_);
+  return sound;
 }
 
 }  // namespace rip

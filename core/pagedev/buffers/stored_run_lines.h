@@ -33,7 +33,7 @@ class StoredRunLines {
   int32_t handle_ = -1;
   const rle_screen_record* screens_ = nullptr;
   band_descriptor descriptor_;
-  std::vector<uint32_t> pool_, words_;  // they grow with the longest line
+  std::vector<uint32_t> pool_;  // it grows with the longest line
   std::optional<RunReader> checker_;
 };
 

@@ -142,7 +142,7 @@ FinishedBand BandCrew::paint(Worker& worker, const BandOrder& order) {
   BandPainter& painter = worker.painter;
   if (std::exchange(worker.plate, plate->serial()) != plate->serial()) {
     painter.start_page();
-    painter.use_screens(plate->screens());
+    if (!plate->set_up(painter)) throw std::bad_alloc();
   }
   if (plate->needs_scratch()) worker.scratch.resize(band_size_);
   std::span<uint8_t> data(worker.canvas->data(), plate->bytes(position));

@@ -34,16 +34,19 @@ bool BandSlots::band_slots_allocate(const BandRaster& raster, int32_t bands) {
       !page_output_get("DynamicBandLimit", limit)) {
     return false;
   }
-  if (!dynamic) return true;
+  if (dynamic) fill(raster, bands, limit);
+  return true;
+}
+
+void BandSlots::fill(const BandRaster& raster, int32_t most, int32_t limit) {
   const size_t masks = 5 * size_t(row_bytes(raster.width, 1)) * size_t(raster.lines);
   const size_t own =
       (boot_settings.band_memory - std::min(masks, boot_settings.band_memory)) / size_;
   const size_t wanted = std::min({std::max<size_t>(own, 1) + slots_beyond_band_memory(limit, size_),
-                                  size_t(bands), kMostSlots});
+                                  size_t(most), kMostSlots});
   LowMemoryMode without_pressure(kNoVMerror | kPurgeActions | kNoWholeArena | kNoCommitLevels |
                                  kNoLastReserve | kNoReserves);
   while (slots_.size() < wanted && allocate()) continue;
-  return true;
 }
 
 void BandSlots::shrink(size_t count) {

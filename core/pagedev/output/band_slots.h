@@ -21,6 +21,8 @@ class BandSlots {
   // far as there is memory to spare: what is left of the band memory, then DynamicBandLimit. False
   // after an error of the controller.
   [[nodiscard]] bool band_slots_allocate(const BandRaster& raster, int32_t bands);
+  // The same with a limit of the caller's own.
+  void fill(const BandRaster& raster, int32_t most, int32_t limit);
   void shrink(size_t count = 1);
 
   int32_t count() const { return static_cast<int32_t>(slots_.size()); }

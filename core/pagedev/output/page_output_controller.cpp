@@ -13,6 +13,7 @@
 #include "core/interp/run.h"
 #include "core/pagedev/buffers/band_compression.h"
 #include "core/pagedev/buffers/band_reduction.h"
+#include "core/pagedev/buffers/held_run_lines.h"
 #include "core/pagedev/buffers/page_buffer.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/buffers/run_pool.h"
@@ -39,7 +40,7 @@ constexpr int32_t kHandle = 1;  // there is one page at a time
 constexpr int32_t kNewPage = kOpenWrite | kOpenCreate | kOpenTruncate;
 
 constexpr const char *kBeside = ".NEW", *kKept = ".TMP";  // behind the name of a paint file
-constexpr size_t kPendingLines = 512;
+constexpr int kPendingLines = 8192;
 
 OutputSettings settings;
 int32_t next_param = 0;
@@ -72,9 +73,9 @@ struct Page {
   ProgressDial dial;
   int32_t band = 0;  // the next to be written or read
   int32_t bands_written = 0;
-  std::vector<std::vector<RunBlock>> lines;  // a ring of those that the device has
-  size_t lines_sent = 0;
   int32_t lines_of_band = 0;
+  HeldRunLines lines;          // that the device has
+  bool between_lines = false;  // it has some pending, and is in no call
 
   PageFile& source() { return earlier.is_open() ? earlier : file; }
 };
@@ -127,13 +128,39 @@ int32_t device_failure(int result) {
   }
 }
 
-// Until no more than `most` bands are pending. The renderer paints the next one meanwhile.
-int32_t wait_for_device(int pending, int most) {
-  while (pending > most) {
+// Run lines count as delivered when the device is done with them.
+void note_pending_lines(int pending) {
+  if (pending < 0 || !page->painted.run_length) return;
+  page->lines.keep_newest(size_t(pending));
+  const int32_t height = std::max(page->painted.band_height, 1);
+  const int32_t bands = (std::max(pending - page->lines_of_band, 0) + height - 1) / height;
+  settings.bands_copied = page->bands_written - bands;
+  page->dial.show(page->band - bands);
+}
+
+// Until no more than `most` bands are pending, and there is room for another run line. The renderer
+// paints the next one meanwhile.
+int32_t wait_for_device(int& pending, int most) {
+  for (;;) {
+    note_pending_lines(pending);
+    if (pending < 0) return device_failure(pending);
+    if (pending <= most && !page->lines.is_full()) return Output::accept();
     if (!poll() || !page) return Output::refuse(DeviceError::interrupt);
     pending = page->device->poll();
   }
-  return pending < 0 ? device_failure(pending) : Output::accept();
+}
+
+// A device that lives on run lines gets time while a band is slow to be painted. What is wrong with
+// it, it will say again at the next line.
+int32_t page_tickle(device_type* type, int32_t depth) {
+  constexpr int32_t kPeriod = 50;
+  type->tick_countdown = kPeriod;
+  if (depth > 0 || !page || !std::exchange(page->between_lines, false)) return kTickleDone;
+  const int pending = page->device->poll();
+  if (!page) return kTickleDone;
+  note_pending_lines(pending);
+  page->between_lines = pending > 0;
+  return kTickleDone;
 }
 
 // ---------------------------------------------------------------- opening
@@ -279,7 +306,6 @@ int32_t open_to_device(bool again) {
   }
   DirectOutput::Opening how = {is_retry, size_t(settings.num_bands), nullptr};
   if (settings.run_length) {
-    page->lines.resize(kPendingLines);
     how = {is_retry, kPendingLines, declared_rle_screens().first()};
     header.screen_data_count = int32_t(declared_rle_screens().all().size());
   }
@@ -403,35 +429,39 @@ void note_band_written() {
   page->dial.show(page->band);
 }
 
+void note_line_written() {
+  const PageHeader& header = page->painted;
+  const int32_t bands = (header.image_height + header.band_height - 1) / header.band_height;
+  const int32_t top = page->band % bands * header.band_height;
+  if (++page->lines_of_band < std::min(header.band_height, header.image_height - top)) return;
+  page->lines_of_band = 0;
+  note_band_written();
+}
+
 int32_t line_to_device(const RunChain& line) {
   if (!settings.run_line_complete) return Output::refuse(DeviceError::VMerror);
-  int pending;
-  if (std::exchange(page->device_waits, false)) {
-    pending = page->device->poll();
-  } else {
-    std::vector<RunBlock>& blocks = page->lines[page->lines_sent++ % kPendingLines];
-    copy_run_line(line, blocks);
-    pending = page->device->band(reinterpret_cast<const uint8_t*>(blocks.data()), 1);
-  }
-  return wait_for_device(pending, kPendingLines - 1);
+  page->between_lines = false;
+  int pending = std::exchange(page->device_waits, false)
+                    ? page->device->poll()
+                    : page->device->band(reinterpret_cast<const uint8_t*>(page->lines.add(line)), 1);
+  if (wait_for_device(pending, kPendingLines - 1) < 0) return -1;
+  note_line_written();
+  note_pending_lines(pending);
+  page->between_lines = pending > 0;
+  return Output::accept();
 }
 
 int32_t write_line(const uint8_t* buffer, int32_t size) {
   const std::optional<RunChain> line = LentRunLine::written(buffer, size);
   if (!line) return Output::refuse();
+  if (page->way == Way::to_device && !band_is_trimmed()) {
+    return line_to_device(*line) < 0 ? -1 : size;
+  }
   if (page->way == Way::to_disk &&
       !page->file.write_line(page->band, {buffer, size_t(size)}, settings.run_line_complete)) {
     return Output::refuse(page->file.error());
   }
-  if (page->way == Way::to_device && !band_is_trimmed() && line_to_device(*line) < 0) return -1;
-  const PageHeader& header = page->painted;
-  const int32_t bands = (header.image_height + header.band_height - 1) / header.band_height;
-  const int32_t top = page->band % bands * header.band_height;
-  page->lines_of_band += settings.run_line_complete;
-  if (page->lines_of_band == std::min(header.band_height, header.image_height - top)) {
-    page->lines_of_band = 0;
-    note_band_written();
-  }
+  if (settings.run_line_complete) note_line_written();
   return Output::accept(size);
 }
 
@@ -445,13 +475,24 @@ int32_t write_band(std::span<const uint8_t> data) {
   return Output::accept();
 }
 
+// Of room for a painted band, what it takes once it is converted.
+size_t converted_size(size_t size) {
+  const PageHeader &from = page->painted, &to = page->description.header;
+  const size_t planes = from.interleaving_style == 3 ? size_t(from.num_channels) : 1;
+  const size_t lines = size / planes / size_t(std::max(from.bytes_in_line, 1));
+  const auto factor = size_t(page->conversion->factor());
+  return (lines + factor - 1) / factor * planes * size_t(to.bytes_in_line);
+}
+
 int32_t page_write(device_entry* /*device*/, int32_t /*handle*/, const uint8_t* buffer,
                    int32_t size) {
   if (page && page->painted.run_length && page->painted.max_band > 0)
     return write_line(buffer, size);
   if (!page || size < 0 || size > page->painted.bytes_in_band) return Output::refuse();
   std::span<const uint8_t> data(buffer, size_t(size));
-  if (page->conversion) {
+  if (page->conversion && is_retry) {
+    data = data.first(converted_size(data.size()));  // it has come back from the disk so
+  } else if (page->conversion) {
     page->conversion->convert(page->band, data, page->converted);
     data = page->converted;
   }
@@ -574,6 +615,11 @@ int32_t finish_painted(const Page& finished) {
     release_screens(finished);
     return result;
   } else {
+    // It may have been painted beside its earlier parts.
+    if (name != paint_file_name() &&
+        replace_device_file(device, name, paint_file_name()) != DeviceError::none) {
+      return Output::refuse();
+    }
     retry_asked = true;
     return ask(kOutputBandStore, "re-output for single mode", 0x7FF80000);
   }
@@ -603,7 +649,7 @@ int32_t close_to_device() {
     return Output::accept();
   }
   page->device_waits = false;
-  if (wait_for_device(page->device->poll(), 0) < 0) {
+  if (int pending = page->device->poll(); wait_for_device(pending, 0) < 0) {
     // The renderer closes again only when the device has reported an error.
     if (page && !page->device_waits) drop_page();
     return -1;
@@ -626,6 +672,7 @@ int32_t close_to_device() {
 int32_t page_close(device_entry* /*device*/, int32_t /*handle*/) {
   if (!page) return Output::refuse();
   settings.rip_can_compress = -1;
+  page->between_lines = false;
   if (page->way == Way::to_device) return close_to_device();
   if (page->way == Way::to_disk) return close_to_disk();
   release_screens(*page);
@@ -635,6 +682,7 @@ int32_t page_close(device_entry* /*device*/, int32_t /*handle*/) {
 }
 
 int32_t page_abort(device_entry* /*device*/, int32_t /*handle*/) {
+  if (page) page->between_lines = false;
   if (page && page->way == Way::to_device) page->device->close(true);
   page.reset();
   retry_asked = is_retry = false;
@@ -765,6 +813,7 @@ bool KeptPaintedPage::give_back() {
 
 constinit device_type page_output_device_type = [] {
   device_type type = Output::type(4, kDeviceWriteable);
+  type.tickle = page_tickle;
   type.init_device = controller_init;
   type.open_file = page_open;
   type.read_file = page_read;

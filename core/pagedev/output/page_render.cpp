@@ -206,15 +206,21 @@ class SeparationRender {
  private:
   // Workers have a ring of their own, which leaves one band with the controller.
   bool announce_slots() {
-    if (memory->crew) return page_output_set("NumBands", 2);
-    return (page_runs.run_length ||
-            memory->slots.band_slots_allocate(page_raster, bands_.count())) &&
-           page_output_set("NumBands", memory->slots.count());
+    return (outlet_ || memory->slots.band_slots_allocate(page_raster, bands_.count())) &&
+           page_output_set("NumBands", std::max(memory->slots.count(), memory->crew ? 2 : 1));
+  }
+
+  // A band of the workers, in a place where a device may take its time over it.
+  std::span<const uint8_t> lasting(int32_t position, std::span<const uint8_t> data) const {
+    if (outlet_ || memory->slots.count() <= 2) return data;
+    const std::span<uint8_t> slot = next_band(position);
+    std::ranges::copy(data, slot.begin());
+    return slot;
   }
 
   bool render() {
     if (!file_.open(dl_page_is_rendered_in_parts()) || (outlet_ && !outlet_->open())) return false;
-    memory->painter.use_screens(bands_.screens());
+    if (!bands_.set_up(memory->painter)) return false;
     if (memory->crew ? render_with(*memory->crew) : render_alone()) {
       return (!outlet_ || outlet_->drain()) && file_.close();
     }
@@ -303,7 +309,7 @@ class SeparationRender {
     if (!poll()) return false;
     if (terms.coding) return file_.write_coded(position, finished.band);
     return terms.conversion ? file_.write_converted(position, finished.band.bytes)
-                            : deliver(position, finished.band.bytes);
+                            : deliver(position, lasting(position, finished.band.bytes));
   }
 
   // For a controller that has kept the painted bands and now wants them in order.

@@ -86,6 +86,11 @@ bool PlateBands::prepare_screens_ahead() {
   return !raster_.one_bit || halftone_cache_prepare_ahead(screened_colorants(), screens_);
 }
 
+bool PlateBands::set_up(BandPainter& painter) const {
+  painter.use_screens(raster_.one_bit || has_runs() ? &screens_ : nullptr);
+  return !has_runs() || painter.provide(needs_);
+}
+
 // Adds what a colorant of the sheet has for the band: rows from one or two bands of the page.
 bool PlateBands::add_to_sheet(BandPainter& painter, size_t colorant, int32_t band,
                               std::span<uint8_t> data, uint8_t* scratch) const {
@@ -140,6 +145,8 @@ PlateBands::Painted PlateBands::paint(BandPainter& painter, int32_t position,
 void PlateBands::use_run_screens(RunScreenIndexes indexes, bool partial) {
   screens_.screens = std::move(indexes.screens.screens);
   run_pass_.others_follow = partial;
+  needs_ = paint_needs({dl_page.bands, size_t(dl_page.band_count)});
+  if (plate_.sheet) run_format_.cache_size = 0;  // its rows are added up, and never leave
   const bool own_screens = !plate_.sheet && !run_format_.color_channels;
   for (size_t i = 0; i < planes_.size(); ++i) {
     planes_[i].run_screen = indexes.plain[own_screens ? i : 0];

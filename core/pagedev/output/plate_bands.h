@@ -8,6 +8,7 @@
 #include "core/pagedev/output/plates.h"
 #include "core/pagedev/runs/run_screens.h"
 #include "core/render/band_painter.h"
+#include "core/render/paint_needs.h"
 
 namespace rip {
 
@@ -29,12 +30,13 @@ class PlateBands {
   [[nodiscard]] bool prepare_screens();
   // Before that, if there is memory to spare.
   bool prepare_screens_ahead();
-  const PageScreens* screens() const { return raster_.one_bit || has_runs() ? &screens_ : nullptr; }
   // For run lines, in place of both.
   void use_run_screens(RunScreenIndexes indexes, bool partial);
+  // After that, before a painter's first band. False without memory.
+  [[nodiscard]] bool set_up(BandPainter& painter) const;
 
   enum class Painted { failed, marked, zeros, too_large };
-  // With a painter that has been given the screens. `data` may stay as it is for a band of zeros,
+  // With a painter that has been set up. `data` may stay as it is for a band of zeros,
   // unless `always`. `scratch` is room for a plane. Run lines have `data` for their pool, and may
   // be too large for it.
   Painted paint(BandPainter& painter, int32_t position, std::span<uint8_t> data, uint8_t* scratch,
@@ -70,6 +72,7 @@ class PlateBands {
   PageScreens screens_;
   RunFormat run_format_;
   RunPass run_pass_;
+  PaintNeeds needs_;  // of run lines
 };
 
 }  // namespace rip

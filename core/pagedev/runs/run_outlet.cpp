@@ -9,7 +9,6 @@
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/buffers/run_pool.h"
 #include "core/pagedev/page_device.h"
-#include "core/pagedev/runs/run_sheets.h"
 #include "framework/format.h"
 
 namespace rip {
@@ -76,10 +75,11 @@ bool RunOutlet::prepare() {
   }
   const int32_t background = indexes.background;
   bands_.use_run_screens(std::move(indexes), partial_);
+  if (bands_.plate().sheet && page_runs.run_length) sheet_.emplace(bands_);
   if (!screens_) return !page_runs.run_length || page_output_set("RunScreen", background);
-  if (!bitmaps_.allocate() || !bitmaps_.band_slots_allocate(page_raster, bands_.count())) {
-    return false;
-  }
+  if (!bitmaps_.allocate()) return false;
+  // The board has bands to read and to write whatever the controller wants.
+  bitmaps_.fill(page_raster, std::max(bands_.count(), shape_.has_earlier_bitmaps ? 4 : 3), 0);
   shape_.slots = bitmaps_.count();
   if (shape_.has_earlier_bitmaps) earlier_.resize(shape_.bytes_of(0));
   return page_output_set("NumBands", shape_.slots);
@@ -173,8 +173,8 @@ bool RunOutlet::take_band(int32_t position, std::span<uint8_t> data) {
 
 bool RunOutlet::paint_in_pieces(BandPainter& painter, int32_t position, std::span<uint8_t> room) {
   if (!begin_band(position)) return false;
-  const bool painted = bands_.plate().sheet
-                           ? paint_run_sheet(bands_, painter, position, as_run_pool(room), *this)
+  const bool painted = sheet_
+                           ? sheet_->paint(painter, position, as_run_pool(room), *this)
                            : bands_.paint_in_pieces(painter, position, as_run_pool(room), *this);
   return painted ? end_band() : painter.disk_failed() && raise_error(PsError::ioerror);
 }

@@ -9,6 +9,7 @@
 #include "core/pagedev/output/plate_bands.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/band_run.h"
+#include "core/pagedev/runs/run_sheets.h"
 #include "core/pagedev/runs/screen_control.h"
 
 namespace rip {
@@ -49,6 +50,7 @@ class RunOutlet final : RunLineTaker {
   ScreenControl control_;
   BandRunShape shape_;
   BandRun run_;
+  std::optional<RunSheet> sheet_;
   BandSlots bitmaps_;
   std::vector<uint8_t> earlier_;
   int32_t position_ = 0;

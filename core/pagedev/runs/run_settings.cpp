@@ -5,7 +5,6 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/string_text.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/separation/colorant_set.h"
 
@@ -130,9 +129,7 @@ bool fit_runs_to(const colorant_set& colorants) {
   const bool bits = !colorants.contone() || runs.screening != Screening::none;
   const int32_t most = bits ? 1 : runs.run_length ? kMostRunChannels : 4;
   if (pixels && (channels > most || (channels == 2 && !runs.run_length))) return refuse();
-  if (!runs.is_plain_raster() && (!colorants.contone() || page_device.resampling_factor > 1)) {
-    return refuse();
-  }
+  if (!runs.is_plain_raster() && !colorants.contone()) return refuse();
   runs.format.bits = colorants.values_per_component == 1024 ? 10 : 8;
   runs.format.color_channels = pixels && !bits ? channels : 0;
   return runs.format.bits == 8 || runs.run_length || refuse();

@@ -89,7 +89,7 @@ void BandPainter::paint_image_runs(const dl_image& image, const Paint& paint, bo
     install(run, masked, false);
     return images_.paint_rows(context_, record, channels, masked);
   }
-  images_.paint_runs(context_, record, channels, [&](const uint16_t* levels) {
+  auto select = [&](const uint16_t* levels) {
     std::copy_n(levels, channels.size(), run.levels);
     for (size_t i = 0; i < channels.size(); ++i) {
       const bool stays = levels[i] == kUnpaintedLevel || (paint.fill.combined >> i & 1);
@@ -97,7 +97,8 @@ void BandPainter::paint_image_runs(const dl_image& image, const Paint& paint, bo
     }
     install(run, masked, false);
     return true;
-  });
+  };
+  images_.paint_runs(context_, record, channels, std::ref(select));  // a copy would be allocated
 }
 
 void BandPainter::paint_image_one_bit(const dl_image& image, const Paint& paint, bool masked) {

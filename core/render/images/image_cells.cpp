@@ -9,6 +9,10 @@
 
 namespace rip {
 
+void ImageCells::provide(size_t width) {
+  for (std::vector<int32_t>* cells : {&edges_, &across_, &rows_}) cells->reserve(width + 1);
+}
+
 void ImageCells::start(const image_dl_record& record, const pixel_box& box) {
   record_ = &record;
   box_ = box;

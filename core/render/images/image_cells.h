@@ -11,6 +11,7 @@ class ImageCells {
  public:
   explicit ImageCells(ImageSamples& samples) : samples_(samples) {}
 
+  void provide(size_t width);  // of the widest box
   // `box` lies within the record's bounds.
   void start(const image_dl_record& record, const pixel_box& box);
   // Moves to a row of the box, and answers the last one that shows the same.

@@ -7,6 +7,7 @@
 #include "core/render/clip_mask.h"
 #include "core/render/images/image_bytes.h"
 #include "core/render/images/image_screening.h"
+#include "core/render/paint_needs.h"
 #include "core/render/run_lines.h"
 
 namespace rip {
@@ -31,6 +32,16 @@ size_t words_between(int32_t first, int32_t last) {
 }
 
 }  // namespace
+
+void ImagePainter::provide(size_t width, const PaintNeeds& needs) {
+  samples_.provide(width * needs.pixel_bytes, needs.image_blocks);
+  cells_.provide(width);
+  mask_cells_.provide(width);
+  stretches_.reserve(width / 2 + 1);
+  levels_.reserve(width * std::size(FillValue().bytes));
+  all_levels_.reserve(width * needs.image_channels);
+  words_.reserve(width / 32 + 2 + ImageCells::kSpareWords);
+}
 
 // Those of a mask's row, within first..last.
 ImagePainter::Stretches ImagePainter::painted_stretches(ImageCells& cells, bool polarity,

@@ -11,6 +11,8 @@
 
 namespace rip {
 
+struct PaintNeeds;
+
 // What an image does to one channel of the raster.
 struct ImageChannel {
   const ExpanderChannel* samples = nullptr;
@@ -23,6 +25,8 @@ struct ImageChannel {
 class ImagePainter {
  public:
   explicit ImagePainter(size_t painters = 1) : samples_(painters) {}
+  // For rows of run lines that are no wider; it lasts for the page.
+  void provide(size_t width, const PaintNeeds& needs);
 
   // A mask, in the paint that the layers have.
   void paint_stencil(RenderContext& context, const image_dl_record& record);

@@ -13,45 +13,67 @@ namespace rip {
 
 namespace {
 
-constexpr size_t kMostLoaded = (size_t{24} << 20) / kLargestBlock;
+constexpr size_t kMostLoaded = (size_t{24} << 20) / kLargestBlock, kChains = 1024;
 
 }  // namespace
 
 ImageSamples::ImageSamples(size_t painters) : share_(std::max<size_t>(kMostLoaded / painters, 1)) {}
 
+// Only those that come to be loaded cost memory.
+void ImageSamples::reserve_blocks(size_t count) {
+  loaded_.reserve(std::min(count, kMostLoaded));
+  chains_.resize(kChains);
+}
+
+void ImageSamples::provide(size_t row_bytes, size_t blocks) {
+  constexpr size_t kBesideRow = 16;  // pixels that share a byte with its first or last
+  bytes_.reserve(row_bytes + kBesideRow + 2 * kSpareBytes);
+  pixels_.reserve(row_bytes + kBesideRow);
+  reserve_blocks(blocks);
+}
+
 void ImageSamples::forget() {
-  by_key_.clear();
+  chains_.clear();
   oldest_ = 0;
   given_up_.reset();
-  loaded_.clear();
+  loaded_ = std::vector<Loaded>();
   failed_ = false;
+}
+
+// It is 0 when the block is not loaded.
+uint16_t& ImageSamples::link_to(const BlockKey& key) {
+  uint16_t* link = &chains_[key.hash() % kChains];
+  while (*link && loaded_[*link - 1].key != key) link = &loaded_[*link - 1].next;
+  return *link;
 }
 
 // Every row of a band asks for the same blocks in the same order. When they are too many, giving up
 // the oldest would give up each just before its turn; one taken by chance keeps most.
 ImageSamples::Loaded& ImageSamples::place_for(const BlockKey& key) {
-  auto given_up = [this](const BlockKey& one) { return given_up_[one(one) % given_up_.size()]; };
+  auto given_up = [this](const BlockKey& one) { return given_up_[one.hash() % given_up_.size()]; };
   Loaded* place;
   if (loaded_.size() == kMostLoaded) {
     chance_ = chance_ * 1103515245 + 12345;
     place = &loaded_[(chance_ >> 8) % kMostLoaded];
   } else if (loaded_.size() < share_ || given_up(key)) {
+    if (loaded_.size() == loaded_.capacity()) reserve_blocks(kMostLoaded);
     return loaded_.emplace_back();
   } else {
     place = &loaded_[oldest_];
     oldest_ = (oldest_ + 1) % loaded_.size();
     given_up(place->key) = true;
   }
-  by_key_.erase(place->key);
+  link_to(place->key) = place->next;
   return *place;
 }
 
 const uint8_t* ImageSamples::image_store_load_block(const image_store_plane& plane, size_t index) {
   BlockKey key = {plane.serial(), index};
-  if (auto found = by_key_.find(key); found != by_key_.end()) return found->second->samples;
+  if (const uint16_t found = chains_.empty() ? 0 : link_to(key)) return loaded_[found - 1].samples;
   Loaded* place = &place_for(key);
   place->key = key;
-  by_key_[key] = place;
+  place->next = 0;
+  link_to(key) = uint16_t(place - loaded_.data() + 1);
   if (!plane.load_block(index, place->samples)) {
     std::memset(place->samples, 0, kLargestBlock);
     failed_ = true;

@@ -5,8 +5,6 @@
 #pragma once
 
 #include <bitset>
-#include <deque>
-#include <unordered_map>
 #include <vector>
 
 #include "core/images/image_expander.h"
@@ -53,6 +51,8 @@ class ImageSamples {
 
   // A block could not be read back. Zeros have stood in for it.
   bool failed() const { return failed_; }
+  // For rows of so many bytes, and a page with so many blocks.
+  void provide(size_t row_bytes, size_t blocks);
   // Between pages.
   void forget();
   void end_band() { given_up_.reset(); }
@@ -62,15 +62,16 @@ class ImageSamples {
     uint64_t plane;
     size_t index;
     bool operator==(const BlockKey&) const = default;
-    size_t operator()(const BlockKey& key) const {
-      return key.plane * 0x9e3779b97f4a7c15 + key.index;
-    }
+    size_t hash() const { return plane * 0x9e3779b97f4a7c15 + index; }
   };
   struct Loaded {
     BlockKey key;
+    uint16_t next;  // in its hash chain
     alignas(8) uint8_t samples[kLargestBlock];
   };
 
+  void reserve_blocks(size_t count);
+  uint16_t& link_to(const BlockKey& key);
   Loaded& place_for(const BlockKey& key);
   const uint8_t* image_store_load_block(const image_store_plane& plane, size_t index);
   const uint8_t* block_at(const image_store_plane& plane, int32_t column, int32_t row);
@@ -84,8 +85,8 @@ class ImageSamples {
   size_t share_;  // of blocks
   size_t oldest_ = 0;
   std::bitset<8192> given_up_;  // during this band, by a hash of their keys
-  std::deque<Loaded> loaded_;
-  std::unordered_map<BlockKey, Loaded*, BlockKey> by_key_;
+  std::vector<Loaded> loaded_;
+  std::vector<uint16_t> chains_;  // the first of each, counted from 1 like `next`
   uint32_t chance_ = 1;
   std::vector<uint8_t> bytes_, pixels_;
   bool failed_ = false;
