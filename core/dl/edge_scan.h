@@ -294,7 +294,7 @@ class EdgeScan {
 
   // Up to it no chain joins, and none ends.
   int32_t last_unchanged_row() const {
-    int32_t change = next_ < list_.chain_count ? list_.chains()[next_].y : INT32_MAX;
+    int32_t change = next_ < list_->chain_count ? list_->chains()[next_].y : INT32_MAX;
     for (uint32_t place : order_) change = std::min(change, edges_[place].bottom);
     return change - 1;
   }

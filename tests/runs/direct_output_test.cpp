@@ -150,20 +150,33 @@ TEST_F(DirectPages, ADeviceWithLinesGetsTimeWhileTheNextArePainted) {
   EXPECT_EQ(copied, 0);  // it had read none of them
 }
 
-TEST_F(DirectPages, AnInterruptEndsThePageAndTheNextPrints) {
+// While the renderer waits for a device that takes nothing, and between bands that go to the disk.
+TEST_F(DirectPages, AnInterruptLeavesNothingAndTheNextPagePrints) {
   const Samples wanted = queued(kTall, scene());
+  const std::string job = "<< " + kLines + ">> setpagedevice " + scene() + "showpage";
+  int ticks = 0;
+  host_services.tick = [&](bool) {
+    device_list->type->tick_countdown = 0;
+    const bool begun = std::filesystem::exists(path("00000001.RIP"));
+    if (!begun && device.held.empty()) clear_interrupt();  // as the end of the job would
+    return begun && ++ticks == 9 ? kTickleInterrupt : kTickleDone;
+  };
+  device.on_poll = [&] { device.stuck ? request_interrupt() : void(); };
   for (size_t workers : {0, 2}) {
     boot_settings.workers = workers;
-    device.stuck = true;
-    device.dropped = 0;
-    device.on_poll = [] { request_interrupt(), poll_countdown = 0; };
-    EXPECT_EQ(error_of("<< " + kLines + ">> setpagedevice " + scene() + "showpage"), "interrupt");
-    EXPECT_EQ(device.dropped, 1);
-    device.stuck = false;
-    device.on_poll = nullptr;
-    print(kLines, scene());
-    EXPECT_TRUE(device.samples == wanted);
+    for (PageBuffering mode : {PageBuffering::multiple, PageBuffering::if_required}) {
+      buffering = mode;
+      device_list->type->tick_countdown = ticks = 0;
+      device.stuck = interrupts_enabled = true;
+      EXPECT_EQ(error_of(job), "interrupt");
+      EXPECT_FALSE(std::filesystem::exists(path("00000001.RIP")));
+      device.stuck = false;
+      const auto names = print(kLines, scene());
+      EXPECT_TRUE((names.empty() ? device.samples : samples(names)) == wanted);
+    }
   }
+  EXPECT_EQ(device.dropped, 2);
+  host_services.tick = nullptr;
 }
 
 TEST_F(DirectPages, ThoseThatComeBackFromTheDiskAreReducedOnce) {

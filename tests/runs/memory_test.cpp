@@ -94,7 +94,7 @@ TEST_F(RunMemory, NothingIsAllocatedWhileABandIsPainted) {
   const std::string sheets = kPlates + std::string("/SeparationDetails << /SeparationStyle 3 >> ");
   for (const std::string& device :
        {std::string(), std::string(kCmyk) + "/InterleavingStyle 2 ", sheets}) {
-    ASSERT_EQ(run("save << /RunLength true /RunCacheSize 99 /RunCacheNumber 99 "
+    ASSERT_EQ(run("/before save def << /RunLength true /RunCacheSize 99 /RunCacheNumber 99 "
                   "/HWResolution [200 200] " +
                   device + ">> setpagedevice " + scene() + kDemanding),
               "");
@@ -102,7 +102,7 @@ TEST_F(RunMemory, NothingIsAllocatedWhileABandIsPainted) {
     while (image_memory.purge()) continue;
     const PagePlates plates = plates_of(*current_gstate->colorants);
     EXPECT_EQ(allocations_in_bands(plates, plates.plates.back()), 0u) << device;
-    EXPECT_EQ(run("erasepage restore"), "");
+    EXPECT_EQ(run("erasepage before restore"), "");
   }
 }
 

@@ -145,7 +145,11 @@ int32_t wait_for_device(int& pending, int most) {
     note_pending_lines(pending);
     if (pending < 0) return device_failure(pending);
     if (pending <= most && !page->lines.is_full()) return Output::accept();
-    if (!poll() || !page) return Output::refuse(DeviceError::interrupt);
+    // The device may have served the poll that brought an interrupt.
+    if (!poll() || !check_interrupt() || !page) {
+      const bool timed_out = pending_error == PsError::timeout;
+      return Output::refuse(timed_out ? DeviceError::timeout : DeviceError::interrupt);
+    }
     pending = page->device->poll();
   }
 }

@@ -124,7 +124,7 @@ bool ScreenReceiver::accelerator_acquire(std::string_view plugin) {
 
 bool wait_for_accelerator() {
   platform::sleep_milliseconds(1);
-  return poll();
+  return poll() && check_interrupt();
 }
 
 }  // namespace rip
