@@ -309,11 +309,12 @@ bool draw_rect(RenderContext& context, const dl_rect& rect) {
 }
 
 bool draw_fill(RenderContext& context, const dl_fill& fill, EdgeScanner& scanner) {
-  return scanner.scan(*fill.edges, fill.rule, context.clip, [&context](int32_t y, int32_t x1, int32_t x2) {
-    context.place(y);
-    span_dispatch(context, y, x1, x2);
-    return true;
-  });
+  return scanner.scan(*fill.edges, fill.rule, context.clip,
+                      [&context](int32_t y, int32_t x1, int32_t x2) {
+                        context.place(y);
+                        span_dispatch(context, y, x1, x2);
+                        return true;
+                      });
 }
 
 // In the order in which they were shown. Run lines record it, and a poll may end an object in the

@@ -95,8 +95,8 @@ class PatternPainter::ShapeMask final : public BlockSink {
 
 PatternPainter::PatternPainter(BandPainter& owner)
     : owner_(owner),
-      cell_painter_(std::make_unique<BandPainter>(owner.raster_, owner.go_on_, owner.pool_,
-                                                  owner.painters_)),
+      cell_painter_(
+          std::make_unique<BandPainter>(owner.raster_, owner.go_on_, owner.pool_, owner.painters_)),
       stencil_room_(std::make_unique_for_overwrite<std::byte[]>(kStencilRoom)),
       stencil_store_(stencil_room_.get(), kStencilRoom) {}
 

@@ -342,8 +342,7 @@ inline void RunLines::span(RenderContext& context, int32_t y, int32_t x0, int32_
 
 // Apart from the other, which then needs no frame.
 template <bool kColor>
-[[gnu::noinline]] void RunLines::any_span(runline_record& line, int32_t x,
-                                          int32_t end) {
+[[gnu::noinline]] void RunLines::any_span(runline_record& line, int32_t x, int32_t end) {
   for (int32_t next; x < end; x = next) {
     next = std::min(end, x + kRunLongest);
     if (line.stamp != stamp_ || line.write >= line.limit) prepare(line);

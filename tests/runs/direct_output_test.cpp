@@ -3,8 +3,8 @@
 #include <deque>
 
 #include "core/devices/activation.h"
-#include "core/interp/run.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/run.h"
 #include "core/pagedev/output/page_output.h"
 #include "tests/runs/fixture.h"
 
@@ -80,8 +80,8 @@ class LaggingDevice final : public DirectOutput {
 class DirectPages : public RunSession {
  protected:
   DirectPages() {
-    static const OutputDevice kDevice = {.type = "Setter", .plugin = "", .address = "",
-                                         .takes_runs = true};
+    static const OutputDevice kDevice = {
+        .type = "Setter", .plugin = "", .address = "", .takes_runs = true};
     host_services.find_output_device = [](std::string_view) { return &kDevice; };
     host_services.page_buffering = [this] { return buffering; };
     host_services.direct_output = [this] { return &device; };
@@ -95,7 +95,8 @@ class DirectPages : public RunSession {
     return all;
   }
 
-  static constexpr const char* kTall = "/PageSize [96 64] /HWResolution [768 1080] ";  // 1024 by 960
+  static constexpr const char* kTall =
+      "/PageSize [96 64] /HWResolution [768 1080] ";  // 1024 by 960
   const std::string kLines = kTall + std::string("/RunLength true ");
   PageBuffering buffering = PageBuffering::if_required;
   LaggingDevice device;

@@ -108,10 +108,9 @@ TEST_F(RunMemory, NothingIsAllocatedWhileABandIsPainted) {
 
 TEST_F(RunMemory, ARowThatCannotBeKeptFailsTheRead) {
   if (!kWatched) GTEST_SKIP();
-  const std::string name =
-      print("/RunLength true /RunCacheSize 999 /RunCacheNumber 9",
-            "/s 46 string def 0 1 45 { s exch dup put } for "
-            "96 64 scale 46 1 8 [46 0 0 1 0 0] s image")[0];
+  const std::string name = print("/RunLength true /RunCacheSize 999 /RunCacheNumber 9",
+                                 "/s 46 string def 0 1 45 { s exch dup put } for "
+                                 "96 64 scale 46 1 8 [46 0 0 1 0 0] s image")[0];
   std::string said;
   host_services.monitor = [&](std::string_view text) { said += text; };
   PageBuffer file;

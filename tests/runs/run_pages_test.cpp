@@ -157,16 +157,20 @@ TEST_F(RunPages, PatternedAndTaggedTextHasTheSameBytesWhereverItIsCut) {
     std::set<std::string> stored;
     for (int together : {9, 2}) {
       pages.clear();
-      EXPECT_EQ(run("/before save def << " + kRuns + "/PageSize [200 64] >> setpagedevice " + kTags +
-                    "/A /N 5 setgstatetag << /PatternType 1 /PaintType 1 /TilingType 2 "
-                    "/BBox [0 0 5 5] /XStep " + step + " /YStep 5 /PaintProc { pop .3 setgray "
-                    "0 0 2 5 rectfill .6 setgray 3 0 1 5 rectfill } >> matrix makepattern "
-                    "setpattern 0 0 1 1 rectfill"),  // leaves the paint prepared
-                "");
+      EXPECT_EQ(
+          run("/before save def << " + kRuns + "/PageSize [200 64] >> setpagedevice " + kTags +
+              "/A /N 5 setgstatetag << /PatternType 1 /PaintType 1 /TilingType 2 "
+              "/BBox [0 0 5 5] /XStep " +
+              step +
+              " /YStep 5 /PaintProc { pop .3 setgray "
+              "0 0 2 5 rectfill .6 setgray 3 0 1 5 rectfill } >> matrix makepattern "
+              "setpattern 0 0 1 1 rectfill"),  // leaves the paint prepared
+          "");
       EXPECT_TRUE(dl_commit_object(together));
       for (int32_t i = 0; i < 9; ++i) EXPECT_TRUE(device_ops.add_form(&letter, 20 * i, i / 3 * 20));
       EXPECT_TRUE(dl_commit_object());
-      EXPECT_EQ(run("0 setgray /A /N 6 setgstatetag 190 0 5 64 rectfill showpage before restore"), "");
+      EXPECT_EQ(run("0 setgray /A /N 6 setgstatetag 190 0 5 64 rectfill showpage before restore"),
+                "");
       const std::string bytes = folder().read(pages.at(0));
       stored.insert(bytes.substr(bytes.find("pgbimage")));
     }

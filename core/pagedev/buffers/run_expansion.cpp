@@ -139,9 +139,8 @@ void RunExpansion::color(int32_t x, int32_t length, const RunColor& color, const
 
 bool RunExpansion::read_block(RunReader::Words words) {
   auto for_ink = [this](uint16_t ink) {
-    return [line = tint_line_, bytes = Sixteen{} + uint8_t(ink >> 8 ^ paper_)](size_t x, size_t length) {
-      fill_bytes(line + x, bytes, length);
-    };
+    return [line = tint_line_, bytes = Sixteen{} + uint8_t(ink >> 8 ^ paper_)](
+               size_t x, size_t length) { fill_bytes(line + x, bytes, length); };
   };
   while (!words.empty()) {
     if (tint_line_ && !lacks_paper_ && reader_.read_placed_runs(words, for_ink)) continue;

@@ -44,7 +44,7 @@ class RunExpansion final : RunSink {
 
   uint8_t* line_ = nullptr;
   size_t channel_step_ = 0;
-  bool lacks_paper_ = false;  // a line of one channel gets it around its first run
+  bool lacks_paper_ = false;      // a line of one channel gets it around its first run
   uint8_t* tint_line_ = nullptr;  // null under a screen that the page doesn't have
   bool lost_ = false;
 };

@@ -445,9 +445,10 @@ void note_line_written() {
 int32_t line_to_device(const RunChain& line) {
   if (!settings.run_line_complete) return Output::refuse(DeviceError::VMerror);
   page->between_lines = false;
-  int pending = std::exchange(page->device_waits, false)
-                    ? page->device->poll()
-                    : page->device->band(reinterpret_cast<const uint8_t*>(page->lines.add(line)), 1);
+  int pending =
+      std::exchange(page->device_waits, false)
+          ? page->device->poll()
+          : page->device->band(reinterpret_cast<const uint8_t*>(page->lines.add(line)), 1);
   if (wait_for_device(pending, kPendingLines - 1) < 0) return -1;
   note_line_written();
   note_pending_lines(pending);

@@ -173,9 +173,8 @@ bool RunOutlet::take_band(int32_t position, std::span<uint8_t> data) {
 
 bool RunOutlet::paint_in_pieces(BandPainter& painter, int32_t position, std::span<uint8_t> room) {
   if (!begin_band(position)) return false;
-  const bool painted = sheet_
-                           ? sheet_->paint(painter, position, as_run_pool(room), *this)
-                           : bands_.paint_in_pieces(painter, position, as_run_pool(room), *this);
+  const bool painted = sheet_ ? sheet_->paint(painter, position, as_run_pool(room), *this)
+                              : bands_.paint_in_pieces(painter, position, as_run_pool(room), *this);
   return painted ? end_band() : painter.disk_failed() && raise_error(PsError::ioerror);
 }
 
