@@ -60,6 +60,7 @@ TEST_F(ChannelStream, SeeksToAndFroInAProfileOfManyBuffers) {
                 "(profile) (r) file dup read pop pop /Profile filter read"),
             "false");
   EXPECT_EQ(profile, "");
+  run("/Profile -1 externalfilter");  // it would outlast this interpreter
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <string_view>
 
+#include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/low_memory.h"
@@ -49,6 +50,7 @@ inline bool start_bare_interpreter() {
 }
 
 inline void stop_bare_interpreter() {
+  dl_page = {};  // the next interpreter may have no page
   stacks_shutdown();
   mm_shutdown();
 }
