@@ -137,6 +137,12 @@ void ProgressTick() {
   job_name.changed = false;
 }
 
+void ProgressTickOpening(int index) {
+  for (ProgressSlot& slot : slots) {
+    if (slot.shown || &slot == slot_at(index)) tick(slot);
+  }
+}
+
 void CloseAllProgressSlots() {
   for (ProgressSlot& slot : slots) {
     slot.active = false;

@@ -43,6 +43,8 @@ void SetProgressTitle(std::string_view text, int slot);
 void SetProgressValue(int64_t value, int which, int slot);
 void CloseProgressSlot(int slot, int depth);
 void ProgressTick();
+// The same for the dials that are up, and no other comes up than this one.
+void ProgressTickOpening(int slot);
 void CloseAllProgressSlots();
 // The next job has the slot: its report ends now, not a second later.
 void EndJobProgress();

@@ -206,7 +206,6 @@ TEST_F(Desk, PagesAreHeldReorderedChangedAndReprinted) {
     op->click("locked");
     op->click("whole_job");
     op->click("colours");
-    op->select_rows("list", {0});
     op->choose("colour", "Orange");
     EXPECT_THAT(op->rows("list")[0], HasSubstr("|1.000|0.500|0.000|Orange"));
     op->enter("red", "2");

@@ -69,7 +69,11 @@ bool each_second() {
   TickThroughputWindow();
   UpdateInputController();
   // The interpreter, which otherwise moves the dials, stands still.
-  if (FxModalDepth() > 0 || IsPreviewViewOpen() || IsReductionRunning()) ProgressTick();
+  if (FxModalDepth() > 0) {
+    ProgressTick();
+  } else if (IsPreviewViewOpen() || IsReductionRunning()) {
+    ProgressTickOpening(kReductionDial);  // those of the job would come up over the page
+  }
   return false;
 }
 

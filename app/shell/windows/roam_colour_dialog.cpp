@@ -63,6 +63,7 @@ ColourDialog::ColourDialog(std::vector<PageColorant>& all, const std::vector<Roa
   list.rows = {
       .count = [this] { return int(colorants.size()); },
       .cell = [this](int row, int column) { return cell(colorants[size_t(row)], column); }};
+  if (!colorants.empty()) FxListSelect(list, {0});
   enable_when("colorant", [&list] { return FxListSelectedRow(list) >= 0; });
   show_text("name", [this] { return selected().name; });
   for (size_t i = 0; i < std::size(kFields); ++i) {

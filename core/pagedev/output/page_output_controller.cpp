@@ -640,6 +640,7 @@ int32_t close_to_disk() {
     return Output::refuse(error);
   }
   finished->earlier.remove();
+  if (finished->preview) finished->dial.close();
   return finish_painted(*finished);
 }
 
