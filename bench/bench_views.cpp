@@ -45,15 +45,16 @@ int main() {
   bench("roam: a full screen", 1, draw_screen);
   bench("roam: a pixel of a plate, with its decoding", kWidth * kHeight * kPlates, draw_screen);
   bench("roam: a step down, into new tiles", 1, [&] { draw_anew({0, 640, kWidth, 8}); });
+  RoamContext before(pages);
+  draw(before, {0, 0, kWidth, kHeight});
   bench("roam: a step across, into new tiles", 1, [&] {
     RoamContext picture(pages);
     draw(picture, {2560, 0, 8, kHeight});
   });
 
   const auto bands = size_t(kPlates * pages.header().max_band);
-  std::vector<uint8_t> band(size_t(pages.header().bytes_in_band));
   bench("roam: a band decoded", bands, [&] {
-    for (size_t i = 0; i < bands; ++i) pages.read_band(i % kPlates, int32_t(i / kPlates), band);
+    for (size_t i = 0; i < bands; ++i) pages.read_band(i % kPlates, int32_t(i / kPlates));
   });
   bench("roam: a band decoded and reduced", bands, [&] {
     for (const std::string& name : names) std::filesystem::remove(folder / (name + ".RP0"));

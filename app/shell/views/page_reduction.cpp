@@ -100,13 +100,12 @@ bool PageReduction::begin_page() {
   const PageHeader& page = pages_.page(page_).header;
   using enum BandReducer::Edges;
   reducer_.emplace(page, factor_, holds_light(page) ? averaged : filled);
-  buffer_.resize(size_t(page.bytes_in_band));
   return file_->set_page(wanted) == DeviceError::none;
 }
 
 bool PageReduction::reduce_next_band() {
   const PageHeader& page = pages_.page(page_).header;
-  const RoamPageSet::Band band = pages_.read_band(page_, band_++, buffer_);
+  const RoamPageSet::Band band = pages_.read_band(page_, band_++);
   if (band.bytes.empty()) return false;
   band.is_zeros ? reducer_->add_zeros(band.bytes.size()) : reducer_->add(band.bytes);
   const bool ends_channel = band_ % divided_up(page.image_height, page.band_height) == 0;

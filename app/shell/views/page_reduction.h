@@ -36,7 +36,7 @@ class PageReduction {
   int32_t band_ = 0, reduced_band_ = 0;
   std::optional<PageBuffer> file_;
   std::optional<BandReducer> reducer_;
-  std::vector<uint8_t> buffer_, lines_;  // a band before and after
+  std::vector<uint8_t> lines_;
 };
 
 }  // namespace rip

@@ -29,6 +29,12 @@ int32_t frames_of(const PageHeader& page) {
   return page.interleaving_style == 4 ? page.num_channels : 1;
 }
 
+// Among the bands that are kept.
+int32_t place_of(const PageHeader& page, int32_t band) {
+  const int32_t in_frame = page.max_band / frames_of(page);
+  return band % in_frame * frames_of(page) + band / in_frame;
+}
+
 bool is_rgb(const PageHeader& page) {
   return std::string_view(page.colorant_family) == "DeviceRGB";
 }
@@ -133,39 +139,38 @@ RoamError RoamPageSet::open(std::span<const std::string> names) {
   return error;
 }
 
-RoamPageSet::Band RoamPageSet::read_band(size_t page, int32_t band, std::span<uint8_t> buffer) {
-  PageBuffer& file = pages_[page].file;
-  PageBuffer::BandShape shape;
-  size_t got = 0;
-  if (!file.band_shape(band, shape) || file.read_band(band, buffer, got) != DeviceError::none ||
-      (got != 0 && got < shape.bytes)) {
-    return {};
-  }
-  return {buffer.first(shape.bytes), got == 0};
-}
-
-// A new buffer, or that of the band farthest from the one that is wanted.
-void RoamPageSet::find_spare(Page& page, int32_t wanted) {
+// A new buffer, or that of the band farthest from this one.
+void RoamPageSet::find_spare(Page& page, int32_t band) {
   const PageHeader& own = page.file.page().header;
   const size_t useful = (kKeptLines / size_t(own.band_height) + 2) * size_t(frames_of(own));
   const size_t affordable = kKeptBytes / pages_.size() / size_t(own.bytes_in_band);
   if (page.bands.size() < std::min(useful, affordable)) page.spare = allocate_buffer();
   if (page.spare) return;
+  const int32_t wanted = place_of(own, band);
   const auto top = page.bands.begin(), bottom = std::prev(page.bands.end());
-  page.spare =
-      page.bands.extract(wanted - top->first > bottom->first - wanted ? top : bottom).mapped();
+  const auto farthest = wanted - top->first > bottom->first - wanted ? top : bottom;
+  page.spare = page.bands.extract(farthest).mapped();
+}
+
+RoamPageSet::Band RoamPageSet::read_band(size_t index, int32_t band) {
+  Page& page = pages_[index];
+  PageBuffer::BandShape shape;
+  if (!page.file.band_shape(band, shape)) return {};
+  if (!page.spare) find_spare(page, band);
+  const std::span<uint8_t> bytes(page.spare, shape.bytes);
+  size_t got = 0;
+  if (page.file.read_band(band, bytes, got) != DeviceError::none) return {};
+  if (got != 0 && got < shape.bytes) return {};
+  return {bytes, got == 0};
 }
 
 std::span<const uint8_t> RoamPageSet::RoamFetchBand(size_t index, int32_t band) {
   Page& page = pages_[index];
-  const PageHeader& own = page.file.page().header;
   PageBuffer::BandShape shape;
   if (!page.file.band_shape(band, shape)) return {};
-  const int32_t in_frame = own.max_band / frames_of(own);
-  const int32_t place = band % in_frame * frames_of(own) + band / in_frame;
+  const int32_t place = place_of(page.file.page().header, band);
   if (!page.bands.contains(place)) {
-    if (!page.spare) find_spare(page, place);
-    if (read_band(index, band, {page.spare, size_t(own.bytes_in_band)}).bytes.empty()) return {};
+    if (read_band(index, band).bytes.empty()) return {};
     page.bands[place] = std::exchange(page.spare, nullptr);
   }
   return {page.bands[place], shape.bytes};

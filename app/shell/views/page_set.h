@@ -51,12 +51,12 @@ class RoamPageSet {
   std::span<const uint8_t> RoamFetchBand(size_t page, int32_t band);
   std::optional<Lines> lines(const Colorant& colorant, int32_t y);
 
-  // For those who need each band once. The buffer has the page's `bytes_in_band`.
+  // For those who need each band once: it is not kept.
   struct Band {
     std::span<const uint8_t> bytes;  // none when it can't be read
     bool is_zeros;
   };
-  Band read_band(size_t page, int32_t band, std::span<uint8_t> buffer);
+  Band read_band(size_t page, int32_t band);
 
   std::string RoamGetJobTitle() const;
   std::string RoamGetSeparationLetters() const;
@@ -70,7 +70,7 @@ class RoamPageSet {
 
   RoamError open_page(const std::string& name);
   uint8_t* allocate_buffer();
-  void find_spare(Page& page, int32_t wanted);
+  void find_spare(Page& page, int32_t band);
 
   PrivateOsDevice files_;
   size_t printer_buffer_bytes_;
