@@ -582,6 +582,23 @@ TEST_F(Desk, APageOnItsWayIsPicturedStoppedAndHeld) {
   });
 }
 
+TEST_F(Desk, WithoutQueuesTheOutputDialShowsWhatTheDeviceHasTaken) {
+  use_setter("/PageSize [40 80]");
+  set("ConfigureRIP", "/BandSize 64 /PageBuffering (Single)");
+  drop_later("a",
+             "<< /OutputDeviceParameters << /SetterStalls 1 >> >> setpagedevice "
+             "clippath fill showpage");
+  work([&] {
+    until_window("Output Dial");
+    EXPECT_EQ(op->text("name"), "Setter");
+    const FxControlItem& picture = (*window("Output Dial"))["page"];
+    until([&] { return picture.shown.shapes.size() == 4; });
+    op->use_window(kMain);
+    op->press("Alt+.");
+    until_said("setter: dropped 1. a");
+  });
+}
+
 TEST_F(Desk, PagesGoOnUnderAQuestionButNotUnderThatOfACut) {
   use_setter();
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 1 /OutputDisabled true >>");

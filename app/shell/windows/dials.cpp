@@ -37,8 +37,7 @@ constexpr Wording kWordings[] = {
 // Those that can be up together stand side by side, below the main window. The last place is the
 // About box's while the program starts, when nothing is reduced.
 FxRect first_place(int kind) {
-  const int column = kind == kRead ? 0 : kind == kReductionDial ? 2 : 1;
-  return {290 + 330 * column, 500};
+  return {kind == kRead ? 290 : kind == kReductionDial ? 950 : 580, 500};
 }
 
 void draw_bar(FxControlItem& canvas, double share) {

@@ -73,6 +73,7 @@ struct Page {
   ProgressDial dial;
   int32_t band = 0;  // the next to be written or read
   int32_t bands_written = 0;
+  int32_t bands_pending = 0;  // that the device has yet to take
   int32_t lines_of_band = 0;
   HeldRunLines lines;          // that the device has
   bool between_lines = false;  // it has some pending, and is in no call
@@ -128,21 +129,31 @@ int32_t device_failure(int result) {
   }
 }
 
+// A whole page may fit into the buffers, long before the device has exposed it.
+void show_progress() {
+  const int32_t waiting = std::min(page->bands_pending, page->band);
+  page->dial.show(page->band - waiting);
+  if (page->way == Way::to_device) page->dial.show_waiting(waiting);
+}
+
 // Run lines count as delivered when the device is done with them.
-void note_pending_lines(int pending) {
-  if (pending < 0 || !page->painted.run_length) return;
-  page->lines.keep_newest(size_t(pending));
-  const int32_t height = std::max(page->painted.band_height, 1);
-  const int32_t bands = (std::max(pending - page->lines_of_band, 0) + height - 1) / height;
-  settings.bands_copied = page->bands_written - bands;
-  page->dial.show(page->band - bands);
+void note_pending(int pending) {
+  if (pending < 0) return;
+  page->bands_pending = pending;
+  if (page->painted.run_length) {
+    page->lines.keep_newest(size_t(pending));
+    const int32_t height = std::max(page->painted.band_height, 1);
+    page->bands_pending = (std::max(pending - page->lines_of_band, 0) + height - 1) / height;
+    settings.bands_copied = page->bands_written - page->bands_pending;
+  }
+  show_progress();
 }
 
 // Until no more than `most` bands are pending, and there is room for another run line. The renderer
 // paints the next one meanwhile.
 int32_t wait_for_device(int& pending, int most) {
   for (;;) {
-    note_pending_lines(pending);
+    note_pending(pending);
     if (pending < 0) return device_failure(pending);
     if (pending <= most && !page->lines.is_full()) return Output::accept();
     // The device may have served the poll that brought an interrupt.
@@ -162,7 +173,7 @@ int32_t page_tickle(device_type* type, int32_t depth) {
   if (depth > 0 || !page || !std::exchange(page->between_lines, false)) return kTickleDone;
   const int pending = page->device->poll();
   if (!page) return kTickleDone;
-  note_pending_lines(pending);
+  note_pending(pending);
   page->between_lines = pending > 0;
   return kTickleDone;
 }
@@ -430,7 +441,7 @@ int32_t band_to_device(std::span<const uint8_t> data) {
 void note_band_written() {
   settings.current_band = page->band++;
   settings.bands_copied = ++page->bands_written;
-  page->dial.show(page->band);
+  show_progress();
 }
 
 void note_line_written() {
@@ -451,7 +462,7 @@ int32_t line_to_device(const RunChain& line) {
           : page->device->band(reinterpret_cast<const uint8_t*>(page->lines.add(line)), 1);
   if (wait_for_device(pending, kPendingLines - 1) < 0) return -1;
   note_line_written();
-  note_pending_lines(pending);
+  note_pending(pending);
   page->between_lines = pending > 0;
   return Output::accept();
 }
