@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -44,9 +45,18 @@ fs::path data_folder;
 size_t next_file = 0;
 bool job_failed = false;
 
+// What a parent learns of it includes the parent's own, from before the program was started.
+void tell_peak_memory() {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with("VmHWM:")) std::puts(line.c_str());
+  }
+}
+
 [[noreturn]] void finish(int status) {
   if (status != 2) unload_output_plugin();
   if (status != 2) stop_interpreter();  // after a failure nothing can be relied on
+  if (options.times) tell_peak_memory();
   std::fflush(stdout);
   std::error_code ignored;
   for (const char* folder : {"PageBuffers", "SCRDB"}) {

@@ -97,7 +97,7 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char**) { options.accelerator = true; }},
     {"--keep", "DIR", "gets the folders PageBuffers and SCRDB at the end",
      [](RunOptions& options, char** values) { options.keep = values[0]; }},
-    {"--times", "", "all that is said has its time before it, and pages report their way",
+    {"--times", "", "tells when things are said and pages written, and the most memory",
      [](RunOptions& options, char**) { options.times = true; }},
     {"--screen-log", "", "tells which screens are made and used",
      [](RunOptions& options, char**) { options.screen_log = true; }},

@@ -149,6 +149,7 @@ struct RenderMemory {
   BandRaster raster;
   BandPainter painter;
   std::unique_ptr<BandCrew> crew;  // without one, `painter` paints into `slots`
+  std::optional<BandTerms> last_terms;  // of a raster
   BandSlots slots;
 };
 
@@ -218,14 +219,24 @@ class SeparationRender {
     return slot;
   }
 
+  // No worker is left with a plate that has failed: it may be the last that is heard of it.
   bool render() {
-    if (!file_.open(dl_page_is_rendered_in_parts()) || (outlet_ && !outlet_->open())) return false;
-    if (!bands_.set_up(memory->painter)) return false;
-    if (memory->crew ? render_with(*memory->crew) : render_alone()) {
-      return (!outlet_ || outlet_->drain()) && file_.close();
-    }
+    if (begin_ahead() && render_to_file()) return true;
     if (memory->crew) memory->crew->cancel();
     return false;
+  }
+
+  // While the file is opened: it will hardly want its bands otherwise than the last one did.
+  bool begin_ahead() {
+    if (!memory->crew || !memory->last_terms || outlet_ || bands_.paints_over()) return true;
+    return keep_busy(*memory->crew, {&bands_, 0, *memory->last_terms});
+  }
+
+  bool render_to_file() {
+    if (!file_.open(dl_page_is_rendered_in_parts()) || (outlet_ && !outlet_->open())) return false;
+    if (!bands_.set_up(memory->painter)) return false;
+    return (memory->crew ? render_with(*memory->crew) : render_alone()) &&
+           (!outlet_ || outlet_->drain()) && file_.close();
   }
 
   bool deliver(int32_t position, std::span<const uint8_t> data) {
@@ -267,6 +278,7 @@ class SeparationRender {
   bool render_with(BandCrew& crew) {
     const BandTerms terms =
         outlet_ ? BandTerms{} : BandTerms{write_all_, file_.conversion(), file_.coding()};
+    if (!outlet_) memory->last_terms = terms;
     for (int32_t position = 0; position < bands_.count(); ++position) {
       std::optional<FinishedBand> finished;
       while (!finished) {
