@@ -555,6 +555,16 @@ TEST_F(Workers, ADeviceThatStumblesGetsItsBandsInOrder) {
   }
 }
 
+// They have begun it while it was opened; the sanitizers would see them go on.
+TEST_F(Workers, LetGoOfAPlateThatTheDeviceRefuses) {
+  print_directly(PageBuffering::if_required);
+  set_up(3);
+  EXPECT_EQ(run(std::string(kMarks) + "showpage"), "");
+  output.answers = {kOutputJobError, kOutputJobError};
+  EXPECT_EQ(run(std::string(kMarks) + "showpage"), "");
+  EXPECT_EQ(output.pages_done, 6);
+}
+
 TEST_F(Workers, AFullDiskOrAnInterruptLeavesNothingAndTheNextPagePrints) {
   static int writes_left;
   static DeviceError failure;
