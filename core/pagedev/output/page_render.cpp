@@ -148,7 +148,7 @@ struct RenderMemory {
 
   BandRaster raster;
   BandPainter painter;
-  std::unique_ptr<BandCrew> crew;  // without one, `painter` paints into `slots`
+  std::unique_ptr<BandCrew> crew;       // without one, `painter` paints into `slots`
   std::optional<BandTerms> last_terms;  // of a raster
   BandSlots slots;
 };
