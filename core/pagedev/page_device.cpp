@@ -167,6 +167,8 @@ void page_device_shutdown() {
 }
 
 bool page_device_apply(bool new_colorants) {
+  // The plates that are still to come go by what is read here.
+  if (dl_page.users) return raise_error(PsError::undefinedresult);
   const ps_object* value[kKeys];
   if (!dictmatch(current_gstate->page_device, kTemplate, value) ||
       !read_resolution(*value[kResolution])) {

@@ -88,6 +88,16 @@ TEST_F(Accelerator, JoinedPlatesKeepTheirOwnScreens) {
   }
 }
 
+TEST_F(Accelerator, AProcedureBetweenPlatesCannotChangeWhatTheyAre) {
+  EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name("serverdict")), systemdict));
+  const std::string program = kNextScreen + scene();
+  const Samples wanted = samples(print(kPlates + kBits, program));
+  for (const std::string procedure : {"<< >> setpagedevice", "grestoreall", "other setgstate"}) {
+    run("/other gstate def /serverdict << /logprogressseptime { " + procedure + " } >> def");
+    EXPECT_TRUE(samples(print(kPlates + kBoard, program)) == wanted) << procedure;
+  }
+}
+
 TEST_F(Accelerator, AJobCannotKeepTheBoardFromTheNext) {
   run("(%screeningaccelerator%) << /InUseEarly true /InUseLate true >> setdevparams");
   const char* flags =
@@ -466,6 +476,12 @@ TEST_F(Accelerator, WhatAJobToldTheManagerIsNoPartOfTheNextPage) {
     delete_screen_control(control);
   }
   EXPECT_EQ(files("SCRDB"), Names());
+}
+
+TEST_F(Accelerator, PagesForFlatsAreScreenedAtOnce) {
+  run("(%mediaredirect%) dup devmount pop << /DeviceType 30 /IODevice (os) >> setdevparams");
+  EXPECT_EQ(run("<< " + kLate + "/MediaSaving true >> setpagedevice"), "");
+  EXPECT_EQ(page_runs.screening, Screening::early);
 }
 
 TEST_F(Accelerator, ALatePageThatFailsLeavesNoScreens) {

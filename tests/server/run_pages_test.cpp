@@ -92,6 +92,14 @@ TEST(RunPages, AnyOtherGetsARaster) {
   }
 }
 
+TEST(RunPages, NoJobTakesTheNameOfTheDeviceForScreens) {
+  Server server;
+  server.drop("a", "(%screeninfo%) dup devmount pop << /DeviceType 0 >> setdevparams");
+  server.drop("b", "<< /RunLength true >> setpagedevice showpage");
+  server.run();
+  EXPECT_EQ(server.files("Output").size(), 1u) << server.said();
+}
+
 TEST(RunPages, ABoardMakesTheSameFileEarlyOrLate) {
   const std::string job = std::string(kScreen) + kTints;
   const std::string wanted = printed(1, job, [](Server&) {});
@@ -123,6 +131,40 @@ TEST(RunPages, ALatePageThatTheBoardFailsIsScreenedAfterARestart) {
   server.run();
   EXPECT_TRUE(pixels_of(server) == printed(1, job, [](Server&) {}));
   EXPECT_TRUE(server.files("SCRDB").empty());
+}
+
+TEST(RunPages, WhereverTheBoardFailsThePageIsKeptForAnotherTry) {
+  const std::string job = std::string(kScreen) + kTints;
+  const std::string wanted = printed(1, job, [](Server&) {});
+  Server server;
+  server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
+  accelerate(server, true);
+  for (int selector : {205, 206, 207, 208, 209, 211, 212, 215}) {
+    server.drop("job", job);
+    setenv("SOFTSCREEN", ("fail=202 fail=210 fail=" + std::to_string(selector)).c_str(), 1);
+    const std::string said = server.run();
+    unsetenv("SOFTSCREEN");
+    EXPECT_EQ(count_of(said, "%%[Error: Screening Accelerator failed "), 1) << said;
+    if (count_of(said, "it is held.") > 0) server.run();
+    ASSERT_EQ(server.files("Output").size(), 1u) << said;
+    EXPECT_TRUE(pixels_of(server) == wanted) << selector;
+    fs::remove_all(server.dv / "Output");
+  }
+}
+
+TEST(RunPages, AJobWithTheBoardDoesNotWaitForTheOutputToFreeTheDisk) {
+  Server server;
+  server.set(Server::kProof, "/CSSID 1");
+  server.set("ConfigureRIP", "/DiskFree 2000000000");
+  accelerate(server, true);
+  server.drop("a", "(%screeningaccelerator%) << /InUseEarly true >> setdevparams showpage "
+                   "{ (%os%go) status { exit } if } loop showpage");
+  server.start();
+  server.wait_for("to be free (output)");
+  server.wait_for("Free disk space gone below");
+  server.dv.write("go", "");
+  server.wait_for_all();
+  EXPECT_EQ(server.files("Output").size(), 2u);
 }
 
 TEST(RunPages, LatePagesKeepTheirScreensWhereverTheyAre) {

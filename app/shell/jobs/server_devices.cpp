@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/devices/device.h"
+#include "core/pagedev/runs/screen_info_device.h"
 #include "host/screening/screening_devices.h"
 
 namespace rip {
@@ -33,7 +34,8 @@ constexpr const char* kNames[] = {"os",
                                   "Calendar",
                                   "tpRLERDWRDevice",
                                   "screeningaccelerator",
-                                  "screeningmanager"};
+                                  "screeningmanager",
+"screeninfo"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 
@@ -42,6 +44,7 @@ std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 void ProtectServerDevices() {
   ReleaseServerDevices();
   mount_screening_devices();
+  device_mount_own("screeninfo", screen_info_device_type);
   for (const char* name : kNames) {
     device_entry* device = device_find(name);
     if (!device || !device->mounted()) continue;

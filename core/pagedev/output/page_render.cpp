@@ -8,6 +8,7 @@
 #include "core/boot_settings.h"
 #include "core/colour/tones/calibration_warnings.h"
 #include "core/dl/display_list.h"
+#include "core/graphics/protected_call.h"
 #include "core/halftone/screen_log.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
@@ -352,8 +353,7 @@ class SeparationRender {
 bool log_separation_time() {
   name_record* server = lookup_name("serverdict");
   if (!server || !systemdict_lookup(ps_name(server))) return true;
-  return execute_object(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"),
-                        true);
+  return call_protected(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"), 0, 0);
 }
 
 // Whatever touches the display list in the middle of a render has the page to itself.
@@ -375,7 +375,8 @@ bool render_plates(const PagePlates& plates, PageRender purpose) {
     PlateBands &bands = waiting.front(), *following = waiting.size() > 1 ? &waiting[1] : nullptr;
     if (partial) partial_separations = std::max(partial_separations, bands.plate().number + 1);
     if (!SeparationRender(plates, bands, following, purpose).run()) return false;
-    if (!partial && plates.plates.size() > 1 && !log_separation_time()) return false;
+    if (partial || plates.plates.size() == 1) continue;
+    if (!log_separation_time() || !announce_raster_again(plates, partial)) return false;
   }
   return true;
 }

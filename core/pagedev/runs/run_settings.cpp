@@ -2,8 +2,10 @@
 #include "core/pagedev/runs/run_settings.h"
 
 #include "core/devices/device_stubs.h"
+#include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/names.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/separation/colorant_set.h"
@@ -78,11 +80,18 @@ bool read_cache(const Values& value, device_entry* receiver, RunFormat& format) 
   return true;
 }
 
-bool read_accelerator(const Values& value, RunSettings& runs) {
+// The pages of a flat must have their bits when it is put together.
+bool is_for_flats(const ps_object& page_device) {
+  name_record* key = lookup_name("MediaSaving");
+  const ps_object* value = key ? dict_lookup(page_device, ps_name(key)) : nullptr;
+  return value && value->is(PsType::boolean) && value->integer;
+}
+
+bool read_accelerator(const Values& value, bool may_be_late, RunSettings& runs) {
   constexpr size_t kLongestName = 99;
   runs.accelerator = name_or_string_text(*value[kAccelerator]);
   if (runs.accelerator.size() > kLongestName) return raise_error(PsError::limitcheck);
-  runs.screening = value_or(value[kLate], false) ? Screening::late : Screening::early;
+  runs.screening = may_be_late && value_or(value[kLate], false) ? Screening::late : Screening::early;
   runs.screen_bit_depth = value_or(value[kBitDepth], 1) == 8 ? 8 : 1;
   if (runs.run_length || !runs.line_output || !screening_device(Screening::early)) return refuse();
   ScreenReceiver receiver(runs.screening);
@@ -110,7 +119,7 @@ bool read_run_settings(const ps_object& page_device) {
   runs.line_output = value_or(value[kLineOutput], true);
   runs.format.partial_overprint = value_or(value[kPartialOverprint], false);
   if (is_given(value[kAccelerator])) {
-    if (!read_accelerator(value, runs)) return false;
+    if (!read_accelerator(value, !is_for_flats(page_device), runs)) return false;
   } else if (is_given(value[kLate])) {
     return refuse();
   } else if (!read_cache(value, nullptr, runs.format)) {
