@@ -224,6 +224,7 @@ bool setpagedevice() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   ps_object request = operand(0);
   if (!request.is(PsType::dict)) return raise_error(PsError::typecheck);
+  if (dl_page.users) return raise_error(PsError::undefinedresult);  // in the middle of a render
   pop_operands(1);
   ps_object& device = current_gstate->page_device;
   if (device.is(PsType::null)) {

@@ -89,13 +89,16 @@ TEST_F(Accelerator, JoinedPlatesKeepTheirOwnScreens) {
 }
 
 TEST_F(Accelerator, AProcedureBetweenPlatesCannotChangeWhatTheyAre) {
-  EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name("serverdict")), systemdict));
   const std::string program = kNextScreen + scene();
   const Samples wanted = samples(print(kPlates + kBits, program));
-  for (const std::string procedure : {"<< >> setpagedevice", "grestoreall", "other setgstate"}) {
-    run("/other gstate def /serverdict << /logprogressseptime { " + procedure + " } >> def");
+  EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name("serverdict")), systemdict));
+  for (const std::string procedure : {"<< >> setpagedevice", "(%pagebuffer%) << /RasterDepth 8 >> setdevparams", "grestoreall"}) {
+    run("/serverdict << /logprogressseptime { " + procedure + " } >> def");
     EXPECT_TRUE(samples(print(kPlates + kBoard, program)) == wanted) << procedure;
   }
+  run("/other gstate def serverdict /logprogressseptime { other setgstate } put");
+  EXPECT_EQ(error_of("<< " + (kPlates + kBoard) + ">> setpagedevice " + program + "showpage"),
+            "undefinedresult");
 }
 
 TEST_F(Accelerator, AJobCannotKeepTheBoardFromTheNext) {
