@@ -157,8 +157,9 @@ TEST(RunPages, AJobWithTheBoardDoesNotWaitForTheOutputToFreeTheDisk) {
   server.set(Server::kProof, "/CSSID 1");
   server.set("ConfigureRIP", "/DiskFree 2000000000");
   accelerate(server, true);
-  server.drop("a", "(%screeningaccelerator%) << /InUseEarly true >> setdevparams showpage "
-                   "{ (%os%go) status { exit } if } loop showpage");
+  server.drop("a",
+              "(%screeningaccelerator%) << /InUseEarly true >> setdevparams showpage "
+              "{ (%os%go) status { exit } if } loop showpage");
   server.start();
   server.wait_for("to be free (output)");
   server.wait_for("Free disk space gone below");

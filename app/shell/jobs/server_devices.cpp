@@ -35,7 +35,7 @@ constexpr const char* kNames[] = {"os",
                                   "tpRLERDWRDevice",
                                   "screeningaccelerator",
                                   "screeningmanager",
-"screeninfo"};
+                                  "screeninfo"};
 
 std::vector<std::pair<device_entry*, uint32_t>> flags_before;
 

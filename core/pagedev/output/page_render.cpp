@@ -353,7 +353,8 @@ class SeparationRender {
 bool log_separation_time() {
   name_record* server = lookup_name("serverdict");
   if (!server || !systemdict_lookup(ps_name(server))) return true;
-  return call_protected(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"), 0, 0);
+  return call_protected(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"),
+                        0, 0);
 }
 
 // Whatever touches the display list in the middle of a render has the page to itself.

@@ -91,7 +91,8 @@ bool read_accelerator(const Values& value, bool may_be_late, RunSettings& runs) 
   constexpr size_t kLongestName = 99;
   runs.accelerator = name_or_string_text(*value[kAccelerator]);
   if (runs.accelerator.size() > kLongestName) return raise_error(PsError::limitcheck);
-  runs.screening = may_be_late && value_or(value[kLate], false) ? Screening::late : Screening::early;
+  runs.screening =
+      may_be_late && value_or(value[kLate], false) ? Screening::late : Screening::early;
   runs.screen_bit_depth = value_or(value[kBitDepth], 1) == 8 ? 8 : 1;
   if (runs.run_length || !runs.line_output || !screening_device(Screening::early)) return refuse();
   ScreenReceiver receiver(runs.screening);
