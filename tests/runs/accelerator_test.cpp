@@ -129,6 +129,18 @@ TEST_F(Accelerator, TakesPagesInPartsAndLinesInPiecesHoweverSlowItIs) {
   }
 }
 
+// Also for the queue, whose own pages have no ring.
+TEST_F(Accelerator, GetsARingOfBandsAndItsShareForReading) {
+  add_board();
+  boot_settings.band_memory = 100 << 10;
+  for (const auto& [height, told] : {std::pair(1, "3 1"), {144, "12 2"}, {480, "40 3"}}) {
+    EXPECT_EQ(run("save << " + std::string(kBoard) + "/PageSize [96 " + std::to_string(height) +
+                  "] >> setpagedevice showpage restore (%screeningaccelerator%) currentdevparams "
+                  "dup /NumBands get exch /NumReadBitsBands get"),
+              told);
+  }
+}
+
 TEST_F(Accelerator, SpotFunctionsAreWithinALevel) {
   // A cell of 8 by 8 pixels: a level is 1/64 of a patch.
   for (const char* levels : {"", "/ValuesPerComponent 1024 "}) {
