@@ -151,6 +151,7 @@ TEST_F(RunPages, WorkersWriteTheSameBytes) {
 // A poll may end an object in the middle of a string. Its characters go up through the bands.
 TEST_F(RunPages, PatternedAndTaggedTextHasTheSameBytesWhereverItIsCut) {
   boot_settings.band_memory = 100 << 10;
+  boot_settings.dl_band_inches = 0;
   uint32_t bits[4] = {0xffff0000, 0xffff0000, 0xffff0000};
   const bitmap_form letter = {FormKind::bitmap, 16, 3, 4, 0, 12, reinterpret_cast<uint8_t*>(bits)};
   for (const char* step : {"5", "5.3"}) {
