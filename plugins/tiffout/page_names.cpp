@@ -20,6 +20,15 @@ std::string for_file_name(std::string_view text) {
   return name;
 }
 
+// What the RIP has put behind the title: " (C)", " (Gold)", or nothing for a page that is whole.
+std::string plate_mark(const PageHeader& page) {
+  const std::string plate(field_text(page.color_name));
+  for (const std::string& word : {plate, plate == "Black" ? "K" : plate.substr(0, 1)}) {
+    if (field_text(page.job_name).ends_with(" (" + word + ")")) return " (" + word + ")";
+  }
+  return {};
+}
+
 uint32_t power_of_ten(int exponent) {
   uint32_t power = 1;
   while (exponent-- > 0) power *= 10;
@@ -57,6 +66,10 @@ PageNames::PageNames(const TiffConfig& config, const PageHeader& page,
   base_ = for_file_name(config.jobname_as_stem ? std::string_view(job) : field_text(config.stem));
   // Programs would take the first for an option, and folders hide the second.
   if (base_.starts_with('-') || base_.starts_with('.')) base_[0] = '_';
+  if (config.jobname_as_stem && !config.use_8dot3) {
+    const std::string mark = clean_job_name(plate_mark(page), false, config.keep_jobname);
+    mark_size_ = std::min(mark.size(), base_.size());
+  }
 
   int extension_limit = config.use_8dot3 ? 3 : 256;
   extension_ = for_file_name(field_text(config.suffix));
@@ -73,6 +86,14 @@ PageNames::PageNames(const TiffConfig& config, const PageHeader& page,
                          kPathLimit - extension_room - int(base_folder_.size()));
 }
 
+// Only the mark tells the plates of a page apart, so it is the title that is cut.
+std::string PageNames::base_within(int room) const {
+  const size_t size = size_t(std::max(room, 0));
+  const size_t kept = mark_size_ < size ? mark_size_ : 0;
+  const std::string title = base_.substr(0, base_.size() - kept);
+  return std::string(whole_characters(title, size - kept)) + base_.substr(title.size());
+}
+
 bool PageNames::next() {
   if (tried_ > counter_limit_) return false;
   tried_++;
@@ -83,11 +104,8 @@ bool PageNames::next() {
   // Without an extension the counter is one.
   const std::string& extension = extension_.empty() ? number : extension_;
   const int room = std::min(name_limit_ - int(extension.size()), stem_limit_);
-  const auto base = [&](int size) {
-    return std::string(whole_characters(base_, std::max(size, 0)));
-  };
-  const std::string numbered = base(room - int(number.size())) + number;
-  stem_ = extension_.empty() ? base(room) : numbered;
+  const std::string numbered = base_within(room - int(number.size())) + number;
+  stem_ = extension_.empty() ? base_within(room) : numbered;
   name_ = stem_ + '.' + extension;
   temporary_name_ = numbered + (extension == "TMP" ? ".TEM" : ".TMP");
   return true;

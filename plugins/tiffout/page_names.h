@@ -36,8 +36,11 @@ class PageNames {
   std::string temporary_path() const { return folder_ + temporary_name_; }
 
  private:
+  std::string base_within(int room) const;
+
   std::string base_folder_, folder_;
   std::string base_, extension_;
+  size_t mark_size_ = 0;  // of the end of `base_` that names the plate
   int stem_limit_, name_limit_;
   uint32_t& counter_;
   uint32_t counter_limit_, tried_ = 0;

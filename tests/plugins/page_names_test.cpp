@@ -71,6 +71,28 @@ TEST(PageNames, StayInTheirFolder) {
   EXPECT_LE(naming.name().size(), 255u);
 }
 
+TEST(PageNames, ALongTitleMakesWayForThePlate) {
+  const struct {
+    const char *plate, *mark;
+    bool keep;
+    const char* ending;
+  } kCases[] = {{"Cyan", " (C)", true, "xx (C)00.TIF"},
+                {"Black", " (K)", false, "xxK00.TIF"},
+                {"Red 1/2 (warm)", " (Red 1/2 (warm))", true, "xx (Red 1_2 (warm))00.TIF"},
+                {"Composite", " (2)", true, "xx00.TIF"}};
+  for (const auto& [plate, mark, keep, ending] : kCases) {
+    Naming naming;
+    naming.config.jobname_as_stem = 1;
+    naming.config.keep_jobname = keep;
+    std::strcpy(naming.config.folder, "/a folder/with/a/name/of/some/length");
+    std::strcpy(naming.page.color_name, plate);
+    std::strcpy(naming.page.job_name, (std::string(235, 'x') + mark).c_str());
+    const std::string name = naming.name();
+    EXPECT_TRUE(name.ends_with(ending)) << name;
+    EXPECT_EQ(name.size(), 224u);
+  }
+}
+
 TEST(PageNames, Paths) {
   Naming naming;
   naming.config.resolution_in_path = 1;
