@@ -72,17 +72,24 @@ DeviceError generate(const CrdCriteria& criteria, std::string& text) {
 
 }  // namespace
 
+std::string rendering_seal(const std::string& rendering) {
+  FwCfgNode root;
+  add_text(root, "RenderingChecksum", checksum(rendering));
+  return FwCfgFormat(root);
+}
+
 DeviceError find_or_make_rendering(const CrdCriteria& criteria, std::string& file) {
   const std::string wanted = criteria_text(criteria), name = checksum(wanted);
   const std::string criteria_file = "RenderingIntentCriteria/" + name;
   file = "colorrenderings/" + name;
-  if (DvFileExists(file) && read_record_text("%os%" + criteria_file) == wanted) {
+  const std::optional<std::string> kept = read_record_text("%os%" + file);
+  if (kept && read_record_text("%os%" + criteria_file) == wanted + rendering_seal(*kept)) {
     return DeviceError::none;
   }
   std::string text;
   if (const DeviceError error = generate(criteria, text); error != DeviceError::none) return error;
   if (criteria_text(criteria) != wanted) return crd_refuse("a profile has changed meanwhile");
-  if (WriteDvFile(file, text) && WriteDvFile(criteria_file, wanted)) return DeviceError::none;
+  if (WriteDvFile(file, text) && WriteDvFile(criteria_file, wanted + rendering_seal(text))) return DeviceError::none;
   return crd_refuse("\"" + file + "\" can't be written");
 }
 

@@ -2,6 +2,7 @@
 #include "app/managers/color_setups.h"
 #include "app/managers/rendering_intents.h"
 #include "core/devices/progress_dials.h"
+#include "calibration/renderings/kept_renderings.h"
 #include "tests/calibration/shop.h"
 #include "tests/crdmaker/made_device.h"
 
@@ -67,10 +68,22 @@ TEST_F(MadeRenderings, TheyAreMadeWhenFirstUsedAndKeptUntilSomethingChanges) {
 
   for (const std::string& name : kept()) {
     const std::string file = "colorrenderings/" + name;
-    server_.dv.write(file, "(kept one) = " + server_.dv.read(file));
+    const std::string criteria_file = "RenderingIntentCriteria/" + name;
+    const std::string made = server_.dv.read(file), marked = "(kept one) = " + made;
+    const std::string criteria = server_.dv.read(criteria_file);
+    server_.dv.write(file, marked);
+    server_.dv.write(criteria_file, criteria.substr(0, criteria.find(rendering_seal(made))) +
+                                        rendering_seal(marked));
   }
   print_in_server(gray(80) + gray(40));
   EXPECT_EQ(count_of(server_.said(), "kept one"), 2);
+
+  // One is cut off. The other would still run.
+  const std::string first = "colorrenderings/" + kept()[0], second = "colorrenderings/" + kept()[1];
+  fs::resize_file(server_.dv / first, 1000);
+  server_.dv.write(second, server_.dv.read(second).replace(1, 4, "torn"));
+  EXPECT_EQ(inks_at(print_in_server(gray(80)), kPicture), inks_at(plates, kPicture));
+  EXPECT_EQ(count_of(server_.said(), "torn one"), 0);
 
   device_.purity = 0.9;
   measure(device_);
