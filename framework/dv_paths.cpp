@@ -14,6 +14,7 @@ namespace rip {
 namespace {
 
 constexpr std::string_view kVolume = "%/%";
+constexpr size_t kTooLongForAFile = 256;  // so whatever is done with such a name fails
 
 struct PathPrefix {
   std::string native;
@@ -56,7 +57,10 @@ std::string path_of_element(const std::string& folder, std::string element, Path
       return path;
     }
   }
-  if (creates) return folder + MapPsNameToNative(element, kind);
+  if (creates) {
+    const std::string native = MapPsNameToNative(element, kind);
+    return folder + (native.empty() ? std::string(kTooLongForAFile, '?') : native);
+  }
   std::ranges::replace(element, '/', '?');  // which is no way into another folder
   return folder + element;
 }

@@ -113,6 +113,7 @@ std::string Tables::load(std::string_view text) {
 std::optional<Tables> tables;
 NameReductions reductions;
 std::string data_folder;
+bool pairs_unpublished = false;
 
 using Pairs = std::map<std::string, std::string>;
 
@@ -130,13 +131,16 @@ void publish_pairs() {
     text += PutPsString(name) + PutPsString(native) + "\n";
   }
   fwError error;
-  if (FwCfgWriteText(error, data_folder + "FILEMAP.PS", text + "]\n") != FwCfgResult::ok) {
+  pairs_unpublished =
+      FwCfgWriteText(error, data_folder + "FILEMAP.PS", text + "]\n") != FwCfgResult::ok;
+  if (pairs_unpublished && error.code != platform::Error::no_space) {
     FcControlFatal(message("Could not save FILEMAP.PS: %s", FwErrorPrint(error)));
   }
 }
 
-// Adds to the records, behind their first `keep` bytes where that is not negative.
-void append_records(std::string_view text, int64_t keep = -1) {
+// Adds to the records, behind their first `keep` bytes where that is not negative. False when they
+// are as before, for want of room.
+bool append_records(std::string_view text, int64_t keep = -1) {
   using platform::Error;
   const std::string path = data_folder + "FILEMAP.DAT";
   platform::File file;
@@ -145,13 +149,19 @@ void append_records(std::string_view text, int64_t keep = -1) {
   if (code == Error::none) code = keep < 0 ? file_size(file, end) : set_file_size(file, keep);
   if (code == Error::none) code = write_at(file, end, text.data(), text.size());
   if (code == Error::none) code = sync_file(file);
+  const bool may_wait = code == Error::no_space && keep < 0 && end >= 0;
+  if (may_wait && set_file_size(file, end) == Error::none) return false;
   fwError error;
-  if (FwErrorSetSystem(error, code, path)) return;
+  if (FwErrorSetSystem(error, code, path)) return true;
   FcControlFatal(message("Could not append to FILEMAP.DAT: %s", FwErrorPrint(error)));
 }
 
-void flush_journal() {
-  if (!tables->journal.empty()) append_records(std::exchange(tables->journal, {}));
+// A full disk passes, and is no reason to end the program: the next call tries again.
+bool flush_journal() {
+  if (!tables->journal.empty() && !append_records(tables->journal)) return false;
+  tables->journal.clear();
+  if (pairs_unpublished) publish_pairs();
+  return true;
 }
 
 // A program that was killed while it wrote leaves the start of a record, whose name it never used.
@@ -159,9 +169,9 @@ void mend_last_line(std::string& text) {
   if (text.empty() || text.ends_with('\n')) return;
   size_t start = text.rfind('\n') + 1;
   std::string_view line = std::string_view(text).substr(start);
-  if (line.starts_with('%') || Tables().add_record(line, 0).empty()) return append_records("\n");
-  text.resize(start);
-  append_records("", static_cast<int64_t>(start));
+  const bool whole = line.starts_with('%') || Tables().add_record(line, 0).empty();
+  if (!whole) text.resize(start);
+  append_records(whole ? "\n" : "", std::ssize(text));
 }
 
 std::string new_native_name(std::string_view element, unsigned kinds) {
@@ -265,6 +275,7 @@ void InitFileMapping(const std::string& folder) {
 
 void ShutDownFileMapping() {
   tables.reset();
+  pairs_unpublished = false;
   reductions.clear();
 }
 
@@ -302,10 +313,12 @@ std::string MapPsNameToNative(std::string_view element, NameKind kind) {
   unsigned kinds = taken == tables->natives.end() ? 0 : taken->second.kinds;
   for (NameKind each : kKinds) kinds |= unsigned{!tables->CheckNameForKind(element, each)} << each;
   std::string native = new_native_name(element, kinds);
+  // Unrecorded, it could be made up for another file after the next start.
+  if (!flush_journal() || !append_records(PutPsString(element) + PutPsString(native) + "M\n")) {
+    return {};
+  }
   tables->native_of.emplace(element, native);
   tables->natives[native] = {std::string(element), kinds};
-  tables->journal += PutPsString(element) + PutPsString(native) + "M\n";
-  flush_journal();
   publish_pairs();
   return native;
 }

@@ -1,4 +1,8 @@
 // The names of files: their mapping, and the paths of resources.
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
 #include "framework/file_mapping.h"
@@ -27,6 +31,27 @@ TEST_F(Names, AnyNameLeadsToItsFileAndBackOverAStart) {
   }
   EXPECT_TRUE(WriteDvFile("odd/one\\/more", ""));
   EXPECT_EQ(check_file_mapping_text(folder().dv.read("FILEMAP.DAT")), "");
+}
+
+TEST_F(Names, OnAFullDiskTheyAreRecordedLaterOrRefused) {
+  ASSERT_TRUE(WriteDvFile("odd/first", ""));
+  const std::string before = folder().dv.read("FILEMAP.DAT");
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit half_a_record = {before.size() + 5, usual.rlim_max};
+  std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &half_a_record);
+  const bool plain = WriteDvFile("odd/second", ""), made_up = WriteDvFile("odd/a:b/third", "");
+  setrlimit(RLIMIT_FSIZE, &usual);
+  EXPECT_TRUE(plain);
+  EXPECT_FALSE(made_up);
+  EXPECT_EQ(folder().dv.read("FILEMAP.DAT"), before);
+
+  EXPECT_TRUE(WriteDvFile("odd/a:b/third", ""));
+  EXPECT_NE(folder().dv.read("FILEMAP.DAT").find("(second)C"), std::string::npos);
+  ShutDownFileMapping();
+  InitFileMapping(DvFolder());
+  EXPECT_TRUE(DvFileExists("odd/a:b/third"));
 }
 
 TEST_F(Names, ResourcesAreFoundByWhatTheyAre) {
