@@ -8,6 +8,7 @@
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/disk_watch.h"
 #include "app/shell/rip_configuration.h"
 #include "core/devices/activation.h"
 
@@ -46,7 +47,7 @@ JobSetup find_job() {
   }
   SetBusyIndicator(BusyIndicator::input, sources & kChannelSource);
   if (InputChannel* channel = next_channel(); channel && (sources & kChannelSource)) {
-    return take_from(*channel);
+    if (HasRoomForJob()) return take_from(*channel);
   }
   if (!(sources & kExecutiveSource)) return {};
   JobSourceStarted(kExecutiveSource);
@@ -83,7 +84,7 @@ void end_config_job(JobSetup& job, bool failed) {
     if (!TakeJobRequest()) StopJobQueue(kRequestSource);
   } else if (ended.kind == JobKind::channel) {
     InputChannel* channel = FindInputChannel(ended.name);
-    if (channel && EndChannelJob(*channel, failed)) {
+    if (channel && EndChannelJob(*channel, failed) && HasRoomForJob()) {
       job = take_from(*channel);
     } else {
       JobSourceFinished(kChannelSource);

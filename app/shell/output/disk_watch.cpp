@@ -1,10 +1,14 @@
 // The watch over the disk.
 #include "app/shell/output/disk_watch.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/monitor.h"
+#include "app/shell/operator_side.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/throughput.h"
@@ -16,14 +20,19 @@ namespace rip {
 namespace {
 
 constexpr int32_t kPeriod = 2000, kRoundsBetweenWarnings = 30;
+// A larger limit is an early warning, below which there is still room to work in.
+constexpr int32_t kMegabytesForJobs = 64;
+constexpr char kWaiting[] = "Waiting for disk space...\n";
+constexpr char kContinuing[] = "Disk space now available, continuing...\n";
 
 GuiTimer* timer = nullptr;
 bool is_short = false;
+bool jobs_wait = false;
 int rounds_to_warning = 0;
 
-bool space_is_short() {
+bool space_is_short(int32_t megabytes = rip_configuration.options.disk_free) {
   platform::DiskSpace space;
-  const auto limit = static_cast<uint64_t>(std::max(rip_configuration.options.disk_free, 0)) << 20;
+  const auto limit = static_cast<uint64_t>(std::max(megabytes, 0)) << 20;
   return disk_space(PageBufferFolder(), space) == platform::Error::none && space.free <= limit;
 }
 
@@ -59,16 +68,25 @@ void LookAtDiskSpace() {
   is_short |= space_is_short();
 }
 
+bool HasRoomForJob() {
+  if (IsAttended()) return true;
+  const int32_t least = std::min(rip_configuration.options.disk_free, kMegabytesForJobs);
+  if (!jobs_wait && space_is_short(least)) watch_disk();  // held pages may make way at once
+  const bool full = space_is_short(least);
+  if (std::exchange(jobs_wait, full) != full) gui_monitor_puts(full ? kWaiting : kContinuing);
+  return !full;
+}
+
 bool WaitForDiskSpace() {
   auto must_wait = [] { return is_short && output_will_free_space(); };
   if (!must_wait() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsInterpreterRunning())
     return true;
-  gui_monitor_puts("Waiting for disk space...\n");
+  gui_monitor_puts(kWaiting);
   while (must_wait()) {
     if (!WaitOnce()) return false;
   }
   FireGuiTimerNow(timer);
-  if (!is_short) gui_monitor_puts("Disk space now available, continuing...\n");
+  if (!is_short) gui_monitor_puts(kContinuing);
   return true;
 }
 

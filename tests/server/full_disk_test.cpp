@@ -1,0 +1,77 @@
+// The disk of the page buffers is short of room, and has some again.
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <fstream>
+
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+
+// From now on what this process mounts is seen only by itself and its children.
+bool have_own_mounts() {
+  const std::string user = std::to_string(getuid()), group = std::to_string(getgid());
+  if (unshare(CLONE_NEWNS) != 0) {
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+    std::ofstream("/proc/self/setgroups") << "deny";
+    std::ofstream("/proc/self/uid_map") << user + " " + user + " 1";
+    std::ofstream("/proc/self/gid_map") << group + " " + group + " 1";
+  }
+  return mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+}
+
+class FullDisk : public testing::Test, public Server {
+ protected:
+  void SetUp() override {
+    if (!have_own_mounts() || !resize_disk(200, 0)) GTEST_SKIP() << "no disk can be mounted here";
+    dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 1 >>");
+    set("ConfigureRIP", "/DiskFree 100");
+  }
+  void TearDown() override { umount2((dv / "PageBuffers").c_str(), MNT_DETACH); }
+
+  bool resize_disk(int megabytes, unsigned long flags = MS_REMOUNT) {
+    const std::string size = "size=" + std::to_string(megabytes) + "m";
+    return mount("none", (dv / "PageBuffers").c_str(), "tmpfs", flags, size.c_str()) == 0;
+  }
+};
+
+TEST_F(FullDisk, JobsThatHaveNotBegunWaitForRoom) {
+  drop("a", "%!\n(running) = flush { (%os%go) status { exit } if } loop");
+  drop("b", "%!\nshowpage");
+  drop("c", "%!\nshowpage");
+  start();
+  wait_for("running");
+  ASSERT_TRUE(resize_disk(1));
+  dv.write("go", "");
+  wait_for("Waiting for disk space");
+  EXPECT_EQ(stop(), 0);
+  EXPECT_EQ(files("Spool"), (Names{"b", "c"}));
+
+  start();
+  wait_for("Waiting for disk space");
+  ASSERT_TRUE(resize_disk(80));  // still below the limit
+  wait_for_all();
+  EXPECT_EQ(files("Output"), (Names{"1. b00.TIF", "1. c00.TIF"}));
+  EXPECT_EQ(count_of(said(), "Waiting for disk space"), 1) << said();
+}
+
+TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
+  ASSERT_TRUE(resize_disk(80));
+  fs::remove_all(dv / "Output");
+  dv.write("Output", "in the way");
+  drop("a", "showpage");
+  start();
+  wait_for("it is held");
+  wait_for("Free disk space gone below");
+  fs::remove(dv / "Output");
+  ASSERT_TRUE(resize_disk(200));
+  wait_until([&] { return files("PageBuffers", ".PGB").empty(); });
+  EXPECT_EQ(files("Output"), Names{"1. a00.TIF"});
+}
+
+}  // namespace
+}  // namespace rip
