@@ -205,6 +205,11 @@ int32_t icc_open(device_entry* /*device*/, const char* /*name*/, int32_t flags) 
 
 }  // namespace
 
+IccInstallRequest* icc_device_request(std::string_view name) {
+  device_entry* device = device_find(name);
+  return device && device->type == &icc_device_type ? &mounted(device).request : nullptr;
+}
+
 constinit device_type icc_device_type = [] {
   constexpr int32_t kBufferSize = 1024;
   device_type type = Stubs::type(1003, 0);

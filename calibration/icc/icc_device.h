@@ -9,4 +9,8 @@ namespace rip {
 
 extern device_type icc_device_type;  // 1003
 
+struct IccInstallRequest;
+// The parameters of the device of that name; null unless it is of this type.
+IccInstallRequest* icc_device_request(std::string_view name);
+
 }  // namespace rip

@@ -78,6 +78,7 @@ TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
   Server server;
   server.drop(
       "job",
+      "true 0 startjob pop "
       "(%pagefiles%) << /OutputState (Off) >> setdevparams 3 { 0 0 9 9 rectfill showpage } repeat");
   server.start();
   server.wait_until([&] { return server.files("Spool").empty(); });

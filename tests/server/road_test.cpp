@@ -182,12 +182,15 @@ TEST(Road, NothingOfAJobReachesTheNext) {
   Server server;
   const std::string tell =
       "(state ) print [ /left where dup { exch pop } if /MinLineWidth currentsystemparam "
-      "currentpagedevice /PageSize get 0 get languagelevel rand currenthalftonephase ] == showpage";
+      "currentpagedevice /PageSize get 0 get languagelevel rand currenthalftonephase "
+      "(%jobicc%) currentdevparams /JobLocal get ] == showpage";
   server.drop("before", tell);
   server.drop("messy",
               "/left 1 def << /PageSize [9 9] /OutputDeviceParameters << /TiffSuffix (X) >> >> "
               "setpagedevice "
               "(%pagebuffer%) << /OutputRedirect true >> setdevparams "
+              "(%pagefiles%) << /OutputState (Off) >> setdevparams "
+              "(%jobicc%) << /JobLocal false >> setdevparams "
               "3 3 sethalftonephase nulldevice 5 { save } repeat "
               "<< /MinLineWidth 5 /SystemParamsPassword (x) /LanguageLevel 1 >> setsystemparams");
   server.drop("after", tell);

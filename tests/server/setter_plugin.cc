@@ -11,6 +11,7 @@ namespace {
 struct Config {
   int32_t status;  // that it reports in the middle of a page
   int32_t times;   // so many pages in a row
+  int32_t spared;  // before the first of them
   int32_t stops;
   int32_t crash;
   int32_t stalls;  // so many pages get no further than their first band
@@ -18,6 +19,7 @@ struct Config {
 constexpr ConfigKey kKeys[] = {
     {ConfigKind::integer, "/SetterStatus", offsetof(Config, status), 0, 0, 0xFFFF},
     {ConfigKind::integer, "/SetterTimes", offsetof(Config, times), 0, 0, 99},
+    {ConfigKind::integer, "/SetterSpared", offsetof(Config, spared), 0, 0, 99},
     {ConfigKind::integer, "/SetterStops", offsetof(Config, stops), 0, 0, 99},
     {ConfigKind::integer, "/SetterCrash", offsetof(Config, crash), 0, 0, 1},
     {ConfigKind::integer, "/SetterStalls", offsetof(Config, stalls), 0, 0, 99},
@@ -59,6 +61,7 @@ class Setter final : public OutputDevice {
     is_feed_ = call.page->job_name == std::string_view("feed");
     ink_ = bands_ = 0;
     troubled_ = false;
+    pages_ += !is_feed_;
     stalled_ = !is_feed_ && config_.stalls > 0 && stalls_++ < config_.stalls;
     if (config_.crash) std::raise(SIGILL);
   }
@@ -74,7 +77,7 @@ class Setter final : public OutputDevice {
     const uint32_t* words = call.buffers[bands_++ % call.buffer_count];
     for (int64_t i = 0; i < lines * page.data_width / 32; ++i) ink_ += __builtin_popcount(words[i]);
     call.lines_taken = call.lines_done += lines;
-    if (troubled_ || troubles_ >= config_.times) return;
+    if (troubled_ || pages_ <= config_.spared || troubles_ >= config_.times) return;
     troubled_ = true;
     ++troubles_;
     call.error = config_.status;
@@ -109,7 +112,7 @@ class Setter final : public OutputDevice {
   Trellis& plugin_;
   Config config_ = {};
   bool is_feed_ = false, troubled_ = false, stalled_ = false;
-  int64_t ink_ = 0, bands_ = 0, troubles_ = 0, stalls_ = 0;
+  int64_t ink_ = 0, bands_ = 0, pages_ = 0, troubles_ = 0, stalls_ = 0;
 };
 
 constexpr uint32_t kServices[] = {0x2001};

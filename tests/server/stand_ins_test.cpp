@@ -131,9 +131,20 @@ TEST_F(Setter, APageThatHasFailedIsTriedAgainAtTheNextStart) {
   wait_for("dropped 1. a");
 }
 
+// By its count of copies it can't be told from a page that is done.
+TEST_F(Setter, SoIsALastCopyAndOnlyOnce) {
+  drop("a",
+       "<< /NumCopies 2 /OutputDeviceParameters << /SetterStatus 16#1050 /SetterTimes 1 "
+       "/SetterSpared 1 >> >> setpagedevice showpage");
+  for (const char* seen : {"exposed 1. a; dropped 1. a; ", "exposed 1. a; ", ""}) {
+    EXPECT_EQ(without_job_ends(lines_after(run_to_the_end(), "setter: ")),
+              seen + std::string("exposed 1. z"));
+  }
+}
+
 TEST_F(Setter, APageThatItDiedOfIsHeld) {
   drop("a",
-       "(%pagefiles%) << /OutputState (Off) >> setdevparams "
+       "true 0 startjob pop (%pagefiles%) << /OutputState (Off) >> setdevparams "
        "<< /OutputDeviceParameters << /SetterCrash 1 >> >> setpagedevice showpage");
   start();
   wait_until([&] { return files("Spool").empty(); });

@@ -18,9 +18,12 @@
 #include "app/shell/operator_side.h"
 #include "app/shell/output/disk_watch.h"
 #include "app/shell/output/page_files.h"
+#include "app/shell/output/queue_device.h"
 #include "app/shell/progress_slots.h"
 #include "app/shell/remote_control.h"
 #include "app/shell/rip_configuration.h"
+#include "calibration/icc/icc_device.h"
+#include "calibration/icc/icc_install.h"
 #include "core/devices/device_stubs.h"
 #include "core/interp/parameters/language_level.h"
 #include "core/interp/parameters/system_params.h"
@@ -46,9 +49,13 @@ std::string text;         // that has not been read yet
 int32_t debug = 0, job_failed = 0;
 int server_save_level = 0;  // when the running job began
 
-// System parameters are not part of a save. Only a job that has left its own may change them for
-// good.
-std::optional<system_params_record> parameters_before;
+// Parameters of the system and of devices are not part of a save. Only a job that has left its own
+// may change them for good.
+struct Parameters {
+  system_params_record system;
+  IccInstallRequest embedded_profiles = {};
+};
+std::optional<Parameters> parameters_before;
 
 struct TextParam {
   std::string_view name;
@@ -73,10 +80,21 @@ void finish_boot() {
   OpenToRemoteCommands();
 }
 
+void keep_parameters() {
+  parameters_before = Parameters{system_params};
+  if (auto* request = icc_device_request("jobicc")) parameters_before->embedded_profiles = *request;
+}
+
+void put_back(const Parameters& before) {
+  system_params = before.system;
+  if (auto* request = icc_device_request("jobicc")) *request = before.embedded_profiles;
+}
+
 void forget_job_settings() {
   ReleaseServerDevices();
   clear_unheld_accelerator_claims();
-  if (parameters_before) system_params = *std::exchange(parameters_before, {});
+  EndJobOutputState(!parameters_before);
+  if (parameters_before) put_back(*std::exchange(parameters_before, {}));
   // With one the server could not set up the next job.
   system_params.SystemParamsPassword.clear();
   if (device_entry* pages = device_find("pagebuffer"); pages && pages->type)
@@ -105,7 +123,7 @@ bool begin_job() {
   job_failed = 0;
   server_save_level = vm->save_level;
   if (!job.input.empty()) {
-    parameters_before = system_params;
+    keep_parameters();
     ProtectServerDevices();
   }
   JobStarted(job.number);

@@ -5,6 +5,7 @@
 
 #include "app/shell/heartbeat.h"
 #include "app/shell/monitor.h"
+#include "app/shell/operator_side.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/throughput.h"
@@ -15,6 +16,7 @@ namespace rip {
 namespace {
 
 bool bypass = false;
+bool switched_off_by_job = false;
 
 class QueueParameters final : public OsDeviceOwner {
   void folder_changed(const std::string& folder) override {
@@ -49,7 +51,7 @@ class QueueParameters final : public OsDeviceOwner {
 
   static ParamResult set_state(std::string_view state) {
     if (state == "On") EnableOutput();
-    if (state == "Off") DisableOutput();
+    if (state == "Off") switched_off_by_job |= DisableOutput();
     return state == "On" || state == "Off" ? ParamResult::accepted : ParamResult::out_of_range;
   }
 
@@ -95,6 +97,10 @@ class QueueParameters final : public OsDeviceOwner {
 
 void InitThroughput() {
   set_os_device_owner("pagefiles", &parameters);
+}
+
+void EndJobOutputState(bool lasts) {
+  if (std::exchange(switched_off_by_job, false) && !lasts && !IsAttended()) EnableOutput();
 }
 
 bool SetListingFilterBypass(bool on) {
