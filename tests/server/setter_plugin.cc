@@ -10,16 +10,14 @@ namespace {
 
 struct Config {
   int32_t status;  // that it reports in the middle of a page
-  int32_t times;   // so many pages in a row
-  int32_t spared;  // before the first of them
+  int32_t times;   // so many pages in a row; below 0, all but the first so many
   int32_t stops;
   int32_t crash;
   int32_t stalls;  // so many pages get no further than their first band
 };
 constexpr ConfigKey kKeys[] = {
     {ConfigKind::integer, "/SetterStatus", offsetof(Config, status), 0, 0, 0xFFFF},
-    {ConfigKind::integer, "/SetterTimes", offsetof(Config, times), 0, 0, 99},
-    {ConfigKind::integer, "/SetterSpared", offsetof(Config, spared), 0, 0, 99},
+    {ConfigKind::integer, "/SetterTimes", offsetof(Config, times), 0, -99, 99},
     {ConfigKind::integer, "/SetterStops", offsetof(Config, stops), 0, 0, 99},
     {ConfigKind::integer, "/SetterCrash", offsetof(Config, crash), 0, 0, 1},
     {ConfigKind::integer, "/SetterStalls", offsetof(Config, stalls), 0, 0, 99},
@@ -77,7 +75,8 @@ class Setter final : public OutputDevice {
     const uint32_t* words = call.buffers[bands_++ % call.buffer_count];
     for (int64_t i = 0; i < lines * page.data_width / 32; ++i) ink_ += __builtin_popcount(words[i]);
     call.lines_taken = call.lines_done += lines;
-    if (troubled_ || pages_ <= config_.spared || troubles_ >= config_.times) return;
+    const bool due = config_.times < 0 ? pages_ > -config_.times : troubles_ < config_.times;
+    if (troubled_ || !due) return;
     troubled_ = true;
     ++troubles_;
     call.error = config_.status;

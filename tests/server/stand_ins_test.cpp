@@ -134,8 +134,8 @@ TEST_F(Setter, APageThatHasFailedIsTriedAgainAtTheNextStart) {
 // By its count of copies it can't be told from a page that is done.
 TEST_F(Setter, SoIsALastCopyAndOnlyOnce) {
   drop("a",
-       "<< /NumCopies 2 /OutputDeviceParameters << /SetterStatus 16#1050 /SetterTimes 1 "
-       "/SetterSpared 1 >> >> setpagedevice showpage");
+       "<< /NumCopies 2 /OutputDeviceParameters << /SetterStatus 16#1050 /SetterTimes -1 "
+       ">> >> setpagedevice showpage");
   for (const char* seen : {"exposed 1. a; dropped 1. a; ", "exposed 1. a; ", ""}) {
     EXPECT_EQ(without_job_ends(lines_after(run_to_the_end(), "setter: ")),
               seen + std::string("exposed 1. z"));
