@@ -89,7 +89,8 @@ DeviceError find_or_make_rendering(const CrdCriteria& criteria, std::string& fil
   std::string text;
   if (const DeviceError error = generate(criteria, text); error != DeviceError::none) return error;
   if (criteria_text(criteria) != wanted) return crd_refuse("a profile has changed meanwhile");
-  if (WriteDvFile(file, text) && WriteDvFile(criteria_file, wanted + rendering_seal(text))) return DeviceError::none;
+  if (WriteDvFile(file, text) && WriteDvFile(criteria_file, wanted + rendering_seal(text)))
+    return DeviceError::none;
   return crd_refuse("\"" + file + "\" can't be written");
 }
 

@@ -1,8 +1,8 @@
 // Colour setups whose renderings have to be made, in a whole RIP.
 #include "app/managers/color_setups.h"
 #include "app/managers/rendering_intents.h"
-#include "core/devices/progress_dials.h"
 #include "calibration/renderings/kept_renderings.h"
+#include "core/devices/progress_dials.h"
 #include "tests/calibration/shop.h"
 #include "tests/crdmaker/made_device.h"
 

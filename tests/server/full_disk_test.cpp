@@ -56,7 +56,8 @@ TEST_F(FullDisk, JobsThatHaveNotBegunWaitForRoom) {
   ASSERT_TRUE(resize_disk(80));  // still below the limit
   wait_for_all();
   EXPECT_EQ(files("Output"), (Names{"1. b00.TIF", "1. c00.TIF"}));
-  EXPECT_EQ(count_of(said().substr(0, said().find("Setup loaded")), "Waiting for disk"), 1) << said();
+  EXPECT_EQ(count_of(said().substr(0, said().find("Setup loaded")), "Waiting for disk"), 1)
+      << said();
 }
 
 TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
