@@ -214,6 +214,26 @@ TEST_F(Graph, ACutKeepsTheWindingsInItsBox) {
   }
 }
 
+// The window's sides lie on the lattice, so that lines run along them and through its corners.
+TEST_F(Graph, TrimmingKeepsTheWindingsAndNothingSticksOut) {
+  for (int i = 0; i < 2000; i++) {
+    const double unit = i % 3 ? 0.7 + uniform() / 2 : 1;
+    const Figure figure = lattice_figure(i % 5 ? 0 : 0.3).transformed(GPSscalematrix(unit, unit));
+    const GPS_point corner = {1.0 + random_() % 2, 1.0 + random_() % 3};
+    const GPS_box sides = GPS_box::around(corner * unit, (corner + GPS_point{2, 1}) * unit);
+    const GPS_box window = sides.grown(-1.0 / 64);
+    const GPS_cut cut = GPS_trim_path(figure.path(), window, kReachBox);
+    ASSERT_TRUE(cut.path->empty() || sides.grown(1e-9).contains(cut.path->box())) << i;
+    const Rings whole = figure.rings(), part = figure_of(*cut.path).rings();
+    for (int sample = 0; sample < 20; sample++) {
+      const GPS_point p =
+          window.centre() + GPS_point{uniform() * window.width(), uniform() * window.height()} * 0.5;
+      ASSERT_EQ(winding_at(part, p), winding_at(whole, p)) << i;
+      ASSERT_TRUE(cut.has_edges || cut.winding == winding_at(whole, p)) << i;
+    }
+  }
+}
+
 TEST_F(Graph, StrokeOutlinesAgreeWithClippersOffsets) {
   using namespace ClipperLib;
   const Figure zigzag =

@@ -295,6 +295,34 @@ TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
   EXPECT_EQ(host_.objects[1].marks.size(), 1001u);
 }
 
+// Charts hatch a bar with a square of long lines, which they clip to it.
+TEST_F(TrappedPlates, HatchingCostsWhatShowsOfIt) {
+  const auto polls_with_lines_of = [&](int length) {
+    begin_scene(kCyan);
+    host_.add(rectangle(5, 50, 115, 70), kYellow);
+    Figure lines;
+    for (int at = -length / 2; at <= length / 2; at += 10) {
+      lines = lines + rectangle(at, -length / 2, at + 2, length / 2) +
+              rectangle(-length / 2, at, length / 2, at + 2);
+    }
+    lines = lines.transformed(GPSrotatematrix(40));
+    for (int x = 10; x < 110; x += 20) {
+      host_.add(lines.moved(x, 60), kMagenta).clips = {rectangle(x, 20, x + 12, 100)};
+    }
+    // Every step of a long loop then polls.
+    host_.countdown = 0;
+    host_.refused_poll.left = INT64_MAX;
+    trap();
+    return INT64_MAX - host_.refused_poll.left;
+  };
+  const int64_t short_lines = polls_with_lines_of(120);
+  const Plates plates = plates_;
+  const int64_t long_lines = polls_with_lines_of(480);
+  EXPECT_LT(long_lines, 2 * short_lines);
+  EXPECT_TRUE(plates_.pixels == plates.pixels);
+  EXPECT_FALSE(plates_.pixels == host_.plates(false).pixels);
+}
+
 TEST_F(TrappedPlates, TheLighterColourSpreads) {
   EXPECT_EQ(band(kCyan, kYellow), (Band{-kWidth, 0, inks(1, 0, 1, 0)}));
   EXPECT_EQ(band(kYellow, kCyan), (Band{0, kWidth, inks(1, 0, 1, 0)}));

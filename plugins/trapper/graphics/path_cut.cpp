@@ -1,8 +1,9 @@
 // Cutting a path to a box.
 //
 // A segment whose own box misses the box lies wholly beyond one of its sides. Pressed onto that
-// side it changes no winding number inside, and many in a row melt into one. No crossing is ever
-// computed: that would move the slanted edges which neighbours share.
+// side it changes no winding number inside, and many in a row melt into one. A cut computes no
+// crossing: rounded to a pixel, that would move the slanted edges which neighbours share. Trimming
+// does, and moves them by far less than a graph's tolerance.
 #include "plugins/trapper/graphics/path_cut.h"
 
 #include "plugins/trapper/base/host.h"
@@ -17,9 +18,33 @@ double extent(const GPS_box& box) {
   return std::max(box.width(), box.height());
 }
 
+// Never a mere line, which nothing could go round.
+GPS_box with_room(const GPS_box& box) {
+  return box.grown(1.0 / 64);
+}
+
+// Where a line from a point beyond the box has passed the last of the sides that it was beyond. The
+// line's own box must meet the box.
+GPS_point entrance(const GPS_box& box, GPS_point from, GPS_point to) {
+  const GPS_point side = box.nearest(from), way = to - from;
+  const double by_x = side.x == from.x ? 0 : (side.x - from.x) / way.x;
+  const double by_y = side.y == from.y ? 0 : (side.y - from.y) / way.y;
+  const GPS_point crossing = by_x > by_y ? GPS_point{side.x, from.y + way.y * by_x}
+                                         : GPS_point{from.x + way.x * by_y, side.y};
+  // Rounding must not leave a line through a corner short of the other side.
+  return GPS_box::around(side, to).nearest(crossing);
+}
+
+enum class Lines { whole, trimmed };
+
 class Cutter {
  public:
-  explicit Cutter(const GPS_box& box) : box_(box) { cut_.path = GPS_new_path(); }
+  Cutter(const GPS_box& box, Lines lines, const GPS_box& box_of_curves)
+      : box_(with_room(box)),
+        lines_(lines),
+        largest_curve_(2 * extent(with_room(box_of_curves)) + 16) {
+    cut_.path = GPS_new_path();
+  }
 
   GPS_cut run(const GPS_path& path) {
     const std::span<const GPS_segment> segments = path.segments();
@@ -66,10 +91,24 @@ class Cutter {
       ends_.pop_back();
       if (!box.meets(box_)) {
         pass(end);
+      } else if (end != pen_ && lines_ == Lines::trimmed) {
+        trim(end);
       } else if (end != pen_) {
         keep(end).lineto(end);
       }
     }
+  }
+
+  void trim(GPS_point end) {
+    const GPS_point from = pen_;
+    if (box_.nearest(from) != from) pass(entrance(box_, from, end));
+    if (box_.nearest(end) == end) return keep(end).lineto(end);
+    const bool misses = box_.nearest(pen_) != pen_;
+    if (!misses) {
+      const GPS_point exit = entrance(box_, end, from);
+      keep(exit).lineto(exit);
+    }
+    pass(end);
   }
 
   // A curve much larger than the box is halved: most of its flattening would be wasted.
@@ -81,7 +120,7 @@ class Cutter {
       const GPS_box box = piece.box();
       if (!box.meets(box_)) {
         pass(piece.end);
-      } else if (extent(box) > 2 * extent(box_) + 16) {
+      } else if (extent(box) > largest_curve_) {
         curves_.push_back(piece.part(0.5, 1));
         curves_.push_back(piece.part(0, 0.5));
       } else {
@@ -92,8 +131,11 @@ class Cutter {
 
   // Before a segment from the pen to `end` is added to the result.
   GPS_path& keep(GPS_point end) {
-    if (!kept_ || !rim_.empty()) {
-      rim_.push_back(pen_);
+    if (!std::exchange(kept_, true)) {
+      std::swap(lead_, rim_);
+      cut_.path->moveto(pen_);
+    } else if (!rim_.empty()) {
+      if (rim_.back() != pen_) rim_.push_back(pen_);
       flush_rim();
     }
     pen_ = end;
@@ -101,13 +143,7 @@ class Cutter {
   }
 
   void flush_rim() {
-    for (const GPS_point p : rim_) {
-      if (std::exchange(kept_, true)) {
-        cut_.path->lineto(p);
-      } else {
-        cut_.path->moveto(p);
-      }
-    }
+    for (const GPS_point p : rim_) cut_.path->lineto(p);
     rim_.clear();
   }
 
@@ -127,6 +163,9 @@ class Cutter {
   void move(GPS_point to) {
     line(start_);
     if (kept_) {
+      // Last, so that the way out to the start and the way back melt too.
+      for (const GPS_point p : lead_) pass(p);
+      lead_.clear();
       flush_rim();
       cut_.path->closepath();
       cut_.has_edges = true;
@@ -155,22 +194,32 @@ class Cutter {
   }
 
   const GPS_box box_;
+  const Lines lines_;
+  const double largest_curve_;
   GPS_cut cut_;
   GPS_point start_, pen_;  // of the subpath as it was given
   bool kept_ = false;      // the result has something of this subpath
   Vec<GPS_point> rim_;     // points on the box's sides since the last segment that was kept
+  Vec<GPS_point> lead_;    // the same before the first
   Vec<GPS_point> ends_;    // what is left of the line at hand, last first
   Vec<GPS_curve> curves_;
 };
 
+GPS_cut cut_path(const PathRef& path, const GPS_box& window, Lines lines, const GPS_box& box) {
+  const GPS_box near = GPS_bbox_intersection(window, kReachBox);
+  if (!path->box().meets(near)) return {GPS_new_path()};
+  if (near.contains(path->box())) return {path, true};
+  return Cutter(near, lines, GPS_bbox_intersection(box, kReachBox)).run(*path);
+}
+
 }  // namespace
 
 GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box) {
-  const GPS_box near = GPS_bbox_intersection(box, kReachBox);
-  if (!path->box().meets(near)) return {GPS_new_path()};
-  if (near.contains(path->box())) return {path, true};
-  // Never a mere line, which nothing could go round.
-  return Cutter(near.grown(1.0 / 64)).run(*path);
+  return cut_path(path, box, Lines::whole, box);
+}
+
+GPS_cut GPS_trim_path(const PathRef& path, const GPS_box& window, const GPS_box& box) {
+  return cut_path(path, window, Lines::trimmed, box);
 }
 
 }  // namespace rip::plugin::trapper

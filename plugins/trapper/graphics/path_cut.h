@@ -21,4 +21,9 @@ struct GPS_cut {
 // The box is taken as far as it is within reach; no point of the result is much farther out.
 GPS_cut GPS_cut_path(const PathRef& path, const GPS_box& box);
 
+// For a graph, which would work out all the crossings of what sticks out: lines end at the sides of
+// `window`, a part of the box, and the result is right only in there. Curves are divided as by a
+// cut to the box. Not for what is painted, where a line's pixels depend on its ends.
+GPS_cut GPS_trim_path(const PathRef& path, const GPS_box& window, const GPS_box& box);
+
 }  // namespace rip::plugin::trapper

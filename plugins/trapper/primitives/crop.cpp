@@ -55,7 +55,9 @@ bool veSetCropClipping(const VePrim& prim, const GPS_box& box) {
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b) {
   if (is_rectangle_around(b, a)) return a;
   if (is_rectangle_around(a, b)) return b;
-  return {ve_checked(GPS_intersect_paths(within_reach(a), a.rule, within_reach(b), b.rule))};
+  const GPS_box both = GPS_bbox_intersection(a.path->box().grown(1), b.path->box().grown(1));
+  const auto trimmed = [&](const PathRef& path) { return GPS_trim_path(path, both, kReachBox).path; };
+  return {ve_checked(GPS_intersect_paths(trimmed(a.path), a.rule, trimmed(b.path), b.rule))};
 }
 
 VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter) {

@@ -18,10 +18,21 @@ struct CutPrim {
   bool has_edges = false;
 };
 
+// Hatching is long lines under a small clip: nearly all their crossings lie beyond this.
+GPS_box where_it_may_show(VePart part, GPS_box box) {
+  const auto narrow = [&](const VeOutline& outline) {
+    box = GPS_bbox_intersection(box, outline.path->box().grown(1));
+    return !box.empty();
+  };
+  if (narrow(VeGetPrimPath(part))) veForEachCropper(*part.prim, narrow);
+  return box;
+}
+
 CutPrim cut_to(VePart part, const GPS_box& box) {
+  const GPS_box window = where_it_may_show(part, box);
   CutPrim result;
   const auto add = [&](const VeOutline& outline) {
-    const GPS_cut cut = GPS_cut_path(outline.path, box);
+    const GPS_cut cut = GPS_trim_path(outline.path, window, box);
     if (cut.has_edges || result.outlines.empty())
       result.outlines.push_back({cut.path, outline.rule});
     result.has_edges |= cut.has_edges;
