@@ -226,8 +226,8 @@ TEST_F(Graph, TrimmingKeepsTheWindingsAndNothingSticksOut) {
     ASSERT_TRUE(cut.path->empty() || sides.grown(1e-9).contains(cut.path->box())) << i;
     const Rings whole = figure.rings(), part = figure_of(*cut.path).rings();
     for (int sample = 0; sample < 20; sample++) {
-      const GPS_point p =
-          window.centre() + GPS_point{uniform() * window.width(), uniform() * window.height()} * 0.5;
+      const GPS_point p = window.centre() +
+                          GPS_point{uniform() * window.width(), uniform() * window.height()} * 0.5;
       ASSERT_EQ(winding_at(part, p), winding_at(whole, p)) << i;
       ASSERT_TRUE(cut.has_edges || cut.winding == winding_at(whole, p)) << i;
     }
