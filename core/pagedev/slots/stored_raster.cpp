@@ -67,7 +67,6 @@ bool StoredRaster::strip_fetch_band(slot_strip& strip, int32_t frame, int64_t ba
   if (!file_.read(static_cast<int32_t>(frame * geometry_.bands() + band), data, got)) {
     return raise_device_error(file_.error());
   }
-  if (got == 0 && geometry_.light) std::ranges::fill(data, 0xFF);
   if (got > 0 && got < data.size()) {
     // The page was made for a plug-in that decodes its bands by itself.
     const std::vector<uint8_t> coded(data.begin(), data.begin() + ptrdiff_t(got));
