@@ -6,7 +6,6 @@
 
 #include "app/shell/memory_sizes.h"
 #include "app/shell/rip_configuration.h"
-#include "core/boot_settings.h"
 
 namespace rip {
 namespace {
@@ -108,18 +107,23 @@ PageSender::Progress PageSender::step() {
   return page_.pending() < before ? Progress::sent : Progress::waiting;
 }
 
-BandSender::BandSender(PageBuffer& file, DevicePage& page)
-    : PageSender(page), file_(file, boot_settings.workers), bands_(bands_of(header_)) {}
+BandSender::BandSender(PageBuffer& file, BandsAhead& ahead, DevicePage& page)
+    : PageSender(page), file_(file), ahead_(ahead), bands_(bands_of(header_)) {}
 
 PageSender::Progress BandSender::send() {
   const int64_t first = first_band(sent_ / bands_), band = sent_ % bands_;
   ++sent_;
-  if (file_.read(first + band, first + bands_ - 1,
-                 {reinterpret_cast<uint8_t*>(free_buffer()), words_ * 4}) != DeviceError::none) {
-    return Progress::damaged;
-  }
   const int64_t left = header_.image_height - band * header_.band_height;
-  send_buffer(static_cast<int>(std::min<int64_t>(header_.band_height, left)));
+  const auto lines = static_cast<int>(std::min<int64_t>(header_.band_height, left));
+  const auto decoded = ahead_.take(first + band, first + bands_ - 1, size_t(page_.pending()));
+  if (!decoded.empty()) {
+    page_.band(reinterpret_cast<const uint32_t*>(decoded.data()), lines);
+    return Progress::sent;
+  }
+  const std::span buffer(reinterpret_cast<uint8_t*>(free_buffer()), words_ * 4);
+  size_t got = 0;
+  if (file_.read_band(first + band, buffer, got) != DeviceError::none) return Progress::damaged;
+  send_buffer(lines);
   return Progress::sent;
 }
 

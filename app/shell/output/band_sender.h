@@ -1,4 +1,5 @@
 // Takes the bands of a page buffer to a device through the printer buffer, which is a ring of them.
+// Those that threads have decompressed go from where they lie, and no more of them at a time.
 #pragma once
 
 #include "app/shell/output/device_page.h"
@@ -48,13 +49,14 @@ class PageSender {
 
 class BandSender final : public PageSender {
  public:
-  BandSender(PageBuffer& file, DevicePage& page);
+  BandSender(PageBuffer& file, BandsAhead& ahead, DevicePage& page);
 
  private:
   bool all_sent() const override { return sent_ == bands_ * page_.passes(); }
   Progress send() override;
 
-  BandsAhead file_;
+  PageBuffer& file_;
+  BandsAhead& ahead_;
   int64_t bands_;  // of one pass
   int64_t sent_ = 0;
 };

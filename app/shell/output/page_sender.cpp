@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "core/boot_settings.h"
+
 namespace rip {
 namespace {
 
@@ -64,7 +66,8 @@ PageDescription OutgoingPage::description() const {
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
   if (page.header().run_length) return std::make_unique<LineSender>(lines_, page, held_);
-  return std::make_unique<BandSender>(file_, page);
+  ahead_.emplace(file_, boot_settings.workers, PrinterBufferBands(page.header()));
+  return std::make_unique<BandSender>(file_, *ahead_, page);
 }
 
 }  // namespace rip

@@ -33,7 +33,9 @@ class OutgoingPage {
   PageBuffer& file_;
   std::string files_;
   StoredRunLines lines_;
-  HeldRunLines held_;  // the device may read them until the page is closed
+  // The device may read from these two until the page is closed.
+  HeldRunLines held_;
+  std::optional<BandsAhead> ahead_;
   std::optional<LateScreening> screening_;
 };
 

@@ -2,52 +2,61 @@
 #include "core/pagedev/buffers/bands_ahead.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace rip {
 
-BandsAhead::BandsAhead(PageBuffer& file, size_t threads) : file_(file), threads_(threads) {
+BandsAhead::BandsAhead(PageBuffer& file, size_t threads, size_t most_in_use)
+    : file_(file), threads_(threads) {
   constexpr size_t kWorthAThread = 128 << 10;
+  const PageHeader& page = file.page().header;
   PageBuffer::BandShape shape;
-  if (threads > 0 && file.page().header.max_band > 1 && file.band_shape(0, shape) &&
-      shape.bytes >= kWorthAThread && rasters_.allocate(threads + 1, shape.bytes) &&
-      coded_.allocate(threads + 1, file.largest_compressed())) {
-    ring_.resize(rasters_.count());
+  if (threads == 0 || page.max_band < 2 || !file.band_shape(0, shape) ||
+      shape.bytes < kWorthAThread) {
+    return;
   }
+  // A device may count on as many bytes as the header tells.
+  const size_t room = std::max(shape.bytes, size_t(std::max(page.bytes_in_band, 0)));
+  if (rasters_.allocate(threads + 1 + most_in_use, room) &&
+      coded_.allocate(threads + 1, file.largest_compressed())) {
+    ring_.resize(coded_.count());
+    for (size_t i = rasters_.count(); i-- > 0;) free_.push_back(rasters_[i].data());
+  }
+}
+
+void BandsAhead::release(std::span<uint8_t> raster) {
+  if (!raster.empty()) free_.push_back(raster.data());
 }
 
 void BandsAhead::begin(int64_t number) {
   Band& band = place_of(number);
   PageBuffer::BandShape shape;
-  const size_t place = size_t(number) % ring_.size();
-  std::span<uint8_t> coded = coded_[place];
-  if (!file_.read_compressed(number, coded, shape)) return;
-  band.raster = rasters_[place].first(shape.bytes);
+  std::span<uint8_t> coded = coded_[size_t(number) % ring_.size()];
+  if (free_.empty() || !file_.read_compressed(number, coded, shape)) return;
+  band.raster = {free_.back(), shape.bytes};
+  free_.pop_back();
   const auto row_bytes = static_cast<size_t>(file_.page().header.bytes_in_line);
   band.decoded =
       threads_.run([=, &band] { band.sound = decompress_quietly(coded, row_bytes, band.raster); });
 }
 
-// Whether its raster is there.
-bool BandsAhead::finish(int64_t number) {
+// Its raster, if that is there.
+std::span<uint8_t> BandsAhead::finish(int64_t number) {
   Band& band = place_of(number);
-  if (!band.decoded.valid()) return false;
-  band.decoded.get();
-  return band.sound;
+  if (band.decoded.valid()) band.decoded.get();
+  if (!band.sound) release(std::exchange(band.raster, {}));
+  return std::exchange(band.raster, {});
 }
 
-DeviceError BandsAhead::read(int64_t band, int64_t last, std::span<uint8_t> data) {
-  size_t got = 0;
-  if (ring_.empty() || band < 0) return file_.read_band(band, data, got);
+std::span<const uint8_t> BandsAhead::take(int64_t band, int64_t last, size_t in_use) {
+  if (ring_.empty() || band < 0) return {};
+  for (; taken_.size() > in_use; taken_.pop_front()) release(taken_.front());
   if (band != first_) {
-    while (first_ < end_) finish(first_++);
+    while (first_ < end_) release(finish(first_++));
     first_ = end_ = band;
   }
   while (end_ <= std::max(band, last) && end_ - first_ < std::ssize(ring_)) begin(end_++);
-  if (!finish(first_++) || place_of(band).raster.size() > data.size()) {
-    return file_.read_band(band, data, got);
-  }
-  std::ranges::copy(place_of(band).raster, data.begin());
-  return DeviceError::none;
+  return taken_.emplace_back(finish(first_++));
 }
 
 }  // namespace rip

@@ -2,6 +2,7 @@
 // threads of their own. The file itself is only touched by the caller's thread.
 #pragma once
 
+#include <deque>
 #include <vector>
 
 #include "core/pagedev/buffers/page_buffer.h"
@@ -12,24 +13,28 @@ namespace rip {
 
 class BandsAhead {
  public:
-  BandsAhead(PageBuffer& file, size_t threads);
+  BandsAhead(PageBuffer& file, size_t threads, size_t most_in_use);
 
-  // As PageBuffer::read_band. The bands up to `last` are expected to follow.
-  [[nodiscard]] DeviceError read(int64_t band, int64_t last, std::span<uint8_t> data);
+  // The band where it was decompressed; empty for one that is left to PageBuffer::read_band. Those
+  // up to `last` are expected to follow. The `in_use` answers before this one stay as they are.
+  std::span<const uint8_t> take(int64_t band, int64_t last, size_t in_use);
 
  private:
   struct Band {
-    std::span<uint8_t> raster;
+    std::span<uint8_t> raster;  // empty for a band that is left to the page buffer
     bool sound = false;
-    std::future<void> decoded;  // none for a band that is left to the page buffer
+    std::future<void> decoded;
   };
 
   Band& place_of(int64_t number) { return ring_[size_t(number) % ring_.size()]; }
   void begin(int64_t number);
-  bool finish(int64_t number);
+  std::span<uint8_t> finish(int64_t number);
+  void release(std::span<uint8_t> raster);
 
   PageBuffer& file_;
   platform::LargeBuffers coded_, rasters_;
+  std::vector<uint8_t*> free_;  // of the rasters; the last is the likeliest to be in the cache
+  std::deque<std::span<uint8_t>> taken_;  // the oldest first
   std::vector<Band> ring_;         // empty when threads would gain nothing
   int64_t first_ = 0, end_ = 0;    // of the bands in it
   platform::TaskThreads threads_;  // the last, so that it is the first to go
