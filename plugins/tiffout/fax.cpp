@@ -3,6 +3,7 @@
 // A row is first turned into the positions where its colour changes; everything else works on
 // those, so that long runs cost nothing and the row above need not be kept as pixels.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -46,7 +47,7 @@ class Changes {
   }
 
  private:
-  static constexpr int kLookAhead = 4;
+  static constexpr int kLookAhead = 8;
 
   int32_t* end() const { return room_.get() + width_; }
 
@@ -78,6 +79,44 @@ void code_runs(const int32_t* change, int32_t width, Bits& bits) {
   }
 }
 
+struct CodePair {
+  uint16_t bits;
+  uint8_t length;
+};
+
+// Two codes of the vertical mode, by their places in its table: the first and 8 times the second.
+constexpr auto kVerticalPairs = [] {
+  std::array<CodePair, 64> pairs = {};
+  for (size_t first = 0; first < 7; ++first) {
+    for (size_t second = 0; second < 7; ++second) {
+      const FaxCode a = kVerticalMode[first], b = kVerticalMode[second];
+      pairs[first + 8 * second] = {uint16_t(a.bits << b.length | b.bits),
+                                   uint8_t(a.length + b.length)};
+    }
+  }
+  return pairs;
+}();
+
+// In a screen nearly every change lies close to its own in the row above. This codes four at once
+// if each does, and lies between the neighbours of that one, so that no other mode comes first.
+bool put_four_vertical(const int32_t* change, const int32_t* above, Bits& bits) {
+  using Four = int32_t __attribute__((vector_size(16)));
+  using Two = uint64_t __attribute__((vector_size(16)));
+  const auto four = [](const int32_t* from) {
+    Four loaded;
+    std::memcpy(&loaded, from, sizeof loaded);
+    return loaded;
+  };
+  const Four changes = four(change), places = changes - four(above) + 3;
+  const auto unfit =
+      Two((places < 0) | (places > 6) | (changes < four(above - 1)) | (changes >= four(above + 1)));
+  if (unfit[0] | unfit[1]) return false;
+  const Two pairs = (Two(places) | Two(places) >> 29) & 63;
+  const CodePair a = kVerticalPairs[pairs[0]], b = kVerticalPairs[pairs[1]];
+  bits.put(uint32_t{a.bits} << b.length | b.bits, a.length + b.length);
+  return true;
+}
+
 // `change` is the next in this row, and `above` one of the row before that turns to the same
 // colour.
 void code_against_above(const int32_t* change, const int32_t* above, int32_t width, Bits& bits) {
@@ -86,6 +125,11 @@ void code_against_above(const int32_t* change, const int32_t* above, int32_t wid
   bool black = false;
   while (at < width) {
     while (*above <= at) above += 2;
+    while (above != first_above && put_four_vertical(change, above, bits)) {
+      at = change[3];
+      change += 4;
+      above += 4;
+    }
     const int32_t distance = change[0] - above[0];
     if (above[1] < change[0]) {
       put(kPassMode, bits);
