@@ -14,7 +14,8 @@ constexpr size_t kMostMemory = 64 << 20, kCutPiece = 1 << 20, kWorthAThread = 32
 
 StripCrew::StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Take take)
     : rows_(rows),
-      line_bytes_(rows.planes * rows.bytes),
+      plane_bytes_(RowConverter(rows.form, rows.bytes).source_bytes()),
+      line_bytes_(rows.planes * plane_bytes_),
       make_coder_(std::move(make_coder)),
       take_(std::move(take)),
       piece_rows_(rows.in_strip),
@@ -27,20 +28,32 @@ StripCrew::StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Tak
   }
   const size_t size = (piece_rows_ + 1) * line_bytes_;
   ring_.resize(std::clamp<size_t>(kMostMemory / size, 2, threads + 2));
-  if (!buffers_.allocate(ring_.size(), size)) throw std::bad_alloc();
+  if (!buffers_.allocate(ring_.size(), rows.are_lent ? line_bytes_ : size)) throw std::bad_alloc();
   for (size_t i = 0; i < ring_.size(); ++i) {
-    ring_[i].rows = buffers_[i].data();
+    ring_[i].copies = buffers_[i].data();
     ring_[i].planes.resize(rows.planes);
   }
 }
 
-void StripCrew::add_row(const uint8_t* row, size_t plane_stride) {
-  if (piece(begun_).count == piece_rows_) begin_piece(false);
-  Piece& open = piece(begun_);
-  uint8_t* to = open.rows + ++open.count * line_bytes_;
-  for (size_t plane = 0; plane < rows_.planes; ++plane, row += plane_stride) {
-    to = std::copy_n(row, rows_.bytes, to);
+StripCrew::Row StripCrew::copy(Row row, uint8_t* to) const {
+  for (size_t plane = 0; plane < rows_.planes; ++plane) {
+    std::copy_n(row.first_plane + plane * row.plane_stride, plane_bytes_,
+                to + plane * plane_bytes_);
   }
+  return {to, plane_bytes_};
+}
+
+void StripCrew::add_row(const uint8_t* first_plane, size_t plane_stride) {
+  if (piece(begun_).rows.size() == piece_rows_) begin_piece(false);
+  Piece& open = piece(begun_);
+  Row row = {first_plane, plane_stride};
+  if (!rows_.are_lent) row = copy(row, open.copies + (open.rows.size() + 1) * line_bytes_);
+  open.rows.push_back(row);
+  ++rows_out_;
+}
+
+void StripCrew::give_back_rows(size_t most) {
+  while (rows_in_use() > most) taken_ < begun_ ? take_oldest() : begin_piece(false);
 }
 
 void StripCrew::end_strip() {
@@ -48,7 +61,7 @@ void StripCrew::end_strip() {
 }
 
 void StripCrew::finish() {
-  if (piece(begun_).count > 0) begin_piece(true);
+  if (!piece(begun_).rows.empty() || !piece(begun_).begins_strip) begin_piece(true);
   while (taken_ < begun_) take_oldest();
 }
 
@@ -59,14 +72,17 @@ StripCrew::Coders StripCrew::make_coders() const {
 }
 
 void StripCrew::code(Piece& piece, const Coders& coders) const {
+  RowConverter converter(rows_.form, rows_.bytes);
   for (size_t plane = 0; plane < rows_.planes; ++plane) {
     StripCoder& coder = *coders[plane];
     auto& [bytes, zeros] = piece.planes[plane];
-    const uint8_t* row = piece.rows + plane * rows_.bytes;
+    const auto converted = [&](Row row) {
+      return converter.convert(row.first_plane + plane * row.plane_stride);
+    };
     bytes.clear();
-    bytes.reserve(piece.count * rows_.bytes / 2);  // to grow is dear, and to be large is not
-    if (resumes_ && !piece.begins_strip) coder.resume(row);
-    for (size_t i = 0; i < piece.count; ++i) coder.code_row(row += line_bytes_, bytes);
+    bytes.reserve(piece.rows.size() * rows_.bytes / 2);  // to grow is dear, and to be large is not
+    if (resumes_ && !piece.begins_strip) coder.resume(converted(piece.above));
+    for (const Row row : piece.rows) coder.code_row(converted(row), bytes);
     zeros = piece.ends_strip ? coder.end_strip(bytes) : resumes_ ? coder.break_off(bytes) : 0;
   }
 }
@@ -79,21 +95,22 @@ void StripCrew::begin_piece(bool ends_strip) {
   } else if (std::future<void>& before = piece(begun_ - 1).done; before.valid()) {
     before.wait();
   }
-  if (full.count * line_bytes_ < kWorthAThread) {
+  if (full.rows.size() * line_bytes_ < kWorthAThread) {
     code(full, *coders_);
   } else {
     full.done = threads_.run([this, &full, coders = coders_] { code(full, *coders); });
   }
   if (++begun_ - taken_ == ring_.size()) take_oldest();
   Piece& next = piece(begun_);
-  next.count = 0;
+  next.rows.clear();
   next.begins_strip = ends_strip;
-  std::copy_n(full.rows + full.count * line_bytes_, line_bytes_, next.rows);
+  if (!ends_strip) next.above = copy(full.rows.back(), next.copies);
 }
 
 void StripCrew::take_oldest() {
   Piece& oldest = piece(taken_++);
   if (oldest.done.valid()) oldest.done.get();
+  rows_out_ -= oldest.rows.size();
   const bool is_whole = oldest.begins_strip && oldest.ends_strip;
   for (size_t plane = 0; plane < rows_.planes; ++plane) {
     auto& [bytes, zeros] = oldest.planes[plane];

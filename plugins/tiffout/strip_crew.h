@@ -11,6 +11,7 @@
 #include "platform/large_buffers.h"
 #include "platform/threads.h"
 #include "plugins/tiffout/bit_writer.h"
+#include "plugins/tiffout/row_form.h"
 #include "plugins/tiffout/strip_coder.h"
 
 namespace rip::plugin::tiffout {
@@ -21,6 +22,8 @@ class StripCrew {
     size_t planes;
     size_t bytes;     // of a row in one plane
     size_t in_strip;  // 0: all
+    RowForm form;
+    bool are_lent;  // they are read where they lie; others are copied as they come
   };
   using MakeCoder = std::function<std::unique_ptr<StripCoder>()>;
   // Is given each plane of a piece in turn, and may change the bytes.
@@ -35,28 +38,39 @@ class StripCrew {
   // Ends the last strip and hands over all.
   void finish();
 
+  // How many of the last rows must stay as they are.
+  size_t rows_in_use() const { return rows_.are_lent ? rows_out_ : 0; }
+  // Waits until they are no more than `most`.
+  void give_back_rows(size_t most);
+
  private:
   using Coders = std::vector<std::unique_ptr<StripCoder>>;
   struct Coded {
     std::vector<uint8_t> bytes;
     int zeros = 0;  // bits at the end that only fill the last byte
   };
+  struct Row {
+    const uint8_t* first_plane = nullptr;
+    size_t plane_stride = 0;
+  };
   struct Piece {
-    uint8_t* rows = nullptr;  // the one above it, then its own; those of all planes in turn
-    size_t count = 0;         // of its own
+    uint8_t* copies = nullptr;  // of the row above it, then of its own unless they are lent
+    Row above;
+    std::vector<Row> rows;
     bool begins_strip = true, ends_strip = false;
     std::vector<Coded> planes;
     std::future<void> done;  // none when it was too small for a thread
   };
 
   Piece& piece(size_t number) { return ring_[number % ring_.size()]; }
+  Row copy(Row row, uint8_t* to) const;
   Coders make_coders() const;
   void code(Piece& piece, const Coders& coders) const;
   void begin_piece(bool ends_strip);
   void take_oldest();
 
   const Rows rows_;
-  const size_t line_bytes_;  // a row of all planes
+  const size_t plane_bytes_, line_bytes_;  // of a row as it comes: one plane, and all
   MakeCoder make_coder_;
   Take take_;
   size_t piece_rows_;
@@ -64,6 +78,7 @@ class StripCrew {
   platform::LargeBuffers buffers_;
   std::vector<Piece> ring_;
   size_t begun_ = 0, taken_ = 0;    // pieces; the one behind them is being filled
+  size_t rows_out_ = 0;             // in those that are not taken yet
   std::shared_ptr<Coders> coders_;  // of the piece that was begun last
   std::vector<BitWriter> joints_;   // for each plane
   std::vector<uint8_t> joined_;

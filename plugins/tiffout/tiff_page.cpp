@@ -15,6 +15,8 @@ namespace {
 constexpr int32_t kOldestHeader = 10;
 constexpr size_t kMostPlaneMemory = 1 << 20;  // for strips of separate planes, which are collected
 constexpr size_t kWorthThreads = 1 << 20;
+// With fewer buffers the threads get copies of the lines: else too few of them would have work.
+constexpr int64_t kEnoughBuffersToLend = 8;
 
 // What "Filing System Error" names.
 enum FilingProblem { kNoFolder = 10001, kNoName = 10002, kNotRenamed = 10003 };
@@ -52,18 +54,6 @@ std::string date_text() {
 bool exists(const std::string& path) {
   platform::FileInfo info;
   return platform::stat_path(path, info, false) != platform::Error::not_found;
-}
-
-// Four words at a time, which the compiler does not think of.
-void swap_bytes(const uint32_t* words, size_t count, uint32_t* to) {
-  using Halves = uint16_t __attribute__((vector_size(16)));
-  for (Halves halves; count >= 4; count -= 4, words += 4, to += 4) {
-    std::memcpy(&halves, words, sizeof halves);
-    halves = halves << 8 | halves >> 8;
-    halves = __builtin_shufflevector(halves, halves, 1, 0, 3, 2, 5, 4, 7, 6);
-    std::memcpy(to, &halves, sizeof halves);
-  }
-  while (count-- > 0) *to++ = __builtin_bswap32(*words++);
 }
 
 TiffConfig config_of(const PageHeader& page) {
@@ -143,6 +133,10 @@ bool TiffPage::lay_out(DeviceCall& call) {
   layout_.compression = *compression;
   layout_.big_endian = field_text(config_.byte_order) != "IBM PC";
   layout_.reverse_bits = config_.reverse_bits != 0;
+  layout_.form = bilevel()            ? RowForm::words
+                 : page_.image_negate ? RowForm::inverted
+                                      : RowForm::as_in_file;
+  layout_.rows_are_lent = page_.image_height > 0 && call.buffer_count >= kEnoughBuffersToLend;
   if (config_.pad_to_32_bits) {
     if (bilevel()) {
       layout_.width = page_.data_width;
@@ -223,6 +217,7 @@ void TiffPage::add_tags() {
 void TiffPage::take_lines(DeviceCall& call) {
   if (!writer_ || ending_ || call.buffer_count < 1) return;
   report_output(call, "\tPrinter communication failed (%s : %d, %d)\n");
+  const int64_t taken_before = lines_taken_;
   while (!failed_ && lines_taken_ < call.lines_available && file_->has_room()) {
     const int64_t buffer = lines_taken_ / call.band_height % call.buffer_count;
     const int64_t line = lines_taken_ % call.band_height;
@@ -232,32 +227,32 @@ void TiffPage::take_lines(DeviceCall& call) {
     lines_taken_++;
     if (!writer_->fits()) fail(call, kWriteError);
   }
-  call.lines_taken = call.lines_done = lines_taken_;
+  give_back_lines(call, lines_taken_ > taken_before && lines_taken_ < page_.image_height);
 }
 
-// The program's lines stay as they are: other parts of it may still look at them.
+// The program never has to wait for the threads: it always has a buffer to fill, and when it comes
+// with nothing new it gets them all.
+void TiffPage::give_back_lines(DeviceCall& call, bool more_follow) {
+  if (failed_) {
+    writer_.reset();
+  } else {
+    writer_->give_back_rows(more_follow ? size_t((call.buffer_count - 1) * call.band_height) : 0);
+  }
+  call.lines_taken = lines_taken_;
+  call.lines_done = lines_taken_ - (writer_ ? int64_t(writer_->rows_in_use()) : 0);
+}
+
 void TiffPage::write_line(const uint32_t* line, size_t plane_words) {
   if (page_.image_height > 0 && writer_->rows() == uint32_t(page_.image_height)) return;
-  if (bilevel() || page_.image_negate) {
-    line_.resize(line_words_ * size_t(layout_.planes));
-    for (size_t at = 0; at < line_.size(); at += line_words_, line += plane_words) {
-      if (bilevel()) {
-        swap_bytes(line, line_words_, &line_[at]);
-      } else {
-        std::transform(line, line + line_words_, &line_[at], std::bit_not());
-      }
-    }
-    line = line_.data();
-    plane_words = line_words_;
-  }
   writer_->write_row(reinterpret_cast<const uint8_t*>(line), plane_words * 4);
 }
 
 // A page without any line still has to be an image.
 void TiffPage::write_blank_line() {
   const bool light = channels_ == 3 || (bilevel() && page_.image_negate);
-  const std::vector<uint8_t> paper(line_words_ * 4 * size_t(layout_.planes), light ? 0xFF : 0);
-  writer_->write_row(paper.data(), line_words_ * 4);
+  const bool set = light != (layout_.form == RowForm::inverted);
+  const std::vector<uint32_t> paper(line_words_ * size_t(layout_.planes), set ? ~0u : 0);
+  write_line(paper.data(), line_words_);
 }
 
 // Says once what went wrong with the file.
@@ -276,6 +271,7 @@ void TiffPage::end_image(DeviceCall& call, bool abort) {
   if (!failed_ && writer_->rows() == 0 && page_.image_height == 0) write_blank_line();
   if (failed_ || writer_->rows() == 0) {
     failed_ = true;
+    writer_.reset();
     file_.reset();
     return;
   }

@@ -54,6 +54,7 @@ class TiffPage {
   bool create_file(DeviceCall& call);
   void add_tags();
   void write_line(const uint32_t* line, size_t plane_words);  // from one plane to the next
+  void give_back_lines(DeviceCall& call, bool more_follow);
   void write_blank_line();
   void end_image(DeviceCall& call, bool abort);
   void report_output(DeviceCall& call, const char* format);
@@ -68,8 +69,7 @@ class TiffPage {
   int channels_ = 0, depth_ = 0;
   bool planar_ = false, one_strip_ = false;
   TiffLayout layout_ = {};
-  size_t line_words_ = 0;       // of a plane
-  std::vector<uint32_t> line_;  // a line as the file has it, where that differs
+  size_t line_words_ = 0;  // of a plane
   int64_t lines_taken_ = 0;
 
   PageNames names_;

@@ -50,10 +50,15 @@ std::unique_ptr<StripCoder> make_coder(const TiffLayout& layout) {
 }  // namespace
 
 TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file, size_t threads)
-    : layout_(layout), file_(file), planes_(size_t(layout.planes)) {
+    : layout_(layout),
+      file_(file),
+      planes_(size_t(layout.planes)),
+      converter_(layout.form, layout.row_bytes()) {
   if (threads > 1 && layout.compression != TiffCompression::none) {
     crew_.emplace(
-        threads, StripCrew::Rows{planes_.size(), layout.row_bytes(), size_t(layout.rows_per_strip)},
+        threads,
+        StripCrew::Rows{planes_.size(), layout.row_bytes(), size_t(layout.rows_per_strip),
+                        layout.form, layout.rows_are_lent},
         [this] { return make_coder(layout_); },
         [this](size_t plane, std::span<uint8_t> coded, bool ends_strip) {
           if (planes_.size() == 1) return write_bytes(planes_[0], coded, ends_strip);
@@ -110,9 +115,13 @@ void TiffWriter::write_row(const uint8_t* row, size_t plane_stride) {
   rows_++;
 }
 
+void TiffWriter::give_back_rows(size_t most) {
+  if (crew_) crew_->give_back_rows(most);
+}
+
 void TiffWriter::code_row(const uint8_t* row, size_t plane_stride) {
   for (Plane& plane : planes_) {
-    plane.coder->code_row(row, plane.coded);
+    plane.coder->code_row(converter_.convert(row), plane.coded);
     write_coded(plane, false);
     row += plane_stride;
   }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "plugins/tiffout/output_file.h"
+#include "plugins/tiffout/row_form.h"
 #include "plugins/tiffout/strip_coder.h"
 #include "plugins/tiffout/strip_crew.h"
 #include "plugins/tiffout/tiff_directory.h"
@@ -21,8 +22,10 @@ struct TiffLayout {
   int rows_per_strip = 0;  // 0: all in one strip
   TiffCompression compression = TiffCompression::none;
   bool big_endian = false;
-  bool reverse_bits = false;  // the first pixel in a byte's lowest bits
-  uint32_t height = 0;        // needed only for an output that can't seek
+  bool reverse_bits = false;           // the first pixel in a byte's lowest bits
+  uint32_t height = 0;                 // needed only for an output that can't seek
+  RowForm form = RowForm::as_in_file;  // in which the rows come
+  bool rows_are_lent = false;  // they stay as they are for as long as `rows_in_use` counts them
 
   size_t row_bytes() const { return (size_t(width) * size_t(bits_per_pixel) + 7) / 8; }
 };
@@ -42,6 +45,9 @@ class TiffWriter {
   // The first plane's row; those of the others follow, each `plane_stride` bytes after the last.
   void write_row(const uint8_t* row, size_t plane_stride = 0);
   uint32_t rows() const { return rows_; }
+  // Of the last rows, how many threads have still to read; the second waits for so few.
+  size_t rows_in_use() const { return crew_ ? crew_->rows_in_use() : 0; }
+  void give_back_rows(size_t most);
   // False once the file is larger than its 32-bit offsets reach.
   bool fits() const;
 
@@ -69,7 +75,8 @@ class TiffWriter {
   OutputFile& file_;
   TiffDirectory tags_;
   std::vector<Plane> planes_;
-  std::optional<StripCrew> crew_;  // in place of the planes' coders
+  RowConverter converter_;
+  std::optional<StripCrew> crew_;  // in place of that and of the planes' coders
   uint32_t rows_ = 0;
   int strip_rows_ = 0;  // in the strip that is being written
 };

@@ -204,6 +204,53 @@ TEST(TiffOut, WritesWhatLibtiffReads) {
   }
 }
 
+// The program fills a buffer again as soon as the device is done with it.
+TEST(TiffOut, LinesThatThreadsReadInPlaceGiveTheSameFile) {
+  constexpr int kTall = 40 * kBand + 1;
+  const struct {
+    size_t colours;
+    const char *compression, *format;
+  } cases[] = {{0, "CCITT Group 4", "Single strip"},
+               {0, "CCITT Group 3", "Multiple strips"},
+               {1, "LZW", "Single strip"},
+               {2, "Packbits", "Multiple strips"},
+               {5, "LZW", "Multiple strips"}};
+  for (const auto& [colours, compression, format] : cases) {
+    Page page(kColours[colours]);
+    Page::set(page.config().compression, compression);
+    Page::set(page.config().format, format);
+    if (colours == 0) page.header.image_width = (page.header.data_width *= 8) - 11;
+    page.header.image_height = kTall;
+    page.header.image_negate = colours == 5;
+    auto printed = [&](size_t buffers, int bands, int pause) {
+      const size_t words = page.line_words() * kBand;
+      std::vector<uint32_t> ring(buffers * words);
+      DeviceOutput output(*page.device);
+      EXPECT_EQ(output.open(page.header, kBand, buffers), 0);
+      for (int band = 0; band < bands; ++band) {
+        // Also in the middle of the page a program may want all its buffers back.
+        const int most = band % pause == 0 ? 0 : int(buffers) - 1;
+        while (output.bands_pending() > most) output.poll();
+        uint32_t* buffer = &ring[size_t(band) % buffers * words];
+        for (size_t i = 0; i < words; ++i) {
+          buffer[i] = page.raster[(i + size_t(band) * 77) % page.raster.size()];
+        }
+        output.band(buffer, std::min(kBand, kTall - band * kBand));
+      }
+      const bool cancelled = bands * kBand < kTall;
+      while (!cancelled && output.bands_pending() > 0) output.poll();
+      EXPECT_EQ(output.close(cancelled), 0) << page.monitor;
+      const std::string bytes = page.folder.read("TIFF00.TIF");
+      EXPECT_NE(std::filesystem::remove(page.folder / "TIFF00.TIF"), cancelled);
+      return bytes;
+    };
+    const std::string from_copies = printed(2, 41, 99);
+    printed(12, 20, 99);
+    EXPECT_TRUE(printed(8, 41, 99) == from_copies) << colours << compression;
+    EXPECT_TRUE(printed(30, 41, 13) == from_copies) << colours << compression;
+  }
+}
+
 TEST(TiffOut, TagsSayWhatThePageIs) {
   Page page(kColours[0]);
   TiffConfig& config = page.config();
