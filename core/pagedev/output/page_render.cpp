@@ -170,10 +170,7 @@ class SeparationRender {
     outlet_.emplace(bands, file_, purpose == PageRender::part);
     following_ = nullptr;  // its screens can't be sent before its turn
   }
-  ~SeparationRender() {
-    memory->painter.use_screens(nullptr);
-    memory->slots.shrink();
-  }
+  ~SeparationRender() { memory->painter.use_screens(nullptr); }
 
   bool run() {
     if (!page_output_get_boolean("WriteAllOutput", write_all_) || !announce_slots() ||
@@ -375,7 +372,9 @@ bool render_plates(const PagePlates& plates, PageRender purpose) {
   for (; !waiting.empty(); waiting.pop_front()) {
     PlateBands &bands = waiting.front(), *following = waiting.size() > 1 ? &waiting[1] : nullptr;
     if (partial) partial_separations = std::max(partial_separations, bands.plate().number + 1);
-    if (!SeparationRender(plates, bands, following, purpose).run()) return false;
+    const bool done = SeparationRender(plates, bands, following, purpose).run();
+    memory->slots.shrink();  // only now: a device may read them until its page is closed
+    if (!done) return false;
     if (partial || plates.plates.size() == 1) continue;
     if (!log_separation_time() || !announce_raster_again(plates, partial)) return false;
   }
