@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <random>
 #include <sstream>
 
 #include "core/host_services.h"
@@ -202,6 +203,24 @@ TEST(TiffOut, WritesWhatLibtiffReads) {
     }
     EXPECT_EQ(page.raster, before) << "the program's lines were changed";
   }
+}
+
+// Edges that wander a little from row to row, so that thin runs come and go between them.
+TEST(TiffOut, FaxCodesFollowAFineScreen) {
+  Page page(kColours[0]);
+  std::ranges::fill(page.raster, 0);
+  std::minstd_rand random;
+  for (int y = 0; y < kHeight; y++) {
+    const int gap = 2 + y / 30;
+    for (int edge = 0; edge < kWidth; edge += gap) {
+      for (int x = edge + int(random() % 8 ? 0 : random() % 6); x < kWidth; x++) {
+        page.line(y)[x / 8 ^ 3] ^= uint8_t(0x80 >> x % 8);
+      }
+    }
+  }
+  Page::set(page.config().compression, "CCITT Group 4");
+  ASSERT_EQ(page.print(), 0) << page.monitor;
+  expect_pixels(page, decoded(page.folder / "TIFF00.TIF"));
 }
 
 // The program fills a buffer again as soon as the device is done with it.
