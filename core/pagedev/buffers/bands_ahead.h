@@ -35,9 +35,9 @@ class BandsAhead {
   platform::LargeBuffers coded_, rasters_;
   std::vector<uint8_t*> free_;  // of the rasters; the last is the likeliest to be in the cache
   std::deque<std::span<uint8_t>> taken_;  // the oldest first
-  std::vector<Band> ring_;         // empty when threads would gain nothing
-  int64_t first_ = 0, end_ = 0;    // of the bands in it
-  platform::TaskThreads threads_;  // the last, so that it is the first to go
+  std::vector<Band> ring_;                // empty when threads would gain nothing
+  int64_t first_ = 0, end_ = 0;           // of the bands in it
+  platform::TaskThreads threads_;         // the last, so that it is the first to go
 };
 
 }  // namespace rip
