@@ -342,6 +342,9 @@ TEST_F(Control, EndsInOrderThoughAConsumerHangs) {
 }
 
 TEST_F(Control, TheRipWithWindowsServesClientsToo) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "ThreadSanitizer can't see the locks between the toolkit's own threads";
+#endif
   server.use_riphost();
   start();
   queue("page", "showpage");
