@@ -35,6 +35,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::StartsWith;
 
 const std::string kMain = "Corvel RIP", kController = "Output Controller";
@@ -330,13 +331,17 @@ TEST_F(Desk, PlatesAreSwitchedAndADamagedOneIsReported) {
   });
 }
 
-TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosed) {
+TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosedOrTheJobIsKilled) {
   set(kProof, "/PageBufferType (Preview) /CSSID 1");
   set("ConfigureRIP", "/MinReducedRoamWidth 20");
-  drop_later("a", std::string(kDrawing) + " (after) = flush");
+  const std::string page = kDrawing;
+  drop_later("a", page + " (after) = flush " + page + " (never) = flush");
   work([&] {
     until_window("Preview ");
     look_at("preview");
+    op->use_window(kController);
+    EXPECT_EQ(op->text("status"), "PREVIEWING");
+    op->use_window("Preview ");
     EXPECT_EQ(op->pixel("view", 70, 2) & 0xFFFFFF, 0xFFFFFFu);
     op->choose_menu({"Preview", "Reduced Preview"});
     until_window("Reduced Preview ");
@@ -347,6 +352,16 @@ TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosed) {
     op->use_window("Preview ");
     op->close_window();
     until_said("after");
+
+    until_window("Preview ");
+    op->choose_menu({"Preview", "Reduced Preview"});
+    until_window("Reduced Preview ");
+    op->use_window("Preview ");
+    op->close_window();
+    menu({"Input Queue", "Kill Current Job"});
+    until_said("Error: interrupt");
+    EXPECT_FALSE(IsAnyViewOpen());
+    EXPECT_THAT(dv.read("LOGFILE"), Not(HasSubstr("never")));
     EXPECT_THAT(files("PageBuffers", ".RP0"), IsEmpty());
   });
 }

@@ -105,7 +105,7 @@ MenuState current_state() {
           .busy = GetOutputBusyCount() > 0,
           .locked = locked,
           .view = IsAnyViewOpen(),
-          .preview = IsPreviewViewOpen(),
+          .preview = IsFullPreviewShown(),
           .page_buffering = PagesAreQueued(),
           .reduced = GetFeatureLevel() > 0,
           .can_print_file_when_outputting = rip_configuration.can_print_file_when_outputting,

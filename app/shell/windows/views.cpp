@@ -27,11 +27,12 @@ namespace {
 constexpr int32_t kReductionPeriod = 200, kSlice = 20, kLongestSleep = 20;
 
 struct Wording {
-  const char *title, *reduced_title, *options_title, *activity;
+  const char *status, *title, *reduced_title, *options_title, *activity;
   const char *menu, *reduce, *close;
   const char *reduced_menu, *close_reduced;
 };
-constexpr Wording kRoam = {"Roam ",
+constexpr Wording kRoam = {"ROAMING...",
+                           "Roam ",
                            "Reduced Roam ",
                            "Roam Options",
                            "Reduced Roam",
@@ -40,7 +41,8 @@ constexpr Wording kRoam = {"Roam ",
                            "C,C-W,Close Roam",
                            "R,,Reduced Roam",
                            "l,C-W,Close Reduced Roam"};
-constexpr Wording kPreview = {"Preview ",
+constexpr Wording kPreview = {"PREVIEWING",
+                              "Preview ",
                               "Reduced Preview ",
                               "Preview Options",
                               "Reduced Preview",
@@ -87,6 +89,7 @@ void ShowFullView() {
   views->full->show(true);
   show_options(options_wanted);
   FxDialogShow(*views->full);
+  ShellChanged(ShellChange::queues);
 }
 
 FcMenuElement& add_view_menu(ViewWindow& window, const char* title, const char* other_view,
@@ -185,6 +188,7 @@ void CloseFullView() {
   if (!views->reduced) return CloseViews();
   views->full->show(false);
   show_options(options_wanted);
+  ShellChanged(ShellChange::queues);
 }
 
 void SetViewSeparations() {
@@ -193,10 +197,10 @@ void SetViewSeparations() {
   }
 }
 
-bool open_views(const Wording& words, const std::string& folder, const Names& files) {
-  if (views || files.empty()) return false;
+void open_views(const Wording& words, const std::string& folder, const Names& files) {
+  if (views || files.empty()) return;
   auto pages = open_pages(folder, files, size_t(GetPrinterBufferKb()) * 1024);
-  if (!pages) return false;
+  if (!pages) return;
   views = new Views{words, folder, files};
   const PageHeader& page = pages->header();
   views->factor = ChooseReductionFactor(page.image_width, page.image_height, rip_configuration);
@@ -212,8 +216,7 @@ bool open_views(const Wording& words, const std::string& folder, const Names& fi
   views->options_item = menu.children[1].get();
   views->full->open(title);
   ShowFullView();
-  ShellChanged(ShellChange::queues);
-  return true;
+  SetOutputStatus(StatusKind::activity, words.status);
 }
 
 // False when the job is killed meanwhile.
@@ -241,7 +244,7 @@ void RoamQueuedPages(const std::vector<uint32_t>& pages) {
 }
 
 void StartRoam(const std::string& folder, const Names& files) {
-  if (open_views(kRoam, folder, files)) SetOutputStatus(StatusKind::activity, "ROAMING...");
+  open_views(kRoam, folder, files);
 }
 
 void PreviewPage(const std::string& file) {
@@ -249,18 +252,18 @@ void PreviewPage(const std::string& file) {
     delete_reduced_preview(file);
     open_views(kPreview, PageBufferFolder(), {file});
   }
-  while (IsPreviewViewOpen()) WaitWithoutPolling(kLongestSleep);
+  while (IsPreviewViewOpen()) {
+    WaitWithoutPolling(kLongestSleep);
+    if (InterruptRequested()) CloseViews();
+  }
   LetOutputGoOn();
 }
 
 void CloseViews() {
   if (!views) return;
   StopReduction();
-  if (IsPreviewViewOpen()) {
-    delete_reduced_preview(views->files[0]);
-  } else {
-    ClearOutputStatus(StatusKind::activity);
-  }
+  if (IsPreviewViewOpen()) delete_reduced_preview(views->files[0]);
+  ClearOutputStatus(StatusKind::activity);
   delete std::exchange(views, nullptr);
   if (!IsShuttingDown()) LetOutputGoOn();
 }
@@ -283,6 +286,10 @@ bool IsRoamViewOpen() {
 
 bool IsPreviewViewOpen() {
   return views && &views->words == &kPreview;
+}
+
+bool IsFullPreviewShown() {
+  return IsPreviewViewOpen() && views->full->is_shown();
 }
 
 bool IsReductionRunning() {

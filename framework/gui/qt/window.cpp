@@ -197,6 +197,9 @@ void Window::bring_up() {
   // Not Qt's parent, which would delete this window with itself.
   if (owner_ && winId()) windowHandle()->setTransientParent(owner_->windowHandle());
   show();
+  // What only informs may come up while a question waits, and must not cover it.
+  QWidget* question = passive ? QApplication::activeModalWidget() : nullptr;
+  if (question) question->raise();
 }
 
 void Window::take_down() {
