@@ -31,26 +31,16 @@ struct Wording {
   const char *menu, *reduce, *close;
   const char *reduced_menu, *close_reduced;
 };
-constexpr Wording kRoam = {"ROAMING...",
-                           "Roam ",
-                           "Reduced Roam ",
-                           "Roam Options",
-                           "Reduced Roam",
-                           "R,,Roam",
-                           "d,,Reduced Roam",
-                           "C,C-W,Close Roam",
-                           "R,,Reduced Roam",
-                           "l,C-W,Close Reduced Roam"};
-constexpr Wording kPreview = {"PREVIEWING",
-                              "Preview ",
-                              "Reduced Preview ",
-                              "Preview Options",
-                              "Reduced Preview",
-                              "r,,Preview",
-                              "d,,Reduced Preview",
-                              "C,C-W,Close Preview",
-                              "r,,Reduced Preview",
-                              "l,C-W,Close Reduced Preview"};
+constexpr Wording kRoam = {"ROAMING...",      "Roam ",
+                           "Reduced Roam ",   "Roam Options",
+                           "Reduced Roam",    "R,,Roam",
+                           "d,,Reduced Roam", "C,C-W,Close Roam",
+                           "R,,Reduced Roam", "l,C-W,Close Reduced Roam"};
+constexpr Wording kPreview = {"PREVIEWING",         "Preview ",
+                              "Reduced Preview ",   "Preview Options",
+                              "Reduced Preview",    "r,,Preview",
+                              "d,,Reduced Preview", "C,C-W,Close Preview",
+                              "r,,Reduced Preview", "l,C-W,Close Reduced Preview"};
 
 struct Views {
   const Wording& words;
