@@ -31,6 +31,7 @@ constexpr Store kStores[] = {
     {"Revert \"Cassette Manager\"?", [] { ResetCassettesToFactory(); }},
     {"Revert \"Media Manager\"?", [] { ResetMediaConfigToFactory(); }},
     {"Revert \"Device Config\"?", [] { DeleteAllDeviceUserPrefs(); }},
+    {"Revert \"Device Calibration\"?\n (Warning: This deletes them!)", ClearCalibrationFolders},
     {"Revert \"Multi Devices\"?\n (Warning: This deletes them!)",
      [] { DeleteMultiDeviceSetups(); }},
     {"Revert \"Preferences\"?",
@@ -38,7 +39,6 @@ constexpr Store kStores[] = {
        LoadUiPreferences(SettingsLevel::factory);
        RevertGeneralPreferences();
      }},
-    {"Revert \"Device Calibration\"?\n (Warning: This deletes them!)", ClearCalibrationFolders},
     {"Revert \"Color Renderings and Rendering Intent Criteria Dictionaries\"?\n"
      " (Warning: This deletes them!)",
      DeleteColourRenderings},

@@ -104,6 +104,20 @@ TEST_F(GuiTest, EveryLayoutFitsTheScreenAndHoldsLongerTexts) {
   }
 }
 
+TEST_F(GuiTest, AWindowIsAsHighAsWhatItShowsWhenItComesBack) {
+  FxDialogRecord dialog(layout_of(
+      "dialog \"A\"\n label \"Stays\"\n row gone\n  label \"Goes\"\n  label \"too\"\n"));
+  show(dialog, [&](Driver& op) {
+    const int height = op.window_rect().height;
+    op.run([&] {
+      FxControlShow(dialog["gone"], false);
+      FxDialogHide(dialog);
+    });
+    op.run([&] { FxDialogShow(dialog); });
+    EXPECT_LT(op.window_rect().height, height);
+  });
+}
+
 TEST_F(GuiTest, MoreThanAScreenHoldsScrolls) {
   std::string text = "dialog \"Long\"\n ok\n";
   for (int line = 0; line < 200; line++) text += " text t" + std::to_string(line) + " \"Text:\"\n";

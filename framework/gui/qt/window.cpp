@@ -120,6 +120,8 @@ void Window::place() {
   const bool on_relative = relative && placement.centre == FxPlacement::kOnRelative;
 
   ensurePolished();
+  // Qt doesn't notice what has come or gone within a row while the window was hidden.
+  for (QWidget* cell : findChildren<QWidget*>()) cell->updateGeometry();
   layout()->activate();
   QSize natural = sizeHint();
   // Room for the title between the buttons of the frame.
