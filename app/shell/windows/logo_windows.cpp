@@ -45,6 +45,7 @@ void ShowStartupScreen() {
 void HideStartupScreen() {
   StopGuiTimer(dots_timer);
   FxControlShow((*logo)["starting"], false);
+  logo->refresh();
   logo->show(logo->was_shown_last_time());
   first_about_box = new ShellWindow("about", kPlace);
   first_about_box->items[0].flags |= kFxPassive;

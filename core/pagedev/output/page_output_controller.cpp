@@ -230,16 +230,18 @@ Way choose_way(bool again, bool was_retry) {
 }
 
 void report_page() {
-  const char* part = settings.print_page ? "" : " partial";
-  const std::string& name = settings.color_name;
+  const std::string_view part = settings.print_page ? "" : " partial";
+  const std::string_view name = settings.color_name;
   bool painting = page->way == Way::to_disk;
   page->dial.open(painting ? "Paint To Disk" : "Output", page->description.header.max_band);
   if (!host_services.report) return;
-  bool whole = name.empty() || name == "Gray" || name == "Composite";
-  std::string what =
-      whole ? std::string(part) + " page" : std::string(part) + " separation \"" + name + "\"";
-  host_services.report(painting ? "Painting" + what + " to disk...\n"
-                                : "Outputting" + what + "...\n");
+  if (name.empty() || name == "Gray" || name == "Composite") {
+    const char* text = painting ? "Painting%s page to disk...\n" : "Outputting%s page...\n";
+    return host_services.report(FwFormat(FormatMode::plain, text, part));
+  }
+  const char* text = painting ? "Painting%s separation \"%s\" to disk...\n"
+                              : "Outputting%s separation \"%s\"...\n";
+  host_services.report(FwFormat(FormatMode::plain, text, part, name));
 }
 
 // What was painted before, for another pass or for the device. The description says more than the
