@@ -106,6 +106,8 @@ void go_through_states() {
        "+C:Input Con|+C:Logo|+O:Media Mon|+O:Media Sav|+O:Output Co|N:Select Ca|"},
   };
   for (const auto& [found, expected] : cases) EXPECT_EQ(found, expected);
+  menus.show_device("Film, 70 cm");
+  EXPECT_EQ(window.menu_bar->children[2]->label, "Film, 70 cm");
   std::fflush(nullptr);
   _exit(testing::Test::HasFailure());
 }
