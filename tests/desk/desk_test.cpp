@@ -718,6 +718,7 @@ TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
       [] { raise(SIGTERM); }, [] { raise(SIGHUP); },
       [] { FxSendControlEvent(nullptr, {.kind = FxEvent::quit}); }};
   signal(SIGHUP, SIG_DFL);
+  const fs::path unwritable = dv / "Config/Media Monitor";
   for (const auto& ending : endings) {
     work([&] {
       menu({kMain, "Input Controller..."});
@@ -727,9 +728,12 @@ TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
       op->click("configure");
       op->click("102.browse");
       ASSERT_EQ(FxModalDepth(), 3);
+      // An alert that nobody answers must not cost what is saved after it.
+      if (&ending != &endings[2] && fs::remove(unwritable)) fs::create_directories(unwritable / "x");
       op->run(ending);
       until([] { return false; });
     });
+    fs::remove_all(unwritable);
     EXPECT_FALSE(fs::exists(dv / "Config/inUse"));
     EXPECT_THAT(dv.read("Config/GeneralPreferences"), HasSubstr("/StartupQueues 1"));
   }

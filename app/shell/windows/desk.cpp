@@ -153,9 +153,13 @@ void reached(ShellStage stage) {
   }
 }
 
-// Once the kit has gone there is only the terminal.
+// When the system ends the program it gives it a moment to save its settings, and none for boxes.
+bool can_show_boxes() {
+  return FxGuiIsInitialised() && !(IsShuttingDown() && platform::stop_requested());
+}
+
 void show_box(FxAlertKind kind, const std::string& text) {
-  if (FxGuiIsInitialised()) return FxSysMessageBox(kind, text);
+  if (can_show_boxes()) return FxSysMessageBox(kind, text);
   std::fprintf(stderr, "%s\n", text.c_str());
 }
 
@@ -166,7 +170,7 @@ void connect_boxes(OperatorSide& side) {
     show_box(FxAlertKind::stop, text);
   };
   side.ask = [](const std::string& question, bool usual) {
-    return FxGuiIsInitialised() ? FxSysQuestion(FxAlertKind::question, usual, question) : usual;
+    return can_show_boxes() ? FxSysQuestion(FxAlertKind::question, usual, question) : usual;
   };
   side.beep = FxBeep;
   side.has_modal_window = [] { return FxModalDepth() > 0; };
