@@ -729,7 +729,8 @@ TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
       op->click("102.browse");
       ASSERT_EQ(FxModalDepth(), 3);
       // An alert that nobody answers must not cost what is saved after it.
-      if (&ending != &endings[2] && fs::remove(unwritable)) fs::create_directories(unwritable / "x");
+      if (&ending != &endings[2] && fs::remove(unwritable))
+        fs::create_directories(unwritable / "x");
       op->run(ending);
       until([] { return false; });
     });

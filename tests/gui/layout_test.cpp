@@ -105,8 +105,8 @@ TEST_F(GuiTest, EveryLayoutFitsTheScreenAndHoldsLongerTexts) {
 }
 
 TEST_F(GuiTest, AWindowIsAsHighAsWhatItShowsWhenItComesBack) {
-  FxDialogRecord dialog(layout_of(
-      "dialog \"A\"\n label \"Stays\"\n row gone\n  label \"Goes\"\n  label \"too\"\n"));
+  FxDialogRecord dialog(
+      layout_of("dialog \"A\"\n label \"Stays\"\n row gone\n  label \"Goes\"\n  label \"too\"\n"));
   show(dialog, [&](Driver& op) {
     const int height = op.window_rect().height;
     op.run([&] {
