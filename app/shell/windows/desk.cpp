@@ -95,11 +95,15 @@ void start_kit() {
   platform::end_process(1);
 }
 
+// An alert would hold up the jobs, and on a full disk again every half minute.
+void report_positions(const fwError& error, std::string_view doing) {
+  ReportFwError(kToMonitor, error, doing);
+}
+
 void find_window_positions() {
-  set_window_position_files(
-      {DvFolder() + "Config/WindowPositions",
-       DvFolder() + "Config/Factory Settings/WindowPositions",
-       [](const fwError& error, std::string_view doing) { ReportFwError(kToBoth, error, doing); }});
+  set_window_position_files({DvFolder() + "Config/WindowPositions",
+                             DvFolder() + "Config/Factory Settings/WindowPositions",
+                             report_positions});
 }
 
 void BringUpWindows() {
