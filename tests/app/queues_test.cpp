@@ -99,6 +99,20 @@ TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
   EXPECT_EQ(GetQueue(kHeldQueue).total_size, PageBufferSize(1) + PageBufferSize(2));
 }
 
+TEST_F(Queues, ThatTheyCannotBeSavedIsToldOnce) {
+  const std::filesystem::path file = pages / "CNTL";
+  for (int time = 1; time <= 2; ++time) {
+    std::filesystem::remove(file);
+    std::filesystem::create_directories(file / "x");
+    DisableOutput();
+    EnableOutput();
+    DisableOutput();
+    EXPECT_EQ(count_of(told, "Failed to save the ThroughPut state"), time);
+    std::filesystem::remove_all(file);
+    EnableOutput();
+  }
+}
+
 TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
   add_page(1, {0x3031, 50, 0, 0, 0});
   add_page(1);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <utility>
 
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
@@ -26,6 +27,7 @@ std::array<ThroughputQueue, kQueueCount> queues;
 ThroughputSettings settings;
 bool loaded = false;
 bool unsynced = false;  // the file
+bool unsaved = false;
 uint32_t next_number = 0;
 
 // Of a job whose next page goes beside it.
@@ -232,9 +234,10 @@ bool SaveThroughputState(bool sync) {
   // Should the program end before their files have gone, they would be taken for new, and output.
   state.held.insert(state.held.end(), RemovedPages().begin(), RemovedPages().end());
   unsynced = !sync;
-  if (WriteThroughputFile(state, sync)) return true;
-  alert("Failed to save the ThroughPut state");
-  return false;
+  const bool was_unsaved = std::exchange(unsaved, !WriteThroughputFile(state, sync));
+  // On a full disk every page would have its own alert, and wait for it.
+  if (unsaved && !was_unsaved) alert("Failed to save the ThroughPut state");
+  return !unsaved;
 }
 
 void CloseThroughput() {
