@@ -482,6 +482,12 @@ TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
     op->click("ok");
     op->select_rows("list", {int(count)});
     EXPECT_THAT(op->rows("list")[count], StartsWith("Zweit|"));
+    op->click("edit");
+    op->run([] { DeleteInputChannel(*FindVisibleInputChannel("Zweit")); });
+    op->type("name", "Dritt");
+    op->click("ok");
+    op->select_rows("list", {int(count)});
+    EXPECT_THAT(op->rows("list")[count], StartsWith("Dritt|"));
     op->click("delete");
     EXPECT_EQ(op->rows("list").size(), count);
   });
