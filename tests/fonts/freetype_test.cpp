@@ -98,9 +98,7 @@ class JudgedTest : public FontsTest {
  protected:
   // The font /T then takes glyph indexes.
   void load_truetype(const std::string& file) {
-    ASSERT_EQ(
-        convert(without_character_maps(file), "<< /FontName /C /CIDFont true >> /DecodeTrueType"),
-        "");
+    ASSERT_EQ(convert(file, "<< /FontName /C /CIDFont true >> /DecodeTrueType"), "");
     ASSERT_EQ(outcome("/T /Identity-H [/C] composefont pop"), "");
   }
   static std::string code(int glyph) {
@@ -188,26 +186,29 @@ TEST_F(JudgedTest, truetype_text_turned_slanted_stretched_and_huge) {
 }
 
 TEST_F(JudgedTest, a_whole_truetype_file_has_its_glyphs_under_their_names) {
-  const std::string file = file_contents(kLiberation);
-  Judge judge(file);
-  ASSERT_EQ(convert(file, "/DecodeTrueType"), "");
-  outcome("/LiberationSans findfont begin");
-  auto glyph_of = [&](FT_ULong code) {
-    return std::to_string(FT_Get_Char_Index(judge.face, code));
-  };
-  EXPECT_EQ(outcome("CharStrings Encoding 233 get get"), glyph_of(233));
-  for (auto [name, code] : {std::pair("Euro", 0x20AC),
-                            {"alpha", 0x3B1},
-                            {"afii10017", 0x410},
-                            {"Gcommaaccent", 0x122},
-                            {"fi", 0xFB01}}) {
-    EXPECT_EQ(outcome(std::string("CharStrings /") + name + " get"), glyph_of(FT_ULong(code)))
-        << name;
+  // The other one has character maps beside those that are read.
+  for (auto [path, font, family] :
+       {std::tuple(kLiberation, "LiberationSans", "(Liberation Sans)"),
+        {kFonts + "truetype/dejavu/DejaVuSans.ttf", "DejaVuSans", "(DejaVu Sans)"}}) {
+    const std::string file = file_contents(path);
+    Judge judge(file);
+    ASSERT_EQ(convert(file, "/DecodeTrueType"), "");
+    outcome("/" + std::string(font) + " findfont begin");
+    auto glyph_of = [&](FT_ULong code) {
+      return std::to_string(FT_Get_Char_Index(judge.face, code));
+    };
+    EXPECT_EQ(outcome("CharStrings Encoding 233 get get"), glyph_of(233));
+    for (auto [name, code] : {std::pair("Euro", 0x20AC),
+                              {"alpha", 0x3B1},
+                              {"afii10017", 0x410},
+                              {"Gcommaaccent", 0x122},
+                              {"fi", 0xFB01}}) {
+      EXPECT_EQ(outcome(std::string("CharStrings /") + name + " get"), glyph_of(FT_ULong(code)))
+          << name;
+    }
+    EXPECT_EQ(outcome("FontType FontInfo /FamilyName get FontInfo /em get end"),
+              "42 " + std::string(family) + " 2048");
   }
-  EXPECT_EQ(outcome("FontType FontInfo /FamilyName get FontInfo /em get"),
-            "42 (Liberation Sans) 2048");
-  EXPECT_EQ(convert(file_contents(kFonts + "truetype/dejavu/DejaVuSans.ttf"), "/DecodeTrueType"),
-            "invalidfont");
 }
 
 TEST_F(JudgedTest, the_scaler_maps_codes_to_glyphs) {

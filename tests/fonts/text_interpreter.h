@@ -71,12 +71,6 @@ inline std::string table_of(const std::string& file, std::string_view tag) {
   return file.substr(offset, entry.u32());
 }
 
-// Programs that embed a font leave its character maps out; many have some that are refused here.
-inline std::string without_character_maps(std::string file) {
-  file[table_entry(file, "cmap")] = 'x';
-  return file;
-}
-
 // Defines `name` in userdict as a string of these bytes, at most 65535.
 inline bool define_bytes(const char* name, std::string_view bytes) {
   ps_object string;

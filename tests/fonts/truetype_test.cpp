@@ -140,20 +140,40 @@ TEST_F(TrueTypeTest, broken_instructions_end_the_glyph) {
       push({-4}) + ops({0x1C}),              // an endless loop
       push({1}) + push({-8}) + ops({0x1C}),  // ... that fills the stack
       push({-99}) + ops({0x1C}),
-      push({4}) + ops({0x43}),
-      push({2}) + ops({0x45}),
-      push({7}) + ops({0x2E}),
       push({2}) + ops({0x13}),
-      push({1}) + ops({0x34}),
       push({5}) + ops({0x25}),
-      push({0x1F, 2, 1}) + ops({0x73}),
-      push({0, 30000}) + ops({0x81}),
-      push({2}) + ops({0x2C, 0x2D})};  // a definition in a glyph
+      push({0, 32767, 32767}) + ops({0x63, 0x81}),  // an endless range
+      push({2}) + ops({0x2C, 0x2D})};               // a definition in a glyph
   for (const std::string& program : kPrograms) {
     EXPECT_EQ(instructed(program), "invalidfont") << testing::PrintToString(program);
   }
   EXPECT_EQ(instructed("", ops({0x21})), "invalidfont");
   EXPECT_EQ(instructed(""), "0,0 1,0 0,1 0,0");
+}
+
+// As in fonts that many jobs bring: whole families would not print otherwise.
+TEST_F(TrueTypeTest, what_a_font_lacks_reads_as_nothing_and_moves_nothing) {
+  const std::string away = push({9}) + ops({0x10});  // the reference point
+  const std::string kHarmless[] = {
+      push({7}) + ops({0x2E}),
+      push({5}) + ops({0x34}),
+      push({0x1F, 2, 1}) + ops({0x73}),
+      push({0, 30000}) + ops({0x81}),
+      away + push({1, 0}) + ops({0xE0}),
+      away + push({1}) + ops({0x3C}),
+      away + push({1, 640}) + ops({0x3A}),
+      push({1, 9}) + ops({0x06}) + push({1, 0}) + ops({0x0E, 0x4A, 0x21}),
+      push({1, 0, 9, 0, 2}) + ops({0x0F}),
+      push({9}) + ops({0x12}) + push({1}) + ops({0x32})};
+  for (const std::string& program : kHarmless) {
+    EXPECT_EQ(instructed(program), "0,0 1,0 0,1 0,0") << testing::PrintToString(program);
+  }
+  EXPECT_EQ(instructed(push({9, 1, 2, 64}) + ops({0x17, 0x23, 0x38})), "invalidfont");
+  EXPECT_EQ(instructed(push({1, 9, 2, 64, 3}) + ops({0x17, 0x38})), "0,0 2,0 1,1 0,0");  // SHPIX
+  EXPECT_EQ(computed(push({64, 9, 640}) + ops({0x42}) + push({9}) + ops({0x43, 0x60}) + push({9}) +
+                     ops({0x45, 0x60}) + push({9}) + ops({0x46, 0x60}) + push({9, 1}) +
+                     ops({0x49, 0x60})),
+            "1");
 }
 
 TEST_F(TrueTypeTest, components) {
@@ -228,8 +248,8 @@ TEST_F(TrueTypeTest, metrics_sizes_and_restores) {
     EXPECT_EQ(draw(1), "0,0 " + std::to_string(side + 1) + ",0 0,100 0,0");
     outcome("before restore");
   }
-  define({font.glyphs, {{"cmap", numbers(2, {0, 1, 3, 1, 0, 12, 6, 10, 0, 0, 0})}}});
-  EXPECT_EQ(draw(1), "invalidfont");  // no map for platform 1
+  define({font.glyphs, {{"cmap", numbers(2, {0, 1, 3, 1, 0, 12, 12, 10, 0, 0, 0})}}});
+  EXPECT_EQ(draw(1), "0,0 100,0 0,100 0,0");  // nobody asks for its character maps
 }
 
 TEST_F(TrueTypeTest, small_text_is_as_bold_whatever_the_font_box_says) {
@@ -292,7 +312,13 @@ TEST_F(TrueTypeTest, the_filter_names_font_and_glyphs_and_runs_none_of_it) {
   EXPECT_EQ(outcome("(a\\nb) findfont /Encoding get 128 get"), "/Euro");
   EXPECT_EQ(convert(font.file(), "<< /FontName 5 >> /DecodeTrueType"), "typecheck");
   EXPECT_EQ(convert(font.file().substr(0, 300), "/DecodeTrueType"), "invalidfont");
-  font.tables["name"] = "";
+  // Of several character maps those count that can be read.
+  font.tables["cmap"] = numbers(2, {0, 2, 3, 10, 0, 20, 3, 1, 0, 22, 12, 6, 0, 0, 158, 1, 3});
+  ASSERT_EQ(convert(font.file(), "/DecodeTrueType"), "");
+  EXPECT_EQ(outcome("/MyFont-BoldItalic findfont /CharStrings get /zcaron get"), "3");
+  font.tables["cmap"] = numbers(2, {0, 1, 3, 10, 0, 12, 12, 0, 0, 0});
+  EXPECT_EQ(convert(font.file(), "/DecodeTrueType"), "invalidfont");
+  font.tables["cmap"] = font.tables["name"] = "";
   EXPECT_EQ(convert(font.file(), "/DecodeTrueType"), "invalidfont");
 }
 

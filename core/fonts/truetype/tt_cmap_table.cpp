@@ -1,4 +1,5 @@
-// Formats 0, 4 and 6, all seen as segments of codes.
+// Formats 0, 4 and 6, all seen as segments of codes. Fonts have others beside them, for characters
+// that no name and no encoding leads to.
 #include "core/fonts/truetype/tt_cmap_table.h"
 
 #include <bit>
@@ -41,6 +42,11 @@ bool each_of_format_4(ByteReader& data, size_t length, Each&& each) {
   return false;
 }
 
+bool is_known(ByteSpan subtable) {
+  const uint16_t format = ByteReader(subtable).u16();
+  return format == 0 || format == 4 || format == 6;
+}
+
 // False when the subtable is malformed, or when `each` says so.
 template <typename Each>
 bool each_segment(ByteSpan subtable, Each&& each) {
@@ -48,7 +54,6 @@ bool each_segment(ByteSpan subtable, Each&& each) {
   const size_t format = data.u16(), length = data.u16();
   data.skip(2);
   if (format == 4) return each_of_format_4(data, length, each);
-  if (format != 0 && format != 6) return false;
   const size_t first = format == 0 ? 0 : data.u16(), count = format == 0 ? 256 : data.u16();
   const size_t width = format == 0 ? 1 : 2;
   ByteSpan glyphs = data.take(count * width);
@@ -66,12 +71,14 @@ PsError TtCmapTable::read(ByteSpan table) {
     TtSubtable subtable = {records.u16(), records.u16(), {}};
     ByteReader data(table, records.u32());
     subtable.data = data.take(data.left());
-    if (!records.sound() || !each_segment(subtable.data, [](const Segment&) { return true; })) {
+    if (!records.sound()) return PsError::invalidfont;
+    if (!is_known(subtable.data)) continue;
+    if (!each_segment(subtable.data, [](const Segment&) { return true; })) {
       return PsError::invalidfont;
     }
     if (!subtables_.push(subtable)) return PsError::VMerror;
   }
-  return PsError::none;
+  return subtables_.empty() ? PsError::invalidfont : PsError::none;
 }
 
 const TtSubtable* TtCmapTable::find(int platform, int encoding) const {

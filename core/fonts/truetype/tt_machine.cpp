@@ -232,6 +232,7 @@ void TtMachine::set_vectors_to_axis(uint8_t opcode) {
 void TtMachine::set_vector_to_line(uint8_t opcode) {
   const TtPoint& from = point(2, pop());
   const TtPoint& to = point(1, pop());
+  if (astray_) return;
   bool across = opcode & 1;
   TtVector line = direction(to.current - from.current, across);
   if ((opcode & ~1) == SFVTL) {
@@ -258,6 +259,7 @@ const TtZone* TtMachine::zone(int32_t number) {
 [[gnu::always_inline]] inline void TtMachine::step(uint8_t opcode, Code& code) {
   const bool variant = opcode & 1;
   int32_t top;
+  astray_ = false;
   // clang-format off
   switch (opcode) {
     case SVTCA: case SVTCA + 1: case SPVTCA: case SPVTCA + 1: case SFVTCA: case SFVTCA + 1:

@@ -1,8 +1,11 @@
 // The machine that runs TrueType instructions.
 //
-// No operand is trusted. An instruction that reaches outside of the stack, a zone or a table spoils
-// the run and is handed something harmless to work on, so that instructions read straight through
-// and only the loop asks whether all is well.
+// No operand is trusted. An instruction that can't be obeyed spoils the run and is handed something
+// harmless to work on, so that instructions read straight through and only the loop asks whether
+// all is well.
+//
+// Fonts in wide use name points, control values and storage that they don't have. Those read as 0,
+// and what is done to them, or measured from them, is passed over.
 #pragma once
 
 #include "core/fonts/font_bytes.h"
@@ -99,12 +102,12 @@ class TtMachine {
   }
   size_t depth() const { return static_cast<size_t>(top_ - memory_.stack.data()); }
   int32_t& entry(std::span<int32_t> table, int32_t index) {
-    if (static_cast<uint32_t>(index) >= table.size()) return fail(), spare_entry_;
+    if (static_cast<uint32_t>(index) >= table.size()) return spare_entry_ = 0;
     return table[static_cast<size_t>(index)];
   }
   TtPoint& point(int pointer, int32_t index) {
     std::span<TtPoint> points = zp_[pointer]->points;
-    if (static_cast<uint32_t>(index) >= points.size()) return fail(), spare_point_;
+    if (static_cast<uint32_t>(index) >= points.size()) return astray_ = true, spare_point_ = {};
     return points[static_cast<size_t>(index)];
   }
   const TtZone* zone(int32_t number);
@@ -209,6 +212,7 @@ class TtMachine {
   Axis dual_axis_ = Axis::x;
   Axis move_axis_ = Axis::x;
 
+  bool astray_ = false;  // the instruction has named a point that isn't there, and moves none
   int32_t spare_entry_ = 0;
   TtPoint spare_point_;
 };

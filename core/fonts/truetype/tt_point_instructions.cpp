@@ -31,12 +31,14 @@ TtVector TtMachine::step_for(F26Dot6 distance) const {
 }
 
 void TtMachine::shift(TtPoint& point, TtVector by) const {
+  if (astray_) return;
   point.current = point.current + by;
   if (freedom_.x != 0) point.touched |= TtPoint::kTouchedX;
   if (freedom_.y != 0) point.touched |= TtPoint::kTouchedY;
 }
 
 void TtMachine::move(TtPoint& point, F26Dot6 distance) const {
+  if (astray_) return;
   if (move_axis_ == Axis::x) {
     point.current.x = tt_add(point.current.x, distance);
     point.touched |= TtPoint::kTouchedX;
@@ -50,7 +52,11 @@ void TtMachine::move(TtPoint& point, F26Dot6 distance) const {
 
 template <typename Each>
 void TtMachine::for_looped_points(int pointer, Each&& each) {
-  for (; loop_ > 0 && --memory_.budget >= 0; --loop_) each(point(pointer, pop()));
+  const bool reference_missing = astray_;
+  for (; loop_ > 0 && --memory_.budget >= 0; --loop_) {
+    each(point(pointer, pop()));
+    astray_ = reference_missing;
+  }
   loop_ = 1;
 }
 
@@ -69,13 +75,15 @@ void TtMachine::set_coordinate() {
 void TtMachine::measure_distance(bool current) {
   const TtPoint& from = point(1, pop());
   const TtPoint& to = point(0, pop());
-  push(current ? project(to.current - from.current) : unhinted_distance(from, to));
+  const F26Dot6 distance =
+      current ? project(to.current - from.current) : unhinted_distance(from, to);
+  push(astray_ ? 0 : distance);
 }
 
 // ---------------------------------------------------------------- moves with reference points
 
 void TtMachine::place_in_twilight(TtPoint& point, TtVector from, F26Dot6 distance) const {
-  point.current = point.reference = from + times(distance, projection_);
+  if (!astray_) point.current = point.reference = from + times(distance, projection_);
 }
 
 F26Dot6 TtMachine::with_single_width(F26Dot6 distance) const {
@@ -198,6 +206,7 @@ void TtMachine::intersect() {
   TtVector b1 = point(0, pop()).current, b0 = point(0, pop()).current;
   TtVector a1 = point(1, pop()).current, a0 = point(1, pop()).current;
   TtPoint& p = point(2, pop());
+  if (astray_) return;
   p.current = crossing(a0, a1 - a0, b0, b1 - b0);
   p.touched = TtPoint::kTouchedX | TtPoint::kTouchedY;
 }
@@ -254,7 +263,7 @@ void TtMachine::shift_by_pixels() {
 void TtMachine::shift_contour(bool first) {
   auto contour = static_cast<uint32_t>(pop());
   const TtZone& zone = *zp_[2];
-  if (contour >= zone.contour_ends.size()) return fail();
+  if (contour >= zone.contour_ends.size()) return;
   size_t start = contour == 0 ? 0 : zone.contour_ends[contour - 1] + 1u;
   std::span<TtPoint> points = zone.points.subspan(start, zone.contour_ends[contour] + 1u - start);
   Shift moved = reference_shift(first);
@@ -267,7 +276,7 @@ void TtMachine::shift_contour(bool first) {
 void TtMachine::shift_zone(bool first) {
   const TtZone& all = *zone(pop());
   Shift moved = reference_shift(first);
-  if (all.contour_ends.empty()) return;
+  if (all.contour_ends.empty() || astray_) return;
   for (TtPoint& p : all.points.first(all.contour_ends.back() + 1u)) {
     if (&p == moved.reference) continue;
     if (freedom_.y != 0) {
@@ -389,8 +398,7 @@ void TtMachine::flip_range(bool on_curve) {
 // ---------------------------------------------------------------- exceptions for single sizes
 
 // The pairs of argument and target are sorted by size, so that the search can start near the right
-// ones and stop behind them. Fonts in wide use count more pairs than they give, and have some left
-// for points that are gone.
+// ones and stop behind them. Fonts in wide use count more pairs than they give.
 void TtMachine::apply_exceptions(int first_size, bool to_points) {
   auto count = static_cast<uint32_t>(pop());
   count = std::min(count, static_cast<uint32_t>(depth() / 2));
@@ -408,8 +416,8 @@ void TtMachine::apply_exceptions(int first_size, bool to_points) {
     F26Dot6 amount =
         (steps < 8 ? steps - 8 : steps - 7) * 64 >> std::min<int>(state_.delta_shift, 31);
     if (to_points) {
-      bool there = static_cast<uint32_t>(pairs[at + 1]) < zp_[0]->points.size();
-      if (there) move(point(0, pairs[at + 1]), amount);
+      move(point(0, pairs[at + 1]), amount);
+      astray_ = false;
     } else {
       F26Dot6& value = entry(memory_.control_values, pairs[at + 1]);
       value = tt_add(value, amount);
