@@ -162,6 +162,7 @@ TEST_F(CffTest, broken_files_are_refused) {
        "invalidfont"}};
   int number = 0;
   for (const auto& [font, error] : kCases) EXPECT_EQ(load(font), error) << number++;
+  EXPECT_EQ(load({.own = cff_entry({}, 6)}), "");  // sound: without alignment zones
   const std::string whole = CffBuilder().file();
   for (size_t size = 0; size < whole.size(); ++size) {
     EXPECT_NE(convert(whole.substr(0, size), "/DecodeType1C"), "") << size;

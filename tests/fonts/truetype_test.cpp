@@ -60,7 +60,8 @@ class TrueTypeTest : public FontsTest {
   // A triangle of 1 pixel, after these instructions.
   std::string instructed(const std::string& program, const std::string& prep = "",
                          const std::string& size = "10") {
-    std::string functions = push({1, 0}) + ops({0x2C}) + push({0}) + ops({0x2B, 0x2D}) +  // itself
+    // Its `maxp` counts fewer functions.
+    std::string functions = push({40, 0}) + ops({0x2C}) + push({0}) + ops({0x2B, 0x2D}) +  // itself
                             ops({0x2C}) + push({64}) + ops({0x60, 0x2D}) +  // adds a pixel
                             push({0x91}) + ops({0x89, 0x20, 0x60, 0x2D});   // doubles
     define({{"", simple_glyph(kTriangle, program)},
@@ -79,7 +80,7 @@ TEST_F(TrueTypeTest, instructions_compute) {
       {push({128, 96}) + ops({0x63}), "3"},                                             // MUL
       {push({95}) + ops({0x56}) + push({4096}) + ops({0x63}), "1"},                     // ODD
       {push({0}) + ops({0x58, 0x40, 1, 0x59, 0x1B}) + push({128}) + ops({0x59}), "2"},  // IF
-      {push({64, 3, 1}) + ops({0x2A}), "4"},                                            // LOOPCALL
+      {push({64, 3, 40}) + ops({0x2A}), "4"},                                           // LOOPCALL
       {push({192}) + ops({0x91}), "6"},                       // a defined instruction
       {push({192, 3}) + ops({0x2B}), "3"},                    // a function that never was
       {push({64, 2}) + ops({0x1C, 0x65}), "1"},               // JMPR over NEG
@@ -136,7 +137,7 @@ TEST_F(TrueTypeTest, broken_instructions_end_the_glyph) {
       ops({0x40, 5, 1}),
       push({0}) + ops({0x58}),               // no EIF
       push({0}) + ops({0x2B}),               // endless calls
-      push({9}) + ops({0x2B}),               // no such function
+      push({99}) + ops({0x2B}),              // no such function
       push({-4}) + ops({0x1C}),              // an endless loop
       push({1}) + push({-8}) + ops({0x1C}),  // ... that fills the stack
       push({-99}) + ops({0x1C}),

@@ -160,8 +160,10 @@ int64_t CffDict::integer(CffKey key, size_t index) const {
 
 PsError CffDict::take(CffKey key, std::span<CffNumber> operands) {
   if (has(key)) return PsError::none;
-  if (operands.empty()) return PsError::stackunderflow;
   const cff_dict_entry& entry = cff_key_entry(key);
+  if (operands.empty()) {  // a font without alignment zones may say so
+    return entry.kind == deltas ? PsError::none : PsError::stackunderflow;
+  }
   if (entry.kind == deltas) {
     for (size_t i = 1; i < operands.size(); ++i) {
       double sum = operands[i - 1].value + operands[i].value;

@@ -59,7 +59,7 @@ TtError TtFont::read_headers(tt_font_record& record) {
   if (TtError error = table_part(record, maxp, 0, 32, fragment); failed(error)) return error;
   ByteReader most(fragment.bytes, 4);
   limits = {most.u16(), most.u16(), most.u16(), most.u16(), most.u16(), most.u16(),
-            most.u16(), most.u16(), most.u16(), most.u16(), most.u16(), most.u16()};
+            most.u16(), most.u16(), most.u16(), most.u16(), most.u16()};
   return TtError::none;
 }
 

@@ -14,7 +14,6 @@ enum class [[nodiscard]] TtError : int{
     not_in_directory = 0x100B,
     bad_instruction = 0x1101,
     too_many_points = 0x1401,
-    too_many_instructions = 0x1402,
     too_many_contours = 0x1403,
     bad_head = 0x1405,
     no_character_map = 0x1406,
@@ -69,7 +68,7 @@ class TtFileInMemory final : public tt_font_record {
 // What `maxp` promises.
 struct TtLimits {
   uint16_t glyphs, points, contours, composite_points, composite_contours, zones, twilight_points,
-      storage, functions, instruction_definitions, stack, instruction_bytes;
+      storage, functions, instruction_definitions, stack;
 };
 
 class TtFont {

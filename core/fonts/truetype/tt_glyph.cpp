@@ -225,9 +225,7 @@ TtError TtGlyphLoader::load_simple(const Part& part, int contours, ByteReader& d
   if (contours == 0) {
     own[0] = {{}, {}, {}, true};
   } else {
-    size_t length = data.u16();
-    if (length > font_.limits.instruction_bytes) return TtError::too_many_instructions;
-    instructions = data.take(length);
+    instructions = data.take(data.u16());
     read_points(data, own);
   }
   if (!data.sound()) return TtError::missing_bytes;

@@ -9,7 +9,8 @@ namespace rip {
 namespace {
 
 constexpr int32_t kBudget = 1 << 21;  // steps of one glyph or one set-up
-constexpr size_t kSpareStack = 32;    // many fonts count their stack a little short
+// Many fonts count their stack a little short, and some their functions not at all.
+constexpr size_t kSpareStack = 32, kLeastFunctions = 64;
 constexpr double kLargestEm = 16383;  // pixels; larger glyphs are enlarged from this size
 
 template <typename T>
@@ -49,7 +50,7 @@ bool TtScaler::allocate() {
          fill(defined_.values.storage, most.storage) &&
          fill(defined_.values.control_values, control_units_.size() / 2) &&
          fill(defined_.values.twilight, most.twilight_points) &&
-         fill(defined_.functions, most.functions) &&
+         fill(defined_.functions, std::max<size_t>(most.functions, kLeastFunctions)) &&
          fill(defined_.instructions, std::min<size_t>(most.instruction_definitions, 256));
 }
 
