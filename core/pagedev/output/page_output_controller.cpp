@@ -7,8 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "core/devices/device_stubs.h"
-#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/pagedev/buffers/band_compression.h"
@@ -17,11 +15,9 @@
 #include "core/pagedev/buffers/page_buffer.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/buffers/run_pool.h"
-#include "core/pagedev/device_settings.h"
 #include "core/pagedev/output/band_conversion.h"
+#include "core/pagedev/output/controller_parameters.h"
 #include "core/pagedev/output/finished_page.h"
-#include "core/pagedev/output/output_device.h"
-#include "core/pagedev/output/output_settings.h"
 #include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/progress_dial.h"
@@ -34,7 +30,7 @@ namespace rip {
 
 namespace {
 
-using Output = DeviceStubs<struct PageOutputDevice>;
+using Output = ControllerStubs;
 
 constexpr int32_t kHandle = 1;  // there is one page at a time
 constexpr int32_t kNewPage = kOpenWrite | kOpenCreate | kOpenTruncate;
@@ -42,8 +38,7 @@ constexpr int32_t kNewPage = kOpenWrite | kOpenCreate | kOpenTruncate;
 constexpr const char *kBeside = ".NEW", *kKept = ".TMP";  // behind the name of a paint file
 constexpr int kPendingLines = 8192;
 
-OutputSettings settings;
-int32_t next_param = 0;
+OutputSettings& settings = controller_settings;
 
 int32_t refuse(PageOutputError error) {
   return Output::refuse(static_cast<DeviceError>(error));
@@ -179,39 +174,6 @@ int32_t page_tickle(device_type* type, int32_t depth) {
 }
 
 // ---------------------------------------------------------------- opening
-
-device_entry* device_for_pages(const std::string& name) {
-  device_entry* device = device_find(name);
-  return device && device->type ? device : nullptr;
-}
-
-device_entry* painting_files() {
-  device_entry* device = device_for_pages(settings.raster_rdwr);
-  return device ? page_buffer_files(device) : nullptr;
-}
-
-std::string paint_file_name() {
-  uint32_t number = settings.page_buffer_type == "Preview"
-                        ? UINT32_MAX
-                        : static_cast<uint32_t>(settings.separation) & 0xFFF;
-  return FwFormat(FormatMode::plain, "%08X.RIP", number);
-}
-
-PageBuffering page_buffering() {
-  return host_services.page_buffering ? host_services.page_buffering() : PageBuffering::multiple;
-}
-
-bool queues_pages() {
-  PageBuffering buffering = page_buffering();
-  return !settings.override_throughput &&
-         (buffering == PageBuffering::parallel || buffering == PageBuffering::multiple);
-}
-
-const OutputDevice* output_device() {
-  return host_services.find_output_device
-             ? host_services.find_output_device(settings.page_buffer_type)
-             : nullptr;
-}
 
 // `was_retry` tells of the opening before this one.
 Way choose_way(bool again, bool was_retry) {
@@ -718,88 +680,13 @@ int32_t delete_painted(device_entry* /*device*/, const char* /*name*/) {
   return Output::accept();
 }
 
-// ---------------------------------------------------------------- parameters
-
-// The device must be there, and one for page buffers must know where it has its files.
-bool can_paint_on(const device_param& param) {
-  device_entry* device = device_for_pages(std::string(param.text()));
-  if (!device || device->type->device_number != page_buffer_device_type.device_number) {
-    return device;
-  }
-  constexpr std::string_view kName = "IODevice";
-  device_param files = {};
-  files.name = kName.data();
-  files.name_length = static_cast<int32_t>(kName.size());
-  return device->type->get_param(device, &files) == ParamResult::accepted && files.length > 0;
-}
-
-ParamResult controller_set_param(device_entry* /*device*/, const device_param* param) {
-  std::string_view name = param->key();
-  bool paints = name == "RasterRDWR" || name == "RasterRedirectRDWR";
-  if (paints && param->value_type == ParamType::string && !can_paint_on(*param)) {
-    return ParamResult::configuration_error;
-  }
-  ParamResult result = set_output_setting(settings, *param);
-  const OutputDevice* device = output_device();
-  if (result == ParamResult::ignored && device) {
-    return set_device_setting(device->keys, settings.device_values, *param);
-  }
-  if (result != ParamResult::accepted) return result;
-  if (name == "RasterRDWR") settings.raster_redirect_rdwr = settings.raster_rdwr;
-  // Each page says anew what is special about it.
-  if (name == "BandWidth") settings.collate_copies = settings.reverse_page_order = false;
-  if (name == "PageBufferType") {
-    settings.run_length = settings.plugin_decompression = false;
-    settings.device_values.clear();
-    if (device) settings.device_values.assign(device->values.begin(), device->values.end());
-  }
-  // The plug-in may have a key of the same name. What that can't take is still good for the page.
-  if (device) set_device_setting(device->keys, settings.device_values, *param);
-  return result;
-}
-
-// What the renderer may leave to the controller.
-void derive_settings() {
-  bool queued = queues_pages();
-  bool converted = settings.resampling_factor > 1 || settings.multi_level_bits_per_sample != 0;
-  settings.multiple_copies = queued;
-  settings.write_all_output =
-      settings.page_buffer_type == "Preview" || (settings.print_page && (!queued || converted));
-  settings.dynamic_bands = !queued && settings.print_page;
-  if (host_services.printer_buffer_size) {
-    size_t kilobytes = host_services.printer_buffer_size() / 2 / 1024;
-    settings.max_band_memory = static_cast<int32_t>(std::min<size_t>(kilobytes, INT32_MAX));
-  }
-  settings.band_memory = settings.min_band_compress_ratio;
-}
+// ---------------------------------------------------------------- the device
 
 int32_t controller_init(device_entry* /*device*/) {
   page.reset();
   settings = {};
   retry_asked = force_painting = is_retry = false;
   return Output::accept();
-}
-
-int32_t controller_start_param(device_entry* /*device*/) {
-  next_param = 0;
-  int32_t count = 0;
-  while (!output_setting_name(settings, count).empty()) ++count;
-  return Output::accept(count);
-}
-
-ParamResult controller_get_param(device_entry* /*device*/, device_param* param) {
-  constexpr int32_t kLongestName = 32;
-  if (param->name && param->name_length > kLongestName) {
-    Output::refuse(DeviceError::limitcheck);
-    return ParamResult::failed;
-  }
-  derive_settings();
-  if (!param->name) {
-    std::string_view name = output_setting_name(settings, next_param++);
-    param->name = name.data();
-    param->name_length = static_cast<int32_t>(name.size());
-  }
-  return get_output_setting(settings, *param);
 }
 
 }  // namespace
