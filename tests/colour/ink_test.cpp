@@ -120,6 +120,14 @@ TEST_F(InkTest, transferFunctions) {
       {"<< /TransferFunction [0 0 0.5 0.2 1 1] >> setuserparams 0 0 0 0.8 setcmykcolor",
        {0, 0, 0, 235}},
       {"<< /NegativeJob true >> setuserparams 0.2 0 0 1 setcmykcolor", {204, 255, 255, 0}},
+      // An empty function of the halftone stands for itself, unless both hold.
+      {"<< /UseAllSetTransfer false >> setuserparams {dup mul} settransfer << /HalftoneType 1 "
+       "/Frequency 60 /Angle 45 /SpotFunction /Round /TransferFunction {} >> sethalftone "
+       "0.4 0 0 0.2 setcmykcolor",
+       {102, 0, 0, 51}},
+      {"{dup mul} settransfer << /HalftoneType 1 /Frequency 60 /Angle 45 /SpotFunction /Round "
+       "/TransferFunction {} >> sethalftone 0.4 0 0 0.2 setcmykcolor",
+       {163, 0, 0, 92}},
   };
   for (const auto& [program, wanted] : cases) EXPECT_EQ(ink("CMYK", program), wanted) << program;
 }

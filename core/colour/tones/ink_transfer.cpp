@@ -24,8 +24,10 @@ const ps_object& transfer_for_ink(const color_settings& settings, std::string_vi
 }  // namespace
 
 bool ink_transfer::set(const gstate_record& gstate, std::string_view ink, bool gray_as_cmyk) {
-  if (!halftone_.set(halftone_transfer_for_colorant(halftone_of(gstate), ink))) return false;
-  bool replaced = halftone_.given() && !vm->user.UseAllSetTransfer;
+  const ps_object transfer = halftone_transfer_for_colorant(halftone_of(gstate), ink);
+  if (!halftone_.set(transfer)) return false;
+  // An empty one replaces the other, too.
+  bool replaced = !transfer.is(PsType::null) && !vm->user.UseAllSetTransfer;
   return replaced || (gray_as_cmyk && ink != "Black") ||
          own_.set(transfer_for_ink(*gstate.colour.settings, ink));
 }
