@@ -444,14 +444,16 @@ bool in_page_procedure() {
 
 namespace {
 
-// Bare paper is the constant colour that bands are recognised as blank by.
+// Bare paper is the constant colour that bands are recognised as blank by. A page without a colour
+// would be one that goes on in its page buffer.
 void recognise_paper(dl_color_cursor& color, int32_t screen) {
   ColorWalk walk;
   int32_t colorant;
   uint16_t level;
   ColorStep step;
   while ((step = dl_color_next_colorant(color, walk, colorant, level)) != ColorStep::end) {
-    if (step == ColorStep::extreme || step == ColorStep::none ||
+    if (step == ColorStep::none) break;
+    if (step == ColorStep::extreme ||
         classify_tint_level(screen, colorant, level) != TintClass::paper) {
       return;
     }
@@ -520,7 +522,10 @@ bool erasepage_core(bool imposition, bool ended) {
   if (!pdfout_end_page(2)) return false;
   if (recombine_is_intercepting() && recombine_has_separations()) return recombine_erase_plate();
   if (ended) sepdetect_reset_page();
-  if (!detect_inverted_transfer()) return false;
+  {
+    DisplayListUse half_erased;  // a transfer function that sets a device would come here for ever
+    if (!detect_inverted_transfer()) return false;
+  }
   if (page_device.keep_page || imposition) {
     return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();
   }

@@ -111,11 +111,13 @@ TEST_F(ColorOperators, chainsDontOutliveWhatTheyAreBuiltFrom) {
                 "[/Separation /A /DeviceGray {pop 0.8 setgray 0 0 1 1 rectfill 0.2}] "
                 "setcolorspace 1 setcolor"),
             (std::vector{204}));
-  // ... one that begins the page anew, and a transfer function that drops the graphics state.
+  // ... one that begins the page anew, and transfer functions that drop the graphics state or
+  // install a device, which would ask for them again.
   EXPECT_EQ(
       ink("Gray", "[/Separation /A /DeviceGray {erasepage pop 0.2}] setcolorspace 1 setcolor"),
       (std::vector{204}));
   EXPECT_NE(run("save {grestore} settransfer erasepage"), "");
+  EXPECT_NE(run("grestoreall {<< >> setpagedevice} settransfer erasepage"), "");
 }
 
 }  // namespace

@@ -81,6 +81,12 @@ TEST_F(PageCycleTest, erasepageAndEraseColor) {
       "");
   EXPECT_EQ(kept_pages[1].pixel(10, 5), std::vector{127});
   EXPECT_EQ(kept_pages[1].pixel(1, 18), std::vector{0});
+  // Colours without any ink are paper.
+  EXPECT_EQ(run("<< /EraseColor { [/Separation /None /DeviceGray {}] setcolorspace } >> "
+                "setpagedevice showpage << /EraseColor { /Pattern setcolorspace } >> "
+                "setpagedevice showpage"),
+            "");
+  EXPECT_EQ(inked(2) + inked(3), 0);
 }
 
 TEST_F(PageCycleTest, anEndPageThatFailsCostsThePageOnly) {
