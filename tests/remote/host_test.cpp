@@ -39,7 +39,7 @@ TEST_F(Hosts, AFileOfOurHostIsReadFromDiskAndAnyOtherInChunks) {
   queue_file(
       Served<HostFileServant>(other, Names{"a/b%c\\d"}, FileContent::of(job), server.dv / "ä"));
   queue_file(Served<HostFileServant>(near, Names{"hidden"}, FileContent::of(job), "/nothing"));
-  queue_content(FileContent::of("(\nread in crumbs) = statusdict /jobname get =", 3));
+  queue_content(FileContent::of("(\nread in crumbs as ) print statusdict /jobname get =", 3));
   queue_content(FileContent::of("(%hostserver%) << /Enable false >> setdevparams"));
   queue_content(FileContent::of(""));
   std::string sum = "0 ";  // more than is read ahead, in chunks that fit nothing
@@ -49,8 +49,8 @@ TEST_F(Hosts, AFileOfOurHostIsReadFromDiskAndAnyOtherInChunks) {
   run_one_more();
   server.wait_for_all();
   EXPECT_EQ(lines_after(server.said(), "read "),
-            "from disk; in chunks; in chunks; in crumbs; a sum of 249750000; by type 1010");
-  EXPECT_THAT(server.said(), AllOf(HasSubstr("crumbs\njob\n"), Not(HasSubstr("Error"))));
+            "from disk; in chunks; in chunks; in crumbs as job; a sum of 249750000; by type 1010");
+  EXPECT_THAT(server.said(), Not(HasSubstr("Error")));
   EXPECT_EQ(ours->reads, 0);
   EXPECT_THAT(server.files("Output"), SizeIs(3));
 
