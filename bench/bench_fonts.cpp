@@ -12,6 +12,7 @@
 #include "core/fonts/truetype/truetype.h"
 #include "core/fonts/type1/glyph_hints.h"
 #include "tests/fonts/text_interpreter.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -90,7 +91,7 @@ void bench_type2_outlines() {
 
 int main() {
   using namespace rip;
-  must(start_bare_interpreter() && start_text(DATA_FOLDER));
+  must(start_bare_interpreter() && start_text(in_build("dv")));
   must(run_text("(%fonts%) devmount pop (%fonts%) << /DeviceType 0 /Enable true /Prefix (" +
                 kFolder + ") >> setdevparams"));
   const std::string truetype = std::string("(%fonts%") + kTrueType + ") (r) file ";

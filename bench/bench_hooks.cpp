@@ -2,6 +2,7 @@
 #include "bench/bench.h"
 #include "core/interp/errors.h"
 #include "tests/fonts/text_interpreter.h"
+#include "tests/tools/places.h"
 
 using namespace rip;
 
@@ -17,7 +18,7 @@ void must(const std::string& program) {
 
 int main() {
   constexpr int kObjects = 20000;
-  if (!start_bare_interpreter() || !start_text(DATA_FOLDER)) return 1;
+  if (!start_bare_interpreter() || !start_text(in_build("dv"))) return 1;
   must(
       "/Times-Roman findfont 10 scalefont setfont /text (abcdefghij) def "
       "/accept << /Begin { pop 1 /Accept } >> def "

@@ -8,6 +8,7 @@
 #include "platform/process.h"
 #include "plugins/jetprint/page_rows.h"
 #include "tests/emulators/emulation.h"
+#include "tests/tools/places.h"
 
 using namespace rip;
 
@@ -60,7 +61,7 @@ void raster_pages() {
   };
   const auto printing = [&](const std::string& writer) {
     seconds(writer + " > job", 1);
-    return seconds(DATA_FOLDER "/../bin/runjob --raster mono --dpi 600 --discard job", 5);
+    return seconds(in_build("bin/runjob --raster mono --dpi 600 --discard job"), 5);
   };
   seconds("pgmramp -ellipse 4800 6000 | pamditherbw -floyd -randomseed=1 | pamtopnm > a.pbm", 1);
   const double mask = printing(

@@ -6,6 +6,7 @@
 #include "bench/bench.h"
 #include "core/interp/errors.h"
 #include "tests/fonts/text_interpreter.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -31,7 +32,7 @@ constexpr char kText[] =
 
 int main() {
   using namespace rip;
-  if (!start_bare_interpreter() || !start_text(DATA_FOLDER)) return 1;
+  if (!start_bare_interpreter() || !start_text(in_build("dv"))) return 1;
   run_or_die(kText);
   run_or_die("/Times-Roman findfont 10 scalefont setfont gsave text grestore");
   constexpr size_t kCharacters = 70 * 81;

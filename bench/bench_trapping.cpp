@@ -7,6 +7,7 @@
 #include "core/separation/trapping/trapped_page.h"
 #include "host/plugins/plugin_list.h"
 #include "tests/fonts/text_interpreter.h"
+#include "tests/tools/places.h"
 
 using namespace rip;
 
@@ -54,8 +55,8 @@ void measure(const char* name, int columns, int rows, bool tinted) {
 }  // namespace
 
 int main() {
-  if (!start_bare_interpreter() || !start_text(DATA_FOLDER)) return 2;
-  plugins_load_kind(DATA_FOLDER "/", PluginKind::trapping);
+  if (!start_bare_interpreter() || !start_text(in_build("dv"))) return 2;
+  plugins_load_kind(in_build("dv/"), PluginKind::trapping);
   host_services.report = [](std::string_view peak) {
     plugin_bytes = std::stod(std::string(peak.substr(peak.find(':') + 1)));
   };

@@ -4,6 +4,7 @@
 #include "tests/calibration/data_folder.h"
 #include "tests/calibration/judge.h"
 #include "tests/calibration/made_profile.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -13,7 +14,7 @@ using enum IccResult;
 
 class IccImporting : public testing::Test, protected DeliveredFolder {
  protected:
-  IccImporting() : DeliveredFolder(BINARY_ROOT "/dv") {}
+  IccImporting() : DeliveredFolder(in_build("dv")) {}
 
   calprofile installed() {
     IccInstallRequest request;

@@ -1,6 +1,7 @@
 // Profiles in jobs: embedded, installed and linked.
 #include "tests/calibration/judge.h"
 #include "tests/calibration/made_profile.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -35,7 +36,7 @@ class IccJob : public testing::Test {
 
   // What the jobs say, one after the other in one data folder.
   std::string run(const std::vector<std::string>& jobs, const std::string& options = "") {
-    std::string command = BINARY_ROOT "/bin/runjob --out . --dpi 72 " + options;
+    std::string command = in_build("bin/runjob --out . --dpi 72 ") + options;
     for (size_t i = 0; i < jobs.size(); ++i) {
       const std::string name = i + 1 == jobs.size() ? "last.ps" : std::to_string(i) + ".ps";
       folder_.write(name, jobs[i]);

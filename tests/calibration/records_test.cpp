@@ -6,6 +6,7 @@
 #include "calibration/calibration_import.h"
 #include "calibration/import_file.h"
 #include "tests/calibration/data_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -22,7 +23,7 @@ std::string with(std::string text, const Fault& fault) {
 
 class Records : public testing::Test, protected DeliveredFolder {
  protected:
-  Records() : DeliveredFolder(BINARY_ROOT "/dv") {}
+  Records() : DeliveredFolder(in_build("dv")) {}
 
   calset_open_set open(CalsetEditMode mode = CalsetEditMode::pseudo_device) {
     calset_init(set_, "Press", "DeviceCMYK");

@@ -4,6 +4,7 @@
 #include "calibration/caltarget.h"
 #include "platform/process.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 
@@ -12,9 +13,9 @@ class CalmeterFolder : public TestFolder {
   CalmeterFolder() {
     namespace fs = std::filesystem;
     fs::create_directory(own());
-    fs::copy(BINARY_ROOT "/bin/calmeter", path());
-    fs::copy(BINARY_ROOT "/bin/calmeter.d/cmmeas", own());
-    fs::copy(BINARY_ROOT "/plugins/stand_in_instrument.i32", own());
+    fs::copy(in_build("bin/calmeter"), path());
+    fs::copy(in_build("bin/calmeter.d/cmmeas"), own());
+    fs::copy(in_build("plugins/stand_in_instrument.i32"), own());
     write("calmeter.d/cmconfig",
           "/calmeter << /MeasuringInstrument (Strip reader) /MeasurementType (StatusT) "
           "/Media (Press Paper) /CommsChannel (COM1) /DravinelFolder (DV) >>");

@@ -3,6 +3,7 @@
 
 #include "tests/calmeter/calmeter_folder.h"
 #include "tests/gui/fixture.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -16,7 +17,7 @@ class CalmeterWindows : public GuiTest {
     namespace fs = std::filesystem;
     for (const char* name : {"caldata/trgetpnd", "caldata/trgetmap"})
       fs::create_directories(tool / name);
-    fs::copy(PROJECT_ROOT "/resources/dv/Config/Targets/DeviceRGB", tool / "caldata/trgetmap/T");
+    fs::copy(in_project("resources/dv/Config/Targets/DeviceRGB"), tool / "caldata/trgetmap/T");
     for (const char* name : {"caldata/trgetpnd/Target9", "caldata/trgetpnd/Target10"}) {
       tool.write(name,
                  "/PendingInfo << /MappedTargetName (T) /NegativePrint false /CalmeterType 2 "

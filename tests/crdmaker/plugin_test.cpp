@@ -9,6 +9,7 @@
 #include "core/host_services.h"
 #include "host/plugins/render_styles.h"
 #include "tests/crdmaker/made_device.h"
+#include "tests/tools/places.h"
 
 namespace rip::plugin::crdmaker {
 namespace {
@@ -20,7 +21,7 @@ class Crdmaker : public testing::Test {
  protected:
   void SetUp() override {
     host_services.monitor = [this](std::string_view text) { said_ += text; };
-    plugin_ = TypedPlugin::load(BINARY_ROOT "/dv/", "Crdgen/", "crdmaker.i32",
+    plugin_ = TypedPlugin::load(in_build("dv/"), "Crdgen/", "crdmaker.i32",
                                 PluginKind::colour_rendering, said_);
     ASSERT_TRUE(plugin_) << said_;
   }

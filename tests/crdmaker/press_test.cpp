@@ -3,6 +3,7 @@
 
 #include "tests/calibration/judge.h"
 #include "tests/crdmaker/made_device.h"
+#include "tests/tools/places.h"
 
 namespace rip::plugin::crdmaker {
 namespace {
@@ -47,7 +48,7 @@ class Press : public testing::Test {
 
   std::string run(const std::string& job, const std::string& options = "") {
     folder_.write("job.ps", job);
-    return shell(folder_, BINARY_ROOT "/bin/runjob " + options + " job.ps");
+    return shell(folder_, in_build("bin/runjob ") + options + " job.ps");
   }
   Colors print(const std::string& job, size_t inks = 4) {
     const std::string raster = inks == 4 ? "--raster cmyk" : "--raster rgb";

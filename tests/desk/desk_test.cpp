@@ -27,6 +27,7 @@
 #include "tests/calibration/judge.h"
 #include "tests/server/server.h"
 #include "tests/tools/driver.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -811,13 +812,13 @@ TEST_F(Desk, AResetAsksAboutEachStore) {
 }
 
 TEST_F(Desk, WithoutADisplayItPointsToTheServer) {
-  EXPECT_EQ(shell(dv, "env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM RIP_DV=. " BINARY_ROOT
-                      "/bin/riphost 2>&1; echo $?"),
+  EXPECT_EQ(shell(dv, "env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM RIP_DV=. " +
+                          in_build("bin/riphost 2>&1; echo $?")),
             "riphost: there is no display; ripserver is the RIP that needs none\n1\n");
 }
 
 TEST_F(Desk, OnARealScreenAJobGivesTheServersPixels) {
-  EXPECT_THAT(shell(dv, TEST_DATA "/on_a_screen " BINARY_ROOT "/bin 2>&1"),
+  EXPECT_THAT(shell(dv, in_project("tests/desk/on_a_screen ") + in_build("bin 2>&1")),
               testing::EndsWith("passed\n"));
 }
 

@@ -6,6 +6,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "tests/devices/fixture.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 
@@ -54,7 +55,7 @@ class Emulation : public DevicesTest {
  private:
   // Of resources only these two are needed, and of the procedures only their names.
   void load(const std::string& name) {
-    const std::string place = DATA_FOLDER "/ProcSet/";
+    const std::string place = in_build("dv/ProcSet/");
     std::filesystem::copy(place + "TsnEmulation", folder_ / "TsnEmulation");
     std::filesystem::copy(place + name, folder_ / name);
     const std::string outcome =

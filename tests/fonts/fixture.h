@@ -6,6 +6,7 @@
 #include "tests/fonts/text_interpreter.h"
 #include "tests/interp/fixture.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 
@@ -13,8 +14,7 @@ class FontsTest : public InterpreterTest {
  protected:
   FontsTest() {
     for (const char* name : {"fonts", "CMap", "ProcSet"}) {
-      std::filesystem::create_directory_symlink(std::string(BINARY_ROOT "/dv/") + name,
-                                                folder_ / name);
+      std::filesystem::create_directory_symlink(in_build("dv/") + name, folder_ / name);
     }
     EXPECT_TRUE(start_text(folder_.path()));
     EXPECT_EQ(outcome("matrix setmatrix"), "");

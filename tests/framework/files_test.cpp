@@ -8,6 +8,7 @@
 #include "framework/paths.h"
 #include "framework/stream.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -137,7 +138,7 @@ TEST_F(FrameworkFiles, RelativeNamesBelongToTheFolderOfTheStart) {
   folder.write("a", "here");
   ASSERT_EQ(chdir(folder.path().c_str()), 0);
   FcFileInit();
-  EXPECT_EQ(FwAppDir(), BINARY_ROOT "/bin/");
+  EXPECT_EQ(FwAppDir(), in_build("bin/"));
   ASSERT_EQ(chdir("/"), 0);
   int32_t file = FwFileOpen(error, "a", kOpenRead);
   EXPECT_GT(file, 0);

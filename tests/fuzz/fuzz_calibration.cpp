@@ -4,6 +4,7 @@
 
 #include "calibration/calibration_import.h"
 #include "tests/calibration/data_folder.h"
+#include "tests/tools/places.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ void use(calset_open_set& open) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  static DeliveredFolder delivered(DATA_FOLDER);
+  static DeliveredFolder delivered(in_build("dv"));
   delivered.said.clear();
   const std::string text(data, data + size);
   calset set;

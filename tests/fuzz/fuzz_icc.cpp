@@ -9,6 +9,7 @@
 #include "framework/resource_paths.h"
 #include "tests/calibration/data_folder.h"
 #include "tests/colour/managed.h"
+#include "tests/tools/places.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ class Session : public ManagedTest {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static Session& session = *new Session;
-  static DeliveredFolder delivered(DATA_FOLDER);
+  static DeliveredFolder delivered(in_build("dv"));
   constexpr const char* kMade = Session::kMade;
   delivered.said.clear();
   IccImport import;

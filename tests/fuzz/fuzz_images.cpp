@@ -7,6 +7,7 @@
 #include "core/images/image_memory.h"
 #include "core/interp/vm.h"
 #include "tests/pagedev/fixture.h"
+#include "tests/tools/places.h"
 
 namespace {
 
@@ -82,7 +83,7 @@ class Session : public PagesTest {
  public:
   Session() {
     std::stringstream procset;
-    procset << std::ifstream(DATA_FOLDER "/ProcSet/ImageFiltering").rdbuf();
+    procset << std::ifstream(in_build("dv/ProcSet/ImageFiltering")).rdbuf();
     // Smoothing to millions of samples finds nothing that a few hundred don't.
     std::string text = procset.str();
     text.replace(text.find("33554432"), 8, "4096");

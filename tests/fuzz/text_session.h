@@ -5,6 +5,7 @@
 
 #include "tests/fonts/text_interpreter.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 
@@ -23,8 +24,7 @@ inline void fuzz_text(std::string_view data, const std::string& program) {
       "<< /SilentFontFault true >> setuserparams";
   static const bool started = [] {
     for (const char* name : {"fonts", "CMap", "ProcSet"}) {
-      std::filesystem::create_directory_symlink(std::string(DATA_FOLDER "/") + name,
-                                                text_folder() / name);
+      std::filesystem::create_directory_symlink(in_build("dv/") + name, text_folder() / name);
     }
     return start_bare_interpreter() && start_text(text_folder().path()) && run_text(kDraw) &&
            run_text("/Identity-H /CMap findresource pop");

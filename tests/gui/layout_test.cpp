@@ -4,6 +4,7 @@
 #include "framework/gui/gui.h"
 #include "tests/gui/fixture.h"
 #include "tests/tools/made_up_values.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -14,8 +15,7 @@ std::vector<fs::path> files_below(std::initializer_list<const char*> folders, co
   std::vector<fs::path> files;
   for (const char* folder : folders) {
     std::error_code missing;
-    for (const auto& file :
-         fs::recursive_directory_iterator(fs::path(PROJECT_ROOT) / folder, missing)) {
+    for (const auto& file : fs::recursive_directory_iterator(in_project(folder), missing)) {
       if (file.path().extension() == ending) files.push_back(file);
     }
   }

@@ -5,6 +5,7 @@
 #include "framework/config/config_records.h"
 #include "host/plugins/typed_plugin.h"
 #include "tests/gui/fixture.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -104,7 +105,7 @@ TEST_F(PluginsDialog, ACompleteTableMustHaveItsOwnButtons) {
 }
 
 TEST_F(GuiTest, TheSpoolFoldersDialogEditsItsRecord) {
-  const std::string plugins = BINARY_ROOT "/plugins/";
+  const std::string plugins = in_build("plugins/");
   std::string message;
   const auto spool = TypedPlugin::load(plugins, "", "spool.i32", PluginKind::input, message);
   ASSERT_TRUE(spool) << message;

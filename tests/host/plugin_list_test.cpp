@@ -7,6 +7,7 @@
 
 #include "core/host_services.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -24,7 +25,7 @@ class PluginListTest : public testing::Test {
   // A copy, since a library is loaded only once however often it is asked for.
   void install(const std::string& file, const std::string& path) {
     std::filesystem::create_directories(std::filesystem::path(data / path).parent_path());
-    std::filesystem::copy_file(BINARY_ROOT "/plugins/" + file, data / path);
+    std::filesystem::copy_file(in_build("plugins/" + file), data / path);
   }
 
   TestFolder data;

@@ -8,6 +8,7 @@
 #include "framework/locale.h"
 #include "host/plugins/device_output.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -16,7 +17,7 @@ class SampleDevice : public testing::Test {
  protected:
   void SetUp() override {
     host_services.monitor = [this](std::string_view text) { monitor += text; };
-    std::filesystem::copy_file(BINARY_ROOT "/plugins/sample_device.i32", data / "sample.i32");
+    std::filesystem::copy_file(in_build("plugins/sample_device.i32"), data / "sample.i32");
     std::string message;
     plugin = DevicePlugin::load(data.path() + "/", "", "sample.i32", message);
     ASSERT_TRUE(plugin) << message;

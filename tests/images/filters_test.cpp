@@ -4,6 +4,7 @@
 
 #include "core/images/scaling_filters.h"
 #include "tests/images/fixture.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -34,7 +35,7 @@ class ImageFiltersTest : public ImagesTest {
   // The procset as it is delivered, without the machinery of resources.
   ImageFiltersTest() {
     std::stringstream text;
-    text << std::ifstream(PROJECT_ROOT "/resources/dv/ProcSet/ImageFiltering").rdbuf();
+    text << std::ifstream(in_project("resources/dv/ProcSet/ImageFiltering")).rdbuf();
     EXPECT_EQ(run("/defineresource {pop userdict 3 1 roll put null} def "
                   "/findresource {pop load} def " +
                   text.str()),

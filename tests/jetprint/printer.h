@@ -14,6 +14,7 @@
 #include "plugins/support/output_device.h"
 #include "tests/jetprint/pcl_reader.h"
 #include "tests/platform/test_folder.h"
+#include "tests/tools/places.h"
 
 namespace rip::plugin::jetprint {
 
@@ -89,8 +90,7 @@ class Printer : public testing::Test {
     host_services = {};
     host_services.monitor = [this](std::string_view text) { said += text; };
     std::filesystem::create_directory(folder / "own");
-    std::filesystem::create_symlink(BINARY_ROOT "/plugins/jetprint.i32",
-                                    folder / "own/jetprint.i32");
+    std::filesystem::create_symlink(in_build("plugins/jetprint.i32"), folder / "own/jetprint.i32");
     std::string message;
     plugin = DevicePlugin::load(folder / "", "own/", "jetprint.i32", message);
     if (!plugin) throw std::runtime_error(message);

@@ -5,6 +5,7 @@
 
 #include "tests/jetprint/pcl_reader.h"
 #include "tests/server/server.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -15,10 +16,9 @@ TEST(JetprintRunjob, PrintsThePixelsOfThePageAndGoesOnAfterAnError) {
   folder.write("a.ps", "0.3 setgray 9 9 moveto 60 20 lineto 30 70 lineto fill showpage");
   int status = 0;
   platform::run_shell(
-      "cd " + folder.path() +
-          " && " BINARY_ROOT
-          "/bin/runjob --dpi 300 --size 73 72 --device jetprint --set CslOutDest File "
-          "--set CslFitPage false --set PSopCopies 2 large.ps a.ps > said",
+      "cd " + folder.path() + " && " +
+          in_build("bin/runjob --dpi 300 --size 73 72 --device jetprint --set CslOutDest File "
+                   "--set CslFitPage false --set PSopCopies 2 large.ps a.ps > said"),
       status);
   EXPECT_EQ(status, 1);
   EXPECT_TRUE(folder.read("said").ends_with("on the selected media.\n")) << folder.read("said");

@@ -2,6 +2,7 @@
 #include "framework/gui/layout.h"
 #include "plugins/jetprint/status.h"
 #include "tests/jetprint/printer.h"
+#include "tests/tools/places.h"
 
 namespace rip::plugin::jetprint {
 namespace {
@@ -92,9 +93,8 @@ TEST_F(Printer, DialogWithItsLists) {
 
   FxLayout layout;
   std::string message;
-  ASSERT_TRUE(
-      FxLayoutLoad(BINARY_ROOT "/plugins/jetprint." + std::to_string(dialog.resource) + ".dialog",
-                   layout, message))
+  ASSERT_TRUE(FxLayoutLoad(
+      in_build("plugins/jetprint.") + std::to_string(dialog.resource) + ".dialog", layout, message))
       << message;
   const PluginConfig record = *plugin->default_config();
   EXPECT_EQ(record.keys.size(), 22u);

@@ -9,6 +9,7 @@
 #include "app/shell/output/throughput.h"
 #include "framework/gui/dialog.h"
 #include "tests/managers/office.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -285,7 +286,7 @@ TEST_F(Plates, AScreeningPluginIsOfferedForScreenedStyles) {
 TEST_F(Plates, FontsAreInstalledListedProofedUsedAndDeleted) {
   fs::remove(server_.dv / "fonts");
   fs::create_directory(server_.dv / "fonts");
-  for (const auto& font : fs::directory_iterator(BINARY_ROOT "/dv/fonts")) {
+  for (const auto& font : fs::directory_iterator(in_build("dv/fonts"))) {
     fs::create_symlink(font, fs::path(server_.dv / "fonts") / font.path().filename());
   }
   fs::copy("/usr/share/texmf/fonts/type1/public/lm/lmr10.pfb", server_.dv / "a) quit (.pfb");

@@ -16,6 +16,7 @@
 #include "plugins/tiffout/tiff_config.h"
 #include "tests/platform/test_folder.h"
 #include "tests/plugins/tiff_reader.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -39,7 +40,7 @@ class Page {
   explicit Page(const Colours& colours) : colours(colours) {
     static std::string message;
     static const std::unique_ptr<DevicePlugin> loaded =
-        DevicePlugin::load(BINARY_ROOT "/", "plugins/", "tiffout.i32", message);
+        DevicePlugin::load(in_build(""), "plugins/", "tiffout.i32", message);
     if (!loaded) throw std::runtime_error(message);
     device = loaded.get();
     host_services.monitor = [this](std::string_view text) { monitor += text; };

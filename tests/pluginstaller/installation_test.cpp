@@ -5,6 +5,7 @@
 #include "tests/gui/fixture.h"
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -28,7 +29,7 @@ class Installer : public testing::Test {
     folder.write("list", "pack\r\n" + list);
     return output_of("cd " + folder.path() + "; " + before +
                      " env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM XDG_CONFIG_HOME=" +
-                     folder.path() + " " BINARY_ROOT "/bin/pluginstaller list");
+                     folder.path() + " " + in_build("bin/pluginstaller list"));
   }
 
   TestFolder folder;

@@ -6,6 +6,7 @@
 
 #include "framework/ps_strings.h"
 #include "tests/remote/stand_ins.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -59,7 +60,7 @@ TEST_F(Control, IsBoundByNameAndKeepsItsReferenceFromRunToRun) {
             "Corvel RIP (" + platform::host_name() + ":3)");
 
   // A second one in that folder must not take the name.
-  const std::string second = std::string(BINARY_ROOT) + "/bin/ripserver -INSTANCE 4 -HOSTNAME " +
+  const std::string second = in_build("bin/ripserver -INSTANCE 4 -HOSTNAME ") +
                              "127.0.0.1 -BASEPORT " + std::to_string(names.ports.base);
   EXPECT_THAT(output_of(second), HasSubstr("is already using"));
   EXPECT_EQ(server.dv.read("Config/RIPInstance"), record);
@@ -149,8 +150,8 @@ TEST_F(Control, SaysWhatItIs) {
 TEST_F(Control, AnotherOrbGetsTheSameAnswers) {
   start();
   server.dv.write("job", "extra = showpage");
-  const std::string said =
-      output_of("tclsh " TEST_DATA "/other_orb.tcl " + reference_of(rip) + " " + server.dv / "job");
+  const std::string said = output_of("tclsh " + in_project("tests/remote/other_orb.tcl ") +
+                                     reference_of(rip) + " " + server.dv / "job");
   EXPECT_THAT(texts_of(rip->uni_get_page_setup_names_6()),
               ElementsAre("Proof", "Plates", "Default Page Setup"));
   const int next = std::stoi(queue("next", ""));

@@ -16,6 +16,7 @@
 #include "remote/system/naming.h"
 #include "remote/system/wire.h"
 #include "tests/server/server.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 
@@ -178,15 +179,15 @@ class NamingService {
  public:
   NamingService() {
     const std::string port = std::to_string(ports.base), end_point = "giop:tcp:127.0.0.1:" + port;
-    const std::string script = fs::path(PROJECT_ROOT) / "tests/remote/name_server";
-    const std::string log = folder_ / "said";
+    const std::string script = in_project("tests/remote/name_server");
+    const std::string log = folder_ / "said", build = in_build("");
     process_ = fork();
     if (process_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);
       dup2(open(log.c_str(), O_WRONLY | O_CREAT, 0644), 2);
       dup2(2, 1);
       close_range(3, ~0u, 0);
-      execl(script.c_str(), script.c_str(), BINARY_ROOT, "-start", port.c_str(), "-ignoreport",
+      execl(script.c_str(), script.c_str(), build.c_str(), "-start", port.c_str(), "-ignoreport",
             "-datadir", folder_.path().c_str(), "-ORBendPoint", end_point.c_str(), nullptr);
       _exit(127);
     }

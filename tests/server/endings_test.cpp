@@ -5,6 +5,7 @@
 
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -98,7 +99,7 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
   server.start();
   server.wait_for("Publishing");
   const std::string program =
-      "RIP_DV=" + server.dv.path() + " " BINARY_ROOT "/bin/ripserver; echo $?";
+      "RIP_DV=" + server.dv.path() + " " + in_build("bin/ripserver; echo $?");
   EXPECT_EQ(output_of(program),
             "Fatal error:\nAnother Corvel RIP is already using this \"DV\" folder,\n1\n");
   EXPECT_TRUE(fs::exists(server.dv / "Config/inUse"));

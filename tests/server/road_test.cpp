@@ -3,12 +3,13 @@
 
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
 
 using Names = std::vector<std::string>;
-const std::string kJobs = PROJECT_ROOT "/tests/jobs/drivers/";
+const std::string kJobs = in_project("tests/jobs/drivers/");
 
 TEST(Road, JobsOfOtherProgramsBecomeFilesThatLibtiffReads) {
   Server server;
@@ -78,7 +79,7 @@ TEST(Road, PixelsAreRunjobsInEveryStyleAndMode) {
     const std::string job =
         std::string("<< /DefaultScreenAngles null >> setpagedevice ") + kPicture;
     expected.write("job.ps", style.device + job);
-    output_of(BINARY_ROOT "/bin/runjob --dpi 576 --size 72 144 --out " + expected.path() +
+    output_of(in_build("bin/runjob --dpi 576 --size 72 144 --out ") + expected.path() +
               " --raster " + style.options + " " + expected / "job.ps");
     for (const char* mode : {"Multiple (Parallel)", "Multiple", "Single (if required)", "Single"}) {
       SCOPED_TRACE(std::string(mode) + ", style " + std::to_string(style.style));
@@ -284,7 +285,7 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   folder.write("two.ps", "%!\n(hello) = showpage 0 0 9 9 rectfill showpage");
   folder.write("bad.ps", "%!\nnonsense");
   auto rip = [&](const std::string& arguments) {
-    return output_of("cd " + folder.path() + " && RIP_BUILD=" BINARY_ROOT " " PROJECT_ROOT "/rip " +
+    return output_of("cd " + folder.path() + " && RIP_BUILD=" + in_build(" ") + in_project("rip ") +
                      arguments + " 2>&1; echo $?");
   };
   EXPECT_EQ(rip("two.ps --raster mono --dpi 36 --size 144 72"),

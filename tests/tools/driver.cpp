@@ -26,6 +26,7 @@
 #include "framework/control.h"
 #include "framework/gui/qt/control.h"
 #include "framework/gui/qt/window.h"
+#include "tests/tools/places.h"
 
 // What Qt and the font libraries keep until the process ends.
 extern "C" const char* __lsan_default_suppressions() {
@@ -220,7 +221,8 @@ QWidget* Driver::State::menu(const Texts& labels) const {
 
 void start_test_gui(FxGuiParams params) {
   if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) {
-    qputenv("QT_QPA_PLATFORM", "offscreen:configfile=" SCREEN_FILE);
+    qputenv("QT_QPA_PLATFORM",
+            ("offscreen:configfile=" + in_project("tests/tools/screen.json")).c_str());
   }
   // Qt's file chooser would keep its history among the user's settings.
   QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, "/dev/null");

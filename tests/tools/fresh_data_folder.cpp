@@ -8,6 +8,8 @@
 
 #include <cerrno>
 
+#include "tests/tools/places.h"
+
 extern "C" int __real_open(const char* path, int flags, ...);
 extern "C" int __real_chmod(const char* path, mode_t mode);
 
@@ -20,7 +22,7 @@ namespace fs = std::filesystem;
 bool make_private(const char* path) {
   std::error_code error;
   fs::path target = fs::read_symlink(path, error);
-  if (error || !target.native().starts_with(DATA_FOLDER "/")) return true;
+  if (error || !target.native().starts_with(in_build("dv/"))) return true;
   if (fs::remove(path, error)) fs::copy_file(target, path, error);
   errno = error.value();
   return !error;
@@ -34,8 +36,9 @@ fs::path make_fresh_data_folder() {
     throw fs::filesystem_error("no place for a data folder", name,
                                {errno, std::generic_category()});
   }
-  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(DATA_FOLDER)) {
-    fs::path place = name / entry.path().lexically_relative(DATA_FOLDER);
+  const fs::path delivered = in_build("dv");
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(delivered)) {
+    fs::path place = name / entry.path().lexically_relative(delivered);
     if (entry.is_directory()) {
       fs::create_directory(place);
     } else {

@@ -33,6 +33,7 @@
 #include "host/screening/screening_devices.h"
 #include "platform/clock.h"
 #include "tests/tools/fresh_data_folder.h"
+#include "tests/tools/places.h"
 #include "tests/tools/runjob_options.h"
 
 namespace rip {
@@ -169,7 +170,7 @@ void keep_screens_in(const fs::path& folder) {
 
 void load_accelerator() {
   fs::create_directories(data_folder / "Screenin");
-  fs::copy_file(SOFTSCREEN, data_folder / "Screenin/softscreen.i32");
+  fs::copy_file(in_build("plugins/softscreen.i32"), data_folder / "Screenin/softscreen.i32");
   plugins_load_kind(data_folder.string() + "/", PluginKind::screening);
 }
 

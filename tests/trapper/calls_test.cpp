@@ -4,6 +4,7 @@
 #include "host/plugins/plugin.h"
 #include "platform/process.h"
 #include "plugins/trapper/primitives/ve_error.h"
+#include "tests/tools/places.h"
 #include "tests/trapper/support/test_host.h"
 
 namespace rip::plugin::trapper {
@@ -27,7 +28,7 @@ void paint_small_scene(TestHost& host) {
 
 TEST(Calls, TheModuleAnswersItsSelectorsAndTraps) {
   std::string message;
-  void* library = platform::open_library(BINARY_ROOT "/plugins/trapper.i32", message);
+  void* library = platform::open_library(in_build("plugins/trapper.i32"), message);
   ASSERT_TRUE(library) << message;
   auto* entry = reinterpret_cast<PluginEntry*>(platform::library_symbol(library, "PLUGIN"));
   for (const auto& [selector, answer] :

@@ -9,6 +9,7 @@
 #include "plugins/trapper/graphics/path_operators.h"
 #include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/graphics/upath.h"
+#include "tests/tools/places.h"
 #include "tests/trapper/support/raster_device.h"
 #include "tests/trapper/support/scratch_folder.h"
 #include "tests/trapper/support/test_host.h"
@@ -141,7 +142,7 @@ TEST_F(GpsPainting, AgreesWithTheInterpreterWithinAPixel) {
   }
   int status = -1;
   ASSERT_EQ(
-      platform::run_program({BINARY_ROOT "/bin/runjob", "--raster", "gray", "--dpi", "72", "--size",
+      platform::run_program({in_build("bin/runjob"), "--raster", "gray", "--dpi", "72", "--size",
                              "100", "100", "--out", folder.path, folder.path + "job.ps"},
                             status),
       platform::Error::none);
