@@ -90,6 +90,10 @@ bool stop_requested() {
   return stop_asked.load(std::memory_order_relaxed);
 }
 
+void request_stop() {
+  raise(SIGTERM);
+}
+
 void set_crash_note(const std::string& path, const std::string& text) {
   static const bool taken = (take_crash_signals(), true);
   note_size = 0;

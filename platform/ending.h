@@ -10,6 +10,7 @@ namespace rip::platform {
 // longer ends it.
 void take_stop_signals(unsigned grace_milliseconds);
 bool stop_requested();
+void request_stop();  // as the first of these signals does
 // The last of that alone, for when a library has seen to it in its own way.
 void survive_broken_pipes();
 

@@ -100,23 +100,32 @@ bool RunGuiTimers() {
   return again;
 }
 
-void RunGuiTimersOrSleep(int32_t longest_sleep) {
-  const uint64_t handled_before = events_handled;
-  // What the operator has done may be what the caller waits for.
-  if (RunGuiTimers() || events_handled != handled_before) return;
+void SleepUntilGuiTimer(int32_t longest, const std::function<void(int milliseconds)>& sleep) {
   const int64_t now = GuiClock();
-  int64_t wait = longest_sleep;
-  const bool in_kit = pump_timer && operator_side.sleep && !GuiTimerBlocked(pump_timer);
+  int64_t wait = longest;
   for (const GuiTimer* timer : active) {
-    if (in_kit && timer == pump_timer) continue;  // an event ends that sleep
+    if (timer == pump_timer) continue;  // an event ends the sleep
     if (!GuiTimerBlocked(timer)) wait = std::min(wait, timer->due - now);
   }
   if (wait <= 0) return;
   std::optional<platform::TicksPaused> asleep;
   if (wait >= kShortestPause) asleep.emplace();
-  if (!in_kit) return platform::sleep_milliseconds(static_cast<unsigned>(wait));
-  operator_side.sleep(static_cast<int>(wait));
-  pump_timer->due = 0;
+  sleep(static_cast<int>(wait));
+}
+
+void RunGuiTimersOrSleep(int32_t longest_sleep) {
+  const uint64_t handled_before = events_handled;
+  // What the operator has done may be what the caller waits for.
+  if (RunGuiTimers() || events_handled != handled_before) return;
+  if (!pump_timer || !operator_side.sleep || GuiTimerBlocked(pump_timer)) {
+    return SleepUntilGuiTimer(longest_sleep, [](int milliseconds) {
+      platform::sleep_milliseconds(static_cast<unsigned>(milliseconds));
+    });
+  }
+  SleepUntilGuiTimer(longest_sleep, [](int milliseconds) {
+    operator_side.sleep(milliseconds);
+    pump_timer->due = 0;
+  });
 }
 
 void PollGuiTimers(int token) {

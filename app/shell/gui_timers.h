@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 namespace rip {
 
@@ -25,6 +26,8 @@ bool GuiTimerBlocked(const GuiTimer* timer);
 
 bool RunGuiTimers();  // true when one has asked to run again
 void RunGuiTimersOrSleep(int32_t longest_sleep = 5);
+// Calls `sleep` for the time until one may run, or not at all.
+void SleepUntilGuiTimer(int32_t longest, const std::function<void(int milliseconds)>& sleep);
 // For loops that wait: every eighth call in a row with the same token runs the timers.
 void PollGuiTimers(int token);
 int GuiTimerDepth();  // callbacks in progress

@@ -20,6 +20,8 @@
 namespace rip {
 namespace {
 
+constexpr int32_t kTick = 20, kLongestSleepUnderDialog = 200;
+
 int32_t service_interrupt = 0;
 
 bool waits_for_operator() {
@@ -31,6 +33,10 @@ bool waits_for_operator() {
 void end_when_asked() {
   if (!platform::stop_requested() || IsShuttingDown()) return;
   if (!gui_timers_suspended || waits_for_operator()) fatal_exit();
+}
+
+bool runs_timers_in_poll() {
+  return !plugin_call_in_progress() && IsInterpreterRunning();
 }
 
 }  // namespace
@@ -69,11 +75,16 @@ bool PollFromFramework(bool wait, bool may_abort) {
   if (!FpIsMainThread()) return false;
   const bool is_modal = wait && waits_for_operator();
   if (is_modal) end_when_asked();
-  if (plugin_call_in_progress() || !IsInterpreterRunning()) return false;
+  if (!runs_timers_in_poll()) return false;
   // The job stands still under a dialog; an interrupt waits for it.
   if (is_modal) return RunGuiTimers(), false;
   bool interrupted = wait ? !WaitOnce() : poll_due() && often_activate() < 0;
   return interrupted && may_abort;
+}
+
+void SleepUnderDialog() {
+  if (!runs_timers_in_poll()) return operator_side.sleep(kTick);
+  SleepUntilGuiTimer(kLongestSleepUnderDialog, operator_side.sleep);
 }
 
 }  // namespace rip

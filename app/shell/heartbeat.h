@@ -18,5 +18,7 @@ void WaitWithoutPolling(int32_t longest_sleep);
 
 // For the framework's long operations.
 bool PollFromFramework(bool wait, bool may_abort);
+// Between two polls of a modal window.
+void SleepUnderDialog();
 
 }  // namespace rip

@@ -16,6 +16,7 @@
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/direct_output.h"
 #include "app/shell/output/output_control.h"
+#include "app/shell/output/page_changes.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/preferences.h"
 #include "app/shell/progress_slots.h"
@@ -52,6 +53,7 @@ void close_managers() {
   SaveCassetteManager();
   CloseAllProgressSlots();
   SaveJobNumbers();
+  FinishPageChanges();  // last, since after a signal there is little time
 }
 
 [[noreturn]] void shut_down(int status) {

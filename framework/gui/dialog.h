@@ -32,7 +32,6 @@ enum class FxEvent {
   pointer,
   placed,  // the window was moved or resized
   menu,    // the value is the element's serial number
-  quit,    // the desktop's session ends
 };
 
 // What the mouse and the Shift key do in a view, in screen pixels from its top left corner.

@@ -15,7 +15,7 @@ namespace rip {
 namespace {
 
 struct Queued {
-  uint32_t window;  // its serial number, or 0
+  uint32_t window;  // its serial number
   FxControlEvent event;
   std::vector<int64_t> identities;  // of the rows that it names
 };
@@ -44,7 +44,7 @@ Kit& kit() {
 // What was done in a window before a modal one covered it waits until that has gone.
 bool is_deliverable(const Queued& queued) {
   const FxEvent kind = queued.event.kind;
-  if (kit().modals.empty() || kind == FxEvent::placed || kind == FxEvent::quit) return true;
+  if (kit().modals.empty() || kind == FxEvent::placed) return true;
   const Modal& top = kit().modals.back();
   return queued.window == top.window && (*top.is_open)();
 }
@@ -78,9 +78,7 @@ bool deliver_queue() {
     if (next == kit().queue.end()) return delivered;
     Queued queued = std::move(*next);
     kit().queue.erase(next);
-    if (queued.event.kind == FxEvent::quit) {
-      FcMenuQuit();
-    } else if (FxDialogRecord* dialog = FxDialogFindRecord(queued.window)) {
+    if (FxDialogRecord* dialog = FxDialogFindRecord(queued.window)) {
       follow_rows_in_event(*dialog, queued.event, queued.identities);
       FxDialogDispatchEvent(*dialog, std::move(queued.event));
     }
@@ -124,15 +122,14 @@ std::string_view gui_resource(std::string_view name) {
 }
 
 void FxSendControlEvent(const FxDialogRecord* dialog, FxControlEvent event) {
-  if (dialog && !dialog->window) return;
-  const uint32_t window = dialog ? dialog->window->serial : 0;
+  if (!dialog->window) return;
+  const uint32_t window = dialog->window->serial;
   std::deque<Queued>& queue = kit().queue;
-  if (dialog && !queue.empty() && queue.back().window == window &&
+  if (!queue.empty() && queue.back().window == window &&
       supersedes(event, queue.back().event, *dialog)) {
     queue.pop_back();
   }
-  std::vector<int64_t> identities;
-  if (dialog) identities = identities_in_event(*dialog, event);
+  std::vector<int64_t> identities = identities_in_event(*dialog, event);
   queue.push_back({window, std::move(event), std::move(identities)});
 }
 
@@ -193,7 +190,8 @@ void wait_modally(uint32_t serial, const std::function<bool()>& is_open) {
   while (goes_on()) {
     FcControlPoll(true, false);
     FcControlPumpMessages();
-    if (goes_on()) FxSleepBriefly();
+    if (!goes_on()) break;
+    kit().params.modal_sleep ? kit().params.modal_sleep() : FxSleepBriefly();
   }
   kit().modals.pop_back();
   if (const auto end = kit().params.modal_end) end();

@@ -13,6 +13,8 @@ struct FxGuiParams {
   bool (*warnings_off)() = nullptr;  // silences the alerts and questions of manager_kit.h
   void (*modal_begin)() = nullptr;   // around each modal dialog, alert and file chooser
   void (*modal_end)() = nullptr;
+  // Calls FxSleepBriefly for as long as the program's poll will have nothing to do.
+  void (*modal_sleep)() = nullptr;
   // The desktop has gone, and the kit with it. The program ends when this returns.
   void (*display_lost)() = nullptr;
 };

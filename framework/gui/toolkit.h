@@ -75,7 +75,7 @@ std::span<const FxResource> dialog_resources();  // only programs with a toolkit
 
 void FxDialogKitInit(FxGuiParams params, std::unique_ptr<FxToolkit> toolkit,
                      std::span<const FxResource> resources);
-// All that the toolkit does about the operator's actions. Null for what concerns no window.
+// All that the toolkit does about the operator's actions.
 void FxSendControlEvent(const FxDialogRecord* dialog, FxControlEvent event);
 bool FxListAcceptsDrop(const FxControlItem& target, const FxControlItem& source, int row);
 

@@ -722,8 +722,7 @@ TEST_F(Desk, EachDialShowsItsLines) {
 
 TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
   const std::function<void()> endings[] = {
-      [] { raise(SIGTERM); }, [] { raise(SIGHUP); },
-      [] { FxSendControlEvent(nullptr, {.kind = FxEvent::quit}); }};
+      [] { raise(SIGTERM); }, [] { raise(SIGHUP); }, FcMenuQuit};
   signal(SIGHUP, SIG_DFL);
   const fs::path unwritable = dv / "Config/Media Monitor";
   for (const auto& ending : endings) {

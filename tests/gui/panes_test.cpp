@@ -201,7 +201,13 @@ TEST_F(GuiTest, ALogKeepsItsLastMegabyteAndTheOperatorsPlace) {
   });
 }
 
-TEST_F(GuiTest, AViewShowsItsOwnersPixelsAndAsksOnlyForNewOnes) {
+struct ScaledScreen : testing::WithParamInterface<const char*> {
+  ScaledScreen() { setenv("QT_SCALE_FACTOR", GetParam(), 1); }
+  ~ScaledScreen() { unsetenv("QT_SCALE_FACTOR"); }
+};
+class View : public ScaledScreen, public GuiTest {};
+
+TEST_P(View, ShowsItsOwnersPixelsOneToOneAndAsksOnlyForNewOnes) {
   FxDialogRecord dialog(layout_of("dialog \"Roam\"\n view page width 30 lines 10 stretch"));
   const auto colour = [](int x, int y) { return uint32_t(x << 12 | y); };
   int64_t asked = 0;
@@ -223,15 +229,25 @@ TEST_F(GuiTest, AViewShowsItsOwnersPixelsAndAsksOnlyForNewOnes) {
   show(dialog, [&](Driver& op) {
     op.run([&] { view.scroll_to(1000, 9999); });
     const FxRect sight = view.visible();
-    EXPECT_EQ(sight.y + sight.height, 3000);
-    EXPECT_EQ(op.pixel("page", 0, 0), colour(1000, sight.y));
+    // Of a line beyond the last a part may be in sight.
+    EXPECT_THAT(sight.y + sight.height, testing::AnyOf(3000, 3001));
+    const auto shows = [&](int left, int top) {
+      for (const int x : {0, 1, 2, 101, sight.width - 2}) {
+        EXPECT_EQ(op.pixel("page", x, 33), colour(left + x, top + 33)) << x;
+      }
+    };
+    shows(1000, sight.y);
     asked = 0;
     op.press("Right");
-    for (const int x : {0, 1, 2, 101, sight.width - 2}) {
-      EXPECT_EQ(op.pixel("page", x, 33), colour(1008 + x, sight.y + 33));
-    }
-    EXPECT_EQ(asked, 8 * sight.height);
-    op.drag("page", 30, 6, 60, 6, true);
+    shows(1008, sight.y);
+    EXPECT_EQ(asked, 8 * (3000 - sight.y));
+    op.press("Up, Left");
+    shows(1000, sight.y - 8);
+    op.turn_wheel("page", -2);
+    shows(1000, sight.y - 248);
+    op.turn_wheel("page", 1, true);
+    shows(1120, sight.y - 248);
+    op.drag("page", 30, 10, 60, 10, true);
     op.run([&] {
       view.set_extent(10, 10);
       view.show_crosshair(5, 50);
@@ -241,6 +257,7 @@ TEST_F(GuiTest, AViewShowsItsOwnersPixelsAndAsksOnlyForNewOnes) {
   });
   EXPECT_THAT(pointer, ElementsAre("(0, 30, true)", "(1, 60, true)", "(2, 60, true)"));
 }
+INSTANTIATE_TEST_SUITE_P(Screens, View, testing::Values("1", "1.25", "2"));
 
 }  // namespace
 }  // namespace rip

@@ -19,6 +19,7 @@
 #include <QSettings>
 #include <QTableView>
 #include <QTimer>
+#include <QWheelEvent>
 #include <QWindow>
 #include <semaphore>
 #include <thread>
@@ -358,6 +359,17 @@ void Driver::drag(const std::string& name, int x0, int y0, int x1, int y1, bool 
             shift ? Qt::ShiftModifier : Qt::NoModifier);
     });
   }
+}
+
+void Driver::turn_wheel(const std::string& name, int notches, bool shift) {
+  constexpr int kNotch = 120;
+  state_.act(name, [&](QWidget& widget) {
+    QWidget& surface = surface_of(widget);
+    const QPoint middle = surface.rect().center();
+    QWheelEvent event(middle, surface.mapToGlobal(middle), {}, {0, -notches * kNotch}, {},
+                      shift ? Qt::ShiftModifier : Qt::NoModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(&surface, &event);
+  });
 }
 
 void Driver::choose_menu(const Texts& labels) {

@@ -48,6 +48,8 @@ class Driver {
   void drag(const std::string& list, int row, const std::string& target, int before);
   // In screen pixels from the control's corner.
   void drag(const std::string& name, int x0, int y0, int x1, int y1, bool shift = false);
+  // Towards the user.
+  void turn_wheel(const std::string& name, int notches, bool shift = false);
   void choose_menu(const Texts& labels);  // without their marks, as in {"Output", "Roam"}
   void close_window();
   void move_window(FxRect rect);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "app/shell/output/page_changes.h"
 #include "app/shell/output/throughput.h"
 #include "core/devices/os_device.h"
 #include "core/pagedev/runs/accelerator.h"
@@ -69,6 +70,7 @@ ScreenControl screens_of_unfinished(const std::string& name) {
 }  // namespace
 
 void SetPageBufferFolder(const std::string& path) {
+  FinishPageChanges();
   folder = path;
   CreateFoldersForPath(folder + "CNTL");
   device.emplace(folder);
@@ -112,6 +114,7 @@ std::vector<uint32_t> TidyPageBufferFolder() {
 }
 
 bool OpenPageBuffer(PageBuffer& file, uint32_t number, int32_t flags) {
+  FinishPageChange(number);
   return device && file.open(device->entry(), PageBufferName(number), flags) == DeviceError::none;
 }
 
@@ -152,6 +155,7 @@ bool LockPageBuffer(uint32_t number, bool locked) {
 }
 
 void DeletePageBufferFiles(uint32_t number) {
+  DropPageChange(number);
   const std::string name = PageBufferName(number);
   undeleted.push_back({folder + name, screens_of(name)});
   std::erase_if(undeleted, delete_page);

@@ -11,6 +11,7 @@
 #include "app/shell/gui_timers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/output/output_control.h"
+#include "app/shell/output/page_changes.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/settings_files.h"
 
@@ -93,17 +94,17 @@ void copy_job_fields(const PageDescription& from, PageDescription& to) {
 }
 
 void change_other_pages(const PageDescription& page, uint32_t except) {
+  std::vector<uint32_t> others;
   for (QueueIndex queue : {kActiveQueue, kHeldQueue}) {
     for (size_t index = 0; index < GetQueue(queue).entries.size(); ++index) {
       const ThroughputEntry& entry = GetQueue(queue).entries[index];
       if (entry.job_number != page.header.job_number || entry.number == except || entry.foreign)
         continue;
-      ChangePageDescription(entry.number,
-                            [&](PageDescription& other) { copy_job_fields(page, other); });
-      if (entry.locked != bool(page.header.locked))
-        LockQueueEntry({queue, index}, page.header.locked);
+      others.push_back(entry.number);
+      MarkQueueEntryLocked({queue, index}, page.header.locked);
     }
   }
+  ChangePagesInTurn(others, [page](PageDescription& other) { copy_job_fields(page, other); });
 }
 
 }  // namespace
@@ -142,9 +143,13 @@ void ChangeDeleteMode(DeleteMode mode) {
       }
       RemovePages(unlocked);
     }
+    std::vector<uint32_t> kept;
     for (size_t index = 0; index < held.size(); ++index) {
-      if (MayDeletePage(held[index])) LockQueueEntry({kHeldQueue, index}, true);
+      if (!MayDeletePage(held[index])) continue;
+      kept.push_back(held[index].number);
+      MarkQueueEntryLocked({kHeldQueue, index}, true);
     }
+    ChangePagesInTurn(kept, [](PageDescription& page) { page.header.locked = true; });
   }
   ThroughputSettings settings = GetThroughputSettings();
   settings.delete_mode = mode;

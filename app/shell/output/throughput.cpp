@@ -302,11 +302,14 @@ ThroughputEntry RemoveQueueEntry(QueuePlace place) {
   return entry;
 }
 
-void LockQueueEntry(QueuePlace place, bool locked) {
-  ThroughputEntry& entry = entries(place.queue)[place.index];
-  entry.locked = locked;
-  LockPageBuffer(entry.number, locked);
+void MarkQueueEntryLocked(QueuePlace place, bool locked) {
+  entries(place.queue)[place.index].locked = locked;
   ShellChanged(ShellChange::queues);
+}
+
+void LockQueueEntry(QueuePlace place, bool locked) {
+  MarkQueueEntryLocked(place, locked);
+  LockPageBuffer(entries(place.queue)[place.index].number, locked);
 }
 
 bool IsScreenControlQueued(const ScreenControl& screens) {

@@ -80,7 +80,8 @@ bool QueuePageBuffer(uint32_t number, QueuePlace place);
 // These leave the files alone, and the saving to the caller.
 void InsertQueueEntry(QueuePlace place, ThroughputEntry entry);
 ThroughputEntry RemoveQueueEntry(QueuePlace place);
-// In the file too.
+// The first leaves the file to the caller.
+void MarkQueueEntryLocked(QueuePlace place, bool locked);
 void LockQueueEntry(QueuePlace place, bool locked);
 // Copies of a page share their screens.
 bool IsScreenControlQueued(const ScreenControl& screens);

@@ -10,6 +10,7 @@
 
 #include "app/managers/icc_installation.h"
 #include "app/shell/gui_timers.h"
+#include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
@@ -88,6 +89,7 @@ void start_kit() {
   if (FxGuiInit({.icon = "DVIcon",
                  .may_beep = [] { return !rip_configuration.options.disable_sounds; },
                  .warnings_off = [] { return bool(ui_preferences.disable_warnings); },
+                 .modal_sleep = SleepUnderDialog,
                  .display_lost = [] { fatal_exit(); }})) {
     return;
   }

@@ -34,10 +34,10 @@ constexpr Wording kWordings[] = {
     {"CRDGenDial", "Color Rendering Dial", "Generating Color Rendering:"},
 };
 
-// Those that can be up together stand side by side, below the main window. The last place is the
-// About box's while the program starts, when nothing is reduced.
+// Beside the Input Controller. The job is not read while something else is done for it, so the
+// later dial may cover the lower lines of the first. Where a page is reduced its view comes up.
 FxRect first_place(int kind) {
-  return {kind == kRead ? 290 : kind == kReductionDial ? 950 : 580, 500};
+  return {950, kind == kRead ? 470 : kind == kReductionDial ? 100 : 570};
 }
 
 void draw_bar(FxControlItem& canvas, double share) {

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int32_t kDotsPeriod = 250, kAboutTime = 10000;
 constexpr const char* kDots[] = {" ...", "", ".", "..", "..."};
-constexpr FxRect kPlace = {950, 470};
+constexpr FxRect kPlace = {290, 470};
 
 ShellWindow *logo = nullptr, *first_about_box = nullptr;
 GuiTimer *dots_timer = nullptr, *about_timer = nullptr;

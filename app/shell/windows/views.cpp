@@ -12,6 +12,7 @@
 #include "app/shell/operator_side.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
+#include "app/shell/output/page_changes.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/shutdown.h"
 #include "app/shell/views/page_reduction.h"
@@ -229,7 +230,10 @@ void delete_reduced_preview(const std::string& file) {
 
 void RoamQueuedPages(const std::vector<uint32_t>& pages) {
   Names files;
-  for (uint32_t page : pages) files.push_back(PageBufferName(page));
+  for (uint32_t page : pages) {
+    FinishPageChange(page);
+    files.push_back(PageBufferName(page));
+  }
   StartRoam(PageBufferFolder(), files);
 }
 

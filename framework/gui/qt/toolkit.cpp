@@ -12,6 +12,7 @@
 #include "framework/gui/qt/desktop_colours.h"
 #include "framework/gui/qt/window.h"
 #include "framework/messages.h"
+#include "platform/ending.h"
 #include "platform/process.h"
 
 namespace rip {
@@ -38,10 +39,22 @@ FcAccelerator accelerator_of(const QKeyEvent& event) {
   return accelerator;
 }
 
-// Sees every key before any widget does.
-class AcceleratorWatch : public QObject {
+// The desktop's session is about to end, and the program with it, unless the operator refuses.
+void ask_at_logout(QSessionManager& session) {
+  // Without questions there may be no logout at all: the session is only being saved.
+  if (!session.allowsInteraction()) return;
+  FcMenuQuit();
+  session.cancel();
+}
+
+// Sees every key before any widget does, and what is meant for the whole program.
+class EventWatch : public QObject {
   bool eventFilter(QObject* receiver, QEvent* event) override {
     const QEvent::Type type = event->type();
+    if (type == QEvent::Quit) {  // the session has ended: there is nobody to ask any more
+      platform::request_stop();
+      return true;
+    }
     if (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) return false;
     const auto& key = *static_cast<QKeyEvent*>(event);
     if (!receiver->isWindowType() || key.isAutoRepeat() || QApplication::activePopupWidget()) {
@@ -110,9 +123,9 @@ class QtToolkit : public FxToolkit {
     QApplication::setQuitOnLastWindowClosed(false);
     set_font_of_language();
     take_desktop_colours();
-    application_->installEventFilter(&accelerators_);
+    application_->installEventFilter(&events_);
     QObject::connect(application_.get(), &QApplication::commitDataRequest,
-                     [] { FxSendControlEvent(nullptr, {.kind = FxEvent::quit}); });
+                     application_.get(), ask_at_logout, Qt::DirectConnection);
     alarm_.setSingleShot(true);
     alarm_.setTimerType(Qt::PreciseTimer);
     // Where Qt loops by itself, as for a question of its file chooser, the program goes on.
@@ -155,7 +168,7 @@ class QtToolkit : public FxToolkit {
 
  private:
   std::unique_ptr<QApplication> application_;
-  AcceleratorWatch accelerators_;
+  EventWatch events_;
   QTimer alarm_, poll_timer_;
   int depth_ = 0;
 };
