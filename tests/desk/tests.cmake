@@ -1,2 +1,2 @@
 target_link_libraries(test_desk PRIVATE rip_shell_windows gui_driver)
-add_dependencies(test_desk riphost ripserver setter_plugin)
+add_dependencies(test_desk riphost ripserver setter_plugin play_session)
