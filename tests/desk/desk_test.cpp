@@ -721,8 +721,8 @@ TEST_F(Desk, EachDialShowsItsLines) {
 }
 
 TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
-  const std::function<void()> endings[] = {
-      [] { raise(SIGTERM); }, [] { raise(SIGHUP); }, FcMenuQuit};
+  const std::function<void()> endings[] = {[] { raise(SIGTERM); }, [] { raise(SIGHUP); },
+                                           FcMenuQuit};
   signal(SIGHUP, SIG_DFL);
   const fs::path unwritable = dv / "Config/Media Monitor";
   for (const auto& ending : endings) {

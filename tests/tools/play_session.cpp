@@ -116,13 +116,11 @@ int main(int, char** arguments) {
     if (!connection) {
       for (int i = 0; i < count && !connection; ++i) {
         IceAcceptStatus accepted = IceAcceptSuccess;
-        if (sources[size_t(i) + 1].revents)
-          connection = IceAcceptConnection(places[i], &accepted);
+        if (sources[size_t(i) + 1].revents) connection = IceAcceptConnection(places[i], &accepted);
       }
       if (connection) sources.push_back({IceConnectionNumber(connection), POLLIN, 0});
     } else if (sources.back().revents &&
-               IceProcessMessages(connection, nullptr, nullptr) ==
-                   IceProcessMessagesIOError) {
+               IceProcessMessages(connection, nullptr, nullptr) == IceProcessMessagesIOError) {
       sources.pop_back();
     }
   }

@@ -124,8 +124,8 @@ class QtToolkit : public FxToolkit {
     set_font_of_language();
     take_desktop_colours();
     application_->installEventFilter(&events_);
-    QObject::connect(application_.get(), &QApplication::commitDataRequest,
-                     application_.get(), ask_at_logout, Qt::DirectConnection);
+    QObject::connect(application_.get(), &QApplication::commitDataRequest, application_.get(),
+                     ask_at_logout, Qt::DirectConnection);
     alarm_.setSingleShot(true);
     alarm_.setTimerType(Qt::PreciseTimer);
     // Where Qt loops by itself, as for a question of its file chooser, the program goes on.
