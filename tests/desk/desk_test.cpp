@@ -649,7 +649,7 @@ TEST_F(Desk, PagesGoOnUnderAQuestionButNotUnderThatOfACut) {
   });
 }
 
-TEST_F(Desk, RemovedPagesAreNotOutputAfterACrash) {
+TEST_F(Desk, RemovedPagesDoNotComeBackAfterACrash) {
   dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
   drop_later("a", "showpage");
   work([&] {
@@ -663,7 +663,10 @@ TEST_F(Desk, RemovedPagesAreNotOutputAfterACrash) {
   });
   fs::remove(dv / "Config/GeneralPreferences");  // which keeps the inputs off after a crash
   drop_later("b", "");
-  work([&] { EXPECT_EQ(GetActiveQueueLength(), 0u); });
+  work([&] {
+    EXPECT_EQ(GetActiveQueueLength() + GetQueue(kHeldQueue).entries.size(), 0u);
+    until([&] { return files("PageBuffers", ".PGB").empty(); });
+  });
 }
 
 TEST_F(Desk, EachStatusBlinksItsOwnIcon) {

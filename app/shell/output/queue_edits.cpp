@@ -18,7 +18,7 @@
 namespace rip {
 namespace {
 
-constexpr int32_t kDeletionSlice = 10, kDeletionPeriod = 40;
+constexpr int32_t kDeletionSlice = 10, kDeletionPeriod = 40, kDeletionAtEnd = 200;
 
 std::vector<uint32_t> removed;
 GuiTimer* deletion_timer = nullptr;
@@ -41,11 +41,15 @@ std::vector<ThroughputEntry> take_out(std::span<const uint32_t> pages) {
   return taken;
 }
 
-bool delete_some() {
-  for (const int64_t end = GuiClock() + kDeletionSlice; !removed.empty() && GuiClock() < end;) {
+void delete_for(int32_t milliseconds) {
+  for (const int64_t end = GuiClock() + milliseconds; !removed.empty() && GuiClock() < end;) {
     DeletePageBufferFiles(removed.back());
     removed.pop_back();
   }
+}
+
+bool delete_some() {
+  delete_for(kDeletionSlice);
   if (removed.empty()) StopGuiTimer(deletion_timer);
   return false;
 }
@@ -119,10 +123,14 @@ void MovePages(std::span<const uint32_t> pages, QueuePlace to) {
 }
 
 void RemovePages(std::span<const uint32_t> pages) {
-  for (const ThroughputEntry& entry : take_out(pages)) removed.push_back(entry.number);
+  for (const ThroughputEntry& entry : take_out(pages)) DeletePageInTurn(entry.number);
   SaveThroughputState();
-  StartGuiTimer(deletion_timer, periodic_timers_held, kDeletionPeriod, delete_some);
   OutputNextPage();
+}
+
+void DeletePageInTurn(uint32_t page) {
+  removed.push_back(page);
+  StartGuiTimer(deletion_timer, periodic_timers_held, kDeletionPeriod, delete_some);
 }
 
 std::span<const uint32_t> RemovedPages() {
@@ -130,7 +138,11 @@ std::span<const uint32_t> RemovedPages() {
 }
 
 void DeleteRemovedPages() {
-  while (!removed.empty()) delete_some();
+  delete_for(kDeletionAtEnd);
+}
+
+void ForgetRemovedPages() {
+  removed.clear();
 }
 
 void ChangeDeleteMode(DeleteMode mode) {

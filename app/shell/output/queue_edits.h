@@ -14,7 +14,11 @@ void MovePages(std::span<const uint32_t> pages, QueuePlace to);
 // They leave the queues at once; their files go a few at a time.
 void RemovePages(std::span<const uint32_t> pages);
 std::span<const uint32_t> RemovedPages();  // whose files are still there
+void DeletePageInTurn(uint32_t page);      // one that is in no queue
+// At the end. A slow disk would take long for thousands: the next start goes on with those that are
+// left.
 void DeleteRemovedPages();
+void ForgetRemovedPages();
 // For "Always" he is asked about the pages that are held now.
 void ChangeDeleteMode(DeleteMode mode);
 

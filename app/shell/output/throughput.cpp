@@ -93,6 +93,12 @@ void load_pages(const ThroughputFile& state) {
   mount_screening_devices();
   const std::vector<uint32_t> found = TidyPageBufferFolder();
   std::set<uint32_t> unlisted(found.begin(), found.end());
+  for (uint32_t number : state.removed) {
+    if (number >= INT32_MAX) continue;
+    // While the file lists it no other page may have its number.
+    next_number = std::max(next_number, number + 1);
+    if (unlisted.erase(number)) DeletePageInTurn(number);
+  }
   for (uint32_t number : state.active) {
     if (unlisted.erase(number)) load_page(number, kActiveQueue);
   }
@@ -231,8 +237,9 @@ bool SaveThroughputState(bool sync) {
       if (entry.failed && queue == kHeldQueue) state.failed.push_back(entry.number);
     }
   }
-  // Should the program end before their files have gone, they would be taken for new, and output.
-  state.held.insert(state.held.end(), RemovedPages().begin(), RemovedPages().end());
+  // Pages that are not listed would be taken for new, and output.
+  state.removed.assign(RemovedPages().begin(), RemovedPages().end());
+  state.held.insert(state.held.end(), state.removed.begin(), state.removed.end());
   unsynced = !sync;
   const bool was_unsaved = std::exchange(unsaved, !WriteThroughputFile(state, sync));
   // On a full disk every page would have its own alert, and wait for it.
@@ -243,8 +250,9 @@ bool SaveThroughputState(bool sync) {
 void CloseThroughput() {
   if (!loaded) return;
   StopOutput();
-  if (!SaveThroughputState()) alert("Failed to save ThroughPut state");
   DeleteRemovedPages();
+  if (!SaveThroughputState()) alert("Failed to save ThroughPut state");
+  ForgetRemovedPages();
   loaded = false;
   settings.output_disabled = true;
 }

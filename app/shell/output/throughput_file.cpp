@@ -36,18 +36,20 @@ bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
   const FwCfgNode* record = FwCfgNodeFind(root, "ThroughPut");
   ThroughputSettings settings = state.settings;
   auto mode = static_cast<int32_t>(settings.delete_mode);
-  std::vector<int32_t> active, held, failed;
+  std::vector<int32_t> active, held, failed, removed;
   if (!record || !read_if_there(*record, "OutputDisabled", settings.output_disabled) ||
       !read_if_there(*record, "Visible", settings.visible) ||
       !read_if_there(*record, "DeleteMode", mode) || !read_if_there(*record, "Active", active) ||
-      !read_if_there(*record, "Held", held) || !read_if_there(*record, "Failed", failed)) {
+      !read_if_there(*record, "Held", held) || !read_if_there(*record, "Failed", failed) ||
+      !read_if_there(*record, "Removed", removed)) {
     return false;
   }
   if (mode >= 0 && mode <= 2) settings.delete_mode = static_cast<DeleteMode>(mode);
   state = {settings,
            {active.begin(), active.end()},
            {held.begin(), held.end()},
-           {failed.begin(), failed.end()}};
+           {failed.begin(), failed.end()},
+           {removed.begin(), removed.end()}};
   return true;
 }
 
@@ -68,6 +70,7 @@ bool WriteThroughputFile(const ThroughputFile& state, bool sync) {
   append_list(text, "Active", state.active);
   append_list(text, "Held", state.held);
   if (!state.failed.empty()) append_list(text, "Failed", state.failed);
+  if (!state.removed.empty()) append_list(text, "Removed", state.removed);
   text += ">>\r\n";
   using namespace platform;
   const std::string fresh = path() + ".NEW";

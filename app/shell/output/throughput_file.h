@@ -11,7 +11,8 @@ namespace rip {
 struct ThroughputFile {
   ThroughputSettings settings;
   std::vector<uint32_t> active = {}, held = {};
-  std::vector<uint32_t> failed = {};  // those of the held ones that are still owed
+  // Of the held ones those that are still owed, and those whose files are to be deleted.
+  std::vector<uint32_t> failed = {}, removed = {};
 };
 
 // What the file lacks stays as it is; after a failure everything does.
