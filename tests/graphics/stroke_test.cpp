@@ -98,6 +98,32 @@ TEST_F(StrokeTest, JoinsAndCaps) {
   EXPECT_TRUE(at(45, 45) && at(154, 154) && !at(100, 100));
 }
 
+// Where a ring comes back to its start, and where one arc takes over from another.
+TEST_F(StrokeTest, ArcsMeetWithoutAWedge) {
+  auto bare_within = [this](double least, double most) {
+    int count = 0;
+    for (int y = 0; y < kSize; ++y) {
+      for (int x = 0; x < kSize; ++x) {
+        const double radius = std::hypot(x - 128, y - 128);
+        count += radius > least && radius < most && !at(x, y);
+      }
+    }
+    return count;
+  };
+  for (int angle : {0, 30, 77}) {
+    auto arc = [](int from, int to) {
+      return "newpath 128 128 70 " + std::to_string(from) + " " + std::to_string(to) + " arc ";
+    };
+    const std::string first = arc(angle, angle + 200), second = arc(angle + 200, angle + 360);
+    for (const std::string& ring : {arc(angle, angle + 360) + "stroke",
+                                    first + "stroke " + second + "stroke",
+                                    first + "strokepath fill " + second + "strokepath fill"}) {
+      paint("50 setlinewidth " + ring);
+      EXPECT_EQ(bare_within(47, 92), 0) << ring;
+    }
+  }
+}
+
 TEST_F(StrokeTest, Dashes) {
   const std::string line = " setdash 0 setlinewidth 0 100 moveto 100 100 lineto stroke";
   auto dashes = [&](const std::string& pattern) {

@@ -47,7 +47,8 @@ bool stroke_outline(const stroke_params& params, path_record* out) {
   if (!out && vm->user.RecordStats) stats_count_stroke();
   if (pen.half_width == 0) return stroke_thin_lines(pen, path, dash, out);
   if (dash || system_params.PoorStrokepath) return stroke_pieces(pen, path, dash, out);
-  return stroke_polygon(pen, path, out);
+  const bool curved = params.path->has_curves;
+  return stroke_polygon(pen, path, out, curved ? params.path->first_subpath : nullptr);
 }
 
 bool paint_stroke(const stroke_params& params) {

@@ -37,9 +37,10 @@ enum StrokeOption : uint32_t {
 struct StrokePen;
 class DashCursor;
 
-// One outline for each subpath. Painted in the prepared colour, or appended to `out`.
+// One outline for each subpath. Painted in the prepared colour, or appended to `out`. `curved` is
+// the path before its curves were flattened, if it had any.
 [[nodiscard]] bool stroke_polygon(const StrokePen& pen, const subpath_record* path,
-                                  path_record* out);
+                                  path_record* out, const subpath_record* curved = nullptr);
 // A shape for every segment, dash, join and cap; their union is the stroke. Without `dash` solid.
 [[nodiscard]] bool stroke_pieces(const StrokePen& pen, const subpath_record* path, DashCursor* dash,
                                  path_record* out);

@@ -241,12 +241,67 @@ bool axis_rectangle(const StrokeSegment& line, pixel_box& box) {
   return int64_t{box.x2} - box.x1 < 65535 && int64_t{box.y2} - box.y1 < 65535;
 }
 
+// The direction of a curve at its first point; 0 when all of them are one.
+ps_point direction(std::initializer_list<ps_point> curve) {
+  constexpr double kApart = 1e-3;
+  for (ps_point p : curve) {
+    const ps_point d = minus(p, *curve.begin());
+    if (std::fabs(d.x) + std::fabs(d.y) > kApart) return d;
+  }
+  return {0, 0};
+}
+
+// A line ends at a right angle to its curve. The last piece of the flattened curve is off by some
+// degrees: where a wide ring comes back to its start, that would leave a wedge of paper.
+class CurveEnds {
+ public:
+  explicit CurveEnds(const subpath_record& subpath) {
+    const path_segment *s = subpath.first, *next = s->next;
+    if (next && next->type == seg_curveto) leaving_ = out_of(*s);
+    for (; next && next->type != seg_implicit_close; next = s->next) {
+      const bool is_curve = next->type == seg_curveto;
+      arriving_ = is_curve ? into(*s) : ps_point{0, 0};
+      s = is_curve ? next->next->next : next;
+    }
+  }
+
+  void turn_first(const StrokePen& pen, StrokeSegment& segment) const {
+    turn(pen, leaving_, segment);
+  }
+  void turn_last(const StrokePen& pen, StrokeSegment& segment) const {
+    turn(pen, arriving_, segment);
+  }
+
+ private:
+  // Of the curve that follows the segment.
+  static ps_point out_of(const path_segment& s) {
+    const path_segment &a = *s.next, &b = *a.next, &end = *b.next;
+    return direction({s.point(), a.point(), b.point(), end.point()});
+  }
+  static ps_point into(const path_segment& s) {
+    const path_segment &a = *s.next, &b = *a.next, &end = *b.next;
+    return minus({0, 0}, direction({end.point(), b.point(), a.point(), s.point()}));
+  }
+
+  static void turn(const StrokePen& pen, ps_point along, StrokeSegment& segment) {
+    constexpr double kMostTurn = 0.7;  // a cosine: beyond it, the end is a hook too small to show
+    const ps_point d = minus(segment.to, segment.from);
+    const bool agrees = along.x * d.x + along.y * d.y >
+                        kMostTurn * std::hypot(along.x, along.y) * std::hypot(d.x, d.y);
+    double length;
+    if (segment.mark != 0 && agrees) segment.offset = pen.offset(along, length);
+  }
+
+  ps_point leaving_ = {0, 0}, arriving_ = {0, 0};
+};
+
 enum class Result { failed, nothing, open, closed, rectangle };
 
-// Walks along a subpath. With `box` a level or upright line may come back as a rectangle.
+// Walks along a subpath; `curved` is null or what it was before its curves were flattened. With
+// `box` a level or upright line may come back as a rectangle.
 template <typename Side>
-Result outline_subpath(const StrokePen& pen, const subpath_record& subpath, Outline<Side>& outline,
-                       pixel_box* box) {
+Result outline_subpath(const StrokePen& pen, const subpath_record& subpath,
+                       const subpath_record* curved, Outline<Side>& outline, pixel_box* box) {
   SegmentWalk walk(pen, subpath);
   StrokeSegment first, last, segment;
   int drawn = 0;
@@ -274,17 +329,26 @@ Result outline_subpath(const StrokePen& pen, const subpath_record& subpath, Outl
     return outline.join(walk.start(), last, first, false) ? Result::closed : Result::failed;
   } else if (box && drawn == 1 && cap == kButtCap && axis_rectangle(first, *box)) {
     return Result::rectangle;
+  } else if (curved) {
+    const CurveEnds ends(*curved);
+    ends.turn_first(pen, first);
+    ends.turn_last(pen, last);
   }
   bool ok = outline.start_cap(walk.start(), {-first.offset.x, -first.offset.y}, cap) &&
             outline.end_cap(last.end, last.offset, cap);
   return ok ? Result::open : Result::failed;
 }
 
-bool append_outlines(const StrokePen& pen, const subpath_record* path, path_record& out) {
-  for (; path; path = path->next) {
+const subpath_record* next_of(const subpath_record* subpath) {
+  return subpath ? subpath->next : nullptr;
+}
+
+bool append_outlines(const StrokePen& pen, const subpath_record* path, const subpath_record* curved,
+                     path_record& out) {
+  for (; path; path = path->next, curved = next_of(curved)) {
     if (!check_interrupt()) return false;
     Outline<PathSide> outline(pen);
-    switch (outline_subpath(pen, *path, outline, nullptr)) {
+    switch (outline_subpath(pen, *path, curved, outline, nullptr)) {
       case Result::failed:
         return false;
       case Result::closed:
@@ -316,15 +380,16 @@ bool paint_outline(Outline<PixelSide>& outline, bool closed) {
   return ok && edges.edge_list_close(list) && device_ops.fill_edges(kFillNonzero, list);
 }
 
-bool paint_outlines(const StrokePen& pen, const subpath_record* path) {
+bool paint_outlines(const StrokePen& pen, const subpath_record* path,
+                    const subpath_record* curved) {
   Outline<PixelSide> outline(pen);  // its memory serves for all of them
-  for (; path; path = path->next) {
+  for (; path; path = path->next, curved = next_of(curved)) {
     if (!check_interrupt()) return false;
     outline.start().clear();
     outline.right().clear();
     outline.left().clear();
     pixel_box box;
-    Result result = outline_subpath(pen, *path, outline, &box);
+    Result result = outline_subpath(pen, *path, curved, outline, &box);
     if (result == Result::failed) return false;
     if (result == Result::nothing) continue;
     if (result == Result::rectangle ? !device_ops.fill_rectangle(box)
@@ -337,8 +402,9 @@ bool paint_outlines(const StrokePen& pen, const subpath_record* path) {
 
 }  // namespace
 
-bool stroke_polygon(const StrokePen& pen, const subpath_record* path, path_record* out) {
-  return out ? append_outlines(pen, path, *out) : paint_outlines(pen, path);
+bool stroke_polygon(const StrokePen& pen, const subpath_record* path, path_record* out,
+                    const subpath_record* curved) {
+  return out ? append_outlines(pen, path, curved, *out) : paint_outlines(pen, path, curved);
 }
 
 }  // namespace rip
