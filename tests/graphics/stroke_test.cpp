@@ -115,9 +115,9 @@ TEST_F(StrokeTest, ArcsMeetWithoutAWedge) {
       return "newpath 128 128 70 " + std::to_string(from) + " " + std::to_string(to) + " arc ";
     };
     const std::string first = arc(angle, angle + 200), second = arc(angle + 200, angle + 360);
-    for (const std::string& ring : {arc(angle, angle + 360) + "stroke",
-                                    first + "stroke " + second + "stroke",
-                                    first + "strokepath fill " + second + "strokepath fill"}) {
+    for (const std::string& ring :
+         {arc(angle, angle + 360) + "stroke", first + "stroke " + second + "stroke",
+          first + "strokepath fill " + second + "strokepath fill"}) {
       paint("50 setlinewidth " + ring);
       EXPECT_EQ(bare_within(47, 92), 0) << ring;
     }

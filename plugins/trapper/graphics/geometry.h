@@ -95,6 +95,24 @@ struct GPS_box {
   void add(GPS_point p) { add(GPS_box{p.x, p.y, p.x, p.y}); }
 };
 
+// Whether a few points, and so what lies between them, keep to one side of the box along their
+// longest line. The own box of a slanted line covers much that the line is far from.
+template <typename Points>
+bool GPS_passes_by(const Points& points, const GPS_box& box) {
+  GPS_point along;
+  for (size_t i = 1; i < points.size(); i++) {
+    const GPS_point line = points[i] - points[i - 1];
+    if (squared(line) > squared(along)) along = line;
+  }
+  const GPS_point across = turned_left(along), middle = box.centre();
+  const double reach = (std::abs(across.x) * box.width() + std::abs(across.y) * box.height()) / 2;
+  const auto beyond = [&](double sign) {
+    return std::ranges::all_of(points,
+                               [&](GPS_point p) { return sign * dot(across, p - middle) > reach; });
+  };
+  return beyond(1) || beyond(-1);
+}
+
 constexpr GPS_box kReachBox = {-kReach, -kReach, kReach, kReach};
 
 inline GPS_box GPS_bbox_intersection(const GPS_box& a, const GPS_box& b) {

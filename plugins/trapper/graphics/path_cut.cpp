@@ -6,6 +6,8 @@
 // does, and moves them by far less than a graph's tolerance.
 #include "plugins/trapper/graphics/path_cut.h"
 
+#include <ranges>
+
 #include "plugins/trapper/base/host.h"
 
 namespace rip::plugin::trapper {
@@ -205,9 +207,16 @@ class Cutter {
   Vec<GPS_curve> curves_;
 };
 
+bool passes_by(const GPS_path& path, const GPS_box& box) {
+  constexpr size_t kFewPoints = 12;
+  const std::span<const GPS_segment> segments = path.segments();
+  return segments.size() <= kFewPoints &&
+         GPS_passes_by(std::views::transform(segments, &GPS_segment::at), box.grown(1));
+}
+
 GPS_cut cut_path(const PathRef& path, const GPS_box& window, Lines lines, const GPS_box& box) {
   const GPS_box near = GPS_bbox_intersection(window, kReachBox);
-  if (!path->box().meets(near)) return {GPS_new_path()};
+  if (!path->box().meets(near) || passes_by(*path, near)) return {GPS_new_path()};
   if (near.contains(path->box())) return {path, true};
   return Cutter(near, lines, GPS_bbox_intersection(box, kReachBox)).run(*path);
 }

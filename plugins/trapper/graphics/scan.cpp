@@ -127,7 +127,8 @@ void render_convex(GPS_span_target& target, std::span<const GPS_point> corners,
                    bool with_touched_row) {
   GPS_box box;
   for (const GPS_point corner : corners) box.add(corner);
-  if (!box.meets(target.bounds().box().grown(1))) return;
+  const GPS_box near = target.bounds().box().grown(2);
+  if (!box.meets(near) || GPS_passes_by(corners, near)) return;
   if (!kScanBox.contains(box)) {
     const PathRef path = GPS_new_path();
     path->add_polygon(corners);

@@ -82,10 +82,11 @@ PathRef with_round_ends_at_twins(PathRef edge, std::span<const Neighbour> neighb
   for (const GPS_point end : open_ends(*edge)) {
     poll_host();
     const GPS_box speck = GPS_box::around(end, end).grown(tiny);
+    std::optional<GPS_shape> pixels;
     const auto passes_end = [&](const Neighbour& each) {
-      return each.is_twin && veClipCPrim(*each.prim).grown(1).meets(speck) &&
-             veOutlineCrosses(veGetClippedPrimPath({each.prim}, viewport).path,
-                              vePixelsAlong(GPS_box_path(speck), tiny, speck.grown(1)));
+      if (!each.is_twin || !veClipCPrim(*each.prim).grown(1).meets(speck)) return false;
+      if (!pixels) pixels = vePixelsAlong(GPS_box_path(speck), tiny, speck.grown(1));
+      return veOutlineCrosses(veGetClippedPrimPath({each.prim}, viewport).path, *pixels);
     };
     if (std::ranges::any_of(neighbours, passes_end))
       edge.make_private().add_polygon(speck.corners());
