@@ -199,10 +199,14 @@ TEST_F(Graph, OrientationIsExact) {
 }
 
 TEST_F(Graph, ACutKeepsTheWindingsInItsBox) {
-  for (int i = 0; i < 200; i++) {
+  for (int i = 0; i < 1000; i++) {
+    // A few long lines, or many.
+    const double unit = i % 5 ? 40 : 1;
     Figure figure = circle(3, 3, 40) + circle(3, 3, 1 + i % 7);
-    for (int rings = 0; rings < i % 20; rings++) figure = figure + lattice_figure(0.3);
-    const GPS_point corner = {3 + 4 * uniform(), 3 + 4 * uniform()};
+    if (i % 5) figure = lattice_figure(0.3).transformed(GPSscalematrix(unit, unit));
+    for (int rings = 0; i % 5 == 0 && rings < i % 20; rings++)
+      figure = figure + lattice_figure(0.3);
+    const GPS_point corner = GPS_point{3 + 4 * uniform(), 3 + 4 * uniform()} * unit;
     const GPS_box box = GPS_box::around(corner, corner + GPS_point{0.4, 0.3});
     const GPS_cut cut = GPS_cut_path(figure.path(), box);
     const Rings whole = figure.rings(), part = figure_of(*cut.path).rings();
