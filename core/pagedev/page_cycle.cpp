@@ -444,21 +444,23 @@ bool in_page_procedure() {
 
 namespace {
 
-// Bare paper is the constant colour that bands are recognised as blank by. A page without a colour
-// would be one that goes on in its page buffer.
-void recognise_paper(dl_color_cursor& color, int32_t screen) {
+// Bare paper is the constant colour that bands are recognised as blank by, and so is a page without
+// a colour, which would be taken for one that goes on in its page buffer. Full ink holds for all
+// plates: those of spot colours must be negative, too.
+void recognise_constant(dl_color_cursor& color, int32_t screen) {
   ColorWalk walk;
   int32_t colorant;
   uint16_t level;
-  ColorStep step;
-  while ((step = dl_color_next_colorant(color, walk, colorant, level)) != ColorStep::end) {
-    if (step == ColorStep::none) break;
-    if (step == ColorStep::extreme ||
-        classify_tint_level(screen, colorant, level) != TintClass::paper) {
-      return;
-    }
+  TintClass all = TintClass::paper;
+  for (bool first = true;; first = false) {
+    const ColorStep step = dl_color_next_colorant(color, walk, colorant, level);
+    if (step == ColorStep::extreme) return;
+    if (step == ColorStep::none || step == ColorStep::end) break;
+    const TintClass own = classify_tint_level(screen, colorant, level);
+    if (own == TintClass::tint || (!first && own != all)) return;
+    all = own;
   }
-  dl_color_get_black(color);
+  all == TintClass::paper ? dl_color_get_black(color) : dl_color_get_white(color);
 }
 
 }  // namespace
@@ -478,7 +480,7 @@ bool erase_color_setup(int32_t& screen) {
   bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
   screen = screen_of(*current_gstate);
   screen_note_on_page(screen);  // the procedure may have set one of its own
-  if (done) recognise_paper(current_dl_color, screen);
+  if (done) recognise_constant(current_dl_color, screen);
   return gstate_restore_to_id(pushed) && done;
 }
 

@@ -87,6 +87,12 @@ TEST_F(PageCycleTest, erasepageAndEraseColor) {
                 "setpagedevice showpage"),
             "");
   EXPECT_EQ(inked(2) + inked(3), 0);
+  // The plate of a spot colour is negative with the others.
+  EXPECT_EQ(run("<< /EraseColor null /Separations true /SeparationColorNames [/Gold] >> "
+                "setpagedevice {1 exch sub} settransfer erasepage showpage"),
+            "");
+  EXPECT_EQ(kept_pages.back().color_name, "Gold");
+  EXPECT_EQ(kept_pages.back().pixel(3, 3), std::vector{255});
 }
 
 TEST_F(PageCycleTest, anEndPageThatFailsCostsThePageOnly) {
