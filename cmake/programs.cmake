@@ -1,5 +1,6 @@
 # The programs, with their Messages beside them, and their installation: PREFIX/bin gets all that
-# they need. Nothing that is installed is ever changed by a program, but for the mapping of names.
+# they need. What is installed is changed by nobody, but for the files that are listed below: they
+# stay when a newer version is installed.
 set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME rip)  # without the tools
 set(messages ${CMAKE_SOURCE_DIR}/resources/Messages)
 add_custom_target(messages
@@ -30,11 +31,14 @@ if(TARGET rip_shell_windows)
 endif()
 
 install(DIRECTORY ${messages} DESTINATION bin)
-install(DIRECTORY ${DATA_FOLDER}/ DESTINATION bin/DV PATTERN "FILEMAP.*" EXCLUDE)
+install(DIRECTORY ${DATA_FOLDER}/ DESTINATION bin/DV
+        PATTERN "FILEMAP.*" EXCLUDE PATTERN "RoamColorInfo" EXCLUDE PATTERN "SelLang" EXCLUDE)
 install(CODE "
-  foreach(map FILEMAP.DAT FILEMAP.PS)
-    if(NOT EXISTS \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin/DV/\${map}\")
-      file(INSTALL \"${DATA_FOLDER}/\${map}\" DESTINATION \"\${CMAKE_INSTALL_PREFIX}/bin/DV\")
+  set(installed \"\${CMAKE_INSTALL_PREFIX}/bin/DV\")
+  foreach(file FILEMAP.DAT FILEMAP.PS Config/RoamColorInfo Config/SelLang)
+    if(NOT EXISTS \"\$ENV{DESTDIR}\${installed}/\${file}\")
+      get_filename_component(folder \"\${installed}/\${file}\" DIRECTORY)
+      file(INSTALL \"${DATA_FOLDER}/\${file}\" DESTINATION \"\${folder}\")
     endif()
   endforeach()")
 set(CMAKE_INSTALL_DEFAULT_COMPONENT_NAME Unspecified)
