@@ -669,6 +669,27 @@ TEST_F(Desk, RemovedPagesDoNotComeBackAfterACrash) {
   });
 }
 
+TEST_F(Desk, OnASmallScreenAFirstStartHidesNoWindow) {
+  constexpr int kFrame = 8, kTitle = 30, kWidth = 1280, kHeight = 768;
+  work([&] {
+    std::vector<FxRect> places;
+    for (const char* title : {"Corvel", "Output", "Media", "About"}) {
+      op->use_window(title);
+      FxRect place = op->window_rect();
+      if (place.width == 0) continue;  // the last goes after ten seconds
+      place.width += 2 * kFrame;
+      place.height += kTitle;
+      EXPECT_LE(place.x + place.width, kWidth) << title;
+      EXPECT_LE(place.y + place.height, kHeight) << title;
+      for (const FxRect& other : places) {
+        EXPECT_TRUE(place.x >= other.x + other.width || place.y >= other.y + other.height) << title;
+      }
+      places.push_back(place);
+    }
+    EXPECT_GE(places.size(), 3u);
+  });
+}
+
 TEST_F(Desk, EachStatusBlinksItsOwnIcon) {
   work([&] {
     std::set<std::string> icons;

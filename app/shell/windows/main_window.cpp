@@ -57,7 +57,7 @@ std::string early_text;
 bool is_busy[std::size(kIndicators)];
 bool booted = false, locked = false;
 
-MainWindow::MainWindow() : ShellWindow("main_window", {8, 32, 660, 400}) {
+MainWindow::MainWindow() : ShellWindow("main_window", {8, 32, 616, 400}) {
   for (const auto& [button, label] : kToolButtons) {
     FcMenuElement& item = menus.item(label);
     const bool needs_inputs = button == "stop", is_switch = needs_inputs || button == "start";

@@ -63,7 +63,7 @@ class MediaSavingWindow : public ShellWindow {
 MediaSavingWindow* window = nullptr;
 
 MediaSavingWindow::MediaSavingWindow(MediaSaving& saving)
-    : ShellWindow("media_saving", {690, 300}), saving_(saving), edited_(saving.settings()) {
+    : ShellWindow("media_saving", {660, 300}), saving_(saving), edited_(saving.settings()) {
   bind_list();
   bind_settings();
   on_close = [] {

@@ -75,7 +75,7 @@ class OutputController : public ShellWindow {
 
 OutputController* controller = nullptr;
 
-OutputController::OutputController() : ShellWindow("output_controller", {690, 32, 660, 400}) {
+OutputController::OutputController() : ShellWindow("output_controller", {640, 32, 620, 400}) {
   for (QueueIndex queue : kQueues) bind_list(queue);
   bind_status();
   bind_commands();
