@@ -74,7 +74,8 @@ class KeptBackground {
     if (!dl_page.bands) return;
     const auto& erase = static_cast<const dl_erase&>(*dl_page.bands[0].head->object);
     const dl_color_entry& color = *erase.background();
-    if (color.kind != ColorKind::colorants || !erase.state) return;
+    full_ink_ = color.kind == ColorKind::white;
+    if ((color.kind != ColorKind::colorants && !full_ink_) || !erase.state) return;
     screen_retain(screen_ = erase.state->screen);
     if (color.all_further) {
       colorants_ = {kColorantAll};
@@ -88,16 +89,19 @@ class KeptBackground {
   KeptBackground& operator=(const KeptBackground&) = delete;
 
   bool give_to(dl_erase& erase) const {
-    if (levels_.empty()) return true;
+    if (levels_.empty() && !full_ink_) return true;
     dl_color_cursor color;
-    dl_color_get_none(color);
-    if (!dl_color_make(int(levels_.size()), colorants_.data(), levels_.data(), color, 0))
+    dl_color_get_white(color);
+    if (!full_ink_ &&
+        !dl_color_make(int(levels_.size()), colorants_.data(), levels_.data(), color, 0)) {
       return false;
+    }
     erase.earlier = color.entry;
     return (erase.state = dl_state_for(nullptr, screen_));
   }
 
  private:
+  bool full_ink_ = false;  // without a colorant
   std::vector<int32_t> colorants_;
   std::vector<uint16_t> levels_;
   int32_t screen_ = 0;

@@ -82,6 +82,20 @@ TEST_F(BandsTest, erasedPartsAreGone) {
   EXPECT_EQ(deleted_separations, 1);
 }
 
+// On the plate of a spot colour, gray brings the background back.
+TEST_F(BandsTest, partsKnockOutToTheBackground) {
+  for (const char* part : {"", "paintpart "}) {
+    const std::string begin =
+        "<< /PageSize [50 50] /Separations true /SeparationColorNames [/Gold] "
+        "/EraseColor { 0 setgray } >> setpagedevice "
+        "[/Separation /Gold /DeviceGray {}] setcolorspace 0.2 setcolor 0 0 20 20 rectfill ";
+    EXPECT_EQ(run(begin + part + "0.5 setgray 10 10 20 20 rectfill showpage"), "");
+    EXPECT_EQ(kept_pages.back().color_name, "Gold");
+    EXPECT_EQ(kept_pages.back().pixel(5, 45), std::vector{51}) << part;
+    EXPECT_EQ(kept_pages.back().pixel(15, 35), std::vector{255}) << part;
+  }
+}
+
 TEST_F(BandsTest, memoryForNoLineIsAnError) {
   boot_settings.band_memory = 1000;
   EXPECT_NE(run("<< /PageSize [3000 400] >> setpagedevice").find("VMerror"), std::string::npos);
