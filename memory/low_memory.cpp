@@ -7,6 +7,7 @@
 #include <array>
 
 #include "memory/block_pool.h"
+#include "memory/spare_pages.h"
 
 namespace rip {
 
@@ -177,6 +178,13 @@ size_t mm_free_estimate() {
 
 size_t mm_committed() {
   return arena ? arena->committed() : 0;
+}
+
+SparePages::SparePages(size_t bytes) {
+  arena->set_spare_limit(bytes);
+}
+SparePages::~SparePages() {
+  arena->set_spare_limit(kSpareLimit);
 }
 
 // ---------------------------------------------------------------- start and end

@@ -4,6 +4,7 @@
 
 #include "core/pagedev/output/progress_dial.h"
 #include "core/separation/trapping/trap_painter.h"
+#include "memory/spare_pages.h"
 
 namespace rip {
 
@@ -20,6 +21,7 @@ class PluginMemory {
   size_t peak() const { return peak_; }
 
  private:
+  SparePages spare_{16 << 20};  // outlines are laid over each other thousands of times
   TrapPool pool_;
   size_t used_ = 0, peak_ = 0;
 };
