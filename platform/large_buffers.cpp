@@ -18,18 +18,33 @@ size_t rounded_up(size_t size, size_t unit) {
 
 bool LargeBuffers::allocate(size_t count, size_t size) {
   pitch_ = rounded_up(size, page_size());
-  range_size_ = count * pitch_ + kLargePage;
-  if (reserve_address_space(range_size_, range_) != Error::none) return false;
-  first_ = reinterpret_cast<uint8_t*>(rounded_up(reinterpret_cast<uintptr_t>(range_), kLargePage));
-  if (commit_pages(first_, count * pitch_) != Error::none) return false;
-  madvise(first_, count * pitch_, MADV_HUGEPAGE);
+  if (count * pitch_ > committed_) {
+    release();
+    const size_t range_size = count * pitch_ + kLargePage;
+    if (reserve_address_space(range_size, range_) != Error::none) return false;
+    range_size_ = range_size;
+    first_ =
+        reinterpret_cast<uint8_t*>(rounded_up(reinterpret_cast<uintptr_t>(range_), kLargePage));
+    if (commit_pages(first_, count * pitch_) != Error::none) return false;
+    committed_ = count * pitch_;
+    madvise(first_, committed_, MADV_HUGEPAGE);
+  }
   count_ = count;
   size_ = size;
   return true;
 }
 
+void LargeBuffers::release() {
+  if (range_size_ > 0) release_address_space(range_, range_size_);
+  range_size_ = committed_ = count_ = 0;
+}
+
+void LargeBuffers::keep_at_most(size_t bytes) {
+  if (committed_ > bytes) release();
+}
+
 LargeBuffers::~LargeBuffers() {
-  release_address_space(range_, range_size_);
+  release();
 }
 
 }  // namespace rip::platform

@@ -32,23 +32,38 @@ std::future<void> TaskThreads::run(std::function<void()> task) {
   } catch (const std::system_error&) {
     // Those that there are will do.
   }
-  if (!threads_.empty()) tasks_.push_back(std::move(packed));
-  lock.unlock();
-  threads_.empty() ? packed() : task_waits_.notify_one();
+  if (threads_.empty()) {
+    lock.unlock();
+    packed();
+  } else {
+    tasks_.push_back(std::move(packed));
+    wake_one(lock);
+  }
   return done;
+}
+
+// Lets go of the lock.
+void TaskThreads::wake_one(std::unique_lock<std::mutex>& lock) {
+  const bool wakes = !tasks_.empty() && idle_ > 0 && !waking_;
+  waking_ |= wakes;
+  lock.unlock();
+  if (wakes) task_waits_.notify_one();
 }
 
 void TaskThreads::work() {
   run_as_worker();
   for (;;) {
     std::unique_lock lock(mutex_);
-    ++idle_;
-    task_waits_.wait(lock, [this] { return ending_ || !tasks_.empty(); });
-    --idle_;
+    while (tasks_.empty() && !ending_) {
+      ++idle_;
+      task_waits_.wait(lock);
+      --idle_;
+      waking_ = false;
+    }
     if (ending_) return;
     std::packaged_task<void()> task = std::move(tasks_.front());
     tasks_.pop_front();
-    lock.unlock();
+    wake_one(lock);
     task();
   }
 }

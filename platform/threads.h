@@ -15,7 +15,8 @@ namespace rip::platform {
 // woken it, which may have more work to hand out.
 void run_as_worker();
 
-// Begins tasks in the order in which they come, on threads that are started as they are needed.
+// Begins tasks in the order in which they come, on threads that are started as they are needed. To
+// wake one is not cheap, so whoever brings tasks wakes no more than one at a time.
 // When it goes it waits for those that are begun, and drops the others.
 class TaskThreads {
  public:
@@ -27,6 +28,7 @@ class TaskThreads {
 
  private:
   void work();
+  void wake_one(std::unique_lock<std::mutex>& lock);
 
   const size_t most_;
   std::vector<std::thread> threads_;
@@ -35,6 +37,7 @@ class TaskThreads {
   std::condition_variable task_waits_;
   std::deque<std::packaged_task<void()>> tasks_;
   size_t idle_ = 0;
+  bool waking_ = false;  // a thread, which wakes the next if there is more to do
   bool ending_ = false;
 };
 

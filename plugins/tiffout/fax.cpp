@@ -185,16 +185,18 @@ class FaxCoder : public StripCoder {
         put(kEndOfLine, bits);
       });
     }
-    above_.clear();  // the first row is coded as if a white one came before
-    first_row_ = true;
-    return writer_.align(out);
+    return break_off(out);
   }
 
   void resume(const uint8_t* above) override {
     above_.find(above);
     first_row_ = false;
   }
-  int break_off(std::vector<uint8_t>& out) override { return writer_.align(out); }
+  int break_off(std::vector<uint8_t>& out) override {
+    above_.clear();  // the first row is coded as if a white one came before
+    first_row_ = true;
+    return writer_.align(out);
+  }
 
  private:
   TiffCompression compression_;

@@ -37,6 +37,8 @@ void OutputFile::collect() {
 }
 
 OutputResult OutputFile::create(const std::string& path) {
+  size_ = 0;
+  result_ = {};
   const std::vector<OutputQueue::Channel> channels = queue_.channels();
   if (channels.empty() || !queue_.parameters().set("/FileName", path)) {
     note(kCannotCreate, int64_t(platform::Error::invalid));

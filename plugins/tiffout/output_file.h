@@ -22,7 +22,7 @@ class OutputFile {
       : back_end_(std::move(back_end)), queue_(*back_end_) {}
 
   // Makes the file; one that is there already, or a link of that name, is refused with detail
-  // `exists`.
+  // `exists`. After one that is closed another can be made: its thread and buffers are there then.
   OutputResult create(const std::string& path);
 
   // Data is taken whatever waits already; who has much of it asks `has_room` in between.

@@ -29,7 +29,8 @@ class StripCoder {
   // Whether a new coder can go on in the middle of a strip, when it is shown the row above.
   virtual bool can_resume() const { return true; }
   virtual void resume(const uint8_t* /*above*/) {}
-  // Leaves the rest of the strip to such a one; answers as `end_strip` does.
+  // Leaves the rest of the strip to such a one; answers as `end_strip` does. The next row begins
+  // another strip here, too.
   virtual int break_off(std::vector<uint8_t>& /*out*/) { return 0; }
 };
 

@@ -9,10 +9,11 @@ namespace rip::plugin::tiffout {
 namespace {
 
 constexpr size_t kMostMemory = 64 << 20, kCutPiece = 1 << 20, kWorthAThread = 32 << 10;
+constexpr size_t kMostCodedKept = 2 * kCutPiece, kMostCopiesKept = 16 << 20;  // by the workshop
 
 }  // namespace
 
-StripCrew::StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Take take)
+StripCrew::StripCrew(Workshop& workshop, const Rows& rows, MakeCoder make_coder, Take take)
     : rows_(rows),
       plane_bytes_(RowConverter(rows.form, rows.bytes).source_bytes()),
       line_bytes_(rows.planes * plane_bytes_),
@@ -20,19 +21,36 @@ StripCrew::StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Tak
       take_(std::move(take)),
       piece_rows_(rows.in_strip),
       resumes_(make_coder_()->can_resume()),
-      joints_(rows.planes),
-      threads_(threads) {
+      workshop_(workshop),
+      joints_(rows.planes) {
   const size_t largest = resumes_ ? 2 * kCutPiece : kMostMemory / 2;
   if (piece_rows_ == 0 || piece_rows_ * line_bytes_ > largest) {
     piece_rows_ = kCutPiece / line_bytes_ + 1;
   }
   const size_t size = (piece_rows_ + 1) * line_bytes_;
-  ring_.resize(std::clamp<size_t>(kMostMemory / size, 2, threads + 2));
-  if (!buffers_.allocate(ring_.size(), rows.are_lent ? line_bytes_ : size)) throw std::bad_alloc();
-  for (size_t i = 0; i < ring_.size(); ++i) {
-    ring_[i].copies = buffers_[i].data();
+  const size_t pieces = std::clamp<size_t>(kMostMemory / size, 2, workshop.size_ + 2);
+  if (!workshop.copies_.allocate(pieces, rows.are_lent ? line_bytes_ : size)) {
+    throw std::bad_alloc();
+  }
+  if (workshop.pieces_.size() < pieces) workshop.pieces_ = std::vector<Piece>(pieces);
+  ring_ = std::span(workshop.pieces_).first(pieces);
+  for (size_t i = 0; i < pieces; ++i) {
+    ring_[i].copies = workshop.copies_[i].data();
     ring_[i].planes.resize(rows.planes);
   }
+}
+
+StripCrew::~StripCrew() {
+  dropped_ = true;
+  for (Piece& piece : ring_) {
+    if (piece.done.valid()) piece.done.wait();
+    piece.rows.clear();
+    piece.begins_strip = true;
+    for (auto& [bytes, zeros] : piece.planes) {
+      if (bytes.capacity() > kMostCodedKept) bytes = {};
+    }
+  }
+  workshop_.copies_.keep_at_most(kMostCopiesKept);
 }
 
 StripCrew::Row StripCrew::copy(Row row, uint8_t* to) const {
@@ -65,16 +83,21 @@ void StripCrew::finish() {
   while (taken_ < begun_) take_oldest();
 }
 
-StripCrew::Coders StripCrew::make_coders() const {
-  Coders coders;
-  while (coders.size() < rows_.planes) coders.push_back(make_coder_());
+StripCrew::Coders* StripCrew::fresh_coders() {
+  if (free_coders_.empty()) {
+    Coders& coders = coders_.emplace_back();
+    while (coders.size() < rows_.planes) coders.push_back(make_coder_());
+    return &coders;
+  }
+  Coders* coders = free_coders_.back();
+  free_coders_.pop_back();
   return coders;
 }
 
-void StripCrew::code(Piece& piece, const Coders& coders) const {
+void StripCrew::code(Piece& piece) const {
   RowConverter converter(rows_.form, rows_.bytes);
   for (size_t plane = 0; plane < rows_.planes; ++plane) {
-    StripCoder& coder = *coders[plane];
+    StripCoder& coder = *(*piece.coders)[plane];
     auto& [bytes, zeros] = piece.planes[plane];
     const auto converted = [&](Row row) {
       return converter.convert(row.first_plane + plane * row.plane_stride);
@@ -82,7 +105,10 @@ void StripCrew::code(Piece& piece, const Coders& coders) const {
     bytes.clear();
     bytes.reserve(piece.rows.size() * rows_.bytes / 2);  // to grow is dear, and to be large is not
     if (resumes_ && !piece.begins_strip) coder.resume(converted(piece.above));
-    for (const Row row : piece.rows) coder.code_row(converted(row), bytes);
+    for (const Row row : piece.rows) {
+      if (dropped_.load(std::memory_order_relaxed)) return;
+      coder.code_row(converted(row), bytes);
+    }
     zeros = piece.ends_strip ? coder.end_strip(bytes) : resumes_ ? coder.break_off(bytes) : 0;
   }
 }
@@ -91,14 +117,16 @@ void StripCrew::begin_piece(bool ends_strip) {
   Piece& full = piece(begun_);
   full.ends_strip = ends_strip;
   if (full.begins_strip || resumes_) {
-    coders_ = std::make_shared<Coders>(make_coders());
-  } else if (std::future<void>& before = piece(begun_ - 1).done; before.valid()) {
-    before.wait();
+    full.coders = fresh_coders();
+  } else {
+    const Piece& before = piece(begun_ - 1);
+    if (before.done.valid()) before.done.wait();
+    full.coders = before.coders;
   }
   if (full.rows.size() * line_bytes_ < kWorthAThread) {
-    code(full, *coders_);
+    code(full);
   } else {
-    full.done = threads_.run([this, &full, coders = coders_] { code(full, *coders); });
+    full.done = workshop_.threads_.run([this, &full] { code(full); });
   }
   if (++begun_ - taken_ == ring_.size()) take_oldest();
   Piece& next = piece(begun_);
@@ -110,6 +138,7 @@ void StripCrew::begin_piece(bool ends_strip) {
 void StripCrew::take_oldest() {
   Piece& oldest = piece(taken_++);
   if (oldest.done.valid()) oldest.done.get();
+  if (oldest.ends_strip || resumes_) free_coders_.push_back(oldest.coders);
   rows_out_ -= oldest.rows.size();
   const bool is_whole = oldest.begins_strip && oldest.ends_strip;
   for (size_t plane = 0; plane < rows_.planes; ++plane) {

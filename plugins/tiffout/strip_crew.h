@@ -18,6 +18,9 @@ namespace rip::plugin::tiffout {
 
 class StripCrew {
  public:
+  // What it works with. To make that anew would take longer than an easy page, so pages hand it on.
+  class Workshop;
+
   struct Rows {
     size_t planes;
     size_t bytes;     // of a row in one plane
@@ -30,7 +33,10 @@ class StripCrew {
   using Take = std::function<void(size_t plane, std::span<uint8_t> coded, bool ends_strip)>;
 
   // Throws std::bad_alloc.
-  StripCrew(size_t threads, const Rows& rows, MakeCoder make_coder, Take take);
+  StripCrew(Workshop& workshop, const Rows& rows, MakeCoder make_coder, Take take);
+  ~StripCrew();  // drops what is not handed over
+  StripCrew(const StripCrew&) = delete;
+  StripCrew& operator=(const StripCrew&) = delete;
 
   // These hand over what is finished, and wait when all threads are busy.
   void add_row(const uint8_t* row, size_t plane_stride);
@@ -58,14 +64,15 @@ class StripCrew {
     Row above;
     std::vector<Row> rows;
     bool begins_strip = true, ends_strip = false;
+    Coders* coders = nullptr;
     std::vector<Coded> planes;
     std::future<void> done;  // none when it was too small for a thread
   };
 
   Piece& piece(size_t number) { return ring_[number % ring_.size()]; }
   Row copy(Row row, uint8_t* to) const;
-  Coders make_coders() const;
-  void code(Piece& piece, const Coders& coders) const;
+  Coders* fresh_coders();
+  void code(Piece& piece) const;
   void begin_piece(bool ends_strip);
   void take_oldest();
 
@@ -75,13 +82,27 @@ class StripCrew {
   Take take_;
   size_t piece_rows_;
   bool resumes_;  // a coder can begin in the middle of a strip
-  platform::LargeBuffers buffers_;
-  std::vector<Piece> ring_;
-  size_t begun_ = 0, taken_ = 0;    // pieces; the one behind them is being filled
-  size_t rows_out_ = 0;             // in those that are not taken yet
-  std::shared_ptr<Coders> coders_;  // of the piece that was begun last
-  std::vector<BitWriter> joints_;   // for each plane
+  Workshop& workshop_;
+  std::span<Piece> ring_;
+  size_t begun_ = 0, taken_ = 0;  // pieces; the one behind them is being filled
+  size_t rows_out_ = 0;           // in those that are not taken yet
+  std::deque<Coders> coders_;
+  std::vector<Coders*> free_coders_;
+  std::vector<BitWriter> joints_;  // for each plane
   std::vector<uint8_t> joined_;
+  std::atomic<bool> dropped_ = false;
+};
+
+class StripCrew::Workshop {
+ public:
+  explicit Workshop(size_t threads) : size_(threads), threads_(threads) {}
+
+ private:
+  friend class StripCrew;
+
+  const size_t size_;
+  std::vector<Piece> pieces_;
+  platform::LargeBuffers copies_;
   platform::TaskThreads threads_;  // the last, so that it is the first to go
 };
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "platform/process.h"
 #include "plugins/support/text.h"
 
 namespace rip::plugin::tiffout {
@@ -172,6 +173,7 @@ void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
 }  // namespace
 
 TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
+  if (const size_t cores = platform::usable_cores(); cores > 1) legacy_.workshop.emplace(cores);
   std::strcpy(description.name, "TIFF");
   description.flags = 16;
   description.x_count = description.y_count = int32_t(std::size(kResolutions));
@@ -283,7 +285,7 @@ void TiffDevice::page_open(DeviceCall& call) {
   last_output_ = {};
   guard(call, [&] {
     page_.reset();
-    page_ = std::make_unique<TiffPage>(plugin_, call, file_counter_);
+    page_ = std::make_unique<TiffPage>(plugin_, call, legacy_);
     page_->open(call);
   });
 }

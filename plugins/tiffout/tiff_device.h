@@ -37,7 +37,7 @@ class TiffDevice : public OutputDevice {
   void guard(DeviceCall& call, Action action);
 
   Trellis& plugin_;
-  uint32_t file_counter_ = 0;
+  PageLegacy legacy_;
   std::unique_ptr<TiffPage> page_;
   OutputResult last_output_;
 };

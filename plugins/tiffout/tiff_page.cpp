@@ -64,11 +64,12 @@ TiffConfig config_of(const PageHeader& page) {
 
 }  // namespace
 
-TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, uint32_t& counter)
+TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy)
     : plugin_(plugin),
+      legacy_(legacy),
       page_(*call.page),
       config_(config_of(page_)),
-      names_(config_, page_, call.data_folder, counter) {}
+      names_(config_, page_, call.data_folder, legacy.counter) {}
 
 TiffPage::~TiffPage() {
   file_.reset();
@@ -88,7 +89,7 @@ void TiffPage::open(DeviceCall& call) {
   if (!read_colours(call) || !lay_out(call) || !create_file(call)) return;
   const size_t bytes = layout_.row_bytes() * size_t(layout_.planes) * size_t(page_.image_height);
   const bool small = bytes > 0 && bytes < kWorthThreads;
-  writer_.emplace(layout_, *file_, small ? 1 : platform::usable_cores());
+  writer_.emplace(layout_, *file_, legacy_.workshop && !small ? &*legacy_.workshop : nullptr);
   add_tags();
   plugin_.report("TIFF: Output File: %s\n", names_.path().c_str());
 }
@@ -180,7 +181,7 @@ bool TiffPage::create_file(DeviceCall& call) {
   }
   while (names_.next()) {
     if (exists(names_.path())) continue;
-    file_ = std::make_unique<OutputFile>();
+    file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
     const OutputResult result = file_->create(names_.temporary_path());
     file_left_ = !result.failed();
     if (file_left_) return true;
@@ -283,6 +284,7 @@ bool TiffPage::finish(DeviceCall& call, bool abort) {
   if (!ending_) end_image(call, abort);
   if (file_ && !file_->closed()) return true;
   report_output(call, "\tOutput failed (%s : %d, %d)\n");
+  if (file_ && !failed_) legacy_.file = std::move(file_);
   file_.reset();
   settle(call);
   return false;

@@ -28,10 +28,17 @@ enum TiffError : int64_t {
   kApiMissing = 0x3062,
 };
 
+// What a page leaves to the next. To make threads and buffers anew would take longer than to write
+// an easy page.
+struct PageLegacy {
+  uint32_t counter = 0;                         // numbers the files
+  std::optional<StripCrew::Workshop> workshop;  // where there is more than one core
+  std::unique_ptr<OutputFile> file;             // closed
+};
+
 class TiffPage {
  public:
-  // `counter` numbers the files of the device.
-  TiffPage(Trellis& plugin, const DeviceCall& call, uint32_t& counter);
+  TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy);
   ~TiffPage();
   TiffPage(const TiffPage&) = delete;
   TiffPage& operator=(const TiffPage&) = delete;
@@ -63,6 +70,7 @@ class TiffPage {
   void run_command();
 
   Trellis& plugin_;
+  PageLegacy& legacy_;
   PageHeader page_;
   TiffConfig config_;
 

@@ -49,14 +49,14 @@ std::unique_ptr<StripCoder> make_coder(const TiffLayout& layout) {
 
 }  // namespace
 
-TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file, size_t threads)
+TiffWriter::TiffWriter(const TiffLayout& layout, OutputFile& file, StripCrew::Workshop* workshop)
     : layout_(layout),
       file_(file),
       planes_(size_t(layout.planes)),
       converter_(layout.form, layout.row_bytes()) {
-  if (threads > 1 && layout.compression != TiffCompression::none) {
+  if (workshop && layout.compression != TiffCompression::none) {
     crew_.emplace(
-        threads,
+        *workshop,
         StripCrew::Rows{planes_.size(), layout.row_bytes(), size_t(layout.rows_per_strip),
                         layout.form, layout.rows_are_lent},
         [this] { return make_coder(layout_); },

@@ -32,8 +32,8 @@ struct TiffLayout {
 
 class TiffWriter {
  public:
-  // With more than one thread, strips are compressed side by side; the file is the same.
-  TiffWriter(const TiffLayout& layout, OutputFile& file, size_t threads = 1);
+  // With a workshop, strips are compressed side by side; the file is the same.
+  TiffWriter(const TiffLayout& layout, OutputFile& file, StripCrew::Workshop* workshop = nullptr);
 
   // An output that can't seek needs strips whose places are known beforehand: a height, and no
   // compression. All tags must then be set before the first row.

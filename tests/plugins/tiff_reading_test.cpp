@@ -180,12 +180,14 @@ TEST_F(TiffReading, DamageIsRefusedByName) {
 }
 
 TEST_F(TiffReading, ThreadsChangeNoByte) {
-  auto written = [&](const TiffLayout& layout, size_t threads) {
-    const std::string name = std::to_string(threads);
+  // The workshop keeps what the pages before have left in it.
+  StripCrew::Workshop workshop(5);
+  auto written = [&](const TiffLayout& layout, StripCrew::Workshop* with) {
+    const std::string name = with ? "with" : "without";
     std::filesystem::remove(folder / name);
     OutputFile file;
     EXPECT_FALSE(file.create(folder / name).failed());
-    TiffWriter writer(layout, file, threads);
+    TiffWriter writer(layout, file, with);
     std::vector<uint8_t> row(layout.row_bytes() * size_t(layout.planes));
     for (size_t y = 0; y < 601; ++y) {
       row[y * 977 % row.size()] ^= uint8_t(y * 37);
@@ -208,7 +210,7 @@ TEST_F(TiffReading, ThreadsChangeNoByte) {
                                 {500, 8, 4, 50, lzw},
                                 {500, 24, 1, 1, packbits}};
   for (const TiffLayout& layout : layouts) {
-    EXPECT_TRUE(written(layout, 1) == written(layout, 5)) << int(layout.compression);
+    EXPECT_TRUE(written(layout, nullptr) == written(layout, &workshop)) << int(layout.compression);
   }
 }
 

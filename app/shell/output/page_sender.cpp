@@ -8,6 +8,8 @@
 namespace rip {
 namespace {
 
+std::optional<BandsAhead::Workshop> workshop;
+
 class LineSender final : public PageSender {
  public:
   LineSender(StoredRunLines& lines, DevicePage& page, HeldRunLines& held)
@@ -66,7 +68,8 @@ PageDescription OutgoingPage::description() const {
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
   if (page.header().run_length) return std::make_unique<LineSender>(lines_, page, held_);
-  ahead_.emplace(file_, boot_settings.workers, PrinterBufferBands(page.header()));
+  if (!workshop) workshop.emplace(boot_settings.workers);
+  ahead_.emplace(file_, *workshop, PrinterBufferBands(page.header()));
   return std::make_unique<BandSender>(file_, *ahead_, page);
 }
 

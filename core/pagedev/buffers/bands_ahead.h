@@ -13,7 +13,19 @@ namespace rip {
 
 class BandsAhead {
  public:
-  BandsAhead(PageBuffer& file, size_t threads, size_t most_in_use);
+  // What it works with. To make that anew would take as long as an easy page, so pages hand it on.
+  struct Workshop {
+    explicit Workshop(size_t threads) : size(threads), threads(threads) {}
+
+    const size_t size;
+    platform::LargeBuffers coded, rasters;
+    platform::TaskThreads threads;  // the last, so that it is the first to go
+  };
+
+  BandsAhead(PageBuffer& file, Workshop& workshop, size_t most_in_use);
+  ~BandsAhead();
+  BandsAhead(const BandsAhead&) = delete;
+  BandsAhead& operator=(const BandsAhead&) = delete;
 
   // The band where it was decompressed; empty for one that is left to PageBuffer::read_band. Those
   // up to `last` are expected to follow. The `in_use` answers before this one stay as they are.
@@ -32,12 +44,11 @@ class BandsAhead {
   void release(std::span<uint8_t> raster);
 
   PageBuffer& file_;
-  platform::LargeBuffers coded_, rasters_;
+  Workshop& workshop_;
   std::vector<uint8_t*> free_;  // of the rasters; the last is the likeliest to be in the cache
   std::deque<std::span<uint8_t>> taken_;  // the oldest first
   std::vector<Band> ring_;                // empty when threads would gain nothing
   int64_t first_ = 0, end_ = 0;           // of the bands in it
-  platform::TaskThreads threads_;         // the last, so that it is the first to go
 };
 
 }  // namespace rip

@@ -238,9 +238,9 @@ bool PageBuffer::read_compressed(int64_t band, std::span<uint8_t>& coded, BandSh
     return false;
   }
   const StoredBand& stored = table_.bands[static_cast<size_t>(band)];
-  if (!stored.compressed || stored.bytes == 0 || stored.bytes > coded.size()) return false;
+  if ((stored.bytes && !stored.compressed) || stored.bytes > coded.size()) return false;
   coded = coded.first(stored.bytes);
-  return file_.read(stored.position, coded) == DeviceError::none;
+  return coded.empty() || file_.read(stored.position, coded) == DeviceError::none;
 }
 
 size_t PageBuffer::largest_compressed() {

@@ -46,7 +46,7 @@ class PageBuffer {
   // `got` is 0 for a band that was never written, which reads as zeros.
   [[nodiscard]] DeviceError read_band(int64_t band, std::span<uint8_t> data, size_t& got);
   // Only the reading, of a band of raster that is compressed. False for any other, and when it
-  // fails. `coded` is cut to its size.
+  // fails. `coded` is cut to its size: 0 for one that was never written.
   [[nodiscard]] bool read_compressed(int64_t band, std::span<uint8_t>& coded, BandShape& shape);
   size_t largest_compressed();  // of them; 0 when it can't be told
   [[nodiscard]] DeviceError write_band(int64_t band, std::span<const uint8_t> data);
