@@ -210,6 +210,13 @@ TEST_F(TiffReading, ThreadsChangeNoByte) {
                                 {500, 8, 4, 50, lzw},
                                 {500, 24, 1, 1, packbits}};
   for (const TiffLayout& layout : layouts) {
+    {
+      // A page that is given up half-way.
+      OutputFile file;
+      TiffWriter writer(layout, file, &workshop);
+      const std::vector<uint8_t> row(layout.row_bytes() * size_t(layout.planes), 0x5a);
+      for (int y = 0; y < 300; ++y) writer.write_row(row.data(), layout.row_bytes());
+    }
     EXPECT_TRUE(written(layout, nullptr) == written(layout, &workshop)) << int(layout.compression);
   }
 }
