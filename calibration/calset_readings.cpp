@@ -25,6 +25,13 @@ float printed_level(const calset_open_set& open, const CalsetChannel& channel, f
   return open.is_calibrated() ? float(forward_lookup(channel.reference, level)) : level;
 }
 
+// The way back, for the operator: he knows a patch by its own level.
+float patch_level(const calset_open_set& open, const CalsetChannel& channel, float printed) {
+  const auto level =
+      open.is_calibrated() ? float(inverse_lookup(channel.reference, printed)) : printed;
+  return on_medium(*open.set, level);
+}
+
 // Notes the light of the paper in the channel.
 CurvePoints lights_of(const calset_open_set& open, const ReadingConversion& conversion,
                       std::span<const CurvePoint> readings, CalsetChannel& channel) {
@@ -83,7 +90,8 @@ void smooth(CurvePoints& lights) {
 }
 
 // Steps back that are only the noise of rounding are flattened.
-bool make_monotonic(CurvePoints& lights, std::string_view channel) {
+bool make_monotonic(CurvePoints& lights, const calset_open_set& open,
+                    const CalsetChannel& channel) {
   constexpr float kNoise = 0.00001f;
   const float way = lights.back().x < lights.front().x ? -1 : 1;
   for (size_t i = 1; i < lights.size(); ++i) {
@@ -92,7 +100,8 @@ bool make_monotonic(CurvePoints& lights, std::string_view channel) {
       return calibration_refuse(
           "The calibration data for channel %t is not monotonic; please adjust the reading for "
           "patch level '%5.2f' or '%5.2f'.",
-          channel, lights[i - 1].y, lights[i].y);
+          channel.name.text(), patch_level(open, channel, lights[i - 1].y),
+          patch_level(open, channel, lights[i].y));
     }
     if (back > 0) lights[i].x = lights[i - 1].x;
   }
@@ -133,7 +142,7 @@ bool calset_set_readings(calset_open_set& open, size_t index, ReadingMode mode,
                               channel.name.text());
   }
   if (mode == ReadingMode::smoothed) smooth(lights);
-  if (!make_monotonic(lights, channel.name)) return false;
+  if (!make_monotonic(lights, open, channel)) return false;
   channel.readings = std::move(lights);
   channel.raw.assign(readings.begin(), readings.end());
   if (open.is_calibrated() || mode >= ReadingMode::smoothed) {

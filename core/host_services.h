@@ -43,6 +43,8 @@ struct HostServices {
   std::function<int32_t(bool outermost)> tick;
   // Before each write to a file; false when the job was interrupted meanwhile.
   std::function<bool()> wait_for_disk_space;
+  // After a write that has found no room; true when it is worth another try.
+  std::function<bool()> wait_on_full_disk;
 
   // Pages on their way out.
   std::function<const OutputDevice*(std::string_view name)> find_output_device;  // or null

@@ -118,6 +118,7 @@ void ConnectCoreServices() {
   services.server_restarted = ResetConfigDeviceOnQuit;
   services.tick = ShellTick;
   services.wait_for_disk_space = WaitForDiskSpace;
+  services.wait_on_full_disk = WaitOnFullDisk;
   connect_pages(services);
   connect_resources();
   ConnectProgressSlots();

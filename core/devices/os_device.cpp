@@ -17,6 +17,7 @@
 #include "core/devices/paging_file.h"
 #include "core/devices/wildcard.h"
 #include "core/host_services.h"
+#include "core/interp/errors.h"
 #include "framework/dv_paths.h"
 #include "framework/file_mapping.h"
 #include "framework/paths.h"
@@ -170,18 +171,29 @@ int32_t os_read(device_entry* device, int32_t handle, uint8_t* buffer, int32_t s
   return static_cast<int32_t>(got);
 }
 
+// Other files may be opened and closed meanwhile.
+bool is_tried_again() {
+  return WritesWithoutWaiting::count == 0 && host_services.wait_on_full_disk &&
+         host_services.wait_on_full_disk();
+}
+
 int32_t os_write(device_entry* device, int32_t handle, const uint8_t* buffer, int32_t size) {
   if (WritesWithoutWaiting::count == 0 && host_services.wait_for_disk_space &&
       !host_services.wait_for_disk_space()) {
     return refuse(device, DeviceError::interrupt);
   }
-  OpenFile* open = file_of(device, handle);
-  if (!open) return -1;
-  platform::Error error = platform::write_at(open->file, open->position, buffer,
-                                             static_cast<size_t>(std::max(size, 0)));
-  if (outcome(device, error) < 0) return -1;
-  open->position += size;
-  return size;
+  for (;;) {
+    OpenFile* open = file_of(device, handle);
+    if (!open) return -1;
+    platform::Error error = platform::write_at(open->file, open->position, buffer,
+                                               static_cast<size_t>(std::max(size, 0)));
+    if (error == platform::Error::no_space && is_tried_again()) continue;
+    if (error == platform::Error::no_space && !poll_interrupt())
+      return refuse(device, DeviceError::interrupt);
+    if (outcome(device, error) < 0) return -1;
+    open->position += size;
+    return size;
+  }
 }
 
 int32_t os_close(device_entry* device, int32_t handle) {

@@ -14,15 +14,8 @@ using namespace std::string_view_literals;
 
 constexpr uint32_t kForReading = 1;
 constexpr std::string_view kFirstBytes[] = {
-    "%!", "GIF", "\xFF\xD8\xFF", "%PDF", "\xC5\xD0\xD3\xC6", "II*\0"sv, "MM\0*"sv,
+    "%!", "\4%!", "GIF", "\xFF\xD8\xFF", "%PDF", "\xC5\xD0\xD3\xC6", "II*\0"sv, "MM\0*"sv,
 };
-
-FileFacts facts_from(const FpFileInfo& info, std::string name) {
-  return {.name = std::move(name),
-          .stamp = {info.modified, info.created, info.size},
-          .is_file = info.kind == FpFileInfo::kFile,
-          .writable = host::FwFileAttributesWritable(info.attributes) != 0};
-}
 
 // Nothing when the file can't be opened.
 std::optional<std::string> first_bytes(const std::string& path) {
@@ -40,7 +33,10 @@ std::optional<std::string> first_bytes(const std::string& path) {
 std::optional<FileFacts> facts_of(const std::string& path) {
   FpFileInfo info;
   if (!host::FwFileGetInfo(HostError(), path.c_str(), &info, 0)) return {};
-  return facts_from(info, path);
+  return FileFacts{.name = path.substr(path.rfind('/') + 1),
+                   .stamp = {info.modified, info.created, info.size},
+                   .is_file = info.kind == FpFileInfo::kFile,
+                   .writable = host::FwFileAttributesWritable(info.attributes) != 0};
 }
 
 std::optional<std::vector<FileFacts>> files_in(const std::string& folder) {
@@ -49,9 +45,10 @@ std::optional<std::vector<FileFacts>> files_in(const std::string& folder) {
   if (!listing) return {};
   std::vector<FileFacts> files;
   const HostText name;
-  FpFileInfo info;
-  while (host::FwDirNext(error, listing, name, &info, 0) == 1) {
-    if (info.kind == FpFileInfo::kFile) files.push_back(facts_from(info, name.text()));
+  // A link that leads nowhere must not end the listing, so it is asked for names only.
+  while (host::FwDirNext(error, listing, name, nullptr, 0) == 1) {
+    std::optional<FileFacts> facts = facts_of(folder + name.text());
+    if (facts && facts->is_file) files.push_back(std::move(*facts));
     host::FwStrRecordShorten(name, 0);
   }
   host::FwDirClose(error, listing);

@@ -159,6 +159,11 @@ TEST_F(Records, MeasurementsAreCheckedAgainstTheSet) {
   EXPECT_FALSE(calset_import_readings(editor, channels));
   EXPECT_THAT(said, HasSubstr("channel Cyan is not monotonic; please adjust the reading for patch "
                               "level ' 0.40' or ' 0.60'."));
+  set_.negative_media = true;
+  channels.back().readings = {{0, 0}, {0.3f, 50}, {0.6f, 40}, {1, 100}};
+  EXPECT_FALSE(calset_import_readings(editor, channels));
+  EXPECT_THAT(said, testing::EndsWith("patch level ' 0.60' or ' 0.30'."));
+  set_.negative_media = false;
   EXPECT_EQ(set_.channels[4].readings.size(), 2u);
   EXPECT_TRUE(calset_import_readings(editor, {channels.data(), 1}));
   EXPECT_NEAR(set_.channels[4].readings[0].x, 0.1, 0.001);

@@ -60,6 +60,48 @@ TEST_F(FullDisk, JobsThatHaveNotBegunWaitForRoom) {
       << said();
 }
 
+// Its first page is through when the disk is full in the middle of the second.
+TEST_F(FullDisk, TheRunningJobGoesOnWhenThereIsRoom) {
+  set(kProof, "/HWResolution [1000 1000]");
+  set("ConfigureRIP", "/DiskFree 1");
+  drop("a",
+       "%!\n/noise 1000 string def 0 1 999 { noise exch rand 255 and put } for showpage "
+       "(running) = flush { (%os%go) status { exit } if } loop 72 144 scale "
+       "1000 2000 8 [1000 0 0 2000 0 0] { noise rand 900 mod 100 getinterval } image showpage");
+  start();
+  wait_for("finished on");
+  ASSERT_TRUE(resize_disk(8));
+  dv.write("PageBuffers/something else", std::string(15 << 19, 'x'));
+  dv.write("go", "");
+  wait_for("Waiting for disk space");
+  fs::remove(dv / "PageBuffers/something else");
+  wait_for_all();
+  EXPECT_EQ(files("Output"), (Names{"1. a00.TIF", "2. a00.TIF"})) << said();
+  EXPECT_EQ(files("ERROR"), Names());
+}
+
+// Else the page would be output again after a power cut.
+TEST_F(FullDisk, ThatAPageIsOutIsWrittenDownWhenThereIsRoom) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 2 >>");
+  set("ConfigureRIP", "/DiskFree 1");
+  drop("a",
+       "(%pagefiles%) << /OutputState (Off) >> setdevparams showpage (running) = flush "
+       "{ (%os%go) status { exit } if } loop");
+  start();
+  wait_for("running");
+  ASSERT_TRUE(resize_disk(2));
+  std::ofstream filler(dv / "PageBuffers/filler");
+  while (filler << std::string(4096, 'x') << std::flush) continue;
+  filler.close();
+  dv.write("go", "");
+  wait_for("finished on");
+  drop("b", "showpage");
+  wait_for("Waiting for disk space");  // so the first job has ended
+  fs::remove(dv / "Spool/Proof/b");
+  fs::remove(dv / "PageBuffers/filler");
+  wait_until([&] { return count_of(dv.read("PageBuffers/CNTL"), "/Held [ 0 ]") > 0; });
+}
+
 TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
   ASSERT_TRUE(resize_disk(80));
   fs::remove_all(dv / "Output");

@@ -238,6 +238,14 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
   EXPECT_EQ(server.files("Output").size(), std::size(kJobs)) << said;
 }
 
+TEST(Road, ALinkThatLeadsNowhereHidesNoFile) {
+  Server server;
+  fs::create_symlink("circle", server.dv / "Spool/Proof/circle");
+  server.drop("job", "showpage");
+  server.start();
+  server.wait_for("finished on");
+}
+
 TEST(Road, AFileIsNotTakenWhileItIsWritten) {
   Server server;
   std::ofstream slow(server.dv / "Spool/Proof/slow");

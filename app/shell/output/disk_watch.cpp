@@ -7,6 +7,7 @@
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
+#include "app/shell/jobs/running_job.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/output_control.h"
@@ -14,12 +15,15 @@
 #include "app/shell/output/throughput.h"
 #include "app/shell/rip_configuration.h"
 #include "app/shell/shutdown.h"
+#include "core/devices/builtin_devices.h"
+#include "core/interp/job_timer.h"
 #include "platform/files.h"
 
 namespace rip {
 namespace {
 
 constexpr int32_t kPeriod = 2000, kRoundsBetweenWarnings = 30;
+constexpr int32_t kLookPeriod = 20;
 // A larger limit is an early warning, below which there is still room to work in.
 constexpr int32_t kMegabytesForJobs = 64;
 constexpr char kWaiting[] = "Waiting for disk space...\n";
@@ -36,6 +40,27 @@ bool space_is_short(int32_t megabytes = rip_configuration.options.disk_free) {
   return disk_space(PageBufferFolder(), space) == platform::Error::none && space.free <= limit;
 }
 
+bool has_no_room_for_jobs() {
+  return space_is_short(std::min(rip_configuration.options.disk_free, kMegabytesForJobs));
+}
+
+// Then it is only the job's end that can make room.
+bool job_fills_disk() {
+  uint64_t bytes = 0;
+  const std::string pages = PageBufferFolder(), work = os_device_folder(device_find("tmp")) + "/";
+  for (const std::string& folder : {pages, work}) {
+    static_cast<void>(platform::list_folder(folder, [&](std::string_view name) {
+      platform::FileInfo info;
+      if ((folder == work || IsUnfinishedPage(name)) &&
+          stat_path(folder + std::string(name), info) == platform::Error::none) {
+        bytes += static_cast<uint64_t>(info.size);
+      }
+    }));
+  }
+  platform::DiskSpace space;
+  return disk_space(PageBufferFolder(), space) == platform::Error::none && bytes > space.total / 2;
+}
+
 // Pages that are held up by their own job, by the operator, or by the accelerator that the job has,
 // free nothing.
 bool output_will_free_space() {
@@ -50,6 +75,7 @@ bool watch_disk() {
     is_short = space_is_short();
   } while (is_short && deletes && DeleteOldestHeldPage());
   if (was_short && !is_short) RetryFailedPages();
+  if (!has_no_room_for_jobs()) SaveMissedThroughputState();
   if (!is_short) rounds_to_warning = 0;
   if (is_short && rounds_to_warning-- == 0) {
     gui_monitor_puts("System Warning: Free disk space gone below requested safety limit...\n");
@@ -70,9 +96,8 @@ void LookAtDiskSpace() {
 
 bool HasRoomForJob() {
   if (IsAttended()) return true;
-  const int32_t least = std::min(rip_configuration.options.disk_free, kMegabytesForJobs);
-  if (!jobs_wait && space_is_short(least)) watch_disk();  // held pages may make way at once
-  const bool full = space_is_short(least);
+  if (!jobs_wait && has_no_room_for_jobs()) watch_disk();  // held pages may make way at once
+  const bool full = has_no_room_for_jobs();
   if (std::exchange(jobs_wait, full) != full) gui_monitor_puts(full ? kWaiting : kContinuing);
   return !full;
 }
@@ -88,6 +113,21 @@ bool WaitForDiskSpace() {
   FireGuiTimerNow(timer);
   if (!is_short) gui_monitor_puts(kContinuing);
   return true;
+}
+
+bool WaitOnFullDisk() {
+  if (IsAttended() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsJobRunning() ||
+      !IsInterpreterRunning() || !has_no_room_for_jobs() || job_fills_disk()) {
+    return false;
+  }
+  gui_monitor_puts(kWaiting);
+  const int32_t seconds_left = job_timer_remaining();
+  job_timer_start(0);
+  bool going_on = true;
+  while (going_on && has_no_room_for_jobs()) going_on = WaitOnce(kLookPeriod);
+  job_timer_start(seconds_left);
+  if (going_on) gui_monitor_puts(kContinuing);
+  return going_on;
 }
 
 }  // namespace rip

@@ -36,13 +36,6 @@ std::optional<uint32_t> number_before(std::string_view ending, std::string_view 
   return number;
 }
 
-// Pages have such names while they are painted.
-bool is_unfinished(std::string_view name) {
-  constexpr size_t kDigits = 8;
-  return name.find_first_not_of("0123456789ABCDEF") == kDigits &&
-         name.substr(kDigits).starts_with(".RIP");
-}
-
 ScreenControl screens_of(const std::string& name) {
   PageBuffer file;
   const bool read = screening_device(Screening::late) && device &&
@@ -63,7 +56,7 @@ bool delete_page(const DoomedPage& page) {
 // A preview has given its screens back already, and a copy shares them with its original.
 ScreenControl screens_of_unfinished(const std::string& name) {
   const bool owns =
-      is_unfinished(name) && !name.starts_with("FFFFFFFF") && !name.ends_with(".COPY");
+      IsUnfinishedPage(name) && !name.starts_with("FFFFFFFF") && !name.ends_with(".COPY");
   return owns ? screens_of(name) : ScreenControl();
 }
 
@@ -96,6 +89,12 @@ std::optional<uint32_t> RasterPlaneFromName(std::string_view name) {
   return number_before(".RP0", name);
 }
 
+bool IsUnfinishedPage(std::string_view name) {
+  constexpr size_t kDigits = 8;
+  return name.find_first_not_of("0123456789ABCDEF") == kDigits &&
+         name.substr(kDigits).starts_with(".RIP");
+}
+
 std::vector<uint32_t> TidyPageBufferFolder() {
   std::vector<uint32_t> pages;
   std::vector<std::string> others;
@@ -106,7 +105,7 @@ std::vector<uint32_t> TidyPageBufferFolder() {
   std::ranges::sort(pages);
   for (const std::string& name : others) {
     const auto page = RasterPlaneFromName(name);
-    if (is_unfinished(name) || (page && !std::ranges::binary_search(pages, *page))) {
+    if (IsUnfinishedPage(name) || (page && !std::ranges::binary_search(pages, *page))) {
       delete_page({folder + name, screens_of_unfinished(name)});
     }
   }

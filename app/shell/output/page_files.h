@@ -20,6 +20,8 @@ std::string PageBufferName(uint32_t number);
 std::optional<uint32_t> PageBufferNumberFromName(std::string_view name);
 // Of the page that a file with its first plane belongs to.
 std::optional<uint32_t> RasterPlaneFromName(std::string_view name);
+// Of a page that is being painted.
+bool IsUnfinishedPage(std::string_view name);
 
 // In their order. Deletes what a run has left that belongs to no finished page.
 std::vector<uint32_t> TidyPageBufferFolder();

@@ -247,6 +247,10 @@ bool SaveThroughputState(bool sync) {
   return !unsaved;
 }
 
+void SaveMissedThroughputState() {
+  if (unsaved) SaveThroughputState();
+}
+
 void CloseThroughput() {
   if (!loaded) return;
   StopOutput();

@@ -65,6 +65,8 @@ void LoadThroughputState();
 // Between the pages of a job nobody waits for the disk: the second makes up for that at its end.
 bool SaveThroughputState(bool sync = true);
 void SyncThroughputState();
+// What the disk has had no room for.
+void SaveMissedThroughputState();
 // Without an operator nobody else would put them back into the Active queue.
 void RetryFailedPages();
 // Stops the page that is being output, which comes first the next time.
