@@ -70,16 +70,17 @@ void SpoolChannel::start_anew() {
   if (all.scan < 1 || all.scan > kMostSeconds) all.scan = kUsualSeconds;
   if (all.size_wait < 0 || all.size_wait > kMostSeconds) all.size_wait = kUsualSeconds;
   last_scan_ = now() - uint32_t(all.scan) * 1000;  // files may be waiting already
-  for (FolderRole role : kRoles) {
-    const std::string path = folder(role);
-    if (!all.create || facts_of(path)) continue;
-    constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
-    const bool made = host::FwDirCreatePath(HostError(), path.c_str(), kParentsToo | kMayExist);
-    spooler_.messages.print(
-        host_format(made ? "Spool folder Input Plugin: Created %s %s \n"
-                         : "Spool folder Input Plugin: Failed to create %s %s \n",
-                    kRoleNames[role], path));
-  }
+  for (FolderRole role : kRoles) create_missing_folder(role);
+}
+
+void SpoolChannel::create_missing_folder(FolderRole role) {
+  const std::string path = folder(role);
+  if (!config().create || facts_of(path)) return;
+  constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
+  const bool made = host::FwDirCreatePath(HostError(), path.c_str(), kParentsToo | kMayExist);
+  spooler_.messages.print(host_format(made ? "Spool folder Input Plugin: Created %s %s \n"
+                                           : "Spool folder Input Plugin: Failed to create %s %s \n",
+                                      kRoleNames[role], path));
 }
 
 // The operator hears of each change once.

@@ -99,7 +99,10 @@ bool SpoolChannel::dispose_of_file(bool failed) {
   if (failed ? config().delete_failed : config().delete_complete) {
     return spool_delete_file(messages, file);
   }
-  return spool_move_file(messages, file, folder(failed ? kErrorFolder : kCompleteFolder));
+  // A file that stayed here would be printed again after the next start.
+  const FolderRole role = failed ? kErrorFolder : kCompleteFolder;
+  create_missing_folder(role);
+  return spool_move_file(messages, file, folder(role));
 }
 
 void SpoolChannel::end_job(bool failed) {

@@ -63,6 +63,7 @@ class SpoolChannel {
 
   bool folders_are_sound();
   void start_anew();
+  void create_missing_folder(FolderRole role);
   Progress ask_about_files(Opening& opening);
   void check_again(FolderRole role);
   bool spool_check_folder(FolderRole role);

@@ -238,6 +238,16 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
   EXPECT_EQ(server.files("Output").size(), std::size(kJobs)) << said;
 }
 
+TEST(Road, AFolderForFinishedFilesIsMadeAnewWhenItIsGone) {
+  Server server;
+  server.drop("job", "%!\n(running) = flush { (%os%go) status { nonsense } if } loop");
+  server.start();
+  server.wait_for("running");
+  fs::remove(server.dv / "ERROR");
+  server.dv.write("go", "");
+  server.wait_until([&] { return server.files("ERROR") == Names{"job"}; });
+}
+
 TEST(Road, ALinkThatLeadsNowhereHidesNoFile) {
   Server server;
   fs::create_symlink("circle", server.dv / "Spool/Proof/circle");
