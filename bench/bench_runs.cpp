@@ -52,14 +52,26 @@ void pages(RunSession& session) {
           if (session.pages.empty()) exit(2);
         });
   }
-  PageBuffer file;
-  if (file.open(device_list, session.pages.at(0), kOpenRead) != DeviceError::none ||
+  PageBuffer stored, file;
+  if (stored.open(device_list, session.pages.at(0), kOpenRead) != DeviceError::none ||
+      file.open(device_list, session.pages.at(0), kOpenRead) != DeviceError::none ||
       !file.present_as_raster())
     exit(2);
   const PageHeader& page = file.page().header;
   Samples band(size_t(page.bytes_in_band));
   size_t got = 0;
-  bench("expanding that page", 1, [&] {
+  RunBandReader lines;
+  bench("reading its run lines", 1, [&] {
+    for (int32_t i = 0; i < page.max_band; ++i) {
+      uint32_t link = 0;
+      std::span<uint32_t> record;
+      if (stored.read_run_band(i, lines) != DeviceError::none) exit(2);
+      while (!lines.at_end()) {
+        if (lines.next_block(link, record) != DeviceError::none) exit(2);
+      }
+    }
+  });
+  bench("reading and expanding them", 1, [&] {
     for (int32_t i = 0; i < page.max_band; ++i) {
       if (file.read_band(i, band, got) != DeviceError::none) exit(2);
     }

@@ -66,6 +66,8 @@ struct rle_screen_description {
   const uint16_t* orders[2];  // x and y of every pixel, the first to turn to paper first
   int32_t dot_centered;
   int32_t level_divisor;
+  // Of a threshold screen: how many pixels are paper at each level, from 0 on. Else null.
+  const uint32_t* paper_pixels;
 };
 
 struct rle_screen_record {

@@ -87,6 +87,7 @@ bool RunReader::store_row(uint32_t word, Words& rest) {
   lacked_memory_ = !stored.words.resize(words.size() - rest.size());
   if (lacked_memory_) return false;
   stored.runs = runs;
+  has_stored_rows_ = true;
   std::copy(words.data(), rest.data(), stored.words.data());
   return true;
 }
@@ -154,7 +155,7 @@ inline bool RunReader::read_word(uint32_t word, Words& rest) {
 void RunReader::begin_line(RunSink& sink) {
   sink_ = &sink;
   x_ = 0;
-  lacked_memory_ = false;
+  lacked_memory_ = has_stored_rows_ = false;
   if (color_channels_) short_color(kRunFirstColor);
 }
 

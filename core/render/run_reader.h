@@ -42,6 +42,8 @@ class RunReader {
   [[nodiscard]] bool read_records(Words words);
   [[nodiscard]] bool read_record(Words& words);
   bool lacked_memory() const { return lacked_memory_; }
+  // Of this line. A further one with the same words may then read otherwise.
+  bool has_stored_rows() const { return has_stored_rows_; }
 
   // Text on a line of tints is positions with a long run each, all of one ink. As long as such
   // come next they go to the function (x, length) that for_ink(ink) gives, in place of the sink.
@@ -86,6 +88,7 @@ class RunReader {
   uint32_t length_bits_;  // of a short run, as a mask
   std::vector<StoredRow> rows_;
   bool lacked_memory_ = false;
+  bool has_stored_rows_ = false;
   RunSink* sink_ = nullptr;
   int32_t x_ = 0;
   RunColor color_;

@@ -2,6 +2,7 @@
 #include "host/screening/screen_database.h"
 
 #include <charconv>
+#include <map>
 #include <set>
 
 #include "core/devices/os_device.h"
@@ -58,11 +59,10 @@ void table_fields(Fields& fields, Entries& table) {
   }
 }
 
-DeviceError read_control(int32_t generation, std::string_view name, Table& table) {
-  if (!is_generation(generation)) return DeviceError::limitcheck;
+DeviceError read_control(const std::string& path, Table& table) {
   DeviceFile file;
   std::vector<uint8_t> bytes(kControlBytes);
-  DeviceError error = file.open(files(), control_name(generation, name), kOpenRead);
+  DeviceError error = file.open(files(), path, kOpenRead);
   if (error == kFine) error = file.read(0, bytes);
   FieldReader fields{bytes.data()};
   table_fields(fields, table);
@@ -144,6 +144,42 @@ DeviceError release_tile(int32_t generation, const Entry& entry, size_t index) {
   return header.references > 1 ? count_reference(file, header, -1)
                                : delete_file(tile_name(generation, entry, index));
 }
+
+// How often the control files list each tile. A run that was killed may have counted otherwise.
+class TileUsers {
+ public:
+  void add(const std::string& control, int32_t generation) {
+    Table table;
+    if (read_control(control, table) != kFine) return void(unsure_.insert(generation));
+    for (size_t index = 0; index < table.size(); ++index) {
+      if (!(table[index].flags & Entry::kOnPage)) continue;
+      User& user = users_[tile_name(generation, table[index], index)];
+      user = {table[index], index, user.count + 1};
+    }
+  }
+
+  void correct(const std::string& tile, int32_t generation) const {
+    if (unsure_.contains(generation)) return;
+    const auto user = users_.find(tile);
+    if (user == users_.end()) return void(delete_file(tile));
+    const auto& [entry, index, count] = user->second;
+    DeviceFile file;
+    TileHeader header;
+    if (open_tile(file, generation, entry, index, kOpenBoth, header) == kFine &&
+        header.references != count) {
+      count_reference(file, header, count - header.references);
+    }
+  }
+
+ private:
+  struct User {
+    Entry entry = {};
+    size_t index = 0;
+    int32_t count = 0;
+  };
+  std::map<std::string, User> users_;
+  std::set<int32_t> unsure_;
+};
 
 // ---------------------------------------------------------------- to the accelerator
 
@@ -227,15 +263,25 @@ DeviceError ScreenDatabase::screen_db_scan(int32_t generation, int32_t& next) {
   if (error != kFine) return error;
   // A run that was killed may have left files that it had not finished, and tiles without a page.
   std::set<int32_t> kept;
+  TileUsers users;
   for (const std::string& name : controls) {
-    if (name.ends_with('~') || (generation >= 0 && generation_in(name) >= generation)) {
+    const int32_t made_in = generation_in(name);
+    // One of this run may be that of the page that is being painted.
+    if (name.ends_with('~') || (is_provisional_control(name) && made_in != counted_generation_) ||
+        (generation >= 0 && made_in >= generation)) {
       delete_file(name);
     } else {
-      kept.insert(generation_in(name));
+      kept.insert(made_in);
+      users.add(name, made_in);
     }
   }
   for (const std::string& name : tiles) {
-    if (name.ends_with('~') || !kept.contains(generation_in(name))) delete_file(name);
+    const int32_t made_in = generation_in(name);
+    if (name.ends_with('~') || !kept.contains(made_in)) {
+      delete_file(name);
+    } else {
+      users.correct(name, made_in);
+    }
   }
   // The last can be shared: no control file takes the name of another, and tiles are counted.
   next = std::clamp(kept.empty() ? 1 : *kept.rbegin() + 1, 1, kLastGeneration);
@@ -314,8 +360,9 @@ DeviceError ScreenDatabase::screen_db_write_control(int32_t generation, std::str
 
 // The control file goes first: whatever happens then, no tile is counted down twice.
 DeviceError ScreenDatabase::screen_db_delete_control(int32_t generation, std::string_view name) {
+  if (!is_generation(generation)) return DeviceError::limitcheck;
   Table table;
-  DeviceError error = read_control(generation, name, table);
+  DeviceError error = read_control(control_name(generation, name), table);
   if (error == kFine) error = delete_file(control_name(generation, name));
   for (size_t index = 0; error == kFine && index < table.size(); ++index) {
     if (table[index].flags & Entry::kOnPage) error = release_tile(generation, table[index], index);
@@ -339,8 +386,9 @@ DeviceError ScreenDatabase::screen_db_upload(int32_t generation, std::string_vie
       !set_all(board, {integer_param("Generation", generation)})) {
     return DeviceError::ioerror;
   }
+  if (!is_generation(generation)) return DeviceError::limitcheck;
   Table table;
-  DeviceError error = read_control(generation, name, table);
+  DeviceError error = read_control(control_name(generation, name), table);
   for (const Entry& entry : table) {
     if (error != kFine || !(entry.flags & Entry::kOnPage)) continue;
     if (bits && bits != entry.bits) error = DeviceError::limitcheck;

@@ -55,7 +55,7 @@ class ScreenDatabase {
   void free_entry(size_t index);
 
   Table table_;
-  int32_t counted_generation_ = 0;  // of the tiles of the page in progress
+  int32_t counted_generation_ = -1;  // of the tiles of the page in progress, or of the last one
 
   // The tile that is being downloaded.
   Entry* downloading_ = nullptr;

@@ -458,6 +458,21 @@ TEST_F(Accelerator, APageThatIsDeletedMeanwhileTakesNoTilesFromTheNext) {
   }
 }
 
+// At whatever write the operator brings it to the queue.
+TEST_F(Accelerator, APageThatTurnsUpMeanwhileLeavesTheScreensOfTheNext) {
+  int32_t generation = 10;
+  host_services.wait_for_disk_space = [&] {
+    raise_screen_generation({generation += 10, "page"});
+    return true;
+  };
+  const ScreenControl made = screens_of(print(kLate, kNextScreen + scene()).at(0));
+  host_services.wait_for_disk_space = {};
+  EXPECT_GT(generation, 20);
+  EXPECT_TRUE(can_upload(made));
+  delete_screen_control(made);
+  EXPECT_EQ(files("SCRDB"), Names());
+}
+
 TEST_F(Accelerator, PagesThatTurnUpRaiseTheGenerationAndDropNone) {
   std::vector<ScreenControl> made;
   auto next_generation = [&] {

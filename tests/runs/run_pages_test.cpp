@@ -268,10 +268,13 @@ struct StoredScreen {
         rank(size_t(word_at(file, 64))) {
     std::memcpy(&per_level, &file.at(52), 8);
     std::vector<uint16_t> order(2 * rank.size());
-    EXPECT_EQ(file.size(), 92 + 2 * order.size());
+    const size_t end = 92 + 2 * order.size();
     std::memcpy(order.data(), &file.at(92), 2 * order.size());
+    paper_pixels.resize((file.size() - end) / 4);
+    std::memcpy(paper_pixels.data(), file.data() + end, 4 * paper_pixels.size());
     for (size_t i = 0; i < rank.size(); ++i)
       rank[lattice.place_of(order[i], order[rank.size() + i])] = i;
+    if (!paper_pixels.empty()) return;  // thresholds begin at the page's corner
     centre =
         cell_centre({word_at(file, 28), word_at(file, 32), word_at(file, 36), word_at(file, 40)},
                     word_at(file, 60), word_at(file, 80));
@@ -281,6 +284,7 @@ struct StoredScreen {
     const int level = levels - (levels * ink + 127) / 255;
     auto paper = size_t(level * per_level + 0.5);
     if (paper > rank.size() / 2) paper -= size_t(divisor);
+    if (!paper_pixels.empty()) paper = paper_pixels.at(size_t(level));
     return ink > 0 && rank[lattice.place_of(x + centre.x, y + centre.y)] >= paper;
   }
 
@@ -288,6 +292,7 @@ struct StoredScreen {
   int levels, divisor;
   double per_level = 1;
   std::vector<size_t> rank;
+  std::vector<uint32_t> paper_pixels;  // by level, of a threshold screen
   cell_point centre;
 };
 
@@ -296,11 +301,15 @@ TEST_F(RunPages, StoredScreensAloneScreenTheRuns) {
   const std::string program =
       "40 15 { dup mul exch dup mul add 1 exch sub } setscreen 77 255 div setgray 0 0 60 40 "
       "rectfill "
-      "30 45 { abs exch abs add 2 div } setscreen 179 255 div setgray 30 20 60 40 rectfill";
+      "30 45 { abs exch abs add 2 div } setscreen 179 255 div setgray 30 20 60 40 rectfill "
+      "[<102030405060708090> <113030405060708090>] { /t exch def << /HalftoneType 3 /Width 3 "
+      "/Height 3 /Thresholds t >> sethalftone 0 1 17 { dup 8 mul 13 add 255 div setgray 5 mul 9 5 "
+      "4 "
+      "rectfill } for 0 30 translate } forall";
   const Samples wanted = samples(print(device + "/ValuesPerComponent 2", program));
   print(device + kRuns, program);
   PageBufferReader page(path(print(device + kRuns, program)[0]));
-  EXPECT_EQ(files("RLE Screens").size(), 2u);
+  EXPECT_EQ(files("RLE Screens").size(), 4u);
   std::map<int, StoredScreen> screens;
   for (const auto& screen : page.screens()) {
     screens.emplace(screen.index, folder().read("RLE Screens/" + screen.name));
@@ -369,9 +378,10 @@ TEST_F(RunPages, TheStoreTellsScreensApartAndKeepsToItsFolder) {
                        .angle = 3,
                        .id = 4,
                        .colorant = 0,
-                       .description = {{2, 0, 1, 0}, 0, 0, 1, 1, 2, 2, {}, 0, 0},
+                       .description = {{2, 0, 1, 0}, 0, 0, 1, 1, 2, 2, {}, 0, 0, {}},
                        .name = "../up/*"},
-                      {0, 1, 0, 0}};
+                      {0, 1, 0, 0},
+                      {}};
   auto stored = [&] {
     std::string name;
     EXPECT_EQ(rle_screen_store({&device_list, 1}, screen, name), DeviceError::none);

@@ -226,12 +226,24 @@ TEST(RunPages, ARunThatEndsInTheMiddleOfLatePagesLosesNoneAndLeavesNoScreens) {
   Server server;
   server.set(Server::kProof, "/HWResolution [300 300] /CSSID 1");
   accelerate(server, true);
-  server.drop("a", job + kTints);
+  server.drop("a", job + kTints + kTints + kTints);
   stop_with_pages_left(server);
-  // As if the second had still been painted.
-  fs::rename(server.dv / ("PageBuffers/" + server.files("PageBuffers", ".PGB").at(1)),
-             server.dv / "PageBuffers/00000001.RIP");
+  std::vector<fs::path> pages, controls;
+  for (const std::string& name : server.files("PageBuffers", ".PGB")) {
+    pages.push_back(server.dv / ("PageBuffers/" + name));
+  }
+  for (const auto& one : fs::directory_iterator(server.dv / "SCRDB/G-000001/CONTROL")) {
+    controls.push_back(one.path());
+  }
+  std::ranges::sort(controls);
+  ASSERT_TRUE(pages.size() == 4 && controls.size() == 4);
+  // As if the first had been about to be deleted, the second just deleted, the third still been
+  // painted, and the fourth been about to be begun.
+  for (size_t page : {0, 1, 3}) fs::rename(controls[page], controls[page].string() + "=7E");
+  for (size_t page : {1, 3}) fs::remove(pages[page]);
+  fs::rename(pages[2], server.dv / "PageBuffers/00000001.RIP");
   server.run();
+  EXPECT_EQ(server.files("Output").size(), 1u);
   EXPECT_TRUE(pixels_of(server) == printed(1, job, [](Server&) {}));
   EXPECT_TRUE(server.files("SCRDB").empty());
 }

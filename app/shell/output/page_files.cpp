@@ -45,11 +45,14 @@ ScreenControl screens_of(const std::string& name) {
 
 // The page goes first: a run that ends in between leaves none without its screens.
 bool delete_page(const DoomedPage& page) {
-  if (platform::delete_file(page.path) != Error::none && NativeFileExists(page.path)) return false;
-  if (!page.screens.name.empty() && !is_screen_control_kept(page.screens) &&
-      !IsScreenControlQueued(page.screens)) {
-    delete_screen_control(page.screens);
+  const bool needed_last = !page.screens.name.empty() && !is_screen_control_kept(page.screens) &&
+                           !IsScreenControlQueued(page.screens);
+  if (needed_last) doom_screen_control(page.screens);
+  if (platform::delete_file(page.path) != Error::none && NativeFileExists(page.path)) {
+    if (needed_last) static_cast<void>(confirm_screen_control(page.screens));
+    return false;
   }
+  if (needed_last) delete_screen_control(page.screens);
   return true;
 }
 

@@ -75,7 +75,6 @@ void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false)
   }
   const PageHeader& page = file.page().header;
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
-  raise_screen_generation(ScreenControl::of(page));
   const bool crashed = PageCausedCrash(number);
   const bool copies_owed = page.ct_copies == 0 || page.no_copies > 1;
   ThroughputEntry entry = make_entry(number, page, file.version());
@@ -86,6 +85,18 @@ void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false)
   gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
                      page.job_name);
   LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);
+}
+
+void load_screens() {
+  auto for_pages = [](auto act) {
+    for (const ThroughputQueue& queue : queues) {
+      for (const ThroughputEntry& entry : queue.entries) act(entry.screens);
+    }
+  };
+  for_pages(
+      [](const ScreenControl& screens) { static_cast<void>(confirm_screen_control(screens)); });
+  tidy_screen_database();
+  for_pages(raise_screen_generation);
 }
 
 // Pages that the file does not list have come since it was written.
@@ -107,6 +118,7 @@ void load_pages(const ThroughputFile& state) {
     if (unlisted.erase(number)) load_page(number, kHeldQueue, failed.contains(number));
   }
   for (uint32_t number : unlisted) load_page(number, kActiveQueue);
+  load_screens();
 }
 
 // ---------------------------------------------------------------- the end of a page

@@ -39,7 +39,8 @@ bool rle_screen_same(const RleScreen& a, const RleScreen& b) {
          std::ranges::equal(one.cell, other.cell) && one.levels == other.levels &&
          one.pixels_per_level == other.pixels_per_level && one.multiplier == other.multiplier &&
          one.accurate == other.accurate && one.level_divisor == other.level_divisor &&
-         one.dot_centered == other.dot_centered && a.orders == b.orders;
+         one.dot_centered == other.dot_centered && a.orders == b.orders &&
+         a.paper_pixels == b.paper_pixels;
 }
 
 // Whoever rebuilds it may count on that.
@@ -48,7 +49,9 @@ bool is_whole(const RleScreen& screen) {
   const screen_cell cell = {d.cell[0], d.cell[1], d.cell[2], d.cell[3]};
   if (!cell.fits() || cell.pixels() != d.pixels || d.pixels < 1 || d.levels < 1) return false;
   const std::span<const uint16_t> orders = screen.orders;
-  return std::ranges::max(orders.first(size_t(d.pixels))) <= cell.width() &&
+  return std::ranges::all_of(screen.paper_pixels,
+                             [&](uint32_t count) { return count <= uint32_t(d.pixels); }) &&
+         std::ranges::max(orders.first(size_t(d.pixels))) <= cell.width() &&
          std::ranges::max(orders.last(size_t(d.pixels))) <= cell.height();
 }
 
@@ -93,6 +96,7 @@ DeviceError rle_screen_write(device_entry* files, const std::string& name,
   FieldWriter file;
   record_fields(file, screen.record);
   for (uint16_t place : screen.orders) file(place);
+  for (uint32_t count : screen.paper_pixels) file(count);
   return write_whole_file(files, kFolder + name, file.bytes);
 }
 
@@ -104,6 +108,7 @@ void RleScreenList::push_front(RleScreen screen) {
   rle_screen_description& description = added.record.description;
   description.orders[0] = added.orders.data();
   description.orders[1] = added.orders.data() + added.orders.size() / 2;
+  description.paper_pixels = added.paper_pixels.empty() ? nullptr : added.paper_pixels.data();
 }
 
 std::vector<uint8_t> rle_description_bytes(const rle_screen_description& description) {
@@ -154,12 +159,17 @@ bool rle_screen_read(device_entry* files, std::string_view name, RleScreen& scre
   FieldReader fields{head};
   record_fields(fields, screen.record);
   const int64_t pixels = screen.record.description.pixels;
-  if (pixels < 0 || pixels > kLargestCell || size != int64_t{kHeadBytes} + 4 * pixels) return false;
-  std::vector<uint8_t> orders(size_t(4 * pixels));
-  if (file.read(kHeadBytes, orders) != DeviceError::none) return false;
+  if (pixels < 0 || pixels > kLargestCell) return false;
+  const int64_t further = size - int64_t{kHeadBytes} - 4 * pixels;
+  const int64_t counts = further ? int64_t{screen.record.description.levels} + 1 : 0;
+  if (counts < 0 || further != 4 * counts) return false;
+  std::vector<uint8_t> bytes(size_t(4 * (pixels + counts)));
+  if (file.read(kHeadBytes, bytes) != DeviceError::none) return false;
   screen.orders.resize(size_t(2 * pixels));
-  fields = {orders.data()};
+  screen.paper_pixels.resize(size_t(counts));
+  fields = {bytes.data()};
   for (uint16_t& place : screen.orders) fields(place);
+  for (uint32_t& count : screen.paper_pixels) fields(count);
   set_page_text(screen.record.name, name.substr(0, name.find('/')));
   return is_whole(screen);
 }

@@ -16,6 +16,7 @@ namespace rip {
 struct RleScreen {
   rle_screen_record record = {};  // without its addresses, until it is in a list
   std::vector<uint16_t> orders;   // the first, then the second
+  std::vector<uint32_t> paper_pixels;
 };
 
 // The screens of a page.

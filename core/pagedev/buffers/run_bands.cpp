@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace rip {
 namespace {
@@ -10,6 +11,7 @@ namespace {
 static_assert(std::endian::native == std::endian::little, "words go to the file as they are");
 
 constexpr size_t kBufferWords = 32768;
+constexpr size_t kReadWords = 65536;  // each read costs more than it copies
 constexpr DeviceError kFine = DeviceError::none;
 
 std::span<const uint8_t> bytes_of(const std::vector<uint32_t>& words) {
@@ -23,15 +25,17 @@ void RunBandReader::start(DeviceFile& file, const StoredBand& band) {
   position_ = band.position;
   left_ = band.bytes / 4;
   unread_ = {};
+  line_ = nullptr;
 }
 
 DeviceError RunBandReader::fill(size_t words) {
   const size_t kept = unread_.size();
   if (kept >= words) return kFine;
   if (kept + left_ < words) return DeviceError::ioerror;
-  buffer_.resize(kBufferWords);
+  buffer_.resize(kReadWords);
+  line_ = nullptr;
   std::ranges::copy(unread_, buffer_.begin());
-  const size_t count = std::min(left_, kBufferWords - kept);
+  const size_t count = std::min(left_, kReadWords - kept);
   unread_ = {buffer_.data(), kept + count};
   const DeviceError error =
       file_->read(position_, {reinterpret_cast<uint8_t*>(&buffer_[kept]), count * 4});
@@ -49,6 +53,19 @@ DeviceError RunBandReader::next_block(uint32_t& link, std::span<uint32_t>& recor
   record = unread_.subspan(1, words);
   unread_ = unread_.subspan(1 + words);
   return kFine;
+}
+
+std::span<const uint32_t> RunBandReader::line() const {
+  return line_ ? std::span(line_, size_t(unread_.data() - line_)) : std::span<const uint32_t>();
+}
+
+bool RunBandReader::skip(std::span<const uint32_t> words) {
+  if (words.empty() || words.size() > unread_.size() ||
+      std::memcmp(words.data(), unread_.data(), words.size_bytes()) != 0) {
+    return false;
+  }
+  unread_ = unread_.subspan(words.size());
+  return true;
 }
 
 void RunBandWriter::start(DeviceFile& file, int64_t position, const StoredBand& earlier) {

@@ -21,6 +21,13 @@ class RunBandReader {
   // The record begins with its header, and is good until the next call.
   [[nodiscard]] DeviceError next_block(uint32_t& link, std::span<uint32_t>& record);
 
+  // Notes where the next line begins.
+  void begin_line() { line_ = unread_.data(); }
+  // What has been read since, as it is stored; empty when part of it has made room for more.
+  std::span<const uint32_t> line() const;
+  // Passes over those words if they come next.
+  bool skip(std::span<const uint32_t> words);
+
  private:
   DeviceError fill(size_t words);
 
@@ -29,6 +36,7 @@ class RunBandReader {
   size_t left_ = 0;  // words that are still in the file
   std::vector<uint32_t> buffer_;
   std::span<uint32_t> unread_;
+  const uint32_t* line_ = nullptr;
 };
 
 // Writes one band at a time. What an earlier pass has left of a line comes before its new runs.

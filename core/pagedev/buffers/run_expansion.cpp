@@ -149,6 +149,14 @@ bool RunExpansion::read_block(RunReader::Words words) {
   return true;
 }
 
+// Of text on a fine raster most lines are that above once more.
+void RunExpansion::repeat_line() {
+  for (size_t plane = 0; plane < channels_ / pixel_bytes_; ++plane) {
+    uint8_t* to = line_ + plane * channel_step_;
+    std::memcpy(to, to - line_bytes_, line_bytes_);
+  }
+}
+
 // Paper is laid line by line, so that the runs find it in the nearest cache.
 DeviceError RunExpansion::expand_line(RunBandReader& band) {
   lacks_paper_ = channels_ == 1 && !of_colors_;
@@ -172,15 +180,24 @@ DeviceError RunExpansion::expand_line(RunBandReader& band) {
 }
 
 DeviceError RunExpansion::expand(RunBandReader& band, int32_t lines, std::span<uint8_t> data) {
+  constexpr size_t kWorthCopying = 128;  // words: what is simpler is filled faster than copied
   if (band.at_end()) {
     std::ranges::fill(data, paper_);
     return DeviceError::none;
   }
   channel_step_ = pixel_bytes_ > 1 ? 1 : line_bytes_ * size_t(lines);
   lost_ = false;
+  std::span<const uint32_t> last;
   for (size_t y = 0; y < size_t(lines); ++y) {
     line_ = &data[y * line_bytes_];
+    if (band.skip(last)) {
+      repeat_line();
+      continue;
+    }
+    band.begin_line();
     if (const DeviceError error = expand_line(band); error != DeviceError::none) return error;
+    last = band.line();
+    if (last.size() < kWorthCopying || reader_.has_stored_rows()) last = {};
   }
   return band.at_end() ? DeviceError::none : DeviceError::ioerror;
 }

@@ -34,6 +34,7 @@ class RunExpansion final : RunSink {
   void fill(size_t channel, int32_t x, int32_t length, uint16_t ink, bool combined);
   bool read_block(RunReader::Words words);
   DeviceError expand_line(RunBandReader& band);
+  void repeat_line();
 
   RunReader reader_;
   bool of_colors_;

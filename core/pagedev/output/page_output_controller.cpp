@@ -550,7 +550,8 @@ void release_screens(const Page& gone) {
 }
 
 // Until the device has taken it, or given it up.
-int32_t output_from_file(device_entry* device, const std::string& name) {
+int32_t output_from_file(device_entry* device, const std::string& name,
+                         const ScreenControl& screens) {
   device_entry* files = page_buffer_files(device);
   int result = kOutputSendAgain;
   while (files && result == kOutputSendAgain) {
@@ -562,7 +563,9 @@ int32_t output_from_file(device_entry* device, const std::string& name) {
     if (host_services.prints_page_again && host_services.prints_page_again())
       result = kOutputSendAgain;
   }
+  doom_screen_control(screens);
   device->type->delete_file(device, name.c_str());
+  delete_screen_control(screens);
   if (result == kOutputInterrupted) return Output::refuse(DeviceError::interrupt);
   if (result != kOutputJobError) return result == 0 ? Output::accept() : Output::refuse();
   if (host_services.flag_job_error) host_services.flag_job_error();
@@ -573,12 +576,16 @@ int32_t finish_painted(const Page& finished) {
   device_entry* device = finished.file.device();
   const std::string& name = finished.file.name();
   if (!settings.print_page) return Output::accept();
+  const ScreenControl screens = ScreenControl::of(finished.description.header);
+  if (!finished.preview && confirm_screen_control(screens) != DeviceError::none) {
+    return Output::refuse();
+  }
   if (finished.preview) {
     preview(finished);
     release_screens(finished);
     page_done(false);
   } else if (settings.output_redirect) {
-    if (keep_screen_control(ScreenControl::of(finished.description.header)) != DeviceError::none ||
+    if (keep_screen_control(screens) != DeviceError::none ||
         !redirect_page(device, name, finished.description,
                        settings.redirect_file_named_with_jobname, settings.separation)) {
       return Output::refuse();
@@ -591,9 +598,7 @@ int32_t finish_painted(const Page& finished) {
     page_done(true);
   } else if (const PageHeader& header = finished.description.header;
              header.run_length || *header.accelerator) {
-    const int32_t result = output_from_file(device, name);
-    release_screens(finished);
-    return result;
+    return output_from_file(device, name, screens);
   } else {
     // It may have been painted beside its earlier parts.
     if (name != paint_file_name() &&

@@ -52,7 +52,8 @@ bool RunOutlet::name_screen_control() {
                             bands_.plate().number + 1);
     ++number;
   } while (screen_control_exists(control));
-  if (!accelerator_set_param(manager, string_param("RleScreenControl", control.name))) return false;
+  const std::string provisional = provisional_control(control).name;
+  if (!accelerator_set_param(manager, string_param("RleScreenControl", provisional))) return false;
   control_ = control;
   return page_output_set_text("RleScreenControl", control.name) &&
          page_output_set("RleScreenGenNum", control.generation);

@@ -9,6 +9,8 @@
 namespace rip {
 namespace {
 
+constexpr std::string_view kProvisional = "~";
+
 std::string path_in(const char* folder, const ScreenControl& control) {
   return FwFormat(FormatMode::plain, "SCRDB/G-%06d/%s/", control.generation, folder) +
          escaped_path_element(control.name);
@@ -41,7 +43,29 @@ std::string screen_control_path(const ScreenControl& control) {
 }
 
 bool screen_control_exists(const ScreenControl& control) {
-  return exists(screen_control_path(control));
+  return exists(screen_control_path(control)) ||
+         exists(screen_control_path(provisional_control(control)));
+}
+
+ScreenControl provisional_control(const ScreenControl& control) {
+  return {control.generation, control.name + std::string(kProvisional)};
+}
+
+bool is_provisional_control(std::string_view path) {
+  return path.ends_with(escaped_path_element("x" + std::string(kProvisional)).substr(1));
+}
+
+DeviceError confirm_screen_control(const ScreenControl& control) {
+  const std::string provisional = screen_control_path(provisional_control(control));
+  if (control.name.empty() || !exists(provisional)) return DeviceError::none;
+  return replace_device_file(device_list, provisional, screen_control_path(control));
+}
+
+void doom_screen_control(const ScreenControl& control) {
+  const std::string path = screen_control_path(control);
+  if (control.name.empty() || !exists(path)) return;
+  static_cast<void>(
+      replace_device_file(device_list, path, screen_control_path(provisional_control(control))));
 }
 
 DeviceError keep_screen_control(const ScreenControl& control) {
@@ -58,7 +82,9 @@ void delete_screen_control(const ScreenControl& control) {
   if (!manager || control.name.empty()) return;
   device_list->type->delete_file(device_list, mark_path(control).c_str());
   set(manager, integer_param("DeleteGenNum", control.generation));
-  set(manager, string_param("DeleteControl", control.name));
+  const ScreenControl provisional = provisional_control(control);
+  const bool loose = exists(screen_control_path(provisional));
+  set(manager, string_param("DeleteControl", loose ? provisional.name : control.name));
 }
 
 // Naming a generation drops all from that one on, so the manager first looks for the last it has.
@@ -73,6 +99,11 @@ void raise_screen_generation(const ScreenControl& control) {
   if (free >= 0 && free <= control.generation) {
     set(manager, integer_param("RleScreenGenNum", control.generation + 1));
   }
+}
+
+void tidy_screen_database() {
+  device_entry* manager = screening_device(Screening::late);
+  if (manager) set(manager, integer_param("RleScreenGenNum", -1));
 }
 
 }  // namespace rip

@@ -23,15 +23,27 @@ struct ScreenControl {
 std::string screen_control_path(const ScreenControl& control);
 bool screen_control_exists(const ScreenControl& control);
 
+// The file's name while its page is painted, and again while that is deleted. So whatever a run
+// that was killed has left under such a name belongs to no page, or to one that is still there.
+ScreenControl provisional_control(const ScreenControl& control);
+bool is_provisional_control(std::string_view path);
+// The page is there to stay.
+[[nodiscard]] DeviceError confirm_screen_control(const ScreenControl& control);
+// The page is about to be deleted.
+void doom_screen_control(const ScreenControl& control);
+
 // For a page that leaves the program's hands: nobody can tell how many copies of it there will be,
 // so the end of one of them says nothing.
 [[nodiscard]] DeviceError keep_screen_control(const ScreenControl& control);
 bool is_screen_control_kept(const ScreenControl& control);
 
-// The page is gone.
+// The page is gone, or has never been finished.
 void delete_screen_control(const ScreenControl& control);
 
 // A page has turned up that this run may not have made: no later one gets its control's name.
 void raise_screen_generation(const ScreenControl& control);
+
+// After all pages that wait have been confirmed: what no page needs is deleted.
+void tidy_screen_database();
 
 }  // namespace rip

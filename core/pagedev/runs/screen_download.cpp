@@ -187,7 +187,11 @@ bool rle_screen_declare(device_entry* info, const RunScreen& screen, bool is_def
   const int32_t handle = info->type->open_file(info, "", kOpenWrite);
   if (handle < 0) return device_error_to_ps(info);
   if (!names_cached_screen(name)) {
-    const LentScreenOrders orders({form.order.get(), 2 * form.pixels()});
+    std::vector<uint32_t> counts(form.maps_levels() ? size_t(key.levels) + 1 : 0);
+    for (size_t level = 0; level < counts.size(); ++level) {
+      counts[level] = uint32_t(paper_pixels(form, int32_t(level)));
+    }
+    const LentScreenOrders orders({form.order.get(), 2 * form.pixels()}, counts);
     const std::vector<uint8_t> bytes =
         rle_description_bytes({{key.cell.cx, key.cell.sy, key.cell.cy, key.cell.sx},
                                box_tile_kind(key.cell),
@@ -198,7 +202,8 @@ bool rle_screen_declare(device_entry* info, const RunScreen& screen, bool is_def
                                key.levels,
                                {},
                                system_params.ScreenDotCentered,
-                               key.level_divisor});
+                               key.level_divisor,
+                               nullptr});
     info->type->write_file(info, handle, bytes.data(), int32_t(bytes.size()));
   }
   return info->type->close_file(info, handle) >= 0 || device_error_to_ps(info);

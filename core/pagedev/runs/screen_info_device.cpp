@@ -26,6 +26,7 @@ struct Announcement {
 std::optional<RleScreen> open_screen;
 RleScreenList screens;
 std::span<const uint16_t> lent_orders;
+std::span<const uint32_t> lent_paper_pixels;
 
 int32_t info_delete(device_entry*, const char*) {
   open_screen.reset();
@@ -57,6 +58,7 @@ int32_t info_write(device_entry*, int32_t handle, const uint8_t* data, int32_t s
   if (2 * int64_t{description.pixels} != std::ssize(lent_orders)) return Info::refuse();
   open_screen->record.description = description;
   open_screen->orders.assign(lent_orders.begin(), lent_orders.end());
+  open_screen->paper_pixels.assign(lent_paper_pixels.begin(), lent_paper_pixels.end());
   return Info::accept(size);
 }
 
@@ -117,12 +119,15 @@ const RleScreenList& declared_rle_screens() {
   return screens;
 }
 
-LentScreenOrders::LentScreenOrders(std::span<const uint16_t> orders) {
+LentScreenOrders::LentScreenOrders(std::span<const uint16_t> orders,
+                                   std::span<const uint32_t> paper_pixels) {
   lent_orders = orders;
+  lent_paper_pixels = paper_pixels;
 }
 
 LentScreenOrders::~LentScreenOrders() {
   lent_orders = {};
+  lent_paper_pixels = {};
 }
 
 }  // namespace rip

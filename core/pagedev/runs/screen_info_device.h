@@ -13,11 +13,11 @@ extern device_type screen_info_device_type;  // 14
 
 const RleScreenList& declared_rle_screens();
 
-// The two orders of the screen whose description is written meanwhile. They don't go with it, since
-// a job can write to the device too.
+// The two orders of the screen whose description is written meanwhile, and the counts of a
+// threshold screen. They don't go with it, since a job can write to the device too.
 class LentScreenOrders {
  public:
-  explicit LentScreenOrders(std::span<const uint16_t> orders);
+  LentScreenOrders(std::span<const uint16_t> orders, std::span<const uint32_t> paper_pixels);
   ~LentScreenOrders();
   LentScreenOrders(const LentScreenOrders&) = delete;
   LentScreenOrders& operator=(const LentScreenOrders&) = delete;
