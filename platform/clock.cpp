@@ -97,6 +97,10 @@ Tick::~Tick() {
   delete state_;
 }
 
+void Tick::hurry(int milliseconds) {
+  state_->tick_in(long{milliseconds} * 1'000'000);
+}
+
 TicksPaused::TicksPaused() {
   const std::lock_guard lock(Tick::State::mutex);
   for (const Tick::State* tick : Tick::State::all) tick->tick_in(0);

@@ -18,6 +18,9 @@ class Tick {
   Tick(const Tick&) = delete;
   Tick& operator=(const Tick&) = delete;
 
+  // The next call comes that soon, and those behind it 20 ms apart again.
+  void hurry(int milliseconds);
+
  private:
   friend class TicksPaused;
   struct State;

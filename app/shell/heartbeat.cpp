@@ -11,6 +11,7 @@
 #include "app/shell/shutdown.h"
 #include "core/devices/activation.h"
 #include "core/devices/device.h"
+#include "core/devices/os_device.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "framework/control.h"
@@ -44,6 +45,7 @@ bool runs_timers_in_poll() {
 int32_t ShellTick(bool outermost) {
   end_when_asked();
   bool again = RunGuiTimers();
+  if (IsOutputFlowing()) os_tick_again_soon();
   // A job that is being set up can't take it yet, and its start would clear it.
   if (InterruptRequested() && (interrupts_enabled || !IsJobRunning())) {
     AcknowledgeInterrupt();

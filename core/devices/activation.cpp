@@ -252,6 +252,9 @@ int32_t DvOftenActivateSafe() {
   --activation_depth;
   DvTimer->fetch_add(smallest - next_budget);
   next_budget = smallest;
+  // A usual tick would come too late for it.
+  constexpr int32_t kSoon = 5;
+  if (smallest > 0 && smallest <= kSoon && tick) tick->hurry(smallest);
   if (!poll_interrupt()) attention_needed = true;  // a job that has caught it gets it again
   if (outcome.interrupt) return -1;
   return outcome.timeout ? -2 : 0;

@@ -382,6 +382,11 @@ std::string os_device_folder(device_entry* device) {
   return device && device->type == &os_device_type ? folder_of(device) : std::string();
 }
 
+void os_tick_again_soon() {
+  constexpr int32_t kSoon = 2;
+  os_device_type.tick_countdown = std::min(os_device_type.tick_countdown, kSoon);
+}
+
 void os_begin_sync(device_entry* device, int32_t handle) {
   const OpenFile* open = device->type->ioctl == os_ioctl ? file_of(device, handle) : nullptr;
   if (open) platform::begin_sync(open->file, 0, open->position);

@@ -29,6 +29,9 @@ void set_os_device_owner(std::string_view name, OsDeviceOwner* owner);
 // less to wait for. Nothing happens on a device of another type.
 void os_begin_sync(device_entry* device, int32_t handle);
 
+// For HostServices::tick, when a usual period would be too long for what the host waits for.
+void os_tick_again_soon();
+
 // While there is one, listings have all names, whatever an owner says.
 struct UnfilteredListing {
   UnfilteredListing() { ++count; }

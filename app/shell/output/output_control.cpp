@@ -246,6 +246,11 @@ bool IsOutputDue() {
   return timer != nullptr;
 }
 
+bool IsOutputFlowing() {
+  constexpr int64_t kMoment = 20;
+  return current && current->page && GuiClock() - last_progress <= kMoment;
+}
+
 bool OutputWantsPriority() {
   return current && current->page && output_nesting == 0 &&
          PageBufferingMode() == PageBuffering::multiple;

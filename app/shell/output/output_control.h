@@ -14,6 +14,8 @@ void StopOutput();
 bool IsOutputActive();
 bool OutputWaitsForAccelerator();  // which is the interpreter's; no device is open meanwhile
 bool IsOutputDue();                // or about to be
+// A device has taken something only just now, and will be ready again within milliseconds.
+bool IsOutputFlowing();
 // In the mode "Multiple" the interpreter waits while a page is output.
 bool OutputWantsPriority();
 
