@@ -271,7 +271,8 @@ struct StoredScreen {
     const size_t end = 92 + 2 * order.size();
     std::memcpy(order.data(), &file.at(92), 2 * order.size());
     paper_pixels.resize((file.size() - end) / 4);
-    std::memcpy(paper_pixels.data(), file.data() + end, 4 * paper_pixels.size());
+    std::copy(file.begin() + ptrdiff_t(end), file.end(),
+              reinterpret_cast<char*>(paper_pixels.data()));
     for (size_t i = 0; i < rank.size(); ++i)
       rank[lattice.place_of(order[i], order[rank.size() + i])] = i;
     if (!paper_pixels.empty()) return;  // thresholds begin at the page's corner
