@@ -17,6 +17,9 @@
 #include <utility>
 #include <vector>
 
+// No header has it.
+extern "C" int _IceTransNoListen(const char* protocol);
+
 namespace {
 
 SmsConn client = nullptr;
@@ -84,6 +87,7 @@ void obey(const std::string& word) {
 
 int main(int, char** arguments) {
   char error[256] = "", name[] = "test", release[] = "1";
+  _IceTransNoListen("tcp");              // the network is not asked in
   IceSetIOErrorHandler([](IceConn) {});  // the program may end at any time
   const IceHostBasedAuthProc anybody = [](char*) -> Bool { return True; };
   int count = 0;
