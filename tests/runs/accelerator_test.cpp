@@ -409,6 +409,10 @@ TEST_F(Accelerator, RequestsComeInTheirOrder) {
   EXPECT_EQ(set(Screening::early, string_param("ColorBits", "abc")), ParamResult::wrong_type);
   device = screening_device(Screening::late);
   EXPECT_EQ(device->type->start_param(device), 18);
+  ScreenExchange beyond_its_table(device, 256);
+  bool wanted = false;
+  EXPECT_FALSE(beyond_its_table.open(wanted));
+  EXPECT_EQ(int(beyond_its_table.error()), 5);
   EXPECT_FALSE(device_mount_own("second", screening_manager_type));
 }
 

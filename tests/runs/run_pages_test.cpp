@@ -112,6 +112,14 @@ TEST_F(RunPages, TenBitsAreFinerThanEight) {
 TEST_F(RunPages, SheetsAddTheInksOfTheirColorants) {
   const std::string sheets = kPlates + std::string("/SeparationDetails << /SeparationStyle 3 >> ");
   expect_as_raster(sheets, "", scene(kNextScreen));
+  // Each line of such a sheet is of two bands.
+  boot_settings.band_memory = 12 << 10;
+  expect_as_raster(kPlates, "",
+                   "/at { << /HalftoneType 1 /Frequency 9 /Angle 45 /SpotFunction { pop } >> "
+                   "dup /Positions 4 -1 roll put } def << /HalftoneType 5 /Separations true "
+                   "/Default [] at /Cyan [[0 0 1]] at /Black [[20 -9 1]] at >> sethalftone "
+                   ".5 0 0 .2 setcmykcolor 10 20 30 25 rectfill "
+                   ".8 0 0 .3 setcmykcolor 30 10 9 40 rectfill");
 }
 
 TEST_F(RunPages, MoreThanFourInksSideBySideAreThoseOfTheirPlanes) {

@@ -283,7 +283,9 @@ int32_t open_to_device(bool again) {
     const int32_t factor = page->conversion ? page->conversion->factor() : 1;
     header.image_height = static_cast<int32_t>((lines + factor - 1) / factor);
   }
-  DirectOutput::Opening how = {is_retry, size_t(settings.num_bands), nullptr};
+  // Between two tries a job's procedure may have told any number.
+  const auto bands = size_t(std::min(settings.num_bands, kPendingLines));
+  DirectOutput::Opening how = {is_retry, bands, nullptr};
   if (settings.run_length) {
     how = {is_retry, kPendingLines, declared_rle_screens().first()};
     header.screen_data_count = int32_t(declared_rle_screens().all().size());

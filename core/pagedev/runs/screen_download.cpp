@@ -204,7 +204,9 @@ bool rle_screen_declare(device_entry* info, const RunScreen& screen, bool is_def
                                system_params.ScreenDotCentered,
                                key.level_divisor,
                                nullptr});
-    info->type->write_file(info, handle, bytes.data(), int32_t(bytes.size()));
+    if (info->type->write_file(info, handle, bytes.data(), int32_t(bytes.size())) < 0) {
+      return device_error_to_ps(info);
+    }
   }
   return info->type->close_file(info, handle) >= 0 || device_error_to_ps(info);
 }
