@@ -11,6 +11,7 @@
 #include "core/host_services.h"
 #include "core/interp/error_text.h"
 #include "core/pagedev/page_device.h"
+#include "framework/format.h"
 
 namespace rip {
 
@@ -150,7 +151,8 @@ bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas,
   }
   for (uint32_t number : near) objects.object(number)->primitive = 0;
   if (host_services.report) {
-    host_services.report("Peak trapping memory usage: " + std::to_string(run.memory.peak()) + "\n");
+    host_services.report(FwFormat(FormatMode::plain, "Peak trapping memory usage: %.0f\n",
+                                  static_cast<double>(run.memory.peak())));
   }
   return true;
 }
