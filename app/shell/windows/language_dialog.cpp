@@ -1,6 +1,8 @@
 // The dialog of languages.
 #include "app/shell/windows/language_dialog.h"
 
+#include <algorithm>
+
 #include "app/managers/windows/form.h"
 #include "app/shell/alerts.h"
 #include "app/shell/languages.h"
@@ -30,8 +32,7 @@ bool switch_to(const UiLanguage& language, bool changing_later) {
   return true;
 }
 
-void run_language_dialog(bool changing_later) {
-  const std::vector<UiLanguage> languages = LoadLanguageList();
+void run_language_dialog(const std::vector<UiLanguage>& languages, bool changing_later) {
   Form form("language");
   FxControlItem& list = form["list"];
   list.rows = {.count = [&] { return int(languages.size()); },
@@ -55,16 +56,25 @@ void run_language_dialog(bool changing_later) {
 }  // namespace
 
 void SelectUiLanguage() {
-  if (LanguageListExists()) return void(LoadLanguageList());
-  alert(
-      "Please select the user-interface language. This will bind this installation to the language "
-      "chosen.\n\nNote that switching languages later may cause this installation to become "
-      "corrupted.");
-  run_language_dialog(false);
+  const bool is_first_choice = !LanguageListExists();
+  const std::vector<UiLanguage> languages = LoadLanguageList();
+  // The translation file may have gone bad since the language was chosen.
+  auto is_current = [](const UiLanguage& language) {
+    return language.selectable && language.code == CurrentLanguageCode();
+  };
+  if (is_first_choice) {
+    alert(
+        "Please select the user-interface language. This will bind this installation to the "
+        "language chosen.\n\nNote that switching languages later may cause this installation to "
+        "become corrupted.");
+  } else if (std::ranges::any_of(languages, is_current)) {
+    return;
+  }
+  run_language_dialog(languages, false);
 }
 
 void ChangeUiLanguage() {
-  run_language_dialog(true);
+  run_language_dialog(LoadLanguageList(), true);
 }
 
 }  // namespace rip

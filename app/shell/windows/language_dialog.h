@@ -3,7 +3,7 @@
 
 namespace rip {
 
-void SelectUiLanguage();  // at start-up, where none has ever been chosen
+void SelectUiLanguage();  // at start-up, where none is chosen that can be used
 void ChangeUiLanguage();
 
 }  // namespace rip
