@@ -421,6 +421,20 @@ TEST_F(PageOutput, DevicesThatCannotKeepUpGetThePageFromDisk) {
   EXPECT_EQ(output.pages_done, 3);
 }
 
+TEST_F(PageOutput, WhatAJobTellsBetweenTwoTriesChangesNoPage) {
+  print_directly(PageBuffering::if_required);
+  EXPECT_EQ(run("systemdict /statusdict statusdict put statusdict /printerupset { pop "
+                "(%pagebuffer%) << /BandWidth 64 /ImageWidth 9000 "
+                "/InterleavingStyle 3 /NumChannels 0 >> setdevparams /told true def } put"),
+            "");
+  output.answers = {1, kOutputSendAgain};
+  EXPECT_EQ(run(kHalf), "");
+  EXPECT_EQ(output.pages_done, 1);
+  EXPECT_EQ(run("told"), "true");
+  EXPECT_EQ(output.line_bytes, 64);
+  EXPECT_EQ(output.lines.size(), 64u * 48);
+}
+
 // The controller is the renderer's; what a job does with it must not matter to others.
 TEST_F(PageOutput, JobsCannotWriteToTheController) {
   for (const char* name : {"(%pagebuffer%)", "(%pagebuffer%A)", "(%pages%)", "(%pages%A.PGB)"}) {

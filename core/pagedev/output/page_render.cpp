@@ -187,9 +187,11 @@ class SeparationRender {
     while (!done) {
       switch (file_.request()) {
         case OutputRequest::restart_separation:
+          if (!announce_again()) return false;
           done = render();
           break;
         case OutputRequest::copy_bands:
+          if (!announce_again()) return false;
           done = copy_bands();
           break;
         case OutputRequest::page_finished:
@@ -203,6 +205,12 @@ class SeparationRender {
   }
 
  private:
+  // The job's own procedure has heard of the request, and may have told the controller anything.
+  bool announce_again() const {
+    return announce_raster_again(plates_, purpose_ == PageRender::part) &&
+           announce_plate(plates_, bands_.plate());
+  }
+
   // Workers have a ring of their own, which leaves one band with the controller.
   bool announce_slots() {
     return (outlet_ || memory->slots.band_slots_allocate(page_raster, bands_.count())) &&
