@@ -105,9 +105,13 @@ bool MarkSearch::marks(const dl_object& object) {
 }
 
 void MarkSearch::use_background(const dl_object& object) {
-  background_ = object.color;
+  dl_object ground = object;
+  if (object.kind == DlKind::erase) {
+    ground.color = static_cast<const dl_erase&>(object).background();
+  }
+  background_ = ground.color;
   ground_ = TintClass::paper;
-  painted_class(object, colorant_, ground_);
+  painted_class(ground, colorant_, ground_);
 }
 
 bool MarkSearch::band_marked(const dl_band& band) {

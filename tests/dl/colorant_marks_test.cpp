@@ -18,10 +18,11 @@ class ColorantMarksTest : public PagesTest {
               "");
     return found(ignored);
   }
-  static std::string found(uint8_t ignored = 0) {
+  using Search = bool (*)(int32_t colorant, uint8_t ignored);
+  static std::string found(uint8_t ignored = 0, Search search = dl_colorant_marked) {
     std::string plates;
     for (int32_t colorant = 0; colorant < 4; ++colorant) {
-      if (dl_colorant_marked(colorant, ignored)) plates += "CMYK"[colorant];
+      if (search(colorant, ignored)) plates += "CMYK"[colorant];
     }
     return plates;
   }
@@ -45,6 +46,12 @@ TEST_F(ColorantMarksTest, colouredBackground) {
   EXPECT_EQ(marked(ground), "");
   EXPECT_EQ(marked(ground + "1 0.5 0 0 setcmykcolor 5 5 50 50 rectfill"), "");
   EXPECT_EQ(marked(ground + "1 0 0 1 setcmykcolor 5 5 50 50 rectfill"), "MK");
+  // It stays what it was when the page has been painted in part.
+  ASSERT_TRUE(partial_paint());
+  EXPECT_EQ(run("1 0.5 0 0 setcmykcolor 5 5 50 50 rectfill"), "");
+  EXPECT_EQ(found(0, dl_colorant_marked_in_list), "");
+  EXPECT_EQ(run("0 0 0 0 setcmykcolor 5 5 50 50 rectfill"), "");
+  EXPECT_EQ(found(0, dl_colorant_marked_in_list), "CM");
 }
 
 TEST_F(ColorantMarksTest, ignoredPaintAndEarlierParts) {
