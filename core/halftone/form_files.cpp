@@ -113,7 +113,7 @@ Header header_of(const form_key& key) {
           .pixels = int32_t(key.cell.pixels()),
           .level_divisor = key.level_divisor,
           .levels = uint16_t(key.levels),
-          .name_check = name_check(key.name),
+          .name_check = name_check(key.name + key.procedure),
           .map_length = uint16_t(key.map_length),
           .technique = uint16_t(key.technique),
           .color_index = key.color_index,

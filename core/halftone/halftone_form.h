@@ -17,7 +17,8 @@ enum class Technique : uint16_t { none = 0, tds = 101, tms = 102, tcs = 103 };
 
 // All that an order is made from. Where there is a name, equal keys mean equal forms.
 struct form_key {
-  std::string name;  // of the spot function or the halftone; may be empty
+  std::string name;       // of the spot function or the halftone; may be empty
+  std::string procedure;  // where only the halftone has a name: newsf's for the spot function
   screen_cell cell;
   int32_t multiplier = 1;  // a supercell has so many dots on each side
   bool accurate = false;

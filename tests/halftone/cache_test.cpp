@@ -95,6 +95,22 @@ TEST_F(ScreenCache, ThresholdsCountAndNotTheirName) {
   EXPECT_EQ(order(), second);
 }
 
+TEST_F(ScreenCache, OneNameMayHaveSeveralShapes) {
+  auto order_of = [&](const char* procedure) {
+    const std::string keys =
+        "/HalftoneType 1 /HalftoneName /Same /Frequency 50 /Angle 15 /SpotFunction ";
+    EXPECT_EQ(run(member(keys + procedure)), "");
+    return order();
+  };
+  const char *dot = "{ dup mul exch dup mul add 2 div }", *line = "{ pop 2 div }";
+  const std::vector<uint16_t> dots = order_of(dot), lines = order_of(line);
+  EXPECT_NE(dots, lines);
+  forget_screens_in_memory();
+  EXPECT_EQ(order_of(line), lines);
+  EXPECT_EQ(order_of(dot), dots);
+  EXPECT_EQ(files().size(), 2u);
+}
+
 TEST_F(ScreenCache, ProceduresAreNamedByWhatTheyHold) {
   auto name_of = [&](const char* procedure) {
     run(std::string("60 45 ") + procedure + " setscreen");

@@ -315,17 +315,21 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
   std::string& name = plan.key.name;
   name = override_spot_function();
   plan.source.object = switchscreens_lookup(name);
+  bool has_own_name = true;
   if (!plan.source.object.is_array()) {
-    name = function.name.empty() ? names.halftone_name : function.name;
+    has_own_name = !function.name.empty();
+    name = has_own_name ? function.name : names.halftone_name;
     plan.source.object = function.object;
   }
   if (!held_.hold(plan.source.object)) return false;
-  if (name.empty() && function.object.is_array() && !function.may_be_pattern) {
+  if (!has_own_name && builtin_spot_number(name) == kNoFormula && function.object.is_array() &&
+      !function.may_be_pattern) {
     if (!std::exchange(function.asked, true) &&
         !spot_function_register(function.object, function.registered)) {
       return false;
     }
-    name = function.registered;
+    // Two jobs may call their halftones alike and mean two shapes.
+    (name.empty() ? name : plan.key.procedure) = function.registered;
   }
   plan.source.formula = builtin_spot_number(name);
   // A name that means nothing yet must not be kept from meaning something.
