@@ -128,6 +128,7 @@ bool devfile_close(file_record* file) {
 bool devfile_last_error(file_record* file) {
   device_error_to_ps(file->device);
   if (file->open()) {
+    progress_note_file_close(file);
     type_of(file).abort_file(file->device, file->handle);
     devfile_dispose(file);
   }
