@@ -95,6 +95,8 @@ const sample_tree* TreeBuilder::shading_sample_tree_build(int input) {
       return nullptr;
     }
   }
+  // Beyond the end it stays as on the end itself, which may be a jump away.
+  if (params_.values == 1 && !add_sample(input, ends.back(), Side::upper, samples)) return nullptr;
   return sample_tree_make({samples.data(), samples.size()}, uint32_t(params_.values - input - 1));
 }
 

@@ -95,7 +95,8 @@ void shading_sample_tree_rebase(const Piece* from, int plate, Interval where, co
     if (sample.position > low && sample.position < high)
       add(from->place_of(sample.position), sample.tint);
   }
-  add(where.high, shading_sample_lookup(*tree, &high, Side::lower));
+  for (Side side : {Side::lower, Side::upper})
+    add(where.high, shading_sample_lookup(*tree, &high, side));
 }
 
 // Where several overlap, the last lies on top.
