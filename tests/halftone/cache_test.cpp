@@ -102,13 +102,17 @@ TEST_F(ScreenCache, OneNameMayHaveSeveralShapes) {
     EXPECT_EQ(run(member(keys + procedure)), "");
     return order();
   };
-  const char *dot = "{ dup mul exch dup mul add 2 div }", *line = "{ pop 2 div }";
-  const std::vector<uint16_t> dots = order_of(dot), lines = order_of(line);
-  EXPECT_NE(dots, lines);
-  forget_screens_in_memory();
-  EXPECT_EQ(order_of(line), lines);
-  EXPECT_EQ(order_of(dot), dots);
-  EXPECT_EQ(files().size(), 2u);
+  const std::pair<const char*, const char*> shapes[] = {
+      {"{ dup mul exch dup mul add 2 div }", "{ pop 2 div }"},
+      {"{ /y exch def dup mul y dup mul add 2 div }", "{ /y exch def 2 div }"}};
+  for (const auto& [dot, line] : shapes) {
+    const std::vector<uint16_t> dots = order_of(dot), lines = order_of(line);
+    EXPECT_NE(dots, lines);
+    forget_screens_in_memory();
+    EXPECT_EQ(order_of(line), lines);
+    EXPECT_EQ(order_of(dot), dots);
+  }
+  EXPECT_EQ(files().size(), 4u);
 }
 
 TEST_F(ScreenCache, ProceduresAreNamedByWhatTheyHold) {

@@ -60,6 +60,15 @@ bool is_procedure(const ps_object& object) {
   return object.is_array() && object.executable();
 }
 
+bool has_few_elements(const ps_object& procedure, int depth, int& left) {
+  if (depth < 0 || (left -= procedure.length) < 0) return false;
+  for (int i = 0; i < procedure.length; ++i) {
+    const ps_object& element = procedure.array[i];
+    if (element.is_array() && !has_few_elements(element, depth - 1, left)) return false;
+  }
+  return true;
+}
+
 bool is_exec(const ps_object& object) {
   return object.is(PsType::operator_) && object.op->name == system_name(sys::exec);
 }
@@ -125,6 +134,11 @@ ps_object spot_procedure_unwrap(ps_object procedure) {
     procedure = parts[0].length ? parts[0] : parts[2];
   }
   return procedure;
+}
+
+bool spot_procedure_is_small(const ps_object& procedure) {
+  int left = kMostElements;
+  return has_few_elements(procedure, kDeepest, left);
 }
 
 bool spot_function_register(const ps_object& procedure, std::string& name) {

@@ -21,7 +21,9 @@ std::string override_spot_function();
 
 // Without the wrappers {first exec second exec} of which one part is empty.
 ps_object spot_procedure_unwrap(ps_object procedure);
-// Has `newsf` name a procedure; the name stays empty when it declines. False after its error.
+// Whether it can be looked through: procedures may hold each other many times over, or themselves.
+bool spot_procedure_is_small(const ps_object& procedure);
+// Has `newsf` name a small procedure; the name stays empty when it declines. False after its error.
 [[nodiscard]] bool spot_function_register(const ps_object& procedure, std::string& name);
 
 // What the operator knows a spot function by: its entry in SpotFunctionNames, or its name.

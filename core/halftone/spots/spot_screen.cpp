@@ -276,7 +276,8 @@ SpotScreens::Function* SpotScreens::resolve(const ps_object& given) {
     if (name_record* name = find_spot_function_by_name(function.object))
       function.name = name->text();
     // What is more than arithmetic may be a pattern, and may not give the same values next time.
-    function.may_be_pattern = !given.is_array() || !calculator_procedure_check(function.object, 16);
+    function.small = given.is_array() && spot_procedure_is_small(function.object);
+    function.may_be_pattern = !function.small || !calculator_procedure_check(function.object, 16);
   }
   return held_.hold(function.object) ? &functions_.emplace_back(std::move(function)) : nullptr;
 }
@@ -322,8 +323,8 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
     plan.source.object = function.object;
   }
   if (!held_.hold(plan.source.object)) return false;
-  if (!has_own_name && builtin_spot_number(name) == kNoFormula && function.object.is_array() &&
-      !function.may_be_pattern) {
+  if (!has_own_name && builtin_spot_number(name) == kNoFormula && function.small &&
+      !(name.empty() && function.may_be_pattern)) {
     if (!std::exchange(function.asked, true) &&
         !spot_function_register(function.object, function.registered)) {
       return false;

@@ -38,6 +38,7 @@ class SpotScreens {
   struct Function : sampled_function {
     ps_object object;  // bound and unwrapped
     std::string name;  // that it has of its own
+    bool small = false;
     bool may_be_pattern = false;
     std::string registered;  // the name that newsf has given it
     bool asked = false;      // newsf
