@@ -408,7 +408,7 @@ bool Builder::to_process_colorants() {
 bool Builder::to_plate(int32_t colorant) {
   if (!check_head_space() || (kind_ == SpaceKind::indexed && !leave_special_space())) return false;
   colorants_ = {colorant};
-  if (kind_ == SpaceKind::separation) return true;
+  if (kind_ == SpaceKind::separation || kind_ == SpaceKind::device_n) return true;
   end_.source = SpaceKind::device_gray;
   return kind_ == SpaceKind::device_gray || convert(SpaceKind::device_gray);
 }

@@ -57,15 +57,20 @@ void update_interception() {
 
 // ---------------------------------------------------------------- what is gray
 
-bool is_gray_space(const ps_object& space) {
-  const ps_object& family = space.is_array() && space.length > 0 ? space.array[0] : space;
-  return is_sys_name(family, sys::DeviceGray);
+// On a plate the ink Black, by itself, is that of the plate.
+bool is_ink_of_plate(const ps_object& names) {
+  const bool listed = names.is_array() && names.length == 1;
+  const ps_object& name = listed ? names.array[0] : names;
+  if (!name.is(PsType::name) && !name.is(PsType::string)) return false;
+  return name_or_string_text(name) == "Black" || (!listed && name_or_string_text(name) == "All");
 }
 
-bool names_black_or_all(const ps_object& space) {
-  const ps_object& name = space.array[1];
-  if (!name.is(PsType::name) && !name.is(PsType::string)) return false;
-  return name_or_string_text(name) == "Black" || name_or_string_text(name) == "All";
+bool is_gray_space(const ps_object& space) {
+  const bool parts = space.is_array() && space.length > 0;
+  const ps_object& family = parts ? space.array[0] : space;
+  const bool inks = is_sys_name(family, sys::Separation) || is_sys_name(family, sys::DeviceN);
+  return is_sys_name(family, sys::DeviceGray) ||
+         (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
 // Images and shadings go by their space, single colours by their values.
@@ -82,7 +87,8 @@ bool is_neutral(const color_chain_head& head, int color_type) {
     case SpaceKind::indexed:
       return is_gray_space(head.space.array[1]);
     case SpaceKind::separation:
-      return names_black_or_all(head.space);
+    case SpaceKind::device_n:
+      return is_gray_space(head.space);
     default:
       return false;
   }
