@@ -225,7 +225,7 @@ bool currentcolor() {
 bool setpattern() {
   int32_t paint_type;
   if (!color_may_be_set(*current_gstate) || !pattern_operand(paint_type)) return false;
-  if (recombine_is_intercepting()) return recombine_refuse_pattern();
+  if (!recombine_allows_pattern()) return false;
   if (fill_head().kind != SpaceKind::pattern && !enter_pattern_space()) return false;
   return set_pattern_color();
 }

@@ -262,7 +262,6 @@ bool pattern_for_color(int color_type, const dl_pattern*& pattern) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
   if (!head) return raise_error(PsError::undefined);
   if (head->kind == SpaceKind::pattern) {
-    if (recombine_is_intercepting()) return recombine_refuse_pattern();
     if (head->pattern.is(PsType::dict) && !(pattern = pattern_for_dict(head->pattern)))
       return false;
   } else if (colorant_uses_separate_screen(*current_gstate, color_type)) {

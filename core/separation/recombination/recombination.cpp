@@ -42,6 +42,7 @@ struct HeldPage {
   std::vector<Plate> plates;
   bool open = false;  // the last plate has not had its showpage
   bool composite = false;
+  bool tells_ink = false;  // the last plate does
   int32_t copies = 0;
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
   std::vector<plate_ink> inks;   // while it is converted
@@ -113,7 +114,13 @@ void look_up_spots(Plate& plate) {
     recombine_note_custom_colors(*list, plate.name, plate.equivalent);
 }
 
+bool page_tells_ink() {
+  const std::string_view name = sepdetect_page_name();
+  return name.empty() ? !sepdetect_ink_of_screen().empty() : name != kCompositePage;
+}
+
 bool open_plate(bool colored) {
+  const bool tells_ink = page_tells_ink();
   const bool named = !sepdetect_page_name().empty();
   std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
   if (name.empty() || name == kCompositePage || name == "All" || name == "None") name = "Black";
@@ -137,6 +144,7 @@ bool open_plate(bool colored) {
   page.plates.push_back({std::move(name), colorant});
   look_up_spots(page.plates.back());
   page.device = current_gstate->page_device.pointer;
+  page.tells_ink = tells_ink;
   return page.open = true;
 }
 
@@ -194,9 +202,18 @@ RecombinationSuspended::~RecombinationSuspended() {
 bool recombine_prepare_paint(int color_type) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
   const bool colored = head && !is_neutral(*head, color_type);
+  if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
   if (!page.open && !open_plate(colored)) return false;
   if (colored && page.plates.size() == 1 && page.plates[0].name == "Black") page.composite = true;
   return true;
+}
+
+// What a pattern paints on one plate can't be joined with the others.
+bool recombine_allows_pattern() {
+  if (!recombine_intercepting || page.composite) return true;
+  if (page.open ? !page.tells_ink && page.plates.size() == 1 : !page_tells_ink()) return true;
+  monitor_printf("%%%%[Error: setpattern disabled while recombining - Aborting page]%%%%\n");
+  return raise_error(PsError::configurationerror);
 }
 
 bool recombine_place_plate_now() {
@@ -235,11 +252,6 @@ AddResult recombine_add_vignette(std::span<vignette_candidate> members,
   for (const vignette_candidate& member : members)
     dl_page.marked = unite(dl_page.marked, member.bounds);
   return objects->add_vignette(members, record);
-}
-
-bool recombine_refuse_pattern() {
-  monitor_printf("%%%%[Error: setpattern disabled while recombining - Aborting page]%%%%\n");
-  return raise_error(PsError::configurationerror);
 }
 
 std::span<const plate_ink> recombine_plate_inks() {

@@ -62,8 +62,9 @@ AddResult recombine_add_object(dl_object* object, const pixel_box& bounds,
 // Takes the outline, and the objects that it keeps. `merged` when it is no new blend.
 AddResult recombine_add_vignette(std::span<vignette_candidate> members,
                                  const vignette_record& record);
-// Always false: tells the monitor, and raises configurationerror.
-bool recombine_refuse_pattern();
+// Only pages that are no plate may have patterns. Otherwise false, after telling the monitor and
+// configurationerror.
+[[nodiscard]] bool recombine_allows_pattern();
 
 // The inks of the page that is being converted, for its colour chains.
 std::span<const plate_ink> recombine_plate_inks();
