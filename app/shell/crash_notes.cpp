@@ -1,7 +1,9 @@
 // What the program was at when it died.
 #include "app/shell/crash_notes.h"
 
+#include <map>
 #include <string>
+#include <utility>
 
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
@@ -16,8 +18,33 @@ namespace {
 std::string last_run;  // its note
 std::string job_note;
 
+// How often each job was begun that has not come to its end; the running one is among them. What
+// ends the program without a word, as the system does when memory runs out, leaves them behind.
+std::map<std::string, int> begun;
+constexpr int kMostTries = 2;
+
 std::string note_path() {
   return DvFolder() + "Config/Crashed";
+}
+
+std::string begun_path() {
+  return DvFolder() + "Config/Running";
+}
+
+// Names may have line ends.
+void read_begun() {
+  std::string text;
+  fwError none;
+  FwCfgReadText(none, begun_path(), text);
+  for (size_t at = 0, end; (end = text.find('\0', at)) != text.npos; at = end + 1) {
+    begun.emplace(text.substr(at + 1, end - at - 1), text[at] - '0');
+  }
+}
+
+void write_begun() {
+  std::string text;
+  for (const auto& [note, tries] : begun) text += char('0' + tries) + note + '\0';
+  platform::write_until_stopped(begun_path(), text);
 }
 
 void leave(const std::string& note) {
@@ -48,8 +75,10 @@ std::string page_note(uint32_t page_buffer) {
 }  // namespace
 
 void ReadCrashNote() {
+  if (IsAttended()) return;
   fwError none;
-  if (!IsAttended()) FwCfgReadText(none, note_path(), last_run);
+  FwCfgReadText(none, note_path(), last_run);
+  if (last_run.empty()) read_begun();  // else it is known what was to blame
 }
 
 bool NoteJobFile(std::string_view name) {
@@ -58,9 +87,17 @@ bool NoteJobFile(std::string_view name) {
     gui_monitor_printf("The RIP has stopped in the middle of \"%s\": it is not run again.\n", name);
     return false;
   }
-  job_note = std::move(note);
+  if (IsAttended() || note == job_note) return true;
+  begun.erase(std::exchange(job_note, std::move(note)));
+  const int tries = job_note.empty() ? 0 : ++begun[job_note];
+  if (tries > kMostTries) begun.erase(std::exchange(job_note, {}));
   leave(job_note);
-  return true;
+  write_begun();
+  if (tries > 1) {
+    gui_monitor_printf("The RIP was killed in the middle of \"%s\": it is %s.\n", name,
+                       tries > kMostTries ? "not run again" : "run once more");
+  }
+  return tries <= kMostTries;
 }
 
 PageCrashNote::PageCrashNote(uint32_t page_buffer) {

@@ -1,5 +1,6 @@
 // Without an operator nothing may stop the program for good. When it dies of its own fault it
-// leaves word of what it was at, and the next run keeps away from that.
+// leaves word of what it was at, and the next run keeps away from that. When it is killed the job
+// may be at fault or not, so that gets one more try.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +11,8 @@ namespace rip {
 // Takes over what the last run has left.
 void ReadCrashNote();
 
-// The file that the job runs, as PostScript names it; empty after the job. False, with a message,
-// for the one that the last run died of.
+// The file that the job runs, as PostScript names it; empty after the job, or when the program ends
+// in good order. False, with a message, for one that earlier runs died of.
 bool NoteJobFile(std::string_view name);
 
 // While it lives, the page is to blame and not the job.

@@ -8,6 +8,7 @@
 #include "app/managers/output_devices.h"
 #include "app/shell/alerts.h"
 #include "app/shell/channels/input_channels.h"
+#include "app/shell/crash_notes.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/jobs/server_devices.h"
@@ -40,6 +41,7 @@ std::string lock_path() {
 }
 
 void close_managers() {
+  NoteJobFile({});
   ShutdownInputChannels();
   DestroyChannelClasses();
   AbortDirectOutput();

@@ -18,14 +18,21 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
   server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
   for (int i = 0; i < kJobs; ++i)
     server.drop("job" + std::to_string(i) + "-", "3 { 0 0 9 9 rectfill showpage } repeat");
+  // A job that is hit twice.
+  auto put_back = [&] {
+    for (const std::string& name : server.files("ERROR"))
+      fs::rename(server.dv / "ERROR/" + name, server.dv / "Spool/Proof/" + name);
+  };
   // First all through its start, then after ever other amounts of work.
   int kills = 0;
   for (; kills < 12; ++kills) {
+    put_back();
     server.start();
     platform::sleep_milliseconds(unsigned(kills) * 5);
     server.stop(SIGKILL);
   }
   for (; !server.files("Spool").empty() && kills < 40; ++kills) {
+    put_back();
     server.start();
     server.wait_until([&] {
       return server.files("Spool").empty() || count_of(server.said(), "\n") > 16 + kills * 7 % 60;
@@ -35,7 +42,10 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
   server.drop("last", "showpage");
   server.start();
   server.wait_for("Job output for \"1. last\"");
-  server.wait_until([&] { return server.files("Spool").empty(); });
+  server.wait_until([&] {
+    put_back();
+    return server.files("Spool").empty() && server.files("ERROR").empty();
+  });
   EXPECT_EQ(server.stop(), 0);
 
   std::set<std::string> pages;
@@ -72,6 +82,34 @@ TEST(Endings, AJobThatIsCutOffRunsAgain) {
     EXPECT_EQ(server.files("Spool"), Names{"long"});
     server.run();
     EXPECT_EQ(server.files("Output"), Names{"1. long00.TIF"});
+  }
+}
+
+// As the system does it when a job takes all the memory.
+TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
+  Server server;
+  const std::string killed =
+      "The RIP was killed in the middle of \"%/%" + server.dv / "Spool/Proof/";
+  server.drop("bad", "%!\n(bad runs) = flush { } loop");
+  server.drop("good", "%!\nshowpage (good runs) = flush { (%os%go) status { exit } if } loop");
+  for (const char* said : {"", "bad\": it is run once more."}) {
+    server.start();
+    server.wait_for("bad runs");
+    server.stop(SIGKILL);
+    EXPECT_EQ(lines_after(server.said(), killed), said);
+  }
+  server.start();
+  server.wait_for("good runs");
+  EXPECT_EQ(lines_after(server.said(), killed), "bad\": it is not run again.");
+  EXPECT_EQ(server.files("ERROR"), Names{"bad"});
+  server.stop();  // which is nobody's fault
+
+  fs::rename(server.dv / "ERROR/bad", server.dv / "Spool/Proof/bad");
+  for (int i = 0; i < 3; ++i) {
+    server.start();
+    server.wait_for("bad runs");
+    server.stop();
+    EXPECT_EQ(count_of(server.said(), "killed"), 0);
   }
 }
 
