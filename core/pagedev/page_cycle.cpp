@@ -48,6 +48,7 @@ enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 }
 
 bool erase_fill;      // of erasepage, being painted
 bool page_procedure;  // in progress
+uint32_t pages_output;
 
 // What BeginPage has left, for the further plates of a joined page.
 struct PlatePlace {
@@ -106,11 +107,37 @@ bool run_caught(const ps_object& procedure, bool& failed) {
   return dict_insert_name(*details, ps_name(cache_name("newerror")), ps_boolean(false));
 }
 
+bool page_is_marked() {
+  return dl_page.has_marks || dl_page_is_marked();
+}
+
+// The EndPage procedures in progress. One may install another device or show a page of its own,
+// such as a cover. It is not called for those as well, or that would never end.
+struct RunningEndPage {
+  const ps_object* body;
+  PageReason reason;
+  const RunningEndPage* outer;
+};
+const RunningEndPage* running_end_page;
+
+const RunningEndPage* find_running(const ps_object& procedure) {
+  const RunningEndPage* run = running_end_page;
+  while (run && run->body != procedure.array) run = run->outer;
+  return run;
+}
+
 // Whether the page is to be output. A procedure that fails costs the page, not the job.
 bool run_end_page(PageReason reason, bool& output) {
   output = reason != PageReason::deactivation;
   const ps_object* procedure = device_value(sys::EndPage);
   if (!procedure) return true;
+  if (const RunningEndPage* run = find_running(*procedure)) {
+    // The page that is being shown goes out before its device does.
+    output |= run->reason != PageReason::deactivation && page_is_marked();
+    return true;
+  }
+  const RunningEndPage run = {procedure->array, reason, running_end_page};
+  During running(running_end_page, &run);
   int operands = operand_count(), dictionaries = dictionary_stack.count();
   bool failed;
   {
@@ -132,6 +159,11 @@ bool run_end_page(PageReason reason, bool& output) {
   return true;
 }
 
+// An EndPage procedure that installs another device lets the page go out by that.
+bool went_out_since(uint32_t before) {
+  return pages_output != before && !page_is_marked();
+}
+
 int32_t page_copy_count() {
   const ps_object* copies = device_value(sys::NumCopies);
   for (int i = 0; !(copies && copies->is(PsType::integer)) && i < dictionary_stack.count(); ++i) {
@@ -142,6 +174,7 @@ int32_t page_copy_count() {
 }
 
 bool output_page(int32_t copies) {
+  ++pages_output;
   During running(page_procedure, true);
   VmMode local(false);
   return push_integer(copies) && execute_object(current_gstate->device_object, true);
@@ -300,9 +333,13 @@ bool showpage_core() {
   if (recombine_is_intercepting()) return show_plate();
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   int32_t copies = page_copy_count();
+  const uint32_t before = pages_output;
   bool output;
   if (!run_end_page(PageReason::showpage, output) || !end_dl_hook_page(sys::showpage)) return false;
-  if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
+  if (output && copies && !current_page_skipped() && !went_out_since(before) &&
+      !output_page(copies)) {
+    return false;
+  }
   if (!count_page_of_range(true) || !initgraphics_for_sheet()) return false;
   if (output && !erasepage_core(false, true)) return false;
   ++page_device.page_count;
@@ -343,7 +380,7 @@ int32_t deactivate_value(const ps_object& device) {
 
 // True when a device with this value leaves the page of the one in force as it is.
 bool page_goes_on(int32_t incoming) {
-  return (dl_page.has_marks || dl_page_is_marked()) && incoming >= 0 &&
+  return page_is_marked() && incoming >= 0 &&
          incoming >= deactivate_value(current_gstate->page_device);
 }
 
@@ -359,12 +396,14 @@ bool end_deactivated_page(bool may_show) {
       (recombine_has_separations() && !output_joined_page(false))) {
     return false;
   }
-  bool show = may_show && system_params.AutoShowpage && (dl_page.has_marks || dl_page_is_marked());
+  bool show = may_show && system_params.AutoShowpage && page_is_marked();
   int32_t copies = page_copy_count();
+  const uint32_t before = pages_output;
   bool output;
   if (!run_end_page(PageReason::deactivation, output) || !end_dl_hook_page(sys::showpage))
     return false;
-  return !(output || show) || copies == 0 || !page_range.selected() || output_page(copies);
+  return !(output || show) || copies == 0 || !page_range.selected() || went_out_since(before) ||
+         output_page(copies);
 }
 
 }  // namespace
