@@ -1,10 +1,17 @@
 // Warnings and questions.
 #include "app/shell/alerts.h"
 
+#include <utility>
+
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
 
 namespace rip {
+namespace {
+
+std::string* gathered_warnings = nullptr;
+
+}  // namespace
 
 void alert_text(std::string_view text) {
   if (!operator_side.show_alert) return gui_monitor_puts(std::string(text) + "\n");
@@ -14,6 +21,18 @@ void alert_text(std::string_view text) {
 bool ask_operator(std::string_view question, bool usual_answer) {
   if (!IsAttended() || ui_preferences.disable_warnings) return usual_answer;
   return operator_side.ask(translated(question), usual_answer);
+}
+
+void alert_from_framework(const std::string& text) {
+  gathered_warnings ? void(*gathered_warnings += text) : alert_text(text);
+}
+
+std::string warnings_during(const std::function<void()>& work) {
+  std::string warnings;
+  std::string* outer = std::exchange(gathered_warnings, &warnings);
+  work();
+  gathered_warnings = outer;
+  return warnings;
 }
 
 void beep_and_alert(std::string_view text) {

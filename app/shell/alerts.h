@@ -2,6 +2,8 @@
 // gets its usual answer; so it does when he has switched warnings off.
 #pragma once
 
+#include <functional>
+#include <string>
 #include <string_view>
 
 #include "app/shell/monitor.h"
@@ -30,6 +32,10 @@ inline bool confirm(std::string_view question) {
 inline bool confirm_default_no(std::string_view question) {
   return ask_operator(question, false);
 }
+
+// What the framework warns of is an alert, but while `work` runs it is only gathered here.
+void alert_from_framework(const std::string& text);
+std::string warnings_during(const std::function<void()>& work);
 
 // A refusal of something that the operator has just asked for.
 void beep_and_alert(std::string_view text);

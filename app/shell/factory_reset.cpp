@@ -22,26 +22,28 @@ namespace {
 struct Store {
   const char* question;
   void (*revert)();
+  bool unasked = false;  // also where nobody can say no
 };
 constexpr Store kStores[] = {
     {"Revert \"Separation Styles\"?\n (Warning: This deletes them!)",
      [] { DeleteAllSeparationStyles(); }},
     {"Revert \"Page Setups\"?\n (Warning: This deletes them!)", DeleteAllPageSetups},
-    {"Revert \"Configure RIP\"?", RevertRipConfiguration},
+    {"Revert \"Configure RIP\"?", RevertRipConfiguration, true},
     {"Revert \"Cassette Manager\"?", [] { ResetCassettesToFactory(); }},
     {"Revert \"Media Manager\"?", [] { ResetMediaConfigToFactory(); }},
     {"Revert \"Device Config\"?", [] { DeleteAllDeviceUserPrefs(); }},
     {"Revert \"Device Calibration\"?\n (Warning: This deletes them!)", ClearCalibrationFolders},
     {"Revert \"Multi Devices\"?\n (Warning: This deletes them!)",
-     [] { DeleteMultiDeviceSetups(); }},
+     [] { DeleteMultiDeviceSetups(); }, true},
     {"Revert \"Preferences\"?",
      [] {
        LoadUiPreferences(SettingsLevel::factory);
        RevertGeneralPreferences();
-     }},
+     },
+     true},
     {"Revert \"Color Renderings and Rendering Intent Criteria Dictionaries\"?\n"
      " (Warning: This deletes them!)",
-     DeleteColourRenderings},
+     DeleteColourRenderings, true},
     {"Revert \"saved window positions\"?", [] { BootFsDeleteFile("WindowPositions"); }},
 };
 
@@ -51,7 +53,7 @@ void RevertToFactoryDefaults() {
   const bool asks = IsAttended();
   if (asks && !confirmf_default_no("Revert %s from factory defaults?", GetProductName())) return;
   for (const Store& store : kStores) {
-    if (!asks || confirm_default_no(store.question)) store.revert();
+    if (asks ? confirm_default_no(store.question) : store.unasked) store.revert();
   }
 }
 

@@ -3,7 +3,8 @@
 
 namespace rip {
 
-// Before the stores are loaded. An operator is asked about each; without one all are reset.
+// Before the stores are loaded. An operator is asked about each; without one, page setups, styles,
+// cassettes and calibrations stay.
 void RevertToFactoryDefaults();
 
 }  // namespace rip

@@ -45,6 +45,18 @@ bool is_code(std::string_view text) {
   return text.size() == 3 && std::ranges::all_of(text, [](char c) { return c >= 'A' && c <= 'Z'; });
 }
 
+// That of the current language is there already. What is wrong with a file is told when it is used.
+bool can_be_loaded(const std::string& code) {
+  const std::string path = PutTranslationFilePath(code);
+  bool loads = false;
+  warnings_during([&] {
+    fwError error;
+    loads = FwMessageFileLoad(error, path);
+    if (loads && code != CurrentLanguageCode()) FwMessageFileUnload(error, path, true);
+  });
+  return loads;
+}
+
 }  // namespace
 
 constinit const FwCfgRecordDescriptor kLanguageList = kConfigList<UiLanguage, kEntry>;
@@ -72,8 +84,7 @@ std::vector<UiLanguage> LoadLanguageList() {
   }
   for (UiLanguage& language : languages) {
     language.name = std::string(name_of(language.code));
-    language.selectable =
-        is_code(language.code) && FwMessageFileCheck(PutTranslationFilePath(language.code));
+    language.selectable = is_code(language.code) && can_be_loaded(language.code.text());
   }
   if (exists && languages.size() != stored) SaveLanguageList(languages);
   return languages;

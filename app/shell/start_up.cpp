@@ -70,9 +70,19 @@ void find_folders() {
   host_services.data_folder = DvFolder().substr(0, DvFolder().size() - 1);
 }
 
+// One alert tells all that is wrong with the file.
+void load_message_file(const std::string& path) {
+  bool loaded = false;
+  std::string faults = warnings_during([&] {
+    fwError error;
+    loaded = FwMessageFileLoad(error, path);
+  });
+  if (!loaded) faults += "Error loading translations file";
+  if (!faults.empty()) alert_text(faults);
+}
+
 void load_messages() {
-  const std::string path = PutTranslationFilePath(CurrentLanguageCode());
-  if (fwError error; !FwMessageFileLoad(error, path)) alert("Error loading translations file");
+  load_message_file(PutTranslationFilePath(CurrentLanguageCode()));
 }
 
 void check_required_files() {
@@ -107,9 +117,7 @@ void share_out_memory() {
 
 void load_plugin_messages(const std::string& folder) {
   const std::string path = DvFolder() + folder + "Message/" + FwLocaleCode();
-  if (fwError error; NativeFileExists(path) && !FwMessageFileLoad(error, path)) {
-    alert("Error loading translations file");
-  }
+  if (NativeFileExists(path)) load_message_file(path);
 }
 
 void load_plugins() {
@@ -169,7 +177,7 @@ void StartShell(const std::vector<std::string>& arguments, unsigned program) {
   program_number = program;
   FpControlInit({.caption = GetProductName(),
                  .fatal = fatal_exit_text,
-                 .warning = [](const std::string& text) { alert_text(text); },
+                 .warning = alert_from_framework,
                  .poll = PollFromFramework});
   FpLocaleInit();
   ConnectCoreServices();

@@ -21,6 +21,7 @@
 #include "app/shell/windows/views.h"
 #include "framework/config/config_files.h"
 #include "framework/control.h"
+#include "framework/data_folders.h"
 #include "framework/gui/pixel_view.h"
 #include "framework/gui/toolkit.h"
 #include "framework/locale.h"
@@ -819,6 +820,24 @@ TEST_F(Desk, AnotherLanguageIsChosenAtAFirstStart) {
     EXPECT_THAT(op->text("monitor"), HasSubstr("tOTAL mEMORY aVAILABLE: "));
     look_at("inverted_main");
   });
+}
+
+TEST_F(Desk, ADamagedTranslationFileIsToldOfOnceAndAnotherLanguageOffered) {
+  std::string& folder = const_cast<std::string&>(FwFindMessagesFolder());
+  const std::string shared = std::exchange(folder, dv.path() + "/");
+  fs::create_directory(dv / "Message");
+  fs::copy(shared + "Message/INV", dv / "Message/INV");
+  dv.write("Message/ENU", "[Header]\nLocale=ENU\nFont\nUS Text=US:\nend\n");
+  work([&] {
+    const std::string told = op->answer();
+    EXPECT_THAT(told, HasSubstr("Ignoring invalid line in header"));
+    EXPECT_THAT(told, HasSubstr("\"Local Text\" not found\nError loading translations file"));
+    EXPECT_FALSE(op->has_alert()) << op->text("message");
+    EXPECT_THAT(op->rows("list"), ElementsAre("English (United States)", "Inverted Case"));
+    EXPECT_FALSE(op->is_enabled("ok"));
+    op->click("cancel");
+  });
+  folder = shared;
 }
 
 TEST_F(Desk, AResetAsksAboutEachStore) {

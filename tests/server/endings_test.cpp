@@ -147,9 +147,10 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
             "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
 }
 
-TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorys) {
+TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorysButForWhatAShopHasMade) {
   Server server;
   server.run();
+  server.dv.write("Config/ConfigureRIP", "/ConfigureRIP << /JobTimeout 777 >>");
   server.dv.write("Config/Inputs", "/InputChannels [ <<");
   server.dv.write("Config/Page Setups/Mine", server.dv.read("Config/Page Setups/Proof"));
   server.drop("job", "showpage");
@@ -157,7 +158,8 @@ TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorys) {
   server.wait_for("finished on");
   server.stop();
   EXPECT_EQ(server.dv.read("Config/Inputs.bad"), "/InputChannels [ <<");
-  EXPECT_EQ(server.files("Config/Page Setups"), (Names{"Default Page Setup", "Plates", "Proof"}));
+  EXPECT_EQ(server.files("Config/Page Setups"), (Names{"Default Page Setup", "Mine", "Plates", "Proof"}));
+  EXPECT_NE(server.dv.read("Config/ConfigureRIP").find("/JobTimeout 7200"), std::string::npos);
   EXPECT_EQ("Unknown command line option ignored\n" + server.dv.read("copy"), server.said());
 }
 
