@@ -33,8 +33,8 @@ constexpr Store kStores[] = {
     {"Revert \"Media Manager\"?", [] { ResetMediaConfigToFactory(); }},
     {"Revert \"Device Config\"?", [] { DeleteAllDeviceUserPrefs(); }},
     {"Revert \"Device Calibration\"?\n (Warning: This deletes them!)", ClearCalibrationFolders},
-    {"Revert \"Multi Devices\"?\n (Warning: This deletes them!)",
-     [] { DeleteMultiDeviceSetups(); }, true},
+    {"Revert \"Multi Devices\"?\n (Warning: This deletes them!)", [] { DeleteMultiDeviceSetups(); },
+     true},
     {"Revert \"Preferences\"?",
      [] {
        LoadUiPreferences(SettingsLevel::factory);

@@ -670,6 +670,25 @@ TEST_F(Desk, RemovedPagesDoNotComeBackAfterACrash) {
   });
 }
 
+TEST_F(Desk, AStartAsksAboutThePagesThatWait) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
+  drop_later("a", "showpage showpage");
+  work([&] {
+    until_rows("active", 2);
+    until([&] { return files("Spool").empty(); });
+  });
+  std::string queues = dv.read("PageBuffers/CNTL");
+  const std::string disabled = "/OutputDisabled true";
+  queues.replace(queues.find(disabled), disabled.size(), "/OutputDisabled false");
+  dv.write("PageBuffers/CNTL", queues);
+  work([&] {
+    EXPECT_EQ(op->answer("no"),
+              "The Output Controller's active queue contains 2 pages.\n"
+              "Do you want to start outputting them?");
+    until_rows("active", 2);
+  });
+}
+
 TEST_F(Desk, OnASmallScreenAFirstStartHidesNoWindow) {
   constexpr int kFrame = 8, kTitle = 30, kWidth = 1280, kHeight = 768;
   work([&] {

@@ -158,7 +158,8 @@ TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorysButForWhatAShopH
   server.wait_for("finished on");
   server.stop();
   EXPECT_EQ(server.dv.read("Config/Inputs.bad"), "/InputChannels [ <<");
-  EXPECT_EQ(server.files("Config/Page Setups"), (Names{"Default Page Setup", "Mine", "Plates", "Proof"}));
+  EXPECT_EQ(server.files("Config/Page Setups"),
+            (Names{"Default Page Setup", "Mine", "Plates", "Proof"}));
   EXPECT_NE(server.dv.read("Config/ConfigureRIP").find("/JobTimeout 7200"), std::string::npos);
   EXPECT_EQ("Unknown command line option ignored\n" + server.dv.read("copy"), server.said());
 }

@@ -208,7 +208,7 @@ void LoadThroughputState() {
     settings.output_disabled = !confirmf(
         "The Output Controller's active queue contains %d %(page%|pages%).\n"
         "Do you want to start outputting them?",
-        waiting, int{waiting > 1});
+        int{waiting > 1}, waiting);
   }
   loaded = true;
   // At once: the numbers of pages that are gone will be given out again.
