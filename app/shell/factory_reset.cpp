@@ -37,7 +37,7 @@ constexpr Store kStores[] = {
      true},
     {"Revert \"Preferences\"?",
      [] {
-       LoadUiPreferences(SettingsLevel::factory);
+       if (IsAttended()) LoadUiPreferences(SettingsLevel::factory);
        RevertGeneralPreferences();
      },
      true},

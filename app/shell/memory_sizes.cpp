@@ -15,6 +15,9 @@ namespace {
 constexpr int64_t kBase = 4096, kBands = 6;
 // The required memory holds this much of each.
 constexpr MemoryShares kLeast = {.system = 512, .network = 64, .printer = 128, .band = 64};
+// What the operator may ask for. More can only come from a damaged file.
+constexpr MemoryShares kMost = {
+    .system = 4 << 20, .network = 1 << 20, .printer = 1 << 20, .band = 16384};
 
 int32_t shown(int64_t kilobytes) {
   return bounded<int32_t>(kilobytes);
@@ -22,10 +25,14 @@ int32_t shown(int64_t kilobytes) {
 
 MemoryShares requested_shares(const RipConfiguration& configuration, int64_t physical) {
   int64_t system = configuration.options.min_memory_for_sys;
-  return {std::max(system < 0 ? DefaultMemoryForSystem(physical) : system, kLeast.system),
-          std::max<int64_t>(configuration.network_buffer, kLeast.network),
-          std::max<int64_t>(configuration.printer_buffer, kLeast.printer),
-          std::max<int64_t>(configuration.options.band_size, kLeast.band)};
+  auto wanted = [](int64_t MemoryShares::*share, int64_t kilobytes) {
+    return std::clamp(kilobytes, kLeast.*share, kMost.*share);
+  };
+  return {system < 0 ? std::max(DefaultMemoryForSystem(physical), kLeast.system)
+                     : wanted(&MemoryShares::system, system),
+          wanted(&MemoryShares::network, configuration.network_buffer),
+          wanted(&MemoryShares::printer, configuration.printer_buffer),
+          wanted(&MemoryShares::band, configuration.options.band_size)};
 }
 
 // Fits printer buffer and bands into what is free beyond their least sizes; answers what remains.

@@ -100,6 +100,14 @@ TEST_F(Stores, BandsShrinkToWhatASmallMachineHas) {
   EXPECT_EQ(count_of(told, "Could not allocate 16384Kb Band Size"), 1) << told;
 }
 
+TEST_F(Stores, ADamagedConfigurationLeavesTheRipItsMemory) {
+  RipConfiguration configuration;
+  configuration.network_buffer = configuration.printer_buffer = INT32_MAX;
+  configuration.options.band_size = configuration.options.min_memory_for_sys = INT32_MAX;
+  const MemorySizes sizes = size_memory(configuration, 24 << 20);
+  EXPECT_GT(sizes.rip, sizes.total / 2);
+}
+
 TEST_F(Stores, FileNamesOfDocuments) {
   auto convert = [](std::string_view text, int64_t size = 100) {
     char result[100];
