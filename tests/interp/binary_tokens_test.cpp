@@ -58,6 +58,20 @@ TEST_F(BinaryTokensTest, StringsNamesAndArrays) {
   });
 }
 
+// Barcode generators leave out the blank before a binary token; names in other scripts hold the
+// same bytes.
+TEST_F(BinaryTokensTest, EndNamesAndNumbersBeforeThem) {
+  check({
+      {"<2f6162 9201> token", "(\222\001) /ab true"},
+      {"<616263 8805> token", "(\210\005) abc true"},
+      {"<3132 8805> token", "(\210\005) 12 true"},
+      {"<2f 839383> token", "() /\203\223\203 true"},
+      {"<2f6d c39f8e> token", "() /m\303\237\216 true"},
+      {"<2f6d 9a62> token", "() /m\232b true"},
+      {"0 setobjectformat <2f6162 9201> token 2 setobjectformat", "() /ab\222\001 true"},
+  });
+}
+
 TEST_F(BinaryTokensTest, Sequences) {
   check({
       // [1 (ab) /c] as an element of the top-level array.

@@ -50,6 +50,16 @@ int skip_to_token(file_record* file, bool for_execution) {
   }
 }
 
+// Binary tokens need no blank before them, and generators of small files leave it out. Yet names in
+// other scripts use the same bytes: one that begins with them, or that has had one above them,
+// keeps them, as do those that stand for no token.
+bool begins_binary_token(int byte, const TokenText& before) {
+  constexpr int kFirst = 128, kLast = 150;
+  return byte >= kFirst && byte <= kLast && vm->object_format && before.size() > 0 &&
+         std::ranges::all_of(before.text(),
+                             [](char c) { return static_cast<uint8_t>(c) < kFirst; });
+}
+
 // Reads the rest of a name or number. White space behind it is taken with it; a line end is noted
 // so that the token still counts as standing on the line before it.
 bool read_regular(file_record* file, TokenText& text) {
@@ -58,6 +68,10 @@ bool read_regular(file_record* file, TokenText& text) {
     if (byte < 0) return true;
     uint8_t type = character_classes[byte];
     if (!(type & kTokenEnd)) {
+      if (begins_binary_token(byte, text)) {
+        file_ungetc(file);
+        return true;
+      }
       if (text.size() == TokenText::kLongest) return raise_error(PsError::limitcheck);
       if (!text.append(byte)) return false;
       continue;
