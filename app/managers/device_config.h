@@ -17,6 +17,10 @@ enum DeviceFlags : int32_t {
   kDeviceFixesMediaWidth = 0x10000,
 };
 
+inline bool DeviceMakesFiles(const DeviceConfig& config) {
+  return (config.flags & kDeviceFeedBits) == kDeviceMakesFiles;
+}
+
 // In dots an inch, where the device counts thousandths too.
 double DeviceResolution(const DeviceConfig& config, int32_t value);
 inline double DeviceResolutionX(const DeviceConfig& config, int index) {

@@ -177,7 +177,7 @@ DeviceCapabilities capabilities_of(const DeviceConfig& config) {
           has(kDeviceIsXFed),
           {has(0x80) ? 2 : has(0x20), has(0x800) ? 2 : has(0x200)},
           {config.media_width, config.media_length},
-          (config.flags & kDeviceFeedBits) == kDeviceMakesFiles};
+          DeviceMakesFiles(config)};
 }
 
 }  // namespace

@@ -113,6 +113,17 @@ TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
   }
 }
 
+TEST(Endings, APageComesOutWhenItsFolderIsBack) {
+  Server server;
+  server.dv.write("Output", "in the way");
+  server.drop("job", "showpage");
+  server.start();
+  server.wait_for("it is held");
+  fs::remove(server.dv / "Output");
+  server.wait_until([&] { return server.files("PageBuffers", ".PGB").empty(); });
+  EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
+}
+
 TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
   Server server;
   server.drop(

@@ -46,6 +46,7 @@ class DevicePage {
   int pending() const { return output_.bands_pending(); }
   int64_t lines_done() const { return plugin_.call_block.lines_done; }
   int64_t lines_pending() const { return plugin_.call_block.lines_available - lines_done(); }
+  bool makes_files() const { return DeviceMakesFiles(device_.config()); }
   int passes() const { return header().interleaving_style == 4 ? header().num_channels : 1; }
 
  private:

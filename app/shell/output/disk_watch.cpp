@@ -74,7 +74,7 @@ bool watch_disk() {
   do {
     is_short = space_is_short();
   } while (is_short && deletes && DeleteOldestHeldPage());
-  if (was_short && !is_short) RetryFailedPages();
+  RetryFailedPages(was_short && !is_short);
   if (!has_no_room_for_jobs()) SaveMissedThroughputState();
   if (!is_short) rounds_to_warning = 0;
   if (is_short && rounds_to_warning-- == 0) {

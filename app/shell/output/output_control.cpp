@@ -55,12 +55,13 @@ enum class Turn { progress, waiting, nothing_to_do };
 
 // Without an operator nobody would switch output on again: the page has one more try, and then
 // makes way for those behind it.
-void finish(const PageVerdict& verdict) {
+void finish(const PageVerdict& verdict, bool may_recover = false) {
   const ThroughputEntry entry = GetQueue(kOutputQueue).entries.front();
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
   FinishOutputPage(!verdict.failed ? PageOutcome::completed
-                   : held          ? PageOutcome::held
-                                   : PageOutcome::again,
+                   : !held         ? PageOutcome::again
+                   : may_recover   ? PageOutcome::held_for_a_time
+                                   : PageOutcome::held,
                    current->file.page().header);
   if (held && !IsAttended()) {
     gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
@@ -87,7 +88,8 @@ Turn close_page() {
   PageVerdict verdict = page.verdict();
   verdict.hold |= current->damaged;
   verdict.disable |= current->accelerator_failed;
-  finish(verdict);
+  // Its folder may come back, while on film each try would cost.
+  finish(verdict, page.makes_files() && !current->damaged && !current->accelerator_failed);
   // A cut that follows is no part of the page.
   const std::unique_ptr<QueuedPage> closed = std::move(current);
   page.finish_media();

@@ -8,6 +8,7 @@
 
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
+#include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
@@ -22,6 +23,7 @@ namespace rip {
 namespace {
 
 constexpr size_t kEnd = SIZE_MAX;
+constexpr int64_t kFirstWait = 2000;
 
 std::array<ThroughputQueue, kQueueCount> queues;
 ThroughputSettings settings;
@@ -213,16 +215,17 @@ void LoadThroughputState() {
   loaded = true;
   // At once: the numbers of pages that are gone will be given out again.
   SaveThroughputState();
-  RetryFailedPages();
+  RetryFailedPages(true);
   ShellChanged(ShellChange::queues);
   OutputNextPage();
 }
 
-void RetryFailedPages() {
+void RetryFailedPages(bool all) {
   if (IsAttended()) return;
+  const int64_t now = GuiClock();
   std::vector<uint32_t> pages;
   for (const ThroughputEntry& entry : entries(kHeldQueue)) {
-    if (entry.failed) pages.push_back(entry.number);
+    if (entry.failed && (all || entry.next_try <= now)) pages.push_back(entry.number);
   }
   if (pages.empty()) return;
   for (uint32_t number : pages) {
@@ -366,10 +369,15 @@ std::optional<uint32_t> TakeNextOutputPage() {
 
 void FinishOutputPage(PageOutcome outcome, const PageHeader& page) {
   ThroughputEntry entry = RemoveQueueEntry({kOutputQueue, 0});
-  entry.failed = outcome == PageOutcome::held;
+  entry.failed = outcome == PageOutcome::held || outcome == PageOutcome::held_for_a_time;
   if (outcome == PageOutcome::completed) return finish_completed(std::move(entry), page);
   entry.retried = outcome == PageOutcome::again;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
+  if (outcome == PageOutcome::held_for_a_time) {
+    // Soon after a short trouble, and seldom for a page that never gets out.
+    entry.wait = std::max(kFirstWait, 2 * entry.wait);
+    entry.next_try = GuiClock() + entry.wait;
+  }
   // It has never been printed: nothing may delete it.
   InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
   LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);

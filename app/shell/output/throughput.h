@@ -21,6 +21,8 @@ struct ThroughputEntry {
   bool foreign = false;  // of an older kind, which can't be edited
   bool retried = false;  // after a failure, in this run
   bool failed = false;   // and is held for that
+  // When it is tried again, and how long it waits for that.
+  int64_t next_try = INT64_MAX, wait = 0;
   ScreenControl screens = {};
 };
 
@@ -67,8 +69,9 @@ bool SaveThroughputState(bool sync = true);
 void SyncThroughputState();
 // What the disk has had no room for.
 void SaveMissedThroughputState();
-// Without an operator nobody else would put them back into the Active queue.
-void RetryFailedPages();
+// Without an operator nobody else would put them back into the Active queue. Only those that are
+// due, or all.
+void RetryFailedPages(bool all);
 // Stops the page that is being output, which comes first the next time.
 void CloseThroughput();
 
@@ -99,6 +102,7 @@ enum class PageOutcome {
   completed,
   again,  // it failed, and is the next to be tried
   held,   // it failed, and waits for the operator
+  held_for_a_time,
 };
 void FinishOutputPage(PageOutcome outcome, const PageHeader& page);
 
