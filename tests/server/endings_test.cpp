@@ -17,7 +17,7 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
   Server server;
   server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
   for (int i = 0; i < kJobs; ++i)
-    server.drop("job" + std::to_string(i) + "-", "3 { 0 0 9 9 rectfill showpage } repeat");
+    server.drop("job" + std::to_string(i) + "-", "%!\n3 { 0 0 9 9 rectfill showpage } repeat");
   // A job that is hit twice.
   auto put_back = [&] {
     for (const std::string& name : server.files("ERROR"))
@@ -39,13 +39,14 @@ TEST(Endings, NoPageIsLostWheneverItIsKilled) {
     });
     server.stop(SIGKILL);
   }
-  server.drop("last", "showpage");
   server.start();
-  server.wait_for("Job output for \"1. last\"");
   server.wait_until([&] {
     put_back();
     return server.files("Spool").empty() && server.files("ERROR").empty();
   });
+  server.drop("last", "showpage");
+  server.wait_for("Job output for \"1. last\"");
+  server.wait_until([&] { return server.files("Spool").empty(); });
   EXPECT_EQ(server.stop(), 0);
 
   std::set<std::string> pages;
