@@ -40,6 +40,7 @@ bool settle(vignette_candidate& member, AddResult result) {
 
 // From the back, so that nothing is overwritten before it has moved.
 bool JoinedObjects::finish() {
+  put_waiting_below(static_cast<uint32_t>(held_.size()));
   size_t from = held_.size(), to = from + added_.size();
   if (!held_.resize(to)) return false;
   for (; !added_.empty(); added_.pop()) {
@@ -49,7 +50,7 @@ bool JoinedObjects::finish() {
   return true;
 }
 
-bool JoinedObjects::begin_plate(int32_t screened, const match_tolerance& tolerance) {
+bool JoinedObjects::begin_plate(int32_t screened, bool black, const match_tolerance& tolerance) {
   if (!finish()) return false;
   by_key_.begin();
   by_corner_.begin(tolerance.reach());
@@ -65,6 +66,7 @@ bool JoinedObjects::begin_plate(int32_t screened, const match_tolerance& toleran
   holds_blends_ = !blends_.empty();
   cursor_ = covered_to_ = 0;
   screened_ = screened;
+  black_ = black;
   tolerance_ = tolerance;
   return true;
 }
@@ -162,6 +164,19 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
 
 // ---------------------------------------------------------------- adding
 
+// Not between the members of a blend.
+void JoinedObjects::put_waiting_below(uint32_t place) {
+  if (waiting_ == 0) return;
+  while (place > cursor_ && place < held_.size() && held_[place].blend &&
+         held_[place - 1].blend == held_[place].blend) {
+    --place;
+  }
+  for (; waiting_ > 0; --waiting_) {
+    uint32_t& own = added_[added_.size() - waiting_].place;
+    own = std::max(own, place);
+  }
+}
+
 // Objects that know each other's inks know their screens too.
 bool JoinedObjects::dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object) {
   auto set_screen = [](dl_object& each, int32_t screen) {
@@ -191,10 +206,13 @@ AddResult JoinedObjects::insert(const plate_mark& mark, uint32_t blend, bool par
 AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t blend) {
   if (match.place == kNoPlace) {
     cursor_ = std::max(cursor_, covered_to_);
-    return insert(mark, blend, false);
+    const AddResult result = insert(mark, blend, false);
+    waiting_ += black_ && result == AddResult::kept;
+    return result;
   }
   uint32_t first = match.place;
   while (held_[first].partner) --first;
+  put_waiting_below(first);
   cursor_ = end_of_partners(match.place);
   for (uint32_t place = first; place < cursor_; ++place) {
     if (!held_[place].blend) held_[place].blend = blend;
@@ -226,6 +244,7 @@ bool JoinedObjects::sort_members_in(std::span<vignette_candidate> members, uint3
   const uint32_t end = end_of_blend(place);
   dl_object screened = *members[0].object;
   if (!dl_object_merge_screens(place, end, screened)) return false;
+  put_waiting_below(place);
   cursor_ = place;
   covered_to_ = end;
   return std::ranges::all_of(members, [&](vignette_candidate& member) {
@@ -291,6 +310,7 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
 void JoinedObjects::forget_plate(int plate) {
   for (const joined_object& added : added_) dl_object_free(added.object);
   added_.clear();
+  waiting_ = 0;
   for (size_t place = 0; place < cursor_; ++place) {
     dl_object& held = *held_[place].object;
     if (dl_object_is_captured(held))
