@@ -495,6 +495,29 @@ TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
   });
 }
 
+TEST_F(Desk, AChannelThatIsEditedGoesOnInItsNewFolder) {
+  fs::create_directories(dv / "Spool/New");
+  work([&] {
+    menu({kMain, "Input Controller..."});
+    until_window("Input Controller");
+    op->select_rows("list", {0});
+    op->click("edit");
+    const std::string name = op->text("name");
+    op->choose("setup", "Plates");
+    op->click("configure");
+    op->enter("102", dv / "Spool/New");
+    op->click("ok");
+    op->click("ok");
+    // Files that are there before the change is through are asked about.
+    until([&] { return dv.read("Config/Inputs").find("Spool/New") != std::string::npos; });
+    drop("a", "(through the new folder) = flush", "New");
+    until_said("through the new folder");
+    EXPECT_THAT(dv.read("LOGFILE"), HasSubstr("Setup loaded: \"Plates\""));
+    op->use_window("Input Controller");
+    EXPECT_THAT(op->rows("list")[0], StartsWith(name + "|SpoolFolder|Plates|On"));
+  });
+}
+
 TEST_F(Desk, TheRipIsConfiguredAndAsksWhetherToReprint) {
   work([&] {
     stop_inputs();
