@@ -495,27 +495,42 @@ TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
   });
 }
 
-TEST_F(Desk, AChannelThatIsEditedGoesOnInItsNewFolder) {
-  fs::create_directories(dv / "Spool/New");
+TEST_F(Desk, AChannelThatIsEditedGoesOnInItsNewFolderOrInTheOldOne) {
+  for (const char* folder : {"Spool/New", "Spool/Full"}) fs::create_directories(dv / folder);
+  dv.write("Spool/Full/old", "(this must not be seen) =");
   work([&] {
+    auto move_to = [&](const std::string& setup, const std::string& folder) {
+      op->use_window("Input Controller");
+      op->select_rows("list", {0});
+      op->click("edit");
+      op->choose("setup", setup);
+      op->click("configure");
+      op->enter("102", dv / folder);
+      op->click("ok");
+      op->click("ok");
+    };
+    auto until_changed = [&] {
+      until([] {
+        const InputChannel& proof = *FindVisibleInputChannel("Proof");
+        return proof.parameters == proof.settings.parameters && !proof.channel_class->call;
+      });
+    };
     menu({kMain, "Input Controller..."});
     until_window("Input Controller");
-    op->select_rows("list", {0});
-    op->click("edit");
-    const std::string name = op->text("name");
-    op->choose("setup", "Plates");
-    op->click("configure");
-    op->enter("102", dv / "Spool/New");
-    op->click("ok");
-    op->click("ok");
-    // Files that are there before the change is through are asked about.
-    until([&] { return dv.read("Config/Inputs").find("Spool/New") != std::string::npos; });
+    move_to("Plates", "Spool/New");
+    until_changed();
     drop("a", "(through the new folder) = flush", "New");
     until_said("through the new folder");
     EXPECT_THAT(dv.read("LOGFILE"), HasSubstr("Setup loaded: \"Plates\""));
-    op->use_window("Input Controller");
-    EXPECT_THAT(op->rows("list")[0], StartsWith(name + "|SpoolFolder|Plates|On"));
+
+    move_to("Proof", "Spool/Full");
+    until([&] { return op->has_alert(); });
+    EXPECT_THAT(op->answer("no"), HasSubstr("Proceed although already files in"));
+    until_changed();
+    drop("b", "(through the old one) = flush", "New");
+    until_said("through the old one");
   });
+  EXPECT_THAT(dv.read("Config/Inputs"), HasSubstr("Spool/New"));
 }
 
 TEST_F(Desk, TheRipIsConfiguredAndAsksWhetherToReprint) {

@@ -143,7 +143,8 @@ class ChangeCall final : public ChannelCall {
     if (!succeeded_) std::ranges::copy(previous_, changed.parameters.begin());
     // What has been asked for meanwhile is the next change.
     if (changed.settings.parameters == wanted_) changed.settings.parameters = changed.parameters;
-    ChannelsChanged(succeeded_ && !changed.reserved());
+    // A list that was saved meanwhile may have values that are refused now.
+    ChannelsChanged(!changed.reserved());
     return true;
   }
 
