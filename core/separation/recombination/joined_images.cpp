@@ -34,7 +34,7 @@ class ImageConversion {
       : image_(static_cast<dl_image&>(*joined.object)),
         record_(*image_.record),
         inks_(inks),
-        own_(image_, joined.color2, false),
+        own_(image_, joined.color2, false, joined.alone),
         plates_(plates) {}
   ~ImageConversion() {
     image_store_free(store_);
@@ -169,7 +169,7 @@ bool ImageConversion::install() {
   if (!keeps_store_) std::swap(record_.store, store_);
   std::swap(record_.expander, expander_);
   record_.stamp = kNotRecombined;
-  if (blank_ && inks_.is_dropped_when_blank(own_.all)) return dl_color_set_none(image_.color), true;
+  if (blank_ && inks_.is_dropped_when_blank(own_)) return dl_color_set_none(image_.color), true;
 
   const uint16_t no_levels[kMostComponents] = {};
   dl_color_cursor color;

@@ -18,11 +18,13 @@ bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int3
 
 }  // namespace
 
-ObjectInks::ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent)
+ObjectInks::ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent,
+                       bool is_alone)
     : color(color2 ? color2 : object.color),
       own(plates_of_color(*object.color)),
       all(color2 ? own | plates_of_color(*color2) : own),
       lent(is_lent),
+      alone(is_alone),
       flags(object.flags) {}
 
 bool ObjectInks::blank() const {

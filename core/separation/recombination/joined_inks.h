@@ -23,9 +23,10 @@ struct ObjectInks {
   const dl_color_entry* color;  // with all of them
   PlateSet own, all;
   bool lent;      // see joined_object
+  bool alone;     // the same
   uint8_t flags;  // that it was captured with
 
-  ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent);
+  ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent, bool is_alone);
   bool blank() const;
 };
 
@@ -35,8 +36,11 @@ class JoinedInks {
              std::span<const plate_ink> inks, bool composite);
 
   int plate_count() const { return count_; }
+  bool separable() const { return separable_; }  // each ink can be painted without the others
   // Where inks can't be painted apart, an object without any would cover what it never has.
-  bool is_dropped_when_blank(PlateSet plates) const { return !separable_ && plates != all_; }
+  bool is_dropped_when_blank(const ObjectInks& inks) const {
+    return !separable_ && inks.all != all_ && !inks.alone;
+  }
 
   // The colorant that is this plate's ink and no other's, or kNoColorant.
   int32_t colorant_of_plate(int plate) const;

@@ -30,7 +30,8 @@ struct joined_object {
   bool partner;    // of the one before it
 
   // When the page is complete: the inks of other plates that lie where it does, or null.
-  bool lent = false;  // their own objects are cut otherwise, so it has to stand in for them
+  bool lent = false;   // their own objects are cut otherwise, so it has to stand in for them
+  bool alone = false;  // no other plate has painted below it
   dl_color_entry* color2 = nullptr;
 };
 

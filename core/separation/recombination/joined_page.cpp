@@ -25,6 +25,7 @@
 #include "core/pagedev/output/progress_dial.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/joined_samples.h"
+#include "core/separation/recombination/painted_plates.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/recombination/second_colors.h"
 #include "core/separation/separation_detection.h"
@@ -64,6 +65,7 @@ class PageConversion {
   bool run();
 
  private:
+  bool find_those_alone();
   bool set_up();
   bool convert_color(const joined_object& joined);
   bool convert_under(int32_t screen);
@@ -79,6 +81,27 @@ class PageConversion {
   ProgressDial dial_;
   int64_t done_ = 0;
 };
+
+// Not all plates may have white text, where only some have anything below it.
+bool PageConversion::find_those_alone() {
+  if (inks_.separable() || objects_.empty()) return true;
+  pixel_box page = kNoPixels;
+  for (const joined_object& joined : objects_) page = unite(page, joined.bounds);
+  PaintedPlates painted(page);
+  for (joined_object& joined : objects_) {
+    if (poll_due() && !poll()) return false;
+    const dl_object& object = *joined.object;
+    if (!dl_object_is_captured(object)) {
+      painted.add(joined.bounds, ~PlateSet{0});
+      continue;
+    }
+    const ObjectInks own(object, joined.color2, joined.lent, false);
+    joined.alone = (painted.within(joined.bounds) & ~own.all) == 0;
+    const bool one_color = object.kind != DlKind::image && object.kind != DlKind::group;
+    if (!one_color || !own.blank()) painted.add(joined.bounds, own.all);
+  }
+  return true;
+}
 
 bool PageConversion::set_up() {
   color_setup_changed = true;
@@ -102,10 +125,10 @@ bool PageConversion::step() {
 
 bool PageConversion::convert_color(const joined_object& joined) {
   dl_object& object = *joined.object;
-  const ObjectInks own(object, joined.color2, joined.lent);
+  const ObjectInks own(object, joined.color2, joined.lent, joined.alone);
   float tints[kMostPlates];
   tints_of_color(*own.color, {tints, size_t(inks_.plate_count())});
-  if (inks_.is_dropped_when_blank(own.all) && own.blank()) {
+  if (inks_.is_dropped_when_blank(own) && own.blank()) {
     dl_color_set_none(object.color);
     return true;
   }
@@ -145,9 +168,9 @@ bool PageConversion::add_to_page(joined_object& joined) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
   current_gstate->trap_intent = object->trap_role != TrapRole::inert;
-  const bool done =
-      use_screen(object->state->screen) &&
-      shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
+  const bool done = use_screen(object->state->screen) &&
+                    shading_replay(static_cast<dl_group&>(*object),
+                                   {*object, joined.color2, joined.lent, joined.alone}, inks_);
   dl_object_free(object);
   done_ += 2;
   return done;
@@ -199,7 +222,7 @@ bool PageConversion::run() {
   dial_.open("Recombining Separations", total);
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
-  if (!recombine_settle_second_colors(joined_) || !set_up() ||
+  if (!recombine_settle_second_colors(joined_) || !find_those_alone() || !set_up() ||
       !std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
       !add_all()) {
     return false;
