@@ -7,6 +7,7 @@
 #include "core/colour/plate_mixture.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
+#include "core/geometry/tile_lattice.h"
 #include "core/halftone/halftone_table.h"
 #include "core/separation/recombination/recombination.h"
 
@@ -50,7 +51,8 @@ bool JoinedObjects::finish() {
   return true;
 }
 
-bool JoinedObjects::begin_plate(int32_t screened, bool black, const match_tolerance& tolerance) {
+bool JoinedObjects::begin_plate(int plate, bool black, int32_t screened,
+                                const match_tolerance& tolerance) {
   if (!finish()) return false;
   by_key_.begin();
   by_corner_.begin(tolerance.reach());
@@ -67,6 +69,7 @@ bool JoinedObjects::begin_plate(int32_t screened, bool black, const match_tolera
   cursor_ = covered_to_ = 0;
   screened_ = screened;
   black_ = black;
+  if (black) black_plate_ = PlateSet{1} << plate;
   tolerance_ = tolerance;
   return true;
 }
@@ -164,16 +167,44 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
 
 // ---------------------------------------------------------------- adding
 
-// Not between the members of a blend.
-void JoinedObjects::put_waiting_below(uint32_t place) {
-  if (waiting_ == 0) return;
-  while (place > cursor_ && place < held_.size() && held_[place].blend &&
-         held_[place - 1].blend == held_[place].blend) {
-    --place;
+uint32_t JoinedObjects::end_of_unit(uint32_t place) const {
+  return held_[place].blend ? end_of_blend(place) : end_of_partners(place);
+}
+
+// Without patience left it stays where it can't hide anything.
+uint32_t JoinedObjects::place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end) {
+  uint32_t place = from;
+  for (uint32_t at = from, next; at < end && --patience_ > 0; at = next) {
+    next = end_of_unit(at);
+    const joined_object& held = held_[at];
+    const pixel_box& other = held.blend ? blend(held.blend).bounds : held.bounds;
+    pixel_box common;
+    if (next > end) break;
+    if (!intersect(other, bounds, common)) continue;
+    const bool captured = dl_object_is_captured(*held.object);
+    if (captured && plates_of_color(*held.object->color) == black_plate_) break;
+    if (pixels_in(other) >= pixels_in(bounds)) place = next;
   }
-  for (; waiting_ > 0; --waiting_) {
-    uint32_t& own = added_[added_.size() - waiting_].place;
-    own = std::max(own, place);
+  return place;
+}
+
+// Members of a blend stay together, and nothing comes between those of another one.
+void JoinedObjects::put_waiting_below(uint32_t end) {
+  uint32_t place = cursor_;
+  while (waiting_ > 0) {
+    joined_object* const first = &added_[added_.size() - waiting_];
+    pixel_box bounds = first->bounds;
+    size_t count = 1;
+    while (first->blend && count < waiting_ && first[count].blend == first->blend)
+      bounds = unite(bounds, first[count++].bounds);
+    place = std::max(place, first->place);
+    if (!black_) {
+      place = place_above_larger(bounds, place, end);
+    } else {
+      while (place < end && end_of_unit(place) <= end) place = end_of_unit(place);
+    }
+    for (size_t i = 0; i < count; ++i) first[i].place = place;
+    waiting_ -= count;
   }
 }
 
@@ -207,7 +238,7 @@ AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t bl
   if (match.place == kNoPlace) {
     cursor_ = std::max(cursor_, covered_to_);
     const AddResult result = insert(mark, blend, false);
-    waiting_ += black_ && result == AddResult::kept;
+    waiting_ += result == AddResult::kept;
     return result;
   }
   uint32_t first = match.place;

@@ -3,9 +3,10 @@
 // A plate's objects must keep their order, and nothing else matters to it, since no other object
 // touches its ink. So each new object is merged with the first one that matches it behind the last
 // match, or else put in right there. Indexes by shapes find that one without a walk, also when the
-// plates have nothing in common. Where inks can't be painted apart the other plates' objects cover
-// it then, which would hide black text on a colour. So those of the black plate go as far up as
-// their order allows.
+// plates have nothing in common.
+//
+// Where inks can't be painted apart, what only one plate has covers the others or is covered. So it
+// goes up as far as its order allows, but not above what is smaller; and black lies above all.
 //
 // What is the same mark but not the same pixels, because the job has trapped it, goes right behind
 // the other as its partner. The members of blends are objects like any others here; those of a
@@ -16,6 +17,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/separation/recombination/joined_blends.h"
+#include "core/separation/recombination/joined_inks.h"
 #include "core/separation/recombination/object_matching.h"
 #include "core/separation/recombination/place_index.h"
 
@@ -40,7 +42,8 @@ class JoinedObjects {
  public:
   // `screened`: the colorant that takes its screen from this plate, or kNoColorant. False after
   // VMerror.
-  [[nodiscard]] bool begin_plate(int32_t screened, bool black, const match_tolerance& tolerance);
+  [[nodiscard]] bool begin_plate(int plate, bool black, int32_t screened,
+                                 const match_tolerance& tolerance);
   AddResult add(dl_object* object, const pixel_box& bounds, const dl_shape_description& shape);
   // Takes the outline, and the objects that it keeps. `merged` when it is no new blend.
   AddResult add_vignette(std::span<vignette_candidate> members, const vignette_record& record);
@@ -68,7 +71,9 @@ class JoinedObjects {
   bool find_match(const plate_mark& mark, Match& match);
   bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
 
-  void put_waiting_below(uint32_t place);
+  uint32_t end_of_unit(uint32_t place) const;
+  uint32_t place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end);
+  void put_waiting_below(uint32_t end);
   bool dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object);
   AddResult insert(const plate_mark& mark, uint32_t blend, bool partner);
   AddResult add_at(Match match, const plate_mark& mark, uint32_t blend);
@@ -84,8 +89,10 @@ class JoinedObjects {
   bool holds_blends_ = false;
   uint32_t cursor_ = 0;
   uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
-  bool black_ = false;
-  size_t waiting_ = 0;  // of the latest that are put in: they may still go farther up
+  PlateSet black_plate_ = 0;
+  bool black_ = false;          // the plate in progress is
+  size_t waiting_ = 0;          // of the latest that are put in: they may still go farther up
+  int64_t patience_ = 1 << 24;  // for looking at what they would cover
   int32_t screened_ = kNoColorant;
   match_tolerance tolerance_ = {};
 };

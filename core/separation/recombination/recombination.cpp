@@ -139,8 +139,8 @@ bool open_plate(bool colored) {
   const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
   // Run lines and rasters for a board are screened too, only later.
   const bool screened = !set.contone() || !page_runs.is_plain_raster();
-  if (!objects->begin_plate(screened ? colorant : kNoColorant, name == "Black",
-                            current_match_tolerance())) {
+  if (!objects->begin_plate(int(page.plates.size()), name == "Black",
+                            screened ? colorant : kNoColorant, current_match_tolerance())) {
     return false;
   }
   page.plates.push_back({std::move(name), colorant});
