@@ -13,7 +13,6 @@ namespace rip {
 namespace {
 
 constexpr size_t kKeptFonts = 32;
-constexpr size_t kLongestProgram = 65535;
 
 // Where a CIDFontType 0 has its map in its data.
 struct Layout {
@@ -152,7 +151,7 @@ bool forget_restored(int level) {
 }
 
 bool read_program(cid_data_record& data, uint32_t start, uint32_t end, Fragment& program) {
-  if (end < start || end - start > kLongestProgram) return invalid_font();
+  if (end < start || end > data.size()) return invalid_font();
   return data.read(start, end - start, program);
 }
 
