@@ -171,7 +171,8 @@ uint32_t JoinedObjects::end_of_unit(uint32_t place) const {
   return held_[place].blend ? end_of_blend(place) : end_of_partners(place);
 }
 
-// Without patience left it stays where it can't hide anything.
+// Of two that are as large, a picture or gradient is the one to be seen. Without patience left the
+// object stays below.
 uint32_t JoinedObjects::place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end) {
   uint32_t place = from;
   for (uint32_t at = from, next; at < end && --patience_ > 0; at = next) {
@@ -183,7 +184,8 @@ uint32_t JoinedObjects::place_above_larger(const pixel_box& bounds, uint32_t fro
     if (!intersect(other, bounds, common)) continue;
     const bool captured = dl_object_is_captured(*held.object);
     if (captured && plates_of_color(*held.object->color) == black_plate_) break;
-    if (pixels_in(other) >= pixels_in(bounds)) place = next;
+    const bool plain = held.object->kind != DlKind::image && held.object->kind != DlKind::group;
+    if (pixels_in(other) + plain > pixels_in(bounds)) place = next;
   }
   return place;
 }
