@@ -10,6 +10,7 @@
 #include "framework/format.h"
 #include "framework/paths.h"
 #include "framework/ps_strings.h"
+#include "framework/text.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -174,19 +175,29 @@ void mend_last_line(std::string& text) {
   append_records(whole ? "\n" : "", std::ssize(text));
 }
 
-std::string new_native_name(std::string_view element, unsigned kinds) {
-  const std::string stem = MakeShortNameStem(element, reductions);
-  for (char letter : std::string_view("XYZABCDEFGHIJKLMNOPQRSTUVW")) {
-    for (int number = 0; number < 100; ++number) {
-      std::string name = stem + '.' + letter + FwFormat(FormatMode::plain, "%02d", number);
-      bool usable = !tables->natives.contains(name);
-      for (NameKind kind : kKinds) {
-        if (usable && (kinds >> kind & 1)) usable = tables->CheckNameForKind(name, kind);
-      }
-      if (usable) return name;
-    }
+bool is_free(const std::string& native, unsigned kinds) {
+  bool free = !tables->natives.contains(native);
+  for (NameKind kind : kKinds) {
+    if (free && (kinds >> kind & 1)) free = tables->CheckNameForKind(native, kind);
   }
-  FcControlFatal(message("Failed to generate unique mapping for %s", element));
+  return free;
+}
+
+// A stem has 2600 names. Then its end makes way for a number.
+std::string new_native_name(std::string_view element, unsigned kinds) {
+  constexpr size_t kLongestStem = 8;
+  const std::string stem = MakeShortNameStem(element, reductions);
+  std::string start = stem;
+  for (int round = 1;; ++round) {
+    for (char letter : std::string_view("XYZABCDEFGHIJKLMNOPQRSTUVW")) {
+      for (int number = 0; number < 100; ++number) {
+        std::string name = start + '.' + letter + FwFormat(FormatMode::plain, "%02d", number);
+        if (is_free(name, kinds)) return name;
+      }
+    }
+    const std::string mark = '~' + std::to_string(round);
+    start = stem.substr(0, FwStrWholeCharacters(stem, kLongestStem - mark.size())) + mark;
+  }
 }
 
 // ---------------------------------------------------------------- files of pairs

@@ -33,6 +33,24 @@ TEST_F(Names, AnyNameLeadsToItsFileAndBackOverAStart) {
   EXPECT_EQ(check_file_mapping_text(folder().dv.read("FILEMAP.DAT")), "");
 }
 
+TEST_F(Names, ManyThatBeginAlikeStayApart) {
+  std::string records;
+  for (char letter = 'A'; letter <= 'Z'; ++letter) {
+    for (int number = 0; number < 100; ++number) {
+      const std::string end = letter + std::to_string(100 + number).substr(1);
+      records += "(document/" + end + ")(DOCUMENT." + end + ")M\n";
+    }
+  }
+  std::ofstream(folder().dv / "FILEMAP.DAT", std::ios::app) << records;
+  ShutDownFileMapping();
+  InitFileMapping(DvFolder());
+  for (const char* name : {"many/document\\/next", "many/document\\/last"}) {
+    EXPECT_TRUE(WriteDvFile(name, name));
+  }
+  EXPECT_EQ(folder().dv.read("many/DOCUME~1.X00"), "many/document\\/next");
+  EXPECT_EQ(DvFolderFiles("many/").size(), 2u);
+}
+
 TEST_F(Names, OnAFullDiskTheyAreRecordedLaterOrRefused) {
   ASSERT_TRUE(WriteDvFile("odd/first", ""));
   const std::string before = folder().dv.read("FILEMAP.DAT");
