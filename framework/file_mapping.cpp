@@ -126,6 +126,11 @@ Pairs pairs_in_force() {
   return pairs;
 }
 
+// Such a failure is no reason to end the program.
+bool will_pass(platform::Error code) {
+  return code == platform::Error::no_space || code == platform::Error::too_many;
+}
+
 void publish_pairs() {
   std::string text = "/Mappings [\n";
   for (const auto& [name, native] : pairs_in_force()) {
@@ -134,13 +139,13 @@ void publish_pairs() {
   fwError error;
   pairs_unpublished =
       FwCfgWriteText(error, data_folder + "FILEMAP.PS", text + "]\n") != FwCfgResult::ok;
-  if (pairs_unpublished && error.code != platform::Error::no_space) {
+  if (pairs_unpublished && !will_pass(error.code)) {
     FcControlFatal(message("Could not save FILEMAP.PS: %s", FwErrorPrint(error)));
   }
 }
 
 // Adds to the records, behind their first `keep` bytes where that is not negative. False when they
-// are as before, for want of room.
+// are as before, and the next call may do better.
 bool append_records(std::string_view text, int64_t keep = -1) {
   using platform::Error;
   const std::string path = data_folder + "FILEMAP.DAT";
@@ -150,14 +155,13 @@ bool append_records(std::string_view text, int64_t keep = -1) {
   if (code == Error::none) code = keep < 0 ? file_size(file, end) : set_file_size(file, keep);
   if (code == Error::none) code = write_at(file, end, text.data(), text.size());
   if (code == Error::none) code = sync_file(file);
-  const bool may_wait = code == Error::no_space && keep < 0 && end >= 0;
-  if (may_wait && set_file_size(file, end) == Error::none) return false;
+  const bool may_wait = will_pass(code) && keep < 0;
+  if (may_wait && (!file.is_open() || set_file_size(file, end) == Error::none)) return false;
   fwError error;
   if (FwErrorSetSystem(error, code, path)) return true;
   FcControlFatal(message("Could not append to FILEMAP.DAT: %s", FwErrorPrint(error)));
 }
 
-// A full disk passes, and is no reason to end the program: the next call tries again.
 bool flush_journal() {
   if (!tables->journal.empty() && !append_records(tables->journal)) return false;
   tables->journal.clear();

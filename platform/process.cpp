@@ -134,6 +134,11 @@ int process_id() {
   return getpid();
 }
 
+size_t most_open_files() {
+  rlimit limit = {};
+  return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur : 0;
+}
+
 std::string host_name() {
   char buffer[HOST_NAME_MAX + 1] = {};
   return gethostname(buffer, HOST_NAME_MAX) == 0 ? buffer : "localhost";

@@ -16,6 +16,7 @@ std::string host_name();
 // How many processors it may keep busy: those that it may run on, within its control group's share.
 size_t usable_cores();
 int process_id();
+size_t most_open_files();
 Error set_niceness(int niceness);
 // The user's folder for settings ($XDG_CONFIG_HOME, else ~/.config); empty when there is none.
 std::string settings_folder();

@@ -23,6 +23,7 @@
 #include "framework/paths.h"
 #include "framework/ps_path.h"
 #include "platform/files.h"
+#include "platform/process.h"
 
 namespace rip {
 
@@ -140,7 +141,9 @@ int32_t os_open(device_entry* device, const char* name, int32_t flags) {
   if (!name || !*name) return refuse(device, DeviceError::undefinedfilename);
   size_t place = 0;
   while (place < open_files.size() && open_files[place].file.is_open()) ++place;
-  if (place > 0xffff) return refuse(device, DeviceError::limitcheck);
+  // Jobs leave some to the program, which goes on with its pages and settings meanwhile.
+  const size_t most = std::min<size_t>(0xffff, platform::most_open_files() / 4 * 3);
+  if (place >= most) return refuse(device, DeviceError::limitcheck);
 
   std::string path = path_of(device, name, flags & kOpenCreate ? PathUse::create : PathUse::search);
   platform::File file;

@@ -72,6 +72,20 @@ TEST_F(Names, OnAFullDiskTheyAreRecordedLaterOrRefused) {
   EXPECT_TRUE(DvFileExists("odd/a:b/third"));
 }
 
+TEST_F(Names, WithoutAFileToOpenTheyAreRecordedLaterOrRefused) {
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none = {0, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const std::string plain = MapPsNameToNative("third", kLongNames),
+                    made_up = MapPsNameToNative("c:d", kLongNames);
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(plain, "third");
+  EXPECT_EQ(made_up, "");
+  EXPECT_NE(MapPsNameToNative("c:d", kLongNames), "");
+  EXPECT_NE(folder().dv.read("FILEMAP.DAT").find("(third)C"), std::string::npos);
+}
+
 TEST_F(Names, ResourcesAreFoundByWhatTheyAre) {
   auto found = [](const char* path) {
     const std::string file = FindResourceFile(path);

@@ -1,5 +1,6 @@
 // The server is killed, stopped or crashes, and starts again.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <set>
 
@@ -174,6 +175,25 @@ TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorysButForWhatAShopH
             (Names{"Default Page Setup", "Mine", "Plates", "Proof"}));
   EXPECT_NE(server.dv.read("Config/ConfigureRIP").find("/JobTimeout 7200"), std::string::npos);
   EXPECT_EQ("Unknown command line option ignored\n" + server.dv.read("copy"), server.said());
+}
+
+TEST(Endings, AJobThatOpensFilesWithoutEndLeavesSomeToTheProgram) {
+  Server server;
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few = {200, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  server.start();
+  setrlimit(RLIMIT_NOFILE, &usual);
+  server.drop("many", R"(%!
+    /open 200 array def
+    0 1 199 {
+      open exch (%os%Spool/many0000) dup length string copy
+      dup 14 3 index 1000 add 4 string cvs putinterval (w) file put
+    } for)");
+  server.drop("next", "showpage");
+  server.wait_for("limitcheck");
+  server.wait_for("finished on");
 }
 
 TEST(Endings, AFileThatIsReplacedWhileItRunsIsANewJob) {
