@@ -2,6 +2,7 @@
 #include "platform/address_space.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -51,7 +52,10 @@ void prefer_large_pages(void* start, size_t size) {
 
 size_t memory_limit() {
   const size_t machine = static_cast<size_t>(sysconf(_SC_PHYS_PAGES)) * page_size();
-  return std::min(machine, control_group_memory());
+  // Of this limit the heap, threads and libraries take their part as well, and more than they fill.
+  rlimit addresses = {RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(RLIMIT_AS, &addresses);
+  return std::min({machine, control_group_memory(), static_cast<size_t>(addresses.rlim_cur / 2)});
 }
 
 }  // namespace rip::platform

@@ -18,7 +18,8 @@ void decommit_pages(void* base, size_t size);
 // For memory of any origin that is about to be filled: a hint that spares most of the page faults.
 void prefer_large_pages(void* start, size_t size);
 
-// The smaller of the machine's memory and what its control group grants this process.
+// The least of the machine's memory, what its control group grants this process, and what it may
+// sensibly use of a limited address space.
 size_t memory_limit();
 
 }  // namespace rip::platform

@@ -1,6 +1,7 @@
 #include "platform/address_space.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstring>
 
@@ -36,6 +37,18 @@ TEST(AddressSpace, theMemoryLimitIsPlausible) {
   EXPECT_GT(memory_limit(), size_t{64} << 20);
   EXPECT_LT(memory_limit(), size_t{1} << 50);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // these need all addresses
+TEST(AddressSpace, aLimitOfItLeavesRoomForThreadsAndHeap) {
+  rlimit before;
+  getrlimit(RLIMIT_AS, &before);
+  const rlimit small = {size_t{512} << 20, before.rlim_max};
+  setrlimit(RLIMIT_AS, &small);
+  const size_t limit = memory_limit();
+  setrlimit(RLIMIT_AS, &before);
+  EXPECT_LE(limit, size_t{256} << 20);
+}
+#endif
 
 }  // namespace
 }  // namespace rip::platform
