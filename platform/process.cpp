@@ -231,8 +231,17 @@ Error read_program(const std::vector<std::string>& arguments, int milliseconds, 
   return got == 0 ? Error::none : Error::busy;
 }
 
-Error run_shell(const std::string& command, int& status) {
-  return run_program({"/bin/sh", "-c", command}, status);
+Error run_shell(const std::string& command, int& status, const std::function<bool()>& goes_on) {
+  ChildSignals signals;
+  signals.add_flags(POSIX_SPAWN_SETPGROUP);
+  pid_t child;
+  const Error error = spawn({"/bin/sh", "-c", command}, nullptr, signals, child);
+  if (error != Error::none) return error;
+  for (unsigned wait = 1; !has_ended(child, status); wait = std::min(2 * wait, 16u)) {
+    if (!goes_on()) kill(-child, SIGKILL);
+    sleep_milliseconds(wait);
+  }
+  return Error::none;
 }
 
 }  // namespace rip::platform

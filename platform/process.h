@@ -2,6 +2,7 @@
 // std::thread.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -44,7 +45,10 @@ bool has_ended(int process, int& status);
 void leave_to_itself(int process);
 // Runs a program for what it prints. One that takes longer is ended, which is the error `busy`.
 Error read_program(const std::vector<std::string>& arguments, int milliseconds, std::string& text);
-// Runs a command line through /bin/sh, for those whose job that is.
-Error run_shell(const std::string& command, int& status);
+// Runs a command line through /bin/sh, for those whose job that is. When `goes_on`, which is asked
+// now and then, says no, the command is ended with all that it has started.
+Error run_shell(
+    const std::string& command, int& status,
+    const std::function<bool()>& goes_on = [] { return true; });
 
 }  // namespace rip::platform

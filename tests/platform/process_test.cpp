@@ -19,6 +19,8 @@ TEST(Process, ProgramsGetTheirArgumentsUntouched) {
   EXPECT_EQ(status, 7);
   EXPECT_EQ(run_shell("kill -TERM $$", status), Error::none);
   EXPECT_EQ(status, 128 + 15);
+  EXPECT_EQ(run_shell("sleep 1000 | cat", status, [] { return false; }), Error::none);
+  EXPECT_EQ(status, 128 + 9);
   EXPECT_EQ(run_program({"/no/such/program"}, status), Error::not_found);
   EXPECT_EQ(run_program({}, status), Error::invalid);
 }

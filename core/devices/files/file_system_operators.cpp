@@ -7,8 +7,10 @@
 #include "core/devices/files/file_operands.h"
 #include "core/devices/name_enumeration.h"
 #include "core/interp/access.h"
+#include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/run.h"
 #include "platform/process.h"
 
 namespace rip {
@@ -241,7 +243,12 @@ bool system() {
   if (string.length == 0) return raise_error(PsError::rangecheck);
   if (string.length > 256) return raise_error(PsError::limitcheck);
   int status;
-  bool ran = platform::run_shell(std::string(string_text(string)), status) == platform::Error::none;
+  bool stopped = false;
+  const bool ran = platform::run_shell(std::string(string_text(string)), status, [&] {
+                     stopped = stopped || (poll_due() && !(poll() && check_interrupt()));
+                     return !stopped;
+                   }) == platform::Error::none;
+  if (stopped) return false;
   operand(0) = ps_boolean(ran);
   return true;
 }
