@@ -109,6 +109,7 @@ TEST_F(TrueTypeTest, instructions_move_points) {
       {push({1}) + ops({0x80}), "0,0 0.67,0 0.67,0.33 0,1 0,0"},  // FLIPPT
       {push({1, 20}) + ops({0x00, 0x38}) + push({1}) + ops({0x7F}), "0,0 1,0 0,1 0,0"},  // AA
       {push({0x1F, 99, 5}) + ops({0x5D, 0x39}), "0,0 1,0 0,1 0,0"},  // slips that fonts have
+      {push({99}) + ops({0x1C}), "0,0 1,0 0,1 0,0"},                 // ... like this jump
       // Exceptions that are out of order are not found.
       {push({0x1F, 0, 0x0F, 0, 0x0F, 0, 0x1F, 1, 0x1F, 2, 5}) + ops({0x5D}), "0,0 2,0 1,1 0,0"}};
   for (const auto& [program, points] : kCases) {

@@ -102,11 +102,12 @@ void TtMachine::skip_branch(Code& code, bool to_else) {
   }
 }
 
+// Some fonts leave their programs by a jump past the end.
 void TtMachine::jump(Code& code, int32_t offset, bool taken) {
   if (!taken) return;
   int64_t target = code.next - 1 - code.start + int64_t{offset};
-  if (target < 0 || target > code.end - code.start) return fail();
-  code.next = code.start + target;
+  if (target < 0) return fail();
+  code.next = code.start + std::min<int64_t>(target, code.end - code.start);
 }
 
 // A glyph's instructions are gone with it, so it can define nothing.
