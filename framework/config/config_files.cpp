@@ -60,8 +60,15 @@ class FileIo final : public FwCfgIo {
   }
   bool write(fwError& error, const std::string& name, std::string_view text) const override {
     std::string path = name;
-    return FwFileCheckName(error, path, kNameFile) &&
-           FwErrorSetSystem(error, write_file(path, text), path);
+    if (!FwFileCheckName(error, path, kNameFile)) return false;
+    platform::Error code = write_file(path, text);
+    // Somebody has tidied up.
+    if (code == platform::Error::not_found && !shared_folder.empty() &&
+        path.starts_with(shared_folder) &&
+        platform::make_folder(shared_folder) == platform::Error::none) {
+      code = write_file(path, text);
+    }
+    return FwErrorSetSystem(error, code, path);
   }
   bool replace(fwError& error, const std::string& from, const std::string& to) const override {
     std::string source = from, target = to;

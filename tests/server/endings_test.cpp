@@ -196,6 +196,15 @@ TEST(Endings, AJobThatOpensFilesWithoutEndLeavesSomeToTheProgram) {
   server.wait_for("finished on");
 }
 
+TEST(Endings, ItGoesOnWithoutTheTemporaryFolder) {
+  Server server;
+  server.start();
+  server.wait_for("no filename exclusions", 2);
+  fs::remove_all(server.dv / "tmp");
+  server.drop("job", "(%os%Spool/a\\\\/b) (w) file closefile showpage");
+  server.wait_for("finished on");
+}
+
 TEST(Endings, AFileThatIsReplacedWhileItRunsIsANewJob) {
   Server server;
   server.drop("job", "(running) = flush { (%os%go) status { exit } if } loop");
