@@ -3,10 +3,12 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <signal.h>
 #include <strings.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -44,6 +46,15 @@ timespec from_nanoseconds(int64_t time) {
   int64_t rest = time % 1'000'000'000;
   if (rest < 0) rest += 1'000'000'000;
   return {(time - rest) / 1'000'000'000, rest};
+}
+
+// Network file systems refuse a lease also when their server has granted none, which may be always.
+bool is_on_network(const File& file) {
+  struct statfs status;
+  if (fstatfs(file.descriptor(), &status) != 0) return false;
+  const auto kind = static_cast<uint32_t>(status.f_type);
+  return kind == NFS_SUPER_MAGIC || kind == SMB_SUPER_MAGIC || kind == CIFS_SUPER_MAGIC ||
+         kind == SMB2_SUPER_MAGIC;
 }
 
 bool exists(const std::string& path) {
@@ -260,7 +271,8 @@ bool is_being_written(const std::string& path) {
   if (open_file(path, kRead, file) != Error::none) return false;
   // A writer that comes during the lease is announced by a signal: let it be a harmless one.
   fcntl(file.descriptor(), F_SETSIG, SIGURG);
-  return fcntl(file.descriptor(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+  return fcntl(file.descriptor(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN &&
+         !is_on_network(file);
 }
 
 Error sync_folder(const std::string& path) {

@@ -1,12 +1,23 @@
 #include "platform/files.h"
 
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <vector>
 
 #include "tests/platform/test_folder.h"
+
+// Files lie on a network when a test says so.
+static bool pretend_network = false;
+extern "C" int fstatfs(int file, struct statfs* status) noexcept {
+  const long result = syscall(SYS_fstatfs, file, status);
+  if (pretend_network) status->f_type = NFS_SUPER_MAGIC;
+  return int(result);
+}
 
 namespace rip::platform {
 namespace {
@@ -73,6 +84,20 @@ TEST(Files, LockIsHeldUntilTheFileCloses) {
   EXPECT_EQ(lock_file(second), Error::busy);
   first = File();
   EXPECT_EQ(lock_file(second), Error::none);
+}
+
+// There a refused lease says nothing, and a job would wait for ever.
+TEST(Files, AWriterIsNoticedButNotOnANetwork) {
+  TestFolder folder;
+  const std::string path = folder / "job";
+  File writer;
+  ASSERT_EQ(open_file(path, kWrite | kCreate, writer), Error::none);
+  EXPECT_TRUE(is_being_written(path));
+  pretend_network = true;
+  EXPECT_FALSE(is_being_written(path));
+  pretend_network = false;
+  EXPECT_EQ(writer.close(), Error::none);
+  EXPECT_FALSE(is_being_written(path));
 }
 
 TEST(Files, RenameRefusesATargetAndReplaceDoesNot) {
