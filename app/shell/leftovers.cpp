@@ -12,6 +12,7 @@ namespace rip {
 namespace {
 
 using Choice = bool (*)(std::string_view name);
+constexpr Choice kAll = [](std::string_view) { return true; };
 
 void remove_files(const std::string& folder, Choice chosen, int depth) {
   std::vector<std::string> names;
@@ -28,8 +29,11 @@ void remove_files(const std::string& folder, Choice chosen, int depth) {
 
 }  // namespace
 
+void RemoveJobFiles() {
+  remove_files(DvFolder() + "WorkSpace/", kAll, 0);
+}
+
 void RemoveLeftovers() {
-  constexpr Choice kAll = [](std::string_view) { return true; };
   for (const char* own : {"tmp/", "WorkSpace/"}) {
     CreateFoldersForPath(DvFolder() + own + "file");
     remove_files(DvFolder() + own, kAll, 0);

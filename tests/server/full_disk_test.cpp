@@ -102,6 +102,18 @@ TEST_F(FullDisk, ThatAPageIsOutIsWrittenDownWhenThereIsRoom) {
   wait_until([&] { return count_of(dv.read("PageBuffers/CNTL"), "/Held [ 0 ]") > 0; });
 }
 
+TEST_F(FullDisk, WhatJobsHaveLeftBehindMakesWay) {
+  set("ConfigureRIP", "/DiskFree 2");
+  ASSERT_TRUE(resize_disk(10));
+  fs::create_directory(dv / "PageBuffers/work");
+  fs::create_directory_symlink(dv / "PageBuffers/work", dv / "WorkSpace");
+  drop("a", "%!\n(%tmp%left) (w) file 140 { dup 65000 string writestring } repeat closefile");
+  drop("b", "%!\nshowpage");
+  start();
+  wait_for_all();
+  EXPECT_EQ(files("Output"), Names{"1. b00.TIF"}) << said();
+}
+
 TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
   ASSERT_TRUE(resize_disk(80));
   fs::remove_all(dv / "Output");

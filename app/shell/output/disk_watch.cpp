@@ -8,6 +8,7 @@
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
+#include "app/shell/leftovers.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/output_control.h"
@@ -96,7 +97,10 @@ void LookAtDiskSpace() {
 
 bool HasRoomForJob() {
   if (IsAttended()) return true;
-  if (!jobs_wait && has_no_room_for_jobs()) watch_disk();  // held pages may make way at once
+  if (!jobs_wait && has_no_room_for_jobs()) {
+    RemoveJobFiles();
+    watch_disk();  // held pages may make way at once
+  }
   const bool full = has_no_room_for_jobs();
   if (std::exchange(jobs_wait, full) != full) gui_monitor_puts(full ? kWaiting : kContinuing);
   return !full;
