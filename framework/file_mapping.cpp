@@ -3,6 +3,7 @@
 
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "framework/config/config_files.h"
 #include "framework/control.h"
@@ -115,6 +116,7 @@ std::optional<Tables> tables;
 NameReductions reductions;
 std::string data_folder;
 bool pairs_unpublished = false;
+bool trouble_told = false;
 
 using Pairs = std::map<std::string, std::string>;
 
@@ -126,9 +128,14 @@ Pairs pairs_in_force() {
   return pairs;
 }
 
-// Such a failure is no reason to end the program.
-bool will_pass(platform::Error code) {
-  return code == platform::Error::no_space || code == platform::Error::too_many;
+// What can't be written is no reason to end the program: the next call tries again. A full disk is
+// told of elsewhere.
+void report_once(const fwError& error, const char* what) {
+  const bool will_pass =
+      error.code == platform::Error::no_space || error.code == platform::Error::too_many;
+  if (!will_pass && !std::exchange(trouble_told, true)) {
+    FcControlWarn(message(what, FwErrorPrint(error)) + "\n");
+  }
 }
 
 void publish_pairs() {
@@ -139,9 +146,7 @@ void publish_pairs() {
   fwError error;
   pairs_unpublished =
       FwCfgWriteText(error, data_folder + "FILEMAP.PS", text + "]\n") != FwCfgResult::ok;
-  if (pairs_unpublished && !will_pass(error.code)) {
-    FcControlFatal(message("Could not save FILEMAP.PS: %s", FwErrorPrint(error)));
-  }
+  if (pairs_unpublished) report_once(error, "Could not save FILEMAP.PS: %s");
 }
 
 // Adds to the records, behind their first `keep` bytes where that is not negative. False when they
@@ -155,11 +160,14 @@ bool append_records(std::string_view text, int64_t keep = -1) {
   if (code == Error::none) code = keep < 0 ? file_size(file, end) : set_file_size(file, keep);
   if (code == Error::none) code = write_at(file, end, text.data(), text.size());
   if (code == Error::none) code = sync_file(file);
-  const bool may_wait = will_pass(code) && keep < 0;
-  if (may_wait && (!file.is_open() || set_file_size(file, end) == Error::none)) return false;
   fwError error;
   if (FwErrorSetSystem(error, code, path)) return true;
-  FcControlFatal(message("Could not append to FILEMAP.DAT: %s", FwErrorPrint(error)));
+  constexpr const char* kFailed = "Could not append to FILEMAP.DAT: %s";
+  // Half a record in the middle would spoil the file.
+  const bool is_whole = end < 0 || set_file_size(file, end) == Error::none;
+  if (keep >= 0 || !is_whole) FcControlFatal(message(kFailed, FwErrorPrint(error)));
+  report_once(error, kFailed);
+  return false;
 }
 
 bool flush_journal() {
@@ -290,7 +298,7 @@ void InitFileMapping(const std::string& folder) {
 
 void ShutDownFileMapping() {
   tables.reset();
-  pairs_unpublished = false;
+  pairs_unpublished = trouble_told = false;
   reductions.clear();
 }
 

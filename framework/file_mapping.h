@@ -22,9 +22,9 @@ inline NameKind GetVolumeNameKind(std::string_view /*path*/) {
   return kLongNames;
 }
 
-// Both may enter the name, and it is on the disk when they return. On a full disk a name that
-// stands for itself is written later, and for one that would have to be made up the first answers
-// nothing. The second clears `map` for a name that would not lead back to itself.
+// Both may enter the name, and it is on the disk when they return. While nothing can be written, a
+// name that stands for itself is entered later, and for one that would have to be made up the first
+// answers nothing. The second clears `map` for a name that would not lead back to itself.
 std::string MapPsNameToNative(std::string_view element, NameKind kind);
 std::string MapNativeNameToPs(std::string_view element, NameKind kind, bool& map);
 NameKind RegisterCanonicalName(std::string_view name, NameKind kind);

@@ -114,12 +114,13 @@ bool IsShuttingDown() {
   return shutting_down;
 }
 
-bool LockDataFolder() {
+platform::Error LockDataFolder() {
   using platform::Error;
   CreateFoldersForPath(lock_path());
+  Error code = open_file(lock_path(), platform::kWrite | platform::kCreate, lock);
+  if (code == Error::none) code = lock_file(lock);
   // A program that ends deletes the file: then the lock would be on one that nobody else can see.
-  return open_file(lock_path(), platform::kWrite | platform::kCreate, lock) == Error::none &&
-         lock_file(lock) == Error::none && NativeFileExists(lock_path());
+  return code == Error::none && !NativeFileExists(lock_path()) ? Error::busy : code;
 }
 
 }  // namespace rip

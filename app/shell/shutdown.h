@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "app/shell/monitor.h"
+#include "platform/error.h"
 
 namespace rip {
 
@@ -26,6 +27,6 @@ bool IsInterpreterRunning();
 bool IsShuttingDown();
 
 // One program at a time works in a data folder.
-bool LockDataFolder();
+platform::Error LockDataFolder();
 
 }  // namespace rip

@@ -97,7 +97,12 @@ void check_required_files() {
 
 // Nothing is written before this.
 void take_data_folder() {
-  if (!LockDataFolder()) {
+  const platform::Error lock = LockDataFolder();
+  if (lock == platform::Error::access) {
+    fatal_exit("Fatal error:\nNo write access to the \"DV\" folder,\n%s can't boot",
+               GetProductName());
+  }
+  if (lock != platform::Error::none) {
     fatal_exit("Fatal error:\nAnother %s is already using this \"DV\" folder,", GetProductName());
   }
   SetRunStage(RunStage::locked);

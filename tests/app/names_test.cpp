@@ -72,18 +72,34 @@ TEST_F(Names, OnAFullDiskTheyAreRecordedLaterOrRefused) {
   EXPECT_TRUE(DvFileExists("odd/a:b/third"));
 }
 
-TEST_F(Names, WithoutAFileToOpenTheyAreRecordedLaterOrRefused) {
-  rlimit usual;
-  getrlimit(RLIMIT_NOFILE, &usual);
-  const rlimit none = {0, usual.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
-  const std::string plain = MapPsNameToNative("third", kLongNames),
-                    made_up = MapPsNameToNative("c:d", kLongNames);
-  setrlimit(RLIMIT_NOFILE, &usual);
-  EXPECT_EQ(plain, "third");
-  EXPECT_EQ(made_up, "");
-  EXPECT_NE(MapPsNameToNative("c:d", kLongNames), "");
-  EXPECT_NE(folder().dv.read("FILEMAP.DAT").find("(third)C"), std::string::npos);
+TEST_F(Names, WhatCannotBeWrittenIsRecordedLaterOrRefused) {
+  const std::string records = folder().dv / "FILEMAP.DAT";
+  auto limit_files = [](rlim_t most) {
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlim_t before = std::exchange(limit.rlim_cur, most);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    return before;
+  };
+  auto try_names = [](const std::string& plain) {
+    EXPECT_EQ(MapPsNameToNative(plain, kLongNames), plain);
+    EXPECT_EQ(MapPsNameToNative(plain + ":", kLongNames), "");
+  };
+  const rlim_t usual = limit_files(0);
+  try_names("no more files");
+  limit_files(usual);
+
+  fs::rename(records, records + ".away");
+  fs::create_directory(records);
+  try_names("no access");
+  fs::remove(records);
+  fs::rename(records + ".away", records);
+  EXPECT_EQ(count_of(told, "Could not append to FILEMAP.DAT"), 1) << told;
+
+  EXPECT_NE(MapPsNameToNative("no access:", kLongNames), "");
+  for (const char* name : {"(no more files)C", "(no access)C"}) {
+    EXPECT_NE(folder().dv.read("FILEMAP.DAT").find(name), std::string::npos) << name;
+  }
 }
 
 TEST_F(Names, ResourcesAreFoundByWhatTheyAre) {

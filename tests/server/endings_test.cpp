@@ -155,6 +155,9 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
             "Fatal error:\nAnother Corvel RIP is already using this \"DV\" folder,\n1\n");
   EXPECT_TRUE(fs::exists(server.dv / "Config/inUse"));
   server.stop();
+  fs::create_directory(server.dv / "Config/inUse");  // which nobody can write either
+  EXPECT_EQ(output_of(program),
+            "Fatal error:\nNo write access to the \"DV\" folder,\nCorvel RIP can't boot\n1\n");
   fs::remove(server.dv / "fonts");
   EXPECT_EQ(output_of(program),
             "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
