@@ -101,6 +101,11 @@ void Tick::hurry(int milliseconds) {
   state_->tick_in(long{milliseconds} * 1'000'000);
 }
 
+void Tick::call() {
+  const std::lock_guard lock(State::mutex);
+  state_->function();
+}
+
 TicksPaused::TicksPaused() {
   const std::lock_guard lock(Tick::State::mutex);
   for (const Tick::State* tick : Tick::State::all) tick->tick_in(0);

@@ -20,6 +20,8 @@ class Tick {
 
   // The next call comes that soon, and those behind it 20 ms apart again.
   void hurry(int milliseconds);
+  // Calls it on the caller's thread: its own may have to wait for a core.
+  void call();
 
  private:
   friend class TicksPaused;

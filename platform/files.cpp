@@ -130,6 +130,12 @@ Error open_file(const std::string& path, unsigned flags, File& file) {
   return Error::none;
 }
 
+File another_opening(const File& file) {
+  File another;
+  another.descriptor_ = fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0);
+  return another;
+}
+
 Error read_at(const File& file, int64_t position, void* data, size_t size, size_t& got) {
   got = 0;
   while (got < size) {

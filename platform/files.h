@@ -29,6 +29,7 @@ class File {
 
  private:
   friend Error open_file(const std::string&, unsigned, File&);
+  friend File another_opening(const File&);
   int descriptor_ = -1;
 };
 
@@ -44,6 +45,8 @@ enum OpenFlags : unsigned {
 // Folders are refused with `access`, pipes with `invalid`.
 Error open_file(const std::string& path, unsigned flags, File& file);
 
+// The same open file under another descriptor; closed when the system gives none.
+File another_opening(const File& file);
 // Reads up to `size` bytes at `position`; `got` is less than `size` only at the end of the file.
 Error read_at(const File& file, int64_t position, void* data, size_t size, size_t& got);
 // Writes all of it, or says why not.

@@ -3,6 +3,7 @@
 
 #include <sched.h>
 
+#include <algorithm>
 #include <system_error>
 
 namespace rip::platform {
@@ -37,17 +38,17 @@ std::future<void> TaskThreads::run(std::function<void()> task) {
     packed();
   } else {
     tasks_.push_back(std::move(packed));
-    wake_one(lock);
+    wake(woken_ == 0, lock);
   }
   return done;
 }
 
 // Lets go of the lock.
-void TaskThreads::wake_one(std::unique_lock<std::mutex>& lock) {
-  const bool wakes = !tasks_.empty() && idle_ > 0 && !waking_;
-  waking_ |= wakes;
+void TaskThreads::wake(size_t most, std::unique_lock<std::mutex>& lock) {
+  size_t count = std::min({most, tasks_.size(), idle_ - std::min(woken_, idle_)});
+  woken_ += count;
   lock.unlock();
-  if (wakes) task_waits_.notify_one();
+  while (count-- > 0) task_waits_.notify_one();
 }
 
 void TaskThreads::work() {
@@ -58,12 +59,12 @@ void TaskThreads::work() {
       ++idle_;
       task_waits_.wait(lock);
       --idle_;
-      waking_ = false;
+      woken_ -= woken_ > 0;
     }
     if (ending_) return;
     std::packaged_task<void()> task = std::move(tasks_.front());
     tasks_.pop_front();
-    wake_one(lock);
+    wake(2, lock);
     task();
   }
 }

@@ -200,6 +200,10 @@ void activation_start(std::span<device_type* const> types) {
   tick = std::make_unique<platform::Tick>(count_down);
 }
 
+void count_time_passed() {
+  if (tick) tick->call();
+}
+
 void activation_stop() {
   tick.reset();
   tickled.clear();

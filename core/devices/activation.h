@@ -13,6 +13,8 @@ struct device_type;
 // Remembers the types that want to be called, in their order, and starts the clock.
 void activation_start(std::span<device_type* const> types);
 void activation_stop();
+// For loops that keep all cores busy: the clock's own thread may wait long for one.
+void count_time_passed();
 
 // Calls what is due. -1 when the job must stop, -2 when it has run out of time, else 0.
 int32_t often_activate();  // from native code: no PostScript runs

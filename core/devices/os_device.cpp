@@ -395,6 +395,11 @@ void os_begin_sync(device_entry* device, int32_t handle) {
   if (open) platform::begin_sync(open->file, 0, open->position);
 }
 
+platform::File os_another_opening(device_entry* device, int32_t handle) {
+  const OpenFile* open = device->type->ioctl == os_ioctl ? file_of(device, handle) : nullptr;
+  return open ? platform::another_opening(open->file) : platform::File();
+}
+
 void set_os_device_owner(std::string_view name, OsDeviceOwner* owner) {
   owners[std::string(name)] = owner;
 }

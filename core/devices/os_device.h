@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "core/devices/device.h"
+#include "platform/files.h"
 
 namespace rip {
 
@@ -28,6 +29,9 @@ void set_os_device_owner(std::string_view name, OsDeviceOwner* owner);
 // Has the disk begin with what was written to a file before its position, so that kControlSync has
 // less to wait for. Nothing happens on a device of another type.
 void os_begin_sync(device_entry* device, int32_t handle);
+
+// For threads that read it at positions. Closed for a device of another type.
+platform::File os_another_opening(device_entry* device, int32_t handle);
 
 // For HostServices::tick, when a usual period would be too long for what the host waits for.
 void os_tick_again_soon();

@@ -66,6 +66,16 @@ int DeviceOutput::band(const uint32_t* data, int lines) {
   return pending();
 }
 
+bool DeviceOutput::offer(PageSourceBlock source, int64_t lines) {
+  if (plugin_.call_block.error || !plugin_.supports(Selector::page_source) ||
+      plugin_.call(Selector::page_source, &source) != 0) {
+    return false;
+  }
+  bands_ = 1;
+  ends_[0] = plugin_.call_block.lines_available = lines;
+  return true;
+}
+
 int DeviceOutput::poll() {
   IdleBlock block = {plugin_.call_block.lines_done >= plugin_.call_block.lines_available};
   require(Selector::page_idle, "D_IDLE", &block);

@@ -23,6 +23,9 @@ class DeviceOutput {
   // Hands over the next band, which stays in place while it is pending. Every band but the last has
   // the full height. Answers how many bands are pending, or kDeviceError.
   int band(const uint32_t* data, int lines);
+  // Lets the device fetch all lines itself, in place of bands; false when it wants those. The page
+  // is then pending until it has done so.
+  bool offer(PageSourceBlock source, int64_t lines);
   // Gives the device time; the same answer.
   int poll();
 

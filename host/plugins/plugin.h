@@ -101,6 +101,7 @@ enum class Selector : int16_t {
   colorant_names = 52,  // ColorantNamesBlock
   device_texts = 75,    // TextsBlock<2>
   device_flag = 76,     // FlagBlock
+  page_source = 900,    // PageSourceBlock, behind page_open; answers -1 to get bands instead
 
   // Screening plug-ins. Where a block has a result, 0 means "not now": the call comes again.
   screening_probe = 200,    // ScreeningProbeBlock
@@ -434,6 +435,17 @@ struct BandBlock {
   const uint32_t* data;
   int64_t lines;
   int64_t wake;  // non-zero: the plug-in may start at once
+};
+
+// For a device that works on threads of its own: it fetches the bands of its page itself, in any
+// order and from any thread, until page_finish asks for no further call. No band comes with
+// page_band, and all lines count as available.
+struct PageSourceBlock {
+  void* source;
+  int64_t bands;
+  int64_t band_size;  // of the largest, in bytes
+  // Fills a band's buffer; -1 when the page buffer is damaged, which the program reports.
+  int16_t (*fetch)(void* source, int64_t band, uint32_t* buffer);
 };
 
 struct IdleBlock {

@@ -70,6 +70,10 @@ class OutputDevice {
   virtual void colorant_names(const ColorantNamesBlock& block) const;
 
   virtual void page_open(DeviceCall& /*call*/) {}
+  // Whether the page's bands will be fetched by the device itself.
+  virtual bool page_source(DeviceCall& /*call*/, const PageSourceBlock& /*source*/) {
+    return false;
+  }
   // Comes with new lines and also without; the device takes as many as it can. Left as it is, it
   // takes all and does nothing with them.
   virtual void page_lines(DeviceCall& call);

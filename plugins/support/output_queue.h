@@ -93,6 +93,10 @@ class OutputQueue {
   // What has not been started comes back cancelled; the rest is overdue within half a minute.
   void cancel();
   size_t outstanding() const { return pending_.size() + active_.size(); }
+  // There is nothing else to do until the oldest has been carried out; may return earlier.
+  void rest() {
+    if (!active_.empty()) back_end_.rest(*active_.front());
+  }
 
   struct Channel {
     int number;

@@ -27,7 +27,7 @@ void report_api_failure(uint32_t service, uint32_t code, const char* text) {
 // Every selector of output devices but those for menus and texts of its own.
 bool is_supported(int64_t selector) {
   static constexpr int64_t kRanges[][2] = {{0, 0},   {2, 6},   {8, 8},   {10, 15}, {17, 17},
-                                           {19, 28}, {41, 41}, {43, 48}, {52, 52}};
+                                           {19, 28}, {41, 41}, {43, 48}, {52, 52}, {900, 900}};
   return std::any_of(std::begin(kRanges), std::end(kRanges), [=](const int64_t(&range)[2]) {
     return selector >= range[0] && selector <= range[1];
   });
@@ -205,6 +205,8 @@ bool Trellis::answer_device(Selector selector, DeviceCall& call, void* parameter
     case Selector::page_idle:
       device.page_lines(call);
       return true;
+    case Selector::page_source:
+      return device.page_source(call, block_of<PageSourceBlock>(parameters));
     case Selector::page_finish: {
       auto& block = block_of<FinishBlock>(parameters);
       block.again = device.page_finish(call, block.abort != 0);

@@ -31,6 +31,8 @@ class OutputFile {
   void overwrite(int64_t position, const std::vector<uint8_t>& data);
   int64_t size() const { return size_; }
   bool has_room();
+  // Until something that waits is written, for who has nothing else to do.
+  void rest() { queue_.rest(); }
 
   // Begins to close the file; `closed` turns true when all is on the disk, or when that failed.
   void close();

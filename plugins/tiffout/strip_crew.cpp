@@ -28,7 +28,7 @@ StripCrew::StripCrew(Workshop& workshop, const Rows& rows, MakeCoder make_coder,
     piece_rows_ = kCutPiece / line_bytes_ + 1;
   }
   const size_t size = (piece_rows_ + 1) * line_bytes_;
-  const size_t pieces = std::clamp<size_t>(kMostMemory / size, 2, workshop.size_ + 2);
+  const size_t pieces = std::clamp<size_t>(kMostMemory / size, 2, 2 * workshop.size_ + 2);
   if (!workshop.copies_.allocate(pieces, rows.are_lent ? line_bytes_ : size)) {
     throw std::bad_alloc();
   }
@@ -44,6 +44,9 @@ StripCrew::~StripCrew() {
   dropped_ = true;
   for (Piece& piece : ring_) {
     if (piece.done.valid()) piece.done.wait();
+    piece.before = piece.done = {};
+    piece.fetch = {};
+    piece.row_above = {};
     piece.rows.clear();
     piece.begins_strip = true;
     for (auto& [bytes, zeros] : piece.planes) {
@@ -70,6 +73,15 @@ void StripCrew::add_row(const uint8_t* first_plane, size_t plane_stride) {
   ++rows_out_;
 }
 
+void StripCrew::add_band(size_t rows, size_t row_stride, Fetch fetch, bool ends_strip) {
+  Piece& band = piece(begun_);
+  band.fetch = std::move(fetch);
+  band.row_stride = row_stride;
+  band.rows.resize(rows);
+  rows_out_ += rows;
+  begin_piece(ends_strip);
+}
+
 void StripCrew::give_back_rows(size_t most) {
   while (rows_in_use() > most) taken_ < begun_ ? take_oldest() : begin_piece(false);
 }
@@ -94,7 +106,37 @@ StripCrew::Coders* StripCrew::fresh_coders() {
   return coders;
 }
 
+// The next piece, which may wait for the last row, is told also when there is none.
+std::shared_ptr<const uint8_t> StripCrew::fetch_rows(Piece& piece) const {
+  std::promise<std::vector<uint8_t>> last_row = std::move(piece.last_row);
+  if (dropped_ || !piece.fetch) return {};
+  std::shared_ptr<const uint8_t> band = piece.fetch();
+  for (size_t i = 0; i < piece.rows.size(); ++i) {
+    piece.rows[i] = {band.get() + i * piece.row_stride, piece.rows.size() * piece.row_stride};
+  }
+  if (piece.ends_strip || !resumes_) return band;
+  std::vector<uint8_t> last(line_bytes_);
+  copy(piece.rows.back(), last.data());
+  last_row.set_value(std::move(last));
+  return band;
+}
+
 void StripCrew::code(Piece& piece) const {
+  // Also when something is thrown: who waits for this piece must find the coders at rest.
+  struct InTurn {
+    const std::shared_future<void>& before;
+    ~InTurn() { wait(); }
+    void wait() const {
+      if (before.valid()) before.wait();
+    }
+  } turn{piece.before};
+  const std::shared_ptr<const uint8_t> band = fetch_rows(piece);
+  std::vector<uint8_t> above;
+  if (piece.row_above.valid()) {
+    above = piece.row_above.get();
+    piece.above = {above.data(), plane_bytes_};
+  }
+  turn.wait();
   RowConverter converter(rows_.form, rows_.bytes);
   for (size_t plane = 0; plane < rows_.planes; ++plane) {
     StripCoder& coder = *(*piece.coders)[plane];
@@ -120,24 +162,38 @@ void StripCrew::begin_piece(bool ends_strip) {
     full.coders = fresh_coders();
   } else {
     const Piece& before = piece(begun_ - 1);
-    if (before.done.valid()) before.done.wait();
     full.coders = before.coders;
+    full.before = before.done;
   }
-  if (full.rows.size() * line_bytes_ < kWorthAThread) {
+  const bool is_fetched = full.fetch != nullptr;
+  std::future<std::vector<uint8_t>> last_row;
+  if (is_fetched && !ends_strip && resumes_) {
+    full.last_row = {};
+    last_row = full.last_row.get_future();
+  }
+  // One that follows a band waits for that, whose thread may have a failure to tell first.
+  const bool waits = is_fetched || full.row_above.valid();
+  if (full.rows.size() * line_bytes_ < kWorthAThread && !waits) {
     code(full);
   } else {
-    full.done = workshop_.threads_.run([this, &full] { code(full); });
+    full.done = workshop_.threads_.run([this, &full] { code(full); }).share();
   }
   if (++begun_ - taken_ == ring_.size()) take_oldest();
   Piece& next = piece(begun_);
   next.rows.clear();
   next.begins_strip = ends_strip;
-  if (!ends_strip) next.above = copy(full.rows.back(), next.copies);
+  if (is_fetched) {
+    next.row_above = std::move(last_row);
+  } else if (!ends_strip) {
+    next.above = copy(full.rows.back(), next.copies);
+  }
 }
 
 void StripCrew::take_oldest() {
   Piece& oldest = piece(taken_++);
-  if (oldest.done.valid()) oldest.done.get();
+  if (oldest.done.valid()) std::exchange(oldest.done, {}).get();
+  oldest.before = {};
+  oldest.fetch = {};
   if (oldest.ends_strip || resumes_) free_coders_.push_back(oldest.coders);
   rows_out_ -= oldest.rows.size();
   const bool is_whole = oldest.begins_strip && oldest.ends_strip;

@@ -2,8 +2,8 @@
 //
 // A piece is a strip, since strips don't depend on each other. One that is too large for that is
 // cut. Fax codes and PackBits need no more than the row above, so their pieces still go side by
-// side, and are joined bit by bit. Those of LZW follow each other through the same coders; then
-// only the coding and the caller's own work go side by side.
+// side, and are joined bit by bit. Those of LZW wait for each other, since they need the same
+// coders; then only the coding goes beside the rest.
 #pragma once
 
 #include <functional>
@@ -28,6 +28,9 @@ class StripCrew {
     RowForm form;
     bool are_lent;  // they are read where they lie; others are copied as they come
   };
+  // Answers the rows of a band, those of the first plane and then those of the next. Is called by
+  // the thread that codes them, and throws when there are none.
+  using Fetch = std::function<std::shared_ptr<const uint8_t>()>;
   using MakeCoder = std::function<std::unique_ptr<StripCoder>()>;
   // Is given each plane of a piece in turn, and may change the bytes.
   using Take = std::function<void(size_t plane, std::span<uint8_t> coded, bool ends_strip)>;
@@ -41,10 +44,13 @@ class StripCrew {
   // These hand over what is finished, and wait when all threads are busy.
   void add_row(const uint8_t* row, size_t plane_stride);
   void end_strip();
+  // In place of so many rows, which must not be mixed with others.
+  void add_band(size_t rows, size_t row_stride, Fetch fetch, bool ends_strip);
   // Ends the last strip and hands over all.
   void finish();
 
-  // How many of the last rows must stay as they are.
+  // How many of the last rows have not been handed over yet, and how many must stay as they are.
+  size_t rows_out() const { return rows_out_; }
   size_t rows_in_use() const { return rows_.are_lent ? rows_out_ : 0; }
   // Waits until they are no more than `most`.
   void give_back_rows(size_t most);
@@ -63,10 +69,17 @@ class StripCrew {
     uint8_t* copies = nullptr;  // of the row above it, then of its own unless they are lent
     Row above;
     std::vector<Row> rows;
+    // Of a band: how its rows are got, the last of them for the next piece, and that of the last
+    // one.
+    Fetch fetch;
+    size_t row_stride = 0;
+    std::promise<std::vector<uint8_t>> last_row;
+    std::future<std::vector<uint8_t>> row_above;
     bool begins_strip = true, ends_strip = false;
     Coders* coders = nullptr;
+    std::shared_future<void> before;  // the piece that needs the same coders first
     std::vector<Coded> planes;
-    std::future<void> done;  // none when it was too small for a thread
+    std::shared_future<void> done;  // none when it was too small for a thread
   };
 
   Piece& piece(size_t number) { return ring_[number % ring_.size()]; }
@@ -74,6 +87,7 @@ class StripCrew {
   Coders* fresh_coders();
   void code(Piece& piece) const;
   void begin_piece(bool ends_strip);
+  std::shared_ptr<const uint8_t> fetch_rows(Piece& piece) const;
   void take_oldest();
 
   const Rows rows_;

@@ -173,7 +173,10 @@ void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
 }  // namespace
 
 TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
-  if (const size_t cores = platform::usable_cores(); cores > 1) legacy_.workshop.emplace(cores);
+  if (const size_t cores = platform::usable_cores(); cores > 1) {
+    legacy_.workshop.emplace(cores);
+    legacy_.fetching.emplace(cores);
+  }
   std::strcpy(description.name, "TIFF");
   description.flags = 16;
   description.x_count = description.y_count = int32_t(std::size(kResolutions));
@@ -288,6 +291,12 @@ void TiffDevice::page_open(DeviceCall& call) {
     page_ = std::make_unique<TiffPage>(plugin_, call, legacy_);
     page_->open(call);
   });
+}
+
+bool TiffDevice::page_source(DeviceCall& call, const PageSourceBlock& source) {
+  bool taken = false;
+  if (page_) guard(call, [&] { taken = page_->fetch_from(source, call.band_height); });
+  return taken;
 }
 
 void TiffDevice::page_lines(DeviceCall& call) {

@@ -27,6 +27,7 @@ class TiffDevice : public OutputDevice {
   void raster_format_of(const void* config, RasterFormat& format) const override;
 
   void page_open(DeviceCall& call) override;
+  bool page_source(DeviceCall& call, const PageSourceBlock& source) override;
   void page_lines(DeviceCall& call) override;
   bool page_finish(DeviceCall& call, bool abort) override;
 

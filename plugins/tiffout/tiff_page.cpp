@@ -72,6 +72,7 @@ TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy)
       names_(config_, page_, call.data_folder, legacy.counter) {}
 
 TiffPage::~TiffPage() {
+  fetcher_.reset();
   file_.reset();
   delete_file();
 }
@@ -215,7 +216,32 @@ void TiffPage::add_tags() {
   if (config_.proxy_tag) tags.set_short(TiffTag::opi_proxy, 1);
 }
 
+bool TiffPage::fetch_from(const PageSourceBlock& source, int64_t band_height) {
+  if (!writer_ || page_.image_height < 1 || !writer_->takes_bands(size_t(band_height)))
+    return false;
+  fetcher_.emplace(*legacy_.fetching, source,
+                   PageFetcher::Shape{size_t(page_.image_height), size_t(band_height),
+                                      line_words_ * sizeof(uint32_t)},
+                   *writer_, *file_);
+  return true;
+}
+
+// The image is at its end together with its last line.
+void TiffPage::see_fetcher(DeviceCall& call) {
+  call.lines_taken = call.lines_available;
+  call.lines_done = int64_t(fetcher_->lines_done());
+  if (!fetcher_->is_over()) return;
+  ending_ = true;
+  const PageFetcher::Outcome outcome = fetcher_->outcome();
+  fetcher_.reset();
+  if (outcome == PageFetcher::Outcome::too_large) fail(call, kWriteError);
+  failed_ |= outcome != PageFetcher::Outcome::written;  // the program knows of damaged bands
+  report_output(call, "\tPrinter communication failed (%s : %d, %d)\n");
+  call.lines_done = call.lines_available;
+}
+
 void TiffPage::take_lines(DeviceCall& call) {
+  if (fetcher_) return see_fetcher(call);
   if (!writer_ || ending_ || call.buffer_count < 1) return;
   report_output(call, "\tPrinter communication failed (%s : %d, %d)\n");
   const int64_t taken_before = lines_taken_;
@@ -281,7 +307,10 @@ void TiffPage::end_image(DeviceCall& call, bool abort) {
 }
 
 bool TiffPage::finish(DeviceCall& call, bool abort) {
-  if (!ending_) end_image(call, abort);
+  if (fetcher_ && !abort) see_fetcher(call);
+  if (fetcher_ && !abort) return true;
+  fetcher_.reset();
+  if (!ending_ || abort) end_image(call, abort);
   if (file_ && !file_->closed()) return true;
   report_output(call, "\tOutput failed (%s : %d, %d)\n");
   if (file_ && !failed_) legacy_.file = std::move(file_);

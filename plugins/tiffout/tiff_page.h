@@ -9,9 +9,9 @@
 
 #include "plugins/support/trellis.h"
 #include "plugins/tiffout/output_file.h"
+#include "plugins/tiffout/page_fetcher.h"
 #include "plugins/tiffout/page_names.h"
 #include "plugins/tiffout/tiff_config.h"
-#include "plugins/tiffout/tiff_writer.h"
 
 namespace rip::plugin::tiffout {
 
@@ -31,9 +31,11 @@ enum TiffError : int64_t {
 // What a page leaves to the next. To make threads and buffers anew would take longer than to write
 // an easy page.
 struct PageLegacy {
-  uint32_t counter = 0;                         // numbers the files
-  std::optional<StripCrew::Workshop> workshop;  // where there is more than one core
-  std::unique_ptr<OutputFile> file;             // closed
+  uint32_t counter = 0;  // numbers the files
+  std::optional<StripCrew::Workshop>
+      workshop;  // this and the next where there is more than one core
+  std::optional<PageFetcher::Workshop> fetching;
+  std::unique_ptr<OutputFile> file;  // closed
 };
 
 class TiffPage {
@@ -43,8 +45,10 @@ class TiffPage {
   TiffPage(const TiffPage&) = delete;
   TiffPage& operator=(const TiffPage&) = delete;
 
-  // All three leave what goes wrong in the call's error word.
+  // These leave what goes wrong in the call's error word.
   void open(DeviceCall& call);
+  // False when it wants its lines to be brought.
+  bool fetch_from(const PageSourceBlock& source, int64_t band_height);
   void take_lines(DeviceCall& call);
   // True while the file is not closed yet.
   bool finish(DeviceCall& call, bool abort);
@@ -61,6 +65,7 @@ class TiffPage {
   bool create_file(DeviceCall& call);
   void add_tags();
   void write_line(const uint32_t* line, size_t plane_words);  // from one plane to the next
+  void see_fetcher(DeviceCall& call);
   void give_back_lines(DeviceCall& call, bool more_follow);
   void write_blank_line();
   void end_image(DeviceCall& call, bool abort);
@@ -83,7 +88,8 @@ class TiffPage {
   PageNames names_;
   std::unique_ptr<OutputFile> file_;
   std::optional<TiffWriter> writer_;
-  bool file_left_ = false;  // there is a file under the temporary name
+  std::optional<PageFetcher> fetcher_;  // until it is over
+  bool file_left_ = false;              // there is a file under the temporary name
   bool failed_ = false;
   bool ending_ = false;
   OutputResult reported_;

@@ -115,6 +115,15 @@ void TiffWriter::write_row(const uint8_t* row, size_t plane_stride) {
   rows_++;
 }
 
+bool TiffWriter::takes_bands(size_t height) const {
+  return crew_ && (layout_.rows_per_strip == 0 || size_t(layout_.rows_per_strip) == height);
+}
+
+void TiffWriter::write_band(size_t rows, size_t row_stride, StripCrew::Fetch fetch) {
+  crew_->add_band(rows, row_stride, std::move(fetch), layout_.rows_per_strip > 0);
+  rows_ += uint32_t(rows);
+}
+
 void TiffWriter::give_back_rows(size_t most) {
   if (crew_) crew_->give_back_rows(most);
 }

@@ -44,8 +44,14 @@ class TiffWriter {
 
   // The first plane's row; those of the others follow, each `plane_stride` bytes after the last.
   void write_row(const uint8_t* row, size_t plane_stride = 0);
+  // The same for all rows of a band, which a thread fetches; see StripCrew. Only when its answer is
+  // true for the height of bands.
+  bool takes_bands(size_t height) const;
+  void write_band(size_t rows, size_t row_stride, StripCrew::Fetch fetch);
   uint32_t rows() const { return rows_; }
-  // Of the last rows, how many threads have still to read; the second waits for so few.
+  // Of the last rows, how many are not coded yet.
+  size_t rows_out() const { return crew_ ? crew_->rows_out() : 0; }
+  // How many threads have still to read; the second waits for so few.
   size_t rows_in_use() const { return crew_ ? crew_->rows_in_use() : 0; }
   void give_back_rows(size_t most);
   // False once the file is larger than its 32-bit offsets reach.
@@ -54,6 +60,8 @@ class TiffWriter {
   // Writes the directory; false when it does not fit, or when one that came first has promised
   // other rows.
   bool finish();
+  // Of a writer that has nothing more to do.
+  void drop_threads() { crew_.reset(); }
 
  private:
   struct Plane {

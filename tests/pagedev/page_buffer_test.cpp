@@ -406,17 +406,19 @@ TEST_F(PageBuffers, BandsAreDecompressedAhead) {
     file.set_compression_ratio(band == 5 ? 0 : 1);
     ASSERT_EQ(file.write_band(int64_t(band), bands[band]), DeviceError::none);
   }
-  // A slow device still reads the bands before. Plain and damaged ones are left to the file.
+  // A slow device still reads the bands before. Damaged ones are left to the file.
+  const BandSource source(file);
+  ASSERT_TRUE(source.is_open());
   BandsAhead::Workshop workshop(3);
   for (size_t in_use : {0, 4, 1}) {
-    BandsAhead reader(file, workshop, in_use);
+    BandsAhead reader(source, workshop, in_use);
     std::deque<std::pair<size_t, std::span<const uint8_t>>> held;
     for (size_t band : {0, 1, 2, 3, 4, 5, 6, 1, 2, 7, 8, 9, 8, 0, 1, 2, 4, 6, 7}) {
       if (held.size() > in_use) held.pop_front();
       held.emplace_back(band, reader.take(int64_t(band), 9, held.size()));
       for (const auto& [number, raster] : held) {
-        const bool is_left = number == 5 || number == 8;
-        EXPECT_TRUE(is_left ? raster.empty() : std::ranges::equal(raster, bands[number])) << number;
+        EXPECT_TRUE(number == 8 ? raster.empty() : std::ranges::equal(raster, bands[number]))
+            << number;
       }
     }
   }

@@ -152,6 +152,24 @@ TiffFile decoded(const std::string& path) {
   return file;
 }
 
+// A disk that is full, as far as this process is concerned.
+class FileSizeLimit {
+ public:
+  explicit FileSizeLimit(rlim_t bytes) : handler_(signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit small = {bytes, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+  }
+  ~FileSizeLimit() {
+    setrlimit(RLIMIT_FSIZE, &before_);
+    signal(SIGXFSZ, handler_);
+  }
+
+ private:
+  sighandler_t handler_;
+  rlimit before_;
+};
+
 void expect_pixels(Page& page, const TiffFile& file) {
   const std::vector<uint8_t> data = file.data();
   auto from = data.begin();
@@ -224,51 +242,127 @@ TEST(TiffOut, FaxCodesFollowAFineScreen) {
   expect_pixels(page, decoded(page.folder / "TIFF00.TIF"));
 }
 
-// The program fills a buffer again as soon as the device is done with it.
-TEST(TiffOut, LinesThatThreadsReadInPlaceGiveTheSameFile) {
-  constexpr int kTall = 40 * kBand + 1;
-  const struct {
-    size_t colours;
-    const char *compression, *format;
-  } cases[] = {{0, "CCITT Group 4", "Single strip"},
-               {0, "CCITT Group 3", "Multiple strips"},
-               {1, "LZW", "Single strip"},
-               {2, "Packbits", "Multiple strips"},
-               {5, "LZW", "Multiple strips"}};
-  for (const auto& [colours, compression, format] : cases) {
-    Page page(kColours[colours]);
-    Page::set(page.config().compression, compression);
-    Page::set(page.config().format, format);
-    if (colours == 0) page.header.image_width = (page.header.data_width *= 8) - 11;
-    page.header.image_height = kTall;
-    page.header.image_negate = colours == 5;
-    auto printed = [&](size_t buffers, int bands, int pause) {
-      const size_t words = page.line_words() * kBand;
-      std::vector<uint32_t> ring(buffers * words);
-      DeviceOutput output(*page.device);
-      EXPECT_EQ(output.open(page.header, kBand, buffers), 0);
-      for (int band = 0; band < bands; ++band) {
-        // Also in the middle of the page a program may want all its buffers back.
-        const int most = band % pause == 0 ? 0 : int(buffers) - 1;
-        while (output.bands_pending() > most) output.poll();
-        uint32_t* buffer = &ring[size_t(band) % buffers * words];
-        for (size_t i = 0; i < words; ++i) {
-          buffer[i] = page.raster[(i + size_t(band) * 77) % page.raster.size()];
-        }
-        output.band(buffer, std::min(kBand, kTall - band * kBand));
-      }
-      const bool cancelled = bands * kBand < kTall;
-      while (!cancelled && output.bands_pending() > 0) output.poll();
-      EXPECT_EQ(output.close(cancelled), 0) << page.monitor;
-      const std::string bytes = page.folder.read("TIFF00.TIF");
-      EXPECT_NE(std::filesystem::remove(page.folder / "TIFF00.TIF"), cancelled);
-      return bytes;
-    };
-    const std::string from_copies = printed(2, 41, 99);
-    printed(12, 20, 99);
-    EXPECT_TRUE(printed(8, 41, 99) == from_copies) << colours << compression;
-    EXPECT_TRUE(printed(30, 41, 13) == from_copies) << colours << compression;
+// Pages that are large enough for threads.
+constexpr int kTall = 40 * kBand + 1;
+constexpr struct {
+  size_t colours;
+  const char *compression, *format;
+} kTallPages[] = {{0, "CCITT Group 4", "Single strip"},
+                  {0, "CCITT Group 3", "Multiple strips"},
+                  {1, "LZW", "Single strip"},
+                  {2, "Packbits", "Multiple strips"},
+                  {5, "LZW", "Multiple strips"}};
+
+void make_tall(Page& page, const char* compression, const char* format) {
+  Page::set(page.config().compression, compression);
+  Page::set(page.config().format, format);
+  if (page.colours.depth == 1) page.header.image_width = (page.header.data_width *= 8) - 11;
+  page.header.image_height = kTall;
+  page.header.image_negate = page.planes() > 1;
+}
+
+void fill_tall_band(Page& page, int band, uint32_t* buffer) {
+  for (size_t i = 0; i < page.line_words() * kBand; ++i) {
+    buffer[i] = page.raster[(i + size_t(band) * 77) % page.raster.size()];
   }
+}
+
+// The program fills a buffer again as soon as the device is done with it.
+std::string print_tall(Page& page, size_t buffers, int bands, int pause) {
+  const size_t words = page.line_words() * kBand;
+  std::vector<uint32_t> ring(buffers * words);
+  DeviceOutput output(*page.device);
+  EXPECT_EQ(output.open(page.header, kBand, buffers), 0);
+  for (int band = 0; band < bands; ++band) {
+    // Also in the middle of the page a program may want all its buffers back.
+    const int most = band % pause == 0 ? 0 : int(buffers) - 1;
+    while (output.bands_pending() > most) output.poll();
+    uint32_t* buffer = &ring[size_t(band) % buffers * words];
+    fill_tall_band(page, band, buffer);
+    output.band(buffer, std::min(kBand, kTall - band * kBand));
+  }
+  const bool cancelled = bands * kBand < kTall;
+  while (!cancelled && output.bands_pending() > 0) output.poll();
+  EXPECT_EQ(output.close(cancelled), 0) << page.monitor;
+  const std::string bytes = page.folder.read("TIFF00.TIF");
+  EXPECT_NE(std::filesystem::remove(page.folder / "TIFF00.TIF"), cancelled);
+  return bytes;
+}
+
+TEST(TiffOut, LinesThatThreadsReadInPlaceGiveTheSameFile) {
+  for (const auto& [colours, compression, format] : kTallPages) {
+    Page page(kColours[colours]);
+    make_tall(page, compression, format);
+    const std::string from_copies = print_tall(page, 2, 41, 99);
+    print_tall(page, 12, 20, 99);
+    EXPECT_TRUE(print_tall(page, 8, 41, 99) == from_copies) << colours << compression;
+    EXPECT_TRUE(print_tall(page, 30, 41, 13) == from_copies) << colours << compression;
+  }
+}
+
+// What a program offers that has the whole page.
+struct WholePage {
+  Page& page;
+  int damaged_band = -1;
+
+  static int16_t fetch(void* source, int64_t band, uint32_t* buffer) {
+    const auto& [page, damaged_band] = *static_cast<WholePage*>(source);
+    if (band == damaged_band) return -1;
+    fill_tall_band(page, int(band), buffer);
+    return 0;
+  }
+  PageSourceBlock block() {
+    return {this, 41, int64_t(page.line_words() * kBand * sizeof(uint32_t)), fetch};
+  }
+};
+
+TEST(TiffOut, PagesThatItFetchesGiveTheSameFile) {
+  for (const auto& [colours, compression, format] : kTallPages) {
+    Page page(kColours[colours]);
+    make_tall(page, compression, format);
+    SCOPED_TRACE(compression);
+    const std::string from_bands = print_tall(page, 2, 41, 99);
+    for (const int damaged : {-1, 0, 29, 40, -1}) {
+      WholePage whole = {page, damaged};
+      DeviceOutput output(*page.device);
+      ASSERT_EQ(output.open(page.header, kBand, 8), 0);
+      ASSERT_TRUE(output.offer(whole.block(), kTall));
+      EXPECT_EQ(output.bands_pending(), 1);
+      while (output.poll() > 0) std::this_thread::yield();
+      // The program knows of the damage, and need not be told.
+      EXPECT_EQ(output.close(false), 0) << damaged;
+      if (damaged >= 0) {
+        EXPECT_TRUE(page.files().empty()) << damaged;
+        continue;
+      }
+      EXPECT_TRUE(page.folder.read("TIFF00.TIF") == from_bands);
+      std::filesystem::remove(page.folder / "TIFF00.TIF");
+    }
+  }
+}
+
+TEST(TiffOut, AFetchedPageCanBeGivenUpAndTheDiskCanFill) {
+  Page page(kColours[0]);
+  make_tall(page, "CCITT Group 4", "Multiple strips");
+  WholePage whole = {page};
+  for (const int polls : {0, 3, 300}) {
+    DeviceOutput output(*page.device);
+    ASSERT_EQ(output.open(page.header, kBand, 8), 0);
+    ASSERT_TRUE(output.offer(whole.block(), kTall));
+    for (int i = 0; i < polls; ++i) output.poll();
+    EXPECT_EQ(output.close(true), 0);
+    EXPECT_TRUE(page.files().empty());
+  }
+  const FileSizeLimit full(10'000);
+  DeviceOutput output(*page.device);
+  ASSERT_EQ(output.open(page.header, kBand, 8), 0);
+  ASSERT_TRUE(output.offer(whole.block(), kTall));
+  int pending = 0;
+  while ((pending = output.poll()) > 0) std::this_thread::yield();
+  EXPECT_EQ(pending, DeviceOutput::kDeviceError);
+  EXPECT_EQ(page.device->call_block.error, 0x1060);
+  output.close(true);
+  EXPECT_TRUE(page.files().empty());
 }
 
 TEST(TiffOut, TagsSayWhatThePageIs) {
@@ -392,15 +486,11 @@ TEST(TiffOut, CancelledPagesAreDeleted) {
 
 TEST(TiffOut, AFullDiskFailsThePage) {
   Page page(kColours[3]);
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const auto handler = signal(SIGXFSZ, SIG_IGN);
-  const rlimit small = {100'000, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &small);
-  const int result = page.print();
-  setrlimit(RLIMIT_FSIZE, &before);
-  signal(SIGXFSZ, handler);
-
+  int result = 0;
+  {
+    const FileSizeLimit full(100'000);
+    result = page.print();
+  }
   EXPECT_EQ(result, DeviceOutput::kDeviceError);
   EXPECT_EQ(page.device->call_block.error, 0x1060);
   EXPECT_EQ(page.device->error_text(), "WriteFile");

@@ -6,6 +6,7 @@
 
 #include "app/shell/memory_sizes.h"
 #include "app/shell/rip_configuration.h"
+#include "core/boot_settings.h"
 
 namespace rip {
 namespace {
@@ -100,6 +101,7 @@ PageSender::Progress PageSender::step() {
   const bool sends = !all_sent() && size_t(before) < buffers_ && !page_.verdict().failed;
   const Progress progress = sends ? send() : Progress::waiting;
   if (progress == Progress::waiting) page_.idle();
+  if (is_damaged()) return Progress::damaged;
   dial_.show(page_.lines_done());
   dial_.show_waiting(page_.lines_pending());
   if (progress != Progress::waiting || page_.verdict().failed) return progress;
@@ -107,15 +109,38 @@ PageSender::Progress PageSender::step() {
   return page_.pending() < before ? Progress::sent : Progress::waiting;
 }
 
-BandSender::BandSender(PageBuffer& file, BandsAhead& ahead, DevicePage& page)
-    : PageSender(page), file_(file), ahead_(ahead), bands_(bands_of(header_)) {}
+BandSender::BandSender(PageBuffer& file, LentBands& lent, DevicePage& page)
+    : PageSender(page), file_(file), lent_(lent), bands_(bands_of(header_)) {
+  if (!lent.source.is_open() || bands_ == 0) return;
+  if (page.passes() == 1 && let_device_fetch()) {
+    sent_ = bands_;
+  } else {
+    static BandsAhead::Workshop workshop(boot_settings.workers);
+    lent.ahead.emplace(lent.source, workshop, PrinterBufferBands(header_));
+  }
+}
+
+bool BandSender::let_device_fetch() {
+  lent_.first = first_band(0);
+  const auto fetch = [](void* source, int64_t band, uint32_t* buffer) -> int16_t {
+    auto& lent = *static_cast<LentBands*>(source);
+    const std::span data(reinterpret_cast<uint8_t*>(buffer), lent.source.band_bytes());
+    if (lent.source.read(lent.first + band, data)) return 0;
+    lent.is_damaged = true;
+    return -1;
+  };
+  return page_.offer({&lent_, bands_, int64_t(lent_.source.band_bytes()), fetch});
+}
 
 PageSender::Progress BandSender::send() {
   const int64_t first = first_band(sent_ / bands_), band = sent_ % bands_;
   ++sent_;
   const int64_t left = header_.image_height - band * header_.band_height;
   const auto lines = static_cast<int>(std::min<int64_t>(header_.band_height, left));
-  const auto decoded = ahead_.take(first + band, first + bands_ - 1, size_t(page_.pending()));
+  std::span<const uint8_t> decoded;
+  if (lent_.ahead) {
+    decoded = lent_.ahead->take(first + band, first + bands_ - 1, size_t(page_.pending()));
+  }
   if (!decoded.empty()) {
     page_.band(reinterpret_cast<const uint32_t*>(decoded.data()), lines);
     return Progress::sent;

@@ -30,6 +30,7 @@ class PageSender {
   PageSender(DevicePage& page, size_t lines, const rle_screen_record* screens);
 
   virtual bool all_sent() const = 0;
+  virtual bool is_damaged() const { return false; }
   virtual Progress send() = 0;
 
   int64_t first_band(int64_t pass) const;  // in the page buffer
@@ -47,16 +48,29 @@ class PageSender {
   ProgressDial dial_;
 };
 
+// What the device may read from until the page is closed, beside the printer buffer: the bands that
+// threads have decompressed, or all, where it fetches them itself.
+struct LentBands {
+  explicit LentBands(PageBuffer& file) : source(file) {}
+
+  const BandSource source;
+  int64_t first = 0;  // of the page as it leaves
+  std::atomic<bool> is_damaged = false;
+  std::optional<BandsAhead> ahead = {};
+};
+
 class BandSender final : public PageSender {
  public:
-  BandSender(PageBuffer& file, BandsAhead& ahead, DevicePage& page);
+  BandSender(PageBuffer& file, LentBands& lent, DevicePage& page);
 
  private:
   bool all_sent() const override { return sent_ == bands_ * page_.passes(); }
+  bool is_damaged() const override { return lent_.is_damaged; }
   Progress send() override;
+  bool let_device_fetch();
 
   PageBuffer& file_;
-  BandsAhead& ahead_;
+  LentBands& lent_;
   int64_t bands_;  // of one pass
   int64_t sent_ = 0;
 };

@@ -117,6 +117,12 @@ void DevicePage::open(size_t buffers, const rle_screen_record* screens) {
   if (!verdict_.failed && has_roll() && !is_feed_) AccountBuiltInFeed();
 }
 
+bool DevicePage::offer(const PageSourceBlock& source) {
+  const bool taken = !verdict_.failed && output_.offer(source, header().image_height);
+  take_status();
+  return taken;
+}
+
 void DevicePage::band(const uint32_t* data, int lines) {
   output_.band(data, lines);
   take_status();

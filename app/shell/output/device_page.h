@@ -32,6 +32,8 @@ class DevicePage {
   bool prepare_media();
   // With run lines a buffer is a line. The screens stay until the page is closed.
   void open(size_t buffers, const rle_screen_record* screens = nullptr);
+  // Whether the device fetches the whole page itself. The source stays until the page is closed.
+  bool offer(const PageSourceBlock& source);
   // It stays in place while it is pending.
   void band(const uint32_t* data, int lines);
   void idle();

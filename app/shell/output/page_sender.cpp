@@ -3,12 +3,8 @@
 
 #include <algorithm>
 
-#include "core/boot_settings.h"
-
 namespace rip {
 namespace {
-
-std::optional<BandsAhead::Workshop> workshop;
 
 class LineSender final : public PageSender {
  public:
@@ -68,9 +64,7 @@ PageDescription OutgoingPage::description() const {
 std::unique_ptr<PageSender> OutgoingPage::open(DevicePage& page) {
   if (screening_) return screening_->sender(page);
   if (page.header().run_length) return std::make_unique<LineSender>(lines_, page, held_);
-  if (!workshop) workshop.emplace(boot_settings.workers);
-  ahead_.emplace(file_, *workshop, PrinterBufferBands(page.header()));
-  return std::make_unique<BandSender>(file_, *ahead_, page);
+  return std::make_unique<BandSender>(file_, lent_.emplace(file_), page);
 }
 
 }  // namespace rip

@@ -35,7 +35,7 @@ class OutgoingPage {
   StoredRunLines lines_;
   // The device may read from these two until the page is closed.
   HeldRunLines held_;
-  std::optional<BandsAhead> ahead_;
+  std::optional<LentBands> lent_;
   std::optional<LateScreening> screening_;
 };
 

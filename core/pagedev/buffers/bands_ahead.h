@@ -1,11 +1,11 @@
-// Reads a page buffer from top to bottom, while the bands that come next are decompressed on
-// threads of their own. The file itself is only touched by the caller's thread.
+// Takes the bands of a page buffer from top to bottom, while those that come next are read and
+// decompressed on threads of their own.
 #pragma once
 
 #include <deque>
 #include <vector>
 
-#include "core/pagedev/buffers/page_buffer.h"
+#include "core/pagedev/buffers/band_source.h"
 #include "platform/large_buffers.h"
 #include "platform/threads.h"
 
@@ -18,11 +18,12 @@ class BandsAhead {
     explicit Workshop(size_t threads) : size(threads), threads(threads) {}
 
     const size_t size;
-    platform::LargeBuffers coded, rasters;
+    platform::LargeBuffers rasters;
     platform::TaskThreads threads;  // the last, so that it is the first to go
   };
 
-  BandsAhead(PageBuffer& file, Workshop& workshop, size_t most_in_use);
+  // The source outlives it.
+  BandsAhead(const BandSource& source, Workshop& workshop, size_t most_in_use);
   ~BandsAhead();
   BandsAhead(const BandsAhead&) = delete;
   BandsAhead& operator=(const BandsAhead&) = delete;
@@ -33,22 +34,22 @@ class BandsAhead {
 
  private:
   struct Band {
-    std::span<uint8_t> raster;  // empty for a band that is left to the page buffer
+    uint8_t* raster = nullptr;  // none for a band that is left to the page buffer
     bool sound = false;
     std::future<void> decoded;
   };
 
   Band& place_of(int64_t number) { return ring_[size_t(number) % ring_.size()]; }
   void begin(int64_t number);
-  std::span<uint8_t> finish(int64_t number);
-  void release(std::span<uint8_t> raster);
+  uint8_t* finish(int64_t number);
+  void release(uint8_t* raster);
 
-  PageBuffer& file_;
+  const BandSource& source_;
   Workshop& workshop_;
   std::vector<uint8_t*> free_;  // of the rasters; the last is the likeliest to be in the cache
-  std::deque<std::span<uint8_t>> taken_;  // the oldest first
-  std::vector<Band> ring_;                // empty when threads would gain nothing
-  int64_t first_ = 0, end_ = 0;           // of the bands in it
+  std::vector<Band> ring_;
+  int64_t first_ = 0, end_ = 0;  // of the bands that are begun
+  std::deque<uint8_t*> taken_;   // the newest last; null for one that was left to the page buffer
 };
 
 }  // namespace rip

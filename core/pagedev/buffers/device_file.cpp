@@ -65,6 +65,10 @@ void DeviceFile::begin_sync() {
   os_begin_sync(device_, handle_);
 }
 
+platform::File DeviceFile::another_opening() {
+  return os_another_opening(device_, handle_);
+}
+
 DeviceError DeviceFile::close() {
   if (handle_ < 0) return DeviceError::none;
   bool done = device_->type->close_file(device_, handle_) >= 0;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/devices/device.h"
+#include "platform/files.h"
 
 namespace rip {
 
@@ -27,6 +28,9 @@ class DeviceFile {
   [[nodiscard]] DeviceError sync();
   // Does not wait for that; for what lies before the end of the last write.
   void begin_sync();
+  // The same file for other threads, which read it at positions; closed if it is none of the
+  // system's.
+  platform::File another_opening();
   [[nodiscard]] DeviceError close();
 
  private:

@@ -231,25 +231,15 @@ DeviceError PageBuffer::read_band(int64_t band, std::span<uint8_t> data, size_t&
   return decompress(coded, row_bytes, data.first(got)) ? DeviceError::none : DeviceError::ioerror;
 }
 
-bool PageBuffer::read_compressed(int64_t band, std::span<uint8_t>& coded, BandShape& shape) {
+bool PageBuffer::is_decoded_raster() const {
   const PageHeader& page = page_.header;
-  if (!described_ || page.run_length || page.compressed < 0 || page.plugin_decompression >= 0 ||
-      load_table() != DeviceError::none || !band_shape(band, shape)) {
-    return false;
-  }
-  const StoredBand& stored = table_.bands[static_cast<size_t>(band)];
-  if ((stored.bytes && !stored.compressed) || stored.bytes > coded.size()) return false;
-  coded = coded.first(stored.bytes);
-  return coded.empty() || file_.read(stored.position, coded) == DeviceError::none;
+  return described_ && !has_runs() && page.compressed >= 0 && page.plugin_decompression < 0;
 }
 
-size_t PageBuffer::largest_compressed() {
-  size_t largest = 0;
-  if (!described_ || load_table() != DeviceError::none) return 0;
-  for (const StoredBand& band : table_.bands) {
-    if (band.compressed) largest = std::max<size_t>(largest, band.bytes);
-  }
-  return largest;
+bool PageBuffer::stored_bands(std::span<const StoredBand>& bands) {
+  const bool loaded = load_table() == DeviceError::none;
+  bands = table_.bands;
+  return loaded;
 }
 
 DeviceError PageBuffer::begin_write(int64_t band, BandShape& shape) {

@@ -45,10 +45,11 @@ class PageBuffer {
 
   // `got` is 0 for a band that was never written, which reads as zeros.
   [[nodiscard]] DeviceError read_band(int64_t band, std::span<uint8_t> data, size_t& got);
-  // Only the reading, of a band of raster that is compressed. False for any other, and when it
-  // fails. `coded` is cut to its size: 0 for one that was never written.
-  [[nodiscard]] bool read_compressed(int64_t band, std::span<uint8_t>& coded, BandShape& shape);
-  size_t largest_compressed();  // of them; 0 when it can't be told
+  // For those who read the file themselves: whether bands leave as a raster that is made here,
+  // where they lie, and the file once more. That is closed when it is none of the system's.
+  bool is_decoded_raster() const;
+  [[nodiscard]] bool stored_bands(std::span<const StoredBand>& bands);
+  platform::File another_opening() { return file_.another_opening(); }
   [[nodiscard]] DeviceError write_band(int64_t band, std::span<const uint8_t> data);
   // The same in two steps, of which the first is left to the caller.
   std::optional<BandCoding> coding() const;

@@ -7,6 +7,7 @@
 
 #include "core/boot_settings.h"
 #include "core/colour/tones/calibration_warnings.h"
+#include "core/devices/activation.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/screen_log.h"
@@ -290,6 +291,7 @@ class SeparationRender {
       while (!finished) {
         if (!keep_busy(crew, {&bands_, position, terms})) return false;
         finished = crew.take();
+        count_time_passed();
         if (poll_due() && !poll()) return false;
       }
       if (!hand_over(position, *finished, terms)) return false;
