@@ -25,7 +25,16 @@ ProtectedState::ProtectedState(int operands, int results)
 bool ProtectedState::leave(bool done) {
   charpath_collecting = collecting_;
   PsError error = pending_error;
-  if (id_ != 0 && !gstate_restore_to_id(id_)) return false;
+  if (id_ != 0 && !gstate_restore_to_id(id_)) {
+    // A page that the procedure has begun elsewhere, and that can't be ended, is given up.
+    error = pending_error;
+    if (gstate_find_pushed(id_)) {
+      current_gstate->device_kind = DeviceKind::null_device;
+      (void)gstate_restore_to_id(id_);
+    }
+    pending_error = error;
+    return false;
+  }
   pending_error = error;
   dl_nothing_to_paint = nothing_to_paint_;
   // The operator's own operands may lie below, and it will pop them unseen.

@@ -76,8 +76,13 @@ bool end_is_asked_for() {
   return entry && is_sys_name(*entry, sys::superstop);
 }
 
-// A page that can't be ended is given up rather than kept from ending the job.
+// A page that can't be ended is given up rather than kept from ending the job. Nothing is in
+// progress any more that a graphics state could be kept for.
 bool restore_start() {
+  for (gstate_record* state = saved_gstate; state; state = state->next) {
+    const bool in_progress = state->kind >= PushKind::form && state->kind <= PushKind::character;
+    if (in_progress) state->kind = PushKind::gsave;
+  }
   if (vm->save_level == 0 || restore_save(0)) return true;
   current_gstate->device_kind = DeviceKind::null_device;
   return vm->save_level == 0 || restore_save(0);

@@ -423,7 +423,9 @@ bool put_event(HookReport& report, const hook_target& event) {
 
 }  // namespace
 
+// A colour that is reported is converted, which runs the job's transfer functions and their like.
 bool dl_hook_object_dict(HookReport& report, const Object& object) {
+  const PreparedDevice prepared;
   return report.start(object.state->hooks->of(object.offered).data) &&
          (!report.has_data() || ObjectReport(report, object).write());
 }

@@ -24,25 +24,6 @@ constexpr int kDeepestTarget = 16;
 hook_target page;
 int open_targets = 0;  // beside the page
 
-// What the device was prepared with, back again after a procedure that may paint.
-class PreparedDevice {
- public:
-  PreparedDevice() { dl_color_cursor_copy(color_, current_dl_color); }
-  ~PreparedDevice() {
-    dl_color_cursor_move(current_dl_color, color_);
-    current_dl_state = state_;
-    dl_clip_box = clip_;
-  }
-  PreparedDevice(const PreparedDevice&) = delete;
-  PreparedDevice& operator=(const PreparedDevice&) = delete;
-
- private:
-  DisplayListUse page_;
-  dl_color_cursor color_;
-  const dl_state* state_ = current_dl_state;
-  pixel_box clip_ = dl_clip_box;
-};
-
 // Characters that wait for their object to be closed lie below what comes next.
 bool commit_characters() {
   return current_gstate->device_kind == DeviceKind::character_cache || dl_commit_object();

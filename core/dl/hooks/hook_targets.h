@@ -5,6 +5,9 @@
 
 #include <optional>
 
+#include "core/dl/clip_states.h"
+#include "core/dl/device_operations.h"
+#include "core/dl/display_list.h"
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/hooks/hook_tables.h"
 #include "memory/growing_array.h"
@@ -74,6 +77,26 @@ class OpenTarget : public hook_target {
 
 // With the current clip, each with its reference to its chain; what clipsave has kept stays.
 void exchange_clip(clip_state& other);
+
+// What the device was prepared with, back again after a procedure that may paint. Until then the
+// page doesn't end.
+class PreparedDevice {
+ public:
+  PreparedDevice() { dl_color_cursor_copy(color_, current_dl_color); }
+  ~PreparedDevice() {
+    dl_color_cursor_move(current_dl_color, color_);
+    current_dl_state = state_;
+    dl_clip_box = clip_;
+  }
+  PreparedDevice(const PreparedDevice&) = delete;
+  PreparedDevice& operator=(const PreparedDevice&) = delete;
+
+ private:
+  DisplayListUse page_;
+  dl_color_cursor color_;
+  const dl_state* state_ = current_dl_state;
+  pixel_box clip_ = dl_clip_box;
+};
 
 // What a procedure has answered, which leaves the stack.
 class HookCall {
