@@ -132,7 +132,6 @@ TEST_F(TrueTypeTest, the_control_value_program_sets_the_stage) {
 
 TEST_F(TrueTypeTest, broken_instructions_end_the_glyph) {
   const std::string kPrograms[] = {
-      ops({0x21}),
       ops({0x2D}),
       ops({0x92}),
       ops({0x40, 5, 1}),
@@ -143,20 +142,24 @@ TEST_F(TrueTypeTest, broken_instructions_end_the_glyph) {
       push({1}) + push({-8}) + ops({0x1C}),  // ... that fills the stack
       push({-99}) + ops({0x1C}),
       push({2}) + ops({0x13}),
-      push({5}) + ops({0x25}),
       push({0, 32767, 32767}) + ops({0x63, 0x81}),  // an endless range
       push({2}) + ops({0x2C, 0x2D})};               // a definition in a glyph
   for (const std::string& program : kPrograms) {
     EXPECT_EQ(instructed(program), "invalidfont") << testing::PrintToString(program);
   }
-  EXPECT_EQ(instructed("", ops({0x21})), "invalidfont");
+  EXPECT_EQ(instructed("", ops({0x2D})), "invalidfont");
   EXPECT_EQ(instructed(""), "0,0 1,0 0,1 0,0");
+  // Without any functions those that a glyph calls have been lost on the way.
+  define({{"", simple_glyph(kTriangle, push({1, 640}) + ops({0x38}) + push({99}) + ops({0x2B}))}});
+  EXPECT_EQ(draw(1, "10"), "0,0 1,0 0,1 0,0");
 }
 
 // As in fonts that many jobs bring: whole families would not print otherwise.
 TEST_F(TrueTypeTest, what_a_font_lacks_reads_as_nothing_and_moves_nothing) {
   const std::string away = push({9}) + ops({0x10});  // the reference point
   const std::string kHarmless[] = {
+      ops({0x21}),
+      push({5}) + ops({0x25, 0x61, 0x23, 0x21, 0x21, 0x26}),
       push({7}) + ops({0x2E}),
       push({5}) + ops({0x34}),
       push({0x1F, 2, 1}) + ops({0x73}),
@@ -170,7 +173,7 @@ TEST_F(TrueTypeTest, what_a_font_lacks_reads_as_nothing_and_moves_nothing) {
   for (const std::string& program : kHarmless) {
     EXPECT_EQ(instructed(program), "0,0 1,0 0,1 0,0") << testing::PrintToString(program);
   }
-  EXPECT_EQ(instructed(push({9, 1, 2, 64}) + ops({0x17, 0x23, 0x38})), "invalidfont");
+  EXPECT_EQ(instructed(push({9, 1, 2, 64}) + ops({0x17, 0x23, 0x38})), "0,0 1,0 0.02,1 0,0");
   EXPECT_EQ(instructed(push({1, 9, 2, 64, 3}) + ops({0x17, 0x38})), "0,0 2,0 1,1 0,0");  // SHPIX
   EXPECT_EQ(computed(push({64, 9, 640}) + ops({0x42}) + push({9}) + ops({0x43, 0x60}) + push({9}) +
                      ops({0x45, 0x60}) + push({9}) + ops({0x46, 0x60}) + push({9, 1}) +

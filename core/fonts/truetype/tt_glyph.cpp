@@ -193,8 +193,14 @@ TtError TtGlyphLoader::fit(const Part& part, std::span<TtPoint> points, ByteSpan
   end.current.x = tt_add(rounded, to_grid(advance));
   TtZone zone = {points,
                  contour_ends_.subspan(part.first_contour, contour_count_ - part.first_contour)};
+  const int32_t budget = memory_.budget;
   TtMachine machine(memory_, size_, part.shape, zone, state_);
-  return machine.run(TtProgram::glyph, instructions) ? TtError::none : TtError::bad_instruction;
+  if (machine.run(TtProgram::glyph, instructions)) return TtError::none;
+  if (!machine.lacks_functions()) return TtError::bad_instruction;
+  // Some programs that embed a font leave out its functions: its glyphs then stay as they are.
+  memory_.budget = budget;
+  for (TtPoint& p : points) p.current = p.reference;
+  return TtError::none;
 }
 
 // ---------------------------------------------------------------- simple glyphs

@@ -137,8 +137,10 @@ void TtMachine::define_instruction(Code& code) {
 }
 
 void TtMachine::call(int32_t number, int32_t times) {
-  if (static_cast<uint32_t>(number) >= memory_.functions.size()) return fail();
-  ByteSpan body = memory_.functions[static_cast<size_t>(number)];
+  const bool in_range = static_cast<uint32_t>(number) < memory_.functions.size();
+  ByteSpan body = in_range ? memory_.functions[static_cast<size_t>(number)] : ByteSpan();
+  lacks_functions_ = body.empty() && std::ranges::all_of(memory_.functions, &ByteSpan::empty);
+  if (!in_range || lacks_functions_) return fail();
   for (; times > 0 && !body.empty() && sound(); --times) execute(body);
 }
 
@@ -152,7 +154,7 @@ void TtMachine::run_defined_instruction(uint8_t opcode) {
 // ---------------------------------------------------------------- values
 
 inline void TtMachine::move_to_top(int32_t place, bool keep) {
-  if (place < 1 || static_cast<size_t>(place) > depth()) return fail();
+  if (place < 1 || static_cast<size_t>(place) > depth()) return keep ? push(0) : void();
   int32_t value = top_[-place];
   if (keep) return push(value);
   charge(static_cast<size_t>(place) / 16);
@@ -162,9 +164,8 @@ inline void TtMachine::move_to_top(int32_t place, bool keep) {
 
 // The instructions with two operands and one result.
 inline void TtMachine::compute(uint8_t opcode) {
-  if (depth() < 2) return fail();
-  const int32_t b = *--top_, a = top_[-1];
-  int32_t& result = top_[-1];
+  const int32_t b = pop(), a = pop();
+  int32_t& result = *top_++;
   // clang-format off
   switch (opcode) {
     case LT: result = a < b; break;

@@ -71,6 +71,8 @@ class TtMachine {
 
   // False when the program is broken, or takes too long.
   [[nodiscard]] bool run(TtProgram kind, ByteSpan program);
+  // That was why: the program calls functions, and the font has none.
+  bool lacks_functions() const { return lacks_functions_; }
   const TtGraphicsState& state() const { return state_; }
 
  private:
@@ -92,10 +94,8 @@ class TtMachine {
   bool sound() const { return memory_.budget >= 0; }
   void charge(size_t steps) { memory_.budget -= static_cast<int32_t>(steps); }
 
-  int32_t pop() {
-    if (top_ == memory_.stack.data()) return fail(), 0;
-    return *--top_;
-  }
+  // Missing operands are 0: common fonts take more than they have put there.
+  int32_t pop() { return top_ == memory_.stack.data() ? 0 : *--top_; }
   void push(int32_t value) {
     if (top_ == stack_end_) return fail();
     *top_++ = value;
@@ -202,6 +202,7 @@ class TtMachine {
   const TtZone* zp_[3] = {&glyph_, &glyph_, &glyph_};
   int32_t rp_[3] = {};
   int32_t loop_ = 1;
+  bool lacks_functions_ = false;
 
   TtVector projection_ = {kUnitOne, 0};
   TtVector dual_ = {kUnitOne, 0};

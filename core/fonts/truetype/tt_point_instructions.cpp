@@ -53,6 +53,8 @@ void TtMachine::move(TtPoint& point, F26Dot6 distance) const {
 template <typename Each>
 void TtMachine::for_looped_points(int pointer, Each&& each) {
   const bool reference_missing = astray_;
+  // Fonts in wide use count more points than they give, to no harm.
+  loop_ = std::min(loop_, static_cast<int32_t>(depth()));
   for (; loop_ > 0 && --memory_.budget >= 0; --loop_) {
     each(point(pointer, pop()));
     astray_ = reference_missing;
@@ -296,8 +298,6 @@ void TtMachine::interpolate_points() {
   const TtPoint& from = point(0, rp_[1]);
   const TtPoint& to = point(1, rp_[2]);
   int32_t old_range = dual_project(to.*unhinted - from.*unhinted);
-  // Fonts in wide use count more points than they give, to no harm.
-  loop_ = std::min(loop_, static_cast<int32_t>(depth()));
   F26Dot6 range = project(to.current - from.current);
   for_looped_points(2, [&](TtPoint& p) {
     int32_t target = dual_project(p.*unhinted - from.*unhinted);
