@@ -254,6 +254,14 @@ TEST_F(InterchangeTest, JpegFiles) {
       EXPECT_LT(apart.mean, 0.2) << colors << options;
     }
   }
+  // Without the marker that says so, the components' names tell that they are RGB.
+  shell("cjpeg -rgb in.pnm > jpg");
+  std::string bare = folder_.read("jpg");
+  bare.erase(bare.find("\xff\xee"), 16);
+  folder_.write("jpg", bare);
+  shell("djpeg -dct int -pnm jpg > out.pnm");
+  EXPECT_EQ(filter("jpg", "/DCTDecode filter", "out"), "");
+  EXPECT_LT(difference(folder_.read("out"), samples_of(folder_.read("out.pnm"))).mean, 0.2);
   shell("cjpeg -progressive in.pnm > jpg");
   EXPECT_EQ(run("(jpg) (r) file /DCTDecode filter read").substr(0, 7), "ioerror");
 }

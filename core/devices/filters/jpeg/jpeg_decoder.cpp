@@ -231,12 +231,17 @@ class JpegDecoder : public FilterCodec {
       max_v_ = std::max(max_v_, component.v);
     }
     components_count_ = count;
-    if (color_transform_ < 0) color_transform_ = count == 3;
+    // Nothing says it but, in files of RGB, the names of the components.
+    if (color_transform_ < 0) color_transform_ = count == 3 && !is_named_rgb();
     mcu_height_ = 8 * max_v_;
     mcus_ = (columns_ + 8 * max_h_ - 1) / (8 * max_h_);
     if (allocate_lines()) return true;
     error = PsError::VMerror;
     return false;
+  }
+
+  bool is_named_rgb() const {
+    return components_[0].id == 'R' && components_[1].id == 'G' && components_[2].id == 'B';
   }
 
   bool allocate_lines() {
