@@ -214,6 +214,15 @@ TEST_F(TrueTypeTest, a_component_lends_its_advance) {
       "100.0 700.0");
 }
 
+TEST_F(TrueTypeTest, glyphs_in_any_order) {
+  const std::string triangle = simple_glyph(kTriangle),
+                    other = simple_glyph({{0, 0}, {7, 0}, {0, 7}});
+  const int64_t second = size_of(triangle);
+  define({{"", triangle, other}, {{"loca", numbers(4, {second, second, 0, second})}}});
+  EXPECT_EQ(draw(1), "0,0 7,0 0,7 0,0");
+  EXPECT_EQ(draw(2), "0,0 100,0 0,100 0,0");
+}
+
 TEST_F(TrueTypeTest, glyphs_from_a_directory) {
   const SfntBuilder font = {{"", "", "", ""},
                             {{"gdir", "x"}, {"loca", ""}, {"pad ", std::string(40, 0)}}};

@@ -102,7 +102,8 @@ TtError TtFont::glyph_data(tt_font_record& record, uint16_t glyph, Fragment& des
   ByteReader offsets(description.bytes);
   uint64_t start = offsets.number(width) * unit, end = offsets.number(width) * unit;
   description.bytes = {};
-  if (end < start) return TtError::missing_bytes;
+  // Some embedded fonts have their glyphs in any order: then a glyph's own data tell where it ends.
+  if (end < start) end = std::max<uint64_t>(start, tables_[glyf].length);
   return end == start ? TtError::none : table_part(record, glyf, start, end - start, description);
 }
 
