@@ -7,6 +7,7 @@
 #include <sched.h>
 #include <spawn.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -150,6 +151,15 @@ std::string settings_folder() {
   const char* home = std::getenv("HOME");
   if (home && home[0] == '/') return std::string(home) + "/.config";
   return "";
+}
+
+// Bare system calls, since nothing has been set up yet.
+[[gnu::no_sanitize("address", "thread", "undefined")]] void fill_standard_files() {
+  long file;
+  do {  // each takes the lowest place that is free
+    file = syscall(SYS_openat, AT_FDCWD, "/dev/null", O_RDWR);
+  } while (file >= 0 && file <= STDERR_FILENO);
+  if (file >= 0) syscall(SYS_close, file);
 }
 
 void* open_library(const std::string& path, std::string& message) {

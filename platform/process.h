@@ -22,6 +22,10 @@ Error set_niceness(int niceness);
 // The user's folder for settings ($XDG_CONFIG_HOME, else ~/.config); empty when there is none.
 std::string settings_folder();
 
+// Some launchers close standard input and output. Then the first files that the program opens would
+// get their places, and with that all that it prints. May be called before anything else.
+void fill_standard_files();
+
 // A shared library, opened by its full path with its symbols kept to itself.
 void* open_library(const std::string& path, std::string& message);
 void* library_symbol(void* library, const char* name);

@@ -126,6 +126,16 @@ TEST(Endings, APageComesOutWhenItsFolderIsBack) {
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
 }
 
+// It must not go into whatever has been opened in its place.
+TEST(Endings, AllPrintsWhenNobodyTakesWhatIsSaid) {
+  Server server;
+  server.drop("job", "0 1 20000 { = } for showpage");
+  server.start({}, true);
+  server.wait_for_all();
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
+}
+
 TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
   Server server;
   server.drop(

@@ -86,7 +86,7 @@ class Server {
     setenv("XDG_CONFIG_HOME", (dv / "home").c_str(), 1);
     dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 1 /OutputDisabled false >>");
   }
-  void start(std::vector<std::string> arguments = {}) {
+  void start(std::vector<std::string> arguments = {}, bool without_output = false) {
     arguments.insert(arguments.begin(), build_ + "/bin/" + program_);
     if (program_ == "riphost") arguments.push_back("-L" + dv / "said");
     std::vector<char*> list;
@@ -98,6 +98,7 @@ class Server {
     if (process_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that is ended leaves no server behind
       dup2(output, 1);
+      for (int file = 0; without_output && file < 3; ++file) close(file);
       close_range(3, ~0u, 0);
       execv(list[0], list.data());
       _exit(127);
