@@ -1,14 +1,13 @@
 // Text for the operator.
 #include "app/shell/monitor.h"
 
-#include <cstdio>
-
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
 #include "core/devices/builtin_devices.h"
 #include "framework/messages.h"
 #include "platform/files.h"
+#include "platform/standard_output.h"
 #include "remote/hooks/hooks.h"
 
 namespace rip {
@@ -76,8 +75,7 @@ void MonitorText(std::string_view text) {
   write_log(shown);
   copy_file.append(shown);
   if (operator_side.show_monitor_text) return operator_side.show_monitor_text(shown);
-  std::fwrite(shown.data(), 1, shown.size(), stdout);
-  std::fflush(stdout);
+  platform::say(shown);
 }
 
 void StartLog(const std::string& path) {

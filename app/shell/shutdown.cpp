@@ -1,7 +1,6 @@
 // How the program ends.
 #include "app/shell/shutdown.h"
 
-#include <cstdio>
 #include <utility>
 
 #include "app/managers/cassettes.h"
@@ -27,6 +26,7 @@
 #include "host/plugins/plugin_list.h"
 #include "platform/ending.h"
 #include "platform/files.h"
+#include "platform/standard_output.h"
 #include "remote/hooks/hooks.h"
 
 namespace rip {
@@ -68,7 +68,7 @@ void close_managers() {
     tell_operator(operator_side.reached, ShellStage::closed);
     if (stage >= RunStage::locked) static_cast<void>(platform::delete_file(lock_path()));
   }
-  std::fflush(stdout);
+  platform::finish_saying();
   platform::end_process(status);
 }
 

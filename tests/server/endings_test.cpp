@@ -1,6 +1,7 @@
 // The server is killed, stopped or crashes, and starts again.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <set>
 
@@ -134,6 +135,20 @@ TEST(Endings, AllPrintsWhenNobodyTakesWhatIsSaid) {
   server.wait_for_all();
   EXPECT_EQ(server.stop(), 0);
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
+}
+
+TEST(Endings, AllPrintsWhileTheReaderOfWhatIsSaidStandsStill) {
+  Server server;
+  const std::string pipe = server.dv / "said";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int reader = open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+  server.drop("job", "0 1 20000 { = } for showpage");
+  server.start();
+  fs::remove(pipe);
+  server.wait_for_all();
+  EXPECT_EQ(server.stop(), 0);
+  EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
+  close(reader);
 }
 
 TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
