@@ -278,8 +278,10 @@ bool end_joined_page(bool& output) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
+  const uint32_t before = pages_output;
   if (!op::initgraphics() || !run_end_page(PageReason::showpage, output) ||
-      !end_dl_hook_page(sys::showpage) || (output && copies && !output_page(copies)) ||
+      !end_dl_hook_page(sys::showpage) ||
+      (output && copies && !went_out_since(before) && !output_page(copies)) ||
       !initgraphics_for_sheet() || (output && !erasepage_core(false, true))) {
     return false;
   }
