@@ -52,6 +52,7 @@ TEST_F(CffTest, programs_draw) {
       {"1 2 hstem 3 4 hintmask #c0 0 hmoveto 5 hlineto hintmask #40 6 hlineto endchar",
        "300: 0,0 5,0 11,0"},
       {"0 hmoveto -107 callsubr -107 callgsubr", "300: 0,0 10,0 30,0"},
+      {"0 hmoveto 9 hlineto hlineto #08 #1b endchar", "300: 0,0 9,0"},
       {"20 30 40 65 193 endchar", "420: 0,0 100,0 30,45 39,45"},
       {"0 hmoveto 1 2 3 4 5 6 7 hflex endchar", "300: 0,0 1,0 3,3 7,3 12,3 18,0 25,0"},
       {"0 hmoveto 1 1 2 2 3 4 5 -1 6 hflex1 endchar", "300: 0,0 1,1 3,3 6,3 10,3 15,2 21,0"},

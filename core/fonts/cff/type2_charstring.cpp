@@ -376,6 +376,7 @@ bool type2_context::turning_curves(Operands v, bool horizontal) {
 
 bool type2_context::draw(int code) {
   Operands v = stack_.values();
+  if (v.empty()) return true;  // converters leave some that draw nothing
   bool done;
   switch (code) {
     case rlineto:
