@@ -11,13 +11,16 @@ struct Damaged {};
 
 }  // namespace
 
+bool PageFetcher::Workshop::make_room(size_t band_size) {
+  free_.clear();
+  if (!rasters_.allocate(coders_, band_size)) return false;
+  for (size_t i = 0; i < rasters_.count(); ++i) free_.push_back(rasters_[i].data());
+  return true;
+}
+
 PageFetcher::PageFetcher(Workshop& workshop, const PageSourceBlock& source, const Shape& shape,
                          TiffWriter& writer, OutputFile& file)
     : workshop_(workshop), source_(source), shape_(shape), writer_(writer), file_(file) {
-  platform::LargeBuffers& rasters = workshop.rasters_;
-  if (!rasters.allocate(workshop.coders_, size_t(source.band_size))) throw std::bad_alloc();
-  workshop.free_.clear();
-  for (size_t i = 0; i < rasters.count(); ++i) workshop.free_.push_back(rasters[i].data());
   over_ = workshop.writing_.run([this] { outcome_ = write(); });
 }
 
@@ -66,7 +69,7 @@ PageFetcher::Outcome PageFetcher::write() try {
     lines_done_ = line - writer_.rows_out();
   }
   if (!writer_.finish()) return Outcome::too_large;
-  for (file_.close(); !file_.closed();) file_.rest();
+  for (file_.close(); !dropped_ && !file_.closed();) file_.rest();
   return Outcome::written;
 } catch (const Damaged&) {
   return Outcome::damaged;

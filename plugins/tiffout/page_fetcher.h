@@ -15,6 +15,8 @@ class PageFetcher {
   class Workshop {
    public:
     explicit Workshop(size_t coders) : coders_(coders) {}
+    // For the next page. False when the system has no memory for so many bands.
+    [[nodiscard]] bool make_room(size_t band_size);
 
    private:
     friend class PageFetcher;
@@ -31,8 +33,9 @@ class PageFetcher {
   };
   enum class Outcome { written, too_large, damaged };
 
-  // The writer takes bands of that height. Until it is over, writer and file are its own; then the
-  // file is closed, if nothing went wrong, and the writer of no more use.
+  // There is room for the source's bands, and the writer takes bands of that height. Until it is
+  // over, writer and file are its own; then the file is closed, if nothing went wrong, and the
+  // writer of no more use.
   PageFetcher(Workshop& workshop, const PageSourceBlock& source, const Shape& shape,
               TiffWriter& writer, OutputFile& file);
   ~PageFetcher();  // drops what is not written yet

@@ -217,8 +217,10 @@ void TiffPage::add_tags() {
 }
 
 bool TiffPage::fetch_from(const PageSourceBlock& source, int64_t band_height) {
-  if (!writer_ || page_.image_height < 1 || !writer_->takes_bands(size_t(band_height)))
+  if (!writer_ || page_.image_height < 1 || !writer_->takes_bands(size_t(band_height)) ||
+      !legacy_.fetching->make_room(size_t(source.band_size))) {
     return false;
+  }
   fetcher_.emplace(*legacy_.fetching, source,
                    PageFetcher::Shape{size_t(page_.image_height), size_t(band_height),
                                       line_words_ * sizeof(uint32_t)},

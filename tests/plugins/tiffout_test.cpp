@@ -268,11 +268,13 @@ void fill_tall_band(Page& page, int band, uint32_t* buffer) {
 }
 
 // The program fills a buffer again as soon as the device is done with it.
-std::string print_tall(Page& page, size_t buffers, int bands, int pause) {
+std::string print_tall(Page& page, size_t buffers, int bands, int pause,
+                       const PageSourceBlock* refused = nullptr) {
   const size_t words = page.line_words() * kBand;
   std::vector<uint32_t> ring(buffers * words);
   DeviceOutput output(*page.device);
   EXPECT_EQ(output.open(page.header, kBand, buffers), 0);
+  if (refused && (output.offer(*refused, kTall) || page.device->call_block.error)) return "";
   for (int band = 0; band < bands; ++band) {
     // Also in the middle of the page a program may want all its buffers back.
     const int most = band % pause == 0 ? 0 : int(buffers) - 1;
@@ -339,6 +341,16 @@ TEST(TiffOut, PagesThatItFetchesGiveTheSameFile) {
       std::filesystem::remove(page.folder / "TIFF00.TIF");
     }
   }
+}
+
+TEST(TiffOut, BandsThatItHasNoMemoryToFetchAreBrought) {
+  Page page(kColours[0]);
+  make_tall(page, "CCITT Group 4", "Multiple strips");
+  WholePage whole = {page};
+  PageSourceBlock huge = whole.block();
+  huge.band_size = int64_t{1} << 46;
+  const std::string from_bands = print_tall(page, 2, 41, 99);
+  EXPECT_TRUE(print_tall(page, 8, 41, 99, &huge) == from_bands);
 }
 
 TEST(TiffOut, AFetchedPageCanBeGivenUpAndTheDiskCanFill) {
