@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "platform/process.h"
 #include "plugins/support/text.h"
@@ -173,10 +174,6 @@ void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
 }  // namespace
 
 TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
-  if (const size_t cores = platform::usable_cores(); cores > 1) {
-    legacy_.workshop.emplace(cores);
-    legacy_.fetching.emplace(cores);
-  }
   std::strcpy(description.name, "TIFF");
   description.flags = 16;
   description.x_count = description.y_count = int32_t(std::size(kResolutions));
@@ -277,6 +274,7 @@ void TiffDevice::guard(DeviceCall& call, Action action) {
   try {
     action();
   } catch (const std::bad_alloc&) {
+    out_of_memory_ = true;
     fail(kNoMemory);
   } catch (const std::exception&) {
     fail(kInternalError);
@@ -284,10 +282,23 @@ void TiffDevice::guard(DeviceCall& call, Action action) {
   if (page_ && page_->output_result().failed()) last_output_ = page_->output_result();
 }
 
+// The program tries a page again that has failed for want of memory. Without threads it needs less.
+void TiffDevice::choose_threads() {
+  const size_t cores = platform::usable_cores();
+  if (std::exchange(out_of_memory_, false)) {
+    legacy_.workshop.reset();
+    legacy_.fetching.reset();
+  } else if (!legacy_.workshop && cores > 1) {
+    legacy_.workshop.emplace(cores);
+    legacy_.fetching.emplace(cores);
+  }
+}
+
 void TiffDevice::page_open(DeviceCall& call) {
   last_output_ = {};
   guard(call, [&] {
     page_.reset();
+    choose_threads();
     page_ = std::make_unique<TiffPage>(plugin_, call, legacy_);
     page_->open(call);
   });

@@ -36,11 +36,13 @@ class TiffDevice : public OutputDevice {
   bool chooses_colours() const { return plugin_.host_major() < 15; }
   template <class Action>
   void guard(DeviceCall& call, Action action);
+  void choose_threads();
 
   Trellis& plugin_;
   PageLegacy legacy_;
   std::unique_ptr<TiffPage> page_;
   OutputResult last_output_;
+  bool out_of_memory_ = false;  // the last page was
 };
 
 }  // namespace rip::plugin::tiffout

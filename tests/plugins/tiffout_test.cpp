@@ -353,6 +353,23 @@ TEST(TiffOut, BandsThatItHasNoMemoryToFetchAreBrought) {
   EXPECT_TRUE(print_tall(page, 8, 41, 99, &huge) == from_bands);
 }
 
+TEST(TiffOut, APageThatRanOutOfMemoryIsTriedAgainWithoutThreads) {
+  Page page(kColours[0]);
+  make_tall(page, "CCITT Group 4", "Multiple strips");
+  WholePage whole = {page};
+  const std::string from_bands = print_tall(page, 2, 41, 99);
+  const PageSourceBlock source = whole.block();
+  PageSourceBlock starved = source;
+  starved.fetch = [](void*, int64_t, uint32_t*) -> int16_t { throw std::bad_alloc(); };
+  DeviceOutput output(*page.device);
+  ASSERT_EQ(output.open(page.header, kBand, 8), 0);
+  ASSERT_TRUE(output.offer(starved, kTall));
+  while (output.poll() > 0) std::this_thread::yield();
+  EXPECT_EQ(page.device->call_block.error, 0x3011);
+  output.close(true);
+  EXPECT_TRUE(print_tall(page, 8, 41, 99, &source) == from_bands);
+}
+
 TEST(TiffOut, AFetchedPageCanBeGivenUpAndTheDiskCanFill) {
   Page page(kColours[0]);
   make_tall(page, "CCITT Group 4", "Multiple strips");
