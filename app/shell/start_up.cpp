@@ -18,6 +18,7 @@
 #include "app/shell/leftovers.h"
 #include "app/shell/memory_sizes.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/band_sender.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/queue_device.h"
 #include "app/shell/preferences.h"
@@ -118,6 +119,7 @@ void share_out_memory() {
   memory_sizes =
       size_memory(rip_configuration, static_cast<int64_t>(platform::memory_limit() / 1024));
   PrintMemoryReport();
+  ReservePrinterBuffer();
 }
 
 void load_plugin_messages(const std::string& folder) {

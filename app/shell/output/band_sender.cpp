@@ -61,6 +61,10 @@ PageDescription TrimmedPage(const PageDescription& page) {
   return trimmed;
 }
 
+void ReservePrinterBuffer() {
+  printer_buffer();
+}
+
 size_t PrinterBufferBands(const PageHeader& page) {
   return printer_buffer_bytes() /
          ((static_cast<size_t>(std::max(page.bytes_in_band, 1)) + 3) & ~size_t{3});

@@ -12,6 +12,8 @@ namespace rip {
 bool IsSoundRaster(const PageHeader& page);
 // The page as its device gets it: without the bands that are trimmed off.
 PageDescription TrimmedPage(const PageDescription& page);
+// To be called before the interpreter takes its memory: a page that is under way can't do without.
+void ReservePrinterBuffer();
 // How many of its bands the printer buffer holds; two are needed.
 size_t PrinterBufferBands(const PageHeader& page);
 
