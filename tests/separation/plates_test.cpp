@@ -60,6 +60,16 @@ TEST_F(PlatesTest, numbersOfAddedPlatesAreUsedAgain) {
   EXPECT_EQ(kept_pages[0].color_name, "Last");
 }
 
+TEST_F(PlatesTest, anInkHasOnePlateHoweverOftenItIsNamed) {
+  const std::string named =
+      kSeparated +
+      std::string("/SeparationColorNames [/Cyan /Magenta /Yellow /Black /Gold (Gold)]");
+  EXPECT_EQ(plates(named, " "), "Cyan Magenta Yellow Black Gold");
+  EXPECT_EQ(plates(named + "/SeparationOrder [/Gold /Cyan (Gold)]", " "), "Gold Cyan");
+  EXPECT_EQ(plates(named + "/SeparationDetails << /Add true >>", "/Gold 1 ink 0 0 box"),
+            "Cyan Magenta Yellow Black Gold");
+}
+
 TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
   const std::string marks = "/Gold 0 ink 0 0 box 0 1 0 0 setcmykcolor 20 0 box";
   EXPECT_EQ(plates(details("/Add true /Omit [/Cyan (Magenta)]"), marks),
