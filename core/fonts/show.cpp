@@ -120,6 +120,17 @@ bool render_notdef(char_spec spec, CompositeText& text, CharMode mode, ps_point 
   return done;
 }
 
+// What is run for colours or glyphs may install a device, whose procedures may empty the path.
+bool find_current_point(ps_point& point) {
+  const path_segment* last = current_gstate->path.last_segment;
+  if (last) point = last->point();
+  return last || raise_error(PsError::nocurrentpoint);
+}
+bool move_current_point(ps_point to) {
+  ps_point before;
+  return find_current_point(before) && path_moveto_more(to, seg_moveto, current_gstate->path);
+}
+
 class Show {
  public:
   explicit Show(const Variant& variant) : variant_(variant) {}
@@ -327,13 +338,12 @@ bool Show::walk_string() {
     if (!next_character(rest, spec)) return false;
     if (variant_.between && (!call_between(spec.code, ended) || ended)) return ended;
     text_device.characters = variant_.between ? 1 : most;
-    path_record& path = current_gstate->path;
-    ps_point at = measures ? ps_point{} : path.last_segment->point();
-    ps_point advance;
+    ps_point at = {}, advance;
+    if (!measures && !find_current_point(at)) return false;
     if (!draw(spec, at) || !find_advance(spec.show_code, advance)) return false;
     if (measures) {
       total_ = total_ + advance;
-    } else if (!path_moveto_more(at + advance, seg_moveto, path)) {
+    } else if (!move_current_point(at + advance)) {
       return false;
     }
     if (variant_.procedure >= 0 && !variant_.between &&
@@ -450,18 +460,18 @@ bool glyphshow() {
   } else {
     return raise_error(PsError::typecheck);
   }
-  if (!current_gstate->path.last_segment) return raise_error(PsError::nocurrentpoint);
+  ps_point at;
+  if (!find_current_point(at)) return false;
   if (current_font_is_composite()) return invalid_font();
   if (is_cid_keyed(current_gstate->text.font_type) == (spec.glyph_name != nullptr)) {
     return raise_error(PsError::typecheck);
   }
   const ps_object kept = glyph;
   pop_operands(1);
-  path_record& path = current_gstate->path;
-  ps_point at = path.last_segment->point();
   TextDevice device;
-  if (prepare_text_device() && render_char(spec, CharMode::paint, at) && commit_text()) {
-    return path_moveto_more(at + char_device_advance, seg_moveto, path);
+  if (prepare_text_device() && render_char(spec, CharMode::paint, at) && commit_text() &&
+      move_current_point(at + char_device_advance)) {
+    return true;
   }
   PsError error = pending_error;
   if (push_operand(kept)) pending_error = error;
