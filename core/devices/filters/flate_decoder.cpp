@@ -59,8 +59,10 @@ class BitSource {
     count |= 56;
     bits &= ~uint64_t{0} >> (64 - count);
   }
+  // Behind cut data the source may have ended, or have no more than its last buffer.
   void give_back() {
-    int bytes = count >> 3;
+    const int taken = source->open() ? source->last_fill - source->count : 0;
+    const int bytes = std::min(count >> 3, taken);
     source->pointer -= bytes;
     source->count += bytes;
     count &= 7;
