@@ -121,7 +121,7 @@ IccResult open_operand(IccImport& import) {
   }
   file_record* file = operand(0).file;
   if (!readable(operand(0)) || !file->is_input() || !file_is_seekable(file) ||
-      !file->methods->reset(file) || !file->methods->set_position(file, 0)) {
+      !file->methods->set_position(file, 0)) {
     return IccResult::io_error;
   }
   std::string bytes;

@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
@@ -15,11 +16,17 @@ namespace rip {
 // As for a glyph procedure: grestore never gets past the second push.
 ProtectedState::ProtectedState(int operands, int results)
     : collecting_(std::exchange(charpath_collecting, nullptr)),
-      fewest_operands_(operand_count() - operands + results),
+      guard_(operands),
+      results_(results),
       nothing_to_paint_(dl_nothing_to_paint) {
   if (!gstate_push(PushKind::character)) return;
   id_ = current_gstate->id;
   ready_ = gstate_push(PushKind::gsave);
+}
+
+void ProtectedState::paint_nothing() {
+  current_gstate->device_kind = DeviceKind::null_device;
+  select_device_operations(current_gstate->device_kind);
 }
 
 bool ProtectedState::leave(bool done) {
@@ -33,12 +40,11 @@ bool ProtectedState::leave(bool done) {
       (void)gstate_restore_to_id(id_);
     }
     pending_error = error;
-    return false;
+    return guard_.leave(false);
   }
   pending_error = error;
   dl_nothing_to_paint = nothing_to_paint_;
-  // The operator's own operands may lie below, and it will pop them unseen.
-  return done && (operand_count() >= fewest_operands_ || raise_error(PsError::stackunderflow));
+  return guard_.leave(done, results_);
 }
 
 bool call_protected(const ps_object& procedure, int operands, int results) {

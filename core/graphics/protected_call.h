@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "core/interp/call_guard.h"
 #include "core/interp/event_hooks.h"
 #include "core/interp/object.h"
 
@@ -20,12 +21,14 @@ class ProtectedState {
   ProtectedState& operator=(const ProtectedState&) = delete;
 
   bool ready() const { return ready_; }
+  void paint_nothing();
   // Always called, with the procedure's outcome; its error stays the one that counts.
   [[nodiscard]] bool leave(bool done);
 
  private:
   charpath_collector* collecting_;
-  int fewest_operands_;
+  CallGuard guard_;
+  int results_;
   uint32_t id_ = 0;  // of the push; 0 when it failed
   bool nothing_to_paint_;
   bool ready_ = false;

@@ -47,9 +47,9 @@ class ThresholdBytes {
   explicit ThresholdBytes(const ps_object& source) : source_(source) {}
 
   bool rewind() const {
+    if (!source_.is(PsType::file)) return true;
     file_record* file = source_.file;
-    return !source_.is(PsType::file) ||
-           (file->methods->reset(file) && file->methods->set_position(file, 0)) ||
+    return (file_is_live(source_) && file->methods->set_position(file, 0)) ||
            raise_error(PsError::ioerror);
   }
   int next() {

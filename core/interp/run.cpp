@@ -2,6 +2,7 @@
 #include "core/interp/run.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/devices/activation.h"
 #include "core/devices/files/file_record.h"
@@ -22,8 +23,11 @@ bool stay_in_procedure;
 ps_object current_object;
 int superexec_active;
 std::atomic<int32_t> poll_countdown;
+int restore_floor;
 
 namespace {
+
+bool restores_pass = false;
 
 // Nested runs beyond MaxInterpreterLevel get a limitcheck; a program that ignores it is stopped
 // this many levels later, before the native stack is used up.
@@ -344,9 +348,12 @@ bool run_interpreter(int depth, bool* exited) {
     pop_object(temporary_stack);
     return false;
   }
+  const int outer_floor = restore_floor;
+  if (!std::exchange(restores_pass, false)) restore_floor = vm->save_level;
   ++run_depth;
   run_loop();
   --run_depth;
+  restore_floor = outer_floor;
   current_object = *stack_index(0, temporary_stack);
   pop_object(temporary_stack);
 
@@ -364,6 +371,21 @@ bool run_interpreter(int depth, bool* exited) {
     execution_top() = ps_operator(outcome);  // the enclosing run goes on unwinding
   }
   return false;
+}
+
+RestoresPass::RestoresPass() {
+  restores_pass = true;
+}
+RestoresPass::~RestoresPass() {
+  restores_pass = false;
+}
+
+bool run_is_unwinding() {
+  const ps_object& top = execution_top();
+  if (!top.is(PsType::operator_)) return false;
+  const int number = top.op->name->system_number;
+  return number == sys::exit || number == sys::stop || number == sys::superstop ||
+         number == sys::quit;
 }
 
 bool run_stopped(const ps_object& procedure, bool& stopped) {

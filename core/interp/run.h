@@ -12,6 +12,22 @@ namespace rip {
 // enclosing run goes on unwinding and the caller returns false at once.
 [[nodiscard]] bool run_interpreter(int depth, bool* exited = nullptr);
 
+// The lowest save level that a restore may go back to. Native code in the middle of its work keeps
+// what lies in PostScript VM, so what it runs can't restore past the level at which it began.
+extern int restore_floor;
+// For the next run, where native code keeps nothing and a job may well restore: the procedures of
+// pages, and those that stand for operators.
+class RestoresPass {
+ public:
+  RestoresPass();
+  ~RestoresPass();
+  RestoresPass(const RestoresPass&) = delete;
+  RestoresPass& operator=(const RestoresPass&) = delete;
+};
+
+// True while `exit`, `stop` or `quit` is on its way out of nested runs.
+bool run_is_unwinding();
+
 // Executes an object as `exec` does; with `now` it has finished when this returns.
 [[nodiscard]] bool execute_object(const ps_object& object, bool now);
 

@@ -1,9 +1,12 @@
 // save and restore.
 #include "core/interp/save_restore.h"
 
+#include <utility>
+
 #include "core/devices/files/file_restore.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/protected_call.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -69,23 +72,43 @@ void take_back_context(const vm_context& saved) {
   stay_in_procedure = false;
 }
 
-// Ends the page in progress when the save was made on another device. The job's EndPage procedure
-// may leave anything behind, so the stacks are looked at again.
-bool end_page(const save_record& record, int level, device_transition& transition) {
+// Ends the page in progress when the save was made on another device.
+bool end_page(const save_record& record, device_transition& transition) {
   const gstate_record* target = gstate_find_pushed(static_cast<uint32_t>(record.context.gstate_id));
   if (!target) return false;
   transition = deactivate_page_device(*current_gstate, *target);
-  if (!transition.must_deactivate) return true;
-  if (!end_page_on_deactivation(transition)) return false;
-  return level < vm->save_level ? check_stacks(level) : raise_error(PsError::invalidrestore);
+  return !transition.must_deactivate || end_page_on_deactivation(transition);
+}
+
+// The procedures behind filters have a graphics state of their own; without room for one they get
+// nothing more. A page that has been ended can't be painted on.
+bool close_files(int level, bool page_ended) {
+  if (files_are_busy(level)) return raise_error(PsError::invalidrestore);
+  if (!files_need_closing(level)) return true;
+  ProtectedState state(0, 0);
+  if (!state.ready()) return state.leave(true);
+  if (page_ended) state.paint_nothing();
+  return state.leave(close_files_for_restore(level));
+}
+
+// What may run procedures of the job's comes before anything is let go. They may leave things
+// behind, so the stacks are looked at again.
+bool end_what_goes_on(int level, device_transition& transition) {
+  const save_record& record = save_records[level / 2];
+  // The restore behind a job must not depend on its procedures.
+  const auto events = level > kServerLevel ? VignetteEvents::run : VignetteEvents::skip;
+  const int floor = std::exchange(restore_floor, level + 2);
+  const bool ended = end_vignette_run(events) && check_stacks(level) &&
+                     end_page(record, transition) &&
+                     close_files(level, transition.must_deactivate) &&
+                     end_vignette_run(VignetteEvents::skip) && check_stacks(level);
+  restore_floor = floor;
+  return ended;
 }
 
 bool restore_vm(int level) {
-  // A file that is closed may run a procedure of the job's, and that may leave things behind.
-  if (!restore_files(level) || !end_vignette_run(VignetteEvents::skip) || !check_stacks(level) ||
-      !run_restore_hooks(level)) {
-    return false;
-  }
+  drop_files(level);
+  if (!run_restore_hooks(level)) return false;
   pdf_restore_hook(level);
   forget_names_since(level);
   for (int from = vm->save_level - 2; from >= level; from -= 2) put_back_saved_slots(from, level);
@@ -98,18 +121,17 @@ bool restore_vm(int level) {
 
 bool object_is_newer(const ps_object& object, int level) {
   if (object.is(PsType::save)) return object.save->context.save_level > level;
-  return object.type() >= PsType::name && mm_vm_is_newer(level / 2, object.pointer);
+  // Operators that a job has defined have their entries in VM.
+  const bool may_lie_there = object.type() >= PsType::name || object.is(PsType::operator_);
+  return may_lie_there && mm_vm_is_newer(level / 2, object.pointer);
 }
 
 bool restore_save(int level) {
-  const save_record& record = save_records[level / 2];
-  uint32_t gstate_id = static_cast<uint32_t>(record.context.gstate_id);
+  if (level < restore_floor) return raise_error(PsError::invalidrestore);
+  const uint32_t gstate_id = static_cast<uint32_t>(save_records[level / 2].context.gstate_id);
   device_transition transition;
-  // The restore behind a job must not depend on its procedures.
-  const auto events = level > kServerLevel ? VignetteEvents::run : VignetteEvents::skip;
-  return end_vignette_run(events) && check_stacks(level) && end_page(record, level, transition) &&
-         restore_vm(level) && gstate_restore_to_id(gstate_id, &transition) &&
-         begin_page_after_device_change(transition);
+  return end_what_goes_on(level, transition) && restore_vm(level) &&
+         gstate_restore_to_id(gstate_id, &transition) && begin_page_after_device_change(transition);
 }
 
 namespace op {

@@ -32,6 +32,7 @@ const ps_object* find_internal_dict(int system_name) {
 
 // Runs one object to its end.
 bool run_now(const ps_object& object) {
+  RestoresPass pass;  // it may stand for restore
   return push_execution(object) && run_interpreter(1);
 }
 

@@ -143,6 +143,7 @@ bool run_end_page(PageReason reason, bool& output) {
   {
     During imposed(page_device.imposition, false);
     DeviceProcedure context(kDlEndPagePaint);
+    RestoresPass pass;  // to what BeginPage has saved
     if (!push_integer(page_device.page_count) || !push_integer(static_cast<int32_t>(reason)) ||
         !run_caught(*procedure, failed)) {
       return false;
@@ -211,6 +212,7 @@ bool run_begin_page(NextPage next) {
     if (!init_clip()) return false;
   }
   DeviceProcedure context(kDlBeginPagePaint);
+  RestoresPass pass;
   return push_integer(page_device.page_count) && execute_object(*procedure, true) &&
          end_vignette_run();
 }

@@ -6,6 +6,7 @@
 #include "core/colour/gstate_color.h"
 #include "core/colour/tones/calibration_curve.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/errors.h"
 #include "core/interp/job_timer.h"
 #include "core/interp/operators.h"
@@ -179,7 +180,7 @@ bool set_job_name(const ps_object& value) {
   PsError before = pending_error;
   const ps_object* send = statusdict_value(sys::sendprinterstate);
   pending_error = before;
-  return !send || execute_object(*send, true);
+  return !send || call_guarded(*send);
 }
 
 bool get_job_name(ps_object& value) {

@@ -41,14 +41,12 @@ TEST_F(DevicesTest, FilesWithinFilesAreFollowed) {
   EXPECT_EQ(events,
             std::vector<std::string>({"open %os%outer", "of 55", "open %os%inner", "of 7", "left 0",
                                       "at 7", "close", "left 0", "at 55", "close"}));
-  // One that an error has closed is over, and its record goes with the restore.
+  // One that was left open is over, and its record goes with the restore.
   events.clear();
-  EXPECT_EQ(run("/before save def (outer) (r) file dup read pop pop {99 setfileposition} stopped "
-                "{clear before restore} if"),
-            "");
+  EXPECT_EQ(run("/before save def (outer) (r) file read pop pop before restore"), "");
   progress_update();
   EXPECT_EQ(events,
-            std::vector<std::string>({"open %os%outer", "of 55", "left 0", "at 55", "close"}));
+            std::vector<std::string>({"open %os%outer", "of 55", "left 54", "at 1", "close"}));
   // Files for the program's own use are no news.
   events.clear();
   run("(procsets/p) (w) file dup (6) writestring closefile");

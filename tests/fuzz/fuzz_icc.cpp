@@ -34,9 +34,8 @@ class Session : public ManagedTest {
       std::fprintf(stderr, "%s\n", said.c_str());
       abort();
     }
-    // Not from a string, which would be newer than the save.
     run_and_keep("before");
-    if (!execute_object(ps_operator(sys::restore), true)) abort();
+    if (!restore_from_stack()) abort();
   }
 
   static constexpr const char* kMade = "Emulation/made";

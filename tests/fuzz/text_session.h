@@ -33,10 +33,7 @@ inline void fuzz_text(std::string_view data, const std::string& program) {
       !define_bytes("data", data.substr(0, 65535)))
     abort();
   run_text(program);
-  // Not from a string, which would be newer than the save.
-  const bool done = run_text("clear cleardictstack erasepage before") &&
-                    execute_object(ps_operator(sys::restore), true);
-  if (!done) abort();
+  if (!run_text("clear cleardictstack erasepage before") || !restore_from_stack()) abort();
 }
 
 }  // namespace rip

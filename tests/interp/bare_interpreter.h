@@ -55,11 +55,18 @@ inline void stop_bare_interpreter() {
   mm_shutdown();
 }
 
+// With the save object on the operand stack. A text can't do it that is newer than the save.
+inline bool restore_from_stack() {
+  RestoresPass pass;
+  return execute_object(ps_operator(sys::restore), true);
+}
+
 // Runs the text under `stopped`; false when it failed, with what `stopped` pushed taken off.
 inline bool run_text(std::string_view program) {
   ps_object source;
   if (!make_string(program.data(), program.size(), source)) return false;
   source.set_executable(true);
+  RestoresPass pass;  // to what earlier texts have saved
   if (!push_operand(source) || !execute_object(ps_operator(sys::stopped), true)) return false;
   bool stopped = operand_count() && operand(0).is(PsType::boolean) && operand(0).integer;
   if (operand_count()) pop_operands(1);

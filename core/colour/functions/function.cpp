@@ -133,8 +133,7 @@ bool read_intervals(const ps_object& array, PoolArray<Interval>& intervals) {
 
 bool rewind_source(const ps_object& source, file_record*& file) {
   file = source.file;
-  return (file_is_live(source) && file->is_input() && file->methods->reset(file) &&
-          file->methods->set_position(file, 0)) ||
+  return (file_is_live(source) && file->is_input() && file->methods->set_position(file, 0)) ||
          raise_error(PsError::ioerror);
 }
 

@@ -72,6 +72,7 @@ int devfile_fill(file_record* file) {
 bool devfile_flush(int byte, file_record* file) {
   if (!file->is_output() || !file->open()) return false;
   if ((file->flags & kFileReadData) && !drop_read_ahead(file)) return false;
+  if (buffer_is_full(file) && !write_out(file)) return false;
   *file->pointer++ = static_cast<uint8_t>(byte);
   bool line_end = byte == '\n' && (file->flags & kFileLineFlush);
   if (file->room > 0 && !line_end) {
@@ -169,13 +170,22 @@ bool devfile_extend(file_record* file, int64_t from, int64_t to) {
   return true;
 }
 
-// The caller has emptied the buffer.
+// What was read ahead stays until the device has gone there.
 bool devfile_set_position(file_record* file, int64_t position) {
-  int64_t size;
-  if (!type_of(file).bytes_file(file->device, file->handle, &size, Bytes::total)) return false;
+  int64_t size, before = 0;
+  device_type& type = type_of(file);
+  if (!type.bytes_file(file->device, file->handle, &size, Bytes::total)) return false;
+  if (position <= size) {
+    if (!type.seek_file(file->device, file->handle, &position, Whence::start)) return false;
+  } else if (!file->is_output() ||
+             !type.seek_file(file->device, file->handle, &before, Whence::current)) {
+    return false;
+  } else if (!devfile_extend(file, size, position)) {
+    static_cast<void>(type.seek_file(file->device, file->handle, &before, Whence::start));
+    return false;
+  }
   file->flags &= ~(kFileEof | kFileReadData);
-  if (position > size) return devfile_extend(file, size, position);
-  return type_of(file).seek_file(file->device, file->handle, &position, Whence::start) != 0;
+  return buffer_reset(file);
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ bool resetfile() {
   ps_object* object;
   if (!file_operand(1, object)) return false;
   file_record* file = object->file;
-  if (file_is_live(*object) && !file->methods->reset(file)) return file->methods->last_error(file);
+  if (file_is_live(*object) && !file->methods->reset(file)) return raise_error(PsError::ioerror);
   pop_operands(1);
   return true;
 }
@@ -60,9 +60,11 @@ bool fileposition() {
   if (!file_operand(1, object)) return false;
   file_record* file = object->file;
   if (!positionable(*object)) return raise_error(PsError::ioerror);
+  // The file may be the job's own, so that it must not end for want of an answer.
   int64_t position;
-  if (!file->methods->position(file, &position)) return file->methods->last_error(file);
-  if (position > INT32_MAX) return raise_error(PsError::ioerror);
+  if (!file->methods->position(file, &position) || position > INT32_MAX) {
+    return raise_error(PsError::ioerror);
+  }
   // The line feed of a line end that was read belongs to it.
   if ((file->flags & (kFileSkipLf | kFileAfterCr)) && file_fill_if_empty(file) &&
       *file->pointer == '\n') {
@@ -82,9 +84,11 @@ bool setfileposition() {
   if (position.integer < 0) return raise_error(PsError::rangecheck);
   if (!positionable(object)) return raise_error(PsError::ioerror);
   file_record* file = object.file;
-  const file_methods& methods = *file->methods;
-  bool emptied = file->is_output() ? methods.flush_buffer(file) : methods.reset(file);
-  if (!emptied || !methods.set_position(file, position.integer)) return methods.last_error(file);
+  const int32_t wanted = position.integer;
+  if (file->is_output() && !file->methods->flush_buffer(file)) {
+    return file->methods->last_error(file);
+  }
+  if (!file->methods->set_position(file, wanted)) return raise_error(PsError::ioerror);
   file->flags &= ~(kFileSkipLf | kFileAfterCr);
   if (!progress_note_file_read(file)) return false;
   pop_operands(2);

@@ -29,6 +29,11 @@ void buffer_start_output(file_record* file);
 inline int32_t buffered_output(const file_record* file) {
   return static_cast<int32_t>(file->pointer - file->buffer);
 }
+// A failed write, of which nobody need have heard, leaves no place for the byte that is to start
+// the next one.
+inline bool buffer_is_full(const file_record* file) {
+  return buffered_output(file) >= file->buffer_size;
+}
 
 // Methods for slots that a kind of file has no use for.
 int no_fill(file_record* file);
@@ -55,6 +60,8 @@ void standard_files_use_device(device_entry* device);
 file_record* current_standard_file(int which);
 
 extern bool line_edit_echo;
+// Before a restore to `level`: closes the editors if the file that they read goes.
+void drop_edited_input(int level);
 bool line_edit_read_line(file_record* file);
 bool statement_edit_read_statement(file_record* file);
 

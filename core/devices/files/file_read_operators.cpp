@@ -27,6 +27,7 @@ bool string_operand(ps_object*& string) {
 
 bool finish_input(file_record* file) {
   if (file->flags & kFileIoError) return file->methods->last_error(file);
+  if (file->flags & kFileBusy) return raise_error(PsError::ioerror);  // a procedure reads its own
   if (!file->open() || (file->flags & kFileKeepOpen)) return true;
   bool closed = file->methods->close(file);
   file->flags &= ~kFileOpen;

@@ -2,11 +2,14 @@
 #include "core/devices/files/file_record.h"
 
 #include <cstring>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "core/devices/device.h"
 #include "core/devices/files/file_lists.h"
 #include "core/devices/files/file_restore.h"
+#include "core/devices/files/tee_stream.h"
 #include "core/devices/filters/filter.h"
 #include "core/devices/filters/rsd_store.h"
 #include "core/interp/low_memory.h"
@@ -138,6 +141,7 @@ bool file_close_object(const ps_object& object) {
   if (!object.is(PsType::file)) return raise_error(PsError::typecheck);
   if (!file_is_live(object)) return true;
   file_record* file = object.file;
+  if (file->flags & kFileBusy) return raise_error(PsError::ioerror);
   if (file->is_output() && !file->methods->flush_buffer(file)) {
     return file->methods->last_error(file);
   }
@@ -165,46 +169,90 @@ ps_object file_stream_dict(const ps_object& object) {
 
 // ---------------------------------------------------------------- restore
 
-bool files_are_being_dropped = false;
+ClosingFiles closing_files = ClosingFiles::none;
 
 namespace {
 
-// A failure to write can't be reported here: the objects that would carry it are going away.
-void close_files_above_level(file_record*& list, int level) {
-  files_are_being_dropped = true;
-  while (list && list->save_level > level) {
-    file_record* file = std::exchange(list, list->next);
-    if (!file->open()) continue;
-    if (file->is_output()) static_cast<void>(file->methods->flush_buffer(file));
-    file->flags &= ~kFileKeepOpen;
-    static_cast<void>(file->methods->close(file));
-    file->flags &= ~kFileOpen;
-  }
-  files_are_being_dropped = false;
+// Global VM goes back only to the two outermost levels.
+std::span<file_record* const> lists_of(int level) {
+  return {file_lists, level <= kServerLevel ? 2u : 1u};
 }
 
-bool any_busy(const file_record* list, int level) {
-  for (; list && list->save_level > level; list = list->next) {
-    if (list->flags & kFileBusy) return true;
+// A failure to write can't be reported here: the objects that would carry it are going away.
+void close_left_open(file_record* file) {
+  if (file->is_output()) static_cast<void>(file->methods->flush_buffer(file));
+  file->flags &= ~kFileKeepOpen;
+  static_cast<void>(file->methods->close(file));
+  file->flags &= ~kFileOpen;
+}
+
+bool any_above(int level, uint32_t flags) {
+  for (const file_record* file : lists_of(level)) {
+    for (; file && file->save_level > level; file = file->next) {
+      if (file->flags & flags) return true;
+    }
   }
   return false;
 }
 
+void drop_list(file_record*& list, int level) {
+  while (list && list->save_level > level) {
+    file_record* file = std::exchange(list, list->next);
+    if (file->open()) close_left_open(file);
+  }
+}
+
+class Closing {
+ public:
+  explicit Closing(ClosingFiles how) : outer_(std::exchange(closing_files, how)) {}
+  ~Closing() { closing_files = outer_; }
+  Closing(const Closing&) = delete;
+  Closing& operator=(const Closing&) = delete;
+
+ private:
+  ClosingFiles outer_;
+};
+
 }  // namespace
 
-// Global VM goes back only to the two outermost levels.
-bool restore_files(int level) {
-  bool global_too = level <= kServerLevel;
-  // A procedure behind a filter must not pull the filter away from under itself.
-  if (any_busy(file_lists[0], level) || (global_too && any_busy(file_lists[1], level))) {
-    return raise_error(PsError::invalidrestore);
+bool files_need_closing(int level) {
+  return any_above(level, kFileOpen) || procedure_buffers_above(level);
+}
+
+bool files_are_busy(int level) {
+  return any_above(level, kFileBusy);
+}
+
+bool close_files_for_restore(int level) {
+  struct Open {
+    file_record* file;
+    uint16_t generation;
+  };
+  std::vector<Open> open;  // procedures change the lists
+  for (file_record* file : lists_of(level)) {
+    for (; file && file->save_level > level; file = file->next) {
+      if (file->open()) open.push_back({file, file->generation});
+    }
   }
-  currentfile_changed();
-  close_files_above_level(file_lists[0], level);
-  if (global_too) close_files_above_level(file_lists[1], level);
-  bool detached = detach_procedure_buffers(level);
+  {
+    Closing in_turn(ClosingFiles::in_turn);
+    for (const Open& one : open) {
+      const bool still = one.file->open() && one.file->generation == one.generation;
+      if (still) close_left_open(one.file);
+    }
+  }
+  return hand_over_newer_buffers(level);
+}
+
+void drop_files(int level) {
+  Closing for_good(ClosingFiles::for_good);
+  drop_tee(level);
+  drop_edited_input(level);
+  drop_list(file_lists[0], level);
+  if (level <= kServerLevel) drop_list(file_lists[1], level);
+  drop_procedure_buffers(level);
   forget_closed_filters(level);
-  return detached;
+  currentfile_changed();
 }
 
 // ---------------------------------------------------------------- opening
@@ -325,7 +373,8 @@ size_t file_name_room(const file_record& file) {
 }
 
 void close_all_files() {
-  for (file_record*& list : file_lists) close_files_above_level(list, -1);
+  Closing for_good(ClosingFiles::for_good);
+  for (file_record*& list : file_lists) drop_list(list, -1);
 }
 
 bool file_open_named(std::string_view name, int32_t open_flags, uint32_t direction, bool append,

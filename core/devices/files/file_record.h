@@ -57,6 +57,8 @@ struct file_methods {
   bool (*bytes_available)(file_record* file, int64_t* count);  // what can be read without waiting
   bool (*reset)(file_record* file);                            // drops what was read ahead
   bool (*position)(file_record* file, int64_t* position);
+  // Output has been flushed before. What was read ahead goes, unless the position can't be taken:
+  // then the file stays as it was.
   bool (*set_position)(file_record* file, int64_t position);
   bool (*flush_buffer)(file_record* file);  // output: write it; input: skip to the end
   bool (*last_error)(file_record* file);    // always false
@@ -170,7 +172,12 @@ void currentfile_changed();
 // opened above the restored level. Ends the program when it fails.
 void init_files_and_devices();
 
-// While a restore, or the end of the run, closes what a job has left open: no PostScript can run.
-extern bool files_are_being_dropped;
+// What a restore, or the end of the run, is doing to the files that a job has left open.
+enum class ClosingFiles : uint8_t {
+  none,
+  in_turn,   // procedures behind filters get their last data
+  for_good,  // those that the procedures have opened meanwhile, too: no PostScript runs any more
+};
+extern ClosingFiles closing_files;
 
 }  // namespace rip

@@ -3,8 +3,15 @@
 
 namespace rip {
 
-// Closes those opened since the save. That may run procedures of the job's or be refused, so it
-// comes before anything else is let go.
-[[nodiscard]] bool restore_files(int level);
+// True when some were opened since the save, or hold what lies in newer VM.
+bool files_need_closing(int level);
+// True when native code is in the middle of one of them.
+bool files_are_busy(int level);
+// Closes them. That runs procedures of the job's, which get their last data, so it comes before
+// anything is let go.
+[[nodiscard]] bool close_files_for_restore(int level);
+// Closes what those procedures have opened, and forgets all files that go with their VM. From here
+// on nothing of the job's runs any more.
+void drop_files(int level);
 
 }  // namespace rip

@@ -2,6 +2,7 @@
 // and the one that stands for no file at all.
 #include "core/devices/files/file_lists.h"
 #include "core/interp/vm.h"
+#include "memory/mm.h"
 
 namespace rip {
 
@@ -42,6 +43,7 @@ bool stdfile_write_out(file_record* file) {
 }
 
 bool stdfile_flush(int byte, file_record* file) {
+  if (buffer_is_full(file) && !stdfile_write_out(file)) return false;
   *file->pointer++ = static_cast<uint8_t>(byte);
   return stdfile_write_out(file);
 }
@@ -79,9 +81,9 @@ bool buffer_position(file_record* file, int64_t* position) {
   return true;
 }
 
-// The caller has emptied the buffer, and nothing before it can be had again.
-bool buffer_set_position(file_record* /*file*/, int64_t position) {
-  return position == 0;
+// Nothing but what comes next can be had.
+bool buffer_set_position(file_record* file, int64_t position) {
+  return position == 0 && buffer_reset(file);
 }
 
 // ---------------------------------------------------------------- editors
@@ -225,6 +227,16 @@ void init_standard_files() {
   standard_files[kStatementEdit].underlying = &standard_files[kLineEdit];
   for (int which = 0; which < 3; ++which) {
     vm->standard_files[which] = file_object(&standard_files[kStdin + which], true);
+  }
+}
+
+void drop_edited_input(int level) {
+  file_record& line = standard_files[kLineEdit];
+  if (!line.underlying || !mm_vm_is_newer(level / 2, line.underlying)) return;
+  line.underlying = nullptr;
+  for (StandardFile editor : {kLineEdit, kStatementEdit}) {
+    standard_files[editor].flags &= ~kFileOpen;
+    buffer_reset(&standard_files[editor]);
   }
 }
 

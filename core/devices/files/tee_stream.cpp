@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/devices/files/file_lists.h"
+#include "memory/mm.h"
 
 namespace rip {
 
@@ -52,6 +53,15 @@ bool tee_close(file_record* source) {
   return (tee.filling || remove_tee_stream(source)) && closed;
 }
 
+// A file that has failed is closed without its close method.
+bool tee_last_error(file_record* source) {
+  const bool handled = tee.source_methods->last_error(source);
+  const PsError error = pending_error;
+  if (!source->open()) static_cast<void>(remove_tee_stream(source));
+  pending_error = error;
+  return handled;
+}
+
 bool tee_target_close(file_record* target) {
   bool closed = tee.target_methods->close(target);
   target->flags &= ~kFileOpen;
@@ -72,6 +82,7 @@ bool install_tee_stream(file_record* source, file_record* target) {
   source_methods.reset = no_method;
   source_methods.set_position = no_set_position;
   source_methods.flush_buffer = tee_flush_buffer;
+  source_methods.last_error = tee_last_error;
   source->methods = &source_methods;
   target_methods = *target->methods;
   target_methods.close = tee_target_close;
@@ -86,6 +97,12 @@ bool remove_tee_stream(file_record* source) {
   ended.target->methods = ended.target_methods;
   if (!ended.target->open()) return true;
   return file_close_object(file_object(ended.target, false));
+}
+
+void drop_tee(int level) {
+  if (!tee.source) return;
+  const bool goes = mm_vm_is_newer(level / 2, tee.source) || mm_vm_is_newer(level / 2, tee.target);
+  if (goes) static_cast<void>(remove_tee_stream(tee.source));
 }
 
 file_record* current_tee_stream() {

@@ -10,6 +10,8 @@ namespace rip {
 [[nodiscard]] bool install_tee_stream(file_record* source, file_record* target);
 // Closes the target too.
 bool remove_tee_stream(file_record* source);
+// Before a restore to `level`: ends it if either file goes.
+void drop_tee(int level);
 file_record* current_tee_stream();  // the target, or null
 
 }  // namespace rip

@@ -253,9 +253,8 @@ int32_t channel_write(filter_channel* channel, const uint8_t* bytes, int32_t cou
 int32_t channel_seek(filter_channel* channel, int64_t position) {
   file_record* below = file_below(channel);
   if (!below || !below->open()) return -1;
-  const file_methods& methods = *below->methods;
-  bool emptied = below->is_output() ? methods.flush_buffer(below) : methods.reset(below);
-  return emptied && methods.set_position(below, position) ? 0 : -1;
+  const bool flushed = !below->is_output() || below->methods->flush_buffer(below);
+  return flushed && below->methods->set_position(below, position) ? 0 : -1;
 }
 
 // ---------------------------------------------------------------- the operator

@@ -44,18 +44,6 @@ enum FillState {
   kLastByteFailed = 5,  // a byte is held back, and after it comes the failure
 };
 
-// While a codec runs, a procedure behind it may try to read or close the same filter.
-class Busy {
- public:
-  explicit Busy(file_record* file) : file_(file) { file->flags |= kFileBusy; }
-  ~Busy() { file_->flags &= ~kFileBusy; }
-  Busy(const Busy&) = delete;
-  Busy& operator=(const Busy&) = delete;
-
- private:
-  file_record* file_;
-};
-
 int mark_failed(file_record* file) {
   file->flags |= kFileIoError;
   file->state = kFailed;
@@ -116,6 +104,11 @@ int filter_decode_fill(file_record* file) {
     DecodeRun run{file->buffer, file->buffer_size};
     PsError error = file->codec->decode(source, run);
     if (error != PsError::none) set_filter_error(file, error);
+    // A run that is unwinding can't wait until somebody has taken what there was before.
+    if (source_ended(source, error) == PsError::unwinding) {
+      set_filter_error(file, PsError::unwinding);
+      return mark_failed(file);
+    }
     bool ended = run.ended || error != PsError::none || run.count == 0;
 
     uint8_t* start = run.bytes;
@@ -173,6 +166,7 @@ bool encode_buffered(file_record* file, bool last) {
 }  // namespace
 
 bool filter_encode_flush(int byte, file_record* file) {
+  if (buffer_is_full(file)) return false;
   *file->pointer++ = static_cast<uint8_t>(byte);
   return encode_buffered(file, false);
 }
@@ -183,6 +177,7 @@ bool filter_flushfile(file_record* file) {
   if (file->is_output()) {
     if (!encode_buffered(file, file->flags & kFileClosing)) return false;
     file_record* target = underlying_file(file);
+    Busy busy(file);
     return !target || target->methods->flush_buffer(target);
   }
   while (file_getc(file) != kFileEnd) file->count = 0;
@@ -202,6 +197,7 @@ void filter_dispose(file_record* file) {
 namespace {
 
 bool close_underlying(file_record* file) {
+  Busy busy(file);
   file_record* below = underlying_file(file);
   if (!(file->flags & kFileOwnsUnderlying) || !below || !below->open()) return true;
   bool flushed = !below->is_output() || below->methods->flush_buffer(below);
@@ -225,8 +221,13 @@ bool filter_close(file_record* file) {
   return written && closed;
 }
 
+PsError filter_error_to_raise(const file_record* file) {
+  const bool is_over = file->error_code == PsError::unwinding && !run_is_unwinding();
+  return file->error_code == PsError::none || is_over ? PsError::ioerror : file->error_code;
+}
+
 bool filter_last_error(file_record* file) {
-  PsError error = file->error_code == PsError::none ? PsError::ioerror : file->error_code;
+  PsError error = filter_error_to_raise(file);
   file->error_code = PsError::none;
   if (!(file->flags & kFileBusy)) {
     filter_detach(file);
@@ -257,7 +258,10 @@ bool filter_set_position(file_record* file, int64_t position) {
   file->flags = (file->flags & ~(kFileEof | kFileIoError)) | kFileOpen | owns;
   file->error_code = PsError::none;
   const ps_object parameters = file->stream_dict;
-  return file->methods->init(file, &parameters, nullptr);
+  if (file->methods->init(file, &parameters, nullptr)) return true;
+  filter_detach(file);
+  file->flags = (file->flags | kFileEof) & ~kFileOpen;
+  return false;
 }
 
 namespace {

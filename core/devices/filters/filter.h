@@ -108,10 +108,27 @@ constexpr int kLongestChain = 100;
 void filter_attach(file_record* file, file_record* underlying);
 void filter_detach(file_record* file);
 // Before a restore to `level`: procedures whose strings are about to go get back what is theirs.
-[[nodiscard]] bool detach_procedure_buffers(int level);
+bool procedure_buffers_above(int level);
+[[nodiscard]] bool hand_over_newer_buffers(int level);
+void drop_procedure_buffers(int level);
 void forget_procedure_buffers();  // when PostScript VM starts anew
 // Those of the levels above, which were kept to be used again.
 void forget_closed_filters(int level);
+
+// While a codec or a procedure runs for a file, that can be neither closed nor restored away.
+class Busy {
+ public:
+  explicit Busy(file_record* file) : file_(file), outer_(file->flags & kFileBusy) {
+    file->flags |= kFileBusy;
+  }
+  ~Busy() { file_->flags = (file_->flags & ~kFileBusy) | outer_; }
+  Busy(const Busy&) = delete;
+  Busy& operator=(const Busy&) = delete;
+
+ private:
+  file_record* file_;
+  uint32_t outer_;
+};
 
 // For init methods: the dictionary below the filter's name, when there is one and a source below
 // it.
@@ -119,6 +136,8 @@ void forget_closed_filters(int level);
                                     const ps_object*& dict);
 bool filter_read_close_option(file_record* file, const ps_object& dict);
 bool set_filter_error(file_record* file, PsError error);
+// What the record keeps, as an error that can be raised: a run that it ended may be long over.
+PsError filter_error_to_raise(const file_record* file);
 
 // The file underneath, or null when it has been closed and used for something else.
 inline file_record* underlying_file(const file_record* file) {

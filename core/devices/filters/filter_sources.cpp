@@ -1,13 +1,13 @@
 // What a filter may read from or write to besides a file: a string, or a procedure that hands over
 // one string after the other. Both are private file records of the filter that they belong to.
-#include <algorithm>
-#include <cstring>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/filter.h"
 #include "core/interp/access.h"
-#include "core/interp/stack.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/string_text.h"
 #include "memory/mm.h"
 
@@ -33,7 +33,7 @@ bool position_zero(file_record* /*file*/, int64_t* position) {
 }
 
 bool private_last_error(file_record* file) {
-  PsError error = file->error_code == PsError::none ? PsError::ioerror : file->error_code;
+  const PsError error = filter_error_to_raise(file);
   close_record(file);
   return raise_error(error);
 }
@@ -76,42 +76,39 @@ const file_methods string_methods = {
 
 // ---------------------------------------------------------------- procedures
 
-// The operands of the operator that reads or writes lie on the stack while a procedure runs. It
-// must not find others there afterwards. But numbers may change: procedures keep their counters
-// there.
-class OperandGuard {
- public:
-  OperandGuard() : count_(operand_count()), kept_(std::min(count_, kMost)) {
-    std::copy_n(operand_stack.next - kept_, kept_, objects_);
-  }
-  int count() const { return count_; }
-  bool intact() const {
-    const ps_object* now = operand_stack.base + count_ - kept_;
-    return operand_count() >= count_ &&
-           std::equal(now, now + kept_, objects_, [](const ps_object& a, const ps_object& b) {
-             return (a.is_number() && a.tag == b.tag) || std::memcmp(&a, &b, sizeof a) == 0;
-           });
-  }
+// An error in a procedure that gets the last data behind a restore ends neither that nor the job:
+// nobody waits for the data any more.
+bool run_behind_restore(const ps_object& procedure) {
+  const ClosingFiles closing = std::exchange(closing_files, ClosingFiles::none);
+  bool stopped = false;
+  const bool done = run_stopped(procedure, stopped);
+  closing_files = closing;
+  return done && (!stopped || raise_error(PsError::ioerror));
+}
 
- private:
-  static constexpr int kMost = 16;
-  int count_;
-  int kept_;
-  ps_object objects_[kMost];
-};
+bool run_data_procedure(const ps_object& procedure) {
+  switch (closing_files) {
+    case ClosingFiles::none:
+      return push_execution(procedure) && run_interpreter(1);
+    case ClosingFiles::in_turn:
+      return run_behind_restore(procedure);
+    default:
+      return raise_error(PsError::ioerror);
+  }
+}
 
 // Runs the procedure, which must leave a string that may be read. On failure the record keeps the
 // error, which may be that the run is unwinding.
-bool call_procedure(file_record* file, const OperandGuard& operands, ps_object& string) {
+bool call_procedure(file_record* file, std::span<const ps_object> arguments, ps_object& string) {
+  Busy busy(file);
+  CallGuard guard;
   pending_error = PsError::none;
-  if (!push_execution(file->stream_dict) || !run_interpreter(1)) {
-    return set_filter_error(file, pending_error);
-  }
-  if (!operands.intact() || operand_count() == operands.count()) {
-    return set_filter_error(file, PsError::stackunderflow);
-  }
+  bool done = true;
+  for (const ps_object& argument : arguments) done = done && push_operand(argument);
+  done = done && run_data_procedure(file->stream_dict);
+  if (!guard.leave(done, 1)) return set_filter_error(file, pending_error);
   string = operand(0);
-  pop_operands(operand_count() - operands.count());
+  pop_operands(operand_count() - guard.count());
   if (!string.is(PsType::string)) return set_filter_error(file, PsError::typecheck);
   return readable(string) || set_filter_error(file, PsError::invalidaccess);
 }
@@ -133,7 +130,7 @@ void note_string_held(file_record* file, int level) {
 int procedure_source_fill(file_record* file) {
   if (!file->open() || (file->flags & kFileIoError)) return kFileEnd;
   ps_object string;
-  if (!call_procedure(file, OperandGuard(), string)) {
+  if (!call_procedure(file, {}, string)) {
     file->flags |= kFileIoError;
     return kFileEnd;
   }
@@ -150,15 +147,14 @@ int procedure_source_fill(file_record* file) {
 
 // Hands the buffered bytes over; what the procedure leaves is the next buffer.
 bool hand_over(file_record* file, bool more, ps_object& string) {
-  OperandGuard operands;
   ps_object bytes = ps_simple(ps_tag(PsType::string, kUnlimited));
   bytes.flags = vm_flags(false);
   bytes.length = static_cast<uint16_t>(buffered_output(file));
   bytes.string = bytes.length ? file->buffer : nullptr;
   file->buffer = file->pointer = nullptr;
   file->room = 0;
-  if (!push_operand(bytes) || !push_boolean(more)) return set_filter_error(file, pending_error);
-  return call_procedure(file, operands, string);
+  const ps_object arguments[] = {bytes, ps_boolean(more)};
+  return call_procedure(file, arguments, string);
 }
 
 bool procedure_target_flush(int byte, file_record* file) {
@@ -249,6 +245,12 @@ bool attach_file(file_record* filter, const ps_object& object) {
   return true;
 }
 
+// The record itself stays, but not the string.
+bool holds_newer_string(const file_record* file, int level) {
+  return file->methods == &procedure_methods && file->open() && file->buffer &&
+         !mm_vm_is_newer(level / 2, file) && mm_vm_is_newer(level / 2, file->buffer);
+}
+
 }  // namespace
 
 void filter_attach(file_record* file, file_record* underlying) {
@@ -279,27 +281,39 @@ bool filter_set_source(file_record* file, const ps_object& source) {
   }
 }
 
-bool detach_procedure_buffers(int level) {
+bool procedure_buffers_above(int level) {
+  return !held_strings.empty() && held_strings.back().level > level;
+}
+
+bool hand_over_newer_buffers(int level) {
+  // What the procedures fill meanwhile goes without another call, or that might never end.
+  for (size_t i = held_strings.size(); i-- > 0 && held_strings[i].level > level;) {
+    file_record* file = held_strings[i].file;
+    ps_object ignored;
+    if (file->is_output() && holds_newer_string(file, level) && !hand_over(file, true, ignored)) {
+      return raise_error(file->error_code);
+    }
+  }
+  return true;
+}
+
+void drop_procedure_buffers(int level) {
   std::vector<file_record*> older;  // their strings may go with a later restore
-  bool done = true;
-  while (done && !held_strings.empty() && held_strings.back().level > level) {
+  for (; procedure_buffers_above(level); held_strings.pop_back()) {
     file_record* file = held_strings.back().file;
-    held_strings.pop_back();
     if (file->methods != &procedure_methods || !file->open()) continue;
     file->state = 0;
-    if (!file->buffer || mm_vm_is_newer(level / 2, file)) continue;
-    if (!mm_vm_is_newer(level / 2, file->buffer)) {
+    if (!holds_newer_string(file, level)) {
       older.push_back(file);
       continue;
     }
-    ps_object string;
-    done = !file->is_output() || hand_over(file, true, string);
     if (file->count > 0) file->flags |= kFileIoError;
     file->buffer = file->pointer = nullptr;
     file->buffer_size = file->count = file->room = file->last_fill = 0;
   }
-  for (file_record* file : older) note_string_held(file, done ? level : vm->save_level);
-  return done;
+  for (file_record* file : older) {
+    if (file->buffer && !mm_vm_is_newer(level / 2, file)) note_string_held(file, level);
+  }
 }
 
 void forget_procedure_buffers() {

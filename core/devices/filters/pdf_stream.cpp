@@ -64,8 +64,7 @@ class StreamDecoder : public FilterCodec {
   bool go_back(file_record* source) const {
     int64_t now;
     if (!source->methods->position(source, &now)) return false;
-    return now == position_ ||
-           (source->methods->reset(source) && source->methods->set_position(source, position_));
+    return now == position_ || source->methods->set_position(source, position_);
   }
 
   static PsError copy(file_record* source, int32_t size, DecodeRun& run) {

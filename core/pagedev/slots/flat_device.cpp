@@ -28,7 +28,7 @@ struct FlatParameters {
 int32_t flat_close(device_entry* /*device*/, int32_t /*handle*/) {
   const FlatRequest request = std::exchange(flat.request, {});
   // A job that has left the file open has not got as far as asking for its flat.
-  if (files_are_being_dropped) return Flat::accept();
+  if (closing_files != ClosingFiles::none) return Flat::accept();
   std::string reason;
   const bool done = flat_assemble(request, flat.limits, reason);
   flat.error_string = reason.substr(0, FwStrWholeCharacters(reason, kLongestErrorString));
