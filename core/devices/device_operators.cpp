@@ -46,6 +46,13 @@ bool lookup_typed(const ps_object& dict, int key, PsType type, const ps_object*&
   return !value || value->is(type) || raise_error(PsError::typecheck);
 }
 
+// A device of such a name would be found before the file.
+bool is_standard_file(std::string_view name) {
+  constexpr std::string_view kNames[] = {"stdin",    "stdout",        "stderr",
+                                         "lineedit", "statementedit", "invalidfile"};
+  return std::ranges::count(kNames, name) > 0;
+}
+
 // A device gets its type once; what comes later is ignored.
 bool set_device_type(device_entry* device, const ps_object& dict) {
   const ps_object* number;
@@ -72,13 +79,9 @@ bool set_device_flags(device_entry* device, const ps_object& dict) {
   return true;
 }
 
-// The type's own first look at the device; a device that it refuses is untyped again.
+// The type's own first look at the device.
 bool init_typed_device(device_entry* device) {
-  if (device->type->init_device(device) >= 0) return true;
-  DeviceError error = device->type->last_error(device);
-  device->flags &= ~kDeviceMounted;
-  device_entry_drop_type(device);
-  return raise_device_error(error);
+  return device->type->init_device(device) >= 0 || device_error_to_ps(device);
 }
 
 // ---------------------------------------------------------------- currentdevparams
@@ -165,6 +168,7 @@ bool devmount() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   std::string name;
   if (!device_name_operand(0, PsError::undefinedfilename, name)) return false;
+  if (is_standard_file(name)) return raise_error(PsError::invalidaccess);
   if (!device_find(name) && !device_entry_create(name)) return raise_error(PsError::VMerror);
   operand(0) = ps_boolean(true);
   return true;
@@ -194,13 +198,14 @@ bool setdevparams() {
   const bool open_to_all = name == "config" || name == "pagebuffer";
   if (!open_to_all && !password_matches(dict)) return raise_error(PsError::invalidaccess);
 
+  const uint32_t flags_before = device->flags;
   bool typed_now = !device->type;
   if (typed_now && !set_device_type(device, dict)) return false;
-  if (!set_device_flags(device, dict)) {
-    if (typed_now) device_entry_drop_type(device);  // it has not seen its type yet
+  if (!set_device_flags(device, dict) || (typed_now && !init_typed_device(device))) {
+    device->flags = flags_before;
+    if (typed_now) device_entry_drop_type(device);
     return false;
   }
-  if (typed_now && !init_typed_device(device)) return false;
   bool set = dict_each(dict, [&](const ps_object& key, ps_object& value) {
     return set_one_device_param(device, key, value);
   });

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/interp/access.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -110,6 +111,16 @@ void free_records(device_param& param) {
   param.value_type = ParamType::null;
 }
 
+bool array_of(const device_param& param, ps_object& array) {
+  if (!make_array(static_cast<size_t>(param.length), array)) return false;
+  for (int32_t i = 0; i < param.length; ++i) {
+    ps_object element;
+    if (!device_param_to_object(param.value.entries[i], element)) return false;
+    store_element(array.array[i], element, array.flags);
+  }
+  return true;
+}
+
 bool dictionary_of(const device_param& param, ps_object& dict) {
   if (!dict_create(param.length, dict)) return false;
   for (int32_t index = 0; index < param.length; ++index) {
@@ -151,6 +162,11 @@ bool device_param_to_object(const device_param& param, ps_object& value) {
       return make_string(param.value.string, static_cast<size_t>(param.length), value);
     case ParamType::dictionary:
       return dictionary_of(param, value);
+    case ParamType::array:
+      return array_of(param, value);
+    case ParamType::null:
+      value = ps_null();
+      return true;
     default:
       return raise_error(PsError::unregistered);
   }

@@ -89,11 +89,36 @@ TEST_F(DeviceOperatorsTest, MountConfigureAndDismount) {
             "true true true true true true false");
 }
 
+TEST_F(DeviceOperatorsTest, WhatIsRefusedChangesNothing) {
+  run("(%d%) devmount pop /make {{(%d%) exch setdevparams} stopped clear} def");
+  // Without its type it must not be asked for files, nor stand in the way of another.
+  run("<</DeviceType 0 /Enable true /Searchable 5>> make");
+  EXPECT_EQ(run("(missing) (r) file").substr(0, 17), "undefinedfilename");
+  run("<</DeviceType 0 /Enable true>> make <</Enable false /Searchable 5>> make");
+  EXPECT_EQ(run("(%d%) currentdevparams /Enable get"), "true");
+  // All later jobs would read it in place of their own input.
+  for (const char* name : {"stdin", "stdout", "stderr", "lineedit", "statementedit"}) {
+    EXPECT_EQ(run("(%" + std::string(name) + "%) devmount").substr(0, 13), "invalidaccess") << name;
+  }
+}
+
+TEST_F(DeviceOperatorsTest, EmulatorsReadOnlyAsFilters) {
+  run("(%d%) devmount pop (%e%) devmount pop (%f%) devmount pop "
+      "(%d%) <</DeviceType 1000 /Enable true>> setdevparams "
+      "(%e%) <</DeviceType 1001 /Enable true>> setdevparams "
+      "(%f%) <</DeviceType 1002 /Enable true>> setdevparams");
+  for (const char* name : {"(%d%)", "(%e%)", "(%f%)"}) {
+    EXPECT_EQ(run(std::string(name) + " (r) file").substr(0, 13), "invalidaccess") << name;
+  }
+}
+
 TEST_F(DeviceOperatorsTest, ParametersOfAnyShapeHaveAnEnd) {
   run("(%d%) devmount pop (%d%) <</DeviceType 0>> setdevparams /a 1 array def a 0 a put");
   EXPECT_EQ(run("(%d%) <</X a>> setdevparams").substr(0, 10), "limitcheck");
   EXPECT_EQ(run("(%d%) <</X <</Y [1 2.5 (x) /y null true]>> >> setdevparams"), "");
   EXPECT_EQ(run("(%d%) <</Prefix 5>> setdevparams").substr(0, 9), "typecheck");
+  run("(%p%) devmount pop (%p%) <</DeviceType 17 /X [1 null [(x) /y]]>> setdevparams");
+  EXPECT_EQ(run("(%p%) currentdevparams /X get aload pop aload pop"), "1 null (x) (y)");
 }
 
 TEST_F(DeviceOperatorsTest, ListsOfNames) {
@@ -124,6 +149,16 @@ TEST_F(DeviceOperatorsTest, FilesByName) {
   EXPECT_EQ(run("(d) deletefile").substr(0, 17), "undefinedfilename");
   EXPECT_EQ(run("(%e%moved) deletefile (%e%moved) status"), "false");
   EXPECT_EQ(run("(exit 3) system () system").substr(0, 10), "rangecheck");
+}
+
+// What one device keeps must not cost the file of that name on the next.
+TEST_F(DeviceOperatorsTest, OnlyAFileThatIsNotThereIsLookedForElsewhere) {
+  run("(%e%) devmount pop (%e%) <</DeviceType 0 /Enable true /Prefix (other)>> setdevparams "
+      "(kept/x) (%e%y) (%e%kept) 3 {(w) file dup (text) writestring closefile} repeat");
+  EXPECT_EQ(run("(kept) deletefile").substr(0, 13), "invalidaccess");
+  EXPECT_EQ(run("(kept) (moved) renamefile").substr(0, 17), "undefinedfilename");
+  EXPECT_EQ(folder_.read("other/kept"), "text");
+  EXPECT_EQ(run("(y) deletefile (%e%y) status"), "false");
 }
 
 TEST_F(DeviceOperatorsTest, InformationAboutFiles) {
@@ -176,6 +211,15 @@ TEST_F(DeviceOperatorsTest, ProgressOfJobsWithinJobs) {
   EXPECT_EQ(folder_.read("log/Output"), "half");
   EXPECT_EQ(run("(%log%) devdismount (Throughput) open dup (x) writestring closefile"), "");
   EXPECT_EQ(run("(%progress%) <</Slave (progress)>> setdevparams").substr(0, 10), "rangecheck");
+
+  // Nor does it matter by which way it is its own listener.
+  run("(%p%) devmount pop (%p%) <</DeviceType 9 /Enable true>> setdevparams "
+      "(%q%) devmount pop (%q%) <</DeviceType 17 /Enable true /AbsoluteDeviceType 9>> "
+      "setdevparams");
+  EXPECT_EQ(run("(%progress%) <</Slave (p)>> setdevparams").substr(0, 10), "rangecheck");
+  EXPECT_EQ(run("(%progress%) <</Slave (q)>> setdevparams "
+                "(Throughput) open dup (x) writestring closefile (%q%) devdismount"),
+            "");
 }
 
 // ---------------------------------------------------------------- periodic calls

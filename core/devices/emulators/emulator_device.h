@@ -26,9 +26,10 @@ class EmulatorDevice {
     type.init_device = [](device_entry* device) {
       return of(device) && new (device->private_data) EmulatorDevice ? 0 : -1;
     };
-    // Only a filter is opened without a name; a mounted device has no source to read.
-    type.open_file = [](device_entry* device, const char* name, int32_t) {
-      return name ? of(device)->refuse(DeviceError::invalidaccess) : Language::kHandle;
+    // A mounted device has no source to read.
+    type.open_file = [](device_entry* device, const char*, int32_t) {
+      const bool is_filter = device->flags & kDeviceIsFilter;
+      return is_filter ? Language::kHandle : of(device)->refuse(DeviceError::invalidaccess);
     };
     type.read_file = [](device_entry* device, int32_t, uint8_t* buffer, int32_t size) {
       return of(device)->read(static_cast<filter_channel*>(device), buffer, size);

@@ -66,6 +66,28 @@ bool file_name_status() {
          push_operand(integer(file.created)) && push_boolean(true);
 }
 
+// ---------------------------------------------------------------- deletefile
+
+// After a failure to delete. Many devices delete nothing, and only say that it went wrong.
+bool may_have_file(device_entry* device, const char* name, DeviceError failure) {
+  file_status_record status;
+  return failure == DeviceError::invalidaccess ||
+         (failure != DeviceError::undefinedfilename &&
+          device->type->status_file(device, name, &status) == 0);
+}
+
+// A device that keeps the file ends the search: behind it lies another one of that name.
+bool delete_somewhere(const char* name) {
+  DeviceError failure = DeviceError::undefinedfilename;
+  auto ends_search = [&](device_entry* device) {
+    const bool deleted = device->type->delete_file(device, name) >= 0;
+    failure = deleted ? DeviceError::none : device->type->last_error(device);
+    return deleted || may_have_file(device, name, failure);
+  };
+  if (!search_devices(ends_search)) return raise_error(PsError::undefinedfilename);
+  return failure == DeviceError::none || raise_device_error(failure);
+}
+
 // ---------------------------------------------------------------- renamefile
 
 bool raise_for(device_entry* device) {
@@ -85,14 +107,17 @@ bool device_for(const DeviceFilename& name, device_entry*& device) {
 // The file to be renamed must be there, which also tells its device.
 bool find_old_file(const DeviceFilename& name, device_entry*& device) {
   int32_t handle = -1;
-  auto opens = [&](device_entry* candidate) {
+  auto ends_search = [&](device_entry* candidate) {
     handle = candidate->type->open_file(candidate, name.file.c_str(), kOpenRead);
-    return handle >= 0;
+    return handle >= 0 || candidate->type->last_error(candidate) != DeviceError::undefinedfilename;
   };
   if (!device_for(name, device)) return false;
-  if (device ? !opens(device) : !(device = search_devices(opens))) {
-    return raise_error(PsError::undefinedfilename);
+  if (device) {
+    static_cast<void>(ends_search(device));
+  } else {
+    device = search_devices(ends_search);
   }
+  if (handle < 0) return raise_error(PsError::undefinedfilename);
   return device->type->close_file(device, handle) >= 0 || raise_for(device);
 }
 
@@ -176,18 +201,17 @@ bool deletefile() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   DeviceFilename name;
   if (!name_operand(0, PsError::undefinedfilename, name)) return false;
-  auto deletes = [&](device_entry* device) {
-    return device->type->delete_file(device, name.file.c_str()) >= 0;
-  };
-  bool deleted = false;
   if (name.kind == DeviceFilename::too_long) return raise_error(PsError::limitcheck);
-  if (name.kind == DeviceFilename::file_only) deleted = search_devices(deletes) != nullptr;
-  if (name.kind == DeviceFilename::device_and_file) {
-    device_entry* device = device_find(name.device);
+  if (name.kind == DeviceFilename::file_only) {
+    if (!delete_somewhere(name.file.c_str())) return false;
+  } else {
+    device_entry* device =
+        name.kind == DeviceFilename::device_and_file ? device_find(name.device) : nullptr;
     if (device && !device->mounted()) return raise_error(PsError::invalidfileaccess);
-    deleted = device && deletes(device);
+    if (!device || device->type->delete_file(device, name.file.c_str()) < 0) {
+      return raise_error(PsError::undefinedfilename);
+    }
   }
-  if (!deleted) return raise_error(PsError::undefinedfilename);
   pop_operands(1);
   return true;
 }

@@ -2,7 +2,9 @@
 // the work on.
 #include "core/devices/filters/external_filter.h"
 
+#include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/devices/device_params.h"
@@ -12,6 +14,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/interp/vm.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -26,6 +29,29 @@ struct Registration {
   uint32_t direction;
 };
 std::vector<Registration> registrations;  // the newest last, which is found first
+
+// What a job inside the server's save has changed goes with that save, and the rest with the
+// server.
+struct Before {
+  int level;
+  std::vector<Registration> registrations;
+};
+std::vector<Before> before_changes;
+
+bool take_back_registrations(int level) {
+  for (; !before_changes.empty() && before_changes.back().level > level;
+       before_changes.pop_back()) {
+    registrations = std::move(before_changes.back().registrations);
+  }
+  return true;
+}
+
+void keep_registrations() {
+  const int level = std::min(vm->save_level, kJobLevel);
+  if (level == 0 || (!before_changes.empty() && before_changes.back().level == level)) return;
+  before_changes.push_back({level, registrations});
+  register_restore_hook(take_back_registrations);
+}
 
 const Registration* find_registration(std::string_view name) {
   for (auto entry = registrations.rbegin(); entry != registrations.rend(); ++entry) {
@@ -188,7 +214,7 @@ filter_channel* external_filter_find(std::string_view name, bool for_job, filter
     return nullptr;
   }
   name.copy(text.get(), name.size());
-  channel->flags = type->flags | kDeviceMounted;
+  channel->flags = type->flags | kDeviceMounted | kDeviceIsFilter;
   channel->name = text.release();
   channel->type = type;
   channel->private_data = private_size > 0 ? data.release() : nullptr;
@@ -283,6 +309,7 @@ bool register_filter(const ps_object& dict) {
   if (!decode && direction != "w" && direction != "e") {
     return raise_error(PsError::invalidfileaccess);
   }
+  keep_registrations();
   registrations.push_back({name, values[1]->integer, decode ? kFileInput : kFileOutput});
   return true;
 }
@@ -311,6 +338,7 @@ bool externalfilter() {
   const Registration* found = find_registration(name);
   switch (request.integer) {
     case -1:
+      keep_registrations();
       if (found) registrations.erase(registrations.begin() + (found - registrations.data()));
       pop_operands(2);
       return true;

@@ -7,7 +7,9 @@
 
 namespace rip {
 
-// Stands in for a mounted device when the type's methods are called for one filter.
+// Stands in for a mounted device when the type's methods are called for one filter, which this flag
+// among those of the device tells.
+constexpr uint32_t kDeviceIsFilter = 0x100;
 struct filter_channel : device_entry {
   file_record* record;
 };
