@@ -205,6 +205,8 @@ void cache_limits_init() {
     user.MaxFontItem = 0x18000;
   }
   user.MaxUPathItem = 4 * user.MaxFontItem;
+  const size_t local_vm = mm_pool_size(mm_vm_local) + mm_free_estimate();
+  user.MaxLocalVM = static_cast<int32_t>(std::min<size_t>(local_vm, INT32_MAX));
   system_params.MaxFontCache = bytes < 2147483647 ? static_cast<int32_t>(bytes) : 2147483647;
   system_params.MaxUPathCache = system_params.MaxFontCache / 4;
 }
