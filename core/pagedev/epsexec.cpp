@@ -123,6 +123,7 @@ bool op::epsexec() {
   }
   pop_operands(2);
   program.file.set_executable(true);
+  program.file.file->flags |= kFileOfJob;
   return encapsulated ? execute_object(program.file, true) : run_as_one_page(program.file);
 }
 

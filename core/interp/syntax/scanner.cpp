@@ -27,10 +27,18 @@ Piece piece_if(bool success) {
   return success ? Piece::token : Piece::failed;
 }
 
+// Drivers end a job, and often begin it, with the byte that does so on a serial line, and some
+// systems end a text with another. Neither is part of the program, also where captured files were
+// joined.
+uint8_t blanks_in(const file_record* file) {
+  return file->flags & kFileOfJob ? kWhiteSpace | kSerialEnd : kWhiteSpace;
+}
+
 // The first byte of the next token; -1 at the end of the data. A comment that may have an
 // action counts as one.
 int skip_to_token(file_record* file, bool for_execution) {
   constexpr uint32_t kAfterCr = kFileAfterCr | kFileSkipLf;
+  const uint8_t blanks = blanks_in(file);
   for (;;) {
     int byte = file_getc(file);
     if (byte < 0) return byte;
@@ -44,7 +52,7 @@ int skip_to_token(file_record* file, bool for_execution) {
       if (for_execution && system_params.ParseComments) return byte;
       skip_comment(file);
       if (!file->open()) return kFileEnd;
-    } else if (!(type & kWhiteSpace)) {
+    } else if (!(type & blanks)) {
       return byte;
     }
   }
@@ -63,11 +71,12 @@ bool begins_binary_token(int byte, const TokenText& before) {
 // Reads the rest of a name or number. White space behind it is taken with it; a line end is noted
 // so that the token still counts as standing on the line before it.
 bool read_regular(file_record* file, TokenText& text) {
+  const uint8_t ends = kTokenEnd | blanks_in(file);
   for (;;) {
     int byte = file_getc(file);
     if (byte < 0) return true;
     uint8_t type = character_classes[byte];
-    if (!(type & kTokenEnd)) {
+    if (!(type & ends)) {
       if (begins_binary_token(byte, text)) {
         file_ungetc(file);
         return true;
@@ -76,7 +85,7 @@ bool read_regular(file_record* file, TokenText& text) {
       if (!text.append(byte)) return false;
       continue;
     }
-    if (!(type & kWhiteSpace)) {
+    if (type & kDelimiter) {
       file_ungetc(file);
     } else if (type & kLineEnd) {
       count_line(file, byte);
@@ -89,6 +98,13 @@ bool read_regular(file_record* file, TokenText& text) {
 bool push_name(std::string_view text, bool executable) {
   name_record* name = cache_name(text);
   return name && push_operand(ps_name(name, executable));
+}
+
+// No restore takes back what a program writes into a string.
+bool guard_string(const file_record* file) {
+  const bool guarded = (file->flags & kFileOfSystem) && operand(0).is(PsType::string);
+  if (guarded) operand(0).set_access(kReadOnly);
+  return true;
 }
 
 bool push_system_name(int number) {
@@ -181,10 +197,10 @@ Piece scan_piece(file_record* file, TokenText& text, bool for_execution, bool fr
       return piece_if(scan_slash(file, text));
     case '(': {
       bool escapes = vm->language_level > 1 || !from_string;
-      return piece_if(scan_literal_string(file, text, escapes));
+      return piece_if(scan_literal_string(file, text, escapes) && guard_string(file));
     }
     case '<':
-      return piece_if(scan_less(file, text));
+      return piece_if(scan_less(file, text) && guard_string(file));
     case '>':
       return piece_if(scan_greater(file));
     case '[':

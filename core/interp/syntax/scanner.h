@@ -29,6 +29,7 @@ enum CharacterClass : uint8_t {
   kDelimiter = 0x02,
   kTokenEnd = 0x08,  // white space and delimiters
   kLineEnd = 0x10,
+  kSerialEnd = 0x20,  // ends a job or a file elsewhere; white space in the job's own file
 };
 
 struct CharacterClasses {
@@ -39,6 +40,7 @@ struct CharacterClasses {
     for (int c : {'(', ')', '<', '>', '[', ']', '{', '}', '/', '%'}) {
       classes[c] = kDelimiter | kTokenEnd;
     }
+    for (int c : {4, 26}) classes[c] = kSerialEnd;
     classes[10] |= kLineEnd;
     classes[13] |= kLineEnd;
   }
