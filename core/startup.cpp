@@ -29,6 +29,7 @@
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "core/system/bootstrap.h"
+#include "core/system/job_save.h"
 #include "framework/dv_paths.h"
 
 namespace rip {
@@ -64,7 +65,8 @@ bool start_core() {
   page_device_init();
   fonts_init();
   upath_cache_init();
-  return permanent_dictionaries_init() && encodings_init() && page_cycle_init();
+  return permanent_dictionaries_init() && encodings_init() && page_cycle_init() && seal_init() &&
+         job_save_init();
 }
 
 }  // namespace

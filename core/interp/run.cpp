@@ -368,7 +368,7 @@ bool run_interpreter(int depth, bool* exited) {
     pop_object(execution_stack);
     *exited = true;
   } else {
-    execution_top() = ps_operator(outcome);  // the enclosing run goes on unwinding
+    execution_top() = built_in_operator(outcome);  // the enclosing run goes on unwinding
   }
   return false;
 }
@@ -391,7 +391,7 @@ bool run_is_unwinding() {
 bool run_stopped(const ps_object& procedure, bool& stopped) {
   if (!push_operand(procedure)) return false;
   ++own_runs;
-  bool done = execute_object(ps_operator(sys::stopped), true);
+  bool done = execute_object(built_in_operator(sys::stopped), true);
   --own_runs;
   if (!done) return false;
   stopped = operand(0).integer != 0;
@@ -419,7 +419,7 @@ bool push_execution(const ps_object& object) {
 }
 
 bool push_continuation(int operator_number, int owned) {
-  ps_object continuation = ps_operator(operator_number);
+  ps_object continuation = built_in_operator(operator_number);
   continuation.tag = ps_tag(PsType::continuation, kReadOnly, true);
   continuation.length = static_cast<uint16_t>(owned);
   return push_execution(continuation);

@@ -134,6 +134,17 @@ bool restore_save(int level) {
          gstate_restore_to_id(gstate_id, &transition) && begin_page_after_device_change(transition);
 }
 
+// Nothing is in progress any more that a graphics state could be kept for.
+bool restore_without_job(int level) {
+  for (gstate_record* state = saved_gstate; state; state = state->next) {
+    const bool in_progress = state->kind >= PushKind::form && state->kind <= PushKind::character;
+    if (in_progress) state->kind = PushKind::gsave;
+  }
+  if (vm->save_level <= level || restore_save(level)) return true;
+  current_gstate->device_kind = DeviceKind::null_device;
+  return vm->save_level <= level || restore_save(level);
+}
+
 namespace op {
 
 bool save() {

@@ -8,17 +8,17 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
-#include "core/interp/operators.h"
+#include "core/interp/internal_operators.h"
 #include "core/interp/stack.h"
 #include "memory/mm.h"
 
 namespace rip {
+
+operator_entry built_in_operators[kOperatorCount];
+
 namespace {
 
 using Function = bool (*)();
-
-// What the operator table was born with; filled at the first `shadowop`.
-operator_entry built_in[kOperatorCount];
 
 // Inside a substitute the operators are the built-in ones, so that it can call what it replaces.
 bool substitute_running = false;
@@ -70,14 +70,15 @@ int executing_number() {
 
 bool run_shadowed() {
   int number = executing_number();
-  Function function = built_in[number].function;
+  Function function = built_in_operators[number].function;
   if (substitute_running || current_gstate->device_kind == DeviceKind::character_cache) {
     return function();
   }
   const ps_object* dict = find_internal_dict(sys::shadowproc);
   if (!dict) return false;
   const ps_object* substitute = dict_lookup(*dict, number);
-  if (!substitute) operator_table[number] = built_in[number];  // a restore has taken it back
+  // A restore has taken it back.
+  if (!substitute) operator_table[number] = built_in_operators[number];
   if (!substitute || substitute->is(PsType::null)) return function();
   substitute_running = true;
   bool completed = run_now(*substitute);
@@ -107,7 +108,7 @@ bool run_defined() {
 // The function under a new name: that of the operator itself, whatever stands in its place now.
 Function function_of(const ps_object& value) {
   if (!value.is(PsType::operator_)) return run_defined;
-  return value.op->function == run_shadowed ? built_in[value.op - operator_table].function
+  return value.op->function == run_shadowed ? built_in_operators[value.op - operator_table].function
                                             : value.op->function;
 }
 
@@ -121,10 +122,41 @@ bool define_operator(const ps_object& name, const ps_object& value) {
   return dict_insert_name(systemdict, name, defined);
 }
 
+// ---------------------------------------------------------------- the system's own procedures
+
+void seal(ps_object& object) {
+  if (object.is(PsType::operator_)) {
+    const int number = object.op->name->system_number;
+    const bool is_replaceable =
+        number >= 0 && number < kOperatorCount && object.op == &operator_table[number];
+    if (is_replaceable) object.op = &built_in_operators[number];
+  }
+  if (!object.is_array() || !object.executable()) return;
+  object.set_access(kExecuteOnly);
+  std::for_each_n(object.array, object.length, seal);
+}
+
+bool seal_operand() {
+  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
+  ps_object object = operand(0);
+  pop_operands(1);
+  if (!object.is(PsType::dict)) return seal(object), true;
+  return dict_each(object, [](const ps_object&, ps_object& value) { return seal(value), true; });
+}
+
 }  // namespace
 
+bool seal_init() {
+  return define_internal_operator<seal_operand>("seal");
+}
+
 void shadows_init() {
-  if (built_in[sys::abs].function) std::ranges::copy(built_in, operator_table);
+  const bool started_before = built_in_operators[sys::abs].function;
+  if (started_before) {
+    std::ranges::copy(built_in_operators, operator_table);
+  } else {
+    std::ranges::copy(operator_table, built_in_operators);
+  }
 }
 
 void shadow_substitute(name_record* name, ps_object& value) {
@@ -143,7 +175,6 @@ namespace op {
 bool shadowop() {
   const ps_object* shadows = find_internal_dict(sys::shadowproc);
   if (!shadows) return false;
-  if (!built_in[sys::abs].function) std::ranges::copy(operator_table, built_in);
   const ps_object* defined = dict_lookup(rip::internaldict, sys::defineop);
   auto is_defined = [&](const ps_object& key) {
     return defined && defined->is(PsType::dict) && dict_lookup(*defined, key);

@@ -12,7 +12,7 @@
 #include "core/interp/execution_stack.h"
 #include "core/interp/names.h"
 #include "core/interp/number.h"
-#include "core/interp/operators.h"
+#include "core/interp/shadow.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -242,7 +242,7 @@ class Shortcuts {
 inline Elements take_shortcuts(ps_object* procedure, Elements left) {
   left = Shortcuts(procedure, left).finish_procedure();
   const ps_object& below = procedure[-1];
-  bool counting = below.op == &operator_table[sys::xfastfori] && below.is(PsType::continuation);
+  bool counting = below.op == &built_in_operators[sys::xfastfori] && below.is(PsType::continuation);
   return left.empty() && counting ? take_rounds(procedure, left) : left;
 }
 

@@ -24,6 +24,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
+#include "core/interp/internal_operators.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
@@ -414,11 +415,7 @@ bool end_deactivated_page(bool may_show) {
 
 bool page_cycle_init() {
   plate_place.reset();  // its clip has gone with the last run
-  static operator_entry entry;
-  entry = {endrecombination, cache_name("endrecombination")};
-  ps_object object = ps_operator(0);
-  object.op = &entry;
-  return entry.name && dict_insert_name(internaldict, ps_name(entry.name), object);
+  return define_internal_operator<endrecombination>("endrecombination");
 }
 
 bool drop_abandoned_page() {

@@ -6,7 +6,6 @@
 #include "core/devices/device.h"
 #include "core/devices/files/file_record.h"
 #include "core/fonts/fonts.h"
-#include "core/graphics/gstate.h"
 #include "core/graphics/user_paths/user_path_cache.h"
 #include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
@@ -18,6 +17,7 @@
 #include "core/interp/operators/random.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/interp/shadow.h"
 #include "core/interp/string_text.h"
 
 namespace rip {
@@ -50,6 +50,7 @@ bool run_boot_file(const char* name) {
   std::string path = std::string("%boot%") + name;
   if (!file_open_named(path, kOpenRead, kFileInput, false, false, file)) return false;
   file.set_executable(true);
+  file.file->flags |= kFileOfSystem;
   return push_execution(file) && run_interpreter(1);
 }
 
@@ -76,18 +77,6 @@ bool end_is_asked_for() {
   return entry && is_sys_name(*entry, sys::superstop);
 }
 
-// A page that can't be ended is given up rather than kept from ending the job. Nothing is in
-// progress any more that a graphics state could be kept for.
-bool restore_start() {
-  for (gstate_record* state = saved_gstate; state; state = state->next) {
-    const bool in_progress = state->kind >= PushKind::form && state->kind <= PushKind::character;
-    if (in_progress) state->kind = PushKind::gsave;
-  }
-  if (vm->save_level == 0 || restore_save(0)) return true;
-  current_gstate->device_kind = DeviceKind::null_device;
-  return vm->save_level == 0 || restore_save(0);
-}
-
 }  // namespace
 
 std::span<const char* const> boot_file_order() {
@@ -95,7 +84,7 @@ std::span<const char* const> boot_file_order() {
 }
 
 void push_permanent_entries() {
-  (void)push_execution(ps_operator(sys::quit));
+  (void)push_execution(built_in_operator(sys::quit));
   (void)push_execution(ps_mark());
 }
 
@@ -117,7 +106,7 @@ bool op::quit() {
   pop_operands(operand_count());
   (void)op::cleardictstack();
   if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
-  if (!restore_start()) fatal_stop("Fatal Error: The Start Up Routine (11)");
+  if (!restore_without_job(0)) fatal_stop("Fatal Error: The Start Up Routine (11)");
   random_seed_reset();
   (void)op::endofjob();
   fonts_restart();

@@ -1,10 +1,13 @@
-// `startjob`: ends the job in the middle of its file, and goes on there with another. The server
-// loop keeps in serverdict how the job began.
+// The save around a job. The server loop makes it and restores it; `startjob` leaves it in the
+// middle of the job's file, and what follows there is another job.
+#include "core/system/job_save.h"
+
 #include <algorithm>
 
 #include "core/devices/files/running_files.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/execution_stack.h"
+#include "core/interp/internal_operators.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/passwords.h"
@@ -14,15 +17,17 @@
 namespace rip {
 namespace {
 
+// A job that has left the server's save may make others at the same level.
+bool save_is_servers = false;
+
+bool encapsulated() {
+  return save_is_servers && vm->save_level > kServerLevel;
+}
+
 const ps_object* find(const ps_object& dict, std::string_view key, PsType type) {
   name_record* name = lookup_name(key);
   const ps_object* value = name ? dict_lookup(dict, ps_name(name)) : nullptr;
   return value && value->is(type) ? value : nullptr;
-}
-
-bool store(const ps_object& dict, std::string_view key, const ps_object& value) {
-  name_record* name = cache_name(key);
-  return name && dict_insert_name(dict, ps_name(name), value);
 }
 
 bool is_marker(const ps_object& entry, uint16_t kind) {
@@ -51,34 +56,73 @@ void drop_newer_entries(int level) {
   }
 }
 
-// The save object stays good for its level: the server restores to it what the job leaves open.
-bool leave_save(const ps_object& server, int level) {
-  RunningFiles files;
-  files.lift(level);
-  drop_newer_entries(level);
-  bool restored = restore_save(level);
-  ps_object save = ps_simple(ps_tag(PsType::save));
-  save.save = &save_records[level / 2];
-  return files.set_down() && restored && store(server, "jobsave", save);
+bool enter_save() {
+  if (!op::save()) return false;
+  pop_operands(1);
+  save_is_servers = true;
+  return true;
 }
 
-bool enter_save(const ps_object& server) {
-  if (!op::save()) return false;
-  const ps_object save = operand(0);
-  pop_operands(1);
-  return store(server, "jobsave", save) && store(server, "encapsulated", ps_boolean(true));
+bool leave_save() {
+  RunningFiles files;
+  files.lift(kServerLevel);
+  drop_newer_entries(kServerLevel);
+  const bool restored = restore_save(kServerLevel);
+  save_is_servers = !restored;
+  return files.set_down() && restored;
 }
 
 // The job's page setup has gone with its save.
-bool set_up_again(const ps_object& server, bool lasting) {
-  const ps_object* procedure = find(server, "setupjob", PsType::array);
+bool set_up_again(bool lasting) {
+  const ps_object* server = find(systemdict, "serverdict", PsType::dict);
+  const ps_object* procedure = server ? find(*server, "setupjob", PsType::array) : nullptr;
   if (!procedure) return true;
   if (!push_boolean(lasting) || !execute_object(*procedure, true)) return false;
   clear_stacks_to(0, permanent_dictionaries());
   return true;
 }
 
+// ---------------------------------------------------------------- for the server loop
+
+bool is_encapsulated() {
+  return push_boolean(encapsulated());
+}
+
+// Takes back what the job has done, and what it has left open if it was not in that save.
+bool restore_job() {
+  return vm->save_level <= kServerLevel || restore_save(kServerLevel);
+}
+
+// The same for a job that would keep the server from it.
+bool drop_job() {
+  clear_stacks_to(0, permanent_dictionaries());
+  return vm->save_level <= kServerLevel || restore_without_job(kServerLevel) || op::quit();
+}
+
+// file - file: the job's program.
+bool note_program() {
+  if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
+  operand(0).file->flags |= kFileOfJob;
+  return true;
+}
+
+// For files of the system's own that are read after the start.
+bool guard_strings() {
+  const ps_object file = find_current_file();
+  file.file->flags |= kFileOfSystem;
+  return true;
+}
+
 }  // namespace
+
+bool job_save_init() {
+  return define_internal_operator<enter_save>("beginjobsave") &&
+         define_internal_operator<is_encapsulated>("encapsulated") &&
+         define_internal_operator<note_program>("noteprogram") &&
+         define_internal_operator<guard_strings>("guardstrings") &&
+         define_internal_operator<restore_job>("restorejob") &&
+         define_internal_operator<drop_job>("dropjob");
+}
 
 bool op::startjob() {
   if (operand_count() < 2) return raise_error(PsError::stackunderflow);
@@ -87,22 +131,16 @@ bool op::startjob() {
       !(password.is(PsType::string) || password.is(PsType::integer))) {
     return raise_error(PsError::typecheck);
   }
-  const ps_object* found = find(systemdict, "serverdict", PsType::dict);
-  const ps_object* began = found ? find(*found, "joblevel", PsType::integer) : nullptr;
-  const ps_object* inside = found ? find(*found, "encapsulated", PsType::boolean) : nullptr;
-  if (!began || !inside) return raise_error(PsError::unregistered);
-  const ps_object server = *found;
-  const bool lasting = operand(1).integer, encapsulated = inside->integer;
-  const int level = vm->save_level - (encapsulated ? 2 : 0);
-  if (!job_password_check(password) || level < kServerLevel || level / 2 - 1 != began->integer ||
-      inside_operator()) {
+  const bool lasting = operand(1).integer, inside = encapsulated();
+  const int expected = inside ? kJobLevel : kServerLevel;
+  if (vm->save_level != expected || !job_password_check(password) || inside_operator()) {
     pop_operands(2);
     return push_boolean(false);
   }
   clear_stacks_to(0, permanent_dictionaries());
-  if (encapsulated && !leave_save(server, level)) return false;
+  if (inside && !leave_save()) return false;
   set_vm_mode(false);
-  const bool started = (lasting || enter_save(server)) && set_up_again(server, lasting);
+  const bool started = (lasting || enter_save()) && set_up_again(lasting);
   // The procedure that called may have gone, and what has run since has said otherwise.
   stay_in_procedure = false;
   return started && push_boolean(true);

@@ -1,7 +1,8 @@
 // `internaldict`, and the operators that are procedures in it.
+#include "core/interp/internal_operators.h"
+
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
-#include "core/interp/operators.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 
@@ -18,6 +19,13 @@ bool run_internal(int system_name, int operands) {
 }
 
 }  // namespace
+
+bool internal_operator_define(std::string_view name, operator_entry& entry) {
+  entry.name = cache_name(name);
+  ps_object object = ps_simple(kOperatorTag);
+  object.op = &entry;
+  return entry.name && dict_insert_name(internaldict, ps_name(entry.name), object);
+}
 
 namespace op {
 

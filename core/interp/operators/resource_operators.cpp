@@ -4,6 +4,7 @@
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
+#include "core/interp/shadow.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -50,7 +51,7 @@ class ResourceCall {
     bool foreign = flag && flag->integer;
     if (!(foreign && calls_job) && !put_back()) return false;
     PsError error = foreign ? PsError::none : own_error();
-    if (error == PsError::none) return push_execution(ps_operator(sys::stop));
+    if (error == PsError::none) return push_execution(built_in_operator(sys::stop));
     recorded_error("newerror")->integer = false;  // the handler may decide that it is none
     return raise_error(error);
   }
