@@ -4,6 +4,7 @@
 #include "core/host_services.h"
 #include "core/interp/dict.h"
 #include "core/interp/execution_stack.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -82,6 +83,7 @@ bool raise_error(PsError error) {
     pending_error = error;
     return false;
   }
+  if (error == PsError::timeout || error == PsError::interrupt) job_ended_by = error;
   if (error == PsError::timeout) timeout_pending = false;
   if (error == PsError::interrupt) request_interrupt();
   if (error == PsError::diskVMerror) {

@@ -8,6 +8,9 @@
 #include "platform/clock.h"
 
 namespace rip {
+
+PsError job_ended_by = PsError::none;
+
 namespace {
 
 int32_t timer_seconds = 0;

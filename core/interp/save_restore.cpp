@@ -117,6 +117,12 @@ bool restore_vm(int level) {
   return language_level_switch();
 }
 
+bool go_back(int level, const device_transition& transition) {
+  const uint32_t gstate_id = static_cast<uint32_t>(save_records[level / 2].context.gstate_id);
+  return restore_vm(level) && gstate_restore_to_id(gstate_id, &transition) &&
+         begin_page_after_device_change(transition);
+}
+
 }  // namespace
 
 bool object_is_newer(const ps_object& object, int level) {
@@ -128,21 +134,21 @@ bool object_is_newer(const ps_object& object, int level) {
 
 bool restore_save(int level) {
   if (level < restore_floor) return raise_error(PsError::invalidrestore);
-  const uint32_t gstate_id = static_cast<uint32_t>(save_records[level / 2].context.gstate_id);
   device_transition transition;
-  return end_what_goes_on(level, transition) && restore_vm(level) &&
-         gstate_restore_to_id(gstate_id, &transition) && begin_page_after_device_change(transition);
+  return end_what_goes_on(level, transition) && go_back(level, transition);
 }
 
-// Nothing is in progress any more that a graphics state could be kept for.
 bool restore_without_job(int level) {
+  if (vm->save_level <= level) return true;
+  // Nothing is in progress any more that a graphics state could be kept for.
   for (gstate_record* state = saved_gstate; state; state = state->next) {
     const bool in_progress = state->kind >= PushKind::form && state->kind <= PushKind::character;
     if (in_progress) state->kind = PushKind::gsave;
   }
-  if (vm->save_level <= level || restore_save(level)) return true;
   current_gstate->device_kind = DeviceKind::null_device;
-  return vm->save_level <= level || restore_save(level);
+  device_transition transition;
+  return end_vignette_run(VignetteEvents::skip) && check_stacks(level) &&
+         end_page(save_records[level / 2], transition) && go_back(level, transition);
 }
 
 namespace op {

@@ -12,8 +12,8 @@ bool object_is_newer(const ps_object& object, int level);
 // closes files, puts back what was overwritten, frees VM, and brings back the graphics state.
 // invalidrestore when a stack holds what would be freed.
 [[nodiscard]] bool restore_save(int level);
-// The same for a job that is given up: a page that can't be ended is dropped rather than kept from
-// ending the job.
+// The same for a job that would go on for ever: its page is dropped, and none of its procedures
+// runs.
 [[nodiscard]] bool restore_without_job(int level);
 
 }  // namespace rip

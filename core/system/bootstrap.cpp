@@ -12,6 +12,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/fatal.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/operators/random.h"
@@ -106,7 +107,10 @@ bool op::quit() {
   pop_operands(operand_count());
   (void)op::cleardictstack();
   if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
-  if (!restore_without_job(0)) fatal_stop("Fatal Error: The Start Up Routine (11)");
+  const bool restored = job_ended_by == PsError::none && vm->save_level > 0 && restore_save(0);
+  if (!restored && !restore_without_job(0)) fatal_stop("Fatal Error: The Start Up Routine (11)");
+  (void)clear_execution_stack();  // of what a procedure has left that was ended meanwhile
+  job_timer_start(0);
   random_seed_reset();
   (void)op::endofjob();
   fonts_restart();

@@ -8,6 +8,7 @@
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/internal_operators.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/passwords.h"
@@ -84,19 +85,36 @@ bool set_up_again(bool lasting) {
 
 // ---------------------------------------------------------------- for the server loop
 
+bool begin_job_save() {
+  job_ended_by = PsError::none;
+  return enter_save();
+}
+
 bool is_encapsulated() {
   return push_boolean(encapsulated());
 }
 
-// Takes back what the job has done, and what it has left open if it was not in that save.
-bool restore_job() {
-  return vm->save_level <= kServerLevel || restore_save(kServerLevel);
+// For what has come to its end only by force.
+bool report_overtime() {
+  if (job_ended_by == PsError::none) return true;
+  current_object = ps_operator(sys::restore);
+  return raise_error(job_ended_by);
 }
 
-// The same for a job that would keep the server from it.
+// Takes back what the job has done, and what it has left open if it was not in that save. Meanwhile
+// its page and its files end, which may run its procedures.
+bool restore_job() {
+  if (vm->save_level <= kServerLevel) return true;
+  if (job_ended_by != PsError::none) return restore_without_job(kServerLevel);
+  return restore_save(kServerLevel) && report_overtime();
+}
+
+// The same when that has failed.
 bool drop_job() {
+  job_timer_start(0);
   clear_stacks_to(0, permanent_dictionaries());
-  return vm->save_level <= kServerLevel || restore_without_job(kServerLevel) || op::quit();
+  if (vm->save_level <= kServerLevel) return true;
+  return restore_without_job(kServerLevel) ? report_overtime() : op::quit();
 }
 
 // file - file: the job's program.
@@ -116,7 +134,7 @@ bool guard_strings() {
 }  // namespace
 
 bool job_save_init() {
-  return define_internal_operator<enter_save>("beginjobsave") &&
+  return define_internal_operator<begin_job_save>("beginjobsave") &&
          define_internal_operator<is_encapsulated>("encapsulated") &&
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<guard_strings>("guardstrings") &&

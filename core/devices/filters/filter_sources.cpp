@@ -8,6 +8,7 @@
 #include "core/devices/filters/filter.h"
 #include "core/interp/access.h"
 #include "core/interp/call_guard.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/string_text.h"
 #include "memory/mm.h"
 
@@ -79,6 +80,7 @@ const file_methods string_methods = {
 // An error in a procedure that gets the last data behind a restore ends neither that nor the job:
 // nobody waits for the data any more.
 bool run_behind_restore(const ps_object& procedure) {
+  if (job_ended_by != PsError::none) return raise_error(PsError::ioerror);
   const ClosingFiles closing = std::exchange(closing_files, ClosingFiles::none);
   bool stopped = false;
   const bool done = run_stopped(procedure, stopped);
