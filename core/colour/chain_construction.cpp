@@ -135,6 +135,7 @@ bool Builder::append(color_link_ptr link) {
 
 bool Builder::convert(SpaceKind to) {
   if (kind_ == SpaceKind::device_rgb && to == SpaceKind::device_cmyk) {
+    end_.computed = true;
     return append(rgb_to_cmyk_create(settings()));
   }
   return append(device_conversion_create(kind_, to));
@@ -223,6 +224,7 @@ bool Builder::leave_cie_space() {
   if (as_device && way_ == Way::to_device) return kind_ = device, true;
   if (as_device && first_step_) base_kind = device;
   if (end_.source == SpaceKind::none) end_.source = as_device ? device : kind_;
+  end_.computed = true;
   first_step_ = false;
   // Before any procedure has run: the array is the job's.
   ps_object next = space_.array[space_.length - 1];

@@ -292,9 +292,11 @@ bool names_colorants(SpaceKind kind) {
   return kind == SpaceKind::separation || kind == SpaceKind::device_n;
 }
 
-bool is_neutral(SpaceKind kind, const float* values) {
-  auto first_three_are = [values](float value) {
-    return std::count(values, values + 3, value) == 3;
+// `trace` is what counts as no ink.
+bool is_neutral(SpaceKind kind, const float* values, float trace) {
+  auto first_three_are = [=](float wanted) {
+    return std::all_of(values, values + 3,
+                       [=](float value) { return std::fabs(value - wanted) <= trace; });
   };
   if (kind == SpaceKind::device_rgb || kind == SpaceKind::cmy) return first_three_are(values[0]);
   if (kind == SpaceKind::device_cmyk) return first_three_are(0);
@@ -305,16 +307,18 @@ bool is_neutral(SpaceKind kind, const float* values) {
 struct ColorInTransit {
   color_marks marks;
   bool colored = false;  // before a link has hidden it; known only while detection watches
+  float trace;           // of an ink that counts as none
   float* values = buffers[0];
   float buffers[2][kMostComponents];
 
-  ColorInTransit(const float* given, int count, color_marks marks) : marks(marks) {
+  ColorInTransit(const float* given, int count, color_marks marks, float trace = 0)
+      : marks(marks), trace(trace) {
     std::copy_n(given, count, buffers[0]);
   }
   bool pass(color_link* link) {
     for (int turn = 1; link; link = link->next.get(), turn ^= 1) {
       if (sepdetect_watch && (link->to == SpaceKind::device_gray || names_colorants(link->from))) {
-        colored = colored || !is_neutral(link->from, values);
+        colored = colored || !is_neutral(link->from, values, trace);
       }
       if (!link->convert(values, buffers[turn], marks)) return false;
       values = buffers[turn];
@@ -344,16 +348,17 @@ void note_for_detection(const color_chain& chain, const ColorInTransit& color) {
   const device_link& end = *chain.end;
   if (end.colorants().empty() || end.colorants()[0] == kColorantNone) return;
   const bool many = chain.key.use != ColorUse::paint;
-  if (color.colored || !is_neutral(end.kind(), color.values) || (many && !has_only_grays(chain))) {
+  if (color.colored || !is_neutral(end.kind(), color.values, color.trace) ||
+      (many && !has_only_grays(chain))) {
     return sepdetect_note_setcolor();
   }
   const float gray = color.values[end.inks().inputs() - 1];
-  sepdetect_note_paint(many || (gray > 0 && gray < 1));
+  sepdetect_note_paint(many || (gray > color.trace && gray < 1 - color.trace));
 }
 
 bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   color_chain& chain = *head.chain;
-  ColorInTransit color(head.values(), head.ncomps, marks);
+  ColorInTransit color(head.values(), head.ncomps, marks, chain.end->inks().trace());
   overprinting overprint;
   if (chain.as_set && (marks.overprint || vm->user.OverprintBlack)) {
     ColorInTransit as_set(head.values(), head.ncomps, marks);

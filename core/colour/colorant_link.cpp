@@ -11,11 +11,14 @@
 
 namespace rip {
 
+constexpr float kTraceOfInk = 0.5f / 255;  // invisible in 256 levels
+
 bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& request) {
   kind_ = request.kind;
   source_ = request.source;
   use_ = request.use;
   transformed_spot_ = !request.transformed_spot.empty();
+  trace_ = request.computed ? kTraceOfInk : 0;
   inputs_ = static_cast<int>(request.colorants.size());
   input_ = pool_array<Input>(mm_pool_color, std::max<size_t>(request.colorants.size(), 1));
   if (!input_) return false;
@@ -59,9 +62,9 @@ bool colorant_link::is_blank(const float* values, int input) const {
   float no_ink = space_is_additive(kind_) ? 1 : 0;
   int32_t group = input_[input].group;
   for (int i = 0; group >= 0 && i < inputs_; ++i) {
-    if (input_[i].group == group && values[i] != no_ink) return false;
+    if (input_[i].group == group && !is(values[i], no_ink)) return false;
   }
-  return values[input] == no_ink;
+  return is(values[input], no_ink);
 }
 
 void colorant_link::overprint_decide(const float* values, color_marks marks, bool mode,
@@ -75,7 +78,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     return;
   }
   float full_ink = space_is_additive(kind_) ? 0 : 1;
-  bool black = user.OverprintBlack && black_ >= 0 && values[black_] == full_ink;
+  bool black = user.OverprintBlack && black_ >= 0 && is(values[black_], full_ink);
   if (!marks.overprint && !black) return;
   bool gray = source_ == SpaceKind::device_gray;
   bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);

@@ -1,6 +1,7 @@
 // Which colorants of the page the values of a colour go to, and which of them overprint.
 #pragma once
 
+#include <cmath>
 #include <span>
 
 #include "core/colour/color_link.h"
@@ -22,6 +23,7 @@ struct DeviceLinkRequest {
   bool transfer_done = false;  // a link before has applied the transfer functions
   bool inverted = false;       // and has undone the negative that they make
   bool tracks_black = false;   // what was set as device black becomes black ink alone
+  bool computed = false;       // no longer the job's own numbers, so no ink may come as nearly none
   // The colorants that a spot colour named, when it is made of others and is to overprint as a
   // spot colour all the same.
   std::span<const int32_t> transformed_spot = {};
@@ -52,6 +54,9 @@ class colorant_link {
   int input_of(int output) const { return order_[output]; }
   // The value of the black ink, or -1.
   int black() const { return black_; }
+  // How much of an ink is still none. A job that asks for a trace of one means to cover what lies
+  // below; where colours are computed it is what rounding has left on bare paper.
+  float trace() const { return trace_; }
 
  private:
   struct Input {
@@ -61,6 +66,7 @@ class colorant_link {
 
   [[nodiscard]] bool set_outputs(const colorant_set& page, std::span<const int32_t> colorants);
   bool is_blank(const float* values, int input) const;
+  bool is(float value, float end) const { return std::fabs(value - end) <= trace_; }
 
   SpaceKind kind_ = SpaceKind::none, source_ = SpaceKind::none;
   ColorUse use_ = ColorUse::paint;
@@ -68,6 +74,7 @@ class colorant_link {
   int inputs_ = 0;
   int outputs_ = 0;
   int black_ = -1;
+  float trace_ = 0;
   PoolArray<Input> input_;
   PoolArray<int32_t> colorants_;  // of the outputs
   PoolArray<int32_t> order_;      // the value that each output takes

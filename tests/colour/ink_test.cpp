@@ -138,6 +138,9 @@ TEST_F(InkTest, whatOverprints) {
       {"0 0 0 1 setcmykcolor", {51, 102, 153, 255}},
       {"1 0 0 0 setcmykcolor", {255, 102, 153, 0}},
       {"1 0 0 0 setcmykcolor false setoverprint", {255, 0, 0, 0}},
+      {"0.001 0.6 0 1 setcmykcolor", {0, 153, 153, 255}},  // on purpose
+      {"0.3 0.3 0.3 setrgbcolor", {51, 102, 153, 178}},
+      {"{dup mul} setblackgeneration 0.3 0.3 0.3 setrgbcolor", {51, 102, 153, 125}},
       {"0 0 0 0 setcmykcolor", {0, 0, 0, 0}},  // white covers
       {"0 setgray", {0, 0, 0, 255}},           // as gray does
       {"false setoverprintmode 1 0 0 0 setcmykcolor", {255, 0, 0, 0}},
