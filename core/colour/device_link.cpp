@@ -3,9 +3,13 @@
 
 #include <algorithm>
 
+#include "core/colour/plate_mixture.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/dl_color.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/error_text.h"
+#include "core/interp/parameters/system_params.h"
+#include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -24,6 +28,17 @@ bool check_background(const colorant_set& page, std::span<const int32_t> coloran
                                "mixture of background and non-background colors not allowed");
 }
 
+// Whether what the transfer functions make has to be turned around. Output that is to come out
+// positive undoes those that make a negative.
+bool find_negative(const gstate_record& gstate, const DeviceLinkRequest& request, bool& negative) {
+  bool undone = false;
+  if (system_params.ForcePositive && !transfer_is_inverted(gstate, undone)) return false;
+  // The plates of a separated job are turned around when they have been joined.
+  const bool captured = !request.colorants.empty() && request.colorants[0] >= kFirstPlateColorant;
+  negative = (undone != (vm->user.NegativeJob && !captured)) != request.inverted;
+  return true;
+}
+
 }  // namespace
 
 std::unique_ptr<device_link> device_link::create(const gstate_record& gstate,
@@ -33,10 +48,11 @@ std::unique_ptr<device_link> device_link::create(const gstate_record& gstate,
   std::span<const int32_t> colorants = link->colorants();
   if (!check_background(page_colorants(gstate), colorants, link->background_)) return nullptr;
   link->tones_ = pool_array<tone_table>(mm_pool_color, std::max<size_t>(colorants.size(), 1));
-  if (!link->tones_) return nullptr;
+  bool negative;
+  if (!link->tones_ || !find_negative(gstate, request, negative)) return nullptr;
   for (size_t i = 0; i < colorants.size(); ++i) {
     int32_t colorant = request.colorants[size_t(link->inks_.input_of(int(i)))];
-    if (!link->tones_[i].set(gstate, request, colorant, colorants[i])) return nullptr;
+    if (!link->tones_[i].set(gstate, request, negative, colorant, colorants[i])) return nullptr;
   }
   return link;
 }

@@ -1,7 +1,6 @@
 // The decisions that every fill goes through, in an order that matters.
 #include "core/graphics/fill.h"
 
-#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
@@ -50,10 +49,7 @@ bool fill_path_to_dl(const fill_request& request) {
   bool covers_page = !(options & kFillNoRectangle) && !path.has_curves &&
                      path_device_rectangle(path, &box) &&
                      rect_covers_page(box, request.color_type) && !in_erasepage();
-  if (covers_page) {
-    if (!detect_inverted_transfer()) return false;
-    options |= kFillNoVignette;
-  }
+  if (covers_page) options |= kFillNoVignette;
 
   const bool hooked = !(options & kFillNoHooks) && dl_hooks_active();
   bool watched = hooked || (!(options & kFillNoPdf) && pdfout_is_active());

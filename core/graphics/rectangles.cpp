@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/dl_hooks.h"
@@ -73,7 +72,6 @@ class RectanglePainter {
     if (!straight || watched_) return paint_path(corners);
     bool covers = single_ && !(options_ & kFillNoRectangle) && !in_erasepage() &&
                   rect_covers_page(box, color_type_);
-    if (covers && !detect_inverted_transfer()) return false;
     if (gstate.device_kind == DeviceKind::null_device) return true;
     if (!prepare()) return false;
     if (dl_nothing_to_paint) return true;

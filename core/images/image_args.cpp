@@ -61,12 +61,15 @@ bool read_operands(const ps_stack& stack, int32_t sources, int above, image_args
   args.width = operands[0].integer;
   args.height = args.rows_per_block = operands[1].integer;
   args.bits = args.is_mask() ? 1 : operands[2].integer;
-  if (args.is_mask()) {
-    args.polarity =
-        (operands[2].integer != 0) != (system_params.ImagemaskBug && transfer_is_inverted);
+  args.polarity = args.is_mask() && operands[2].integer != 0;
+  if (!read_matrix(operands[3], args.matrix) || !take_sources(operands + 4, sources, args)) {
+    return false;
   }
-  return read_matrix(operands[3], args.matrix) && take_sources(operands + 4, sources, args) &&
-         (args.is_mask() || image_args_alloc_decode(args));
+  if (!args.is_mask()) return image_args_alloc_decode(args);
+  bool inverted = false;
+  if (system_params.ImagemaskBug && !transfer_is_inverted(*current_gstate, inverted)) return false;
+  args.polarity = args.polarity != inverted;
+  return true;
 }
 
 bool read_colorimage_operands(const ps_stack& stack, image_args& args) {

@@ -6,7 +6,6 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
-#include "core/colour/tones/inverted_transfer.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
@@ -564,10 +563,6 @@ bool erasepage_core(bool imposition, bool ended) {
   if (!pdfout_end_page(2)) return false;
   if (recombine_is_intercepting() && recombine_has_separations()) return recombine_erase_plate();
   if (ended) sepdetect_reset_page();
-  {
-    DisplayListUse half_erased;  // a transfer function that sets a device would come here for ever
-    if (!detect_inverted_transfer()) return false;
-  }
   if (page_device.keep_page || imposition) {
     return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();
   }

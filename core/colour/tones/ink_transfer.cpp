@@ -28,12 +28,15 @@ bool ink_transfer::set(const gstate_record& gstate, std::string_view ink, bool g
   if (!halftone_.set(transfer)) return false;
   // An empty one replaces the other, too.
   bool replaced = !transfer.is(PsType::null) && !vm->user.UseAllSetTransfer;
-  return replaced || (gray_as_cmyk && ink != "Black") ||
-         own_.set(transfer_for_ink(*gstate.colour.settings, ink));
+  only_negative_ = gray_as_cmyk && ink != "Black";
+  return replaced || own_.set(transfer_for_ink(*gstate.colour.settings, ink));
 }
 
 bool ink_transfer::evaluate(double x, double& y) const {
-  if (!own_.evaluate(x, y) || !halftone_.evaluate(clip(y, {0, 1}), y)) return false;
+  bool holds = true;
+  if (only_negative_ && !makes_negative(own_, holds)) return false;
+  y = x;
+  if ((holds && !own_.evaluate(x, y)) || !halftone_.evaluate(clip(y, {0, 1}), y)) return false;
   y = clip(y, {0, 1});
   return true;
 }

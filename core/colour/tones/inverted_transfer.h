@@ -3,9 +3,9 @@
 
 namespace rip {
 
-inline bool transfer_is_inverted = false;
+struct gstate_record;
 
-// Looks at them anew, before something covers the whole page. False after an error.
-[[nodiscard]] bool detect_inverted_transfer();
+// Runs the functions, those of the halftone too. False after an error.
+[[nodiscard]] bool transfer_is_inverted(const gstate_record& gstate, bool& inverted);
 
 }  // namespace rip

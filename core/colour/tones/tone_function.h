@@ -21,4 +21,13 @@ class tone_function {
   function_ptr function_;
 };
 
+// Whether a function from light to light makes a negative. False after an error.
+template <typename Function>
+[[nodiscard]] bool makes_negative(const Function& function, bool& answer) {
+  double dark, light;
+  if (!function.evaluate(0, dark) || !function.evaluate(1, light)) return false;
+  answer = dark >= 1 && light <= 0;
+  return true;
+}
+
 }  // namespace rip

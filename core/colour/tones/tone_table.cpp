@@ -5,7 +5,6 @@
 
 #include "core/colour/color_settings.h"
 #include "core/colour/plate_mixture.h"
-#include "core/colour/tones/inverted_transfer.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/tint_levels.h"
 #include "core/interp/parameters/system_params.h"
@@ -32,7 +31,7 @@ double along_curve(const PoolPtr<calibration_table>& curve, double value) {
 
 }  // namespace
 
-bool tone_table::set(const gstate_record& gstate, const DeviceLinkRequest& request,
+bool tone_table::set(const gstate_record& gstate, const DeviceLinkRequest& request, bool negative,
                      int32_t colorant, int32_t ink) {
   const colorant_set& page = page_colorants(gstate);
   const std::string_view name = colorant_name(page, colorant);
@@ -40,14 +39,12 @@ bool tone_table::set(const gstate_record& gstate, const DeviceLinkRequest& reque
   table_based_ = system_params.TableBasedColor;
   additive_ = space_is_additive(request.kind);
   screen_ = screen_of(gstate);
+  negative_ = negative;
   if (ink >= kFirstPlateColorant) {
     fine_ = true;
     return transfer_.set(gstate, "Gray", false);
   }
   fine_ = !page.contone() && any_deep_levels(screen_, {&ink, 1});
-  // Output that is to come out positive undoes functions that turn it around.
-  negative_ = (system_params.ForcePositive && transfer_is_inverted) != vm->user.NegativeJob;
-  negative_ = negative_ != request.inverted;
   const bool gray_as_cmyk =
       request.kind == SpaceKind::device_cmyk && request.source == SpaceKind::device_gray;
   const calibration_table* table = nullptr;
@@ -64,11 +61,11 @@ bool tone_table::compute(double value, uint16_t& level) const {
   // From here on 0 is full ink, whatever the space counts.
   double light = additive_ ? value : 1 - value;
   if (!transfer_.evaluate(light, light)) return false;
+  if (negative_) light = 1 - light;
   if (colorant_ >= kFirstPlateColorant) {
     level = static_cast<uint16_t>(kFullPlateInk * (1 - clip(light, {0, 1})) + 0.5);
     return true;
   }
-  if (negative_) light = 1 - light;
   light = along_curve(share_, along_curve(calibration_, light));
   if (!output_.evaluate(light, light)) return false;
   auto result = static_cast<float>(clip(light, {0, 1}));

@@ -12,9 +12,10 @@ struct gstate_record;
 
 class tone_table {
  public:
-  // For the value of `colorant`. `ink` is another where the page spreads it over several.
+  // For the value of `colorant`. `ink` is another where the page spreads it over several. With
+  // `negative` what comes out of the transfer functions is turned around.
   [[nodiscard]] bool set(const gstate_record& gstate, const DeviceLinkRequest& request,
-                         int32_t colorant, int32_t ink);
+                         bool negative, int32_t colorant, int32_t ink);
 
   // Computes what it needs and no more. False after an error in a transfer function.
   [[nodiscard]] bool level(float value, uint16_t& level);

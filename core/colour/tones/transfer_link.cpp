@@ -24,8 +24,7 @@ class TransferLink : public color_link {
         return false;
       given = given || tones_[i].function.given();
     }
-    inverted = given && transfer_is_inverted;
-    return true;
+    return !given || transfer_is_inverted(gstate, inverted);
   }
 
   bool convert(const float* in, float* out, color_marks& marks) override {
