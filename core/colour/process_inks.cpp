@@ -117,12 +117,12 @@ color_link_ptr custom_conversion_create(const ps_object& page_device, const colo
 }
 
 bool colorant_mapping_build(const ps_object& page_device, colorant_set& page) {
-  if (page.model != ProcessModel::device_n) return true;
-  SpaceKind alternative;
-  if (!read_alternative(page_device, alternative)) return false;
   for (const char* name : {"Gray", "Black"}) {
     if (page_colorant(page, name) >= 0) page.gray_colorant = page_colorant(page, name);
   }
+  if (page.model != ProcessModel::device_n) return true;
+  SpaceKind alternative;
+  if (!read_alternative(page_device, alternative)) return false;
   for (SpaceKind from : {SpaceKind::device_gray, SpaceKind::device_rgb, SpaceKind::device_cmyk}) {
     color_link_ptr link = custom_conversion_create(page_device, page, from);
     if (!link || (from == alternative && !map_components(*link, page))) return false;

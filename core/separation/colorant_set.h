@@ -121,7 +121,7 @@ struct colorant_set {
   // Without an alternative they only say which inks overprint together.
   std::vector<colorant_mapping> mappings = {};
   std::optional<process_mapping> alternative = {};
-  int32_t gray_colorant = kNoColorant;  // of a page of any inks: the one that prints gray
+  int32_t gray_colorant = kNoColorant;  // the one that prints gray, if it is a single one
 
   bool adds_plates = false;  // for the spot colours that a page paints with
   int32_t most_spot_plates = 0;

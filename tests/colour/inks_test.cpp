@@ -116,6 +116,21 @@ TEST_F(Inks, overprintingKeepsThePairsTogether) {
   EXPECT_EQ(error_of("<< /Cyan [/None] >> setcolorantmapping"), "typecheck");
 }
 
+TEST_F(Inks, blackTextStaysOnTopOfSpotColours) {
+  const std::string program =
+      "[/Separation /Gold /DeviceGray {1 exch sub}] setcolorspace 0.6 setcolor 0 0 8 8 rectfill "
+      "<< /OverprintBlack true >> setuserparams ";
+  const char* gray =
+      "<< /ProcessColorModel /DeviceGray /SeparationColorNames [/Gray /Gold] "
+      "/SeparationOrder [/Gray /Gold] >> setpagedevice";
+  const char* cmyk =
+      "<< /ProcessColorModel /DeviceCMYK /SeparationColorNames [/Gold] >> setpagedevice";
+  EXPECT_EQ(plates(gray, program + "0 setgray"), (Ink{255, 153}));
+  EXPECT_EQ(plates(gray, program + "0 0 0 setrgbcolor"), (Ink{255, 153}));
+  EXPECT_EQ(plates(gray, program + "0.2 setgray"), (Ink{204, 0}));
+  EXPECT_EQ(plates(cmyk, program + "0 setgray"), (Ink{0, 0, 0, 255, 153}));
+}
+
 TEST_F(Inks, devicesThatMakeNoSenseAreRefused) {
   const std::pair<const char*, const char*> cases[] = {
       {"/CustomConversions [{dup} {pop} {pop pop 1 index add}] /CalibrationColorModel /DeviceCMYK",
