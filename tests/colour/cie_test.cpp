@@ -222,7 +222,7 @@ TEST_F(Cie, embeddedProfilesAreConvertedOnceForEachStream) {
             (Ink{51, 102, 153}));
   EXPECT_EQ(
       ink("RGB", "(0) << /N 1 /Alternate [/Separation /Red /DeviceGray {}] >> icc setcolorspace"),
-      (Ink{0, 255, 255}));
+      (Ink{255, 255, 255}));
   EXPECT_EQ(error_of("(0) << /N 2 >> icc setcolorspace"), "rangecheck");
   EXPECT_EQ(error_of("(/text) << /N 3 >> icc setcolorspace"), "undefined");
   EXPECT_EQ(error_of("(1 0 div) << /N 3 >> icc setcolorspace"), "undefined");

@@ -60,6 +60,15 @@ TEST_F(InkTest, spacesMadeOfOthers) {
        {0},
        {255, 255, 255},
        {0, 0, 0, 0}},
+      // Light is no ink.
+      {"[/Separation /Red /DeviceCMYK {0 exch dup 0}] setcolorspace 1 setcolor",
+       {178},
+       {255, 0, 0},
+       {0, 255, 255, 0}},
+      {"[/DeviceN [/Green /Blue] /DeviceRGB {1 exch sub 1}] setcolorspace 1 0.6 setcolor",
+       {90},
+       {255, 102, 255},
+       {0, 153, 0, 0}},
       {"[/Separation /Spot /DeviceRGB << /FunctionType 2 /Domain [0 1] /C0 [1 1 1] /C1 [0 0.2 1] "
        "/N 1 >>] setcolorspace 1 setcolor",
        {197},
