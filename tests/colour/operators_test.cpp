@@ -82,6 +82,13 @@ TEST_F(ColorOperators, errorsLeaveEverythingAsItWas) {
   }
   EXPECT_EQ(run("0 1 0 setrgbcolor {/Foo setcolorspace} stopped clear currentcolor"),
             "0.0 1.0 0.0");
+  // Procedures can be tried when they are set.
+  for (std::string name : {"settransfer", "setblackgeneration", "setundercolorremoval"}) {
+    EXPECT_EQ(run("<< /ImmediateRepro false >> setsystemparams {1 0 div} " + name), "");
+    EXPECT_EQ(run("<< /ImmediateRepro true >> setsystemparams {0 div} " + name),
+              "undefinedresult: --div-- | {0 div} 0.0 0");
+  }
+  run("<< /ImmediateRepro false >> setsystemparams {} settransfer");
   // A space that holds itself ends somewhere.
   EXPECT_EQ(run("[/Pattern 0] dup dup 1 exch put {setcolorspace} stopped clear"), "");
   EXPECT_EQ(run("[/Separation /X 0 {}] dup dup 2 exch put {setcolorspace} stopped clear"), "");

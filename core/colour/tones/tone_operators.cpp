@@ -10,6 +10,7 @@
 #include "core/interp/elements.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 
@@ -31,6 +32,19 @@ bool check_operand(const ps_object& object, double lowest = 0) {
   return function_operand_check(object) && tone_function().set(object, lowest);
 }
 
+// Shows at once whether a procedure works, if that is wanted.
+bool try_procedure(const ps_object& procedure) {
+  constexpr int kSteps = 255;
+  tone_function function;
+  if (!system_params.ImmediateRepro || !procedure.is_array()) return true;
+  if (!function.set(procedure)) return false;
+  double result;
+  for (int i = 0; i <= kSteps; ++i) {
+    if (!function.evaluate(double(i) / kSteps, result)) return false;
+  }
+  return true;
+}
+
 bool set_black_function(tone_setting color_settings::*place, double lowest) {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
@@ -38,6 +52,7 @@ bool set_black_function(tone_setting color_settings::*place, double lowest) {
   tone_setting wanted = setting_of(operand(0));
   if (!same(wanted, current_gstate->colour.settings->*place) &&
       !vm->user.IgnoreSetBlackGeneration) {
+    if (!try_procedure(wanted.function)) return false;
     color_settings* settings = color_settings_for_change(*current_gstate);
     if (!settings) return false;
     settings->*place = wanted;
@@ -70,6 +85,7 @@ bool install_transfer(const ps_object (&functions)[kTransfers]) {
   if (std::equal(wanted, wanted + kTransfers, current_gstate->colour.settings->transfer, same)) {
     return true;
   }
+  if (!std::ranges::all_of(functions, try_procedure)) return false;
   color_settings* settings = color_settings_for_change(*current_gstate);
   if (settings) std::copy_n(wanted, kTransfers, settings->transfer);
   return settings != nullptr;
