@@ -122,9 +122,22 @@ std::string table_range(IccSignature space, size_t outputs) {
   return repeated(space == "XYZ "_icc ? "0 2" : "0.0 1.0", outputs);
 }
 
+// Tables with 16 bits have the upper ends of Lab at FF00, a little below their own, whereas colours
+// come with the ends as 0 and 1.
+IccCurve up_to_the_end_of_lab(const IccCurve& curve) {
+  constexpr double kEnd = double(0xff00) / 0xffff;
+  IccCurve shorter = curve;
+  for (size_t i = 0; i < curve.size(); ++i) {
+    const double place = kEnd * double(i) / double(curve.size() - 1);
+    shorter[i] = uint16_t(icc_curve_eval(place, curve) + 0.5);
+  }
+  return shorter;
+}
+
 void put_table_space(IccText& out, const IccProfile& profile, const IccLut& lut) {
   const bool four = lut.inputs() == 4;
   const bool complements = profile.header.data_space == "CMY "_icc;
+  const bool wide_lab = profile.header.data_space == "Lab "_icc && lut.type == "mft2"_icc;
   out.put("  /CIETableABC%s\n  <<\n", four ? "D" : "");
   put_identity(out, profile);
   out.put("    /RangeABC%s [%s]\n", four ? "D" : "", repeated("0.0 1.0", lut.inputs()));
@@ -132,6 +145,7 @@ void put_table_space(IccText& out, const IccProfile& profile, const IccLut& lut)
   for (IccCurve curve : lut.input_curves) {
     // Colours come as red, green and blue, which are the inks read from the other end.
     if (complements) std::ranges::reverse(curve);
+    if (wide_lab) curve = up_to_the_end_of_lab(curve);
     out.text += "      [";
     put_entries(out, curve, [](uint16_t entry) { return std::to_string(entry); });
     out.text += "]\n";

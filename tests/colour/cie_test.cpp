@@ -213,7 +213,7 @@ TEST_F(Cie, embeddedProfilesAreConvertedOnceForEachStream) {
       "/own (lab) << /N 3 /Range [0 100 -9 9 -9 9] >> icc def");
   EXPECT_EQ(ink("RGB", "own setcolorspace 0 setgray own setcolorspace 50 0 0 setcolor"),
             (Ink{45, 47, 39}));
-  EXPECT_EQ(ink("RGB", "[/Indexed own 0 <ff8080>] setcolorspace"), (Ink{246, 255, 210}));
+  EXPECT_EQ(ink("RGB", "[/Indexed own 0 <ff8080>] setcolorspace"), (Ink{246, 255, 209}));
   EXPECT_EQ(run("calls 0 get currentinterceptcolorspace /DeviceRGB get"), "2 null");
   // The second stream gets the record of the first.
   EXPECT_EQ(ink("RGB",

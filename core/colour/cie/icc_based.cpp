@@ -2,6 +2,7 @@
 #include "core/colour/cie/icc_based.h"
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "core/colour/cie/cie_dictionary.h"
@@ -13,6 +14,7 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/binary_data.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -37,6 +39,7 @@ struct job_profile_entry {
   uint16_t generation;
   int save_level = 0;
   bool failed = false;
+  bool of_lab = false;              // the profile's own space is Lab
   ps_object converted = ps_null();  // null: the alternative is to print
 };
 
@@ -62,8 +65,18 @@ bool run_procset(const ps_object& stream, int components, job_profile_entry& ent
   return answered || raise_error(PsError::undefined);
 }
 
+// By the header of the profile.
+bool is_profile_of_lab(file_record* file) {
+  constexpr size_t kColorSpaceAt = 16;
+  uint8_t header[kColorSpaceAt + 4];
+  return read_bytes(file, header, sizeof header) &&
+         std::memcmp(header + kColorSpaceAt, "Lab ", 4) == 0;
+}
+
 bool install_job_icc_profile(const ps_object& stream, int components, job_profile_entry& entry) {
   file_record* file;
+  if (!rewind_source(stream, file)) return false;
+  entry.of_lab = is_profile_of_lab(file);
   if (!rewind_source(stream, file)) return false;
   ProtectedState state(0, 0);
   if (!state.leave(state.ready() && run_procset(stream, components, entry))) return false;
@@ -72,8 +85,8 @@ bool install_job_icc_profile(const ps_object& stream, int components, job_profil
   return true;
 }
 
-bool converted_space(const ps_object& stream, int components, ps_object& converted) {
-  job_profile_entry entry = {stream.file, static_cast<uint16_t>(stream.length & kGenerationMask)};
+bool find_profile(const ps_object& stream, int components, job_profile_entry& entry) {
+  entry = {stream.file, static_cast<uint16_t>(stream.length & kGenerationMask)};
   auto known = std::ranges::find_if(job_profiles, [&](const job_profile_entry& other) {
     return other.stream == entry.stream && other.generation == entry.generation;
   });
@@ -82,7 +95,6 @@ bool converted_space(const ps_object& stream, int components, ps_object& convert
   } else if (!install_job_icc_profile(stream, components, entry)) {
     return false;
   }
-  converted = entry.converted;
   return !entry.failed || raise_error(PsError::undefined);
 }
 
@@ -92,28 +104,43 @@ class IccLink : public color_link {
   IccLink(SpaceKind to, int components)
       : color_link(SpaceKind::icc_based, components, to, components) {}
 
-  // A profile has at most four.
-  bool read_ranges(const ps_object& array) {
-    float ends[8];
+  // For a space that was made of the profile, and that counts each component from one end of what
+  // the profile can say to the other. `array` is null where the job allows 0 to 1.
+  bool set_profile(const ps_object& array, bool of_lab) {
+    made_of_profile_ = true;
+    if (!array.is_array()) return true;
+    float ends[2 * kMostChannels];
     if (!array_to_floats(array, {ends, 2 * size_t(inputs)}, PsError::typecheck)) return false;
     for (int i = 0; i < inputs; ++i) ranges_[i] = {ends[2 * i], ends[2 * i + 1]};
+    // Colours of Lab keep their meaning when the job allows fewer of them.
+    constexpr cie_range kLab[kMostChannels] = {{0, 100}, {-128, 127}, {-128, 127}};
+    std::ranges::copy(of_lab ? kLab : ranges_, profile_ranges_);
     return cie_ranges_check(ranges_);
   }
 
   bool convert(const float* in, float* out, color_marks&) override {
-    for (int i = 0; i < inputs; ++i) out[i] = range_of(i).clip(in[i]);
+    for (int i = 0; i < inputs; ++i) {
+      double value = clip(in[i], range(i));
+      if (made_of_profile_ && next) {
+        const cie_range& whole = profile_ranges_[i];
+        value = interpolate(value, {whole.low, whole.high}, next->range(i));
+      }
+      out[i] = float(value);
+    }
     return true;
   }
+
   Interval range(int component) const override {
-    return {range_of(component).low, range_of(component).high};
+    if (made_of_profile_) return {ranges_[component].low, ranges_[component].high};
+    return next ? next->range(component) : Interval{0, 1};
   }
 
  private:
-  cie_range range_of(int component) const {
-    return component < 4 ? ranges_[component] : cie_range{};
-  }
+  static constexpr int kMostChannels = 4;
 
-  cie_range ranges_[4];
+  bool made_of_profile_ = false;
+  cie_range ranges_[kMostChannels];          // that the job allows
+  cie_range profile_ranges_[kMostChannels];  // that the whole range of the next space stands for
 };
 
 }  // namespace
@@ -129,9 +156,10 @@ color_link_ptr iccbased_link_create(const ps_object& space, bool converted, ps_o
     return raise_error(PsError::rangecheck), nullptr;
   }
   next = values[kAlternate] ? *values[kAlternate] : color_space_object(device_space_of(components));
-  ps_object own = ps_null();
-  if (converted && !converted_space(stream, components, own)) return nullptr;
-  if (!own.is(PsType::null)) next = own;
+  job_profile_entry profile = {};
+  if (converted && !find_profile(stream, components, profile)) return nullptr;
+  const bool made_of_profile = !profile.converted.is(PsType::null);
+  if (made_of_profile) next = profile.converted;
   SpaceKind kind;
   int taken;
   if (!color_space_lookup(next, kind, taken)) return nullptr;
@@ -139,9 +167,7 @@ color_link_ptr iccbased_link_create(const ps_object& space, bool converted, ps_o
     return raise_error(PsError::rangecheck), nullptr;
   }
   std::unique_ptr<IccLink> link(new IccLink(kind, components));
-  if (!link || (!own.is(PsType::null) && ranges.is_array() && !link->read_ranges(ranges))) {
-    return nullptr;
-  }
+  if (!link || (made_of_profile && !link->set_profile(ranges, profile.of_lab))) return nullptr;
   return link;
 }
 
