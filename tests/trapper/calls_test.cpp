@@ -156,7 +156,8 @@ TEST(Calls, ClipsMayNestVeryDeep) {
       .clips.assign(30000, rectangle(50, 0, 120, 120));
   ASSERT_TRUE(host.send_scene());
   ASSERT_TRUE(host.calls->trap_generate());
-  EXPECT_EQ(host.marks().at(0).figure.box(), (GPS_box{50, 40, 60, 80}));
+  const GPS_box trap = host.marks().at(0).figure.box(), edge = {50, 40, 60, 80};
+  EXPECT_TRUE(trap.contains(edge) && edge.grown(0.5).contains(trap));
 }
 
 }  // namespace

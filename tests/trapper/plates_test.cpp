@@ -129,8 +129,8 @@ TEST_F(TrappedPlates, AYellowSquareOnCyanComesBackAsOneGreenStroke) {
   trap();
   ASSERT_EQ(host_.marks().size(), 1u);
   const Mark& mark = host_.objects[1].marks.at(0);
-  EXPECT_EQ(mark.colour.tints, cmyk(1, 0, 1, 0).tints);
-  EXPECT_FALSE(mark.colour.overprint);
+  EXPECT_EQ(mark.colour.tints, (Tints{1, kNo, 1, kNo, kNo, kNo}));
+  EXPECT_TRUE(mark.colour.overprint);
   EXPECT_FLOAT_EQ(mark.stroke_width, 2 * kWidth);
   EXPECT_EQ(mark.figure.box(), (GPS_box{40, 40, 80, 80}));
   EXPECT_EQ(mark.figure.count(SegmentKind::closepath), 1u);
@@ -292,7 +292,9 @@ TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
   for (int i = 0; i < 1000; i++)
     host_.add(rectangle(50, 10 + i * 0.1, 70, 10.05 + i * 0.1), Colour());
   ASSERT_TRUE(host_.trap());
-  EXPECT_EQ(host_.objects[1].marks.size(), 1001u);
+  ASSERT_EQ(host_.objects[1].marks.size(), 1u);
+  const size_t pieces = 1001, round_ends = 2 * pieces;
+  EXPECT_EQ(host_.marks()[0].figure.count(SegmentKind::moveto), pieces + round_ends);
 }
 
 // Charts hatch a bar with a square of long lines, which they clip to it.
@@ -410,6 +412,58 @@ TEST_F(TrappedPlates, SpotColoursOpaqueTransparentAndOverprinting) {
   square_on(kCyan, kYellow);
   host_.add(rectangle(0, 0, 120, 120), overprinting);
   EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0, 1)})) << "a varnish hides no edge";
+}
+
+TEST_F(TrappedPlates, WhatOverprintsHidesOnlyTheInksThatItReplaces) {
+  const Colour shadow = {{kNo, kNo, kNo, 0.6f, kNo, kNo}, true};
+  const Colour magenta = {{0, 1, 0, 0, kNo, kNo}, true};
+  square_on(kCyan, kYellow);
+  host_.add(rectangle(0, 0, 120, 120), shadow);
+  EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0.6f)}));
+  square_on(kCyan, kYellow);
+  host_.add(rectangle(0, 0, 120, 120), magenta);
+  EXPECT_EQ(band(), Band());
+  EXPECT_EQ(host_.marks().size(), 0u);
+  begin_scene(kCyan);
+  host_.add(rectangle(0, 0, 120, 120), shadow);
+  host_.add(rectangle(40, 40, 80, 80), kYellow);
+  EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0.6f)})) << "both spread there";
+}
+
+// Each of these has its traps side by side, or in one place.
+TEST_F(TrappedPlates, NoTrapTakesAwayTheInkOfAnother) {
+  const auto third_between = [&](const Figure& third) {
+    begin_scene(kYellow);
+    host_.add(rectangle(60, 0, 120, 120), kMagenta);
+    host_.add(third, kCyan);
+  };
+  const auto bare_pixels = [&] {
+    int count = 0;
+    for (int turn = 0; turn < 8; turn++) {
+      const GPS_point shift = heading(turn * kPi / 4) * (kWidth / 2);
+      for (int y = kWidth; y < 120 - kWidth; y++) {
+        for (int x = kWidth; x < 120 - kWidth; x++) {
+          const Tints& moved = plates_.at(x + int(shift.x), y + int(shift.y));
+          for (size_t plate = 0; plate < 3; plate++) {
+            Tints seen = plates_.at(x, y);
+            seen[plate] = moved[plate];
+            count += seen == Tints();
+          }
+        }
+      }
+    }
+    return count;
+  };
+  for (const float limit : {1.0f, 0.7f}) {
+    host_.params.sliding_trap_limit = limit;
+    for (const Figure& third :
+         {rectangle(60, 0, 63, 120), circle(60, 60, 20), rectangle(0, 60, 120, 120),
+          polygon({{55, 60}, {120, 40}, {120, 80}}), polygon({{20, 20}, {70, 60}, {20, 100}})}) {
+      third_between(third);
+      trap();
+      EXPECT_EQ(bare_pixels(), 0) << third.postscript() << limit;
+    }
+  }
 }
 
 TEST_F(TrappedPlates, TheFiveImageRules) {

@@ -57,7 +57,13 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
            {"Y 0 19 bar false settrapintent M 3 16 bar true settrapintent C 6 13 bar",
             "YYYMMMCCCCCCCCMMMYYY"},
            {"<< /TsnTrapWidthRatioLimit .125 >> all C 0 19 bar Y" + line, "CCCCCGYYYYYYYYYGCCCC"},
+           {"<< /TrapWidth 4 >> all C 0 19 bar Y 0 setlinewidth 10 -9 moveto 10 50 lineto stroke",
+            "CCCCCCCCCGYGCCCCCCCC"},
            {"Y 0 19 bar true setoverprint /Cyan spot 6 13 bar", "YYYYYYGGGGGGGGYYYYYY"},
+           // Soft shadows: they hide neither the edge below nor a trap of their own colour.
+           {kBars + "true setoverprint /Black spot 3 16 bar", "CCC15544444444551CCC"},
+           {kBars + "true setoverprint 3 0 translate 14 32 scale 1 1 8 matrix <00> image",
+            "CCC15544444444551CCC"},
            {"<< /BlackWidth 1.5 >> all Y 0 19 bar K 6 13 bar", "YYYYYY444KK444YYYYYY"},
            {"1 0 0 1 ink 6 13 bar", "......KK1111KK......"},
            {"<< /ImageTrapPlacement /Spread /TsnImageTrapWidth 3 >> all 0 19 picture Y 6 13 bar",

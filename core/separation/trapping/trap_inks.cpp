@@ -61,6 +61,15 @@ bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
   return overprints;
 }
 
+bool keeps_ink_below(const dl_object& object, const trap_ink& ink) {
+  dl_color_cursor color = dl_color_open(object.color);
+  if (color.kind() != ColorKind::colorants) return false;
+  uint16_t level;
+  return dl_color_colorant_value(color, ink.colorant, level)
+             ? dl_color_lookup_colorant(color, ink.colorant)
+             : !(object.flags & kDlKnockout);
+}
+
 bool color_of_tints(std::span<const trap_ink> inks, std::span<const float> tints, bool overprints,
                     int32_t screen, dl_color_cursor& color) {
   std::vector<int32_t> colorants;

@@ -32,6 +32,8 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set);
 // A tint for each ink, or SpreadColor::kAbsent. True when the absent ones stay as they are.
 bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
                      std::span<float> tints);
+// Whether some of that ink below is still there once the object is painted. Its levels may vary.
+bool keeps_ink_below(const dl_object& object, const trap_ink& ink);
 // The other way, for objects under the screen. False after VMerror.
 [[nodiscard]] bool color_of_tints(std::span<const trap_ink> inks, std::span<const float> tints,
                                   bool overprints, int32_t screen, dl_color_cursor& color);

@@ -5,6 +5,7 @@
 #include "core/dl/edge_builder.h"
 #include "core/geometry/vectors.h"
 #include "core/images/image_record.h"
+#include "core/pagedev/page_device.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/zone_run.h"
 #include "framework/integers.h"
@@ -131,12 +132,46 @@ class Transfer {
     return true;
   }
 
-  // ---- patterns
+  // ---- veils
 
-  // Hatching over colours that may meet. Its outline would hide their edges from the plug-in, while
-  // they are to be seen between its lines. So it takes no part.
+  // Something over colours that may meet, and under which these are still to be seen. The plug-in
+  // would take its outline for what hides their edges. So it takes no part.
   bool is_veil(const trap_object& object, bool& veil) {
     veil = false;
+    if (!object.is_varied() || object.is_inert()) return true;
+    return is_veil_by_inks(object, veil) && (veil || is_hatching(object, veil));
+  }
+
+  // What a blend or a shading is made of tells how that prints.
+  static const dl_object& sample_of(const dl_object& object) {
+    const dl_pattern* pattern = object.state->pattern;
+    const dl_member_list* members = object.kind == DlKind::group
+                                        ? &static_cast<const dl_group&>(object).members
+                                    : pattern && !pattern->repeats ? &pattern->cell
+                                                                   : nullptr;
+    return members && !members->empty() ? sample_of(*members->first->members()[0].object) : object;
+  }
+
+  // Soft shadows are made so. Of a flat colour the plug-in sees itself that it overprints.
+  bool is_veil_by_inks(const trap_object& object, bool& veil) {
+    const std::vector<trap_ink>& inks = run_.objects.inks();
+    const dl_object& sample = sample_of(object.first());
+    auto shows_below = [&](const trap_ink& ink) { return keeps_ink_below(sample, ink); };
+    if (std::ranges::none_of(inks, shows_below)) return true;
+    std::span<const uint32_t> near;
+    if (!run_.objects.tree().find(object.box, near)) return false;
+    for (uint32_t number : near) {
+      if (veil || number >= run_.objects.number_of(object)) break;
+      const trap_colour* colour = run_.objects.colour(run_.objects.object(number)->colour);
+      for (size_t i = 0; i < inks.size() && !veil; ++i) {
+        veil = (!colour || colour->tints[i] > 0) && shows_below(inks[i]);
+      }
+    }
+    return true;
+  }
+
+  // Hatching leaves gaps between its lines.
+  bool is_hatching(const trap_object& object, bool& veil) {
     const dl_pattern* pattern = object.first().state->pattern;
     if (!pattern || !pattern->repeats || pixels_in(object.box) < 2 * pattern->lattice.area())
       return true;
@@ -163,7 +198,7 @@ class Transfer {
   bool shape(const trap_object& object, const dl_clip_element* clip, const pixel_box& box) {
     const dl_object& first = object.first();
     const bool single = object.pieces.size() == 1, varied = !object.colour;
-    const double stroke_width = first.trap_role == TrapRole::stroke ? first.trap_size : 0;
+    const double stroke_width = stroke_width_of(first);
     if (!clip_to_shading(first.state->pattern, box)) return false;
     if (single && !varied && first.kind == DlKind::rect && first.trap_role != TrapRole::text) {
       return name(object) && fill_box(object.box, stroke_width);
@@ -175,6 +210,13 @@ class Transfer {
     if (outline_.empty()) return true;
     if (varied) return vignette(object, box, even_odd);
     return name(object) && send_path() && run_.check(calls_.trap_fill(stroke_width, even_odd));
+  }
+
+  // No line is thinner than a pixel on paper; 0 stands for what is none.
+  static double stroke_width_of(const dl_object& object) {
+    if (object.trap_role != TrapRole::stroke) return 0;
+    const double pixel = 72 / std::max(page_device.resolution_x, page_device.resolution_y);
+    return std::max<double>(object.trap_size, pixel);
   }
 
   bool make_outline(const trap_object& object, const pixel_box& box) {

@@ -18,6 +18,16 @@ PathRef within_reach(const VeOutline& outline) {
   return GPS_cut_path(outline.path, kReachBox).path;
 }
 
+// Hatching is long lines under a small clip: nearly all their crossings lie beyond this.
+GPS_box where_it_may_show(VePart part, GPS_box box) {
+  const auto narrow = [&](const VeOutline& outline) {
+    box = GPS_bbox_intersection(box, outline.path->box().grown(1));
+    return !box.empty();
+  };
+  if (narrow(VeGetPrimPath(part))) veForEachCropper(*part.prim, narrow);
+  return box;
+}
+
 }  // namespace
 
 void VeCropPrim(VePrim& prim, VePrim& cropper) {
@@ -50,6 +60,22 @@ bool veClipToPath(const VeOutline& outline, const GPS_box& box) {
 bool veSetCropClipping(const VePrim& prim, const GPS_box& box) {
   return veForEachCropper(prim,
                           [&](const VeOutline& cropper) { return veClipToPath(cropper, box); });
+}
+
+VeCutPrim veCutPrim(VePart part, const GPS_box& box) {
+  const GPS_box window = where_it_may_show(part, box);
+  VeCutPrim result;
+  const auto add = [&](const VeOutline& outline) {
+    // Flat, so that outlines which share a curve share its lines wherever they are cut.
+    const PathRef lines = GPS_flatten_path(outline.path, gstate().flatness);
+    const GPS_cut cut = GPS_trim_path(lines, window, box);
+    if (cut.has_edges || result.outlines.empty())
+      result.outlines.push_back({cut.path, outline.rule});
+    result.has_edges |= cut.has_edges;
+    return !cut.covers_nothing(outline.rule);
+  };
+  if (!add(VeGetPrimPath(part)) || !veForEachCropper(*part.prim, add)) return {};
+  return result;
 }
 
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b) {

@@ -37,6 +37,13 @@ bool veClipToPath(const VeOutline& outline, const GPS_box& box);
 // The same for all croppers.
 bool veSetCropClipping(const VePrim& prim, const GPS_box& box);
 
+// A primitive and its croppers within a box, as lines.
+struct VeCutPrim {
+  Vec<VeOutline> outlines;  // it shows where all of them cover; none when that is nowhere
+  bool has_edges = false;
+};
+VeCutPrim veCutPrim(VePart part, const GPS_box& box);
+
 // Without a graph when one of the two is a rectangle around the other.
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b);
 VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter);

@@ -12,6 +12,7 @@ std::optional<int32_t> RipColour::super_black_separation() const {
 }
 
 bool RipColour::has_same_tints(RipColour other) const {
+  if (handle_ == other.handle_) return true;
   for (int32_t i = 0; i < separation_count(); i++) {
     if (value(i).value_or(0) != other.value(i).value_or(0)) return false;
   }

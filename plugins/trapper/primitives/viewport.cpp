@@ -83,6 +83,7 @@ void VeBuildAtomicPrimList(VeVp& vp) {
   for (VeVp* any : ve().viewports) {
     for (VePrim* prim : any->atoms) number(*prim, -1);
     any->atoms.clear();
+    any->grid.reset();
   }
   for_each_shown_prim(vp, [&](VePrim& prim) {
     if (prim.is_group()) return;
@@ -93,6 +94,12 @@ void VeBuildAtomicPrimList(VeVp& vp) {
     if (VeZone* cache = veFindZone(prim, kCachePathZone)) cache->bounds_changed();
   });
   ve().numbered_vp = &vp;
+}
+
+VePageGrid& veGrid(VeVp& vp) {
+  if (ve().numbered_vp != &vp) VeBuildAtomicPrimList(vp);
+  if (!vp.grid) vp.grid = make_owned<VePageGrid>(vp.atoms, vp.box);
+  return *vp.grid;
 }
 
 void VeSetVpInDamageArea(VeVp* vp, bool renderable) {

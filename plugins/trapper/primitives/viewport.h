@@ -1,7 +1,7 @@
 // Viewports: a window of the page placed on a layout, and the stacking order of what it shows.
 #pragma once
 
-#include "plugins/trapper/primitives/prim.h"
+#include "plugins/trapper/primitives/page_grid.h"
 #include "plugins/trapper/primitives/ve_state.h"
 
 namespace rip::plugin::trapper {
@@ -19,6 +19,7 @@ struct VeVp {
   VePlacement placement;
   Vec<VeDl*> display_lists;  // the bottom one first
   Vec<VePrim*> atoms;        // see VeBuildAtomicPrimList
+  Owned<VePageGrid> grid;    // of these, once it is asked for
 
   GPS_matrix to_layout() const;
 };
@@ -50,6 +51,8 @@ inline int32_t VeGetPrimZorder(const VePrim& prim, VeVp& vp) {
 inline bool veIsAbove(const VePrim& a, const VePrim& b, VeVp& vp) {
   return VeGetPrimZorder(a, vp) > VeGetPrimZorder(b, vp);
 }
+
+VePageGrid& veGrid(VeVp& vp);
 
 // Makes all that it shows renderable, or nothing.
 void VeSetVpInDamageArea(VeVp* vp, bool renderable);

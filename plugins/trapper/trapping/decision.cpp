@@ -67,6 +67,15 @@ SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
   return colour;
 }
 
+// Where several colours meet their traps overlap. Each adds its inks there and takes none away, or
+// the last one painted would open the others. On the pair itself that makes no difference.
+void leave_other_inks(SpreadColor& colour) {
+  for (float& value : std::span(colour.values(), size_t(separation_count()))) {
+    if (value <= 0) value = SpreadColor::kAbsent;
+  }
+  colour.overprint = 1;
+}
+
 // The inks under a rich black stay back from its edge: the trap is the neighbour with solid black.
 bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   if (!ve().params.auto_choke_super_black) return false;
@@ -115,7 +124,7 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info) {
   if (!overprints && !b.has_nontransparent()) return SpreadReason::receiver_is_transparent;
 
   SpreadColor& colour = VePopulateSpreadColor(info, !receiver_is_opaque);
-  colour.overprint = overprints;
+  leave_other_inks(colour);
   info.colour = &colour;
   info.centre_line = CheckCenterLine(a, b);
   return SpreadReason::trapped;

@@ -4,6 +4,7 @@
 #include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
@@ -12,8 +13,11 @@
 namespace rip::plugin::trapper {
 namespace {
 
-// Half the width of the line that stands for an edge: well above the graph's tolerance.
-constexpr double kHair = 0.005;
+struct VeObstructor {
+  VePart part;
+  int64_t obstruction_area;  // in pixels of the page
+};
+using VeObstructorQueue = Vec<VeObstructor>;
 
 GPS_shape pixels_of(const VeOutline& outline, const GPS_box& box) {
   GPS_shape shape;
@@ -23,26 +27,29 @@ GPS_shape pixels_of(const VeOutline& outline, const GPS_box& box) {
   return shape;
 }
 
-bool PrimColorShouldObstruct(const VePrim& prim) {
-  return !RipColour::of(prim).only_transparent();
-}
-
-// What lies above `lower` near the box, `upper` apart, and would hide it.
-Vec<VePrim*> candidates_above(const GPS_box& box, const VePrim& lower, const VePrim* upper,
-                              VeVp& viewport) {
-  Vec<VePrim*> candidates;
-  for (RipObjectsNear near(box, lower.object); VePrim* prim = near.next();) {
+// Those above `lower`, `upper` apart, that would hide it.
+Vec<VePrim*> obstructors_among(Vec<VePrim*> prims, const VePrim& lower, const VePrim& upper,
+                               VeVp& viewport) {
+  std::erase_if(prims, [&](VePrim* prim) {
     if (veInterrupted()) ve_fail(VE_USER_INTERRUPT);
-    if (prim == upper || prim->is_group() || !veIsAbove(*prim, lower, viewport)) continue;
-    if (PrimColorShouldObstruct(*prim)) candidates.push_back(prim);
-  }
-  return candidates;
+    return prim == &upper || !veIsAbove(*prim, lower, viewport) ||
+           !PrimColorShouldObstruct(*prim, lower, upper);
+  });
+  return prims;
 }
 
-// With `stop_at_full_cover`, nothing when one part hides all of the shape.
-std::optional<VeObstructorQueue> veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
-                                                           const GPS_shape& shape, VeVp& viewport,
-                                                           bool stop_at_full_cover) {
+int64_t veObstructionArea(VePart part, const GPS_shape& shape, VeVp& viewport) {
+  const VeOutline outline = veGetClippedPrimPath(part, viewport);
+  const GPS_box common = GPS_bbox_intersection(outline.path->box().grown(1), shape.bounds.box());
+  if (common.empty()) return 0;
+  GPS_shape hidden;
+  GPS_shape_intersect(pixels_of(outline, common), shape, hidden);
+  return hidden.area;
+}
+
+// The largest first.
+VeObstructorQueue veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
+                                            const GPS_shape& shape, VeVp& viewport) {
   VeObstructorQueue queue;
   for (VePrim* prim : candidates) {
     poll_host();
@@ -53,7 +60,6 @@ std::optional<VeObstructorQueue> veGetObstructingNeutQueue(std::span<VePrim* con
       const VePart part = {prim, count > 1 ? i : kAllGlyphs};
       const VeObstructor entry = {part, veObstructionArea(part, shape, viewport)};
       if (entry.obstruction_area == 0) continue;
-      if (stop_at_full_cover && veHidesAll(entry, shape, viewport)) return {};
       queue.push_back(entry);
     }
   }
@@ -90,8 +96,9 @@ VeOutline chop_out_obstructors(VePart part, VeVp& viewport, ClipMode mode) {
   VeOutline outline = veGetClippedPrimPath(part, viewport);
   const GPS_box box = outline.path->box();
   const GPS_shape shape = pixels_of(outline, box);
-  const Vec<VePrim*> candidates = candidates_above(box, *part.prim, nullptr, viewport);
-  const VeObstructorQueue queue = *veGetObstructingNeutQueue(candidates, shape, viewport, false);
+  const Vec<VePrim*> candidates =
+      obstructors_among(veGrid(viewport).near(*part.prim), *part.prim, *part.prim, viewport);
+  const VeObstructorQueue queue = veGetObstructingNeutQueue(candidates, shape, viewport);
   for (const VeObstructor& entry : queue) {
     const bool is_large =
         !vePrimText(*entry.part.prim) && entry.obstruction_area * 10 >= shape.area * 3;
@@ -105,39 +112,17 @@ VeOutline chop_out_obstructors(VePart part, VeVp& viewport, ClipMode mode) {
 
 }  // namespace
 
-GPS_shape vePixelsAlong(const PathRef& edge, double reach, const GPS_box& box) {
-  GPS_shape shape;
-  GPS_span_target target(shape, GPS_bounds::of(box));
-  const PathRef lines = GPS_flatten_path(edge, gstate().flatness);
-  for (GPS_path_walk walk(*lines); const GPS_pathelement* line = walk.next();) {
-    if (line->kind == SegmentKind::moveto || line->to == line->from) continue;
-    const GPS_point ahead = (line->to - line->from) * (reach / length(line->to - line->from));
-    const GPS_point from = line->from - ahead, to = line->to + ahead, side = turned_left(ahead);
-    GPS_quad_render(target, {from + side, to + side, to - side, from - side});
+bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePrim& upper) {
+  const RipColour colour = RipColour::of(prim);
+  if (colour.only_transparent()) return false;
+  if (!colour.overprints()) return true;
+  const auto shows_through = [&](const VePrim& below, int32_t separation) {
+    return vePrimIsIndeterminate(below) || RipColour::of(below).value(separation).value_or(0) > 0;
+  };
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (!colour.value(i) && (shows_through(lower, i) || shows_through(upper, i))) return false;
   }
-  GPS_shape_normalise(shape);
-  return shape;
-}
-
-int64_t veObstructionArea(VePart part, const GPS_shape& shape, VeVp& viewport) {
-  const VeOutline outline = veGetClippedPrimPath(part, viewport);
-  const GPS_box common = GPS_bbox_intersection(outline.path->box().grown(1), shape.bounds.box());
-  if (common.empty()) return 0;
-  GPS_shape hidden;
-  GPS_shape_intersect(pixels_of(outline, common), shape, hidden);
-  return hidden.area;
-}
-
-bool veOutlineCrosses(const PathRef& outline, const GPS_shape& shape) {
-  const GPS_box box = shape.bounds.box();
-  const GPS_cut near = GPS_cut_path(outline, box.grown(2));
-  return near.has_edges && GPS_shapes_overlap(vePixelsAlong(near.path, kHair, box), shape);
-}
-
-// To share all pixels with an edge does not yet hide it: the part's own outline must keep clear.
-bool veHidesAll(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport) {
-  return entry.obstruction_area >= shape.area &&
-         !veOutlineCrosses(veGetClippedPrimPath(entry.part, viewport).path, shape);
+  return true;
 }
 
 VeOutline veGetClippedPrimPathWithin(VePrim& prim, const GPS_box& box, VeVp& viewport) {
@@ -145,14 +130,13 @@ VeOutline veGetClippedPrimPathWithin(VePrim& prim, const GPS_box& box, VeVp& vie
   return {GPS_cut_path(whole.path, box).path, whole.rule};
 }
 
-std::optional<VeObstructorQueue> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,
-                                                                 VePrim& upper, VeVp& viewport) {
-  const GPS_box box = edge->box().grown(kHair);
-  const Vec<VePrim*> candidates = candidates_above(box, lower, &upper, viewport);
-  if (candidates.empty()) return VeObstructorQueue();
+std::optional<Vec<VePrim*>> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,
+                                                            VePrim& upper, VeVp& viewport) {
+  const GPS_box box = edge->box().grown(rip_pixel());
+  Vec<VePrim*> candidates =
+      obstructors_among(veGrid(viewport).near(edge, 0), lower, upper, viewport);
   if (std::ranges::any_of(candidates, [&](VePrim* prim) { return covers(*prim, box); })) return {};
-  return veGetObstructingNeutQueue(candidates, vePixelsAlong(edge, kHair, box.grown(1)), viewport,
-                                   true);
+  return candidates;
 }
 
 VeOutline veGetClippedPrimPath(VePart part, VeVp& viewport, ClipMode mode) {

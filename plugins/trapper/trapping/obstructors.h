@@ -5,24 +5,14 @@
 
 namespace rip::plugin::trapper {
 
-struct VeObstructor {
-  VePart part;
-  int64_t obstruction_area;  // in pixels of the page
-};
+// Whether it would hide the edge of two that lie below it. They show through transparent inks, and
+// through a colour that overprints and lacks one of theirs.
+bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePrim& upper);
 
-// The pixels of the box that lie within `reach` of an edge, and some more at its corners.
-GPS_shape vePixelsAlong(const PathRef& edge, double reach, const GPS_box& box);
-int64_t veObstructionArea(VePart part, const GPS_shape& shape, VeVp& viewport);
-bool veOutlineCrosses(const PathRef& outline, const GPS_shape& shape);
-bool veHidesAll(const VeObstructor& entry, const GPS_shape& shape, VeVp& viewport);
-
-// The largest first.
-using VeObstructorQueue = Vec<VeObstructor>;
-
-// What may hide some of the edge between two primitives: all above the lower one, but for the
-// upper, that touch the edge's pixels. Nothing when one is certain to hide all of it.
-std::optional<VeObstructorQueue> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,
-                                                                 VePrim& upper, VeVp& viewport);
+// What may hide some of the edge between two primitives: all near it above the lower one, but for
+// the upper. Nothing when one is certain to hide all of it.
+std::optional<Vec<VePrim*>> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,
+                                                            VePrim& upper, VeVp& viewport);
 
 enum class ClipMode {
   cropped,

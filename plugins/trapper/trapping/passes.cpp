@@ -90,13 +90,24 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   }
 }
 
+// Those of one colour and width in one stroke: a line may cross hundreds of others.
 void render_carried_traps(VePrim& twin, const VeView& view) {
   VeRefZone* references = veFindZone<VeRefZone>(twin);
   if (!references) return;
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
-  for (const auto& [spreader, receiver, piece] : std::exchange(references->carried, {})) {
-    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*spreader, *receiver, view.viewport);
-    if (info) stroke_on_twin(piece, *info.colour);
+  const Vec<CarriedTrap> carried = std::exchange(references->carried, {});
+  for (auto first = carried.begin(); first != carried.end();) {
+    const VeSpreadInfo info =
+        VePrimsShouldSpreadAgainst(*first->spreader, *first->receiver, view.viewport);
+    VeTwinTrap trap = first->piece;
+    const auto is_like_first = [&](const CarriedTrap& other) {
+      return other.piece.line_width == trap.line_width &&
+             RipColour::of(*other.spreader).has_same_tints(info.spreader_colour) &&
+             RipColour::of(*other.receiver).has_same_tints(info.receiver_colour);
+    };
+    while (++first != carried.end() && is_like_first(*first))
+      trap.edge.make_private().append(*first->piece.edge);
+    if (info) stroke_on_twin(trap, *info.colour);
   }
 }
 
@@ -123,9 +134,8 @@ void veRenderSpreadsAgainst(VePrim& prim, const VeView& view) {
   if (&view.viewport != ve().current_vp) return;
   render_carried_traps(prim, view);
   if (!prim.takes_no_spread) {
-    for (RipObjectsNear near(veClipCPrim(prim)); VePrim* neighbour = near.next();) {
-      if (!neighbour->renderable || VeGetPrimZorder(*neighbour, view.viewport) < 0) continue;
-      TrySpreading(*neighbour, prim, view);
+    for (VePrim* neighbour : veGrid(view.viewport).near(prim)) {
+      if (neighbour->renderable) TrySpreading(*neighbour, prim, view);
     }
   }
   RenderSecondPass(prim, view);

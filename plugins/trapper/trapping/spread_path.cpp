@@ -8,54 +8,15 @@
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
 
 namespace rip::plugin::trapper {
 namespace {
 
-// A primitive and its croppers within a box.
-struct CutPrim {
-  Vec<VeOutline> outlines;  // it shows where all of them cover; empty when that is nowhere
-  bool has_edges = false;
-};
-
-// Hatching is long lines under a small clip: nearly all their crossings lie beyond this.
-GPS_box where_it_may_show(VePart part, GPS_box box) {
-  const auto narrow = [&](const VeOutline& outline) {
-    box = GPS_bbox_intersection(box, outline.path->box().grown(1));
-    return !box.empty();
-  };
-  if (narrow(VeGetPrimPath(part))) veForEachCropper(*part.prim, narrow);
-  return box;
-}
-
-CutPrim cut_to(VePart part, const GPS_box& box) {
-  const GPS_box window = where_it_may_show(part, box);
-  CutPrim result;
-  const auto add = [&](const VeOutline& outline) {
-    const GPS_cut cut = GPS_trim_path(outline.path, window, box);
-    if (cut.has_edges || result.outlines.empty())
-      result.outlines.push_back({cut.path, outline.rule});
-    result.has_edges |= cut.has_edges;
-    return !cut.covers_nothing(outline.rule);
-  };
-  if (!add(VeGetPrimPath(part)) || !veForEachCropper(*part.prim, add)) return {};
-  return result;
-}
-
-void veAddPrimToGraph(GPS_PathComp& graph, TrapPathKind kind, const CutPrim& prim) {
+void veAddPrimToGraph(GPS_PathComp& graph, TrapPathKind kind, const VeCutPrim& prim) {
   for (size_t i = 0; i < prim.outlines.size(); i++) {
     const VeOutline& outline = prim.outlines[i];
     ve_check(GPS_PathCompAddPath(graph, i == 0 ? kind : kind + 1, *outline.path, outline.rule));
-  }
-}
-
-void veAddObstructors(GPS_PathComp& graph, const VeObstructorQueue& queue, const VePrim& upper,
-                      const GPS_box& box, VeVp& viewport) {
-  for (const TrapPathKind kind : {kBetween, kAbove}) {
-    for (const VeObstructor& entry : queue) {
-      if (veIsAbove(*entry.part.prim, upper, viewport) != (kind == kAbove)) continue;
-      veAddPrimToGraph(graph, kind, cut_to(entry.part, box));
-    }
   }
 }
 
@@ -70,9 +31,9 @@ GPS_box CheckIntersection(VePrim& lower, VePrim& upper, const GPS_box& window) {
 PathRef edge_of_pair(GPS_PathComp& graph, VePrim& lower, VePrim& upper, const GPS_box& box) {
   // One box for all cuts: it decides how curves are divided, and those that coincide must stay so.
   const GPS_box cut_box = box.grown(1);
-  const CutPrim cut_upper = cut_to({&upper}, cut_box);
+  const VeCutPrim cut_upper = veCutPrim({&upper}, cut_box);
   if (!cut_upper.has_edges) return GPS_new_path();
-  const CutPrim cut_lower = cut_to({&lower}, cut_box);
+  const VeCutPrim cut_lower = veCutPrim({&lower}, cut_box);
   if (cut_lower.outlines.empty()) return GPS_new_path();
 
   ve_check(GPS_PathCompAddPath(graph, kBoundingBox, *GPS_box_path(box), FillRule::nonzero));
@@ -90,9 +51,19 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
 
   const auto obstructors = veGetSpreadObstructingNeutQueue(edge, lower, upper, viewport);
   if (!obstructors) return GPS_new_path();
-  if (obstructors->empty()) return edge;
-  veAddObstructors(graph, *obstructors, upper, box.grown(1), viewport);
-  return ve_checked(GPS_pathcomp_result_path(graph));
+  VeEdge open(edge);
+  VeArea area;
+  const GPS_box near_edge = edge->box().grown(1);
+  for (VePrim* prim : *obstructors) {
+    const VeCutPrim cut = veCutPrim({prim}, near_edge);
+    if (cut.outlines.empty()) continue;
+    area.assign(cut.outlines);
+    const bool is_above = veIsAbove(*prim, upper, viewport);
+    // The lower primitive is on the right.
+    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+    if (open.is_hidden()) return GPS_new_path();
+  }
+  return open.rest();
 }
 
 }  // namespace

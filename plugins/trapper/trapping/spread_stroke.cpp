@@ -43,7 +43,7 @@ double GetSpreadAmount(const VeSpreadInfo& info) {
 void veStrokeClippedSpreadPath(const PathRef& edge, const SpreadColor& colour, double line_width) {
   set_up_stroke(edge, line_width);
   tell_rip(callbacks().trapcb_set_trap_color, &colour);
-  veStrokePathIndividually(true);
+  ve_check(GPSstroke());
 }
 
 PathRef ve_stroke_outline(const PathRef& edge, double line_width) {

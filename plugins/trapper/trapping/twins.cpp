@@ -1,12 +1,16 @@
 // Finding a trap's twins. Most traps have none, and pay only for a look at their neighbours' tints.
 #include "plugins/trapper/trapping/twins.h"
 
+#include <ranges>
+
 #include "plugins/trapper/graphics/graph/graph.h"
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 
@@ -15,8 +19,7 @@ namespace {
 
 struct Neighbour {
   VePrim* prim;
-  bool is_twin;
-  bool takes_trap;  // it is on a side of the edge where the trap shows
+  bool takes_trap;  // a twin on a side of the edge where the trap shows
 };
 
 bool is_twin_of(VePrim& prim, VePrim& other, RipColour other_colour) {
@@ -34,15 +37,15 @@ bool is_twin_of(VePrim& prim, VePrim& other, RipColour other_colour) {
 }
 
 // The bottom one first, the pair included.
-Vec<Neighbour> neighbours_in(const GPS_box& box, const VeSpreadInfo& info, VeVp& viewport) {
+Vec<Neighbour> neighbours_of(const PathRef& edge, double reach, const VeSpreadInfo& info,
+                             VeVp& viewport) {
   Vec<Neighbour> neighbours;
-  neighbours.reserve(8);
-  for (RipObjectsNear near(box); VePrim* prim = near.next();) {
-    if (VeGetPrimZorder(*prim, viewport) < 0) continue;
+  for (VePrim* prim : veGrid(viewport).near(edge, reach)) {
     const bool is_third = prim != &info.spreader && prim != &info.receiver;
-    const bool receives = is_third && is_twin_of(*prim, info.receiver, info.receiver_colour);
-    const bool spreads = is_third && is_twin_of(*prim, info.spreader, info.spreader_colour);
-    neighbours.push_back({prim, receives || spreads, receives || (spreads && info.centre_line)});
+    const bool takes_trap =
+        is_third && (is_twin_of(*prim, info.receiver, info.receiver_colour) ||
+                     (info.centre_line && is_twin_of(*prim, info.spreader, info.spreader_colour)));
+    neighbours.push_back({prim, takes_trap});
   }
   return neighbours;
 }
@@ -75,54 +78,30 @@ Vec<GPS_point> open_ends(const GPS_path& edge) {
   return ends;
 }
 
-// The program's strokes have butt ends, but a tiny ring with round joins is a disc.
-PathRef with_round_ends_at_twins(PathRef edge, std::span<const Neighbour> neighbours,
-                                 VeVp& viewport) {
-  const double tiny = rip_pixel() / 8;
+constexpr auto kEverywhere = [](GPS_point) { return true; };
+
+// Traps that end where a third colour begins must meet there, perhaps round a corner. The program's
+// strokes have butt ends, but a tiny ring with round joins is a disc.
+template <typename Wanted>
+PathRef with_round_ends(PathRef edge, Wanted wanted) {
   for (const GPS_point end : open_ends(*edge)) {
     poll_host();
-    const GPS_box speck = GPS_box::around(end, end).grown(tiny);
-    std::optional<GPS_shape> pixels;
-    const auto passes_end = [&](const Neighbour& each) {
-      if (!each.is_twin || !veClipCPrim(*each.prim).grown(1).meets(speck)) return false;
-      if (!pixels) pixels = vePixelsAlong(GPS_box_path(speck), tiny, speck.grown(1));
-      return veOutlineCrosses(veGetClippedPrimPath({each.prim}, viewport).path, *pixels);
-    };
-    if (std::ranges::any_of(neighbours, passes_end))
-      edge.make_private().add_polygon(speck.corners());
+    if (!wanted(end)) continue;
+    edge.make_private().add_polygon(GPS_box::around(end, end).grown(rip_pixel() / 8).corners());
   }
   return edge;
 }
 
-// The lines and curves of an edge that come near the box.
-PathRef part_near(const PathRef& edge, const GPS_box& box) {
-  if (box.contains(edge->box())) return edge;
-  PathRef part = GPS_new_path();
-  const auto add_if_near = [&](const GPS_pathelement& piece) {
-    const bool is_curve = piece.kind == SegmentKind::curveto;
-    if (!box.meets(is_curve ? piece.curve().box() : GPS_box::around(piece.from, piece.to))) return;
-    if (part->empty() || part->current_point() != piece.from) part->moveto(piece.from);
-    if (is_curve) return part->curveto(piece.control1, piece.control2, piece.to);
-    if (piece.to != piece.from) part->lineto(piece.to);
-  };
-  std::optional<GPS_pathelement> first;
-  for (GPS_path_walk walk(*edge); const GPS_pathelement* element = walk.next();) {
-    if (element->kind == SegmentKind::moveto) {
-      first.reset();
-      continue;
-    }
-    if (!first) first = *element;
-    add_if_near(*element);
-    // A ring comes out open, and would lose the join at its start.
-    if (element->kind == SegmentKind::closepath) add_if_near(*first);
+// A trap that lies on both sides of its edge would stick out onto paper.
+bool ends_in_colour(GPS_point end, std::span<const Neighbour> neighbours,
+                    const VeSpreadInfo& info) {
+  const GPS_box speck = GPS_box::around(end, end).grown(rip_pixel());
+  for (const Neighbour& each : std::views::reverse(neighbours)) {
+    if (each.prim == &info.spreader || each.prim == &info.receiver) continue;
+    if (!veCutPrim({each.prim}, speck).outlines.empty())
+      return !RipColour::of(*each.prim).is_white();
   }
-  return part;
-}
-
-// Its edge is empty when the trap does not come near the twin.
-VeTwinTrap piece_on(VePrim& twin, const VeSpreadInfo& info, const PathRef& edge) {
-  const double line_width = line_width_on(twin, info);
-  return {&twin, part_near(edge, veClipCPrim(twin).grown(line_width / 2 + 1)), line_width};
+  return false;
 }
 
 // Right only within the box.
@@ -143,41 +122,107 @@ VeOutline what_shows(VePrim& twin, std::span<VePrim* const> later, const GPS_box
   return {ve_checked(GPS_pathcomp_result_path(graph))};
 }
 
-// `below` ends with the receiver. The walk goes down until something hides the rest.
-void add_twins_below(VeTrapCourse& course, std::span<const Neighbour> below,
-                     const VeSpreadInfo& info, const GPS_shape& band, VeVp& viewport) {
-  const auto lowest = std::ranges::find_if(below, &Neighbour::takes_trap);
-  Vec<VePrim*> later;
-  if (info.spreader_is_above) later.push_back(&info.spreader);
-  for (auto each = below.end(); each != lowest;) {
-    VePrim& prim = *(--each)->prim;
-    const VeObstructor entry = {{&prim}, veObstructionArea({&prim}, band, viewport)};
-    if (entry.obstruction_area == 0) continue;
-    VeTwinTrap piece = each->takes_trap ? piece_on(prim, info, course.edge) : VeTwinTrap();
-    if (piece.edge && !piece.edge->empty()) {
-      const GPS_box reached = piece.edge->box().grown(piece.line_width / 2 + 3);
-      const GPS_box box = GPS_bbox_intersection(reached, veClipCPrim(prim).grown(3));
-      piece.shows = what_shows(prim, later, box, viewport);
-      if (veOutlineCrosses(piece.shows.path, band)) course.below.push_back(piece);
+// Takes a trap's edge to one primitive after the other.
+class TrapFollower {
+ public:
+  TrapFollower(const VeSpreadInfo& info, const PathRef& edge, double reach, VeVp& viewport)
+      : info_(info),
+        edge_(edge),
+        box_(edge->box().grown(reach + 1)),
+        reach_(reach),
+        viewport_(viewport) {}
+
+  // `below` ends with the receiver. The walk goes down until something hides the rest.
+  void go_down(std::span<const Neighbour> below, Vec<VeTwinTrap>& traps) {
+    const auto lowest = std::ranges::find_if(below, &Neighbour::takes_trap);
+    later_.clear();
+    if (info_.spreader_is_above) later_.push_back({&info_.spreader, 0});
+    for (auto each = below.end(); each != lowest;) {
+      VePrim& prim = *(--each)->prim;
+      const bool ends_near = keep_edge_near(veCutPrim({&prim}, box_).outlines, reach_);
+      if (edge_.is_hidden()) continue;
+      const double line_width = each->takes_trap ? line_width_on(prim, info_) : 0;
+      if (each->takes_trap) add_below(prim, line_width, traps);
+      if (!PrimColorShouldObstruct(prim, info_.receiver, info_.spreader)) continue;
+      if (!ends_near) return;
+      later_.push_back({&prim, line_width});
     }
-    if (veHidesAll(entry, band, viewport)) return;
-    later.push_back(&prim);
   }
+
+  void go_up(std::span<const Neighbour> above, Vec<VeTwinTrap>& traps) {
+    for (const Neighbour& each : above) {
+      if (!each.takes_trap) continue;
+      const double line_width = line_width_on(*each.prim, info_);
+      keep_edge_near(veCutPrim({each.prim}, box_).outlines, line_width / 2);
+      if (!edge_.is_hidden()) traps.push_back({each.prim, trap_edge(), line_width});
+    }
+  }
+
+ private:
+  // Whether the area's outline comes so near, too.
+  bool keep_edge_near(std::span<const VeOutline> area, double reach) {
+    area_.assign(area);
+    edge_.show_all();
+    return edge_.hide_far_from(area_, reach + rip_pixel());
+  }
+
+  PathRef trap_edge() { return with_round_ends(edge_.rest(), kEverywhere); }
+
+  void add_below(VePrim& twin, double line_width, Vec<VeTwinTrap>& traps) {
+    // The twin has a trap of its own where it borders on the spreader. Only one that reaches across
+    // the receiver is missing.
+    if (info_.receiver.has_object_width() && line_width <= info_.receiver.stroke_width) return;
+    const GPS_box reached = edge_.rest()->box().grown(line_width / 2 + 3);
+    const GPS_box box = GPS_bbox_intersection(reached, veClipCPrim(twin).grown(3));
+    Vec<VePrim*> later;
+    for (const Later& each : later_) {
+      if (each.line_width < line_width) later.push_back(each.prim);
+    }
+    const VeOutline shows = what_shows(twin, later, box, viewport_);
+    if (shows.path->empty()) return;
+    keep_edge_near({&shows, 1}, line_width / 2);
+    if (!edge_.is_hidden()) traps.push_back({&twin, trap_edge(), line_width, shows});
+  }
+
+  // Above the twin at hand. Where it is covered by another, the trap goes on in that if it is as
+  // wide there.
+  struct Later {
+    VePrim* prim;
+    double line_width;  // of the trap on it
+  };
+
+  const VeSpreadInfo& info_;
+  VeEdge edge_;
+  const GPS_box box_;
+  const double reach_;
+  VeVp& viewport_;
+  VeArea area_;
+  Vec<Later> later_;
+};
+
+// The lines of an edge that come near the box.
+PathRef part_near(const PathRef& edge, const GPS_box& box) {
+  VeArea area;
+  const VeOutline outline = {GPS_box_path(box)};
+  area.assign({&outline, 1});
+  VeEdge part(edge);
+  part.hide_far_from(area, 0);
+  return part.rest();
 }
 
 PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   const GPS_box box = veClipCPrim(info.receiver).grown(line_width / 2);
   PathRef edge = FullGetStrokeSpreadPath(info, line_width, viewport);
-  Vec<Neighbour> shape = {{&info.receiver, true, true}};
+  bool has_twins = false;
   for (RipObjectsNear near(box, info.spreader.object); VePrim* prim = near.next();) {
     if (prim == &info.receiver || !veIsAbove(*prim, info.spreader, viewport)) continue;
     if (!is_twin_of(*prim, info.receiver, info.receiver_colour)) continue;
-    shape.push_back({prim, true, true});
+    has_twins = true;
     const PathRef its_edge = FullGetStrokeSpreadPath({info.spreader, *prim}, line_width, viewport);
     edge.make_private().append(*part_near(its_edge, box.grown(1)));
   }
-  return shape.size() > 1 ? with_round_ends_at_twins(edge, shape, viewport) : edge;
+  return has_twins ? with_round_ends(edge, kEverywhere) : edge;
 }
 
 }  // namespace
@@ -189,30 +234,21 @@ PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport) {
 }
 
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
-  VeTrapCourse course = {edge};
   const double reach = widest_reach(info);
-  const GPS_box box = GPS_bbox_intersection(edge->box().grown(reach), viewport.box);
-  Vec<Neighbour> neighbours = neighbours_in(box, info, viewport);
-  if (std::ranges::none_of(neighbours, &Neighbour::is_twin)) return course;
-  course.edge = with_round_ends_at_twins(edge, neighbours, viewport);
+  const Vec<Neighbour> neighbours = neighbours_of(edge, reach, info, viewport);
+  VeTrapCourse course = {with_round_ends(edge, [&](GPS_point end) {
+    return !info.centre_line || ends_in_colour(end, neighbours, info);
+  })};
   if (std::ranges::none_of(neighbours, &Neighbour::takes_trap)) return course;
 
-  const GPS_shape band = vePixelsAlong(edge, reach, box);
-  std::erase_if(neighbours, [&](const Neighbour& each) {
-    poll_host();
-    return !GPS_shape_meets(band, GPS_bounds::of(veClipCPrim(*each.prim).grown(1)));
-  });
   const VePrim& painted_with = info.centre_line ? info.upper() : info.receiver;
   const auto above = std::ranges::find_if(neighbours, [&](const Neighbour& each) {
     return veIsAbove(*each.prim, painted_with, viewport);
   });
+  TrapFollower follower(info, edge, reach, viewport);
   // A centre-line trap is not clipped, and so lies on the twins below as it is.
-  if (!info.centre_line) add_twins_below(course, {neighbours.begin(), above}, info, band, viewport);
-  for (const Neighbour& each : std::span(above, neighbours.end())) {
-    if (!each.takes_trap || veObstructionArea({each.prim}, band, viewport) == 0) continue;
-    const VeTwinTrap piece = piece_on(*each.prim, info, course.edge);
-    if (!piece.edge->empty()) course.above.push_back(piece);
-  }
+  if (!info.centre_line) follower.go_down({neighbours.begin(), above}, course.below);
+  follower.go_up({above, neighbours.end()}, course.above);
   return course;
 }
 

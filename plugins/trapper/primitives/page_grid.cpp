@@ -1,0 +1,99 @@
+// Sorting primitives into cells, by their outlines and not by their boxes.
+#include "plugins/trapper/primitives/page_grid.h"
+
+#include "plugins/trapper/graphics/scan.h"
+#include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/prim_path.h"
+#include "plugins/trapper/primitives/rip_queries.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+// Scan conversion tells the cells of an outline to this part of one.
+constexpr double kDoubt = 1.0 / 16;
+
+// Whole pixels of the program. There are as many cells as the outlines have points: enough to tell
+// them apart, and no more work than they are.
+double cell_size(std::span<VePrim* const> prims, const GPS_box& page) {
+  constexpr size_t kPointsOfGlyph = 8;  // they are small
+  size_t points = 0;
+  for (VePrim* prim : prims) points += prim->path ? prim->path->segments().size() : kPointsOfGlyph;
+  const double cells = double(std::clamp<size_t>(points, 64, 1 << 16));
+  const double size = std::sqrt(page.width() * page.height() / cells);
+  return std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0) * rip_pixel();
+}
+
+}  // namespace
+
+VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page) : prims_(prims) {
+  const double size = cell_size(prims, page);
+  // Shapes that abut do so between pixels, and no side of a cell must come between them there.
+  const double off_pixels = rip_pixel() / 2;
+  to_cells_ = GPStranslatematrix({off_pixels - page.x0, off_pixels - page.y0}) *
+              GPSscalematrix(1 / size, 1 / size);
+  bounds_ = GPS_bounds::of(GPS_transform_box(to_cells_, page));
+  cells_.resize(size_t(bounds_.xmax + 1) * size_t(bounds_.ymax + 1));
+  found_in_.resize(prims.size());
+  for (VePrim* prim : prims) {
+    if (!prim->object) continue;
+    for (const GPS_span& span : cells_of(*prim).spans) {
+      poll_host();
+      for (int32_t x = span.first; x <= span.last; x++)
+        cell(x, span.y).push_back(uint32_t(prim->z_order));
+    }
+  }
+}
+
+GPS_shape VePageGrid::cells_of(VePrim& prim) const {
+  const GPS_box box = GPS_transform_box(to_cells_, veClipCPrim(prim)).grown(kDoubt);
+  const GPS_bounds own = GPS_bounds::of(box);
+  GPS_shape cells;
+  GPS_span_target target(
+      cells, {std::max(own.xmin, 0), std::max(own.ymin, 0), std::min(own.xmax, bounds_.xmax),
+              std::min(own.ymax, bounds_.ymax)});
+  // In so few cells the outline would tell no more.
+  if (box.width() <= 2 && box.height() <= 2) {
+    GPS_quad_render(target, box.corners());
+    return cells;
+  }
+  PathRef path = VeGetPrimPath({&prim}).path;
+  path.make_private().transform(to_cells_);
+  GPS_fill_path_shape(target, path, prim.rule, kDoubt);
+  return cells;
+}
+
+Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
+  GPS_shape cells;
+  GPS_span_target target(cells, bounds_);
+  const double aside = reach * to_cells_.a + kDoubt;
+  for (GPS_path_walk walk(*path); const GPS_pathelement* piece = walk.next();) {
+    if (piece->kind == SegmentKind::moveto) continue;
+    const GPS_point from = GPS_transform(to_cells_, piece->from);
+    const GPS_point to = GPS_transform(to_cells_, piece->to);
+    const double whole = length(to - from);
+    const GPS_point ahead = whole > 0 ? (to - from) * (aside / whole) : GPS_point{aside, 0};
+    const GPS_point side = turned_left(ahead), start = from - ahead, end = to + ahead;
+    GPS_quad_render(target, {start + side, end + side, end - side, start - side});
+  }
+  return in(cells);
+}
+
+Vec<VePrim*> VePageGrid::in(const GPS_shape& cells) {
+  searches_++;
+  Vec<uint32_t> found;
+  for (const GPS_span& span : cells.spans) {
+    poll_host();
+    for (int32_t x = span.first; x <= span.last; x++) {
+      for (const uint32_t number : cell(x, span.y)) {
+        if (std::exchange(found_in_[number], searches_) != searches_) found.push_back(number);
+      }
+    }
+  }
+  std::ranges::sort(found);
+  Vec<VePrim*> prims;
+  prims.reserve(found.size());
+  for (const uint32_t number : found) prims.push_back(prims_[number]);
+  return prims;
+}
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,35 @@
+// Which primitives come near which part of the page. The program's index knows only their boxes,
+// and the box of a long line meets nearly all others.
+#pragma once
+
+#include "plugins/trapper/graphics/shape.h"
+#include "plugins/trapper/primitives/prim.h"
+
+namespace rip::plugin::trapper {
+
+class VePageGrid {
+ public:
+  // The primitives carry their stacking order, and are sorted by it.
+  VePageGrid(std::span<VePrim* const> prims, const GPS_box& page);
+
+  // Those that share a cell with the primitive, itself included, from the bottom.
+  Vec<VePrim*> near(VePrim& prim) { return in(cells_of(prim)); }
+  // The same for what lies within `reach` of the lines of a path.
+  Vec<VePrim*> near(const PathRef& path, double reach);
+
+ private:
+  GPS_shape cells_of(VePrim& prim) const;
+  Vec<VePrim*> in(const GPS_shape& cells);
+  Vec<uint32_t>& cell(int32_t x, int32_t y) {
+    return cells_[size_t(y) * size_t(bounds_.xmax + 1) + size_t(x)];
+  }
+
+  const std::span<VePrim* const> prims_;
+  GPS_matrix to_cells_;
+  GPS_bounds bounds_;         // of the cells
+  Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
+  Vec<uint32_t> found_in_;    // the last search that has found each
+  uint32_t searches_ = 0;
+};
+
+}  // namespace rip::plugin::trapper

@@ -1,0 +1,326 @@
+// Outlines often run along the edge itself. So nothing is decided on the edge, but a hair beside
+// it: a line is divided where an outline enters or leaves the narrow strip around it, and beside
+// the middle of each part one looks at what covers it.
+#include "plugins/trapper/trapping/open_edge.h"
+
+#include "plugins/trapper/base/host.h"
+#include "plugins/trapper/graphics/gstate.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+// Well above the tolerance by which outlines that coincide may differ.
+constexpr double kBeside = 1e-4;
+// Parts that are shorter come from corners, where the strips of two lines do not quite meet.
+constexpr double kShortest = 64 * kBeside;
+
+// What lies within `reach` of a line.
+class Strip {
+ public:
+  Strip(const VeLine& axis, double reach)
+      : axis_(axis),
+        box_(axis.box().grown(reach)),
+        way_(axis.to - axis.from),
+        length_(trapper::length(way_)),
+        reach_(reach) {}
+
+  double length() const { return length_; }
+  GPS_point at(double along) const { return between(axis_.from, axis_.to, along / length_); }
+  GPS_point side() const { return turned_left(way_) * (reach_ / length_); }
+
+  // From where to where along the axis it lies in the strip, if it does.
+  void add_part_of(const VeLine& line, Vec<std::pair<double, double>>& parts) const {
+    if (!line.box().meets(box_)) return;
+    const GPS_point a = line.from - axis_.from, b = line.to - axis_.from;
+    const double height_a = cross(way_, a) / length_, height_b = cross(way_, b) / length_;
+    if (std::min(height_a, height_b) > reach_ || std::max(height_a, height_b) < -reach_) return;
+    const double along_a = dot(way_, a) / length_, along_b = dot(way_, b) / length_;
+    const auto end = [&](double height, double along) {
+      const double inside = std::clamp(height, -reach_, reach_);
+      if (inside == height) return along;
+      return along_a + (along_b - along_a) * ((inside - height_a) / (height_b - height_a));
+    };
+    const auto [from, to] = std::minmax({end(height_a, along_a), end(height_b, along_b)});
+    if (from <= length_ + reach_ && to >= -reach_) parts.emplace_back(from, to);
+  }
+
+  void divide_at(double along, Vec<double>& places) const {
+    if (along > 0 && along < length_) places.push_back(along);
+  }
+
+ private:
+  VeLine axis_;
+  GPS_box box_;
+  GPS_point way_;
+  double length_, reach_;
+};
+
+// Puts a chain together again from its open and its hidden stretches.
+class ChainWriter {
+ public:
+  explicit ChainWriter(GPS_path& path) : path_(path) {}
+
+  void add(const VeLine& piece, bool open) {
+    if (stretches_.empty() || stretches_.back().open != open) stretches_.push_back({{}, open, 0});
+    stretches_.back().pieces.push_back(piece);
+    stretches_.back().length += length(piece.to - piece.from);
+  }
+
+  void finish(bool closed) {
+    melt_short(false);
+    melt_short(true);
+    const bool is_ring = closed && stretches_.size() == 1;
+    if (closed && !is_ring && stretches_.front().open && stretches_.back().open) {
+      append(stretches_.back(), stretches_.front());
+      stretches_.erase(stretches_.begin());
+    }
+    for (const Stretch& stretch : stretches_) {
+      if (stretch.open) write(stretch.pieces, is_ring);
+    }
+    stretches_.clear();
+  }
+
+ private:
+  struct Stretch {
+    Vec<VeLine> pieces;
+    bool open;
+    double length;
+  };
+
+  static void append(Stretch& stretch, const Stretch& more) {
+    stretch.pieces.insert(stretch.pieces.end(), more.pieces.begin(), more.pieces.end());
+    stretch.length += more.length;
+  }
+
+  void melt_short(bool open) {
+    for (Stretch& stretch : std::exchange(stretches_, {})) {
+      if (stretch.length < kShortest) stretch.open = stretch.open != open;
+      if (stretches_.empty() || stretches_.back().open != stretch.open) {
+        stretches_.push_back(std::move(stretch));
+      } else {
+        append(stretches_.back(), stretch);
+      }
+    }
+  }
+
+  void write(std::span<const VeLine> pieces, bool closed) {
+    path_.moveto(pieces.front().from);
+    for (const VeLine& piece : pieces.first(pieces.size() - closed)) path_.lineto(piece.to);
+    if (closed) path_.closepath();
+  }
+
+  GPS_path& path_;
+  Vec<Stretch> stretches_;
+};
+
+// Of the lines that a ray to the left meets.
+int winding_by(std::span<const VeLine> lines, GPS_point p) {
+  int winding = 0;
+  for (const auto& [from, to] : lines) {
+    if ((from.y > p.y) == (to.y > p.y)) continue;
+    const bool rises = to.y > from.y;
+    if ((cross(to - from, p - from) < 0) == rises) winding += rises ? 1 : -1;
+  }
+  return winding;
+}
+
+}  // namespace
+
+void VeLineRuns::divide() {
+  constexpr size_t kLongestRun = 16;
+  for (size_t first = runs.empty() ? 0 : runs.back().end; first < lines.size();) {
+    const size_t end = std::min(first + kLongestRun, lines.size());
+    Run run = {{}, uint32_t(first), uint32_t(end)};
+    for (const VeLine& line : lines_of(run)) run.box.add(line.box());
+    runs.push_back(run);
+    first = end;
+  }
+}
+
+// ---------------------------------------------------------------- areas
+
+void VeArea::assign(std::span<const VeOutline> outlines) {
+  outline_.lines.clear();
+  outline_.runs.clear();
+  parts_.clear();
+  for (const VeOutline& outline : outlines) {
+    GPS_point start, pen;
+    const auto line_to = [&](GPS_point to) {
+      if (to != pen) outline_.lines.push_back({pen, to});
+      pen = to;
+    };
+    const PathRef flat = GPS_flatten_path(outline.path, gstate().flatness);
+    outline_.lines.reserve(outline_.lines.size() + flat->segments().size() + 1);
+    for (const GPS_segment& segment : flat->segments()) {
+      line_to(segment.kind == SegmentKind::moveto ? start : segment.at);
+      if (segment.kind == SegmentKind::moveto) start = pen = segment.at;
+    }
+    line_to(start);
+    outline_.divide();
+    parts_.push_back({outline.rule, uint32_t(outline_.runs.size())});
+  }
+}
+
+bool VeArea::contains(GPS_point p) const {
+  if (parts_.empty()) return false;
+  uint32_t first = 0;
+  for (const auto& [rule, end] : parts_) {
+    int64_t winding = 0;
+    for (const VeLineRuns::Run& run : std::span(outline_.runs).subspan(first, end - first)) {
+      if (run.box.x0 > p.x || run.box.y0 > p.y || run.box.y1 <= p.y) continue;
+      winding += winding_by(outline_.lines_of(run), p);
+    }
+    if (!is_inside(winding, rule)) return false;
+    first = end;
+  }
+  return true;
+}
+
+// ---------------------------------------------------------------- edges
+
+VeEdge::VeEdge(const PathRef& path) : path_(path) {
+  const PathRef flat = GPS_flatten_path(path, gstate().flatness);
+  edge_.lines.reserve(flat->segments().size());
+  const auto end_chain = [&](bool closed) {
+    const uint32_t end = uint32_t(edge_.lines.size());
+    if (end > (chains_.empty() ? 0 : chains_.back().end)) chains_.push_back({end, closed});
+  };
+  for (GPS_path_walk walk(*flat); const GPS_pathelement* element = walk.next();) {
+    if (element->kind == SegmentKind::moveto) {
+      end_chain(false);
+      continue;
+    }
+    if (element->to != element->from) edge_.lines.push_back({element->from, element->to});
+    if (element->kind == SegmentKind::closepath) end_chain(true);
+  }
+  end_chain(false);
+  edge_.divide();
+  show_all();
+}
+
+void VeEdge::show_all() {
+  open_lines_ = edge_.lines.size();
+  hidden_.assign(open_lines_, false);
+  gaps_.clear();
+}
+
+// Where the area's outline keeps farther away from a line than `reach`, the line is covered as a
+// whole or not at all, and it is hidden if that is as `when_covered` says. Other lines go to
+// `divide(line, strip)`.
+template <typename Divide>
+void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide divide) {
+  const VeLineRuns& outline = area.outline();
+  Vec<const VeLineRuns::Run*> runs_near;
+  // Where the line before ended.
+  GPS_point end;
+  bool is_known = false, covered = false;
+  for (const VeLineRuns::Run& run : edge_.runs) {
+    poll_host();
+    runs_near.clear();
+    for (const VeLineRuns::Run& other : outline.runs) {
+      if (other.box.meets(run.box.grown(reach))) runs_near.push_back(&other);
+    }
+    for (uint32_t i = run.first; i < run.end; i++) {
+      const VeLine& line = edge_.lines[i];
+      is_known = is_known && line.from == end && !hidden_[i];
+      end = line.to;
+      if (hidden_[i]) continue;
+      const Strip strip(line, reach);
+      near_.clear();
+      for (const VeLineRuns::Run* other : runs_near) {
+        for (const VeLine& its_line : outline.lines_of(*other)) strip.add_part_of(its_line, near_);
+      }
+      places_.assign({0, strip.length()});
+      if (!near_.empty()) {
+        divide(i, strip);
+        is_known = false;
+        continue;
+      }
+      if (!std::exchange(is_known, true)) covered = area.contains(line.from);
+      if (covered == when_covered) hide_parts(i, [](double) { return true; });
+    }
+  }
+}
+
+// Between the places that divide it.
+template <typename Hides>
+void VeEdge::hide_parts(uint32_t line, Hides hides) {
+  std::ranges::sort(places_);
+  const size_t gaps_before = gaps_.size();
+  bool all_hidden = true;
+  for (size_t i = 1; i < places_.size(); i++) {
+    if (places_[i] == places_[i - 1]) continue;
+    const bool is_hidden = hides((places_[i - 1] + places_[i]) / 2);
+    if (is_hidden) gaps_.push_back({line, places_[i - 1], places_[i]});
+    all_hidden = all_hidden && is_hidden;
+  }
+  if (!all_hidden) return;
+  gaps_.resize(gaps_before);
+  hidden_[line] = true;
+  open_lines_--;
+}
+
+void VeEdge::hide_under(const VeArea& area, Sides sides) {
+  compare(area, kBeside, true, [&](uint32_t line, const Strip& strip) {
+    for (const auto& [from, to] : near_) {
+      strip.divide_at(from, places_);
+      strip.divide_at(to, places_);
+    }
+    hide_parts(line, [&](double place) {
+      const GPS_point on_edge = strip.at(place);
+      return area.contains(on_edge - strip.side()) ||
+             (sides == Sides::both && area.contains(on_edge + strip.side()));
+    });
+  });
+}
+
+bool VeEdge::hide_far_from(const VeArea& area, double reach) {
+  bool outline_is_near = false;
+  compare(area, reach, false, [&](uint32_t line, const Strip& strip) {
+    outline_is_near = true;
+    for (const auto& [from, to] : near_) {
+      strip.divide_at(from - reach, places_);
+      strip.divide_at(to + reach, places_);
+    }
+    hide_parts(line, [&](double place) {
+      const auto reaches = [&](const auto& part) {
+        return part.first - reach <= place && place <= part.second + reach;
+      };
+      return std::ranges::none_of(near_, reaches) && !area.contains(strip.at(place));
+    });
+  });
+  return outline_is_near;
+}
+
+PathRef VeEdge::rest() {
+  if (open_lines_ == edge_.lines.size() && gaps_.empty()) return path_;
+  std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
+  PathRef path = GPS_new_path();
+  ChainWriter writer(*path);
+  auto gap = gaps_.begin();
+  uint32_t i = 0;
+  for (const auto& [end, closed] : chains_) {
+    for (; i < end; i++) {
+      const VeLine& line = edge_.lines[i];
+      const double whole = length(line.to - line.from);
+      double done = 0;
+      const auto add_up_to = [&](double along, bool open) {
+        if (along <= done) return;
+        writer.add(
+            {between(line.from, line.to, done / whole), between(line.from, line.to, along / whole)},
+            open);
+        done = along;
+      };
+      for (; gap != gaps_.end() && gap->line == i; ++gap) {
+        if (hidden_[i]) continue;
+        add_up_to(gap->from, true);
+        add_up_to(gap->to, false);
+      }
+      add_up_to(whole, !hidden_[i]);
+    }
+    writer.finish(closed);
+  }
+  return path;
+}
+
+}  // namespace rip::plugin::trapper

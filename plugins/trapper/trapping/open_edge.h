@@ -1,0 +1,95 @@
+// An edge, and the areas that lie over and near it. That costs what comes near the edge: the areas
+// are never compared with each other, however often they cross.
+#pragma once
+
+#include <span>
+
+#include "plugins/trapper/primitives/prim_path.h"
+
+namespace rip::plugin::trapper {
+
+struct VeLine {
+  GPS_point from, to;
+
+  GPS_box box() const { return GPS_box::around(from, to); }
+};
+
+// Lines in runs, most of which can be passed over.
+struct VeLineRuns {
+  struct Run {
+    GPS_box box;
+    uint32_t first, end;
+  };
+
+  std::span<const VeLine> lines_of(const Run& run) const {
+    return std::span(lines).subspan(run.first, run.end - run.first);
+  }
+  // Makes runs of the lines that have none yet.
+  void divide();
+
+  Vec<VeLine> lines;
+  Vec<Run> runs;
+};
+
+// Where all of some outlines cover.
+class VeArea {
+ public:
+  void assign(std::span<const VeOutline> outlines);
+
+  bool contains(GPS_point p) const;
+  const VeLineRuns& outline() const { return outline_; }
+
+ private:
+  struct Part {
+    FillRule rule;
+    uint32_t end;  // behind its last run
+  };
+
+  VeLineRuns outline_;
+  Vec<Part> parts_;
+};
+
+// Open and closed chains of lines.
+class VeEdge {
+ public:
+  explicit VeEdge(const PathRef& path);
+
+  enum class Sides { right, both };
+  // Hides the parts that have the area on one of these sides.
+  void hide_under(const VeArea& area, Sides sides);
+  // Hides what is farther than `reach` from the area. Whether the area's outline comes that near.
+  bool hide_far_from(const VeArea& area, double reach);
+
+  void show_all();
+  bool is_hidden() const { return open_lines_ == 0; }
+  // The path itself when nothing has hidden a part of it.
+  PathRef rest();
+
+ private:
+  struct Gap {
+    uint32_t line;
+    double from, to;  // along it
+  };
+  struct Chain {
+    uint32_t end;  // behind its last line
+    bool closed;
+  };
+
+  template <typename Divide>
+  void compare(const VeArea& area, double reach, bool when_covered, Divide divide);
+  template <typename Hides>
+  void hide_parts(uint32_t line, Hides hides);
+
+  PathRef path_;
+  VeLineRuns edge_;
+  Vec<Chain> chains_;
+  Vec<uint8_t> hidden_;  // of each line, when all of it is
+  size_t open_lines_ = 0;
+  Vec<Gap> gaps_;  // in the other lines
+
+  // Of the line at hand: where an area's outline comes near it, and how that divides it.
+  Vec<std::pair<double, double>> near_;
+  Vec<double> places_;
+};
+
+}  // namespace rip::plugin::trapper
