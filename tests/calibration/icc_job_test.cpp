@@ -16,8 +16,9 @@ class IccJob : public testing::Test {
            "(%root%" +
            path.substr(1) + ") (r) file ";
   }
-  static std::string embedded(const std::string& path, size_t channels) {
-    return "[ /ICCBased " + file_of(path) + "<< /N " + std::to_string(channels) +
+  static std::string embedded(const std::string& path, size_t channels,
+                              const std::string& more = "") {
+    return "[ /ICCBased " + file_of(path) + "<< /N " + std::to_string(channels) + more +
            " >> /ReusableStreamDecode filter ] setcolorspace\n";
   }
   static std::string install(const std::string& path, const std::string& parameters) {
@@ -85,6 +86,17 @@ TEST_F(IccJob, EmbeddedProfilesPrintAsTheyLook) {
                                                      {kPress, 4}};
   for (const auto& [path, channels] : profiles) {
     expect_match({embedded(path, channels)}, channels, 3, "-t0 -o '*sRGB' -i " + path);
+  }
+}
+
+TEST_F(IccJob, ProfilesOfLabTakeItsNumbers) {
+  const Colors colors = {{100, 0, 0}, {50, 0, 0}, {50, 40, 20}, {80, -40, 20}, {40, 20, -60}};
+  const Colors plain =
+      print({"[ /Lab << /WhitePoint [ 0.9642 1 0.8249 ] >> ] setcolorspace "}, colors, 3);
+  const std::string path = kArgyll + "lab2lab.icm";
+  for (std::string range : {"-128 127 -128 127", "-100 100 -100 100"}) {
+    const std::string space = embedded(path, 3, " /Range [ 0 100 " + range + " ]");
+    EXPECT_LT(mean_difference(print({space}, colors, 3), plain), 0.002) << range;
   }
 }
 
