@@ -20,6 +20,7 @@
 #include "core/interp/save_restore.h"
 #include "core/interp/shadow.h"
 #include "core/interp/string_text.h"
+#include "core/system/job_save.h"
 
 namespace rip {
 namespace {
@@ -109,6 +110,7 @@ bool op::quit() {
   if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
   const bool restored = job_ended_by == PsError::none && vm->save_level > 0 && restore_save(0);
   if (!restored && !restore_without_job(0)) fatal_stop("Fatal Error: The Start Up Routine (11)");
+  job_is_running = false;
   (void)clear_execution_stack();  // of what a procedure has left that was ended meanwhile
   job_timer_start(0);
   random_seed_reset();

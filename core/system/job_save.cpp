@@ -3,6 +3,7 @@
 #include "core/system/job_save.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/devices/files/running_files.h"
 #include "core/interp/dictionary_stack.h"
@@ -16,6 +17,9 @@
 #include "core/interp/save_restore.h"
 
 namespace rip {
+
+bool job_is_running = false;
+
 namespace {
 
 // A job that has left the server's save may make others at the same level.
@@ -87,7 +91,7 @@ bool set_up_again(bool lasting) {
 
 bool begin_job_save() {
   job_ended_by = PsError::none;
-  return enter_save();
+  return job_is_running = enter_save();
 }
 
 bool is_encapsulated() {
@@ -104,17 +108,19 @@ bool report_overtime() {
 // Takes back what the job has done, and what it has left open if it was not in that save. Meanwhile
 // its page and its files end, which may run its procedures.
 bool restore_job() {
-  if (vm->save_level <= kServerLevel) return true;
-  if (job_ended_by != PsError::none) return restore_without_job(kServerLevel);
-  return restore_save(kServerLevel) && report_overtime();
+  const bool in_time = job_ended_by == PsError::none;
+  const bool restored = vm->save_level <= kServerLevel ||
+                        (in_time ? restore_save(kServerLevel) : restore_without_job(kServerLevel));
+  job_is_running = !restored;
+  return restored && (!in_time || report_overtime());
 }
 
 // The same when that has failed.
 bool drop_job() {
   job_timer_start(0);
   clear_stacks_to(0, permanent_dictionaries());
-  if (vm->save_level <= kServerLevel) return true;
-  return restore_without_job(kServerLevel) ? report_overtime() : op::quit();
+  if (!restore_without_job(kServerLevel)) return op::quit();
+  return !std::exchange(job_is_running, false) || report_overtime();
 }
 
 // file - file: the job's program.

@@ -205,6 +205,18 @@ TEST(Road, NothingOfAJobReachesTheNext) {
             (Names{"1. after00.TIF", "1. before00.TIF", "1. download00.TIF", "1. last00.TIF"}));
 }
 
+// Lasting definitions would be gone with the server that has to begin again for want of memory.
+TEST(Road, JobsLeaveNoMemoryBehind) {
+  Server server;
+  server.drop("a", "serverdict begin 0 exitserver /lasting 1 def");
+  for (const char* job : {"b", "c", "d"}) {
+    server.drop(job, "%!\n(used ) print vmstatus pop exch pop = 0 0 9 9 rectfill showpage");
+  }
+  const std::string used = lines_after(server.run(), "used ");
+  const std::string first = used.substr(0, used.find(';'));
+  EXPECT_EQ(used, first + "; " + first + "; " + first);
+}
+
 TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
   const struct {
     const char* text;
@@ -216,6 +228,12 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
       {"(%os%) << /Searchable false >> setdevparams", false},
       {"<< /SystemParamsPassword (x) >> setsystemparams nonsense", true},
       {"(%config%) (r) file read", true},
+      {"serverdict begin 0 exitserver (%config%) (r) file read", true},
+      {"(%stdin%) devmount pop quit", true},
+      {"<< /if { pop pop } /exec { pop } /stopped { pop } >> shadowop nonsense", true},
+      {"/TsnConfigProvider /ProcSet findresource { exch pop dup type /arraytype eq "
+       "{ { dup type /stringtype eq { 0 88 put } { pop } ifelse } forall } { pop } ifelse } forall",
+       true},
       {"(%config%) << /Enable false >> setdevparams", true},
       {"(%monitor%) << /Mounted false >> setdevparams", true},
       {"(%os%) << /Prefix (elsewhere/) >> setdevparams", true},

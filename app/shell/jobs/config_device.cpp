@@ -27,8 +27,8 @@
 #include "core/devices/device_stubs.h"
 #include "core/interp/parameters/language_level.h"
 #include "core/interp/parameters/system_params.h"
-#include "core/interp/vm.h"
 #include "core/pagedev/runs/accelerator.h"
+#include "core/system/job_save.h"
 #include "framework/ps_path.h"
 
 namespace rip {
@@ -47,7 +47,6 @@ bool dispatched = false;  // since the opening
 std::string text;         // that has not been read yet
 
 int32_t debug = 0, job_failed = 0;
-int server_save_level = 0;  // when the running job began
 
 // Parameters of the system and of devices are not part of a save. Only a job that has left its own
 // may change them for good.
@@ -121,7 +120,6 @@ bool begin_job() {
     return false;
   }
   job_failed = 0;
-  server_save_level = vm->save_level;
   if (!job.input.empty()) {
     keep_parameters();
     ProtectServerDevices();
@@ -138,8 +136,7 @@ bool begin_job() {
 
 int32_t config_device_open(device_entry* /*device*/, const char* /*name*/, int32_t flags) {
   // A job that opened it would count as done, and take the next one's place.
-  const bool by_job = !job.input.empty() && vm->save_level > server_save_level;
-  if (by_job || !(flags & (kOpenRead | kOpenBoth)))
+  if (job_is_running || !(flags & (kOpenRead | kOpenBoth)))
     return Config::refuse(DeviceError::invalidaccess);
   if (phase == Phase::unopened) {
     phase = Phase::boot_job;
