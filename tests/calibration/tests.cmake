@@ -1,2 +1,2 @@
-add_dependencies(test_calibration runjob messages calmeter stand_in_instrument)
+add_dependencies(test_calibration runjob ripserver messages calmeter stand_in_instrument)
 target_link_libraries(test_calibration PRIVATE GTest::gmock)

@@ -223,6 +223,8 @@ TEST_F(Cie, embeddedProfilesAreConvertedOnceForEachStream) {
   EXPECT_EQ(
       ink("RGB", "(0) << /N 1 /Alternate [/Separation /Red /DeviceGray {}] >> icc setcolorspace"),
       (Ink{255, 255, 255}));
+  EXPECT_EQ(ink("RGB", "(0) << /N 3 /Alternate lab >> icc setcolorspace 50 0 0 setcolor"),
+            (Ink{45, 47, 39}));
   EXPECT_EQ(error_of("(0) << /N 2 >> icc setcolorspace"), "rangecheck");
   EXPECT_EQ(error_of("(/text) << /N 3 >> icc setcolorspace"), "undefined");
   EXPECT_EQ(error_of("(1 0 div) << /N 3 >> icc setcolorspace"), "undefined");
