@@ -5,6 +5,7 @@
 #include "core/devices/name_enumeration.h"
 #include "core/devices/wildcard.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -87,18 +88,15 @@ bool add_defined(Kind kind, const ps_object& category, ResourceList& list) {
 
 // Asks the category where the file of the resource "*" would lie, and looks what is there.
 bool add_files(const ps_object& procedure, ResourceList& list) {
-  ps_object star, scratch;
-  if (!make_string("*", 1, star) || !make_string(2048, scratch) || !push_operand(star) ||
-      !push_operand(scratch) || !push_execution(procedure) || !run_interpreter(1)) {
+  ps_object operands[2], result;
+  if (!make_string("*", 1, operands[0]) || !make_string(2048, operands[1]) ||
+      !call_for_result(procedure, operands, result)) {
     return false;
   }
-  if (operand_count() < 1) return raise_error(PsError::stackunderflow);
-  const ps_object result = operand(0);
   if (!result.is(PsType::string)) return raise_error(PsError::typecheck);
   if (!readable(result)) return raise_error(PsError::invalidaccess);
   if (result.length > 2048) return raise_error(PsError::limitcheck);
   std::string pattern(string_text(result));
-  pop_operands(1);
   std::vector<std::string> files;
   if (!collect_file_names(pattern, 2048, files)) return false;
   for (const std::string& file : files) {

@@ -13,6 +13,7 @@
 #include "core/fonts/type1/indexed_file.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/low_memory.h"
@@ -326,12 +327,8 @@ bool selectfont() {
   if (found) {
     font = *found;
   } else {
-    if (!push_operand(operand(1)) || !execute_object(sys_name(sys::findfont, true), true)) {
-      return false;
-    }
-    if (operand_count() < 3) return raise_error(PsError::stackunderflow);
-    font = operand(0);
-    pop_operands(1);
+    const ps_object key[] = {operand(1)};
+    if (!call_for_result(sys_name(sys::findfont, true), key, font)) return false;
   }
   if (!check_font(font) || !makefont_core(font, matrix, result) || !setfont_core(result)) {
     return false;

@@ -3,6 +3,7 @@
 
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
+#include "core/interp/held_objects.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
@@ -112,6 +113,8 @@ bool setgstate() {
   if (!object.is(PsType::gstate)) return raise_error(PsError::typecheck);
   if (!readable(object)) return raise_error(PsError::invalidaccess);
   // Popped first: the page procedures that a change of device runs find their own operands.
+  HeldObjects held;  // and may restore
+  if (!held.hold(object)) return false;
   pop_operands(1);
   ClipChange clip(current_gstate->hooks);
   if (gstate_restore(*object.gstate, RestoreHow::copy)) return clip.offer();

@@ -45,9 +45,19 @@ bool CallGuard::leave(bool done, int results) {
   return done ? raise_error(PsError::stackunderflow) : false;
 }
 
-bool call_guarded(const ps_object& procedure, int arguments, int results) {
+bool call_guarded(const ps_object& object, int arguments, int results) {
   CallGuard guard(arguments);
-  return guard.leave(execute_object(procedure, true), results);
+  return guard.leave(execute_object(object, true), results);
+}
+
+bool call_for_result(const ps_object& object, std::span<const ps_object> operands,
+                     ps_object& result) {
+  CallGuard guard;
+  const bool pushed = std::ranges::all_of(operands, push_operand);
+  if (!guard.leave(pushed && execute_object(object, true), 1)) return false;
+  result = operand(0);
+  pop_operands(operand_count() - guard.count());
+  return true;
 }
 
 }  // namespace rip

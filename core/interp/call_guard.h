@@ -5,6 +5,8 @@
 // keep their counters on the stack.
 #pragma once
 
+#include <span>
+
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 
@@ -32,7 +34,10 @@ class CallGuard {
   ps_object objects_[kMost];  // no restore frees them meanwhile: see restore_floor
 };
 
-// Runs a procedure in the place of its arguments, inside such a guard.
-[[nodiscard]] bool call_guarded(const ps_object& procedure, int arguments = 0, int results = 0);
+// Executes an object in the place of its arguments, inside such a guard.
+[[nodiscard]] bool call_guarded(const ps_object& object, int arguments = 0, int results = 0);
+// Executes it on these operands, and takes the topmost result; the others are dropped.
+[[nodiscard]] bool call_for_result(const ps_object& object, std::span<const ps_object> operands,
+                                   ps_object& result);
 
 }  // namespace rip

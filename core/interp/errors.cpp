@@ -156,7 +156,9 @@ bool error_handler_is_running() {
 
 void dispatch_error() {
   stay_in_procedure = false;
-  if (pending_error == PsError::unwinding) return;
+  // What fails on the way out of a run that `stop` or `quit` ends is no news, and must not stop
+  // that.
+  if (pending_error == PsError::unwinding || run_is_unwinding()) return;
   if (pending_error == PsError::execstackoverflow) return stop_for_overflow();
   if (stop_for_good()) return;
   if (pending_error == PsError::interrupt) {

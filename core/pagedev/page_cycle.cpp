@@ -20,6 +20,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -516,7 +517,7 @@ bool erase_color_setup(int32_t& screen) {
   RecombinationSuspended not_captured;
   uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
   DisplayListUse half_erased;
-  bool done = execute_object(*procedure, true) && color_chain_invoke_single(*current_gstate, 0);
+  bool done = call_guarded(*procedure) && color_chain_invoke_single(*current_gstate, 0);
   screen = screen_of(*current_gstate);
   screen_note_on_page(screen);  // the procedure may have set one of its own
   if (done) recognise_constant(current_dl_color, screen);

@@ -78,6 +78,8 @@ TEST_F(SystemOperatorsTest, DefinedOperators) {
       {"<< /plus /add load >> defineop 1 2 plus", "3"},
       {"<< /myop null >> defineop myop", "undefined: myop"},
       {"<< /add {} >> defineop", "invalidaccess: --defineop-- | -dict-"},
+      {"save << /newer {1} >> defineop /newer load exch restore",
+       "invalidrestore: --restore-- | --newer-- -save-"},
   });
 }
 

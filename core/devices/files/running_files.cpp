@@ -5,6 +5,7 @@
 
 #include "core/devices/files/file_lists.h"
 #include "core/devices/files/file_progress.h"
+#include "core/devices/files/tee_stream.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
@@ -32,6 +33,7 @@ int RunningFiles::lift_record(file_record* file, int level) {
   for (size_t i = 0; i < files_.size(); ++i) {
     if (files_[i].place == file) return static_cast<int>(i);
   }
+  static_cast<void>(remove_tee_stream(file));  // which has lent it its methods
   int underlying = lift_record(file->underlying, level);
   files_.push_back({file, *file, std::string(file->text()), underlying});
   return static_cast<int>(files_.size()) - 1;

@@ -10,6 +10,7 @@
 #include "core/devices/device_params.h"
 #include "core/devices/files/file_lists.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
@@ -130,7 +131,7 @@ bool pass_parameters(file_record* file, const ps_object& dict) {
   if (values[0] && wanted) {
     ps_object program = *values[0];
     program.set_executable(true);
-    if (!execute_object(program, true)) return false;
+    if (!call_guarded(program)) return false;
   }
   return dict_each(dict, [&](const ps_object& key, ps_object& value) {
     return set_one_device_param(channel, key, value);

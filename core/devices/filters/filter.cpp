@@ -178,7 +178,8 @@ bool filter_flushfile(file_record* file) {
     if (!encode_buffered(file, file->flags & kFileClosing)) return false;
     file_record* target = underlying_file(file);
     Busy busy(file);
-    return !target || target->methods->flush_buffer(target);
+    return !target || target->methods->flush_buffer(target) ||
+           set_filter_error(file, target_failed(target));
   }
   while (file_getc(file) != kFileEnd) file->count = 0;
   return !(file->flags & kFileIoError);

@@ -4,6 +4,7 @@
 #include "core/devices/files/file_lists.h"
 #include "core/devices/filters/external_filter.h"
 #include "core/devices/filters/filter.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/held_objects.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -116,8 +117,7 @@ bool filter() {
   // A job may want to know that it is about to get a compressed image.
   const ps_object compress_hook = vm->hooks.objects[kCompressJpegHook];
   if (text == "DCTDecode" && !compress_hook.is(PsType::null)) {
-    if (!push_execution(compress_hook) || !run_interpreter(1)) return false;
-    if (operand_count() < 2) return raise_error(PsError::stackunderflow);
+    if (!call_guarded(compress_hook)) return false;
   }
 
   filter_table_entry external;

@@ -8,6 +8,7 @@
 #include "core/devices/filters/filter.h"
 #include "core/interp/access.h"
 #include "core/interp/call_guard.h"
+#include "core/interp/dictionary_stack.h"
 #include "core/interp/job_timer.h"
 #include "core/interp/string_text.h"
 #include "memory/mm.h"
@@ -82,8 +83,10 @@ const file_methods string_methods = {
 bool run_behind_restore(const ps_object& procedure) {
   if (job_ended_by != PsError::none) return raise_error(PsError::ioerror);
   const ClosingFiles closing = std::exchange(closing_files, ClosingFiles::none);
+  const int dictionaries = dictionary_stack.count();
   bool stopped = false;
   const bool done = run_stopped(procedure, stopped);
+  clear_stacks_to(operand_count(), dictionaries);  // or what is left there would stop the restore
   closing_files = closing;
   return done && (!stopped || raise_error(PsError::ioerror));
 }

@@ -7,6 +7,7 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
@@ -259,7 +260,7 @@ bool setdlhooks() {
   if (hook_tables tried; !set_dl_hooks(tried)) return false;
   const ps_object* merge = dict_lookup(rip::internaldict, sys::setdlhooks);
   if (!merge) return raise_error(PsError::undefined);
-  if (!currentdlhooks() || !execute_object(ps_object(*merge), true)) return false;
+  if (!currentdlhooks() || !call_guarded(ps_object(*merge), 2, 1)) return false;
 
   PoolPtr<hook_tables> tables = pool_new<hook_tables>(mm_pool_temp);
   if (!tables || !set_dl_hooks(*tables) || !readonly()) return false;

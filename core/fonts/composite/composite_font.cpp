@@ -4,6 +4,7 @@
 #include "core/fonts/composite/cmap.h"
 #include "core/fonts/fonts.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/elements.h"
 #include "core/interp/errors.h"
@@ -190,18 +191,10 @@ bool cidfont_validate(const ps_object& font) {
 
 namespace {
 
-// Runs an operator by its name, as the job would, on these operands, and takes its topmost result.
-// After a failure the operands are gone again, unless a stop has taken over.
+// Runs an operator by its name, as the job would.
 bool run_by_name(int name, std::initializer_list<ps_object> operands, ps_object& result) {
-  const int before = operand_count();
-  bool done =
-      std::ranges::all_of(operands, [](const ps_object& each) { return push_operand(each); }) &&
-      execute_object(sys_name(name, true), true);
-  if (!done && pending_error == PsError::unwinding) return false;
-  if (done && operand_count() <= before) return raise_error(PsError::stackunderflow);
-  if (done) result = operand(0);
-  pop_operands(std::max(operand_count() - before, 0));
-  return done;
+  return call_for_result(sys_name(name, true), std::span(operands.begin(), operands.size()),
+                         result);
 }
 
 bool is_key(const ps_object& object) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/equality.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
@@ -118,7 +119,7 @@ bool matches(const ps_object& procedure, const ps_object& pattern, bool capture,
 // What the idiom's procedure makes of the captured elements takes the place of the bound one.
 bool run_idiom(const idiom& found, int captured) {
   return push_integer(captured) && push_operand(found.pattern) && push_operand(found.replacement) &&
-         execute_object(found.procedure, true);
+         call_guarded(found.procedure, captured + 4, 1);
 }
 
 // ---------------------------------------------------------------- the table
