@@ -99,6 +99,25 @@ TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
   EXPECT_EQ(GetQueue(kHeldQueue).total_size, PageBufferSize(1) + PageBufferSize(2));
 }
 
+// As after a kill, and after a power cut that has torn the last record.
+TEST_F(Queues, AStartOpensNoPageThatIsOnlyKept) {
+  for (int i = 0; i < 4; ++i) add_page(1);
+  output();
+  LockQueueEntry({kHeldQueue, 1}, true);
+  for (const char* page : {"00000000.PGB", "00000001.PGB"}) pages.write(page, "unreadable");
+  LoadThroughputState();
+  EXPECT_EQ(state(), "|023|");
+  EXPECT_TRUE(GetQueue(kHeldQueue).entries[0].job_name.ends_with(". Untitled (C)"));
+
+  MovePages(std::vector<uint32_t>{3, 2}, {kActiveQueue, 0});
+  output();
+  const std::filesystem::path log = pages / "CNTL.LOG";
+  std::filesystem::resize_file(log, std::filesystem::file_size(log) - 1);
+  answer = false;
+  LoadThroughputState();
+  EXPECT_EQ(state(), "2|03|");
+}
+
 TEST_F(Queues, ThatTheyCannotBeSavedIsToldOnce) {
   const std::filesystem::path file = pages / "CNTL";
   for (int time = 1; time <= 2; ++time) {
@@ -127,6 +146,27 @@ TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
   output();
   EXPECT_FALSE(IsOutputEnabled());
   EXPECT_EQ(state(), "1|0*|");
+}
+
+// One that fails again has a trouble of its own.
+TEST_F(Queues, WithoutAnOperatorPagesFollowTheFirstThatGetsToTheirDeviceAgain) {
+  const auto operators = std::exchange(operator_side.ask, nullptr);
+  for (int i = 0; i < 3; ++i) add_page(1);
+  EnableOutput();
+  const auto finish = [](uint32_t page, PageOutcome outcome) {
+    EXPECT_EQ(TakeNextOutputPage(), page);
+    FinishOutputPage(outcome, stored(page));
+    RetryFailedPages(false);
+  };
+  finish(0, PageOutcome::held_for_a_time);
+  finish(1, PageOutcome::held_for_a_time);
+  EXPECT_EQ(state(), "2|0*1*|");
+  finish(2, PageOutcome::completed);
+  EXPECT_EQ(state(), "01|2|");
+  finish(0, PageOutcome::held_for_a_time);
+  finish(1, PageOutcome::completed);
+  EXPECT_EQ(state(), "|20*1|");
+  operator_side.ask = operators;
 }
 
 TEST_F(Queues, APageWaitsForItsCassette) {

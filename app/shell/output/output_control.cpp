@@ -62,7 +62,7 @@ void finish(const PageVerdict& verdict, bool may_recover = false) {
                    : !held         ? PageOutcome::again
                    : may_recover   ? PageOutcome::held_for_a_time
                                    : PageOutcome::held,
-                   current->file.page().header);
+                   current->file.page());
   if (held && !IsAttended()) {
     gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
     LookAtDiskSpace();
@@ -121,7 +121,7 @@ Turn start_page() {
     return refuse_page(nullptr);
   }
   if (!IsOutputAllowed()) {  // by a cut
-    FinishOutputPage(PageOutcome::again, current->file.page().header);
+    FinishOutputPage(PageOutcome::again, current->file.page());
     current.reset();
     return Turn::progress;
   }
@@ -231,7 +231,7 @@ void StopOutput() {
   }
   while (page && page->closing()) platform::sleep_milliseconds(1);
   FinishOutputPage(!page || page->verdict().failed ? PageOutcome::again : PageOutcome::completed,
-                   current->file.page().header);
+                   current->file.page());
   ClearOutputStatus(StatusKind::activity);
   current.reset();
 }

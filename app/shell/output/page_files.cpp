@@ -146,6 +146,7 @@ bool ChangePageDescription(uint32_t number, const std::function<void(PageDescrip
   PageBuffer file;
   if (!OpenPageBuffer(file, number, kOpenBoth)) return false;
   PageDescription page = file.page();
+  NotePageChange(number);
   change(page);
   if (file.set_page(page) == DeviceError::none) return file.close(false) == DeviceError::none;
   file.abort();

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -16,6 +17,7 @@
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
 #include "app/shell/output/throughput_file.h"
+#include "app/shell/output/throughput_log.h"
 #include "app/shell/rip_configuration.h"
 #include "host/screening/screening_devices.h"
 
@@ -23,12 +25,16 @@ namespace rip {
 namespace {
 
 constexpr size_t kEnd = SIZE_MAX;
-constexpr int64_t kFirstWait = 2000;
+// Soon after a short trouble, and not too often for a page that never gets out.
+constexpr int64_t kFirstWait = 2000, kLongestWait = 240'000;
 
 std::array<ThroughputQueue, kQueueCount> queues;
+// How many pages in them need each control file.
+std::map<std::pair<int32_t, std::string>, int> screen_users;
 ThroughputSettings settings;
 bool loaded = false;
-bool unsynced = false;  // the file
+ThroughputLog changes;
+bool unsynced = false;  // those
 bool unsaved = false;
 uint32_t next_number = 0;
 
@@ -38,6 +44,21 @@ struct LastQueued {
   uint32_t page;
 };
 std::optional<LastQueued> last_queued;
+
+// Pages that have failed on their way to a place that may come back, by their numbers.
+constexpr int64_t kNotDue = INT64_MAX;
+struct Retry {
+  int64_t next_try = kNotDue, wait = 0;
+  std::string destination = {};
+  bool hastened = false;
+};
+std::map<uint32_t, Retry> retries;
+
+void count_screen_user(const ScreenControl& screens, int more) {
+  if (screens.name.empty()) return;
+  const std::pair key(screens.generation, screens.name);
+  if ((screen_users[key] += more) == 0) screen_users.erase(key);
+}
 
 std::deque<ThroughputEntry>& entries(QueueIndex queue) {
   return queues[queue].entries;
@@ -89,6 +110,12 @@ void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false)
   LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);
 }
 
+void load_kept_page(ThroughputEntry entry) {
+  next_number = std::max(next_number, entry.number + 1);
+  if (entry.job_number < INT32_MAX) ReserveJobNumbers(entry.job_number + 1);
+  InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
+}
+
 void load_screens() {
   auto for_pages = [](auto act) {
     for (const ThroughputQueue& queue : queues) {
@@ -102,7 +129,17 @@ void load_screens() {
 }
 
 // Pages that the file does not list have come since it was written.
-void load_pages(const ThroughputFile& state) {
+void load_pages(ThroughputFile& state) {
+  ThroughputLog::Contents logged = changes.read(state.log);
+  for (ThroughputLog::Change& change : logged.changes) {
+    if (!change.kept) {
+      state.active = std::move(change.active);
+      continue;
+    }
+    const auto waited = std::ranges::find(state.active, *change.kept);
+    if (waited != state.active.end()) state.active.erase(waited);
+    state.held.push_back(*change.kept);
+  }
   mount_screening_devices();
   const std::vector<uint32_t> found = TidyPageBufferFolder();
   std::set<uint32_t> unlisted(found.begin(), found.end());
@@ -117,10 +154,32 @@ void load_pages(const ThroughputFile& state) {
   }
   const std::set<uint32_t> failed(state.failed.begin(), state.failed.end());
   for (uint32_t number : state.held) {
-    if (unlisted.erase(number)) load_page(number, kHeldQueue, failed.contains(number));
+    if (!unlisted.erase(number)) continue;
+    const auto known = logged.pages.find(number);
+    if (known != logged.pages.end() && !failed.contains(number)) {
+      load_kept_page(std::move(known->second));
+    } else {
+      load_page(number, kHeldQueue, failed.contains(number));
+    }
   }
   for (uint32_t number : unlisted) load_page(number, kActiveQueue);
   load_screens();
+  changes.plan(entries(kHeldQueue));
+}
+
+// ---------------------------------------------------------------- small changes
+
+std::vector<uint32_t> waiting_pages() {
+  std::vector<uint32_t> pages;
+  for (QueueIndex queue : {kOutputQueue, kActiveQueue}) {
+    for (const ThroughputEntry& entry : entries(queue)) pages.push_back(entry.number);
+  }
+  return pages;
+}
+
+void log_change(bool logged) {
+  unsynced = true;
+  if (!logged || unsaved) SaveThroughputState();
 }
 
 // ---------------------------------------------------------------- the end of a page
@@ -151,9 +210,37 @@ void finish_completed(ThroughputEntry entry, const PageHeader& page) {
     return DeletePageBufferFiles(entry.number);
   }
   const auto behind = copies.collated ? last_active_of(entry.job_number) : std::nullopt;
-  const QueuePlace again = {kActiveQueue, behind ? *behind + 1 : 0};
-  InsertQueueEntry(copies.more ? again : QueuePlace{kHeldQueue, kEnd}, std::move(entry));
-  SaveThroughputState(false);
+  if (copies.more) {
+    InsertQueueEntry({kActiveQueue, behind ? *behind + 1 : 0}, std::move(entry));
+    log_change(changes.add_active(waiting_pages()));
+  } else {
+    InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
+    log_change(changes.add_kept(entries(kHeldQueue).back()));
+  }
+}
+
+// The device's settings tell the folder.
+std::string destination_of(const PageDescription& page) {
+  const ConfigData* values = page.header.device_parameters;
+  std::string place = page.device_name;
+  if (values) place.append(reinterpret_cast<const char*>(values->data), size_t(values->size));
+  return place;
+}
+
+void try_again_later(uint32_t number, const PageDescription& page) {
+  Retry& retry = retries[number];
+  retry.wait = std::clamp(2 * retry.wait, kFirstWait, kLongestWait);
+  retry.next_try = GuiClock() + retry.wait;
+  retry.destination = destination_of(page);
+}
+
+// Where one page has arrived the trouble is over. A page that fails all the same has its own, and
+// would be tried behind every other.
+void hasten_pages_to(const std::string& destination) {
+  for (auto& [number, retry] : retries) {
+    if (retry.destination != destination || retry.next_try == kNotDue) continue;
+    if (!std::exchange(retry.hastened, true)) retry.next_try = 0;
+  }
 }
 
 }  // namespace
@@ -198,8 +285,10 @@ bool DisableOutput() {
 void LoadThroughputState() {
   loaded = false;
   queues = {};
+  screen_users.clear();
   next_number = 0;
   last_queued.reset();
+  retries.clear();
   ThroughputFile state = {settings};
   if (!ReadThroughputFile(state)) gui_monitor_puts("Loading Empty ThroughPut state\n");
   settings = state.settings;
@@ -222,10 +311,16 @@ void LoadThroughputState() {
 
 void RetryFailedPages(bool all) {
   if (IsAttended()) return;
-  const int64_t now = GuiClock();
+  std::set<uint32_t> due;
+  for (auto& [number, retry] : retries) {
+    if (retry.next_try > GuiClock()) continue;
+    retry.next_try = kNotDue;
+    due.insert(number);
+  }
+  if (!all && due.empty()) return;
   std::vector<uint32_t> pages;
   for (const ThroughputEntry& entry : entries(kHeldQueue)) {
-    if (entry.failed && (all || entry.next_try <= now)) pages.push_back(entry.number);
+    if (entry.failed && (all || due.contains(entry.number))) pages.push_back(entry.number);
   }
   if (pages.empty()) return;
   for (uint32_t number : pages) {
@@ -239,24 +334,28 @@ void RetryFailedPages(bool all) {
 }
 
 void SyncThroughputState() {
-  if (unsynced) SaveThroughputState();
+  if (std::exchange(unsynced, false) && !changes.sync()) SaveThroughputState();
 }
 
-bool SaveThroughputState(bool sync) {
+void NotePageChange(uint32_t number) {
+  if (changes.forget(number)) return;
+  changes.plan({});  // the next start opens them all
+  SaveThroughputState();
+}
+
+bool SaveThroughputState() {
   if (!loaded) return false;
-  ThroughputFile state = {settings};
-  for (QueueIndex queue : {kOutputQueue, kActiveQueue, kHeldQueue}) {
-    std::vector<uint32_t>& list = queue == kHeldQueue ? state.held : state.active;
-    for (const ThroughputEntry& entry : entries(queue)) {
-      list.push_back(entry.number);
-      if (entry.failed && queue == kHeldQueue) state.failed.push_back(entry.number);
-    }
+  ThroughputFile state = {settings, waiting_pages()};
+  for (const ThroughputEntry& entry : entries(kHeldQueue)) {
+    state.held.push_back(entry.number);
+    if (entry.failed) state.failed.push_back(entry.number);
   }
   // Pages that are not listed would be taken for new, and output.
   state.removed.assign(RemovedPages().begin(), RemovedPages().end());
   state.held.insert(state.held.end(), state.removed.begin(), state.removed.end());
-  unsynced = !sync;
-  const bool was_unsaved = std::exchange(unsaved, !WriteThroughputFile(state, sync));
+  state.log = changes.mark();
+  const bool was_unsaved = std::exchange(unsaved, !WriteThroughputFile(state));
+  if (!unsaved) changes.begin();
   // On a full disk every page would have its own alert, and wait for it.
   if (unsaved && !was_unsaved) alert("Failed to save the ThroughPut state");
   return !unsaved;
@@ -296,13 +395,14 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   ApplyPendingJobChanges(entry);
   InsertQueueEntry({kActiveQueue, index}, std::move(entry));
   // At the end it would be found there anyway.
-  if (!is_last) SaveThroughputState(false);
+  if (!is_last) log_change(changes.add_active(waiting_pages()));
   OutputNextPage();
 }
 
 bool QueuePageBuffer(uint32_t number, QueuePlace place) {
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) return false;
+  NotePageChange(number);  // it may have been another page's
   ThroughputEntry entry = make_entry(number, file.page().header, file.version());
   raise_screen_generation(entry.screens);
   ApplyPendingJobChanges(entry);
@@ -315,6 +415,7 @@ bool QueuePageBuffer(uint32_t number, QueuePlace place) {
 void InsertQueueEntry(QueuePlace place, ThroughputEntry entry) {
   ThroughputQueue& queue = queues[place.queue];
   queue.total_size += entry.size;
+  count_screen_user(entry.screens, 1);
   const auto index = static_cast<ptrdiff_t>(std::min(place.index, queue.entries.size()));
   queue.entries.insert(queue.entries.begin() + index, std::move(entry));
   ShellChanged(ShellChange::queues);
@@ -325,6 +426,7 @@ ThroughputEntry RemoveQueueEntry(QueuePlace place) {
   ThroughputEntry entry = std::move(queue.entries[place.index]);
   queue.entries.erase(queue.entries.begin() + static_cast<ptrdiff_t>(place.index));
   queue.total_size -= entry.size;
+  count_screen_user(entry.screens, -1);
   ShellChanged(ShellChange::queues);
   return entry;
 }
@@ -340,9 +442,7 @@ void LockQueueEntry(QueuePlace place, bool locked) {
 }
 
 bool IsScreenControlQueued(const ScreenControl& screens) {
-  return std::ranges::any_of(queues, [&](const ThroughputQueue& queue) {
-    return std::ranges::count(queue.entries, screens, &ThroughputEntry::screens) > 0;
-  });
+  return screen_users.contains({screens.generation, screens.name});
 }
 
 bool MayDeletePage(const ThroughputEntry& entry) {
@@ -367,17 +467,17 @@ std::optional<uint32_t> TakeNextOutputPage() {
   return number;
 }
 
-void FinishOutputPage(PageOutcome outcome, const PageHeader& page) {
+void FinishOutputPage(PageOutcome outcome, const PageDescription& page) {
   ThroughputEntry entry = RemoveQueueEntry({kOutputQueue, 0});
   entry.failed = outcome == PageOutcome::held || outcome == PageOutcome::held_for_a_time;
-  if (outcome == PageOutcome::completed) return finish_completed(std::move(entry), page);
+  if (outcome == PageOutcome::completed) {
+    retries.erase(entry.number);
+    if (!retries.empty()) hasten_pages_to(destination_of(page));
+    return finish_completed(std::move(entry), page.header);
+  }
   entry.retried = outcome == PageOutcome::again;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
-  if (outcome == PageOutcome::held_for_a_time) {
-    // Soon after a short trouble, and seldom for a page that never gets out.
-    entry.wait = std::max(kFirstWait, 2 * entry.wait);
-    entry.next_try = GuiClock() + entry.wait;
-  }
+  if (outcome == PageOutcome::held_for_a_time) try_again_later(entry.number, page);
   // It has never been printed: nothing may delete it.
   InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
   LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);

@@ -21,8 +21,6 @@ struct ThroughputEntry {
   bool foreign = false;  // of an older kind, which can't be edited
   bool retried = false;  // after a failure, in this run
   bool failed = false;   // and is held for that
-  // When it is tried again, and how long it waits for that.
-  int64_t next_try = INT64_MAX, wait = 0;
   ScreenControl screens = {};
 };
 
@@ -64,8 +62,8 @@ bool DisableOutput();  // true when it was enabled
 
 // The folder's pages; what the queues had before is forgotten.
 void LoadThroughputState();
-// Between the pages of a job nobody waits for the disk: the second makes up for that at its end.
-bool SaveThroughputState(bool sync = true);
+bool SaveThroughputState();
+// Between the pages of a job nobody waits for the disk: this makes up for that at its end.
 void SyncThroughputState();
 // What the disk has had no room for.
 void SaveMissedThroughputState();
@@ -81,6 +79,9 @@ uint32_t NextPageBufferNumber();
 void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescription& page);
 // False for one that can't be read. An index beyond the end is the end.
 bool QueuePageBuffer(uint32_t number, QueuePlace place);
+
+// Its description is about to change.
+void NotePageChange(uint32_t number);
 
 // These leave the files alone, and the saving to the caller.
 void InsertQueueEntry(QueuePlace place, ThroughputEntry entry);
@@ -104,7 +105,7 @@ enum class PageOutcome {
   held,   // it failed, and waits for the operator
   held_for_a_time,
 };
-void FinishOutputPage(PageOutcome outcome, const PageHeader& page);
+void FinishOutputPage(PageOutcome outcome, const PageDescription& page);
 
 enum class JobReadiness { finished = 0, page_ready = 1, more_to_come = 2 };
 JobReadiness JobOutputReadiness(int32_t job);

@@ -37,11 +37,13 @@ bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
   ThroughputSettings settings = state.settings;
   auto mode = static_cast<int32_t>(settings.delete_mode);
   std::vector<int32_t> active, held, failed, removed;
+  ThroughputLogMark log;
   if (!record || !read_if_there(*record, "OutputDisabled", settings.output_disabled) ||
       !read_if_there(*record, "Visible", settings.visible) ||
       !read_if_there(*record, "DeleteMode", mode) || !read_if_there(*record, "Active", active) ||
       !read_if_there(*record, "Held", held) || !read_if_there(*record, "Failed", failed) ||
-      !read_if_there(*record, "Removed", removed)) {
+      !read_if_there(*record, "Removed", removed) || !read_if_there(*record, "Log", log.id) ||
+      !read_if_there(*record, "LogRecords", log.records)) {
     return false;
   }
   if (mode >= 0 && mode <= 2) settings.delete_mode = static_cast<DeleteMode>(mode);
@@ -49,7 +51,8 @@ bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
            {active.begin(), active.end()},
            {held.begin(), held.end()},
            {failed.begin(), failed.end()},
-           {removed.begin(), removed.end()}};
+           {removed.begin(), removed.end()},
+           log};
   return true;
 }
 
@@ -61,8 +64,8 @@ bool ReadThroughputFile(ThroughputFile& state) {
          ReadThroughputTree(root, state);
 }
 
-// Not through a tree: this is written for every page, and may list many thousands.
-bool WriteThroughputFile(const ThroughputFile& state, bool sync) {
+// Not through a tree: it may list hundreds of thousands.
+bool WriteThroughputFile(const ThroughputFile& state) {
   auto flag = [](bool on) { return std::string(on ? "true" : "false"); };
   std::string text = "/ThroughPut <<\r\n\t/OutputDisabled " + flag(state.settings.output_disabled) +
                      "\r\n\t/Visible " + flag(state.settings.visible) + "\r\n\t/DeleteMode " +
@@ -71,13 +74,14 @@ bool WriteThroughputFile(const ThroughputFile& state, bool sync) {
   append_list(text, "Held", state.held);
   if (!state.failed.empty()) append_list(text, "Failed", state.failed);
   if (!state.removed.empty()) append_list(text, "Removed", state.removed);
-  text += ">>\r\n";
+  text += "\t/Log " + std::to_string(state.log.id) + "\r\n\t/LogRecords " +
+          std::to_string(state.log.records) + "\r\n>>\r\n";
   using namespace platform;
   const std::string fresh = path() + ".NEW";
   File file;
   return open_file(fresh, kWrite | kCreate | kTruncate, file) == Error::none &&
          write_at(file, 0, text.data(), text.size()) == Error::none &&
-         (!sync || sync_file(file) == Error::none) && file.close() == Error::none &&
+         sync_file(file) == Error::none && file.close() == Error::none &&
          replace_file(fresh, path()) == Error::none;
 }
 

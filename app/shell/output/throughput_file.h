@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "app/shell/output/throughput.h"
+#include "app/shell/output/throughput_log.h"
 #include "framework/config/config_tree.h"
 
 namespace rip {
@@ -13,12 +13,12 @@ struct ThroughputFile {
   std::vector<uint32_t> active = {}, held = {};
   // Of the held ones those that are still owed, and those whose files are to be deleted.
   std::vector<uint32_t> failed = {}, removed = {};
+  ThroughputLogMark log = {};
 };
 
 // What the file lacks stays as it is; after a failure everything does.
 bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state);
 bool ReadThroughputFile(ThroughputFile& state);
-// Without `sync` it outlasts the program, but perhaps not a power cut.
-bool WriteThroughputFile(const ThroughputFile& state, bool sync);
+bool WriteThroughputFile(const ThroughputFile& state);
 
 }  // namespace rip
