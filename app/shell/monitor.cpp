@@ -19,20 +19,33 @@ namespace {
 // A file that text is added to. When it can't be written, the text is shown all the same.
 struct TextFile {
   std::string path;
-  platform::File file;
+  platform::File file = {};
+  platform::FileInfo opened = {};
 
   // -1 when it can't be opened.
   int64_t size() {
     using platform::Error;
     int64_t bytes = -1;
-    bool open = file.is_open() ||
-                (!path.empty() &&
-                 open_file(path, platform::kWrite | platform::kCreate, file) == Error::none);
+    if (file.is_open() && !is_in_place()) file = {};
+    const bool open = file.is_open() || reopen();
     return open && file_size(file, bytes) == Error::none ? bytes : -1;
   }
   void append(std::string_view text) {
     int64_t end = size();
     if (end >= 0) static_cast<void>(write_at(file, end, text.data(), text.size()));
+  }
+
+ private:
+  bool reopen() {
+    using namespace platform;
+    return !path.empty() && open_file(path, kWrite | kCreate, file) == Error::none &&
+           stat_path(path, opened) == Error::none;
+  }
+  // Whoever moves it or deletes it wants its space back, and a new one.
+  bool is_in_place() const {
+    platform::FileInfo now;
+    return stat_path(path, now) == platform::Error::none && now.device == opened.device &&
+           now.identity == opened.identity;
   }
 };
 TextFile log_file, copy_file;
@@ -79,7 +92,7 @@ void MonitorText(std::string_view text) {
 }
 
 void StartLog(const std::string& path) {
-  log_file = {path, {}};
+  log_file = {path};
 }
 
 void StopLog() {
@@ -87,7 +100,8 @@ void StopLog() {
 }
 
 void SetMonitorCopy(const std::string& path) {
-  copy_file = {path, {}};
+  copy_file = {path};
+  if (!path.empty() && copy_file.size() < 0) gui_monitor_printf("Can't write to %s\n", path);
 }
 
 }  // namespace rip
