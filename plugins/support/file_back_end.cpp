@@ -26,6 +26,27 @@ void finish(OutputRequest& request, int status) {
 
 }  // namespace
 
+const char* reason_of(Error error) {
+  switch (error) {
+    case Error::not_found:
+      return "its folder is gone";
+    case Error::exists:
+      return "something of that name is there already";
+    case Error::access:
+      return "the RIP may not write there";
+    case Error::no_space:
+      return "the disk or a quota is full";
+    case Error::too_many:
+      return "too many files are open";
+    case Error::no_memory:
+      return "there is no memory left";
+    case Error::invalid:
+      return "the system doesn't accept the name";
+    default:
+      return "the disk or the network has failed";
+  }
+}
+
 std::span<const OutputStatusText> FileBackEnd::status_texts() const {
   return kTexts;
 }

@@ -21,6 +21,9 @@ enum FileStatus : int {
   kCannotSeek = 205,
 };
 
+// Why, for the operator.
+const char* reason_of(platform::Error error);
+
 // After a write that failed it writes nothing more. When a close succeeds, all is on the disk.
 class FileBackEnd final : public OutputBackEnd {
  public:

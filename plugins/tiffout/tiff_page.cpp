@@ -177,7 +177,10 @@ bool TiffPage::create_file(DeviceCall& call) {
   }
   constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
   if (!host::FwDirCreatePath(error, names_.folder().c_str(), kParentsToo | kMayExist)) {
-    plugin_.report("TIFF: Can't open directory: %s\n", names_.folder().c_str());
+    const HostText reason;
+    host::FwErrorPrint(reason, error);
+    plugin_.report("TIFF: Can't open directory: %s\n\t%s\n", names_.folder().c_str(),
+                   reason.text().c_str());
     return refuse(kNoFolder);
   }
   while (names_.next()) {
@@ -189,11 +192,13 @@ bool TiffPage::create_file(DeviceCall& call) {
     file_.reset();
     if (result.detail == platform::Error::exists) continue;
     reported_ = result;
-    plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n", result.words.long_text,
-                   result.status, int(result.detail), names_.path().c_str());
+    plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n\tas %s\n",
+                   result.words.long_text, result.status, int(result.detail), names_.path().c_str(),
+                   reason_of(result.detail));
     return fail(call, kOutputFailed), false;
   }
   plugin_.report("TIFF: File Exists: %s\n", names_.path().c_str());
+  plugin_.report("\tNo number is free for a file of this name: empty the folder\n");
   return refuse(kNoName);
 }
 
@@ -238,14 +243,14 @@ void TiffPage::see_fetcher(DeviceCall& call) {
   fetcher_.reset();
   if (outcome == PageFetcher::Outcome::too_large) fail(call, kWriteError);
   failed_ |= outcome != PageFetcher::Outcome::written;  // the program knows of damaged bands
-  report_output(call, "\tPrinter communication failed (%s : %d, %d)\n");
+  report_output(call, "\tPrinter communication failed (%s : %d, %d): %s\n");
   call.lines_done = call.lines_available;
 }
 
 void TiffPage::take_lines(DeviceCall& call) {
   if (fetcher_) return see_fetcher(call);
   if (!writer_ || ending_ || call.buffer_count < 1) return;
-  report_output(call, "\tPrinter communication failed (%s : %d, %d)\n");
+  report_output(call, "\tPrinter communication failed (%s : %d, %d): %s\n");
   const int64_t taken_before = lines_taken_;
   while (!failed_ && lines_taken_ < call.lines_available && file_->has_room()) {
     const int64_t buffer = lines_taken_ / call.band_height % call.buffer_count;
@@ -290,7 +295,8 @@ void TiffPage::report_output(DeviceCall& call, const char* format) {
   const OutputResult result = file_->result();
   if (!result.failed()) return;
   reported_ = result;
-  plugin_.report(format, result.words.long_text, result.status, int(result.detail));
+  plugin_.report(format, result.words.long_text, result.status, int(result.detail),
+                 reason_of(result.detail));
   fail(call, kOutputFailed);
 }
 
@@ -314,7 +320,7 @@ bool TiffPage::finish(DeviceCall& call, bool abort) {
   fetcher_.reset();
   if (!ending_ || abort) end_image(call, abort);
   if (file_ && !file_->closed()) return true;
-  report_output(call, "\tOutput failed (%s : %d, %d)\n");
+  report_output(call, "\tOutput failed (%s : %d, %d): %s\n");
   if (file_ && !failed_) legacy_.file = std::move(file_);
   file_.reset();
   settle(call);

@@ -523,7 +523,9 @@ TEST(TiffOut, AFullDiskFailsThePage) {
   EXPECT_EQ(result, DeviceOutput::kDeviceError);
   EXPECT_EQ(page.device->call_block.error, 0x1060);
   EXPECT_EQ(page.device->error_text(), "WriteFile");
-  EXPECT_NE(page.monitor.find("(Error reported by WriteFile : 202, "), std::string::npos);
+  EXPECT_NE(
+      page.monitor.find("(Error reported by WriteFile : 202, 5): the disk or a quota is full"),
+      std::string::npos);
   EXPECT_TRUE(page.files().empty());
 }
 
