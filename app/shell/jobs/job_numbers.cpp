@@ -36,7 +36,7 @@ void load() {
   if (ReadConfigRecord(kFile, kRecord, &details) == FwCfgResult::ok && details.first > 0 &&
       details.first < kHighest) {
     next = details.first;
-    limit = next + kBlock;
+    reserve_block();  // a run that is killed leaves no other trace of its numbers
   } else {
     reserve_block();
     next = 1;
