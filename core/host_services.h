@@ -62,6 +62,9 @@ struct HostServices {
   std::function<DirectOutput*()> direct_output;  // none: every page goes to disk
   std::function<size_t()> printer_buffer_size;   // in bytes; 0: bands may have any size
   std::function<void(bool success)> page_output_done;
+  // The job has shown a page. One whose plates are all left out, as nothing is on them, goes
+  // nowhere.
+  std::function<void(bool bare, bool left_out)> page_shown;
   // After a page that went straight to its device: whether it is to be printed once more.
   std::function<bool()> prints_page_again;
   // Has the trapping plug-in fill its part of the record, and answers its name; empty without one.

@@ -63,6 +63,7 @@ void connect_pages(HostServices& services) {
   services.direct_output = DirectOutputDriver;
   services.printer_buffer_size = [] { return static_cast<size_t>(GetPrinterBufferKb()) * 1024; };
   services.page_output_done = JobPageRipped;
+  services.page_shown = NoteShownPage;
   services.prints_page_again = prints_page_again;
   services.current_job_number = CurrentJobNumber;
   services.bind_trapping_plugin = bind_trapping_plugin;

@@ -1,6 +1,9 @@
 // Loading and saving settings.
 #include "app/shell/settings_files.h"
 
+#include <utility>
+
+#include "framework/config/config_fault.h"
 #include "framework/control.h"
 
 namespace rip {
@@ -26,12 +29,23 @@ std::string reason_for(int32_t code, std::string_view missing) {
   }
 }
 
+// A number without its point is easily taken for right.
+std::string fault_text(int32_t code) {
+  const std::string key = std::exchange(config_fault, {});
+  const auto result = FwCfgResult(code);
+  const bool about_key = result == FwCfgResult::wrong_type || result == FwCfgResult::key_missing ||
+                         result == FwCfgResult::array_short || result == FwCfgResult::too_long;
+  if (!about_key || key.empty()) return {};
+  return "\n" +
+         message_text("The value of %s is missing or of another kind (300 is not 300.0)", key);
+}
+
 }  // namespace
 
 void ReportConfigFileError(unsigned flags, int32_t code, std::string_view doing,
                            std::string_view missing) {
   if (code == int32_t(FwCfgResult::no_memory)) FcMemReportOutOfMemory();
-  report_text(flags, reason_for(code, missing) + std::string(doing));
+  report_text(flags, reason_for(code, missing) + std::string(doing) + fault_text(code));
 }
 
 void ReportFwError(unsigned flags, const fwError& error, std::string_view doing) {

@@ -100,8 +100,8 @@ void check_required_files() {
 void take_data_folder() {
   const platform::Error lock = LockDataFolder();
   if (lock == platform::Error::access) {
-    fatal_exit("Fatal error:\nNo write access to the \"DV\" folder,\n%s can't boot",
-               GetProductName());
+    fatal_exit("Fatal error:\nNo write access to the \"DV\" folder,\n%s can't boot\n(%s)",
+               GetProductName(), DvFolder());
   }
   if (lock != platform::Error::none) {
     fatal_exit("Fatal error:\nAnother %s is already using this \"DV\" folder,", GetProductName());

@@ -3,7 +3,12 @@
 
 #include <cstring>
 
+#include "framework/config/config_fault.h"
+
 namespace rip {
+
+std::string config_fault;
+
 namespace {
 
 using Type = FwCfgNode::Type;
@@ -209,7 +214,9 @@ FwCfgResult FwCfgReadKeys(const FwCfgNode& container, std::span<const ConfigKey>
     const FwCfgNode* node = values.find(key);
     if (!node && key.optional) continue;
     FwCfgResult result = node ? read_value(*node, key, record) : values.missing();
-    if (result != FwCfgResult::ok) return result;
+    if (result == FwCfgResult::ok) continue;
+    config_fault = key.key;
+    return result;
   }
   return FwCfgResult::ok;
 }

@@ -660,6 +660,10 @@ struct JobCloseBlock {
   int64_t own[4] = {};
   int64_t done = 0;
   int64_t error = 0;
+  // For the log, from a plug-in whose jobs are files: the name, and where the file is now, which is
+  // nowhere when it has been deleted. They last until its next call.
+  const char* file = nullptr;
+  const char* place = nullptr;
 };
 
 struct ChannelStopBlock {

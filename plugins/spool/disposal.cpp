@@ -26,6 +26,24 @@ bool for_set(const JobFile& file, fwError* error, const Action& action) {
   return any;
 }
 
+// From "a/job.ps" to "a/job-1.ps", or the first number that is free.
+bool set_aside(fwError* error, const std::string& path) {
+  const size_t name = path.rfind('/') + 1;
+  const size_t point = path.rfind('.');
+  const size_t end = point == path.npos || point <= name ? path.size() : point;
+  std::string aside;
+  for (int number = 1; aside.empty() || facts_of(aside); ++number) {
+    aside = path.substr(0, end) + "-" + std::to_string(number) + path.substr(end);
+  }
+  return host::FwFileRename(error, path.c_str(), aside.c_str(), 0);
+}
+
+// What lies there may be the only copy of another job.
+bool move_into(fwError* error, const std::string& from, const std::string& to) {
+  return (!is_file(to) || have_same_contents(from, to) || set_aside(error, to)) &&
+         host::FwFileRename(error, from.c_str(), to.c_str(), kReplace);
+}
+
 void log_outcome(PfiMessageBuffer& messages, const std::string& line, fwError* error) {
   const HostText reason;
   host::FwErrorPrint(reason, error);
@@ -79,8 +97,7 @@ bool spool_move_file(PfiMessageBuffer& messages, const JobFile& file,
                      const std::string& destination) {
   Tries tries(messages, file, host_format("Spool: move %s to %s  (", file.name, destination),
               [&](fwError* error, const std::string& name) {
-                return host::FwFileRename(error, (file.folder + name).c_str(),
-                                          (destination + name).c_str(), kReplace);
+                return move_into(error, file.folder + name, destination + name);
               });
   const auto again_for = [&](const std::string& folder) {
     return tries.run_when_writable(folder + file.name,

@@ -55,13 +55,40 @@ std::optional<std::vector<FileFacts>> files_in(const std::string& folder) {
   return files;
 }
 
+bool may_be_read(const std::string& path) {
+  return first_bytes(path).has_value();
+}
+
 bool can_be_had(const std::string& path) {
-  return first_bytes(path) && !platform::is_being_written(path);
+  return may_be_read(path) && !platform::is_being_written(path);
 }
 
 bool spool_known_format(const std::string& path) {
   const std::string bytes = first_bytes(path).value_or("");
   return std::ranges::any_of(kFirstBytes, [&](auto known) { return bytes.starts_with(known); });
+}
+
+bool have_same_contents(const std::string& a, const std::string& b) {
+  using namespace platform;
+  File first, second;
+  int64_t size = 0, other_size = 0;
+  if (open_file(a, kRead, first) != Error::none || open_file(b, kRead, second) != Error::none ||
+      file_size(first, size) != Error::none || file_size(second, other_size) != Error::none ||
+      size != other_size) {
+    return false;
+  }
+  std::vector<char> piece(1 << 16), other_piece(piece.size());
+  for (int64_t at = 0; at < size;) {
+    size_t got = 0, other_got = 0;
+    if (read_at(first, at, piece.data(), piece.size(), got) != Error::none ||
+        read_at(second, at, other_piece.data(), piece.size(), other_got) != Error::none ||
+        got == 0 || got != other_got ||
+        !std::equal(piece.begin(), piece.begin() + got, other_piece.begin())) {
+      return false;
+    }
+    at += int64_t(got);
+  }
+  return true;
 }
 
 bool is_same_folder(const std::string& a, const std::string& b) {

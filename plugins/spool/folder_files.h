@@ -32,10 +32,12 @@ inline bool is_file(const std::string& path) {
 // Nothing when the folder can't be read. It ends in a separator.
 std::optional<std::vector<FileFacts>> files_in(const std::string& folder);
 
-// Whether it can be read, and nobody is known to be writing it.
+bool may_be_read(const std::string& path);
+// The same, and nobody is known to be writing it.
 bool can_be_had(const std::string& path);
 // Whether its first bytes are those of a kind of job.
 bool spool_known_format(const std::string& path);
+bool have_same_contents(const std::string& a, const std::string& b);
 // Also by two different ways, and before the folder is there.
 bool is_same_folder(const std::string& a, const std::string& b);
 

@@ -13,6 +13,8 @@ using State = JobEntry::State;
 // More files are found by later scans. Those that will never run as they are take no place, or
 // enough of them would block the folder.
 constexpr size_t kMostEntries = 254;
+// Copying begins with an empty file, and may give the permissions last.
+constexpr int32_t kScansToReport = 5;
 
 int64_t milliseconds(const FileStamp& stamp) {
   return stamp.written / 10'000;
@@ -44,6 +46,21 @@ void JobTable::look_again(JobEntry& entry, const FileStamp& stamp) {
   if (--entry.scans_left <= 0) entry.state = State::ready;
 }
 
+void JobTable::note_wait(JobEntry& entry, bool in_vain) {
+  if (!in_vain) {
+    entry.scans_in_vain = 0;
+    entry.reported = false;
+    return;
+  }
+  const bool empty = entry.stamp.size == 0;
+  if (entry.reported || ++entry.scans_in_vain < wait_ + kScansToReport ||
+      (!empty && may_be_read(folder_ + entry.name))) {
+    return;
+  }
+  entry.reported = true;
+  unusable_.emplace_back(entry.name, empty);
+}
+
 bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
   std::set<std::string_view> there;
   for (const FileFacts& file : files) there.insert(file.name);
@@ -56,20 +73,22 @@ bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
   for (const FileFacts& file : files) {
     auto known = entries_.find(file.name);
     if (known == entries_.end()) {
-      if (file.stamp.size > 0) found.push_back({file.name, file.stamp, generation});
+      found.push_back({file.name, file.stamp, generation});
       continue;
     }
     JobEntry& entry = known->second;
     const int32_t scans_before = entry.scans_left;
+    const bool changed = file.stamp != entry.stamp;
     look_again(entry, file.stamp);
     const bool stuck = entry.state == State::waiting && entry.scans_left >= scans_before;
     places_taken += entry.state != State::kept && !stuck;
+    note_wait(entry, stuck && !changed);
   }
 
   std::ranges::sort(found, comes_before);
   found.resize(std::min(found.size(), kMostEntries - std::min(places_taken, kMostEntries)));
   for (const JobEntry& entry : found) restart_wait(entries_[entry.name] = entry, entry.stamp);
-  return !found.empty();
+  return std::ranges::any_of(found, [](const JobEntry& entry) { return entry.stamp.size > 0; });
 }
 
 const JobEntry* JobTable::candidate() const {

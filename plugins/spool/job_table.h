@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "plugins/spool/folder_files.h"
@@ -24,6 +25,8 @@ struct JobEntry {
   uint64_t generation;  // of the scan that found it
   State state = State::waiting;
   int32_t scans_left = 0;
+  int32_t scans_in_vain = 0;  // since it changed last
+  bool reported = false;      // as unusable
 };
 
 // Files found earlier go first, then those written earlier.
@@ -37,6 +40,9 @@ class JobTable {
   // Brings the table in line with the files that are there. True when some were new.
   bool update(std::vector<FileFacts> files, uint64_t generation);
 
+  // Files that have stayed for a while and can't become jobs, each once, with whether it is empty.
+  std::vector<std::pair<std::string, bool>> take_unusable() { return std::exchange(unusable_, {}); }
+
   const JobEntry* candidate() const;  // the first that is ready
   const JobEntry* running() const { return running_; }
   // The candidate runs, unless it has changed at the last moment.
@@ -49,10 +55,12 @@ class JobTable {
  private:
   void restart_wait(JobEntry& entry, const FileStamp& stamp);
   void look_again(JobEntry& entry, const FileStamp& stamp);
+  void note_wait(JobEntry& entry, bool in_vain);
 
   std::string folder_;
   int32_t wait_ = 0;
   std::map<std::string, JobEntry> entries_;
+  std::vector<std::pair<std::string, bool>> unusable_;
   JobEntry* running_ = nullptr;
 };
 

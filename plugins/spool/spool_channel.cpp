@@ -56,7 +56,17 @@ bool SpoolChannel::spool_scan_folder() {
   std::erase_if(*files, [&](const FileFacts& file) { return exclusions_.excludes(file.name); });
   const int32_t scan = std::max(config().scan, 1);
   table_.configure(folder(kSpoolFolder), (config().size_wait + scan - 1) / scan);
-  return table_.update(std::move(*files), spooler_.generation);
+  const bool found = table_.update(std::move(*files), spooler_.generation);
+  report_files_left_lying();
+  return found;
+}
+
+void SpoolChannel::report_files_left_lying() {
+  for (const auto& [name, empty] : table_.take_unusable()) {
+    spooler_.messages.print(
+        host_format("Spool folder Input Plugin: Can't take %s: it %(may not be read%|is empty%) \n",
+                    int32_t{empty}, folder(kSpoolFolder) + name));
+  }
 }
 
 bool SpoolChannel::serve() {
@@ -89,26 +99,37 @@ bool SpoolChannel::begin_job() {
   return true;
 }
 
-bool SpoolChannel::dispose_of_file(bool failed) {
+std::string SpoolChannel::dispose_of_file(bool failed) {
   PfiMessageBuffer& messages = spooler_.messages;
   const JobFile file = {folder(kSpoolFolder), table_.running()->name, config().group_tiffit != 0};
   if (failed && !spool_known_format(file.folder + file.name)) {
     messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", file.name));
-    return false;
+    return file.folder + file.name;
   }
   if (failed ? config().delete_failed : config().delete_complete) {
-    return spool_delete_file(messages, file);
+    return spool_delete_file(messages, file) ? "" : file.folder + file.name;
   }
   // A file that stayed here would be printed again after the next start.
   const FolderRole role = failed ? kErrorFolder : kCompleteFolder;
   create_missing_folder(role);
-  return spool_move_file(messages, file, folder(role));
+  return (spool_move_file(messages, file, folder(role)) ? folder(role) : file.folder) + file.name;
 }
 
-void SpoolChannel::end_job(bool failed) {
+const EndedJob& SpoolChannel::end_job(bool failed) {
   text_.clear();
-  if (table_.running() && table_.running_file_unchanged()) table_.end_job(dispose_of_file(failed));
+  ended_ = {};
+  if (const JobEntry* job = table_.running()) {
+    const std::string path = folder(kSpoolFolder) + job->name;
+    ended_.file = job->name;
+    if (table_.running_file_unchanged()) {
+      ended_.place = dispose_of_file(failed);
+      table_.end_job(ended_.place != path);
+    } else if (is_file(path)) {
+      ended_.place = path;
+    }
+  }
   spooler_.spool_select_next();
+  return ended_;
 }
 
 }  // namespace rip::plugin::spool

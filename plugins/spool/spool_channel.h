@@ -34,6 +34,11 @@ struct Opening {
   int64_t checks;   // a bit for each of the other two folders, 1 << role
 };
 
+struct EndedJob {
+  std::string file;   // its name
+  std::string place;  // the path where it is now; empty when it is deleted
+};
+
 class SpoolChannel {
  public:
   enum class Progress { going_on, open, refused };
@@ -47,7 +52,7 @@ class SpoolChannel {
 
   bool serve();  // scans when it is time, and hands over what it can of the job's text
   bool begin_job();
-  void end_job(bool failed);
+  const EndedJob& end_job(bool failed);
   void reset();
 
   ChannelBlock& block() { return block_; }
@@ -69,7 +74,9 @@ class SpoolChannel {
   bool spool_check_folder(FolderRole role);
   void report_files_in(FolderRole role);
   bool spool_scan_folder();
-  bool dispose_of_file(bool failed);
+  void report_files_left_lying();
+  // Answers where it is then.
+  std::string dispose_of_file(bool failed);
 
   Spooler& spooler_;
   ChannelBlock& block_;
@@ -79,6 +86,7 @@ class SpoolChannel {
   JobTable table_;
   uint32_t last_scan_ = 0;
   std::string text_;  // of the job, as far as the program doesn't have it yet
+  EndedJob ended_;    // the last
 };
 
 }  // namespace rip::plugin::spool

@@ -182,7 +182,8 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
   server.stop();
   fs::create_directory(server.dv / "Config/inUse");  // which nobody can write either
   EXPECT_EQ(output_of(program),
-            "Fatal error:\nNo write access to the \"DV\" folder,\nCorvel RIP can't boot\n1\n");
+            "Fatal error:\nNo write access to the \"DV\" folder,\nCorvel RIP can't boot\n(" +
+                server.dv.path() + "/)\n1\n");
   fs::remove(server.dv / "fonts");
   EXPECT_EQ(output_of(program),
             "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");

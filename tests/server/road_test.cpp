@@ -94,7 +94,7 @@ TEST(Road, PixelsAreRunjobsInEveryStyleAndMode) {
       ASSERT_GE(pixels.size(), 576u * 1152 / 8) << said;
       EXPECT_TRUE(pixels ==
                   last_bytes(expected.read(std::string("job-") + style.picture), pixels.size()));
-      EXPECT_EQ(server.files("PageBuffers"), Names{"CNTL"});
+      EXPECT_EQ(server.files("PageBuffers"), (Names{"CNTL", "CNTL.LOG"}));
     }
   }
 }
@@ -151,7 +151,7 @@ TEST(Road, AJobThatFailsBetweenThePartsOfAPageLeavesNoFile) {
               "%!\n{ rand 70 mod rand 140 mod 2 0 360 arc fill "
               "(%pagefiles%00000001.RIP) status { nonsense } if } loop");
   EXPECT_EQ(count_of(server.run(), "OffendingCommand: nonsense"), 1) << server.said();
-  EXPECT_EQ(server.files("PageBuffers"), Names{"CNTL"});
+  EXPECT_EQ(server.files("PageBuffers", ".PGB"), Names());
 }
 
 TEST(Road, PicturesAreOnePageOfTheirSize) {
@@ -320,6 +320,11 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   TestFolder folder;
   folder.write("two.ps", "%!\n(hello) = showpage 0 0 9 9 rectfill showpage");
   folder.write("bad.ps", "%!\nnonsense");
+  const std::string claims =
+      "Setup loaded: \nDisabling failed channel\nStopping SpoolFolder\nPage buffer size: none\n";
+  folder.write("liar.ps", "%!\n(" + claims +
+                              ") print flush (%stderr) (w) file (too\n) writestring "
+                              "0 1 300000 { pop } for showpage");
   auto rip = [&](const std::string& arguments) {
     return output_of("cd " + folder.path() + " && RIP_BUILD=" + in_build(" ") + in_project("rip ") +
                      arguments + " 2>&1; echo $?");
@@ -331,8 +336,10 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
             "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
   EXPECT_EQ(
       count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-1-Black.tif\n"), 1);
+  EXPECT_EQ(rip("liar.ps --out plates"), claims + "too\nplates/liar-1.tif\n0\n");
   EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
-  EXPECT_EQ(output_of("ls -A " + folder.path()), "bad.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
+  EXPECT_EQ(output_of("ls -A " + folder.path()),
+            "bad.ps\nliar.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
 }
 
 }  // namespace

@@ -193,6 +193,8 @@ class CloseCall final : public ChannelCall {
     InputChannel& closed = channel();
     closed.open_modes &= ~modes_;
     if (!(modes_ & kJobRead)) return true;
+    closed.job_file = block_.file ? block_.file : "";
+    closed.job_file_place = block_.place ? block_.place : "";
     closed.block.ring = {};
     closed.ring = {};
     closed.block.flags &= ~ChannelBlock::kJobTaken;

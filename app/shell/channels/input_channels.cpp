@@ -157,6 +157,13 @@ std::vector<InputChannel*> VisibleInputChannels() {
   return visible;
 }
 
+void ReportDisabledChannels() {
+  for (const InputChannel* channel : VisibleInputChannels()) {
+    if (channel->settings.enable || channel->reserved()) continue;
+    gui_monitor_printf("Channel %s is switched off: it takes no jobs.\n", channel->name());
+  }
+}
+
 InputChannel* FindInputChannel(std::string_view name) {
   return named(InputChannels(), name);
 }

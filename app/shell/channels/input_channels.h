@@ -34,8 +34,9 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
   bool deleted = false;
   bool start_failed = false;  // disabled for this run only
   int64_t open_modes = 0;
-  bool job_opened = false;   // since the dispatcher has taken it
-  int64_t next_service = 0;  // by the timers' clock
+  bool job_opened = false;                         // since the dispatcher has taken it
+  std::string job_file = {}, job_file_place = {};  // of the last job, where it was one
+  int64_t next_service = 0;                        // by the timers' clock
   // Of the same name; it takes this one's place when that has stopped.
   std::shared_ptr<InputChannel> replacement;
 
@@ -51,6 +52,7 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
 // The pointers hold until the timers run next.
 std::vector<InputChannel*> InputChannels();
 InputChannel* FindInputChannel(std::string_view name);
+void ReportDisabledChannels();
 // As the operator sees them: replacements in place of those that are deleted.
 std::vector<InputChannel*> VisibleInputChannels();
 InputChannel* FindVisibleInputChannel(std::string_view name);

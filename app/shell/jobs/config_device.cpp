@@ -2,6 +2,7 @@
 #include "app/shell/jobs/config_device.h"
 
 #include <algorithm>
+#include <cctype>
 #include <optional>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "app/shell/crash_notes.h"
 #include "app/shell/jobs/dispatcher.h"
 #include "app/shell/jobs/generated_jobs.h"
+#include "app/shell/jobs/job_report.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/jobs/server_devices.h"
@@ -25,8 +27,10 @@
 #include "calibration/icc/icc_device.h"
 #include "calibration/icc/icc_install.h"
 #include "core/devices/device_stubs.h"
+#include "core/interp/errors.h"
 #include "core/interp/parameters/language_level.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/syntax/object_text.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/system/job_save.h"
 #include "framework/ps_path.h"
@@ -105,10 +109,13 @@ void end_job() {
   const bool failed = std::exchange(job_failed, 0) != 0 || JobErrorFlagged();
   // The job's file is about to go: its pages must outlast a power cut.
   if (CurrentPageNumber() > 0) SyncPageBufferFolder();
+  const JobSetup ended = job;
+  const JobOutcome outcome = GetJobOutcome();
   JobEnded(failed);
   NoteJobFile({});
   forget_job_settings();
   end_config_job(job, failed);
+  ReportJob(ended, outcome, failed);
   for (TextParam& param : std::span(status).last(2)) param.value.assign("");  // the job's own
 }
 
@@ -179,6 +186,20 @@ ParamResult set_integer(int32_t& field, const device_param& param) {
   return ParamResult::accepted;
 }
 
+// The server says so while $error still tells what it was.
+ParamResult set_job_failed(const device_param& param) {
+  std::string text, scratch;
+  for (const char* key : {"errorname", "command"}) {
+    const ps_object* object = recorded_error(key);
+    const auto word = object ? object_to_text(*object, scratch) : std::nullopt;
+    if (word) text += (text.empty() ? "" : " in ") + std::string(*word);
+  }
+  std::ranges::replace_if(
+      text, [](unsigned char c) { return std::iscntrl(c); }, '?');
+  NoteJobError(text);
+  return set_integer(job_failed, param);
+}
+
 ParamResult set_text(TextParam& field, const device_param& param) {
   if (param.value_type != ParamType::string) return ParamResult::wrong_type;
   if (param.text().size() >= field.size) return ParamResult::out_of_range;
@@ -220,7 +241,7 @@ ParamResult config_device_set_param(device_entry* /*device*/, const device_param
   if (!param->name) return ParamResult::configuration_error;
   const std::string_view name = param->key();
   if (name == "ConfigDebug") return set_integer(debug, *param);
-  if (name == "ConfigJobFailed") return set_integer(job_failed, *param);
+  if (name == "ConfigJobFailed") return set_job_failed(*param);
   if (name == "ConfigLanguageLevel") return set_language_level(*param);
   if (name == "ConfigJobFile") return set_job_file(*param);
   if (name == "ConfigJobLasted") return parameters_before.reset(), ParamResult::accepted;

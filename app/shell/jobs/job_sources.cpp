@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/shell/channels/input_channels.h"
+#include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
 
@@ -85,7 +86,14 @@ unsigned CurrentJobSource() {
 
 void ApplyStartupQueues() {
   general_preferences.startup_queues &= kChannelSource;
-  if (general_preferences.startup_queues) StartJobQueue(kChannelSource);
+  if (general_preferences.startup_queues) {
+    StartJobQueue(kChannelSource);
+    ReportDisabledChannels();
+  } else {
+    gui_monitor_puts(
+        "The inputs are stopped: no folder is served. They start by the green button, by a remote "
+        "client, or by \"/StartupQueues 1\" in Config/GeneralPreferences before the next start.\n");
+  }
   ShellChanged(ShellChange::job_sources);
 }
 

@@ -15,6 +15,7 @@ struct RunningJob {
   int32_t pages = 0;
   bool has_output = false;
   bool error = false;
+  JobOutcome outcome = {};
 } job;
 
 }  // namespace
@@ -50,6 +51,20 @@ void FlagJobError() {
 
 bool JobErrorFlagged() {
   return job.error;
+}
+
+const JobOutcome& GetJobOutcome() {
+  return job.outcome;
+}
+
+void NoteShownPage(bool bare, bool left_out) {
+  JobOutcome& outcome = job.outcome;
+  ++(left_out ? outcome.left_out : outcome.pages);
+  outcome.bare += bare && !left_out;
+}
+
+void NoteJobError(const std::string& error) {
+  if (job.outcome.error.empty()) job.outcome.error = error;
 }
 
 bool IsJobRunning() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace rip {
 
@@ -13,6 +14,17 @@ void MarkJobProducedOutput();
 // A page of it could not be output: it ends as failed, though it may run to its end.
 void FlagJobError();
 bool JobErrorFlagged();
+
+// What is told of a job when it has ended.
+struct JobOutcome {
+  int32_t pages = 0;     // that went out
+  int32_t bare = 0;      // of them: without a mark
+  int32_t left_out = 0;  // further ones, with nothing on any plate
+  std::string error = {};
+};
+const JobOutcome& GetJobOutcome();
+void NoteShownPage(bool bare, bool left_out);
+void NoteJobError(const std::string& error);  // the first one counts
 
 bool IsJobRunning();
 int32_t CurrentJobNumber();   // 0 while none runs

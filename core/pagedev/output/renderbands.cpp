@@ -3,6 +3,7 @@
 #include "core/dl/display_list.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/host_services.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
@@ -33,10 +34,12 @@ bool op::renderbands() {
   pop_operands(1);
   if (count <= 0) return true;
   if (!end_vignette_run() || !dl_commit_object()) return false;
+  const bool bare = !dl_page.has_marks && !dl_page_is_marked();
   TrappedPage trapped;
   if (!trapped.make()) return false;
   PagePlates plates;
   if (!plates_for_output(*current_gstate->colorants, plates)) return false;
+  if (host_services.page_shown) host_services.page_shown(bare, plates.plates.empty());
   if (plates.plates.empty()) return true;
   while (count-- > 0) {
     if (!render_copy(plates, count == 0 && !page_device.page_stays)) return false;

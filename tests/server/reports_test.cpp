@@ -1,0 +1,108 @@
+// What a stranger reads in the log, and where the files of jobs end.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+
+TEST(Reports, EachFileHasItsLine) {
+  const std::string beside = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 700 900 900 1000\n";
+  const struct {
+    const char *name, *channel;
+    std::string text, line;
+  } kFiles[] = {
+      {"two", "Proof", "%!\n2 { 0 0 9 9 rectfill showpage } repeat", "gave 2 pages; it is deleted"},
+      {"blank", "Proof", "%!\nshowpage", "gave 1 bare page; it is deleted"},
+      {"defines", "Proof", "%!\n/a 1 def",
+       "gave no page: it ended with nothing on it; it is deleted"},
+      {"beside", "Plates", beside + "700 900 99 99 rectfill showpage",
+       "gave no page: all plates were bare; it is deleted"},
+      {"half", "Plates", "%!\n0 0 9 9 rectfill showpage showpage",
+       "gave 1 page, without those that were bare; it is deleted"},
+      {"bad", "Proof", "%!\nshowpage (a\nb) cvn load",
+       "failed after 1 page: undefined in load; it is now ERROR/bad"},
+      {"%!odd", "Proof", "\033%-12345X",
+       "failed after 0 pages: undefined in ?; it is now Spool/Proof/%!odd"},
+      {"stops", "Proof", "%!\nstop", "gave no page: it ended with nothing on it; it is deleted"},
+  };
+  Server server;
+  server.set("Page Setups/Plates", "/HWResolution [72 72]");
+  for (const auto& file : kFiles) server.drop(file.name, file.text, file.channel);
+  std::string said = server.run();
+  for (size_t at; (at = said.find(server.dv.path() + "/")) != said.npos;)
+    said.erase(at, server.dv.path().size() + 1);
+  for (const auto& file : kFiles) {
+    EXPECT_EQ(lines_after(said, "File \"" + std::string(file.name) + "\" "), file.line) << said;
+  }
+}
+
+TEST(Reports, NoJobsOnlyCopyIsReplaced) {
+  Server server;
+  server.set("Inputs", "/DelOK false");
+  for (const char* text : {"%!\none", "%!\ntwo", "%!\ntwo", "%!\nthree"}) {
+    server.drop("bad.ps", text);
+    server.drop("good", std::string(text) + " { } pop");
+    server.run();
+  }
+  EXPECT_EQ(server.files("ERROR"),
+            (Names{"bad-1.ps", "bad-2.ps", "bad.ps", "good", "good-1", "good-2"}));
+  EXPECT_EQ(server.dv.read("ERROR/bad.ps"), "%!\nthree");
+  EXPECT_EQ(server.dv.read("ERROR/bad-2.ps"), "%!\ntwo");
+}
+
+TEST(Reports, FilesThatNobodyTakesAreNamedOnce) {
+  Server server;
+  server.dv.write("Spool/Proof/empty", "");
+  server.start();
+  server.wait_for("Can't take " + server.dv / "Spool/Proof/empty: it is empty");
+  server.drop("job", "showpage");
+  server.wait_for("File \"job\" gave");
+  EXPECT_EQ(count_of(server.said(), "Can't take"), 1);
+}
+
+TEST(Reports, AStartSaysWhatIsNotServedAndWhy) {
+  Server server;
+  std::string setup = server.dv.read("Config/Factory Settings/Page Setups/Plates");
+  setup.replace(setup.find("2400.0"), 6, "2400");
+  server.dv.write("Config/Factory Settings/Page Setups/Plates", setup);
+  server.start({"-L/nowhere/log"});
+  server.wait_for("uses invalid page setup Plates");
+  server.stop();
+  EXPECT_EQ(count_of(server.said(), "The value of /HWResolution is missing or of another kind"), 1)
+      << server.said();
+  EXPECT_EQ(count_of(server.said(), "Can't write to /nowhere/log"), 1);
+
+  std::string inputs = server.dv.read("Config/Inputs");
+  inputs.replace(inputs.rfind("/Enable true"), 12, "/Enable false");
+  server.dv.write("Config/Inputs", inputs);
+  server.start();
+  server.wait_for("Channel Plates is switched off");
+  server.stop();
+
+  std::string preferences = server.dv.read("Config/GeneralPreferences");
+  preferences.replace(preferences.find("/StartupQueues 1"), 16, "/StartupQueues 0");
+  server.dv.write("Config/GeneralPreferences", preferences);
+  server.start();
+  server.wait_for("The inputs are stopped: no folder is served.");
+}
+
+TEST(Reports, ALogThatIsMovedAwayIsMadeAnew) {
+  Server server;
+  server.start({"-L" + server.dv / "copy"});
+  server.wait_for("Publishing", 2);
+  fs::remove(server.dv / "copy");
+  fs::rename(server.dv / "LOGFILE", server.dv / "old");
+  server.drop("job", "showpage");
+  server.wait_for("finished on");
+  for (const char* file : {"LOGFILE", "copy"}) {
+    EXPECT_EQ(count_of(server.dv.read(file), "finished on"), 1) << file;
+    EXPECT_EQ(count_of(server.dv.read(file), "Publishing"), 0) << file;
+  }
+}
+
+}  // namespace
+}  // namespace rip
