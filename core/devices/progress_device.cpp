@@ -51,11 +51,17 @@ constexpr std::string_view kSetUpFolders[] = {
     "Config/", "encodings/", "charstrings/", "procsets/", "Page Features/", "Separation Features/",
 };
 
+constexpr int32_t kShortestInterval = 500, kLongestInterval = 2000;
 int32_t file_interval = 1000;
 int32_t job_clock = 0;  // milliseconds left for the job; 0: no limit
 int32_t open_count[kKinds];
 bool in_tickle = false;
 bool param_listed = false;
+
+// Whatever a job has asked for, the next must have its time-out, and time for its own work.
+int32_t tick_interval() {
+  return std::clamp(file_interval, kShortestInterval, kLongestInterval);
+}
 
 bool is_set_up_file(std::string_view name) {
   if (name == "%config%" || name.starts_with("%fs%")) return true;
@@ -167,7 +173,8 @@ ParamResult progress_set_param(device_entry* device, const device_param* param) 
   if (name == "Clock") {
     progress_clock_set(param->value.integer);
   } else {
-    file_interval = progress_device_type.tick_countdown = param->value.integer;
+    file_interval = param->value.integer;
+    progress_device_type.tick_countdown = tick_interval();
   }
   return result;
 }
@@ -189,8 +196,8 @@ int32_t progress_tickle(device_type* type, int32_t /*depth*/) {
   in_tickle = true;
   if (progress_dials.refresh) progress_dials.refresh();
   in_tickle = false;
-  int32_t passed = file_interval - type->tick_countdown;
-  type->tick_countdown = file_interval;
+  int32_t passed = tick_interval() - type->tick_countdown;
+  type->tick_countdown = tick_interval();
   if (job_clock == 0) return kTickleProgress;
   job_clock -= passed;
   if (job_clock > 0) return kTickleProgress;
@@ -227,7 +234,7 @@ void progress_clock_set(int32_t seconds) {
   job_clock = std::clamp(seconds, 0, INT32_MAX / 1000) * 1000;
 }
 void progress_interval_set(int32_t interval) {
-  file_interval = std::clamp(interval, 500, 2000);
+  file_interval = std::clamp(interval, kShortestInterval, kLongestInterval);
 }
 
 }  // namespace rip

@@ -13,7 +13,6 @@
 #include "core/graphics/paths/path_shape.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/errors.h"
-#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
@@ -178,8 +177,6 @@ uint32_t gstate_next_id() {
 }
 
 bool gstate_push(PushKind kind) {
-  int limit = system_params.MaxGsaves;
-  if (limit >= 1 && records_in_use > limit) return raise_error(PsError::limitcheck);
   gstate_record* record = record_alloc();
   if (!record) return raise_error(PsError::VMerror);
   // A character procedure begins with an empty path.

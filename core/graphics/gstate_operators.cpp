@@ -11,6 +11,7 @@
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 
@@ -241,7 +242,14 @@ bool gpath() {
 
 // ---------------------------------------------------------------- the stack
 
+// The limit is for programs: the system's own states must fit in with any, also those of the next
+// job.
 bool gsave() {
+  int left = system_params.MaxGsaves;
+  if (left > 0) {
+    for (const gstate_record* state = saved_gstate; state && left > 0; state = state->next) --left;
+    if (left == 0) return raise_error(PsError::limitcheck);
+  }
   return gstate_push(PushKind::gsave);
 }
 

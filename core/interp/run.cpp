@@ -33,6 +33,7 @@ bool restores_pass = false;
 // this many levels later, before the native stack is used up.
 constexpr int kLevelsOfGrace = 10;
 constexpr int kDeepestRun = 100;
+constexpr int kFewestRuns = 10;  // with less no job could be set up
 
 int run_depth;
 int own_runs;  // of them: the system's, which MaxInterpreterLevel does not count
@@ -255,8 +256,9 @@ bool is_run_marker(const ps_object& object) {
 }
 
 void check_run_depth() {
-  int limit =
-      std::min(std::min(system_params.MaxInterpreterLevel, kDeepestRun) + own_runs, kDeepestRun);
+  const int own_limit =
+      std::clamp(static_cast<int>(system_params.MaxInterpreterLevel), kFewestRuns, kDeepestRun);
+  const int limit = std::min(own_limit + own_runs, kDeepestRun);
   if (run_depth <= limit) return;
   if (run_depth > limit + kLevelsOfGrace) {
     (void)op::stop();

@@ -16,6 +16,7 @@
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/operators/random.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
 #include "core/interp/shadow.h"
@@ -38,6 +39,10 @@ constexpr std::string_view kRestart =
     "$error /initializing false put start } exec";
 constexpr std::string_view kSwitchBootDeviceOff =
     "(%boot%) 2 dict dup begin /Password 0 def /Enable false def end setdevparams";
+
+// Those that a job has set for good go with its definitions: they may be why the server begins
+// again.
+system_params_record first_system_params;
 
 bool push_program(std::string_view text) {
   return push_execution(ps_program(text));
@@ -96,6 +101,7 @@ bool run_boot_files(std::string_view& failed) {
     failed = name;
     if (!run_boot_file(name)) return false;
   }
+  first_system_params = system_params;
   return run_program(kSwitchBootDeviceOff);
 }
 
@@ -111,6 +117,7 @@ bool op::quit() {
   const bool restored = job_ended_by == PsError::none && vm->save_level > 0 && restore_save(0);
   if (!restored && !restore_without_job(0)) fatal_stop("Fatal Error: The Start Up Routine (11)");
   job_is_running = false;
+  system_params = first_system_params;
   (void)clear_execution_stack();  // of what a procedure has left that was ended meanwhile
   job_timer_start(0);
   random_seed_reset();

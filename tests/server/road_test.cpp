@@ -230,6 +230,7 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
       {"(%config%) (r) file read", true},
       {"serverdict begin 0 exitserver (%config%) (r) file read", true},
       {"(%stdin%) devmount pop quit", true},
+      {"true 0 startjob pop << /MaxGsaves 1 /MaxInterpreterLevel 1 >> setsystemparams", false},
       {"<< /if { pop pop } /exec { pop } /stopped { pop } >> shadowop nonsense", true},
       {"/TsnConfigProvider /ProcSet findresource { exch pop dup type /arraytype eq "
        "{ { dup type /stringtype eq { 0 88 put } { pop } ifelse } forall } { pop } ifelse } forall",
