@@ -75,18 +75,24 @@ MemorySizes size_memory(const RipConfiguration& configuration, int64_t physical)
     fatal_exit("Insufficient memory to boot up\n Memory required: %dKb, Memory available: %dKb",
                shown(kRequiredMemory), shown(sizes.total));
   }
+  MemoryShares& actual = sizes.actual = sizes.requested = requested_shares(configuration, physical);
+  int64_t free = sizes.total - kRequiredMemory + kLeast.system;
+  actual.system = std::min(actual.system, free);
+  free -= actual.system;
   const RipOptions& options = configuration.options;
   if (options.limit_memory && options.dv_memory != -1) {
-    if (sizes.total < options.dv_memory) {
-      alert("Memory limited to %d K, Memory available is %d K", options.dv_memory,
-            shown(sizes.total));
+    const int64_t limit = std::max<int64_t>(options.dv_memory, kRequiredMemory);
+    actual.band = std::min(actual.band, (limit - kBase) / kBands);
+    // The limit is for the interpreter, which has these two buffers beside it.
+    const int64_t most = limit - (kBase + kBands * kLeast.band) +
+                         (actual.printer - kLeast.printer) + (actual.network - kLeast.network);
+    if (free < most) {
+      alert("Memory limited to %d K, Memory available is %d K", shown(limit),
+            shown(limit - (most - free)));
     }
-    sizes.total = std::clamp<int64_t>(options.dv_memory, kRequiredMemory, sizes.total);
+    free = std::min(free, most);
   }
-  MemoryShares& actual = sizes.actual = sizes.requested = requested_shares(configuration, physical);
-  const int64_t free = sizes.total - kRequiredMemory + kLeast.system;
-  actual.system = std::min(actual.system, free);
-  const int64_t room = fit_buffers(free - actual.system, actual.printer, actual) + kLeast.network;
+  const int64_t room = fit_buffers(free, actual.printer, actual) + kLeast.network;
   actual.network = std::min(actual.network, room);
   sizes.rip = kBase + kBands * actual.band + room - actual.network;
   report_shortfalls(sizes);

@@ -108,6 +108,20 @@ TEST_F(Stores, ADamagedConfigurationLeavesTheRipItsMemory) {
   EXPECT_GT(sizes.rip, sizes.total / 2);
 }
 
+TEST_F(Stores, ALimitIsWhatTheRipHasUnlessTheMachineHasLess) {
+  RipConfiguration configuration;
+  configuration.options.limit_memory = true;
+  for (const int32_t limit : {6000, 700000}) {
+    configuration.options.dv_memory = limit;
+    EXPECT_EQ(size_memory(configuration, 24 << 20).rip, limit);
+  }
+  EXPECT_EQ(told, "");
+  const MemorySizes small = size_memory(configuration, 256 * 1024);
+  EXPECT_EQ(count_of(told, "Memory limited to 700000 K"), 1) << told;
+  configuration.options.limit_memory = false;
+  EXPECT_EQ(small.rip, size_memory(configuration, 256 * 1024).rip);
+}
+
 TEST_F(Stores, FileNamesOfDocuments) {
   auto convert = [](std::string_view text, int64_t size = 100) {
     char result[100];
