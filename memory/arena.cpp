@@ -59,7 +59,7 @@ std::unique_ptr<Arena> Arena::create(size_t size, void* base) {
 Arena::Arena(const Block& block, bool borrowed)
     : nodes(control_, sizeof(FreeRange)),
       groups(control_, sizeof(SweepGroup)),
-      messages(control_),
+      messages(*this, control_),
       first_(block),
       blocks_{block},
       borrowed_(borrowed),

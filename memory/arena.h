@@ -54,7 +54,7 @@ class Arena {
   // False when more than this has to stay committed.
   bool set_commit_limit(size_t limit);
   void set_spare_limit(size_t limit);
-  size_t committed() const { return committed_ + control_.bytes(); }
+  size_t committed() const { return committed_ + control_.counted(); }
   size_t spare() const { return spare_.total(); }
   size_t size() const { return size_; }
   int zone_shift() const { return zone_shift_; }

@@ -67,15 +67,19 @@ void* report_failure() {
   return nullptr;
 }
 
+// The manager's own records are held back by no limit, and may have come past this one by more than
+// a step.
 bool raise_commit_limit(uint32_t mode) {
-  size_t index = levels_entered;
-  if (index > 0 && commit_limit < levels[index - 1].upper) --index;
-  if (index == level_count || (levels[index].flags & mode)) return false;
-  const CommitLevel& level = levels[index];
-  const size_t limit = commit_limit + std::min(level.step, level.upper - commit_limit);
-  if (!arena->set_commit_limit(limit)) return false;
+  size_t entered = levels_entered, limit = commit_limit;
+  do {
+    const bool goes_on = entered > 0 && limit < levels[entered - 1].upper;
+    entered += !goes_on;
+    if (entered > level_count || (levels[entered - 1].flags & mode)) return false;
+    const CommitLevel& level = levels[entered - 1];
+    limit += std::min(level.step, level.upper - limit);
+  } while (!arena->set_commit_limit(limit));
   commit_limit = limit;
-  levels_entered = index + 1;
+  levels_entered = entered;
   note_state();
   return true;
 }
@@ -94,7 +98,7 @@ void lower_commit_limit() {
 }
 
 bool release_reserve(uint32_t mode) {
-  if (reserves_released == reserves.size()) return false;
+  if (!reserve_pool || reserves_released == reserves.size()) return false;
   Reserve& reserve = reserves[reserves_released];
   if (reserve.flags & mode) return false;
   reserve_pool->free(reserve.block, reserve.size);

@@ -1,6 +1,7 @@
 // A message is a guard, then posted, then taken.
 #include "memory/messages.h"
 
+#include "memory/arena.h"
 #include "memory/footing.h"
 #include "memory/trace.h"
 
@@ -37,7 +38,9 @@ void MessageQueue::discard(Message* taken) {
 }
 
 bool MessageQueue::guard(void* object) {
-  Message* message = object ? add(guards_) : nullptr;
+  const Segment* segment = arena_.segment_of(object);
+  const bool has_extent = segment && segment->level < 0;
+  Message* message = has_extent ? add(guards_) : nullptr;
   if (!message) return false;
   message->kind_ = Message::Kind::Finalized;
   message->object_ = object;

@@ -9,6 +9,7 @@
 
 namespace rip {
 
+class Arena;
 struct ScanState;
 
 // Asking one for what only the other kind has ends the program.
@@ -38,14 +39,16 @@ class Message {
 // What is left in it goes with the arena.
 class MessageQueue {
  public:
-  explicit MessageQueue(ControlMemory& memory) : records_(memory, sizeof(Message)) {}
+  MessageQueue(const Arena& arena, ControlMemory& memory)
+      : arena_(arena), records_(memory, sizeof(Message)) {}
 
   // The oldest, or null.
   Message* take();
   void discard(Message* taken);
 
   // The first collection that finds the object dead keeps it and posts Finalized. The message is
-  // made now, so that posting can't fail. False when there is no memory for it.
+  // made now, so that posting can't fail. False when there is no memory for it, and for what lies in
+  // PostScript VM: nobody could tell how much of that there is to keep.
   [[nodiscard]] bool guard(void* object);
 
   // For the collector. Without memory for it, TraceEnd is not posted.
@@ -62,6 +65,7 @@ class MessageQueue {
   using List = Chain<Message, &Message::in_queue>;
   Message* add(List& list);
 
+  const Arena& arena_;
   UnitPool records_;
   List guards_;
   List posted_;

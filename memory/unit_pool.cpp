@@ -8,7 +8,7 @@ namespace rip {
 bool UnitPool::extend() {
   char* piece = static_cast<char*>(memory_.take(kExtend));
   if (!piece) return false;
-  for (size_t i = kExtend / unit_size(); i-- > 0;) free(piece + i * unit_size());
+  for (size_t i = kExtend / unit_size(); i-- > 0;) add(piece + i * unit_size());
   return free_ != nullptr;
 }
 

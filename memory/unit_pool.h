@@ -20,9 +20,13 @@ class UnitPool {
     if (!free_ && !extend()) return nullptr;
     Unit* unit = free_;
     free_ = unit->next;
+    memory_.in_use += unit_size();
     return unit;
   }
-  void free(void* unit) { free_ = new (unit) Unit{free_}; }
+  void free(void* unit) {
+    memory_.in_use -= unit_size();
+    add(unit);
+  }
 
   std::string description() const;
 
@@ -33,6 +37,7 @@ class UnitPool {
   static constexpr size_t kExtend = 1008;  // 65 fill a chunk of control memory
 
   size_t unit_size() const { return (asked_size_ + 7) & ~size_t{7}; }
+  void add(void* unit) { free_ = new (unit) Unit{free_}; }
   bool extend();
 
   ControlMemory& memory_;

@@ -39,6 +39,12 @@ class CollectionTest : public DevicesTest {
   }
 };
 
+// Nothing tells how large it is, so it could only be kept in part.
+TEST_F(CollectionTest, whatLiesInPostScriptMemoryCantBeGuarded) {
+  run_and_keep("64 string");
+  EXPECT_FALSE(mm_vm_local->vm->arena().messages.guard(operand(0).string));
+}
+
 TEST_F(CollectionTest, whatIsHeldReadsTheSameAndRestoreStillPutsBack) {
   run("/a [1 (one) [/deep (er)] 0] def /d 1 dict def 0 1 99 { d exch dup 3 string cvs put } for "
       "/first null def /second null def /part null def /far null def");

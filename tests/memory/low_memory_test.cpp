@@ -131,6 +131,23 @@ TEST_F(LowMemoryTest, postScriptMemoryTakesPartAndRestoreEndsIt) {
   EXPECT_FALSE(mm_memory_low());
 }
 
+// Their records take more than the blocks themselves, and are held back by no limit.
+TEST_F(LowMemoryTest, holesBeyondTheLimitLockNothingUp) {
+  start({256 * kMegabyte, 8 * kMegabyte, 1 * kMegabyte, true});
+  std::vector<void*> blocks;
+  while (!mm_memory_low()) blocks.push_back(mm_alloc(mm_pool_temp, 8));
+  const size_t before = mm_committed();
+  for (size_t i = 0; i < blocks.size(); i += 2) mm_free(mm_pool_temp, blocks[i], 8);
+  EXPECT_GT(mm_committed(), before + 3 * kMegabyte);
+  void* block = mm_alloc(mm_pool_temp, kMegabyte);
+  EXPECT_TRUE(block);
+  // With the holes their records are gone, too.
+  mm_free(mm_pool_temp, block, kMegabyte);
+  for (size_t i = 1; i < blocks.size(); i += 2) mm_free(mm_pool_temp, blocks[i], 8);
+  EXPECT_LT(mm_committed(), 2 * kMegabyte);
+  EXPECT_FALSE(mm_memory_low());
+}
+
 TEST_F(LowMemoryTest, whatCanNeverFitPurgesNothing) {
   start({32 * kMegabyte, 8 * kMegabyte, 0, true});
   cache.push_back(mm_alloc(mm_pool_temp, kBlock));
