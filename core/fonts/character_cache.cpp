@@ -88,7 +88,18 @@ struct Usage {
 
 int32_t glyph_limit = 0;
 int32_t matrix_limit = 0;
-uint32_t exhausted_page = 0;  // nothing more can be freed before the end of this page
+
+// What the page in progress has painted stays until it is done with.
+struct PaintedGlyphs {
+  uint32_t page = 0;
+  int32_t count = 0;
+
+  void add() { count = on_page() + 1; }
+  int32_t on_page() {
+    if (std::exchange(page, dl_page.generation) != dl_page.generation) count = 0;
+    return count;
+  }
+} painted;
 
 mm_pool* pool() {
   return mm_pool_coc;
@@ -407,6 +418,7 @@ void cache_note_use(cache_glyph_entry& entry) {
     free_form(entry.replaced);
     entry.uses = 0;
     entry.last_use = dl_page.generation;
+    painted.add();
   }
   constexpr uint32_t kLastCounted = 512;
   if (++entry.uses > kLastCounted || !std::has_single_bit(entry.uses)) return;
@@ -461,14 +473,14 @@ void char_cache_invalidate_untrapped() {
 
 void cache_trim() {
   cache_over_limit = false;
-  if (CharacterCacheLock::count > 0 || exhausted_page == dl_page.generation || !over_limits()) {
-    return;
-  }
-  if (!font_cache_purge(80)) exhausted_page = dl_page.generation;
+  if (over_limits()) font_cache_purge(80);
 }
 
 bool font_cache_purge(int percent_kept) {
-  if (CharacterCacheLock::count > 0) return false;
+  // A walk over all of them must be worth it: text is often measured before it is painted.
+  constexpr int32_t kWorthWalking = 16;
+  const int32_t idle = usage.glyphs - painted.on_page();
+  if (CharacterCacheLock::count > 0 || idle <= usage.glyphs / kWorthWalking) return false;
   auto limit = static_cast<size_t>(std::max(system_params.MaxFontCache, 0));
   size_t target = std::min(usage.bytes, limit) / 100 * static_cast<size_t>(percent_kept);
   int32_t glyphs = usage.glyphs / 100 * percent_kept;
@@ -489,7 +501,7 @@ void character_cache_init() {
   cached = {};  // the memory of an earlier run is gone
   usage = {};
   cache_over_limit = false;
-  exhausted_page = 0;
+  painted = {};
   CharacterCacheLock::count = 0;
   set_purge_action(PurgeAction::font_cache, purge_for_memory);
   set_cache_memory(char_cache_memory);

@@ -22,6 +22,12 @@ size_t grains(size_t size) {
   return (size + kGrain - 1) & ~(kGrain - 1);
 }
 
+// Small ones would leave holes that hardly anything fits into, and whose records take as much.
+bool is_worth_moving(const PlaneFormat& format) {
+  constexpr size_t kLeast = 4096;
+  return format.bytes(format.width) * size_t(format.height) >= kLeast;
+}
+
 bool exceeds(double bytes, int32_t limit) {
   return limit != INT32_MAX && bytes > limit;
 }
@@ -50,6 +56,13 @@ bool ImageMemory::open() {
   };
   return (create(pool_, PoolType::imbfix) && create(coded_pool_, PoolType::imbvar)) ||
          raise_error(PsError::VMerror);
+}
+
+size_t ImageMemory::held() const {
+  auto used = [](const mm_pool* pool) {
+    return pool ? mm_pool_size(pool) - mm_pool_free_size(pool) : 0;
+  };
+  return used(pool_) + used(coded_pool_);
 }
 
 void ImageMemory::account(image_store_plane& plane, ptrdiff_t bytes) {
@@ -125,7 +138,7 @@ void ImageMemory::unqueue(image_store_plane& plane) {
 
 void ImageMemory::queue(image_store_plane& plane) {
   unqueue(plane);
-  if (plane.paged_ == plane.finished_) return;
+  if (plane.paged_ == plane.finished_ || !is_worth_moving(plane.format_)) return;
   bool compress = plane.compressed_ < plane.finished_ && compresses(plane);
   plane.link_ = &waiting_[compress ? kCompress : kPageOut];
   plane.next_ = *plane.link_;

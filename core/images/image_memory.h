@@ -27,6 +27,9 @@ class ImageMemory {
   // Frees some memory; false when there is nothing left that could be done.
   bool purge();
 
+  // Of the pools' memory, all that is for images of the page.
+  size_t held() const;
+
   Usage usage;
   Usage released;  // by the partial paints of this page
   // Bit n - 1: samples of n bits may be compressed.

@@ -7,6 +7,7 @@
 #include "core/images/image_filtering.h"
 #include "core/images/image_warnings.h"
 #include "core/interp/errors.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/system/system_stats.h"
@@ -22,7 +23,7 @@ bool device_takes_colors() {
          (kind != DeviceKind::character_cache || charpath_collecting);
 }
 
-bool run_image_operator(ps_stack& stack, int name) {
+bool try_image_operator(ps_stack& stack, int name) {
   if (!end_vignette_run()) return false;
   if (name != sys::imagemask && !device_takes_colors()) return raise_error(PsError::undefined);
   int temporaries = temporary_stack.count();
@@ -35,6 +36,13 @@ bool run_image_operator(ps_stack& stack, int name) {
   }
   pop_objects(std::max(temporary_stack.count() - temporaries, 0), temporary_stack);
   return done;
+}
+
+// It can begin again until it takes its operands, which is before it reads any data.
+bool run_image_operator(ps_stack& stack, int name) {
+  const int operands = stack.count();
+  return try_image_operator(stack, name) ||
+         (stack.count() == operands && regain_memory() && try_image_operator(stack, name));
 }
 
 }  // namespace

@@ -40,7 +40,11 @@ void image_store_plane::choose_block_shape() {
 image_store_plane* image_store_plane::create(const PlaneFormat& format) {
   if (!image_memory.open()) return nullptr;
   void* block = mm_alloc(image_memory.pool(), sizeof(image_store_plane));
-  return block ? new (block) image_store_plane(format) : nullptr;
+  if (!block) return nullptr;
+  auto* plane = new (block) image_store_plane(format);
+  if (plane->begin_block_row()) return plane;
+  destroy(plane);
+  return nullptr;
 }
 
 void image_store_plane::destroy(image_store_plane* plane) {

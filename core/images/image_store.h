@@ -30,7 +30,7 @@ struct PlaneFormat {
 
 class image_store_plane {
  public:
-  // Null after VMerror.
+  // With the memory for its first rows; null after VMerror.
   [[nodiscard]] static image_store_plane* create(const PlaneFormat& format);
   static void destroy(image_store_plane* plane);
 

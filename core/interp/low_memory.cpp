@@ -57,18 +57,36 @@ constexpr Step kSteps[] = {
 constexpr int kAfterPaint = 0x1000;
 
 // The next step; 0 when the page was not painted, -1 after an error.
-int paint_in_parts(bool* painted) {
+int paint_in_parts(int level, bool* painted) {
   if (PartialPaintLock::count > 0) {
     PartialPaintLock::was_in_the_way = true;
     return 0;
   }
   const PsError before = std::exchange(pending_error, PsError::none);
-  bool done = purge(PurgeAction::partial_paint, 0);
+  bool done = purge(PurgeAction::partial_paint, level);
   if (!done && pending_error != PsError::none) return -1;
   pending_error = before;
   if (done && painted) *painted = true;
   return done ? kAfterPaint + 1 : 0;
 }
+
+// What was free when the whole sequence had not found enough. It is not gone through again before
+// that has changed, or each allocation would have all caches searched for what isn't there, and would
+// empty those that the next operator fills anew.
+class Exhaustion {
+ public:
+  void note() { free_ = mm_free_estimate(); }
+  void forget() { free_ = kNever; }
+  bool lasts() const {
+    constexpr size_t kWorthAnotherTry = 0x8000;  // a fraction of the reserves
+    const size_t free = mm_free_estimate();
+    return free_ != kNever && std::max(free, free_) - std::min(free, free_) < kWorthAnotherTry;
+  }
+
+ private:
+  static constexpr size_t kNever = SIZE_MAX;
+  size_t free_ = kNever;
+} exhaustion;
 
 // Bits of the memory manager's mode that bar an action.
 enum BarredAction : uint32_t {
@@ -138,7 +156,7 @@ int handle_low_memory(int step, uint32_t mask, bool* painted) {
     if (!(mask & next.bit)) continue;
     if (next.action != PurgeAction::partial_paint) {
       if (purge(next.action, next.level)) return after_paint + number + !next.repeat;
-    } else if (int result = after_paint ? 0 : paint_in_parts(painted)) {
+    } else if (int result = after_paint ? 0 : paint_in_parts(next.level, painted)) {
       return result;
     }
   }
@@ -147,11 +165,23 @@ int handle_low_memory(int step, uint32_t mask, bool* painted) {
 
 bool low_memory_loop(uint32_t mask, bool* painted) {
   if (painted) *painted = false;
-  for (int step = 0; mm_memory_low();) {
-    step = handle_low_memory(step, mask, painted);
-    if (step <= 0) return step == 0;
-  }
-  return true;
+  if (mm_memory_low() && exhaustion.lasts()) return true;
+  exhaustion.forget();
+  int step = 0;
+  while (mm_memory_low() && (step = handle_low_memory(step, mask, painted)) > 0) continue;
+  const bool barred = SuspendLowMemory::count > 0 || PartialPaintLock::count > 0;
+  if (step == 0 && mm_memory_low() && !barred) exhaustion.note();
+  return step >= 0;
+}
+
+bool regain_memory() {
+  if (pending_error != PsError::VMerror || SuspendLowMemory::count > 0) return false;
+  pending_error = PsError::none;
+  int step = paint_in_parts(1, nullptr);
+  bool any = step > 0;
+  while (step >= 0 && (step = handle_low_memory(step, kPurgeWithoutPainting)) > 0) any = true;
+  if (step < 0) return false;
+  return any || raise_error(PsError::VMerror);
 }
 
 // The blocks are chained through themselves, so that the test needs no memory of its own.
@@ -184,6 +214,7 @@ void serve_attention() {
 }
 
 void low_memory_init() {
+  exhaustion.forget();
   mm_set_low_handler(purge_for_allocation);
 }
 

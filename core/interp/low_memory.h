@@ -23,7 +23,9 @@ enum class PurgeAction {
   image_expanders,  // levels 1 to 3, the highest first
   image_store,
   halftone_forms,
-  partial_paint,  // false also when it is not possible now, and with an error pending
+  // Level 0 only while emergency memory is in use, level 1 for an allocation that has failed. False
+  // also when it is not possible now, and with an error pending.
+  partial_paint,
   kCount,
 };
 // True when something was freed.
@@ -56,6 +58,10 @@ enum PurgeMask : uint32_t {
 [[nodiscard]] int handle_low_memory(int step, uint32_t mask, bool* painted = nullptr);
 // The whole sequence, for as long as memory is low; for long loops. False after an error.
 [[nodiscard]] bool low_memory_loop(uint32_t mask = kPurgeUsual, bool* painted = nullptr);
+
+// After a VMerror, for an operator that has changed nothing and can begin again: has the page
+// painted, and frees all that can be freed. False when nothing was, with the error still pending.
+[[nodiscard]] bool regain_memory();
 
 // Whether all these blocks could be had without freeing anything or using emergency memory.
 struct ReserveRequest {

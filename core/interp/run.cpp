@@ -53,12 +53,29 @@ bool fail() {
   return false;
 }
 
+// These leave everything as it was when they find no memory.
+constexpr bool (*kRepeatable[])() = {
+    op::string,   op::array,      op::dict,   op::packedarray, op::rightbracket, op::def,
+    op::put,      op::fill,       op::eofill, op::stroke,      op::rectfill,     op::rectstroke,
+    op::ufill,    op::ueofill,    op::ustroke, op::shfill,     op::clip,         op::eoclip,
+    op::rectclip,
+};
+
+bool repeat_with_memory(const ps_object& op) {
+  if (pending_error != PsError::VMerror || !std::ranges::count(kRepeatable, op.op->function) ||
+      !regain_memory()) {
+    return false;
+  }
+  current_object = op;
+  return op.op->function();
+}
+
 // The functions below answer whether the loop may stay in the procedure that it is in.
 
 inline bool call_operator(const ps_object& op) {
   stay_in_procedure = true;
   current_object = op;
-  if (!op.op->function()) return fail();
+  if (!op.op->function() && !repeat_with_memory(op)) return fail();
   return stay_in_procedure;
 }
 

@@ -7,8 +7,10 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/vignettes/vignette.h"
+#include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/protected_call.h"
+#include "core/images/image_memory.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
 #include "core/pagedev/output/page_render.h"
@@ -36,15 +38,16 @@ bool possible() {
          !has_sheets(*current_gstate->colorants);
 }
 
-size_t committed_after_paint = 0;
+// The objects, and what they keep elsewhere until they are painted.
+size_t memory_of_page() {
+  return mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl) + image_memory.held() +
+         char_cache_memory();
+}
 
-// A paint goes over the whole page, so it waits until there is something to gain: in the display
-// list itself, or in what its objects keep elsewhere.
+// A paint goes over the whole page, so it waits until there is something to gain.
 bool worthwhile() {
-  if (!mm_low_forbidden(kNoWholeArena | kNoReserves)) return false;
-  const size_t enough = std::min<size_t>(mm_base_commit() / 32, 4 << 20);
-  return mm_pool_size(mm_pool_dl) - mm_pool_free_size(mm_pool_dl) >= enough ||
-         mm_committed() >= committed_after_paint + 8 * enough;
+  constexpr size_t kEnough = 4 << 20;
+  return memory_of_page() >= std::min(mm_base_commit() / 32, kEnough);
 }
 
 bool paint() {
@@ -68,10 +71,9 @@ bool partial_paint() {
   return possible() && paint();
 }
 
-bool partial_paint_for_memory() {
-  if (trapping_is_active() || !possible() || !worthwhile() || !paint()) return false;
-  committed_after_paint = mm_committed();
-  return true;
+bool partial_paint_for_memory(bool has_failed) {
+  return (has_failed || mm_low_forbidden(kNoWholeArena | kNoReserves)) && !trapping_is_active() &&
+         possible() && worthwhile() && paint();
 }
 
 }  // namespace rip

@@ -6,7 +6,7 @@ namespace rip {
 // Leaves the marks in the page buffer, from where the next render of the page takes them as its
 // background. False when it can't be done now, or after an error.
 bool partial_paint();
-// The same when memory is nearly gone, and only if it helps.
-bool partial_paint_for_memory();
+// The same, and only if it helps, when memory is nearly gone or when an allocation `has_failed`.
+bool partial_paint_for_memory(bool has_failed);
 
 }  // namespace rip
