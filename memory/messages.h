@@ -47,8 +47,8 @@ class MessageQueue {
   void discard(Message* taken);
 
   // The first collection that finds the object dead keeps it and posts Finalized. The message is
-  // made now, so that posting can't fail. False when there is no memory for it, and for what lies in
-  // PostScript VM: nobody could tell how much of that there is to keep.
+  // made now, so that posting can't fail. False when there is no memory for it, and for what lies
+  // in PostScript VM: nobody could tell how much of that there is to keep.
   [[nodiscard]] bool guard(void* object);
 
   // For the collector. Without memory for it, TraceEnd is not posted.

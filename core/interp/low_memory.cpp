@@ -71,8 +71,8 @@ int paint_in_parts(int level, bool* painted) {
 }
 
 // What was free when the whole sequence had not found enough. It is not gone through again before
-// that has changed, or each allocation would have all caches searched for what isn't there, and would
-// empty those that the next operator fills anew.
+// that has changed, or each allocation would have all caches searched for what isn't there, and
+// would empty those that the next operator fills anew.
 class Exhaustion {
  public:
   void note() { free_ = mm_free_estimate(); }

@@ -55,10 +55,9 @@ bool fail() {
 
 // These leave everything as it was when they find no memory.
 constexpr bool (*kRepeatable[])() = {
-    op::string,   op::array,      op::dict,   op::packedarray, op::rightbracket, op::def,
-    op::put,      op::fill,       op::eofill, op::stroke,      op::rectfill,     op::rectstroke,
-    op::ufill,    op::ueofill,    op::ustroke, op::shfill,     op::clip,         op::eoclip,
-    op::rectclip,
+    op::string,  op::array,  op::dict,   op::packedarray, op::rightbracket, op::def,   op::put,
+    op::fill,    op::eofill, op::stroke, op::rectfill,    op::rectstroke,   op::ufill, op::ueofill,
+    op::ustroke, op::shfill, op::clip,   op::eoclip,      op::rectclip,
 };
 
 bool repeat_with_memory(const ps_object& op) {

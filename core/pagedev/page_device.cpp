@@ -151,7 +151,8 @@ void page_device_init() {
   display_list_init();
   trapping_init();
   select_device_operations(current_gstate->device_kind);
-  set_purge_action(PurgeAction::partial_paint, [](int level) { return partial_paint_for_memory(level > 0); });
+  set_purge_action(PurgeAction::partial_paint,
+                   [](int level) { return partial_paint_for_memory(level > 0); });
 }
 
 // Graphics states go with their memory; what they share outside of it has to be let go of.
