@@ -59,11 +59,11 @@ bool was_noted(const std::string& note) {
   return true;
 }
 
-// Another file of the same name is another job.
+// Another file of the same name is another job. A channel is none: its name leads to a folder.
 std::string file_note(std::string_view name) {
   const std::string path = name.empty() ? "" : build_dv_path(name, PathUse::exact);
   platform::FileInfo info;
-  if (platform::stat_path(path, info) != platform::Error::none) return {};
+  if (platform::stat_path(path, info) != platform::Error::none || !info.is_regular) return {};
   return "job " + std::to_string(info.size) + " " + std::to_string(info.modified) + " " + path +
          "\n";
 }

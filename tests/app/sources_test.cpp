@@ -1,5 +1,6 @@
 // Where jobs come from, and in what order.
 #include "app/shell/channels/channel_jobs.h"
+#include "app/shell/crash_notes.h"
 #include "app/shell/jobs/dispatcher.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/job_sources.h"
@@ -96,6 +97,16 @@ TEST_F(Sources, AQueuedJobIsKilledWhileNoneRuns) {
   EXPECT_FALSE(KillJobByNumber(0));
   EXPECT_TRUE(KillJobByNumber(number));
   EXPECT_FALSE(TakeJobRequest() || InterruptRequested() || (RunningJobSources() & kRequestSource));
+}
+
+TEST_F(Sources, AKillIsNeverPutDownToAChannel) {
+  const auto operators = std::exchange(operator_side.ask, nullptr);
+  EXPECT_TRUE(NoteJobFile("%ip:Proof%"));
+  EXPECT_EQ(folder().dv.read("Config/Running"), "");
+  EXPECT_TRUE(NoteJobFile("Config/Inputs"));
+  EXPECT_EQ(count_of(folder().dv.read("Config/Running"), "Config/Inputs"), 1);
+  EXPECT_TRUE(NoteJobFile({}));
+  operator_side.ask = operators;
 }
 
 TEST_F(Sources, NumbersAreReservedAhead) {

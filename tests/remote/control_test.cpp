@@ -37,7 +37,7 @@ TEST_F(Control, KillsAJobThatWaitsForAScreeningBoard) {
   run_one_more();
   EXPECT_EQ(server.stop(), 0);
   for (const char* folder : {"Output", "SCRDB"}) EXPECT_THAT(server.files(folder), IsEmpty());
-  EXPECT_THAT(server.files("PageBuffers"), ElementsAre("CNTL"));
+  EXPECT_THAT(server.files("PageBuffers", ".PGB"), IsEmpty());
 }
 
 TEST_F(Control, IsBoundByNameAndKeepsItsReferenceFromRunToRun) {
