@@ -3,7 +3,8 @@
 
 #include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/bounds.h"
-#include "plugins/trapper/primitives/prim_path.h"
+#include "plugins/trapper/primitives/crop.h"
+#include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
 
 namespace rip::plugin::trapper {
@@ -25,7 +26,8 @@ double cell_size(std::span<VePrim* const> prims, const GPS_box& page) {
 
 }  // namespace
 
-VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page) : prims_(prims) {
+VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
+    : prims_(prims), page_(page) {
   const double size = cell_size(prims, page);
   // Shapes that abut do so between pixels, and no side of a cell must come between them there.
   const double off_pixels = rip_pixel() / 2;
@@ -34,6 +36,7 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page) : pr
   bounds_ = GPS_bounds::of(GPS_transform_box(to_cells_, page));
   cells_.resize(size_t(bounds_.xmax + 1) * size_t(bounds_.ymax + 1));
   found_in_.resize(prims.size());
+  areas_.resize(prims.size());
   for (VePrim* prim : prims) {
     if (!prim->object) continue;
     for (const GPS_span& span : cells_of(*prim).spans) {
@@ -76,6 +79,17 @@ Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
     GPS_quad_render(target, {start + side, end + side, end - side, start - side});
   }
   return in(cells);
+}
+
+// Glyphs are many, and made anew in no time.
+const VeArea& VePageGrid::area_of(VePrim& prim) {
+  Owned<VeArea>& kept = areas_[size_t(prim.z_order)];
+  if (kept) return *kept;
+  const bool is_text = vePrimText(prim);
+  if (!is_text) kept = make_owned<VeArea>();
+  VeArea& area = is_text ? glyph_ : *kept;
+  area.assign(veCutPrim({&prim}, page_).outlines);
+  return area;
 }
 
 Vec<VePrim*> VePageGrid::in(const GPS_shape& cells) {

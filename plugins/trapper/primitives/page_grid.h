@@ -3,7 +3,7 @@
 #pragma once
 
 #include "plugins/trapper/graphics/shape.h"
-#include "plugins/trapper/primitives/prim.h"
+#include "plugins/trapper/primitives/area.h"
 
 namespace rip::plugin::trapper {
 
@@ -17,6 +17,9 @@ class VePageGrid {
   // The same for what lies within `reach` of the lines of a path.
   Vec<VePrim*> near(const PathRef& path, double reach);
 
+  // What its croppers leave of a primitive. Good until the next call.
+  const VeArea& area_of(VePrim& prim);
+
  private:
   GPS_shape cells_of(VePrim& prim) const;
   Vec<VePrim*> in(const GPS_shape& cells);
@@ -25,11 +28,14 @@ class VePageGrid {
   }
 
   const std::span<VePrim* const> prims_;
+  const GPS_box page_;
   GPS_matrix to_cells_;
   GPS_bounds bounds_;         // of the cells
   Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
   Vec<uint32_t> found_in_;    // the last search that has found each
   uint32_t searches_ = 0;
+  Vec<Owned<VeArea>> areas_;  // those that were asked for
+  VeArea glyph_;
 };
 
 }  // namespace rip::plugin::trapper

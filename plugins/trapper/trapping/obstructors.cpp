@@ -70,15 +70,6 @@ VeObstructorQueue veGetObstructingNeutQueue(std::span<VePrim* const> candidates,
   return queue;
 }
 
-// The commonest way to hide an edge, and one that needs no pixels to see.
-bool covers(VePrim& prim, const GPS_box& box) {
-  const auto covers_box = [&](const VeOutline& outline) {
-    return GPS_cut_path(outline.path, box).covers_all(outline.rule);
-  };
-  return veClipCPrim(prim).grown(1).contains(box) && covers_box(VeGetPrimPath({&prim})) &&
-         veForEachCropper(prim, covers_box);
-}
-
 VeOutline veGetPrimPathMinusCroppers_new(VePart part) {
   VeOutline outline = VeGetPrimPath(part);
   const GPS_box box = outline.path->box().grown(1);
@@ -135,7 +126,9 @@ std::optional<Vec<VePrim*>> veGetSpreadObstructingNeutQueue(const PathRef& edge,
   const GPS_box box = edge->box().grown(rip_pixel());
   Vec<VePrim*> candidates =
       obstructors_among(veGrid(viewport).near(edge, 0), lower, upper, viewport);
-  if (std::ranges::any_of(candidates, [&](VePrim* prim) { return covers(*prim, box); })) return {};
+  // The commonest way to hide an edge.
+  const auto covers_box = [&](VePrim* prim) { return veGrid(viewport).area_of(*prim).covers(box); };
+  if (std::ranges::any_of(candidates, covers_box)) return {};
   return candidates;
 }
 

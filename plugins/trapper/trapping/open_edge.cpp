@@ -24,6 +24,7 @@ class Strip {
         length_(trapper::length(way_)),
         reach_(reach) {}
 
+  const GPS_box& box() const { return box_; }
   double length() const { return length_; }
   GPS_point at(double along) const { return between(axis_.from, axis_.to, along / length_); }
   GPS_point side() const { return turned_left(way_) * (reach_ / length_); }
@@ -113,70 +114,7 @@ class ChainWriter {
   Vec<Stretch> stretches_;
 };
 
-// Of the lines that a ray to the left meets.
-int winding_by(std::span<const VeLine> lines, GPS_point p) {
-  int winding = 0;
-  for (const auto& [from, to] : lines) {
-    if ((from.y > p.y) == (to.y > p.y)) continue;
-    const bool rises = to.y > from.y;
-    if ((cross(to - from, p - from) < 0) == rises) winding += rises ? 1 : -1;
-  }
-  return winding;
-}
-
 }  // namespace
-
-void VeLineRuns::divide() {
-  constexpr size_t kLongestRun = 16;
-  for (size_t first = runs.empty() ? 0 : runs.back().end; first < lines.size();) {
-    const size_t end = std::min(first + kLongestRun, lines.size());
-    Run run = {{}, uint32_t(first), uint32_t(end)};
-    for (const VeLine& line : lines_of(run)) run.box.add(line.box());
-    runs.push_back(run);
-    first = end;
-  }
-}
-
-// ---------------------------------------------------------------- areas
-
-void VeArea::assign(std::span<const VeOutline> outlines) {
-  outline_.lines.clear();
-  outline_.runs.clear();
-  parts_.clear();
-  for (const VeOutline& outline : outlines) {
-    GPS_point start, pen;
-    const auto line_to = [&](GPS_point to) {
-      if (to != pen) outline_.lines.push_back({pen, to});
-      pen = to;
-    };
-    const PathRef flat = GPS_flatten_path(outline.path, gstate().flatness);
-    outline_.lines.reserve(outline_.lines.size() + flat->segments().size() + 1);
-    for (const GPS_segment& segment : flat->segments()) {
-      line_to(segment.kind == SegmentKind::moveto ? start : segment.at);
-      if (segment.kind == SegmentKind::moveto) start = pen = segment.at;
-    }
-    line_to(start);
-    outline_.divide();
-    parts_.push_back({outline.rule, uint32_t(outline_.runs.size())});
-  }
-}
-
-bool VeArea::contains(GPS_point p) const {
-  if (parts_.empty()) return false;
-  uint32_t first = 0;
-  for (const auto& [rule, end] : parts_) {
-    int64_t winding = 0;
-    for (const VeLineRuns::Run& run : std::span(outline_.runs).subspan(first, end - first)) {
-      if (run.box.x0 > p.x || run.box.y0 > p.y || run.box.y1 <= p.y) continue;
-      winding += winding_by(outline_.lines_of(run), p);
-    }
-    if (!is_inside(winding, rule)) return false;
-    first = end;
-  }
-  return true;
-}
-
-// ---------------------------------------------------------------- edges
 
 VeEdge::VeEdge(const PathRef& path) : path_(path) {
   const PathRef flat = GPS_flatten_path(path, gstate().flatness);
@@ -214,6 +152,13 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
   // Where the line before ended.
   GPS_point end;
   bool is_known = false, covered = false;
+  const auto take_whole = [&](uint32_t index) {
+    const VeLine& line = edge_.lines[index];
+    if (!is_known || line.from != end) covered = area.contains(line.from);
+    is_known = true;
+    end = line.to;
+    if (covered == when_covered) hide(index);
+  };
   for (const VeLineRuns::Run& run : edge_.runs) {
     poll_host();
     runs_near.clear();
@@ -221,25 +166,32 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
       if (other.box.meets(run.box.grown(reach))) runs_near.push_back(&other);
     }
     for (uint32_t i = run.first; i < run.end; i++) {
-      const VeLine& line = edge_.lines[i];
-      is_known = is_known && line.from == end && !hidden_[i];
-      end = line.to;
-      if (hidden_[i]) continue;
-      const Strip strip(line, reach);
-      near_.clear();
-      for (const VeLineRuns::Run* other : runs_near) {
-        for (const VeLine& its_line : outline.lines_of(*other)) strip.add_part_of(its_line, near_);
-      }
-      places_.assign({0, strip.length()});
-      if (!near_.empty()) {
-        divide(i, strip);
+      if (hidden_[i]) {
         is_known = false;
         continue;
       }
-      if (!std::exchange(is_known, true)) covered = area.contains(line.from);
-      if (covered == when_covered) hide_parts(i, [](double) { return true; });
+      near_.clear();
+      if (!runs_near.empty()) {
+        const Strip strip(edge_.lines[i], reach);
+        for (const VeLineRuns::Run* other : runs_near) {
+          if (!other->box.meets(strip.box())) continue;
+          for (const VeLine& line : outline.lines_of(*other)) strip.add_part_of(line, near_);
+        }
+        if (!near_.empty()) {
+          places_.assign({0, strip.length()});
+          divide(i, strip);
+          is_known = false;
+          continue;
+        }
+      }
+      take_whole(i);
     }
   }
+}
+
+void VeEdge::hide(uint32_t line) {
+  hidden_[line] = true;
+  open_lines_--;
 }
 
 // Between the places that divide it.
@@ -256,8 +208,7 @@ void VeEdge::hide_parts(uint32_t line, Hides hides) {
   }
   if (!all_hidden) return;
   gaps_.resize(gaps_before);
-  hidden_[line] = true;
-  open_lines_--;
+  hide(line);
 }
 
 void VeEdge::hide_under(const VeArea& area, Sides sides) {

@@ -2,52 +2,9 @@
 // are never compared with each other, however often they cross.
 #pragma once
 
-#include <span>
-
-#include "plugins/trapper/primitives/prim_path.h"
+#include "plugins/trapper/primitives/area.h"
 
 namespace rip::plugin::trapper {
-
-struct VeLine {
-  GPS_point from, to;
-
-  GPS_box box() const { return GPS_box::around(from, to); }
-};
-
-// Lines in runs, most of which can be passed over.
-struct VeLineRuns {
-  struct Run {
-    GPS_box box;
-    uint32_t first, end;
-  };
-
-  std::span<const VeLine> lines_of(const Run& run) const {
-    return std::span(lines).subspan(run.first, run.end - run.first);
-  }
-  // Makes runs of the lines that have none yet.
-  void divide();
-
-  Vec<VeLine> lines;
-  Vec<Run> runs;
-};
-
-// Where all of some outlines cover.
-class VeArea {
- public:
-  void assign(std::span<const VeOutline> outlines);
-
-  bool contains(GPS_point p) const;
-  const VeLineRuns& outline() const { return outline_; }
-
- private:
-  struct Part {
-    FillRule rule;
-    uint32_t end;  // behind its last run
-  };
-
-  VeLineRuns outline_;
-  Vec<Part> parts_;
-};
 
 // Open and closed chains of lines.
 class VeEdge {
@@ -79,6 +36,7 @@ class VeEdge {
   void compare(const VeArea& area, double reach, bool when_covered, Divide divide);
   template <typename Hides>
   void hide_parts(uint32_t line, Hides hides);
+  void hide(uint32_t line);
 
   PathRef path_;
   VeLineRuns edge_;

@@ -11,6 +11,7 @@
 namespace rip::plugin::trapper {
 namespace {
 
+// A piece whose colour is decided when it is painted.
 struct CarriedTrap {
   VePrim *spreader, *receiver;
   VeTwinTrap piece;
@@ -63,8 +64,26 @@ void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double lin
 void stroke_on_twin(const VeTwinTrap& piece, const SpreadColor& colour) {
   const GPS_saved_state saved;
   const GPS_box box = clip_box(piece.edge, piece.line_width);
-  if (piece.shows.path ? veClipToPath(piece.shows, box) : clip_to_receiver(*piece.twin, box)) {
+  if (piece.shows.path ? veClipToPath(piece.shows, box) : clip_to_receiver(*piece.prim, box)) {
     veStrokeClippedSpreadPath(piece.edge, colour, piece.line_width);
+  }
+}
+
+// Those of one colour and width in one stroke: a line may cross hundreds of others.
+void stroke_carried(std::span<const CarriedTrap> traps, const VeView& view) {
+  for (auto first = traps.begin(); first != traps.end();) {
+    const VeSpreadInfo info =
+        VePrimsShouldSpreadAgainst(*first->spreader, *first->receiver, view.viewport);
+    VeTwinTrap trap = first->piece;
+    const auto is_like_first = [&](const CarriedTrap& other) {
+      return other.piece.prim == trap.prim && !other.piece.shows.path &&
+             other.piece.line_width == trap.line_width &&
+             RipColour::of(*other.spreader).has_same_tints(info.spreader_colour) &&
+             RipColour::of(*other.receiver).has_same_tints(info.receiver_colour);
+    };
+    while (++first != traps.end() && is_like_first(*first))
+      trap.edge.make_private().append(*first->piece.edge);
+    if (info && !info.from_image_side) stroke_on_twin(trap, *info.colour);
   }
 }
 
@@ -81,39 +100,37 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
   const VeTrapCourse course = course_of(info, line_width, view.viewport);
   if (course.edge->empty()) return;
-  stroke_own_trap(info, course.edge, line_width);
+  if (info) stroke_own_trap(info, course.edge, line_width);
   if (info.from_image_side) make_up_for_choke(info, course.edge, line_width);
-  for (const VeTwinTrap& piece : course.below) stroke_on_twin(piece, *info.colour);
-  for (const VeTwinTrap& piece : course.above) {
-    veFindOrAddZone<VeRefZone>(*piece.twin)
-        .carried.push_back({&info.spreader, &info.receiver, piece});
+  Vec<CarriedTrap> others;
+  for (const VeTwinTrap& piece : course.below) {
+    if (piece.is_twin) {
+      stroke_on_twin(piece, *info.colour);
+    } else {
+      others.push_back({&info.spreader, piece.prim, piece});
+    }
   }
+  for (const VeTwinTrap& piece : course.above) {
+    Vec<CarriedTrap>& carried = veFindOrAddZone<VeRefZone>(*piece.prim).carried;
+    carried.push_back({&info.spreader, piece.is_twin ? &info.receiver : piece.prim, piece});
+    if (info.centre_line && !piece.is_twin) carried.push_back({&info.receiver, piece.prim, piece});
+  }
+  stroke_carried(others, view);  // last, for its decisions replace `info.colour`
 }
 
-// Those of one colour and width in one stroke: a line may cross hundreds of others.
 void render_carried_traps(VePrim& twin, const VeView& view) {
   VeRefZone* references = veFindZone<VeRefZone>(twin);
   if (!references) return;
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
-  const Vec<CarriedTrap> carried = std::exchange(references->carried, {});
-  for (auto first = carried.begin(); first != carried.end();) {
-    const VeSpreadInfo info =
-        VePrimsShouldSpreadAgainst(*first->spreader, *first->receiver, view.viewport);
-    VeTwinTrap trap = first->piece;
-    const auto is_like_first = [&](const CarriedTrap& other) {
-      return other.piece.line_width == trap.line_width &&
-             RipColour::of(*other.spreader).has_same_tints(info.spreader_colour) &&
-             RipColour::of(*other.receiver).has_same_tints(info.receiver_colour);
-    };
-    while (++first != carried.end() && is_like_first(*first))
-      trap.edge.make_private().append(*first->piece.edge);
-    if (info) stroke_on_twin(trap, *info.colour);
-  }
+  stroke_carried(std::exchange(references->carried, {}), view);
 }
 
-void TrySpreading(VePrim& spreader, VePrim& receiver, const VeView& view) {
+// `near` are the neighbours of the receiver.
+void TrySpreading(VePrim& spreader, VePrim& receiver, std::span<VePrim* const> near,
+                  const VeView& view) {
   const VeSpreadInfo info = VePrimsShouldSpreadAgainst(spreader, receiver, view.viewport);
-  if (!info) return;
+  if (info.reason == SpreadReason::colours_need_no_trap && !veHasOtherColours(info, near)) return;
+  if (!info && info.reason != SpreadReason::colours_need_no_trap) return;
   if (info.centre_line && info.spreader_is_above) return veAddPrimRef(spreader, receiver);
   veDoFullSimulSpread(info, view);
 }
@@ -134,8 +151,9 @@ void veRenderSpreadsAgainst(VePrim& prim, const VeView& view) {
   if (&view.viewport != ve().current_vp) return;
   render_carried_traps(prim, view);
   if (!prim.takes_no_spread) {
-    for (VePrim* neighbour : veGrid(view.viewport).near(prim)) {
-      if (neighbour->renderable) TrySpreading(*neighbour, prim, view);
+    const Vec<VePrim*> near = veGrid(view.viewport).near(prim);
+    for (VePrim* neighbour : near) {
+      if (neighbour->renderable) TrySpreading(*neighbour, prim, near, view);
     }
   }
   RenderSecondPass(prim, view);

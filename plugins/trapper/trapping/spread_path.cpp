@@ -52,15 +52,11 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
   const auto obstructors = veGetSpreadObstructingNeutQueue(edge, lower, upper, viewport);
   if (!obstructors) return GPS_new_path();
   VeEdge open(edge);
-  VeArea area;
-  const GPS_box near_edge = edge->box().grown(1);
   for (VePrim* prim : *obstructors) {
-    const VeCutPrim cut = veCutPrim({prim}, near_edge);
-    if (cut.outlines.empty()) continue;
-    area.assign(cut.outlines);
     const bool is_above = veIsAbove(*prim, upper, viewport);
     // The lower primitive is on the right.
-    open.hide_under(area, is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
+    open.hide_under(veGrid(viewport).area_of(*prim),
+                    is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
     if (open.is_hidden()) return GPS_new_path();
   }
   return open.rest();

@@ -17,9 +17,11 @@
 namespace rip::plugin::trapper {
 namespace {
 
+enum class Role { none, twin, other_colour };
+
 struct Neighbour {
   VePrim* prim;
-  bool takes_trap;  // a twin on a side of the edge where the trap shows
+  Role role;  // on a side of the edge where the trap shows
 };
 
 bool is_twin_of(VePrim& prim, VePrim& other, RipColour other_colour) {
@@ -36,17 +38,24 @@ bool is_twin_of(VePrim& prim, VePrim& other, RipColour other_colour) {
   return !vePrimText(prim) || !vePrimText(other) || VePrimsZoneIntersect(prim, other);
 }
 
+Role role_of(VePrim& prim, const VeSpreadInfo& info) {
+  if (&prim == &info.spreader || &prim == &info.receiver) return Role::none;
+  if (info && is_twin_of(prim, info.receiver, info.receiver_colour)) return Role::twin;
+  if (info.centre_line && is_twin_of(prim, info.spreader, info.spreader_colour)) return Role::twin;
+  const RipColour colour = RipColour::of(prim);
+  const bool may_take_trap = prim.trapping_candidate && !prim.takes_no_spread &&
+                             !colour.is_white() && !colour.has_same_tints(info.receiver_colour) &&
+                             !colour.has_same_tints(info.spreader_colour) &&
+                             colour.density() >= info.spreader_colour.density();
+  return may_take_trap ? Role::other_colour : Role::none;
+}
+
 // The bottom one first, the pair included.
 Vec<Neighbour> neighbours_of(const PathRef& edge, double reach, const VeSpreadInfo& info,
                              VeVp& viewport) {
   Vec<Neighbour> neighbours;
-  for (VePrim* prim : veGrid(viewport).near(edge, reach)) {
-    const bool is_third = prim != &info.spreader && prim != &info.receiver;
-    const bool takes_trap =
-        is_third && (is_twin_of(*prim, info.receiver, info.receiver_colour) ||
-                     (info.centre_line && is_twin_of(*prim, info.spreader, info.spreader_colour)));
-    neighbours.push_back({prim, takes_trap});
-  }
+  for (VePrim* prim : veGrid(viewport).near(edge, reach))
+    neighbours.push_back({prim, role_of(*prim, info)});
   return neighbours;
 }
 
@@ -126,77 +135,123 @@ VeOutline what_shows(VePrim& twin, std::span<VePrim* const> later, const GPS_box
 class TrapFollower {
  public:
   TrapFollower(const VeSpreadInfo& info, const PathRef& edge, double reach, VeVp& viewport)
-      : info_(info),
-        edge_(edge),
-        box_(edge->box().grown(reach + 1)),
-        reach_(reach),
-        viewport_(viewport) {}
+      : info_(info), edge_(edge), ends_(open_ends(*edge)), reach_(reach), viewport_(viewport) {}
 
   // `below` ends with the receiver. The walk goes down until something hides the rest.
   void go_down(std::span<const Neighbour> below, Vec<VeTwinTrap>& traps) {
-    const auto lowest = std::ranges::find_if(below, &Neighbour::takes_trap);
+    const auto lowest =
+        std::ranges::find_if(below, [&](const Neighbour& each) { return may_lack_trap(each); });
     later_.clear();
     if (info_.spreader_is_above) later_.push_back({&info_.spreader, 0});
-    for (auto each = below.end(); each != lowest;) {
-      VePrim& prim = *(--each)->prim;
-      const bool ends_near = keep_edge_near(veCutPrim({&prim}, box_).outlines, reach_);
+    for (const Neighbour& each : std::views::reverse(std::span(lowest, below.end()))) {
+      VePrim& prim = *each.prim;
+      const bool ends_near = keep_edge_near(veGrid(viewport_).area_of(prim), reach_);
       if (edge_.is_hidden()) continue;
-      const double line_width = each->takes_trap ? line_width_on(prim, info_) : 0;
-      if (each->takes_trap) add_below(prim, line_width, traps);
+      if (may_lack_trap(each)) add_below(each, traps);
       if (!PrimColorShouldObstruct(prim, info_.receiver, info_.spreader)) continue;
       if (!ends_near) return;
-      later_.push_back({&prim, line_width});
+      later_.push_back({&prim, each.role == Role::twin ? line_width_on(each) : 0});
     }
   }
 
   void go_up(std::span<const Neighbour> above, Vec<VeTwinTrap>& traps) {
     for (const Neighbour& each : above) {
-      if (!each.takes_trap) continue;
-      const double line_width = line_width_on(*each.prim, info_);
-      keep_edge_near(veCutPrim({each.prim}, box_).outlines, line_width / 2);
-      if (!edge_.is_hidden()) traps.push_back({each.prim, trap_edge(), line_width});
+      if (each.role == Role::none) continue;
+      add_trap(each, veGrid(viewport_).area_of(*each.prim), {}, traps);
     }
   }
 
  private:
-  // Whether the area's outline comes so near, too.
-  bool keep_edge_near(std::span<const VeOutline> area, double reach) {
-    area_.assign(area);
-    edge_.show_all();
-    return edge_.hide_far_from(area_, reach + rip_pixel());
-  }
-
-  PathRef trap_edge() { return with_round_ends(edge_.rest(), kEverywhere); }
-
-  void add_below(VePrim& twin, double line_width, Vec<VeTwinTrap>& traps) {
-    // The twin has a trap of its own where it borders on the spreader. Only one that reaches across
-    // the receiver is missing.
-    if (info_.receiver.has_object_width() && line_width <= info_.receiver.stroke_width) return;
-    const GPS_box reached = edge_.rest()->box().grown(line_width / 2 + 3);
-    const GPS_box box = GPS_bbox_intersection(reached, veClipCPrim(twin).grown(3));
-    Vec<VePrim*> later;
-    for (const Later& each : later_) {
-      if (each.line_width < line_width) later.push_back(each.prim);
-    }
-    const VeOutline shows = what_shows(twin, later, box, viewport_);
-    if (shows.path->empty()) return;
-    keep_edge_near({&shows, 1}, line_width / 2);
-    if (!edge_.is_hidden()) traps.push_back({&twin, trap_edge(), line_width, shows});
-  }
-
-  // Above the twin at hand. Where it is covered by another, the trap goes on in that if it is as
-  // wide there.
+  // Above the primitive at hand. Where a twin is covered by another, the trap goes on in that if it
+  // is as wide there.
   struct Later {
     VePrim* prim;
     double line_width;  // of the trap on it
   };
 
+  double line_width_on(const Neighbour& neighbour) const {
+    // By a pixel more than half as far, since the edges of both are rounded to whole ones.
+    if (neighbour.role == Role::other_colour) return GetSpreadAmount(info_) + 2 * rip_pixel();
+    return trapper::line_width_on(*neighbour.prim, info_);
+  }
+
+  // One below has a trap of its own where it borders on the spreader. Only one that reaches across
+  // the receiver can be missing.
+  bool may_lack_trap(const Neighbour& neighbour) const {
+    const VePrim& receiver = info_.receiver;
+    return neighbour.role != Role::none &&
+           !(receiver.has_object_width() && line_width_on(neighbour) <= receiver.stroke_width);
+  }
+
+  // Whether the area's outline comes so near, too.
+  bool keep_edge_near(const VeArea& area, double reach) {
+    edge_.show_all();
+    return edge_.hide_far_from(area, reach + rip_pixel());
+  }
+
+  void add_trap(const Neighbour& neighbour, const VeArea& area, const VeOutline& shows,
+                Vec<VeTwinTrap>& traps) {
+    const bool is_twin = neighbour.role == Role::twin;
+    const double line_width = line_width_on(neighbour);
+    keep_edge_near(area, line_width / 2);
+    if (edge_.is_hidden()) return;
+    const PathRef edge = is_twin ? edge_.rest() : without_corners(edge_.rest(), 3 * line_width / 2);
+    if (edge->empty()) return;
+    traps.push_back(
+        {neighbour.prim, is_twin, with_round_ends(edge, kEverywhere), line_width, shows});
+  }
+
+  // Where three colours simply meet, the third one has a trap of its own from there on.
+  PathRef without_corners(const PathRef& edge, double longest) const {
+    PathRef rest = GPS_new_path();
+    PathRef chain;
+    double chain_length = 0;
+    const auto is_end = [&](GPS_point p) {
+      return std::ranges::any_of(ends_, [&](GPS_point end) { return length(end - p) < 1e-6; });
+    };
+    const auto finish_chain = [&] {
+      if (!chain) return;
+      const GPS_point start = chain->segments().front().at;
+      if (chain_length > longest || !(is_end(start) || is_end(chain->current_point())))
+        rest->append(*chain);
+    };
+    for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
+      if (line->kind == SegmentKind::moveto) {
+        finish_chain();
+        chain = GPS_new_path();
+        chain->moveto(line->to);
+        chain_length = 0;
+        continue;
+      }
+      line->kind == SegmentKind::closepath ? chain->closepath() : chain->lineto(line->to);
+      chain_length += length(line->to - line->from);
+    }
+    finish_chain();
+    return rest;
+  }
+
+  void add_below(const Neighbour& neighbour, Vec<VeTwinTrap>& traps) {
+    VePrim& prim = *neighbour.prim;
+    const double line_width = line_width_on(neighbour);
+    const GPS_box reached = edge_.rest()->box().grown(line_width / 2 + 3);
+    const GPS_box box = GPS_bbox_intersection(reached, veClipCPrim(prim).grown(3));
+    Vec<VePrim*> later;
+    for (const Later& each : later_) {
+      if (neighbour.role == Role::other_colour || each.line_width < line_width)
+        later.push_back(each.prim);
+    }
+    const VeOutline shows = what_shows(prim, later, box, viewport_);
+    if (shows.path->empty()) return;
+    VeArea area;
+    area.assign({&shows, 1});
+    add_trap(neighbour, area, shows, traps);
+  }
+
   const VeSpreadInfo& info_;
   VeEdge edge_;
-  const GPS_box box_;
+  const Vec<GPS_point> ends_;
   const double reach_;
   VeVp& viewport_;
-  VeArea area_;
   Vec<Later> later_;
 };
 
@@ -233,13 +288,23 @@ PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport) {
       .path;
 }
 
+bool veHasOtherColours(const VeSpreadInfo& info, std::span<VePrim* const> prims) {
+  if (info.spreader_colour.is_white() || info.receiver_colour.is_white() ||
+      info.spreader_colour.has_same_tints(info.receiver_colour)) {
+    return false;
+  }
+  return std::ranges::any_of(
+      prims, [&](VePrim* prim) { return role_of(*prim, info) == Role::other_colour; });
+}
+
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   const double reach = widest_reach(info);
   const Vec<Neighbour> neighbours = neighbours_of(edge, reach, info, viewport);
   VeTrapCourse course = {with_round_ends(edge, [&](GPS_point end) {
     return !info.centre_line || ends_in_colour(end, neighbours, info);
   })};
-  if (std::ranges::none_of(neighbours, &Neighbour::takes_trap)) return course;
+  const auto plays_no_part = [](const Neighbour& each) { return each.role == Role::none; };
+  if (std::ranges::all_of(neighbours, plays_no_part)) return course;
 
   const VePrim& painted_with = info.centre_line ? info.upper() : info.receiver;
   const auto above = std::ranges::find_if(neighbours, [&](const Neighbour& each) {

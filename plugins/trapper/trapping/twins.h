@@ -1,28 +1,38 @@
 // Twins: objects near a trap that have the colour of one of its pair. On paper they are one shape
 // with it, as a fill is with its outline or one bar of a cross with the other. So the trap goes on
 // in them: a twin above would cover it, and one below begins where the receiver's clip ends it.
+//
+// Another colour ends a trap. But where that begins nearer to the edge than plates may move, paper
+// would show behind it, so the spreader goes on into that colour too, half as far.
 #pragma once
+
+#include <span>
 
 #include "plugins/trapper/primitives/prim_path.h"
 #include "plugins/trapper/trapping/decision.h"
 
 namespace rip::plugin::trapper {
 
-// The piece of a trap that lies on one twin.
+// The piece of a trap that lies on a twin, or on another colour behind the receiver.
 struct VeTwinTrap {
-  VePrim* twin;
+  VePrim* prim;
+  bool is_twin;  // else it has a trap colour of its own
   PathRef edge;
   double line_width;
-  VeOutline shows = {};  // of a twin below: what later objects have left of it
+  VeOutline shows = {};  // of one below: what later objects have left of it
 };
 
 struct VeTrapCourse {
   PathRef edge;  // with round ends where a twin's edge takes over, perhaps round a corner
   Vec<VeTwinTrap> below = {};  // painted with the trap itself
-  Vec<VeTwinTrap> above = {};  // painted when the twin has been
+  Vec<VeTwinTrap> above = {};  // painted when that primitive has been
 };
 
 // Neither of these decides a pair, so `info.colour` stays good.
+
+// Whether one of these has a colour that the spreader may have to reach behind the receiver. That
+// can be so where the pair itself needs no trap, as yellow and red, with magenta behind.
+bool veHasOtherColours(const VeSpreadInfo& info, std::span<VePrim* const> prims);
 
 // For a trap that is only painted.
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport);

@@ -1,0 +1,54 @@
+// Outlines as lines, for those who ask what lies near an edge again and again.
+#pragma once
+
+#include <span>
+
+#include "plugins/trapper/primitives/prim_path.h"
+
+namespace rip::plugin::trapper {
+
+struct VeLine {
+  GPS_point from, to;
+
+  GPS_box box() const { return GPS_box::around(from, to); }
+};
+
+// Lines in runs, most of which can be passed over.
+struct VeLineRuns {
+  struct Run {
+    GPS_box box;
+    uint32_t first, end;
+  };
+
+  std::span<const VeLine> lines_of(const Run& run) const {
+    return std::span(lines).subspan(run.first, run.end - run.first);
+  }
+  // Makes runs of the lines that have none yet.
+  void divide();
+
+  Vec<VeLine> lines;
+  Vec<Run> runs;
+};
+
+// Where all of some outlines cover.
+class VeArea {
+ public:
+  void assign(std::span<const VeOutline> outlines);
+
+  bool contains(GPS_point p) const;
+  // All of it, and by far: an outline near it counts against that.
+  bool covers(const GPS_box& box) const;
+  const VeLineRuns& outline() const { return outline_; }
+
+ private:
+  struct Part {
+    FillRule rule;
+    uint32_t end;   // behind its last run
+    bool is_level;  // a ray down meets fewer of its lines than one to the left
+  };
+
+  VeLineRuns outline_;
+  Vec<Part> parts_;
+};
+
+}  // namespace rip::plugin::trapper
