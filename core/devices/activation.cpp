@@ -10,6 +10,7 @@
 #include "core/devices/device.h"
 #include "core/devices/files/file_progress.h"
 #include "core/devices/monitor_output.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -125,7 +126,8 @@ ps_object* service_entries() {
 // The job finds its stacks and its last error as it left them, whatever becomes of the procedure.
 void run_beside_job(const ps_object& procedure) {
   constexpr std::string_view kErrorKeys[] = {"newerror", "errorname", "command", "errorinfo"};
-  const int operands = operand_count(), dictionaries = dictionary_stack.count();
+  CallGuard guard;
+  const int dictionaries = dictionary_stack.count();
   int held = 0;
   for (std::string_view key : kErrorKeys) {
     const ps_object* value = recorded_error(key);
@@ -135,7 +137,8 @@ void run_beside_job(const ps_object& procedure) {
   SuspendLowMemory suspended;
   VmMode local(false);
   bool stopped = false;
-  if (run_stopped(procedure, stopped)) clear_stacks_to(operands, dictionaries);
+  if (run_stopped(procedure, stopped)) clear_stacks_to(guard.count(), dictionaries);
+  static_cast<void>(guard.leave(false));
   for (; held > 0; pop_object(temporary_stack)) {
     ps_object* value = recorded_error(kErrorKeys[--held]);
     if (value) *value = *stack_index(0, temporary_stack);

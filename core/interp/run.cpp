@@ -6,6 +6,7 @@
 
 #include "core/devices/activation.h"
 #include "core/devices/files/file_record.h"
+#include "core/devices/monitor_output.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/execution_stack.h"
@@ -45,6 +46,7 @@ ps_object& execution_top() {
 // Whoever asks for attention lets the countdown run out as well, so that the loop tests one thing.
 void serve_safe_point() {
   activate_between_objects();
+  monitor_write_waiting();
   if (attention_needed) serve_attention();
 }
 

@@ -84,24 +84,24 @@ bool end_page(const save_record& record, device_transition& transition) {
 // nothing more. A page that has been ended can't be painted on.
 bool close_files(int level, bool page_ended) {
   if (files_are_busy(level)) return raise_error(PsError::invalidrestore);
-  if (!files_need_closing(level)) return true;
   ProtectedState state(0, 0);
   if (!state.ready()) return state.leave(true);
   if (page_ended) state.paint_nothing();
   return state.leave(close_files_for_restore(level));
 }
 
-// What may run procedures of the job's comes before anything is let go. They may leave things
-// behind, so the stacks are looked at again.
+// What may run procedures of the job's comes before anything is let go.
 bool end_what_goes_on(int level, device_transition& transition) {
   const save_record& record = save_records[level / 2];
   // The restore behind a job must not depend on its procedures.
   const auto events = level > kServerLevel ? VignetteEvents::run : VignetteEvents::skip;
   const int floor = std::exchange(restore_floor, level + 2);
-  const bool ended = end_vignette_run(events) && check_stacks(level) &&
-                     end_page(record, transition) &&
-                     close_files(level, transition.must_deactivate) &&
-                     end_vignette_run(VignetteEvents::skip) && check_stacks(level);
+  bool ended = end_vignette_run(events) && check_stacks(level) && end_page(record, transition);
+  const bool has_files = files_need_closing(level);
+  if (ended && has_files) ended = close_files(level, transition.must_deactivate);
+  if (ended && (has_files || transition.must_deactivate)) {
+    ended = end_vignette_run(VignetteEvents::skip) && check_stacks(level);  // for what was left
+  }
   restore_floor = floor;
   return ended;
 }

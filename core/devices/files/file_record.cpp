@@ -216,7 +216,7 @@ class Closing {
 }  // namespace
 
 bool files_need_closing(int level) {
-  return any_above(level, kFileOpen) || procedure_buffers_above(level);
+  return any_above(level, kFileOpen | kFileBusy) || procedure_buffers_above(level);
 }
 
 bool files_are_busy(int level) {

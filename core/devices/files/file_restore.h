@@ -3,7 +3,7 @@
 
 namespace rip {
 
-// True when some were opened since the save, or hold what lies in newer VM.
+// True when some were opened since the save or are busy, or hold what lies in newer VM.
 bool files_need_closing(int level);
 // True when native code is in the middle of one of them.
 bool files_are_busy(int level);

@@ -303,6 +303,7 @@ bool hand_over_newer_buffers(int level) {
 }
 
 void drop_procedure_buffers(int level) {
+  if (!procedure_buffers_above(level)) return;
   std::vector<file_record*> older;  // their strings may go with a later restore
   for (; procedure_buffers_above(level); held_strings.pop_back()) {
     file_record* file = held_strings.back().file;
