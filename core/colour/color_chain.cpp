@@ -18,6 +18,7 @@
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/undecided_page.h"
 #include "core/separation/separation_detection.h"
 
 namespace rip {
@@ -61,13 +62,16 @@ ColorUse use_of(int color_type) {
 
 chain_key key_for(const gstate_record& gstate, int color_type) {
   const color_chain_head& head = *gstate.colour.heads[color_type];
+  const int32_t captured =
+      recombine_is_intercepting() ? recombine_separation_of(gstate, color_type) : -1;
   return {head.kind,
           use_of(color_type),
           head.fingerprint,
           gstate.colour.settings->serial,
           page_colorants(gstate).serial,
           setup_serial,
-          recombine_is_intercepting() ? recombine_separation_of(gstate, color_type) : -1};
+          captured,
+          captured >= 0 && recombine_is_undecided()};
 }
 
 color_chain* find_recent(const chain_key& key) {
@@ -371,6 +375,24 @@ bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   return chain.end->make_color(color.values, overprint);
 }
 
+// The ink of the plate goes behind the colorants of the page. It is made anew, since what the other
+// chain runs may throw away the page, and its colours with it.
+bool add_color_on_page(gstate_record& gstate, int color_type) {
+  const dl_color_entry& captured = *current_dl_color.entry;
+  const bool inked = captured.listed > 0;
+  const int32_t plate = inked ? int32_t{captured.colorants()[0]} : int32_t{kColorantNone};
+  const uint16_t level = inked ? captured.levels()[0] : 0;
+  {
+    AsOnPage as_on_page;
+    if (!color_chain_invoke_single(gstate, color_type)) return false;
+  }
+  dl_color_cursor ink;
+  const bool done = dl_color_make(1, &plate, &level, ink, 0) &&
+                    dl_color_merge_disjoint(current_dl_color.entry, ink.entry);
+  dl_color_release(ink);
+  return done && color_chain_validate(gstate, color_type);
+}
+
 // What is left in the record are the colorants that every colour overprints.
 bool record_overprint(const color_chain& chain, const gstate_colour& colour, const float* values,
                       int ncomps, int count, overprinting& record) {
@@ -446,6 +468,7 @@ bool color_chain_invoke_single(gstate_record& gstate, int color_type) {
   }
   ChainInUse in_use(&chain);
   if (!make_color(head, key.marks, key.overprint_mode)) return false;
+  if (chain.key.undecided && !add_color_on_page(gstate, color_type)) return false;
   if (keep) chain.converted.keep(key);
   return true;
 }

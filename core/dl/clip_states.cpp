@@ -252,6 +252,14 @@ const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape) 
   return own ? dl_state_for(own, state.screen, state.pattern, state.tags) : nullptr;
 }
 
+const dl_state* dl_state_within(const dl_state& state, const pixel_box& box) {
+  dl_clip_element wanted = {};
+  wanted.box = box;
+  wanted.parent = state.clip->shapes();
+  const dl_clip_element* element = intern_element(wanted, nullptr);
+  return element ? dl_state_for(element, state.screen, state.pattern, state.tags) : nullptr;
+}
+
 void dl_reset_intern_tables() {
   tables = {};
   current_dl_state = nullptr;

@@ -27,6 +27,9 @@ extern pixel_box dl_clip_box;
 // after VMerror.
 [[nodiscard]] const dl_state* dl_state_outside(const dl_state& state, const dl_object& shape);
 
+// The same cut to a box that lies within its own.
+[[nodiscard]] const dl_state* dl_state_within(const dl_state& state, const pixel_box& box);
+
 // The page's pool is being dropped.
 void dl_reset_intern_tables();
 

@@ -14,7 +14,7 @@
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_paint.h"
-#include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/undecided_page.h"
 #include "core/separation/trapping/trapping.h"
 #include "core/system/system_stats.h"
 
@@ -103,8 +103,11 @@ AddResult dl_pattern_add_object(dl_object* object, const pixel_box& bounds) {
 
 AddResult page_add_object(dl_object* object, const pixel_box& bounds) {
   if (MemberCollector::current()) return dl_pattern_add_object(object, bounds);
-  return recombine_is_intercepting() ? recombine_add_object(object, bounds)
-                                     : dl_page_add_object(object, bounds);
+  if (recombine_is_intercepting()) return recombine_add_object(object, bounds);
+  // The procedures of an image may have shown meanwhile that the page has no plates.
+  return recombine_is_active() && dl_object_is_captured(*object)
+             ? add_as_on_page(object, bounds)
+             : dl_page_add_object(object, bounds);
 }
 
 constexpr device_operations kPageOperations = {

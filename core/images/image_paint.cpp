@@ -13,6 +13,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/edge_builder.h"
 #include "core/dl/hooks/hook_images.h"
+#include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character.h"
@@ -30,7 +31,7 @@
 #include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
-#include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/undecided_page.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -118,14 +119,21 @@ void announce_levels(const image_expander& expander, int32_t screen) {
 
 class ImageBuild {
  public:
-  explicit ImageBuild(image_args& args)
-      : args_(args), storing_(args), mask_storing_(args.mask ? *args.mask : args) {}
+  // `separation`: the plate of a job being recombined that it is built for, or -1.
+  ImageBuild(image_args& args, int32_t separation)
+      : args_(args),
+        separation_(separation),
+        storing_(args, separation),
+        mask_storing_(args.mask ? *args.mask : args, separation) {}
   ~ImageBuild();
   ImageBuild(const ImageBuild&) = delete;
   ImageBuild& operator=(const ImageBuild&) = delete;
 
   // Right after the device has been prepared.
   bool begin(const image_geometry& geometry, const image_geometry& mask_geometry);
+  // That one is built from the same rows. It goes with this one, for the case that there is no
+  // plate.
+  void take_along(ImageBuild& on_page);
   bool read_rows();
   bool add();
 
@@ -138,7 +146,11 @@ class ImageBuild {
   bool keep_what_colors_need();
   bool image_record_clip(image_dl_record& record) const;
 
+  bool clip_record() { return object_ && image_record_clip(*object_->record); }
+
   image_args& args_;
+  const int32_t separation_;
+  ImageBuild* on_page_ = nullptr;
   DisplayListUse page_;
   decltype(device_ops.add_object) add_object_ = device_ops.add_object;
   dl_image* object_ = nullptr;  // null while nothing is to be painted
@@ -156,7 +168,7 @@ ImageBuild::~ImageBuild() {
 // The plates of one image may lie a pixel apart, and must have the same samples all the same.
 SampleWindow ImageBuild::window_of(const image_geometry& geometry) const {
   SampleWindow window = image_window(geometry, dl_clip_box);
-  if (args_.separation < 0 || window.empty()) return window;
+  if (separation_ < 0 || window.empty()) return window;
   return {0, 0, geometry.width, geometry.height};
 }
 
@@ -180,7 +192,7 @@ bool ImageBuild::begin(const image_geometry& geometry, const image_geometry& mas
   object_ = dl_new_image(args_.is_mask() ? DlKind::stencil : DlKind::image);
   if (!object_ || !(object_->record = new_record(geometry, window))) return false;
   image_dl_record& record = *object_->record;
-  if (args_.separation >= 0 && !image_outline_shape(record, clip())) return false;
+  if (separation_ >= 0 && !image_outline_shape(record, clip())) return false;
   if (args_.is_mask()) return storing_.start_mask(record);
   if (args_.mask && !((record.mask = new_record(mask_geometry, mask_window)) &&
                       mask_storing_.start_mask(*record.mask))) {
@@ -194,7 +206,7 @@ bool ImageBuild::begin(const image_geometry& geometry, const image_geometry& mas
 bool ImageBuild::set_object_color() {
   const uint16_t levels[kMostComponents] = {};
   std::span<const int32_t> colorants = colors_.colorants();
-  if (args_.separation >= 0) colorants = {&args_.separation, 1};
+  if (separation_ >= 0) colorants = {&separation_, 1};
   dl_color_cursor color;
   bool made = dl_color_make(int(colorants.size()), colorants.data(), levels, color, 0) &&
               op_record_make_color(*current_gstate, args_.color_type, color);
@@ -215,7 +227,7 @@ bool ImageBuild::keep_what_colors_need() {
 
 bool ImageBuild::begin_colors() {
   image_dl_record& record = *object_->record;
-  record.stamp = args_.separation >= 0 ? 1 : kNotRecombined;
+  record.stamp = separation_ >= 0 ? 1 : kNotRecombined;
   if (!op_record_activate(*current_gstate, args_.color_type) ||
       !colors_.start(args_, object_->state->screen)) {
     return false;
@@ -226,7 +238,7 @@ bool ImageBuild::begin_colors() {
   }
   if (!set_object_color() || !storing_.start_image(record, colors_)) return false;
   announce_levels(record.expander, object_->state->screen);
-  if (args_.separation >= 0 && !colors_.white_level(record.white_value)) return false;
+  if (separation_ >= 0 && !colors_.white_level(record.white_value)) return false;
   if (!storing_.converts()) return true;
   // One colour now, and the chain has asked the transfer functions all that it will.
   const uint16_t samples[kMostComponents] = {};
@@ -237,14 +249,23 @@ bool ImageBuild::begin_colors() {
 
 // ---------------------------------------------------------------- data
 
+void ImageBuild::take_along(ImageBuild& on_page) {
+  on_page_ = &on_page;
+  storing_.share_with(on_page.storing_);
+  mask_storing_.share_with(on_page.mask_storing_);
+}
+
 bool ImageBuild::read_rows() {
   if (!pdfout_image_begin(args_)) return false;
   bool read = args_.filters ? image_filtered_rows_read(args_, storing_, mask_storing_)
                             : image_rows_read(args_, args_, args_.mask ? *args_.mask : args_,
                                               storing_, mask_storing_);
   if (!read) return false;
-  storing_.finish();
-  mask_storing_.finish();
+  for (ImageBuild* build : {this, on_page_}) {
+    if (!build) continue;
+    build->storing_.finish();
+    build->mask_storing_.finish();
+  }
   // Only now is it known which colorants a shading has left alone.
   if (object_ && args_.color_type == kShadingColor && !set_object_color()) return false;
   return pdfout_image_end(storing_.rows());
@@ -262,7 +283,12 @@ bool ImageBuild::image_record_clip(image_dl_record& record) const {
 }
 
 bool ImageBuild::add() {
-  if (!object_ || !image_record_clip(*object_->record)) return true;
+  if (!clip_record()) return true;
+  if (on_page_ && on_page_->clip_record()) {
+    dl_image* own = on_page_->object_;
+    if (!dl_members_add(object_->record->on_page, own, own->record->bounds)) return false;
+    on_page_->object_ = nullptr;
+  }
   // What a data procedure has painted.
   if (!end_vignette_run() || !dl_commit_object()) return false;
   AddResult result = add_object_(object_, object_->record->bounds);
@@ -291,7 +317,12 @@ bool image_build_objects(ps_stack& stack, image_args& args) {
     args.separation = recombine_separation_of(*current_gstate, args.color_type);
   image_is_picture = args.is_picture();
 
-  ImageBuild build(args);
+  ImageBuild build(args, args.separation), on_page(args, -1);
+  if (args.separation >= 0 && args.color_type == kImageColor && recombine_is_undecided()) {
+    AsOnPage as_on_page;
+    if (!on_page.begin(geometry, mask_geometry)) return false;
+    build.take_along(on_page);
+  }
   if (!build.begin(geometry, mask_geometry) || !run_image_event(EventKind::StartImage))
     return false;
   pop_image_operands(stack, args);

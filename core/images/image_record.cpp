@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/dl/edge_builder.h"
+#include "core/dl/member_collector.h"
 #include "core/interp/errors.h"
 #include "core/render/images/image_samples.h"
 
@@ -12,6 +13,7 @@ namespace rip {
 void image_dl_record_free(image_dl_record* record) {
   if (!record) return;
   image_dl_record_free(record->mask);
+  dl_members_free(record->on_page);
   dl_fill_shape_free(record->outline);
   image_store_free(record->store);
   image_expander_free(record->expander);

@@ -1,7 +1,7 @@
 // An image on the display list: all that it takes to paint it into any band.
 #pragma once
 
-#include "core/dl/dl_object.h"
+#include "core/dl/member_list.h"
 #include "core/images/image_expander.h"
 #include "core/images/image_geometry.h"
 
@@ -32,6 +32,7 @@ struct image_dl_record {
   std::span<int32_t> span_widths;  // of the columns within the bounds, from the left
 
   // For recombination. The stamp of an image counts its plates, that of a mask is a checksum.
+  dl_member_list on_page;  // the same image as a composite page has it, until there is none
   uint32_t stamp = 0;
   uint16_t white_value = 0;  // the level of the colour space's white
   edge_list* outline = nullptr;

@@ -31,7 +31,7 @@ bool SampleStoring::start_mask(image_dl_record& record) {
 SampleStoring::Form SampleStoring::choose_form() const {
   // A table with more entries than the image has pixels would cost more than it saves.
   bool few = args_.bits != 1 && int64_t{2} << args_.bits >= int64_t{args_.width} * args_.height;
-  if (args_.separation >= 0) {
+  if (separation_ >= 0) {
     if (args_.components > 1) return Form::levels;  // a plate has one plane
   } else if (few && !args_.is_coded()) {
     return Form::levels;
@@ -82,7 +82,7 @@ bool SampleStoring::start_image(image_dl_record& record, image_color_converter& 
   form_ = choose_form();
   std::span<const int32_t> colorants = colors.colorants();
   size_t outputs = colorants.size();
-  if (args_.separation >= 0) colorants = {&args_.separation, 1};
+  if (separation_ >= 0) colorants = {&separation_, 1};
   int32_t index_bits = args_.bits * (form_ == Form::indexes ? args_.components : 1);
   if (!image_expander_create(colorants, converts() ? 0 : 1 << index_bits, record.expander)) {
     return false;
@@ -162,14 +162,18 @@ bool SampleStoring::store_row(const RowSources& sources) {
 
 bool SampleStoring::take(const uint8_t* row) {
   std::span<const uint8_t> bytes(row, args_.bytes(args_.width) * size_t(args_.source_count));
-  int32_t number = rows_++;
   if (!pdfout_image_data(args_, bytes) ||
       (args_.hooks && !args_.hooks->run_dl_hooks_for_image_data(args_, bytes)))
     return false;
-  if (!record_) return true;
-  if (args_.is_mask() && args_.separation >= 0) {
+  if (record_ && args_.is_mask() && separation_ >= 0) {
     record_->stamp = adler32_update(bytes, record_->stamp);
   }
+  return keep(row) && (!other_ || other_->keep(row));
+}
+
+bool SampleStoring::keep(const uint8_t* row) {
+  const int32_t number = rows_++;
+  if (!record_) return true;
   const SampleWindow& window = record_->window;
   if (number < window.first_row || number - window.first_row >= window.rows) return true;
   return store_row(RowSources(args_, row, window.first_column));

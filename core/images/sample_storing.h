@@ -14,7 +14,9 @@ namespace rip {
 
 class SampleStoring final : public RowSink {
  public:
-  explicit SampleStoring(const image_args& args) : args_(args) {}
+  // `separation`: the plate that the samples are for, or -1.
+  SampleStoring(const image_args& args, int32_t separation)
+      : args_(args), separation_(separation) {}
 
   // Makes the store for the record's window, and its expander. Until then rows are dropped. False
   // after an error.
@@ -22,6 +24,8 @@ class SampleStoring final : public RowSink {
   [[nodiscard]] bool start_image(image_dl_record& record, image_color_converter& colors);
 
   bool take(const uint8_t* row) override;
+  // `other` gets every row as well.
+  void share_with(SampleStoring& other) { other_ = &other; }
   // Cuts the window to the rows that have come.
   void finish();
 
@@ -41,6 +45,7 @@ class SampleStoring final : public RowSink {
   bool add_planes(int32_t count, int32_t bits, int32_t samples);
   bool build_tables();
   void place_channels();
+  bool keep(const uint8_t* row);
   bool store_row(const RowSources& sources);
   bool convert_row();
   bool convert_runs();
@@ -48,10 +53,12 @@ class SampleStoring final : public RowSink {
     return *record_->store.planes[first_plane() + index];
   }
   int32_t first_plane() const {
-    return args_.is_mask() ? 0 : std::max(args_.separation, 0) % kFirstPlateColorant;
+    return args_.is_mask() ? 0 : std::max(separation_, 0) % kFirstPlateColorant;
   }
 
   const image_args& args_;
+  const int32_t separation_;
+  SampleStoring* other_ = nullptr;
   image_dl_record* record_ = nullptr;
   image_color_converter* colors_ = nullptr;
   Form form_ = Form::as_read;

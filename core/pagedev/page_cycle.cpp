@@ -311,22 +311,22 @@ bool show_plate() {
   if (!end_dl_hook_page(sys::showpage) || !recombine_end_plate(page_copy_count())) return false;
   sepdetect_clear_separation_name();
   sepdetect_reset_page();
-  if (!recombine_found_composite()) return op::initgraphics() && place_next_plate();
-  bool output;
-  return end_joined_page(output) && count_page_of_range(true) &&
-         start_next_page(NextPage::after_showpage, output);
+  return op::initgraphics() && place_next_plate();
 }
 
-// boolean: the job has ended well, so the plates that it has shown go out.
+// boolean: the job has ended well, so the plates that it has shown go out. A page that needs no
+// others does so in any case.
 bool endrecombination() {
   bool well;
   if (!pop_boolean(well)) return false;
-  if (well && on_page()) return !recombine_has_separations() || output_joined_page(false);
+  if ((well || recombine_found_gray_page()) && on_page())
+    return !recombine_has_separations() || output_joined_page(false);
   if (!recombine_has_separations() && !recombine_plate_is_open()) return true;
   const ps_object* error = recorded_error("errorname");
   if (!well && error && error_named(*error) == PsError::VMerror) {
     monitor_printf("%%%%[ Error: Cannot partial paint when recombining ]%%%%\n");
   }
+  if (!recombine_has_separations()) return drop_page();  // it has not been shown
   drop_joined_page();
   return true;
 }
@@ -341,7 +341,7 @@ bool showpage_core() {
   const uint32_t before = pages_output;
   bool output;
   if (!run_end_page(PageReason::showpage, output) || !end_dl_hook_page(sys::showpage)) return false;
-  if (output && copies && !current_page_skipped() && !went_out_since(before) &&
+  if (output && copies && page_range.selected() && !went_out_since(before) &&
       !output_page(copies)) {
     return false;
   }
@@ -360,7 +360,7 @@ bool copypage_core() {
   if (!run_end_page(clears ? PageReason::showpage : PageReason::copypage, output)) return false;
   if (!end_dl_hook_page(sys::copypage)) return false;
   During stays(page_device.page_stays, !clears);
-  if (output && copies && !current_page_skipped() && !output_page(copies)) return false;
+  if (output && copies && page_range.selected() && !output_page(copies)) return false;
   if (clears && output) {
     if (!erasepage_core(false, true)) return false;
     ++page_device.page_count;
@@ -378,15 +378,10 @@ bool copypage_imposed() {
 
 // ---------------------------------------------------------------- devices that go
 
-int32_t deactivate_value(const ps_object& device) {
-  const ps_object* value = device.is(PsType::dict) ? dict_lookup(device, sys::Deactivate) : nullptr;
-  return value && value->is(PsType::integer) ? value->integer : -1;
-}
-
 // True when a device with this value leaves the page of the one in force as it is.
 bool page_goes_on(int32_t incoming) {
-  return page_is_marked() && incoming >= 0 &&
-         incoming >= deactivate_value(current_gstate->page_device);
+  return (page_is_marked() || recombine_plate_is_marked()) &&
+         device_keeps_page(deactivate_value(current_gstate->page_device), incoming);
 }
 
 bool is_joined_further(const ps_object& next_device) {
@@ -423,6 +418,11 @@ bool drop_abandoned_page() {
   return on_page() || dl_page.users || !is_left || drop_page();
 }
 
+void output_joined_page_at_quit() {
+  if (on_page() && recombine_has_separations() && !output_joined_page(false))
+    pending_error = PsError::none;
+}
+
 bool output_joined_page_before_mark() {
   return output_joined_page(true);
 }
@@ -440,10 +440,16 @@ bool place_next_plate() {
   return set_matrix_core(plate_place->matrix, false);
 }
 
-bool keeps_page(const ps_object& request) {
-  if (is_joined_further(request)) return true;
+int32_t deactivate_value(const ps_object& device) {
+  const ps_object* value = device.is(PsType::dict) ? dict_lookup(device, sys::Deactivate) : nullptr;
+  return value && value->is(PsType::integer) ? value->integer : -1;
+}
+
+PageForRequest page_for_request(const ps_object& request) {
   const ps_object& device = current_gstate->page_device;
-  return page_goes_on(deactivate_value(dict_lookup(request, sys::Deactivate) ? request : device));
+  if (page_goes_on(deactivate_value(dict_lookup(request, sys::Deactivate) ? request : device)))
+    return PageForRequest::goes_on;
+  return is_joined_further(request) ? PageForRequest::next_plate : PageForRequest::ends;
 }
 
 bool end_page_for_request(const ps_object& request) {

@@ -6,8 +6,19 @@
 
 namespace rip {
 
-// A request of setpagedevice that insists less than the device in force changes it in mid-page.
-bool keeps_page(const ps_object& request);
+// How much the device insists on its page: the key Deactivate, or -1.
+int32_t deactivate_value(const ps_object& device);
+inline bool device_keeps_page(int32_t in_force, int32_t incoming) {
+  return incoming >= 0 && incoming >= in_force;
+}
+
+// What a request of setpagedevice means for the page in progress.
+enum class PageForRequest {
+  ends,
+  goes_on,     // with what has been painted
+  next_plate,  // of a page that is being joined: it goes on, but for the plate in progress
+};
+PageForRequest page_for_request(const ps_object& request);
 // Ends the page in progress before such a request changes its device.
 [[nodiscard]] bool end_page_for_request(const ps_object& request);
 
@@ -26,6 +37,8 @@ bool keeps_page(const ps_object& request);
 // unshown. Its memory and its files would stay until the next one has been set up.
 [[nodiscard]] bool drop_abandoned_page();
 
+// The interpreter begins again: the plates that have been shown go out.
+void output_joined_page_at_quit();
 // The page being recombined is complete, and the mark that is being prepared begins the next one.
 [[nodiscard]] bool output_joined_page_before_mark();
 // After initgraphics between two plates: the matrix that BeginPage has left for their page.

@@ -82,14 +82,17 @@ bool run_request(const ps_object& request) {
 }
 
 bool setpagedevice_core(const ps_object& request) {
-  page_device.keep_page = keeps_page(request);
+  const PageForRequest page = page_for_request(request);
+  page_device.keep_page = page != PageForRequest::ends;
   if (!page_device.keep_page && !end_page_for_request(request)) return false;
   VmMode local(false);
   if (!copy_device_dictionary()) return false;
   set_dict_access(kUnlimited);
   bool done = run_request(request);
   set_dict_access(kReadOnly);
-  return done && (!recombine_has_separations() || (recombine_erase_plate() && place_next_plate()));
+  if (!done || !recombine_has_separations()) return done;
+  if (page == PageForRequest::goes_on) return recombine_keep_plate(), true;
+  return recombine_erase_plate() && place_next_plate();
 }
 
 // Puts back the state that was pushed for a request that failed. The error stands.

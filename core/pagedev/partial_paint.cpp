@@ -34,8 +34,8 @@ bool possible() {
   DeviceKind kind = current_gstate->device_kind;
   return (kind == DeviceKind::page || kind == DeviceKind::page_selection) &&
          current_gstate->colorants && !in_page_procedure() && !in_setpagedevice() &&
-         !in_erasepage() && !recombine_is_active() && dl_page.users == 0 && dl_page_has_objects() &&
-         !has_sheets(*current_gstate->colorants);
+         !in_erasepage() && (!recombine_is_active() || recombine_found_composite()) &&
+         dl_page.users == 0 && dl_page_has_objects() && !has_sheets(*current_gstate->colorants);
 }
 
 // The objects, and what they keep elsewhere until they are painted.

@@ -152,7 +152,7 @@ std::string page_setup_text(const PageOptions& options) {
   }
   return "currentpagedevice length 0 eq { " + devices +
          "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" + kDeviceName + ") " + page + flats +
-         " " + kRasters.at(options.raster) +
+         " " + kRasters.at(options.raster) + (options.join ? " /Preseparation << >>" : "") +
          (options.run_length ? " /RunLength true /RunPartialOverprint true" : "") +
          " >> setpagedevice " +
          (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") + "} if\n" +

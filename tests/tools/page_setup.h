@@ -15,6 +15,7 @@ struct PageOptions {
   double dpi = 72;
   // Painted larger and reduced, so that edges have shades, at a resolution that jobs can't change.
   bool smooth = false;
+  bool join = false;           // the plates of preseparated jobs
   bool auto_showpage = false;  // what a job has painted without showpage is a page, too
   double width = 612;          // points
   double height = 792;

@@ -56,6 +56,8 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char** values) { options.pages.stored = values[0]; }},
     {"--smooth", "", "painted four times as fine and reduced",
      [](RunOptions& options, char**) { options.pages.smooth = true; }},
+    {"--join", "", "plates of a preseparated job become colour pages",
+     [](RunOptions& options, char**) { options.pages.join = true; }},
     {"--auto-showpage", "", "what a job leaves without showpage is a page too",
      [](RunOptions& options, char**) { options.pages.auto_showpage = true; }},
     {"--flats", "W H", "pages are ganged on sheets of that size in points",

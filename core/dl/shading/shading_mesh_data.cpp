@@ -11,6 +11,9 @@
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
+#include "core/interp/operands.h"
+#include "core/interp/operators.h"
+#include "core/interp/stack.h"
 
 namespace rip {
 
@@ -148,6 +151,21 @@ bool shading_data_source::shading_read_color(float* values) {
     values[i] = static_cast<float>(clip(value, {-FLT_MAX, FLT_MAX}));
   }
   return params_.color_type != kBaseColor || look_up(values[0], values);
+}
+
+bool shading_make_rereadable(ps_object& source) {
+  if (!source.is(PsType::file) || !readable(source) || !file_is_live(source) ||
+      !source.file->is_input() || can_be_rewound(*source.file)) {
+    return true;
+  }
+  file_skip_line_feed(source.file);
+  VmMode mode(source.global());
+  const int before = operand_count();
+  const bool made =
+      push_operand(source) && push_operand(sys_name(sys::ReusableStreamDecode)) && op::filter();
+  if (made) source = operand(0);
+  pop_operands(std::max(operand_count() - before, 0));
+  return made;
 }
 
 bool shading_skip_data(const ps_object& source) {

@@ -40,6 +40,10 @@ class shading_data_source {
   int bits_held_ = 0;
 };
 
+// For a mesh that is painted twice: data that go by are read into a file that can be rewound. False
+// after an error.
+[[nodiscard]] bool shading_make_rereadable(ps_object& source);
+
 // For a mesh that is not painted: data that stand in the job's own text must not be left there.
 [[nodiscard]] bool shading_skip_data(const ps_object& source);
 

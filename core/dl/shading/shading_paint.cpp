@@ -21,7 +21,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
-#include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/undecided_page.h"
 #include "core/separation/separation_detection.h"
 
 namespace rip {
@@ -101,19 +101,40 @@ bool shading_paint_background(const ps_object& given) {
                           kFillNoVignette | kFillPrepared | kFillNoPdf});
 }
 
-bool build(const shading_keys& keys, shading_params& params) {
-  if (!dl_commit_object() || !device_ops.prepare_paint(params.color_type)) return false;
-  if (dl_nothing_to_paint) return shading_skip_data(keys.data_source);
-  if (!params.recombine_deferred()) {
-    params.separation = recombine_separation_of(*current_gstate, params.color_type);
-  }
-  HooksSuspended offered_whole(params.rendering_form == ShadingForm::shfill);
+bool build_group(const shading_keys& keys, shading_params& params) {
   ShadingGroup group(params);
   if (!group.begin()) return false;
   const bool built = keys.type == 1   ? shading_function_based(keys, params)
                      : keys.type <= 3 ? shading_axial_radial(keys, params)
                                       : shading_mesh(keys, params);
   return built && group.end();
+}
+
+// For the case that there is no plate.
+bool build_on_page(shading_keys& keys, shading_params& params) {
+  if (!shading_make_rereadable(keys.data_source)) return false;
+  shading_params own;
+  static_cast<shading_settings&>(own) = params;
+  own.color_type = params.color_type;
+  own.rendering_form = params.rendering_form;
+  const ps_matrix ctm = current_gstate->ctm;
+  AsOnPage as_on_page;
+  MemberCollector collector;
+  const bool built = build_group(keys, own);
+  params.on_page = collector.take();
+  return built && set_matrix_core(ctm, false);
+}
+
+bool build(shading_keys& keys, shading_params& params) {
+  if (!dl_commit_object() || !device_ops.prepare_paint(params.color_type)) return false;
+  if (dl_nothing_to_paint) return shading_skip_data(keys.data_source);
+  HooksSuspended offered_whole(params.rendering_form == ShadingForm::shfill);
+  if (!params.recombine_deferred()) {
+    params.separation = recombine_separation_of(*current_gstate, params.color_type);
+    if (params.recombine_deferred() && recombine_is_undecided() && !build_on_page(keys, params))
+      return false;
+  }
+  return build_group(keys, params);
 }
 
 bool paint(const ps_object& dict, shading_keys& keys, shading_request request) {

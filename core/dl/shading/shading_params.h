@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/colour/color_chain.h"
-#include "core/dl/dl_object.h"
+#include "core/dl/member_list.h"
 #include "core/geometry/matrix.h"
 
 namespace rip {
@@ -40,6 +40,7 @@ struct shading_params : shading_settings {
   // The colorant of the plate when the job is being recombined: the shading is then only recorded.
   int32_t separation = -1;
   const sample_tree* tree = nullptr;  // of that plate
+  dl_member_list on_page;             // as in image_dl_record
 
   // One with all outputs, or one for each component.
   std::vector<function_ptr> functions;

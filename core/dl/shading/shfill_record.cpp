@@ -91,6 +91,7 @@ bool shading_info_attach(const shading_params& params, dl_group& group) {
     if (!table) return false;
     info->tables = {table.release(), 1};
   }
+  info->on_page = params.on_page;
   group.info = info.release();
   // Recombination goes by the group's colour.
   dl_color_cursor color;

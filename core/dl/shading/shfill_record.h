@@ -37,6 +37,7 @@ struct shading_info : shading_settings {
   float flatness;
   pixel_box device_bounds;
   std::span<shading_table> tables;  // one for each plate; none without functions
+  dl_member_list on_page;           // as in image_dl_record
 };
 
 [[nodiscard]] bool shading_info_attach(const shading_params& params, dl_group& group);

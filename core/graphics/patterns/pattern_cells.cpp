@@ -5,6 +5,7 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/plate_mixture.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/member_collector.h"
@@ -33,9 +34,10 @@ namespace {
 // ---------------------------------------------------------------- the cells of the page
 
 struct CellKey {
-  const void* dict;  // null for a screen
-  int32_t serial;    // of the pattern, or the screen's number
-  uint32_t variant;  // the imposed page; for a screen, what decides its two colours
+  const void* dict;    // null for a screen
+  int32_t serial;      // of the pattern, or the screen's number
+  uint32_t variant;    // the imposed page; for a screen, what decides its two colours
+  uint32_t plate = 0;  // of a job being recombined, that has it in its own ink
 
   bool operator==(const CellKey&) const = default;
 };
@@ -47,7 +49,7 @@ struct KeptCell {
 };
 
 uint32_t key_hash(const CellKey& key) {
-  return hash_mix(hash_mix(0, uint32_t(key.serial)), key.variant);
+  return hash_mix(hash_mix(hash_mix(0, uint32_t(key.serial)), key.variant), key.plate);
 }
 uint32_t cell_hash(const KeptCell& cell) {
   return key_hash(cell.key);
@@ -218,8 +220,7 @@ bool colorant_uses_separate_screen(const gstate_record& gstate, int color_type) 
   const color_chain_head& head = *gstate.colour.heads[color_type];
   return head.kind == SpaceKind::device_gray && color_type <= kStrokeColor &&
          head.values()[0] >= 0.5f / 255 && head.values()[0] <= 254.5f / 255 &&
-         page_colorants(gstate).contone() && screen_uses_own_form(screen_of(gstate)) &&
-         !recombine_is_intercepting();
+         page_colorants(gstate).contone() && screen_uses_own_form(screen_of(gstate));
 }
 
 bool use_gray(int color_type, float gray, const pixel_box& box) {
@@ -249,7 +250,8 @@ bool pattern_from_form(int color_type, dl_pattern& pattern) {
 const dl_pattern* pattern_for_screen(int color_type) {
   const gstate_colour& colour = current_gstate->colour;
   const CellKey key = {nullptr, screen_of(*current_gstate),
-                       2 * colour.settings->serial + colour.overprint[color_type]};
+                       2 * colour.settings->serial + colour.overprint[color_type],
+                       recombine_is_intercepting() ? recombine_plate_serial() : 0};
   if (const KeptCell* kept = find_cell(key)) return &kept->pattern;
   dl_pattern pattern;
   return pattern_from_form(color_type, pattern) ? keep_cell(key, pattern) : nullptr;
@@ -274,6 +276,9 @@ bool pattern_for_color(int color_type, const dl_pattern*& pattern) {
   } else if (pattern->paint_type == PaintType::uncolored) {
     DisplayListUse keeps_the_cell;
     return color_chain_invoke_single(*current_gstate, color_type);
+  } else if (recombine_is_intercepting()) {
+    const int32_t plate = recombine_separation_of(*current_gstate, color_type);
+    return dl_color_make(1, &plate, &kFullPlateInk, current_dl_color, 0);
   } else {
     dl_color_get_white(current_dl_color);
   }

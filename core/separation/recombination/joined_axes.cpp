@@ -52,7 +52,8 @@ bool read_piece(joined_object& joined, Piece& piece) {
 // Whether the second lies on the line of the first. Sets its span.
 bool shading_join_axial_pair(const Piece& first, Piece& second) {
   if (first.joined->object->state->clip != second.joined->object->state->clip ||
-      first.info->ctm != second.info->ctm || first.info->anti_alias != second.info->anti_alias) {
+      !matrices_agree(first.info->ctm, second.info->ctm, first.info->bounds) ||
+      first.info->anti_alias != second.info->anti_alias) {
     return false;
   }
   const ps_point origin = first.axis->ends[0], along = first.axis->ends[1] - origin;

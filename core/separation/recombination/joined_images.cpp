@@ -34,8 +34,10 @@ class ImageConversion {
       : image_(static_cast<dl_image&>(*joined.object)),
         record_(*image_.record),
         inks_(inks),
-        own_(image_, joined.color2, false, joined.alone),
-        plates_(plates) {}
+        own_(image_, joined.color2, false, joined.alone) {
+    std::ranges::copy_if(plates, std::back_inserter(plates_),
+                         [this](const PlateSamples& from) { return own_.all >> from.plate & 1; });
+  }
   ~ImageConversion() {
     image_store_free(store_);
     image_expander_free(expander_);
@@ -51,6 +53,7 @@ class ImageConversion {
   bool convert_tables();
   bool make_store();
   void read_tints(const PlateSamples& from, int32_t row);
+  void keep_unpainted();
   bool convert_tints(size_t count);
   bool convert_row(int32_t row);
 
@@ -58,7 +61,7 @@ class ImageConversion {
   image_dl_record& record_;
   const JoinedInks& inks_;
   const ObjectInks own_;
-  const std::span<const PlateSamples> plates_;
+  std::vector<PlateSamples> plates_;
   const size_t columns_ = size_t(record_.window.columns), inputs_ = size_t(inks_.plate_count());
   std::vector<int32_t> outputs_;
   image_store store_;
@@ -68,12 +71,17 @@ class ImageConversion {
   PoolArray<uint16_t> levels_;
   PoolArray<uint8_t> packed_;
   std::vector<uint16_t> plate_levels_;
-  bool blank_ = true, managed_ = false, keeps_store_ = false;
+  std::vector<PlateSet> painted_;  // on which plates, for each pixel of transparent line work
+  bool transparent_ = false, blank_ = true, managed_ = false, keeps_store_ = false;
 };
+
+float tint_of(uint16_t level) {
+  return level == kUnpaintedLevel ? 0 : float(level) / kFullPlateInk;
+}
 
 // Each ink goes to a colorant of its own, whatever the others are.
 bool ImageConversion::is_plate_by_plate() const {
-  return !managed_ && !inks_.covers(own_) && std::ranges::all_of(plates_, [this](auto& from) {
+  return !managed_ && inks_.separable() && std::ranges::all_of(plates_, [this](auto& from) {
     return from.channel->table &&
            std::ranges::count(outputs_, inks_.colorant_of_plate(int(from.plate))) == 1;
   });
@@ -96,7 +104,7 @@ bool ImageConversion::convert_tables() {
     const auto count = size_t(from.channel->entries);
     std::fill_n(tints_.get(), size_t(entries) * inputs_, 0.0f);
     for (size_t i = 0; i < count; ++i)
-      tints_[i * inputs_ + from.plate] = float(from.channel->table[i]) / kFullPlateInk;
+      tints_[i * inputs_ + from.plate] = tint_of(from.channel->table[i]);
     if (!convert_tints(size_t(entries))) return false;
     const int32_t colorant = inks_.colorant_of_plate(int(from.plate));
     const auto output = size_t(std::ranges::find(outputs_, colorant) - outputs_.begin());
@@ -104,15 +112,19 @@ bool ImageConversion::convert_tables() {
         *std::ranges::find(expander_.all(), colorant, &ExpanderChannel::colorant);
     channel.plane = from.channel->plane;
     channel.sample = from.channel->sample;
-    for (size_t i = 0; i < size_t(entries); ++i)
-      channel.table[i] = levels_[std::min(i, count - 1) * outputs_.size() + output];
+    for (size_t i = 0; i < size_t(entries); ++i) {
+      const size_t entry = std::min(i, count - 1);
+      const bool painted = from.channel->table[entry] != kUnpaintedLevel;
+      channel.table[i] = painted ? levels_[entry * outputs_.size() + output] : kUnpaintedLevel;
+    }
   }
   outputs_ = colorants;
   return true;
 }
 
 bool ImageConversion::make_store() {
-  const int32_t bits = any_deep_levels(image_.state->screen, outputs_) ? 16 : 8;
+  const bool deep = transparent_ || any_deep_levels(image_.state->screen, outputs_);
+  const int32_t bits = deep ? 16 : 8;
   const PlaneFormat format = {record_.window.columns, record_.window.rows, bits,
                               int32_t(outputs_.size())};
   tints_ = pool_array<float>(mm_pool_temp, columns_ * inputs_);
@@ -139,8 +151,20 @@ void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
   const int32_t offset = own.first_column - window.first_column;
   for (size_t i = 0; i < columns_; ++i) {
     const uint16_t level = levels[std::clamp(int32_t(i) + offset, 0, window.columns - 1)];
-    tints_[i * inputs_ + from.plate] = float(level) / kFullPlateInk;
-    blank_ = blank_ && level == 0;
+    tints_[i * inputs_ + from.plate] = tint_of(level);
+    blank_ = blank_ && (level == 0 || level == kUnpaintedLevel);
+    if (transparent_ && level != kUnpaintedLevel) painted_[i] |= PlateSet{1} << from.plate;
+  }
+}
+
+// What no plate paints leaves alone what lies below.
+void ImageConversion::keep_unpainted() {
+  for (size_t output = 0; output < outputs_.size(); ++output) {
+    const PlateSet plates =
+        inks_.separable() ? inks_.plates_of_colorant(outputs_[output], managed_) : ~PlateSet{0};
+    for (size_t i = 0; i < columns_; ++i) {
+      if (!(painted_[i] & plates)) levels_[i * outputs_.size() + output] = kUnpaintedLevel;
+    }
   }
 }
 
@@ -156,9 +180,11 @@ bool ImageConversion::convert_tints(size_t count) {
 }
 
 bool ImageConversion::convert_row(int32_t row) {
+  if (transparent_) painted_.assign(columns_, 0);
   for (const PlateSamples& from : plates_) read_tints(from, row);
   if (samples_.failed()) return raise_error(PsError::ioerror);
   if (!convert_tints(columns_)) return false;
+  if (transparent_) keep_unpainted();
   image_store_plane& plane = *store_.planes[0];
   pack_samples(plane.format().bits, levels_.get(), columns_ * outputs_.size(), packed_.get());
   return plane.write_row(packed_.get()) && (!poll_due() || poll());
@@ -168,6 +194,7 @@ bool ImageConversion::install() {
   for (int32_t colorant : outputs_) form_prepare_levels(image_.state->screen, colorant);
   if (!keeps_store_) std::swap(record_.store, store_);
   std::swap(record_.expander, expander_);
+  record_.expander.transparent = transparent_;
   record_.stamp = kNotRecombined;
   if (blank_ && inks_.is_dropped_when_blank(own_)) return dl_color_set_none(image_.color), true;
 
@@ -186,6 +213,8 @@ bool ImageConversion::run() {
   if (!color_chain_output_colorants(*current_gstate, kImageColor, outputs)) return false;
   outputs_.assign(outputs.begin(), outputs.end());
   managed_ = current_gstate->colour.heads[kImageColor]->chain->managed;
+  transparent_ = std::ranges::any_of(
+      plates_, [](const PlateSamples& from) { return from.record->expander.transparent; });
   if ((keeps_store_ = is_plate_by_plate())) return convert_tables();
   if (!make_store()) return false;
   for (int32_t row = 0; row < record_.window.rows; ++row) {
@@ -209,7 +238,7 @@ bool image_recombine_object(std::span<joined_object> partners, const JoinedInks&
   }
   std::deque<ImageConversion> conversions;
   for (const joined_object& joined : partners) {
-    if (!conversions.emplace_back(joined, plates, inks).run()) return false;
+    if (!joined.is_source && !conversions.emplace_back(joined, plates, inks).run()) return false;
   }
   return std::ranges::all_of(conversions, &ImageConversion::install);
 }

@@ -18,14 +18,12 @@ bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int3
 
 }  // namespace
 
-ObjectInks::ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent,
-                       bool is_alone)
+ObjectInks::ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent, bool is_alone)
     : color(color2 ? color2 : object.color),
       own(plates_of_color(*object.color)),
       all(color2 ? own | plates_of_color(*color2) : own),
       lent(is_lent),
-      alone(is_alone),
-      flags(object.flags) {}
+      alone(is_alone) {}
 
 bool ObjectInks::blank() const {
   return std::count(color->levels(), color->levels() + color->listed, 0) == color->listed;
@@ -47,11 +45,10 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints) {
 }
 
 JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> names,
-                       std::span<const plate_ink> inks, bool composite)
+                       std::span<const plate_ink> inks)
     : count_(int(inks.size())),
       all_(~PlateSet{0} >> (kMostPlates - count_)),
-      separable_(page.model == ProcessModel::cmyk),
-      composite_(composite) {
+      separable_(page.model == ProcessModel::cmyk) {
   for (size_t ink = 0; separable_ && ink < 4; ++ink) {
     Colorant colorant = {colorant_painted_as(page, page.process[ink]), 0, 0, true};
     for (size_t plate = 0; plate < inks.size(); ++plate) {
@@ -78,16 +75,17 @@ int32_t JoinedInks::colorant_of_plate(int plate) const {
   return alone ? found->index : kNoColorant;
 }
 
-// The gray of a composite page overprints as it would have without all this.
-bool JoinedInks::covers(const ObjectInks& inks) const {
-  return !separable_ || (composite_ && (inks.flags & kColorKnockout));
+PlateSet JoinedInks::plates_of_colorant(int32_t colorant, bool managed) const {
+  const auto found = std::ranges::find(colorants_, colorant, &Colorant::index);
+  if (found == colorants_.end()) return all_;
+  return managed && found->process ? all_ & ~spots_ : found->own | found->shared;
 }
 
 // What several inks make together can't be left to objects that are cut otherwise.
 JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool managed) const {
   Overprinted lists;
-  if (covers(inks)) return lists;
-  const bool has_all_process = !composite_ && (inks.all | spots_) == all_ && (inks.all & ~spots_);
+  if (!separable_) return lists;
+  const bool has_all_process = (inks.all | spots_) == all_ && (inks.all & ~spots_);
   for (const Colorant& colorant : colorants_) {
     auto is_mixed = [&](PlateSet plates) {
       return colorant.process && ((managed && (plates & ~spots_)) || (plates & colorant.shared));
@@ -104,7 +102,7 @@ JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool man
 bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
                                 bool managed) const {
   auto [dropped, added_to] = overprinted(inks, managed);
-  color.color_flags = covers(inks) ? kColorKnockout : 0;
+  color.color_flags = separable_ ? 0 : kColorKnockout;
   if (added_to.empty()) return set_list(color, OverprintList::drop, dropped);
   // A colour has one list. Those that it would drop have no ink but a partner's, which is there.
   added_to.insert(added_to.end(), dropped.begin(), dropped.end());
@@ -118,7 +116,7 @@ bool JoinedInks::apply_overprint(dl_color_cursor& color, const ObjectInks& inks,
   const bool done = set_list(color, OverprintList::drop, dropped) &&
                     dl_color_drop_overprinted(color) &&
                     set_list(color, OverprintList::keep, added_to);
-  color.color_flags = covers(inks) ? kColorKnockout : 0;
+  color.color_flags = separable_ ? 0 : kColorKnockout;
   return done;
 }
 

@@ -20,20 +20,19 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 
 // All the inks that lie where an object does.
 struct ObjectInks {
-  const dl_color_entry* color;  // with all of them
+  dl_color_entry* color;  // with all of them
   PlateSet own, all;
-  bool lent;      // see joined_object
-  bool alone;     // the same
-  uint8_t flags;  // that it was captured with
+  bool lent;   // see joined_object
+  bool alone;  // the same
 
-  ObjectInks(const dl_object& object, const dl_color_entry* color2, bool is_lent, bool is_alone);
+  ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent, bool is_alone);
   bool blank() const;
 };
 
 class JoinedInks {
  public:
   JoinedInks(const colorant_set& page, std::span<const std::string> names,
-             std::span<const plate_ink> inks, bool composite);
+             std::span<const plate_ink> inks);
 
   int plate_count() const { return count_; }
   bool separable() const { return separable_; }  // each ink can be painted without the others
@@ -44,7 +43,8 @@ class JoinedInks {
 
   // The colorant that is this plate's ink and no other's, or kNoColorant.
   int32_t colorant_of_plate(int plate) const;
-  bool covers(const ObjectInks& inks) const;
+  // Those whose ink goes into the colorant.
+  PlateSet plates_of_colorant(int32_t colorant, bool managed) const;
 
   // The colour has all outputs of the plates' chain, and gets the list of those that it leaves
   // alone or only adds to. `managed`: the chain turns one process ink into others. False after
@@ -71,7 +71,7 @@ class JoinedInks {
   std::vector<Colorant> colorants_;
   int count_;
   PlateSet all_, spots_ = 0;
-  bool separable_, composite_;
+  bool separable_;
 };
 
 }  // namespace rip

@@ -9,7 +9,9 @@
 #include "core/dl/objects.h"
 #include "core/geometry/tile_lattice.h"
 #include "core/halftone/halftone_table.h"
+#include "core/images/image_record.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/undecided_page.h"
 
 namespace rip {
 
@@ -23,8 +25,12 @@ bool is_close_behind(uint32_t place, uint32_t first) {
   return place != kNoPlace && (place <= first || place - first <= kLookAhead);
 }
 
-ps_point corner_of(const pixel_box& box) {
-  return {double(box.x1), double(box.y1)};
+// That of a picture may lie beyond its clip.
+ps_point corner_of(const dl_object& object, const pixel_box& bounds) {
+  if (object.kind != DlKind::stencil && object.kind != DlKind::image)
+    return {double(bounds.x1), double(bounds.y1)};
+  const ps_matrix& matrix = static_cast<const dl_image&>(object).record->geometry.matrix;
+  return {matrix.tx, matrix.ty};
 }
 
 plate_mark mark_of(const vignette_candidate& member) {
@@ -39,9 +45,35 @@ bool settle(vignette_candidate& member, AddResult result) {
 
 }  // namespace
 
+bool JoinedObjects::put_on_page() {
+  undecided_ = false;
+  waiting_ = 0;
+  for (joined_object& added : added_) {
+    const AddResult result = add_as_on_page(added.object, added.bounds);
+    if (result != AddResult::kept) dl_object_free(added.object);
+    if (result == AddResult::no_memory) return false;
+  }
+  added_.clear();
+  return true;
+}
+
 // From the back, so that nothing is overwritten before it has moved.
 bool JoinedObjects::finish() {
+  if (std::exchange(undecided_, false) && !std::ranges::all_of(added_, [](joined_object& added) {
+        return leave_to_plate(*added.object);
+      })) {
+    return false;
+  }
   put_waiting_below(static_cast<uint32_t>(held_.size()));
+  for (const joined_object& partner : earlier_) {
+    if (!added_.push(partner)) return false;
+  }
+  if (!earlier_.empty()) {
+    std::ranges::stable_sort(added_, {}, [](const joined_object& added) {
+      return std::pair(added.place, !added.partner);
+    });
+  }
+  earlier_.clear();
   size_t from = held_.size(), to = from + added_.size();
   if (!held_.resize(to)) return false;
   for (; !added_.empty(); added_.pop()) {
@@ -51,7 +83,7 @@ bool JoinedObjects::finish() {
   return true;
 }
 
-bool JoinedObjects::begin_plate(int plate, bool black, int32_t screened,
+bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t screened,
                                 const match_tolerance& tolerance) {
   if (!finish()) return false;
   by_key_.begin();
@@ -67,6 +99,7 @@ bool JoinedObjects::begin_plate(int plate, bool black, int32_t screened,
   by_key_.finish();
   holds_blends_ = !blends_.empty();
   cursor_ = covered_to_ = 0;
+  undecided_ = undecided;
   screened_ = screened;
   black_ = black;
   if (black) black_plate_ = PlateSet{1} << plate;
@@ -105,7 +138,8 @@ uint32_t JoinedObjects::find_exact(const plate_mark& mark) const {
 bool JoinedObjects::index_corners() {
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
-    if (dl_object_is_captured(*held.object) && !by_corner_.add(corner_of(held.bounds), place))
+    if (dl_object_is_captured(*held.object) &&
+        !by_corner_.add(corner_of(*held.object, held.bounds), place))
       return false;
   }
   return by_corner_.finish(), true;
@@ -131,10 +165,53 @@ bool JoinedObjects::find_match(const plate_mark& mark, Match& match) {
   match = {find_exact(mark), true};
   if (is_close_behind(match.place, cursor_) || cursor_ == held_.size()) return true;
   if (!by_corner_.complete() && !index_corners()) return false;
-  const uint32_t near = by_corner_.find(corner_of(mark.bounds), cursor_, [&](uint32_t place) {
-    return recombine_objects_match(mark_at(place), mark, tolerance_);
-  });
+  const uint32_t near = by_corner_.find(
+      corner_of(mark.object, mark.bounds), cursor_,
+      [&](uint32_t place) { return recombine_objects_match(mark_at(place), mark, tolerance_); });
   if (!is_close_behind(match.place, near)) match = {near, false};
+  return true;
+}
+
+// Whether the plate has painted on the mark behind the held object. Without patience left it has.
+bool JoinedObjects::covered_since(const plate_mark& mark, uint32_t place) {
+  const PlateSet plate = plates_of_color(*mark.object.color);
+  pixel_box common;
+  patience_ -= cursor_ - place + int64_t(added_.size());
+  if (patience_ < 0) return true;
+  for (uint32_t at = place + 1; at < cursor_; ++at) {
+    const joined_object& held = held_[at];
+    const bool painted =
+        !dl_object_is_captured(*held.object) || (plates_of_color(*held.object->color) & plate);
+    if (painted && intersect(held.bounds, mark.bounds, common)) return true;
+  }
+  return std::ranges::any_of(added_, [&](const joined_object& added) {
+    return added.place > place && intersect(added.bounds, mark.bounds, common);
+  });
+}
+
+// Exactly, or else within the tolerance.
+bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
+  if (cursor_ == 0) return true;
+  if (!by_corner_.complete() && !index_corners()) return false;
+  const PlateSet plate = plates_of_color(*mark.object.color);
+  auto is_free = [&](uint32_t place) {
+    const joined_object& held = held_[place];
+    return place < cursor_ && !held.blend && !(plates_of_color(*held.object->color) & plate);
+  };
+  match = {by_key_.find(dl_object_match_key(mark.object, mark.bounds), 0,
+                        [&](uint32_t place) {
+                          return is_free(place) && recombine_objects_equal(mark_at(place), mark);
+                        }),
+           true};
+  if (match.place == kNoPlace) {
+    match = {by_corner_.find(corner_of(mark.object, mark.bounds), 0,
+                             [&](uint32_t place) {
+                               return is_free(place) &&
+                                      recombine_objects_match(mark_at(place), mark, tolerance_);
+                             }),
+             false};
+  }
+  if (match.place != kNoPlace && covered_since(mark, match.place)) match.place = kNoPlace;
   return true;
 }
 
@@ -155,7 +232,8 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
                dl_vignette_match_outlines(
                    is_blend ? blend(held.blend).record : record_of_fill(description_of(held)),
                    record, tolerance_.width) &&
-               dl_state_match_tolerant(*held.object->state, *first.object.state, tolerance_, false);
+               dl_state_match_tolerant(*held.object->state, *first.object.state, tolerance_,
+                                       ClipBoxes::agree);
       };
       found[is_blend] =
           std::min(found[is_blend], by_outline_.find(ps_point(own.centre), cursor_, fits));
@@ -215,7 +293,7 @@ bool JoinedObjects::dl_object_merge_screens(uint32_t first, uint32_t end, dl_obj
   auto set_screen = [](dl_object& each, int32_t screen) {
     const dl_state& old = *each.state;
     const dl_state* state =
-        old.screen == screen ? &old : dl_state_for(old.clip, screen, nullptr, old.tags);
+        old.screen == screen ? &old : dl_state_for(old.clip, screen, old.pattern, old.tags);
     return state && (each.state = state);
   };
   const int32_t own = object.state->screen;
@@ -254,6 +332,20 @@ AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t bl
   if (!match.exact) return insert(mark, held_[first].blend, true);
   return recombine_merge_objects(*held_[match.place].object, mark.object) ? AddResult::merged
                                                                           : AddResult::no_memory;
+}
+
+// The plate goes on where it was.
+AddResult JoinedObjects::add_earlier(Match match, const plate_mark& mark) {
+  uint32_t first = match.place;
+  while (held_[first].partner) --first;
+  const uint32_t end = end_of_partners(match.place);
+  if (!dl_object_merge_screens(first, end, mark.object)) return AddResult::no_memory;
+  if (match.exact) {
+    return recombine_merge_objects(*held_[match.place].object, mark.object) ? AddResult::merged
+                                                                            : AddResult::no_memory;
+  }
+  return earlier_.push({&mark.object, mark.bounds, end, 0, 0, true}) ? AddResult::kept
+                                                                     : AddResult::no_memory;
 }
 
 // Among the members from `first` to `end`: behind all that begin before it or where it does.
@@ -305,6 +397,11 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
        (holds_blends_ && shape.known() && !find_blend(mark, record_of_fill(shape), whole)))) {
     return AddResult::no_memory;
   }
+  if (whole == kNoPlace && match.place == kNoPlace && dl_object_is_captured(*object)) {
+    Match earlier;
+    if (!find_earlier(mark, earlier)) return AddResult::no_memory;
+    if (earlier.place != kNoPlace) return add_earlier(earlier, mark);
+  }
   if (whole == kNoPlace || (match.place != whole && is_close_behind(match.place, whole)))
     return add_at(match, mark, 0);
   vignette_candidate only = {object, bounds, {}, shape};
@@ -342,7 +439,9 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
 // are converted. Without memory for another colour the ink stays too.
 void JoinedObjects::forget_plate(int plate) {
   for (const joined_object& added : added_) dl_object_free(added.object);
+  for (const joined_object& added : earlier_) dl_object_free(added.object);
   added_.clear();
+  earlier_.clear();
   waiting_ = 0;
   for (size_t place = 0; place < cursor_; ++place) {
     dl_object& held = *held_[place].object;

@@ -3,7 +3,8 @@
 // A plate's objects must keep their order, and nothing else matters to it, since no other object
 // touches its ink. So each new object is merged with the first one that matches it behind the last
 // match, or else put in right there. Indexes by shapes find that one without a walk, also when the
-// plates have nothing in common.
+// plates have nothing in common. Plates that leave out what has none of their ink may have told the
+// order wrongly: an earlier match will do when nothing of the plate lies between.
 //
 // Where inks can't be painted apart, what only one plate has covers the others or is covered. So it
 // goes up as far as its order allows, but not above what is smaller; and black lies above all.
@@ -32,23 +33,35 @@ struct joined_object {
   bool partner;    // of the one before it
 
   // When the page is complete: the inks of other plates that lie where it does, or null.
-  bool lent = false;   // their own objects are cut otherwise, so it has to stand in for them
-  bool alone = false;  // no other plate has painted below it
+  bool is_source = false;  // it is painted in parts; see joined_pictures.h
+  bool lent = false;       // their own objects are cut otherwise, so it has to stand in for them
+  bool alone = false;      // no other plate has painted below it
   dl_color_entry* color2 = nullptr;
+  PlateSet screened = 0;  // the plates that have its pattern, which is the bitmap of a screen
 };
 
 // The objects lie in the page's pool, and go with it.
 class JoinedObjects {
  public:
-  // `screened`: the colorant that takes its screen from this plate, or kNoColorant. False after
-  // VMerror.
-  [[nodiscard]] bool begin_plate(int plate, bool black, int32_t screened,
+  // `screened`: the colorant that takes its screen from this plate, or kNoColorant. `undecided`: it
+  // may be no plate; see undecided_page.h. False after VMerror.
+  [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, int32_t screened,
                                  const match_tolerance& tolerance);
   AddResult add(dl_object* object, const pixel_box& bounds, const dl_shape_description& shape);
   // Takes the outline, and the objects that it keeps. `merged` when it is no new blend.
   AddResult add_vignette(std::span<vignette_candidate> members, const vignette_record& record);
   // What the plate in progress has painted so far does not count.
   void forget_plate(int plate);
+
+  bool undecided() const { return undecided_; }
+  // It is none. False after VMerror; the page is incomplete then.
+  [[nodiscard]] bool put_on_page();
+
+  // Behind the object before this place, as its partner, from the next finish() on.
+  [[nodiscard]] bool add_part(dl_object* object, const pixel_box& bounds, uint32_t place) {
+    return added_.push({object, bounds, place, 0, 0, true});
+  }
+  int32_t reach() const { return tolerance_.reach(); }
 
   [[nodiscard]] bool finish();
   std::span<joined_object> all() { return {held_.data(), held_.size()}; }
@@ -69,6 +82,8 @@ class JoinedObjects {
   bool index_corners();
   bool index_outlines();
   bool find_match(const plate_mark& mark, Match& match);
+  bool covered_since(const plate_mark& mark, uint32_t place);
+  bool find_earlier(const plate_mark& mark, Match& match);
   bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
 
   uint32_t end_of_unit(uint32_t place) const;
@@ -77,11 +92,13 @@ class JoinedObjects {
   bool dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object);
   AddResult insert(const plate_mark& mark, uint32_t blend, bool partner);
   AddResult add_at(Match match, const plate_mark& mark, uint32_t blend);
+  AddResult add_earlier(Match match, const plate_mark& mark);
   AddResult sort_in(uint32_t first, uint32_t end, const plate_mark& mark);
   bool add_members(std::span<vignette_candidate> members, uint32_t blend, bool& any_new);
   bool sort_members_in(std::span<vignette_candidate> members, uint32_t place);
 
   GrowingArray<joined_object, 1> held_, added_;
+  GrowingArray<joined_object, 1> earlier_;  // added as partners of what the plate had gone past
   GrowingArray<dl_shape_description, 1> descriptions_;
   GrowingArray<joined_blend, 1> blends_;
   // Of the captured ones among the held. The last two are made when they are first needed.
@@ -89,6 +106,7 @@ class JoinedObjects {
   bool holds_blends_ = false;
   uint32_t cursor_ = 0;
   uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
+  bool undecided_ = false;
   PlateSet black_plate_ = 0;
   bool black_ = false;          // the plate in progress is
   size_t waiting_ = 0;          // of the latest that are put in: they may still go farther up

@@ -2,13 +2,17 @@
 #include "core/separation/recombination/joined_page.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
+#include <tuple>
 #include <utility>
 #include <vector>
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
 #include "core/colour/color_setup.h"
+#include "core/dl/clip_states.h"
+#include "core/dl/dl_pattern.h"
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
@@ -24,6 +28,7 @@
 #include "core/interp/stack.h"
 #include "core/pagedev/output/progress_dial.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/joined_pictures.h"
 #include "core/separation/recombination/joined_samples.h"
 #include "core/separation/recombination/painted_plates.h"
 #include "core/separation/recombination/recombination.h"
@@ -57,17 +62,22 @@ bool use_screen(int32_t screen) {
 
 class PageConversion {
  public:
-  PageConversion(JoinedObjects& objects, std::span<const std::string> names, bool composite)
+  PageConversion(JoinedObjects& objects, std::span<const std::string> names)
       : joined_(objects),
         objects_(objects.all()),
-        inks_(page_colorants(*current_gstate), names, recombine_plate_inks(), composite) {}
+        inks_(page_colorants(*current_gstate), names, recombine_plate_inks()) {}
 
   bool run();
 
  private:
   bool find_those_alone();
   bool set_up();
+  bool bring_inks_together();
+  bool make_color(std::span<const float> tints, const ObjectInks& own);
   bool convert_color(const joined_object& joined);
+  bool convert_cell(const ObjectInks& own, PlateSet screened, const dl_pattern& pattern,
+                    dl_member_list& cell);
+  bool convert_pattern(const joined_object& joined);
   bool convert_under(int32_t screen);
   bool add_to_page(joined_object& joined);
   bool is_whole_vignette(std::span<const joined_object> members, uint32_t count);
@@ -78,6 +88,9 @@ class PageConversion {
   JoinedObjects& joined_;
   std::span<joined_object> objects_;
   JoinedInks inks_;
+  // What screens have become in colour. Their inks are kept as long as this.
+  using Cell = std::tuple<const dl_pattern*, dl_color_entry*, PlateSet, PlateSet, bool>;
+  std::map<Cell, const dl_pattern*> cells_;
   ProgressDial dial_;
   int64_t done_ = 0;
 };
@@ -91,6 +104,7 @@ bool PageConversion::find_those_alone() {
   for (joined_object& joined : objects_) {
     if (poll_due() && !poll()) return false;
     const dl_object& object = *joined.object;
+    if (joined.is_source || dl_color_is_none(object.color)) continue;
     if (!dl_object_is_captured(object)) {
       painted.add(joined.bounds, ~PlateSet{0});
       continue;
@@ -117,44 +131,107 @@ bool PageConversion::set_up() {
       });
 }
 
+// Inks that go their own way need less of it.
+bool PageConversion::bring_inks_together() {
+  if (!color_chain_validate(*current_gstate, kFillColor) ||
+      !color_chain_validate(*current_gstate, kImageColor)) {
+    return false;
+  }
+  auto managed = [](int color_type) {
+    return current_gstate->colour.heads[color_type]->chain->managed;
+  };
+  const bool mixed = !inks_.separable() || managed(kFillColor) || managed(kImageColor);
+  if (mixed && !recombine_separate_pictures(joined_)) return false;
+  objects_ = joined_.all();
+  return recombine_settle_second_colors(joined_, mixed);
+}
+
 bool PageConversion::step() {
   constexpr int64_t kObjectsAStep = 1024;
   if (++done_ % kObjectsAStep == 0) dial_.show(done_);
   return !poll_due() || poll();
 }
 
+// In current_dl_color. What overprints has been settled by the plates, also for black.
+bool PageConversion::make_color(std::span<const float> tints, const ObjectInks& own) {
+  const bool overprints = std::exchange(system_params.Overprint, false);
+  const bool converted = set_color_values(*current_gstate, kFillColor, tints.data()) &&
+                         color_chain_invoke_single(*current_gstate, kFillColor);
+  system_params.Overprint = overprints;
+  return converted &&
+         inks_.apply_overprint(current_dl_color, own,
+                               current_gstate->colour.heads[kFillColor]->chain->managed);
+}
+
 bool PageConversion::convert_color(const joined_object& joined) {
   dl_object& object = *joined.object;
+  if (object.state->pattern) return convert_pattern(joined);
   const ObjectInks own(object, joined.color2, joined.lent, joined.alone);
-  float tints[kMostPlates];
-  tints_of_color(*own.color, {tints, size_t(inks_.plate_count())});
   if (inks_.is_dropped_when_blank(own) && own.blank()) {
     dl_color_set_none(object.color);
     return true;
   }
-  // What overprints has been settled by the plates, also for black.
-  const bool overprints = std::exchange(system_params.Overprint, false);
-  const bool converted = set_color_values(*current_gstate, kFillColor, tints) &&
-                         color_chain_invoke_single(*current_gstate, kFillColor);
-  system_params.Overprint = overprints;
-  if (!converted) return false;
-  const bool managed = current_gstate->colour.heads[kFillColor]->chain->managed;
-  if (!inks_.apply_overprint(current_dl_color, own, managed)) return false;
+  float tints[kMostPlates];
+  tints_of_color(*own.color, {tints, size_t(inks_.plate_count())});
+  if (!make_color(tints, own)) return false;
   dl_object_set_color(object, current_dl_color);
   return true;
+}
+
+// Each member has full ink or none on the plates that have the screen, and what the others have.
+bool PageConversion::convert_cell(const ObjectInks& own, PlateSet screened,
+                                  const dl_pattern& pattern, dl_member_list& cell) {
+  float tints[kMostPlates];
+  tints_of_color(*own.color, {tints, size_t(inks_.plate_count())});
+  for (dl_member_block* block = pattern.cell.first; block; block = block->next) {
+    for (const dl_member& member : block->members()) {
+      for (int plate = 0; plate < inks_.plate_count(); ++plate) {
+        if (screened >> plate & 1) tints[plate] = member.object->color->levels()[0] > 0;
+      }
+      dl_object* copy = dl_object_alias(mm_pool_dl, *member.object);
+      if (!copy || !make_color(tints, own)) return false;
+      copy->color = nullptr;
+      dl_object_set_color(*copy, current_dl_color);
+      if (!dl_members_add(cell, copy, member.bounds)) return false;
+      dl_announce_levels(*copy);
+    }
+  }
+  return true;
+}
+
+// Gray that was painted as the bitmap of its screen.
+bool PageConversion::convert_pattern(const joined_object& joined) {
+  dl_object& object = *joined.object;
+  const dl_state& state = *object.state;
+  const ObjectInks own(object, joined.color2, joined.lent, joined.alone);
+  const PlateSet screened = joined.screened ? joined.screened : own.own;
+  const dl_pattern*& converted = cells_[{state.pattern, own.color, own.own, screened, own.lent}];
+  if (!converted) {
+    auto pattern = pool_new<dl_pattern>(mm_pool_dl, *state.pattern);
+    if (!pattern) return false;
+    pattern->cell = {};
+    dl_color_addref(own.color);
+    if (!convert_cell(own, screened, *state.pattern, pattern->cell)) return false;
+    converted = pattern.release();
+  }
+  object.state = dl_state_for(state.clip, state.screen, converted, state.tags);
+  dl_color_cursor any;
+  dl_color_get_white(any);
+  dl_object_set_color(object, any);
+  return object.state;
 }
 
 // Each screen needs colour chains of its own, so its objects are converted together.
 bool PageConversion::convert_under(int32_t screen) {
   if (!use_screen(screen)) return false;
-  for (size_t i = 0; i < objects_.size(); ++i) {
+  for (size_t i = 0, count; i < objects_.size(); i += count) {
     const dl_object& object = *objects_[i].object;
-    if (object.state->screen != screen || object.kind == DlKind::group ||
-        !dl_object_is_captured(object))
-      continue;
-    size_t count = 1;
     const bool image = object.kind == DlKind::image;
-    while (image && i + count < objects_.size() && objects_[i + count].partner) ++count;
+    for (count = 1; image && i + count < objects_.size() && objects_[i + count].partner;) ++count;
+    if (object.state->screen != screen || object.kind == DlKind::group ||
+        !dl_object_is_captured(object) || (objects_[i].is_source && !image)) {
+      continue;
+    }
     const bool done = image ? image_recombine_object(objects_.subspan(i, count), inks_)
                             : convert_color(objects_[i]);
     if (!done || !step()) return false;
@@ -164,6 +241,7 @@ bool PageConversion::convert_under(int32_t screen) {
 
 bool PageConversion::add_to_page(joined_object& joined) {
   dl_object* object = joined.object;
+  if (joined.is_source) return dl_object_free(object), step();
   if (!dl_object_is_captured(*object)) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
@@ -222,7 +300,7 @@ bool PageConversion::run() {
   dial_.open("Recombining Separations", total);
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
-  if (!recombine_settle_second_colors(joined_) || !find_those_alone() || !set_up() ||
+  if (!set_up() || !bring_inks_together() || !find_those_alone() ||
       !std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
       !add_all()) {
     return false;
@@ -233,12 +311,11 @@ bool PageConversion::run() {
 
 }  // namespace
 
-bool recombine_convert_page(JoinedObjects& objects, std::span<const std::string> names,
-                            bool composite) {
+bool recombine_convert_page(JoinedObjects& objects, std::span<const std::string> names) {
   DetectionSuspended no_marks;
   HooksSuspended seen_on_the_plates;
   ProtectedState state(0, 0);
-  return state.leave(state.ready() && PageConversion(objects, names, composite).run());
+  return state.leave(state.ready() && PageConversion(objects, names).run());
 }
 
 }  // namespace rip

@@ -10,6 +10,6 @@ namespace rip {
 
 // `names` are those of the plates. False after an error; the page is incomplete then.
 [[nodiscard]] bool recombine_convert_page(JoinedObjects& objects,
-                                          std::span<const std::string> names, bool composite);
+                                          std::span<const std::string> names);
 
 }  // namespace rip

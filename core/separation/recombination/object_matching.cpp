@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "core/dl/dl_pattern.h"
 #include "core/dl/shading/shfill_record.h"
 #include "core/graphics/gstate.h"
 #include "core/images/image_record.h"
@@ -19,6 +20,29 @@ namespace {
 template <typename Kind>
 const Kind& as(const dl_object& object) {
   return static_cast<const Kind&>(object);
+}
+
+bool points_agree(ps_point a, ps_point b, double pixels) {
+  return std::abs(a.x - b.x) <= pixels && std::abs(a.y - b.y) <= pixels;
+}
+
+// Of what is not on the device yet, or can't have been through another matrix.
+bool same_point(ps_point a, ps_point b) {
+  return a.x == b.x && a.y == b.y;
+}
+
+constexpr double kSamePlace = 1e-3;  // pixels
+bool same_place(ps_point a, ps_point b) {
+  return points_agree(a, b, kSamePlace);
+}
+
+// By three corners of the area, which tell where all of it goes.
+bool take_alike(const ps_matrix& a, const ps_matrix& b, const ps_box& area, double pixels) {
+  return std::ranges::all_of(
+      std::initializer_list<ps_point>{{area.x1, area.y1}, {area.x2, area.y1}, {area.x1, area.y2}},
+      [&](ps_point corner) {
+        return points_agree(transform_point(corner, a), transform_point(corner, b), pixels);
+      });
 }
 
 bool dl_fill_merge(const dl_fill& a, const dl_fill& b) {
@@ -38,6 +62,18 @@ bool dl_forms_merge(const dl_forms& a, const dl_forms& b) {
                       return one.x == other.x && one.y == other.y &&
                              dl_forms_equal(*one.form, *other.form);
                     });
+}
+
+// Of screens that are bitmaps.
+bool dl_patterns_equal(const dl_pattern* a, const dl_pattern* b) {
+  if (a == b) return true;
+  if (!a || !b) return false;
+  const tile_lattice &one = a->lattice, &other = b->lattice;
+  if (!same_point(one.x_step, other.x_step) || !same_point(one.y_step, other.y_step)) return false;
+  auto bitmap = [](const dl_pattern& pattern) -> const dl_forms& {
+    return as<dl_forms>(*pattern.cell.first->members().back().object);
+  };
+  return dl_forms_merge(bitmap(*a), bitmap(*b));
 }
 
 bool characters_agree(const dl_form_entry& a, const dl_form_entry& b) {
@@ -70,31 +106,25 @@ bool same_bits(const image_dl_record& a, const image_dl_record& b) {
   return !first.failed() && !second.failed();
 }
 
-bool dl_image_mask_merge(const image_dl_record& a, const image_dl_record& b) {
-  return same_grid(a, b) && a.geometry.matrix == b.geometry.matrix && a.polarity == b.polarity &&
-         a.stamp == b.stamp && same_bits(a, b);
+bool corners_agree(const image_geometry& a, const image_geometry& b, double pixels) {
+  return take_alike(a.matrix, b.matrix, {0, 0, double(a.width), double(a.height)}, pixels);
 }
 
-bool corners_agree(const image_geometry& a, const image_geometry& b) {
-  const double width = a.width, height = a.height;
-  return std::ranges::all_of(
-      std::initializer_list<ps_point>{{0, 0}, {width, 0}, {0, height}}, [&](ps_point corner) {
-        const ps_point one = transform_point(corner, a.matrix),
-                       other = transform_point(corner, b.matrix);
-        return std::abs(one.x - other.x) <= 1 && std::abs(one.y - other.y) <= 1;
-      });
+bool dl_image_mask_merge(const image_dl_record& a, const image_dl_record& b) {
+  return same_grid(a, b) && corners_agree(a.geometry, b.geometry, kSamePlace) &&
+         a.polarity == b.polarity && a.stamp == b.stamp && same_bits(a, b);
 }
 
 bool dl_image_merge(const image_dl_record& a, const image_dl_record& b) {
-  return same_grid(a, b) && corners_agree(a.geometry, b.geometry) && !a.mask == !b.mask &&
+  return same_grid(a, b) && corners_agree(a.geometry, b.geometry, 1) && !a.mask == !b.mask &&
          (!a.mask || dl_image_mask_merge(*a.mask, *b.mask));
 }
 
 // The clips may have kept other parts of them, and masks may have other bits.
 bool images_agree(const image_dl_record& a, const image_dl_record& b, DlKind kind) {
   return same_size(a.geometry, b.geometry) && !a.mask == !b.mask &&
-         (kind == DlKind::stencil ? a.geometry.matrix == b.geometry.matrix
-                                  : corners_agree(a.geometry, b.geometry));
+         corners_agree(a.geometry, b.geometry, kind == DlKind::stencil ? kSamePlace : 1) &&
+         (!a.mask || images_agree(*a.mask, *b.mask, DlKind::stencil));
 }
 
 // ---------------------------------------------------------------- shadings
@@ -109,14 +139,10 @@ std::vector<shfill_record*> records_of(const dl_group& group) {
   return records;
 }
 
-bool same_point(ps_point a, ps_point b) {
-  return a.x == b.x && a.y == b.y;
-}
-
 bool dl_shfill_merge(shfill_record* a, shfill_record* b) {
   const shading_axis &one = a->axis, &other = b->axis;
   return a->has_function == b->has_function &&
-         std::ranges::equal(a->points(), b->points(), same_point) &&
+         std::ranges::equal(a->points(), b->points(), same_place) &&
          std::ranges::equal(one.ends, other.ends, same_point) &&
          std::ranges::equal(one.radii, other.radii) &&
          std::ranges::equal(one.extend, other.extend) &&
@@ -126,7 +152,8 @@ bool dl_shfill_merge(shfill_record* a, shfill_record* b) {
 bool dl_shade_group_merge(const dl_group& a, const dl_group& b) {
   const shading_info &one = *a.info, &other = *b.info;
   auto same_interval = [](Interval p, Interval q) { return p.low == q.low && p.high == q.high; };
-  return one.type == other.type && one.anti_alias == other.anti_alias && one.ctm == other.ctm &&
+  return one.type == other.type && one.anti_alias == other.anti_alias &&
+         matrices_agree(one.ctm, other.ctm, one.bounds) &&
          std::ranges::equal(one.domain, other.domain, same_interval) &&
          std::ranges::equal(records_of(a), records_of(b), dl_shfill_merge);
 }
@@ -185,6 +212,10 @@ match_tolerance current_match_tolerance() {
           vm->user.RecombineWeakMergeTest};
 }
 
+bool matrices_agree(const ps_matrix& a, const ps_matrix& b, const ps_box& area) {
+  return take_alike(a, b, area, kSamePlace);
+}
+
 uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds) {
   uint32_t key = static_cast<uint32_t>(object.kind);
   if (object.kind == DlKind::image) {
@@ -199,8 +230,10 @@ uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds) {
 bool recombine_objects_equal(const plate_mark& held_mark, const plate_mark& mark) {
   const dl_object &held = held_mark.object, &object = mark.object;
   const bool same_bounds = held_mark.bounds == mark.bounds;
-  if (held.kind != object.kind || held.state->clip->shapes() != object.state->clip->shapes())
+  if (held.kind != object.kind || held.state->clip->shapes() != object.state->clip->shapes() ||
+      !dl_patterns_equal(held.state->pattern, object.state->pattern)) {
     return false;
+  }
   if (object.kind == DlKind::image) {
     return (held.state->clip == object.state->clip || same_bounds) &&
            dl_image_merge(*as<dl_image>(held).record, *as<dl_image>(object).record);
@@ -223,11 +256,12 @@ bool recombine_objects_equal(const plate_mark& held_mark, const plate_mark& mark
 }
 
 bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_tolerance& tolerance,
-                             bool containment) {
+                             ClipBoxes boxes) {
   if (a.clip == b.clip) return true;
   const pixel_box both = unite(a.clip->box, b.clip->box);
-  if (!boxes_agree(a.clip->box, b.clip->box, tolerance.pixels) &&
-      !(containment && (both == a.clip->box || both == b.clip->box))) {
+  const bool one_contains = both == a.clip->box || both == b.clip->box;
+  if (boxes != ClipBoxes::any && !(boxes == ClipBoxes::may_contain && one_contains) &&
+      !boxes_agree(a.clip->box, b.clip->box, tolerance.pixels)) {
     return false;
   }
   const dl_clip_element *one = a.clip->shapes(), *other = b.clip->shapes();
@@ -238,13 +272,19 @@ bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_t
   return !one && !other;
 }
 
-// What can be seen of them has the same box, whatever lies beyond it.
+// What can be seen of them has the same box, whatever lies beyond it. Of a picture each plate may
+// show another part.
 bool recombine_objects_match(const plate_mark& held, const plate_mark& mark,
                              const match_tolerance& tolerance) {
-  const bool coarse = mark.object.kind == DlKind::forms || mark.object.kind == DlKind::image;
-  return boxes_agree(held.bounds, mark.bounds, coarse ? tolerance.reach() : tolerance.pixels) &&
+  const DlKind kind = mark.object.kind;
+  const bool picture = kind == DlKind::image || kind == DlKind::stencil;
+  const int32_t apart = kind == DlKind::forms ? tolerance.reach() : tolerance.pixels;
+  pixel_box common;
+  return (picture ? intersect(held.bounds, mark.bounds, common)
+                  : boxes_agree(held.bounds, mark.bounds, apart)) &&
          shapes_agree(held, mark, tolerance) &&
-         dl_state_match_tolerant(*held.object.state, *mark.object.state, tolerance, true);
+         dl_state_match_tolerant(*held.object.state, *mark.object.state, tolerance,
+                                 picture ? ClipBoxes::any : ClipBoxes::may_contain);
 }
 
 // An ink that both have is the newer one's: the other's plate has been erased since.

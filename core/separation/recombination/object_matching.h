@@ -3,6 +3,7 @@
 
 #include "core/dl/member_list.h"
 #include "core/dl/shape_description.h"
+#include "core/geometry/matrix.h"
 
 namespace rip {
 
@@ -24,6 +25,10 @@ struct match_tolerance {
 };
 match_tolerance current_match_tolerance();
 
+// They take the area to the same place. Each page of an imposed sheet gets its matrix anew, which
+// comes out the same but for the last bits.
+bool matrices_agree(const ps_matrix& a, const ps_matrix& b, const ps_box& area);
+
 // Equal for objects that are equal.
 uint32_t dl_object_match_key(const dl_object& object, const pixel_box& bounds);
 
@@ -32,9 +37,14 @@ bool recombine_objects_equal(const plate_mark& held, const plate_mark& mark);
 // They are one mark, within the tolerance.
 bool recombine_objects_match(const plate_mark& held, const plate_mark& mark,
                              const match_tolerance& tolerance);
-// Of their clips. With `containment` the box of one may lie anywhere within the other's.
+// Of their clips.
+enum class ClipBoxes {
+  agree,
+  may_contain,  // or one lies anywhere within the other
+  any,
+};
 bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_tolerance& tolerance,
-                             bool containment);
+                             ClipBoxes boxes);
 
 // Gives the held object the inks and samples of an equal one, which is left to be freed. False
 // after VMerror.

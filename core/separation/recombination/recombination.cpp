@@ -34,26 +34,30 @@ namespace {
 
 struct Plate {
   std::string name;
+  bool named;        // by the job
   int32_t colorant;  // the page's own for it, or kNoColorant
   process_color equivalent = {};
 };
 
 struct HeldPage {
   std::vector<Plate> plates;
-  bool open = false;  // the last plate has not had its showpage
-  bool composite = false;
+  bool open = false;       // the last plate has not had its showpage
+  bool composite = false;  // it has no plates
+  bool marked = false;
   bool tells_ink = false;  // the last plate does
   int32_t copies = 0;
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
+  int32_t deactivate = -1;       // what that says of itself
   std::vector<plate_ink> inks;   // while it is converted
 } page;
 
 // Made and destroyed with the page, while its memory is there.
 JoinedObjects* objects;
 int suspensions;
+uint32_t plates_begun;
 
 void update_interception() {
-  recombine_intercepting = recombine_active && suspensions == 0;
+  recombine_intercepting = recombine_active && suspensions == 0 && !page.composite;
 }
 
 // ---------------------------------------------------------------- what is gray
@@ -70,7 +74,7 @@ bool is_gray_space(const ps_object& space) {
   const bool parts = space.is_array() && space.length > 0;
   const ps_object& family = parts ? space.array[0] : space;
   const bool inks = is_sys_name(family, sys::Separation) || is_sys_name(family, sys::DeviceN);
-  return is_sys_name(family, sys::DeviceGray) ||
+  return is_sys_name(family, sys::DeviceGray) || is_sys_name(family, sys::TransparentGray) ||
          (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
@@ -80,6 +84,7 @@ bool is_neutral(const color_chain_head& head, int color_type) {
   const bool single = color_type <= kStrokeColor;
   switch (head.kind) {
     case SpaceKind::device_gray:
+    case SpaceKind::transparent_gray:
       return true;
     case SpaceKind::device_rgb:
       return single && std::count(values, values + 3, values[0]) == 3;
@@ -139,15 +144,29 @@ bool open_plate(bool colored) {
   const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
   // Run lines and rasters for a board are screened too, only later.
   const bool screened = !set.contone() || !page_runs.is_plain_raster();
-  if (!objects->begin_plate(int(page.plates.size()), name == "Black",
+  // Screens tell an ink only as long as there is no colour.
+  const bool black = name == "Black", undecided = page.plates.empty() && (black || !named);
+  if (!objects->begin_plate(int(page.plates.size()), black, undecided,
                             screened ? colorant : kNoColorant, current_match_tolerance())) {
     return false;
   }
-  page.plates.push_back({std::move(name), colorant});
+  ++plates_begun;
+  page.plates.push_back({std::move(name), named, colorant});
   look_up_spots(page.plates.back());
-  page.device = current_gstate->page_device.pointer;
+  recombine_keep_plate();
   page.tells_ink = tells_ink;
+  page.marked = false;
   return page.open = true;
+}
+
+// The page is composite: what it has so far goes onto it as it would have without all this.
+bool go_on_without_plates() {
+  if (!end_vignette_run() || !dl_commit_object()) return false;
+  const bool done = !objects || objects->put_on_page();  // procedures may have erased the page
+  recombine_reset();
+  page.composite = true;
+  update_interception();
+  return done;
 }
 
 // Asked at the plate's end, while the job's definitions are there, and at the page's.
@@ -206,13 +225,12 @@ bool recombine_prepare_paint(int color_type) {
   const bool colored = head && !is_neutral(*head, color_type);
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
   if (!page.open && !open_plate(colored)) return false;
-  if (colored && page.plates.size() == 1 && page.plates[0].name == "Black") page.composite = true;
-  return true;
+  return !colored || !objects->undecided() || go_on_without_plates();
 }
 
 // What a pattern paints on one plate can't be joined with the others.
 bool recombine_allows_pattern() {
-  if (!recombine_intercepting || page.composite) return true;
+  if (!recombine_intercepting) return true;
   if (page.open ? !page.tells_ink && page.plates.size() == 1 : !page_tells_ink()) return true;
   monitor_printf("%%%%[Error: setpattern disabled while recombining - Aborting page]%%%%\n");
   return raise_error(PsError::configurationerror);
@@ -226,15 +244,23 @@ bool recombine_place_plate_now() {
 }
 
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
-  const bool captured = recombine_intercepting && page.open && !page.composite &&
+  const bool captured = recombine_intercepting && page.open &&
                         is_neutral(*gstate.colour.heads[color_type], color_type);
   return captured ? kFirstPlateColorant + int32_t(page.plates.size()) - 1 : -1;
+}
+
+bool recombine_is_undecided() {
+  return page.open && objects->undecided();
+}
+
+uint32_t recombine_plate_serial() {
+  return plates_begun;
 }
 
 bool dl_object_is_captured(const dl_object& object) {
   const dl_color_entry& color = *object.color;
   return color.kind == ColorKind::colorants && color.listed > 0 &&
-         color.colorants()[0] >= kFirstPlateColorant;
+         color.colorants()[color.listed - 1] >= kFirstPlateColorant;
 }
 
 AddResult recombine_add_object(dl_object* object, const pixel_box& bounds) {
@@ -245,6 +271,7 @@ AddResult recombine_add_object(dl_object* object, const pixel_box& bounds,
                                const dl_shape_description& shape) {
   if (dl_color_is_none(object->color) || !page.open) return AddResult::invisible;
   dl_page.marked = unite(dl_page.marked, bounds);
+  page.marked = true;
   return objects->add(object, bounds, shape);
 }
 
@@ -253,6 +280,7 @@ AddResult recombine_add_vignette(std::span<vignette_candidate> members,
   if (!page.open) return dl_fill_shape_free(record.outline_trap.edges), AddResult::invisible;
   for (const vignette_candidate& member : members)
     dl_page.marked = unite(dl_page.marked, member.bounds);
+  page.marked = true;
   return objects->add_vignette(members, record);
 }
 
@@ -264,12 +292,21 @@ bool recombine_has_separations() {
   return page.plates.size() > size_t{page.open};
 }
 
+bool recombine_found_composite() {
+  return page.composite;
+}
+
+bool recombine_found_gray_page() {
+  return recombine_has_separations() && objects->undecided() && !page.plates[0].named &&
+         page.plates[0].name == "Black";
+}
+
 bool recombine_plate_is_open() {
   return page.open;
 }
 
-bool recombine_found_composite() {
-  return page.composite;
+bool recombine_plate_is_marked() {
+  return page.open && page.marked;
 }
 
 bool recombine_end_plate(int32_t copies) {
@@ -283,14 +320,25 @@ bool recombine_end_plate(int32_t copies) {
 bool recombine_erase_plate() {
   if (!end_vignette_run() || !dl_commit_object()) return false;
   if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
-  page.device = current_gstate->page_device.pointer;
+  recombine_keep_plate();
+  page.marked = false;
   return true;
 }
 
+void recombine_keep_plate() {
+  page.device = current_gstate->page_device.pointer;
+  page.deactivate = deactivate_value(current_gstate->page_device);
+}
+
 bool recombine_follow_device() {
-  return !page.open || !recombine_has_separations() ||
-         current_gstate->device_kind == DeviceKind::null_device ||
-         page.device == current_gstate->page_device.pointer || recombine_erase_plate();
+  const ps_object& device = current_gstate->page_device;
+  if (!page.open || !recombine_has_separations() || page.device == device.pointer ||
+      current_gstate->device_kind == DeviceKind::null_device) {
+    return true;
+  }
+  if (!page.marked || !device_keeps_page(page.deactivate, deactivate_value(device)))
+    return recombine_erase_plate();
+  return recombine_keep_plate(), true;
 }
 
 bool recombine_end_page_steps(bool wanted, int32_t& copies) {
@@ -299,11 +347,16 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   DisplayListUse page_stays;
   copies = wanted ? page.copies : 0;
   if (!wanted) return recombine_reset(), true;
+  if (recombine_found_gray_page()) {
+    const bool done = objects->put_on_page();
+    recombine_reset();
+    return done;
+  }
   if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
   if (!settle_inks() || !objects->finish()) return false;
   std::vector<std::string> names;
   for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(page.plates[i].name);
-  const bool done = recombine_convert_page(*objects, names, page.composite);
+  const bool done = recombine_convert_page(*objects, names);
   recombine_reset();
   return done;
 }
@@ -311,6 +364,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
 void recombine_reset() {
   delete std::exchange(objects, nullptr);
   page = {};
+  update_interception();
 }
 
 }  // namespace rip

@@ -3,6 +3,9 @@
 // Each showpage ends a plate. Its gray objects are captured instead of going to the bands, and
 // matched with those of the plates before. When the page is complete their inks are converted, and
 // only then do they become the page's display list.
+//
+// A page whose first plate paints in colour is none of that: from there on nothing is intercepted
+// until it ends. undecided_page.h tells what becomes of the gray that has come before.
 #pragma once
 
 #include <span>
@@ -44,7 +47,8 @@ class RecombinationSuspended {
 
 // ---- painting, while it is intercepted
 
-// Before a mark. The first one settles the name of its plate, which may send the held page out.
+// Before a mark. The first one settles the name of its plate, which may send the held page out, and
+// a colour may show that the page has no plates.
 [[nodiscard]] bool recombine_prepare_paint(int color_type);
 // For operators that take positions from the matrix before they prepare the device: on an imposed
 // page the next one lies elsewhere. May be called at any time.
@@ -54,6 +58,10 @@ class RecombinationSuspended {
 }
 // The colorant that the colour type's colour is captured as; -1 when it is painted as it is.
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type);
+// Gray may turn out to be on a composite page.
+bool recombine_is_undecided();
+// Counts the plates that have begun, of all pages.
+uint32_t recombine_plate_serial();
 // Its colour has inks of plates, and no levels of the page.
 bool dl_object_is_captured(const dl_object& object);
 AddResult recombine_add_object(dl_object* object, const pixel_box& bounds);
@@ -73,10 +81,14 @@ std::span<const plate_ink> recombine_plate_inks();
 
 // At least one plate has had its showpage.
 bool recombine_has_separations();
-// The plate in progress has a mark.
-bool recombine_plate_is_open();
-// The page holds only Black, and has painted in colour.
+// It is painted as without all this.
 bool recombine_found_composite();
+// All that has been shown of the page is gray that tells no ink. It is no plate if none follows.
+bool recombine_found_gray_page();
+// The plate in progress has been painted on, ...
+bool recombine_plate_is_open();
+// ... and something of it can be seen.
+bool recombine_plate_is_marked();
 
 // At showpage. The page gets the copies of its last plate.
 [[nodiscard]] bool recombine_end_plate(int32_t copies);
@@ -85,6 +97,8 @@ bool recombine_found_composite();
 // Another graphics state is current. With a like device's, the plate in progress loses its marks,
 // as it would as a page of its own.
 [[nodiscard]] bool recombine_follow_device();
+// The plate in progress goes on under the device that the current graphics state has now.
+void recombine_keep_plate();
 // Puts the plates that have ended on the display list, if the page is `wanted`.
 [[nodiscard]] bool recombine_end_page_steps(bool wanted, int32_t& copies);
 // The display list is being dropped.

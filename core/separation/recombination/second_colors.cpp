@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/colour/plate_mixture.h"
+#include "core/dl/clip_states.h"
 #include "core/separation/recombination/joined_axes.h"
 
 namespace rip {
@@ -15,8 +16,26 @@ bool add_inks(dl_color_entry*& slot, dl_color_entry* more) {
   return dl_color_assign(slot, more), true;
 }
 
+// What one plate shows as the bitmap of its screen can't lie below a tint of another.
+bool share_pattern(std::span<joined_object> partners) {
+  const dl_pattern* pattern = nullptr;
+  PlateSet screened = 0;
+  for (const joined_object& each : partners) {
+    if (!each.object->state->pattern) continue;
+    pattern = each.object->state->pattern;
+    screened |= plates_of_color(*each.object->color);
+  }
+  return !pattern || std::ranges::all_of(partners, [&](joined_object& each) {
+    const dl_state& own = *each.object->state;
+    each.screened = screened;
+    return (each.object->state = dl_state_for(own.clip, own.screen, pattern, own.tags)) != nullptr;
+  });
+}
+
 // The first one gathers all, and hands it on.
-bool dl_objects_merge_colours(std::span<joined_object> partners) {
+bool dl_objects_merge_colours(std::span<joined_object> partners, bool mixed) {
+  if (partners[0].is_source) return true;
+  if (mixed && !share_pattern(partners)) return false;
   joined_object& first = partners[0];
   const bool shading = first.object->kind == DlKind::group;
   auto group = [](joined_object& joined) -> dl_group& {
@@ -95,11 +114,13 @@ bool for_stretches(std::span<joined_object> all, GoesOn&& goes_on, Each&& each) 
 
 }  // namespace
 
-bool recombine_settle_second_colors(JoinedObjects& objects) {
+bool recombine_settle_second_colors(JoinedObjects& objects, bool mixed) {
   using Joined = const joined_object&;
   return for_stretches(
              objects.all(), [](Joined, Joined next) { return next.partner; },
-             dl_objects_merge_colours) &&
+             [mixed](std::span<joined_object> partners) {
+               return dl_objects_merge_colours(partners, mixed);
+             }) &&
          for_stretches(
              objects.all(),
              [](Joined first, Joined next) { return first.blend && next.blend == first.blend; },

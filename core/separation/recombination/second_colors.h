@@ -6,7 +6,8 @@
 
 namespace rip {
 
-// Sets `color2` and `lent`. Shadings get the others' tables. False after an error.
-[[nodiscard]] bool recombine_settle_second_colors(JoinedObjects& objects);
+// Sets `color2`, `lent` and `screened`. Shadings get the others' tables. `mixed`: inks can't be
+// painted apart. False after an error.
+[[nodiscard]] bool recombine_settle_second_colors(JoinedObjects& objects, bool mixed);
 
 }  // namespace rip

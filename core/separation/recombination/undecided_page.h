@@ -1,0 +1,27 @@
+// Gray that comes first on a page may be a plate's, and may as well be that of a composite page,
+// where registration marks, transfer functions and intercepts have their say. So it is painted both
+// ways until the page has shown what it is.
+//
+// Colours have the ink of the plate behind the colorants of the page. Images and shadings, which
+// keep their colours elsewhere, have a second object for the page.
+#pragma once
+
+#include "core/dl/device_operations.h"
+#include "core/separation/recombination/recombination.h"
+#include "core/separation/separation_detection.h"
+
+namespace rip {
+
+// What is converted while it lives comes out as without recombination.
+class AsOnPage {
+ private:
+  RecombinationSuspended not_captured_;
+  DetectionSuspended noted_already_;
+};
+
+// Puts the object onto the page as the page has it. It stays the caller's unless it is `kept`.
+AddResult add_as_on_page(dl_object* object, const pixel_box& bounds);
+// Leaves it what the plate has, which may be nothing. False after VMerror.
+[[nodiscard]] bool leave_to_plate(dl_object& object);
+
+}  // namespace rip
