@@ -1,31 +1,49 @@
 // What the operator reads of each file.
 #include "app/shell/jobs/job_report.h"
 
+#include <string_view>
+#include <vector>
+
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/monitor.h"
 
 namespace rip {
 namespace {
 
-std::string result_text(const JobOutcome& outcome, bool failed) {
-  const int32_t pages = outcome.pages;
-  const int many = pages != 1;
-  if (failed && outcome.error.empty()) {
-    return message_text("failed after %d %(page%|pages%)", many, pages);
-  }
-  if (failed) {
-    return message_text("failed after %d %(page%|pages%): %s", many, pages, outcome.error);
-  }
-  if (pages == 0) {
-    return message_text("gave no page: %(it ended with nothing on it%|all plates were bare%)",
-                        int{outcome.left_out > 0});
-  }
-  if (outcome.bare == pages) return message_text("gave %d bare %(page%|pages%)", many, pages);
-  return message_text("gave %d %(page%|pages%)%{, without those that were bare%}", many,
-                      int{outcome.left_out > 0}, pages);
+// One text for all cases, so that a translation can put each into its own words.
+constexpr const char* kLine =
+    "File \"%s\" %(gave no page: it ended with nothing on it%|gave no page: all plates were bare%|"
+    "gave %d %(page%|pages%)%|gave %d bare %(page%|pages%)%|"
+    "gave %d %(page%|pages%), without those that were bare%|"
+    "failed after %d %(page%|pages%)%|failed after %d %(page%|pages%): %s%)"
+    "%(; it is deleted%|; it is now %s%|%)\n";
+enum Result { kNothing, kAllLeftOut, kPages, kBarePages, kSomeLeftOut, kFailed, kFailedWithError };
+enum Place { kDeleted, kThere, kUntouched };
+
+Result result_of(const JobOutcome& outcome, bool failed) {
+  if (failed) return outcome.error.empty() ? kFailed : kFailedWithError;
+  if (outcome.pages == 0) return outcome.left_out > 0 ? kAllLeftOut : kNothing;
+  if (outcome.left_out > 0) return kSomeLeftOut;
+  return outcome.bare == outcome.pages ? kBarePages : kPages;
 }
 
-// Others that ask for jobs keep their files.
+void report(std::string_view file, const JobOutcome& outcome, bool failed, Place place,
+            std::string_view path = {}) {
+  const Result result = result_of(outcome, failed);
+  std::vector<FwTextArg> choices = {FwTextArg(int32_t(result))}, values = {FwTextArg(file)};
+  if (result >= kPages) {
+    choices.emplace_back(int32_t(outcome.pages != 1));
+    values.emplace_back(outcome.pages);
+  }
+  if (result == kFailedWithError) values.emplace_back(std::string_view(outcome.error));
+  choices.emplace_back(int32_t(place));
+  if (place == kThere) values.emplace_back(path);
+  choices.insert(choices.end(), values.begin(), values.end());
+  std::string text;
+  if (format_template(text, FormatMode::translate, kLine, choices)) gui_monitor_puts(text);
+}
+
+// Other requests are no files of the operator's.
 bool is_print_job(const JobSetup& job) {
   return job.procedure == SetupProcedureName(JobRequestKind::page) ||
          job.procedure == SetupProcedureName(JobRequestKind::page_without_media_saving);
@@ -34,18 +52,13 @@ bool is_print_job(const JobSetup& job) {
 }  // namespace
 
 void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
-  const std::string result = result_text(outcome, failed);
   if (job.kind == JobKind::request && is_print_job(job)) {
-    return gui_monitor_printf("File \"%s\" %t\n", job.name, result);
+    return report(job.name, outcome, failed, kUntouched);
   }
   const InputChannel* channel = job.kind == JobKind::channel ? FindInputChannel(job.name) : nullptr;
   if (!channel || channel->job_file.empty()) return;
-  if (channel->job_file_place.empty()) {
-    gui_monitor_printf("File \"%s\" %t; it is deleted\n", channel->job_file, result);
-  } else {
-    gui_monitor_printf("File \"%s\" %t; it is now %s\n", channel->job_file, result,
-                       channel->job_file_place);
-  }
+  const std::string& path = channel->job_file_place;
+  report(channel->job_file, outcome, failed, path.empty() ? kDeleted : kThere, path);
 }
 
 }  // namespace rip
