@@ -141,7 +141,7 @@ bool guard_strings() {
 
 bool job_save_init() {
   return define_internal_operator<begin_job_save>("beginjobsave") &&
-         define_internal_operator<is_encapsulated>("encapsulated") &&
+         define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
