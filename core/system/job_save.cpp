@@ -98,12 +98,7 @@ bool is_encapsulated() {
   return push_boolean(encapsulated());
 }
 
-// For what has come to its end only by force.
-bool report_overtime() {
-  if (job_ended_by == PsError::none) return true;
-  current_object = ps_operator(sys::restore);
-  return raise_error(job_ended_by);
-}
+bool ended_by_force = false;  // in its restore, so that nobody knows yet
 
 // Takes back what the job has done, and what it has left open if it was not in that save. Meanwhile
 // its page and its files end, which may run its procedures.
@@ -112,15 +107,19 @@ bool restore_job() {
   const bool restored = vm->save_level <= kServerLevel ||
                         (in_time ? restore_save(kServerLevel) : restore_without_job(kServerLevel));
   job_is_running = !restored;
-  return restored && (!in_time || report_overtime());
+  ended_by_force = in_time && job_ended_by != PsError::none;
+  return restored && (!ended_by_force || raise_error(job_ended_by));
 }
 
-// The same when that has failed.
+// The same when that has failed; raises the error that is to be reported.
 bool drop_job() {
   job_timer_start(0);
   clear_stacks_to(0, permanent_dictionaries());
   if (!restore_without_job(kServerLevel)) return op::quit();
-  return !std::exchange(job_is_running, false) || report_overtime();
+  job_is_running = false;
+  if (!std::exchange(ended_by_force, false)) return true;
+  current_object = ps_operator(sys::restore);
+  return raise_error(job_ended_by);
 }
 
 // file - file: the job's program.
