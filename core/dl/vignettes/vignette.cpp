@@ -20,7 +20,7 @@
 #include "core/graphics/protected_call.h"
 #include "core/graphics/strokes/stroke.h"
 #include "core/interp/parameters/system_params.h"
-#include "core/separation/separation_detection.h"
+#include "core/separation/recombination/undecided_page.h"
 #include "memory/growing_array.h"
 
 namespace rip {
@@ -115,12 +115,12 @@ bool vignette_members_marked() {
 }
 
 // Few shapes are a blend only where they are unlikely to be anything else.
-bool short_run_qualifies() {
+bool short_run_qualifies(bool captured) {
   const dl_object& before = *detector.candidates[detector.candidates.size() - 2].object;
   const dl_object& last = *detector.candidates.back().object;
   const bool plain_clip = !detector.states[0]->clip->shapes();
   if (detector.shapes.step_kind() == VignetteStep::ring ||
-      !(vignette_members_marked() || is_captured_run())) {
+      !(vignette_members_marked() || captured)) {
     return false;
   }
   const bool simple = before.kind != DlKind::fill || last.kind != DlKind::fill;
@@ -128,10 +128,10 @@ bool short_run_qualifies() {
 }
 
 // What is of one colour on this plate may not be on the others.
-bool vignette_qualify() {
+bool vignette_qualify(bool captured) {
   if (step_count() < 2 || detector.shapes.drifted()) return false;
-  if (int64_t(step_count()) < vm->user.VignetteMinFills) return short_run_qualifies();
-  return is_captured_run() ||
+  if (int64_t(step_count()) < vm->user.VignetteMinFills) return short_run_qualifies(captured);
+  return captured ||
          detector.candidates[0].object->color != detector.candidates.back().object->color;
 }
 
@@ -177,6 +177,7 @@ bool offer_vignette(const vignette_traits& traits) {
 
 bool complete_record(vignette_record& record) {
   record.members_marked = vignette_members_marked();
+  record.on_page = detector.candidates[0].vignette_color.entry && vignette_qualify(false);
   set_flatness_tolerance(detector.flatness);
   return (!is_captured_run() || vignette_make_outlines(detector.shapes, candidates(),
                                                        detector.colors.vignette_end_reaches_paper(),
@@ -204,7 +205,7 @@ bool add_vignette(bool ask_hooks, VignetteEvents events) {
 bool add_run(VignetteEvents events) {
   const bool ask_hooks = detector.candidates[0].hook_record && events == VignetteEvents::run &&
                          !error_handler_is_running();
-  if (vignette_qualify()) return add_vignette(ask_hooks, events);
+  if (vignette_qualify(is_captured_run())) return add_vignette(ask_hooks, events);
   if (ask_hooks) {
     Busy busy;
     if (!offer_members({})) return false;
@@ -217,7 +218,7 @@ bool add_run(VignetteEvents events) {
 // The colour type of blends has a rendering of its own, and keeps all colorants of a colour.
 bool find_vignette_color(int color_type, dl_color_cursor& color) {
   Busy busy;
-  DetectionSuspended noted_already;
+  AsOnPage as_on_page;
   color_chain_head** heads = current_gstate->colour.heads;
   color_chain_head_release(heads[kShadingColor]);
   heads[kShadingColor] = heads[color_type];
@@ -306,8 +307,8 @@ bool add_alone(vignette_candidate& candidate) {
 
 // An ink of a plate is all that its object has, and the cell of an uncoloured pattern has none.
 bool needs_vignette_color(const dl_object& object) {
-  return !dl_object_is_captured(object) &&
-         current_gstate->device_kind != DeviceKind::pattern_variant;
+  if (dl_object_is_captured(object)) return recombine_is_undecided() && vignette_wanted_on_page();
+  return current_gstate->device_kind != DeviceKind::pattern_variant;
 }
 
 // `usable`: the shape has been put where the run expects it, and may be a part of a blend. What is

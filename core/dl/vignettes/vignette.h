@@ -20,9 +20,11 @@ struct stroke_params;
 // An object is to be caught, or a run is held back: new objects go to vignette_add_object.
 inline bool vignette_intercepts = false;
 
+inline bool vignette_wanted_on_page() {
+  return vm->user.VignetteDetect || vm->user.VignetteReplacement || trapping_is_active();
+}
 inline bool vignette_detection_wanted() {
-  return vm->user.VignetteDetect || vm->user.VignetteReplacement || trapping_is_active() ||
-         recombine_is_intercepting();
+  return vignette_wanted_on_page() || recombine_is_intercepting();
 }
 
 // For a shape that the hooks watch, after the device has been prepared. `delayed`: they are asked

@@ -11,7 +11,7 @@
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/interp/vm.h"
-#include "core/separation/recombination/recombination.h"
+#include "core/separation/recombination/undecided_page.h"
 #include "core/system/system_stats.h"
 
 namespace rip {
@@ -108,8 +108,23 @@ dl_group* make_group(std::span<vignette_candidate> members, const vignette_recor
   return group;
 }
 
+// For the case that there is no plate: the ink of the plate stays with the colours of a blend.
+bool unify_colors_on_page(std::span<vignette_candidate> members) {
+  const CommonOverprint common = vignette_common_colorants(members);
+  return std::ranges::all_of(members, [&](vignette_candidate& member) {
+    dl_color_entry* ink;
+    dl_color_assign(ink, member.object->color);
+    const bool done = leave_ink_of_plate(ink) && vignette_member_take_color(member, common) &&
+                      dl_color_merge_disjoint(member.object->color, ink);
+    dl_color_unref(ink);
+    return done;
+  });
+}
+
 // Its members stay apart until the page is complete. It counts once, however many plates have it.
 bool add_to_plate(std::span<vignette_candidate> members, const vignette_record& record) {
+  if (record.on_page && !unify_colors_on_page(members))
+    return vignette_free_candidates(members), false;
   const AddResult result = recombine_add_vignette(members, record);
   vignette_free_candidates(members);
   if (result == AddResult::kept && vm->user.RecordStats) {

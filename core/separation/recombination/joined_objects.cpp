@@ -48,10 +48,19 @@ bool settle(vignette_candidate& member, AddResult result) {
 bool JoinedObjects::put_on_page() {
   undecided_ = false;
   waiting_ = 0;
-  for (joined_object& added : added_) {
+  auto add = [](const joined_object& added) {
     const AddResult result = add_as_on_page(added.object, added.bounds);
     if (result != AddResult::kept) dl_object_free(added.object);
-    if (result == AddResult::no_memory) return false;
+    return result != AddResult::no_memory;
+  };
+  for (size_t first = 0, end; first < added_.size(); first = end) {
+    const uint32_t number = added_[first].blend;
+    const bool is_blend = number && blend(number).record.on_page;
+    for (end = first + 1; is_blend && end < added_.size() && added_[end].blend == number;) ++end;
+    if (!(is_blend ? add_blend_on_page({&added_[first], end - first}, blend(number).record)
+                   : add(added_[first]))) {
+      return false;
+    }
   }
   added_.clear();
   return true;

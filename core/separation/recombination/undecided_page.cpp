@@ -10,6 +10,7 @@
 #include "core/dl/objects.h"
 #include "core/dl/shading/shfill_record.h"
 #include "core/images/image_record.h"
+#include "core/separation/recombination/joined_objects.h"
 
 namespace rip {
 
@@ -19,17 +20,6 @@ namespace {
 int32_t plate_in(const dl_color_entry& color) {
   const int32_t last = color.listed > 0 ? color.colorants()[color.listed - 1] : -1;
   return last >= kFirstPlateColorant ? last : -1;
-}
-
-// Where there is none it paints nothing.
-bool leave_ink_of_plate(dl_color_entry*& color) {
-  const int32_t plate = plate_in(*color);
-  if (plate < 0) return dl_color_set_none(color), true;
-  dl_color_cursor ink;
-  const bool done = dl_color_make(1, &plate, &color->levels()[color->listed - 1], ink, 0);
-  if (done) dl_color_cursor_set(color, ink);
-  dl_color_release(ink);
-  return done;
 }
 
 bool leave_colors_of_page(dl_color_entry*& color) {
@@ -60,6 +50,16 @@ AddResult add_members(dl_member_list members) {
 
 }  // namespace
 
+bool leave_ink_of_plate(dl_color_entry*& color) {
+  const int32_t plate = plate_in(*color);
+  if (plate < 0) return dl_color_set_none(color), true;
+  dl_color_cursor ink;
+  const bool done = dl_color_make(1, &plate, &color->levels()[color->listed - 1], ink, 0);
+  if (done) dl_color_cursor_set(color, ink);
+  dl_color_release(ink);
+  return done;
+}
+
 AddResult add_as_on_page(dl_object* object, const pixel_box& bounds) {
   if (object->kind == DlKind::image && dl_object_is_captured(*object))
     return add_members(std::exchange(static_cast<dl_image*>(object)->record->on_page, {}));
@@ -73,6 +73,19 @@ AddResult add_as_on_page(dl_object* object, const pixel_box& bounds) {
     dl_object_set_color(*object, any);
   }
   return dl_page_add_object(object, bounds);
+}
+
+bool add_blend_on_page(std::span<joined_object> members, const vignette_record& record) {
+  MemberCollector collector;
+  for (joined_object& member : members) {
+    if (!leave_colors_of_page(member.object->color) ||
+        !collector.add(member.object, member.bounds)) {
+      return false;
+    }
+  }
+  dl_member_list list = collector.take();
+  dl_group* group = vignette_make_group(list, record);
+  return group && dl_page_add_object(group, group->members.bounds) != AddResult::no_memory;
 }
 
 bool leave_to_plate(dl_object& object) {

@@ -12,6 +12,9 @@
 
 namespace rip {
 
+struct joined_object;
+struct vignette_record;
+
 // What is converted while it lives comes out as without recombination.
 class AsOnPage {
  private:
@@ -19,8 +22,14 @@ class AsOnPage {
   DetectionSuspended noted_already_;
 };
 
+// Leaves the colour nothing but the ink, or nothing. False after VMerror.
+[[nodiscard]] bool leave_ink_of_plate(dl_color_entry*& color);
+
 // Puts the object onto the page as the page has it. It stays the caller's unless it is `kept`.
 AddResult add_as_on_page(dl_object* object, const pixel_box& bounds);
+// The members of a blend become one object there. They are handed over. False after VMerror.
+[[nodiscard]] bool add_blend_on_page(std::span<joined_object> members,
+                                     const vignette_record& record);
 // Leaves it what the plate has, which may be nothing. False after VMerror.
 [[nodiscard]] bool leave_to_plate(dl_object& object);
 
