@@ -26,11 +26,6 @@ clip_record* clip_record_alloc() {
   return static_cast<clip_record*>(mm_sac_alloc(mm_pool_temp, sizeof(clip_record)));
 }
 
-pixel_box device_box(const gstate_record& gstate) {
-  if (gstate.device_kind == DeviceKind::null_device) return {0, 0, 0, 0};
-  return {0, 0, gstate.device.width - 1, gstate.device.height - 1};
-}
-
 bool has_page_clip(const gstate_record& gstate) {
   return imposition.clip_chain && !paints_into_cell(gstate);
 }

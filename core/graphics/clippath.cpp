@@ -28,8 +28,8 @@ bool append_rectangle(const ps_box& box, bool reversed, path_record& path) {
 ps_box page_box() {
   const gstate_record& gstate = *current_gstate;
   if (gstate.device_kind == DeviceKind::null_device) return {0, 0, 1, 1};
-  return {0, 0, static_cast<double>(gstate.device.width),
-          static_cast<double>(gstate.device.height)};
+  const pixel_box box = device_box(gstate);
+  return {double(box.x1), double(box.y1), box.x2 + 1.0, box.y2 + 1.0};
 }
 
 // The records that count, newest first. Others share the chain, so it is only looked at.

@@ -197,18 +197,4 @@ bool image_color_converter::convert_pixels(const uint16_t* samples, uint16_t* le
   return true;
 }
 
-bool image_color_converter::white_level(uint16_t& level) {
-  SpaceKind kind = head_->kind;
-  level = 8192;
-  if (!space_is_device(kind) && kind != SpaceKind::separation && kind != SpaceKind::device_n) {
-    return true;
-  }
-  float white[kMostComponents];
-  uint16_t levels[kMostComponents];
-  std::fill_n(white, inputs_, space_is_additive(kind) ? 1.0f : 0.0f);
-  if (!convert(white, levels, 1)) return false;
-  level = levels[0];
-  return true;
-}
-
 }  // namespace rip

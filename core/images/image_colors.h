@@ -32,8 +32,6 @@ class image_color_converter : private ExactColors {
 
   // A word for each component in, a level for each colorant out. False after an error.
   [[nodiscard]] bool convert_pixels(const uint16_t* samples, uint16_t* levels, int32_t count);
-  // Of the space's white; 8192 for a space that has none to tell.
-  [[nodiscard]] bool white_level(uint16_t& level);
 
  private:
   color_chain& chain() const { return *head_->chain; }

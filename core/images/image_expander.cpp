@@ -74,24 +74,6 @@ bool image_expander_merge_planes(image_expander& from, image_expander& into) {
   return true;
 }
 
-bool image_expander_select_planes(image_expander& expander, std::span<const int32_t> planes) {
-  auto place_of = [&](const ExpanderChannel& channel) {
-    return size_t(std::ranges::find(planes, channel.plane) - planes.begin());
-  };
-  auto stays = [&](const ExpanderChannel& channel) { return place_of(channel) < planes.size(); };
-  image_expander kept = {.transparent = expander.transparent};
-  if (!allocate(kept, size_t(std::ranges::count_if(expander.all(), stays)))) return false;
-  ExpanderChannel* next = kept.channels;
-  for (ExpanderChannel& channel : expander.all()) {
-    if (!stays(channel)) continue;
-    *next = take(channel);
-    next++->plane = static_cast<int32_t>(place_of(channel));
-  }
-  image_expander_free(expander);
-  expander = kept;
-  return true;
-}
-
 Flatness image_expander_tables_flat(const ExpanderChannel& channel, uint16_t level) {
   if (!channel.table) return Flatness::unknown;
   bool flat = std::count(channel.table, channel.table + channel.entries, level) == channel.entries;

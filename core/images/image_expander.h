@@ -38,10 +38,8 @@ void image_expander_free(image_expander& expander);
 // Null when the image has no levels for the colorant.
 const ExpanderChannel* image_expander_channel(const image_expander& expander, int32_t colorant);
 
-// Beside image_store_merge and image_store_select_planes. False after VMerror.
+// Beside image_store_merge. False after VMerror.
 [[nodiscard]] bool image_expander_merge_planes(image_expander& from, image_expander& into);
-[[nodiscard]] bool image_expander_select_planes(image_expander& expander,
-                                                std::span<const int32_t> planes);
 
 enum class Flatness { failed = 0, flat = 1, not_flat = 2, unknown = 3 };
 // Whether every sample that there could be gives the level.

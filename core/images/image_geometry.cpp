@@ -40,7 +40,12 @@ void collapse(double& step, int32_t count, double& origin) {
 }
 
 ImageAxis make_axis(double origin, double step, int32_t count, bool pixel_centres) {
-  if (!pixel_centres) return {origin + 0.5, step, count};
+  if (!pixel_centres) {
+    const double end = origin + step * count;
+    const bool between_centres = device_pixel(origin + 0.5) == device_pixel(end + 0.5);
+    if (between_centres) return {(origin + end) / 2 + 0.5, 0, count};
+    return {origin + 0.5, step, count};
+  }
   if (step < 0) return {origin + 1, step - 1.0 / count, count};
   return {origin, step + (step > 0 ? 1.0 / count : 0), count};
 }

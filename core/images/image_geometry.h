@@ -23,10 +23,11 @@ struct ImageAxis {
   bool reversed() const { return step < 0; }
   // Its own inverse.
   int32_t sample_of(int32_t place) const { return reversed() ? count - 1 - place : place; }
-  // The first pixel of a place, from 0 to `count`. An image covers one pixel at least.
+  // The first pixel of a place, from 0 to `count`. An image covers one pixel at least, and without
+  // a step that shows its middle: the corners of a dot are bare.
   int32_t edge(int32_t place) const {
-    int32_t pixel = device_pixel(origin + (reversed() ? count - place : place) * step);
-    return place == count ? std::max(pixel, edge(0) + 1) : pixel;
+    if (step == 0) return device_pixel(origin) + (place > count / 2);
+    return device_pixel(origin + (reversed() ? count - place : place) * step);
   }
   // The place that covers a pixel, or the nearest one.
   int32_t place_at(int32_t pixel) const;

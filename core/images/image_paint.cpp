@@ -194,11 +194,10 @@ bool ImageBuild::begin(const image_geometry& geometry, const image_geometry& mas
   image_dl_record& record = *object_->record;
   if (separation_ >= 0 && !image_outline_shape(record, clip())) return false;
   if (args_.is_mask()) return storing_.start_mask(record);
-  if (args_.mask && !((record.mask = new_record(mask_geometry, mask_window)) &&
-                      mask_storing_.start_mask(*record.mask))) {
-    return false;
-  }
-  return begin_colors();
+  if (!begin_colors()) return false;
+  if (!args_.mask || !object_) return true;
+  record.mask = new_record(mask_geometry, mask_window);
+  return record.mask && mask_storing_.start_mask(*record.mask);
 }
 
 // ---------------------------------------------------------------- colours
@@ -238,7 +237,6 @@ bool ImageBuild::begin_colors() {
   }
   if (!set_object_color() || !storing_.start_image(record, colors_)) return false;
   announce_levels(record.expander, object_->state->screen);
-  if (separation_ >= 0 && !colors_.white_level(record.white_value)) return false;
   if (!storing_.converts()) return true;
   // One colour now, and the chain has asked the transfer functions all that it will.
   const uint16_t samples[kMostComponents] = {};

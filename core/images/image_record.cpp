@@ -17,34 +17,7 @@ void image_dl_record_free(image_dl_record* record) {
   dl_fill_shape_free(record->outline);
   image_store_free(record->store);
   image_expander_free(record->expander);
-  std::span<int32_t> widths = record->span_widths;
-  if (!widths.empty()) mm_free(mm_pool_dl, widths.data(), widths.size_bytes());
   mm_free(mm_pool_dl, record, sizeof *record);
-}
-
-bool dl_prepare_image_runs(image_dl_record& record, const RunLineFormat& format) {
-  if (record.geometry.rotated) return true;
-  const ImageAxis& axis = record.geometry.x;
-  const pixel_box& bounds = record.bounds;
-  int32_t first = axis.place_at(bounds.x1), count = axis.place_at(bounds.x2) - first + 1;
-  auto widths = pool_array<int32_t>(mm_pool_dl, size_t(count));
-  if (!widths) return false;
-  int64_t runs = 0, empty = 0;
-  bool all_short = true;
-  for (int32_t i = 0; i < count; ++i) {
-    int32_t width = widths[size_t(i)] = std::min(axis.edge(first + i + 1), bounds.x2 + 1) -
-                                        std::max(axis.edge(first + i), bounds.x1);
-    runs += (width + format.longest_run - 1) / format.longest_run;
-    empty += width == 0;
-    all_short = all_short && width <= format.longest_run && (width > 0 || format.zero_lengths);
-  }
-  if (!format.needs_edges && !record.mask) {
-    record.span_encoding = all_short ? SpanEncoding::short_widths : SpanEncoding::long_widths;
-    record.span_widths = {widths.release(), size_t(count)};
-    if (all_short) runs += empty;
-  }
-  record.span_count = static_cast<uint16_t>(runs);
-  return runs <= UINT16_MAX || raise_error(PsError::limitcheck);
 }
 
 Flatness image_expander_samples_flat(const image_dl_record& record, const ExpanderChannel& channel,

@@ -7,13 +7,6 @@
 
 namespace rip {
 
-// How the columns of an upright image are handed to a page of run lines.
-enum class SpanEncoding : uint8_t {
-  long_widths = 0,   // some are empty, or longer than a short run
-  short_widths = 1,  // each is one short run
-  edges = 2,         // no widths: the geometry tells
-};
-
 constexpr uint32_t kNotRecombined = INT32_MAX;
 
 // Lies in the page's pool.
@@ -27,28 +20,15 @@ struct image_dl_record {
   bool one_to_one = false;  // each row of samples is a row of pixels, in the same order
   image_dl_record* mask = nullptr;
 
-  SpanEncoding span_encoding = SpanEncoding::edges;
-  uint16_t span_count = 0;         // short runs that a row takes
-  std::span<int32_t> span_widths;  // of the columns within the bounds, from the left
-
   // For recombination. The stamp of an image counts its plates, that of a mask is a checksum.
   dl_member_list on_page;  // the same image as a composite page has it, until there is none
   uint32_t stamp = 0;
-  uint16_t white_value = 0;  // the level of the colour space's white
   edge_list* outline = nullptr;
 };
 static_assert(std::is_trivially_destructible_v<image_dl_record>);
 
 // With all that it owns.
 void image_dl_record_free(image_dl_record* record);
-
-struct RunLineFormat {
-  int32_t longest_run;  // of the short kind: 255, or 63 where levels take more than a byte
-  bool zero_lengths;    // RunZeroLengths
-  bool needs_edges;     // for a clip with a shape, or the colorants of a pixel side by side
-};
-// Sets the span encoding. limitcheck when a row would take more than 65535 runs, or VMerror.
-[[nodiscard]] bool dl_prepare_image_runs(image_dl_record& record, const RunLineFormat& format);
 
 // Whether every stored sample gives the level; `failed`, and no error, when an interrupt is waiting
 // or the disk fails.

@@ -38,7 +38,7 @@ class RowReader {
   DataRead interleaved_row();
   DataRead line_work_row();
   DataRead color_runs_row();
-  void put_run(int32_t first, int32_t count, const uint8_t* pixel);
+  DataRead put_run(int32_t first, int32_t count, const uint8_t* pixel);
   // With a mask sample before each pixel.
   size_t interleaved_samples() const {
     return size_t(image_.width) * size_t(image_.components + 1);
@@ -50,6 +50,7 @@ class RowReader {
   RowSink &image_sink_, &mask_sink_;
   ImageSources sources_, mask_sources_;
   GrowingArray<uint8_t, 256> row_, mask_row_;
+  int32_t empty_runs_ = 0;  // since the last that had pixels
   image_unpacker unpacker_;
 };
 
@@ -156,9 +157,15 @@ DataRead RowReader::interleaved_row() {
 
 // ---------------------------------------------------------------- runs
 
-void RowReader::put_run(int32_t first, int32_t count, const uint8_t* pixel) {
-  if (count > 0)
+DataRead RowReader::put_run(int32_t first, int32_t count, const uint8_t* pixel) {
+  if (count > 0) {
     repeat_pixel(&row_[image_.bytes(first)], image_.bytes(count), pixel, image_.bytes(1));
+    empty_runs_ = 0;
+  } else if (++empty_runs_ > UINT16_MAX) {
+    // A string goes round, and by now it has: it would never fill the row.
+    return outcome(raise_error(PsError::limitcheck));
+  }
+  return DataRead::done;
 }
 
 // Between two marks of two zeros: a value and a count, or a value, 0 and a count of two bytes.
@@ -178,7 +185,7 @@ DataRead RowReader::line_work_row() {
       count = unit[0] << 8 | unit[1];
     }
     if (count > image_.width - x) return malformed();
-    put_run(x, count, pixel);
+    result = put_run(x, count, pixel);
     x += count;
   }
   return result == DataRead::done ? read_mark() : result;
@@ -194,7 +201,7 @@ DataRead RowReader::color_runs_row() {
     if ((result = sources_.read(sizeof unit, unit)) != DataRead::done) break;
     int32_t count = unit[0] << 8 | unit[1];
     if (count == kRestOfRow || count > image_.width - x) count = image_.width - x;
-    put_run(x, count, unit + 2);
+    result = put_run(x, count, unit + 2);
     x += count;
   }
   return result;

@@ -165,17 +165,6 @@ bool image_store_merge(image_store& from, image_store& to) {
   return true;
 }
 
-bool image_store_select_planes(image_store& store, std::span<const int32_t> planes) {
-  image_store_plane** kept = planes.empty() ? nullptr : new_table(planes.size());
-  if (!kept && !planes.empty()) return false;
-  for (size_t i = 0; i < planes.size(); ++i) {
-    if (image_store_has_plane(store, planes[i])) std::swap(kept[i], store.planes[planes[i]]);
-  }
-  image_store_free(store);
-  store = {kept, static_cast<int32_t>(planes.size())};
-  return true;
-}
-
 void StoreInUse::count(int readers) const {
   if (!store_) return;
   std::lock_guard lock(image_memory.guard);

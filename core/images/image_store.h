@@ -113,8 +113,6 @@ void image_store_complete(image_store& store);
 void image_store_free(image_store& store);
 // Moves the planes of `from` to the same places of `to`. False after VMerror.
 [[nodiscard]] bool image_store_merge(image_store& from, image_store& to);
-// Keeps these as the planes 0, 1, ... and frees the others. False after VMerror.
-[[nodiscard]] bool image_store_select_planes(image_store& store, std::span<const int32_t> planes);
 
 // While it lives, on whatever thread, no block of the store is compressed or written out.
 class StoreInUse {

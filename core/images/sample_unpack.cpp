@@ -120,27 +120,4 @@ void image_unpacker::pack_indexes(int bits, uint8_t* packed) {
   pack_samples(bits, samples(), size_t(width_), packed);
 }
 
-void image_unpacker::subtract(const uint16_t* references, uint8_t* packed) {
-  if (bits_ != 8 && bits_ != 16) return;
-  for (size_t i = 0; i < size(); ++i, packed += bits_ / 8) {
-    auto rest = static_cast<uint16_t>(references[i % size_t(components_)] - samples_[i]);
-    pack_samples(bits_, &rest, 1, packed);
-  }
-}
-
-void image_unpacker::fill_component(uint16_t value, int32_t component) {
-  size_t step = component == kAllComponents ? 1 : size_t(components_);
-  for (auto i = size_t(std::max(component, 0)); i < size(); i += step) samples_[i] = value;
-}
-
-void image_unpacker::copy_component(image_unpacker& other, int32_t from, int32_t to, int32_t shift,
-                                    int32_t component) const {
-  from += std::max(-shift, 0);
-  to += std::max(shift, 0);
-  for (; from < width_ && to < other.width_; ++from, ++to) {
-    other.samples_[size_t(to) * size_t(other.components_) + size_t(component)] =
-        samples_[size_t(from) * size_t(components_) + size_t(component)];
-  }
-}
-
 }  // namespace rip

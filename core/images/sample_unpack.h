@@ -29,15 +29,6 @@ class image_unpacker {
   void split(int32_t component, int bits, uint8_t* packed) const;
   // Each pixel as one number, its first component highest. The samples are used up.
   void pack_indexes(int bits, uint8_t* packed);
-  // What each sample of 8 or 16 bits lacks of its component's reference value.
-  void subtract(const uint16_t* references, uint8_t* packed);
-
-  static constexpr int32_t kAllComponents = -1;
-  void fill_component(uint16_t value, int32_t component);
-  // One component from pixel `from` on, to the pixels of another row from `to` on. A positive shift
-  // leaves that many out there, a negative one here.
-  void copy_component(image_unpacker& other, int32_t from, int32_t to, int32_t shift,
-                      int32_t component) const;
 
  private:
   size_t size() const { return size_t(width_) * size_t(components_); }

@@ -49,6 +49,7 @@ enum Key {
   kPageRange,
   kOmitHiddenFills,
   kPreseparation,
+  kPrivate,
   // What asks for parts of the system that are not there.
   kPdfOut,
   kKeys
@@ -67,6 +68,7 @@ constexpr DictKey kTemplate[] = {
     {sys::PageRange, {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}, PsType::null}},
     {sys::OmitHiddenFills, kBoolean, kRequired},
     {sys::Preseparation, {PsType::dict, PsType::null}},
+    {sys::Private, {PsType::dict}, kRequired},
     {sys::PDFOut, kBoolean},
 };
 static_assert(std::size(kTemplate) == kKeys);
@@ -88,6 +90,21 @@ bool read_resolution(const ps_object& array) {
   }
   page_device.resolution_x = resolution[0];
   page_device.resolution_y = resolution[1];
+  return true;
+}
+
+bool read_page_box(const ps_object& dict) {
+  constexpr DictKey kBox[] = {{sys::ImagingBBox, kArray, kRequired}};
+  const ps_object* value[1];
+  if (!dictmatch(dict, kBox, value)) return false;
+  if (value[0]->length != 4) return raise_error(PsError::rangecheck);
+  int32_t corners[4];
+  for (int i = 0; i < 4; ++i) {
+    const ps_object& corner = value[0]->array[i];
+    if (!corner.is(PsType::integer)) return raise_error(PsError::typecheck);
+    corners[i] = corner.integer;
+  }
+  page_device.page = {corners[0], corners[1], corners[2] - 1, corners[3] - 1};
   return true;
 }
 
@@ -132,6 +149,14 @@ int32_t running_job() {
 
 }  // namespace
 
+pixel_box device_box(const gstate_record& gstate) {
+  if (gstate.device_kind == DeviceKind::null_device) return {0, 0, 0, 0};
+  const pixel_box raster = {0, 0, gstate.device.width - 1, gstate.device.height - 1};
+  if (paints_into_cell(gstate)) return raster;
+  pixel_box page;
+  return intersect(raster, page_device.page, page) ? page : pixel_box{0, 0, -1, -1};
+}
+
 int32_t next_page_number() {
   static int32_t job = -1;
   if (job != running_job()) page_device.pages_rendered = 0;
@@ -172,7 +197,7 @@ bool page_device_apply(bool new_colorants) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   const ps_object* value[kKeys];
   if (!dictmatch(current_gstate->page_device, kTemplate, value) ||
-      !read_resolution(*value[kResolution])) {
+      !read_resolution(*value[kResolution]) || !read_page_box(*value[kPrivate])) {
     return false;
   }
   if (is_true(value[kPdfOut])) return raise_error(PsError::configurationerror);

@@ -10,6 +10,7 @@
 
 #include <cstdint>
 
+#include "core/geometry/pixel_box.h"
 #include "core/interp/object.h"
 
 namespace rip {
@@ -28,6 +29,7 @@ enum PageOutputError : int32_t {
 struct page_device_state {
   double resolution_x = 72;  // pixels an inch
   double resolution_y = 72;
+  pixel_box page = kNoPixels;  // its place in the raster, which may have the media's margins
   bool trim_page = false;
   bool imposition = false;
   int32_t job_number = -1;  // -1: that of the running job
@@ -42,6 +44,9 @@ struct page_device_state {
   bool override_cie_intents = false;                       // UseCIEColorDetails
 };
 extern page_device_state page_device;
+
+// What the device of a graphics state lets through: the page, or the whole of a cell.
+pixel_box device_box(const gstate_record& gstate);
 
 // At start-up, after the graphics state: no device, no page.
 void page_device_init();

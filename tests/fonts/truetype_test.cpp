@@ -302,6 +302,7 @@ TEST(TrueTypeMaps, bytes_and_high_bytes) {
   EXPECT_EQ(glyph_name_for_code(0x20), "space");
   EXPECT_EQ(glyph_name_for_code(0xFB4B), "afii57700");
   EXPECT_EQ(glyph_name_for_code(0x1F), "");
+  for (uint32_t code : {0x2126, 0x3A9}) EXPECT_EQ(glyph_name_for_code(code), "Omega");
 }
 
 TEST_F(TrueTypeTest, the_filter_names_font_and_glyphs_and_runs_none_of_it) {

@@ -52,8 +52,10 @@ class ImageRecordsTest : public ImagesTest {
 
   static Words all_levels(const image_dl_record& record) {
     Words levels(size_t(record.window.columns * record.expander.count));
-    ImageSamples().expand_all(record.store, record.expander, 0, 0, record.window.columns,
-                              levels.data());
+    for (int32_t i = 0; i < record.expander.count; ++i) {
+      ImageSamples().expand(record.store, record.expander.channels[i], 0, 0, record.window.columns,
+                            &levels[size_t(i)], size_t(record.expander.count));
+    }
     return levels;
   }
 };
@@ -106,11 +108,10 @@ TEST_F(ImageRecordsTest, aCellGetsTheObjectsAndAMaskIsPaintedThroughAnyLayer) {
   EXPECT_EQ(spans, (Samples{1, 2, 4, 5, 2, 5, 8, 11}));
 }
 
-TEST_F(ImageRecordsTest, platesAreMergedAndSelected) {
+TEST_F(ImageRecordsTest, platesAreMerged) {
   start(kGray);
   image_dl_record &first = plate(2, {10, 20}), &second = plate(0, {255, 255});
   EXPECT_EQ(first.stamp, 1u);
-  EXPECT_EQ(first.white_value, 255);
   EXPECT_EQ(first.outline->extents, (pixel_box{0, 0, 2, 1}));
   EXPECT_FALSE(image_store_has_plane(first.store, 0));
 
@@ -120,12 +121,6 @@ TEST_F(ImageRecordsTest, platesAreMergedAndSelected) {
   EXPECT_EQ(image_expander_tables_flat(first.expander.channels[0], 255), Flatness::not_flat);
   EXPECT_EQ(image_colorant_flat(first, 0, 255), Flatness::flat);
   EXPECT_EQ(image_colorant_flat(first, 2, 10), Flatness::not_flat);
-
-  const int32_t planes[] = {2};
-  ASSERT_TRUE(image_store_select_planes(first.store, planes));
-  ASSERT_TRUE(image_expander_select_planes(first.expander, planes));
-  EXPECT_EQ(first.store.plane_count, 1);
-  EXPECT_EQ(all_levels(first), (Words{10, 20}));
 }
 
 TEST_F(ImageRecordsTest, theMaskOfAPlateIsKnownByItsChecksum) {
@@ -146,45 +141,14 @@ TEST_F(ImageRecordsTest, theMaskOfAPlateIsKnownByItsChecksum) {
   EXPECT_EQ(stamp({2, 1}), 5u << 16 | 3);
 }
 
-TEST_F(ImageRecordsTest, columnsAsRunsOfALine) {
-  auto encode = [&](const std::string& scale, const RunLineFormat& format) {
-    start(kGray, scale + " 1 scale 4 1 8 matrix <00> image");
-    image_dl_record& record = newest();
-    EXPECT_TRUE(dl_prepare_image_runs(record, format));
-    return std::tuple(record.span_encoding, int{record.span_count},
-                      Samples(record.span_widths.begin(), record.span_widths.end()));
-  };
-  using enum SpanEncoding;
-  EXPECT_EQ(encode("100", {255, false, false}), std::tuple(short_widths, 4, Samples(4, 100)));
-  EXPECT_EQ(encode("190", {63, false, false}),
-            std::tuple(long_widths, 13, Samples{190, 190, 190, 30}));
-  EXPECT_EQ(encode(".7", {255, true, false}), std::tuple(short_widths, 4, Samples{1, 0, 1, 1}));
-  EXPECT_EQ(encode(".7", {255, false, false}), std::tuple(long_widths, 3, Samples{1, 0, 1, 1}));
-  EXPECT_EQ(encode("100", {255, false, true}), std::tuple(edges, 4, Samples{}));
-}
-
-TEST_F(ImageRecordsTest, rowsAreUnpackedInPiecesFilledCopiedAndSubtracted) {
-  image_unpacker row, other;
-  ASSERT_TRUE(row.allocate(3, 2, 8) && other.allocate(4, 2, 8));
-  auto words = [](image_unpacker& from, size_t count) {
-    return Words(from.samples(), from.samples() + count);
-  };
+TEST_F(ImageRecordsTest, rowsAreUnpackedInPieces) {
+  image_unpacker row;
+  ASSERT_TRUE(row.allocate(3, 2, 8));
   const uint8_t bytes[] = {1, 2, 3};
   const uint8_t *first_two[] = {nullptr, bytes}, *last[] = {nullptr, bytes + 2};
-  row.fill_component(9, 0);
   row.run(first_two, 2);
   row.run(last, 1);
-  EXPECT_EQ(words(row, 6), (Words{9, 1, 9, 2, 9, 3}));
-
-  other.fill_component(7, image_unpacker::kAllComponents);
-  row.copy_component(other, 0, 1, 1, 1);
-  row.copy_component(other, 1, 0, -1, 0);
-  EXPECT_EQ(words(other, 8), (Words{9, 7, 7, 7, 7, 1, 7, 2}));
-
-  const uint16_t references[] = {10, 2};
-  Bytes8 rest(6);
-  row.subtract(references, rest.data());
-  EXPECT_EQ(rest, (Bytes8{1, 1, 1, 0, 1, 255}));
+  EXPECT_EQ(Words(row.samples(), row.samples() + 6), (Words{0, 1, 0, 2, 0, 3}));
 }
 
 }  // namespace

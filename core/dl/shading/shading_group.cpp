@@ -20,13 +20,17 @@ ShadingGroup::~ShadingGroup() {
   dl_color_release(params_.overprint);
 }
 
-// No raster shows differences of less than a level.
+bool shading_limit_smoothness(shading_params& params, std::span<const int32_t>& colorants) {
+  if (!color_chain_output_colorants(*current_gstate, params.color_type, colorants)) return false;
+  const double levels = std::max<int>(max_levels_of(current_dl_state->screen, colorants), 1);
+  params.smoothness = std::max(params.smoothness, 1 / levels);
+  return true;
+}
+
 bool ShadingGroup::find_channels() {
   constexpr double kFinestRecorded = 1.0 / 8192;
   std::span<const int32_t> colorants;
-  if (!color_chain_output_colorants(*current_gstate, params_.color_type, colorants)) return false;
-  const double levels = std::max<int>(max_levels_of(params_.screen, colorants), 1);
-  params_.smoothness = std::max(params_.smoothness, 1 / levels);
+  if (!shading_limit_smoothness(params_, colorants)) return false;
   if (params_.recombine_deferred()) {
     params_.smoothness = std::max(params_.smoothness, kFinestRecorded);
   }

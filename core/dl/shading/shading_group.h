@@ -29,6 +29,11 @@ class ShadingGroup {
   std::optional<MemberCollector> collector_;
 };
 
+// No raster shows differences of less than a level. Answers the colorants as well; the device has
+// been prepared.
+[[nodiscard]] bool shading_limit_smoothness(shading_params& params,
+                                            std::span<const int32_t>& colorants);
+
 // Makes the next object one of the shading: procedures may have painted since the last one.
 void shading_use_device(const shading_params& params, const dl_color_cursor& color);
 

@@ -148,7 +148,10 @@ bool paint(const ps_object& dict, shading_keys& keys, shading_request request) {
     return false;
   }
   if (dl_hooks_active()) {
-    if (!device_ops.prepare_paint(params.color_type) || !run_dl_hooks_for_shading(dict, params)) {
+    std::span<const int32_t> colorants;
+    if (!device_ops.prepare_paint(params.color_type) ||
+        !(dl_nothing_to_paint || shading_limit_smoothness(params, colorants)) ||
+        !run_dl_hooks_for_shading(dict, params)) {
       return false;
     }
     if (params.rendering_form == ShadingForm::discard) return shading_skip_data(keys.data_source);

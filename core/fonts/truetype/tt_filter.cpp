@@ -193,8 +193,9 @@ bool Writer::drop_repeated_names() {
   GrowingArray<Glyph*, 1> by_name;
   if (!by_name.resize(glyphs_.size())) return false;
   std::ranges::transform(glyphs_, by_name.data(), [](Glyph& glyph) { return &glyph; });
-  std::ranges::sort(by_name, {},
-                    [](Glyph* glyph) { return std::pair(glyph->name->serial, glyph); });
+  std::ranges::sort(by_name, {}, [](Glyph* glyph) {
+    return std::pair(glyph->name ? glyph->name->serial : 0, glyph);
+  });
   name_record* last = nullptr;
   for (Glyph* glyph : by_name) {
     if (std::exchange(last, glyph->name) == glyph->name) glyph->name = nullptr;
@@ -211,6 +212,20 @@ PsError Writer::name_glyphs() {
       name_record* record = cache_name(name);
       if (!record || !glyphs_.push({record, glyph})) return PsError::VMerror;
     }
+  }
+  if (!drop_repeated_names()) return PsError::VMerror;
+
+  // One that has lost all of its names to others goes by its own.
+  const size_t claims = glyphs_.size();
+  for (size_t i = 0; i < claims;) {
+    const uint16_t glyph = glyphs_[i].index;
+    bool named = false;
+    for (; i < claims && glyphs_[i].index == glyph; ++i) named = named || glyphs_[i].name;
+    if (named) continue;
+    if (info_.name_without_code(glyph, name) != PsError::none) return PsError::undefined;
+    if (name == ".notdef") continue;
+    name_record* record = cache_name(name);
+    if (!record || !glyphs_.push({record, glyph})) return PsError::VMerror;
   }
   return drop_repeated_names() ? PsError::none : PsError::VMerror;
 }

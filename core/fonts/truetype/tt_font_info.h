@@ -37,6 +37,8 @@ class tt_font_info {
   // The next name of a glyph, which has one for each code that leads to it; empty when there is no
   // further one. `state` is 0 for the first.
   PsError tt_glyph_name(uint32_t& state, uint16_t glyph, std::string& name) const;
+  // The one that the font itself gives a glyph, or else its number.
+  PsError name_without_code(uint16_t glyph, std::string& name) const;
   uint16_t tt_glyph_for_code(uint16_t code) const;
 
   uint32_t sfnt_version = 0;
@@ -64,7 +66,6 @@ class tt_font_info {
   PsError read_post(tt_font_record& record);
   PsError read_name_numbers(ByteReader& data);
   std::string_view name_of_code(uint32_t code) const;
-  PsError name_without_code(uint16_t glyph, std::string& name) const;
 
   GrowingArray<TtTableEntry, 32> directory_;
   Fragment cmap_;

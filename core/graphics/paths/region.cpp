@@ -128,11 +128,13 @@ class Sweep {
     double bottom = next_ < edge_count_ ? std::min(end_, edges_[next_].y0) : end_;
     for (size_t i = 0; i < active_count_; ++i) bottom = std::min(bottom, active_[i]->y1);
     double crossing = bottom;
+    const double least =
+        std::max(kLeastHeight, std::fabs(top_) * 1e-15);  // far out it would be lost
     for (size_t i = 1; i < active_count_; ++i) {
       const Edge &a = *active_[i - 1], &b = *active_[i];
       if (a.slope <= b.slope) continue;
       double height = (b.x_at(top_) - a.x_at(top_)) / (a.slope - b.slope);
-      crossing = std::min(crossing, top_ + std::max(height, kLeastHeight));
+      crossing = std::min(crossing, top_ + std::max(height, least));
     }
     return crossing;
   }

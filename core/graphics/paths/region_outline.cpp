@@ -66,8 +66,14 @@ class Outliner {
       above += step.above;
       if (step.y != next.y) continue;
       ps_point left{step.x, step.y}, right{next.x, step.y};
-      if (below && !above && !side(left, right)) return false;
-      if (above && !below && !side(right, left)) return false;
+      // Neighbours may overlap by a rounding error. Each still needs all of its sides, or the lines
+      // would not close.
+      for (int more = below - above; more > 0; --more) {
+        if (!side(left, right)) return false;
+      }
+      for (int more = above - below; more > 0; --more) {
+        if (!side(right, left)) return false;
+      }
     }
     return true;
   }

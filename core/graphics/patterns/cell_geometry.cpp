@@ -34,6 +34,19 @@ ps_point fit_step(double step, double unit, double& along, double& across) {
   return {u, opposed ? -v : v};
 }
 
+// Answers false, and changes nothing, where fitted steps would span no area, as those of small or
+// skewed cells may.
+bool fit_steps(const tiling_keys& keys, double unit, ps_matrix& m, ps_point& x, ps_point& y) {
+  ps_matrix fitted = m;
+  const ps_point across = fit_step(keys.x_step, unit, fitted.a, fitted.b);
+  const ps_point down = fit_step(keys.y_step, unit, fitted.d, fitted.c);
+  if (across.x * down.x == across.y * down.y) return false;
+  m = fitted;
+  x = across;
+  y = {down.y, down.x};
+  return true;
+}
+
 void point_forwards(ps_point& x, ps_point& y) {
   if (x.x < 0) x = {-x.x, -x.y};
   if (y.y < 0) y = {-y.x, -y.y};
@@ -77,10 +90,8 @@ cell_geometry cell_geometry_of(const tiling_keys& keys, ps_matrix m) {
   }
   ps_point x = {m.a * keys.x_step, m.b * keys.x_step}, y = {m.c * keys.y_step, m.d * keys.y_step};
   if (keys.tiling_type != 2) {
-    const double unit = keys.tiling_type == 1 ? 1 : 32;
-    x = fit_step(keys.x_step, unit, m.a, m.b);
-    y = fit_step(keys.y_step, unit, m.d, m.c);
-    std::swap(y.x, y.y);
+    const bool fitted = keys.tiling_type == 3 && fit_steps(keys, 32, m, x, y);
+    if (!fitted) fit_steps(keys, 1, m, x, y);
   }
   point_forwards(x, y);
   reduce(x, y);

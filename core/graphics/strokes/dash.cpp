@@ -8,6 +8,13 @@
 
 namespace rip {
 
+namespace {
+
+// Single precision leaves so much of an element that ends at a vertex, or at the pattern's offset.
+constexpr double kNear = 1e-5;
+
+}  // namespace
+
 DashCursor::DashCursor(const line_params& line)
     : dash_(line.dash), count_(line.dash_count), offset_(line.dash_offset) {
   for (int i = 0; i < count_; ++i) sum_ += dash_[i];
@@ -42,11 +49,11 @@ void DashCursor::start() {
   remaining_ = dash_[0];
   // An offset at the end of an element starts the next one whole, but an element of no length that
   // lies just there is a dot or the end of a dash and counts.
-  while (offset > remaining_ || (offset == remaining_ && remaining_ != 0)) {
-    offset -= remaining_;
+  while (remaining_ == 0 ? offset > kNear : offset > 0 && offset > remaining_ - kNear) {
+    offset = std::max(offset - remaining_, 0.0);
     next();
   }
-  remaining_ -= offset;
+  remaining_ = std::max(remaining_ - offset, 0.0);
 }
 
 bool DashCursor::shows(double shortest) const {
@@ -61,7 +68,6 @@ bool DashCursor::shows(double shortest) const {
 
 namespace {
 
-constexpr double kNear = 1e-5;
 // Of one line, or of a whole outline: that of an endless line would be endless too.
 constexpr uint32_t kMostPieces = 1 << 20;
 
@@ -90,6 +96,7 @@ DashedLine::DashedLine(DashCursor& dash, const ps_matrix& inverse, ps_point from
   if (visible && length_ > 0) {
     narrow(start_.x, step_.x, visible->x1, visible->x2, visible_from_, visible_to_);
     narrow(start_.y, step_.y, visible->y1, visible->y2, visible_from_, visible_to_);
+    visible_from_ = std::min(visible_from_, length_);  // the box may lie beyond the line's end
   }
 }
 
@@ -102,7 +109,6 @@ void DashedLine::finish_piece() {
     dash_.finish_element();
   } else {
     dash_.advance(length_ - done_);
-    // An element that ends this near to the vertex ends there.
     if (std::fabs(dash_.remaining()) < kNear) dash_.finish_element();
   }
   done_ = piece_end_;

@@ -25,6 +25,7 @@
 #include "core/pagedev/output/page_trim.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/runs/run_outlet.h"
+#include "framework/text.h"
 
 namespace rip {
 
@@ -40,8 +41,26 @@ device_param entry(const char* name, ParamType type) {
   return param;
 }
 
-bool announce_colorant(const Plate& plate, int32_t number) {
+// What a page buffer has room for of an ink's name. Inks that are the same that far get numbers.
+std::string cut_name(const PagePlates& plates, const std::string& name, size_t room) {
+  if (name.size() <= room) return name;
+  const std::string cut = name.substr(0, FwStrWholeCharacters(name, room));
+  std::vector<std::string> alike;
+  for (const Plate& plate : plates.plates) {
+    for (const produced_colorant& colorant : plate.colorants) {
+      const std::string& other = colorant.name;
+      if (other.starts_with(cut) && !std::ranges::count(alike, other)) alike.push_back(other);
+    }
+  }
+  const auto place = std::ranges::find(alike, name) - alike.begin();
+  if (place == 0) return cut;
+  const std::string number = "-" + std::to_string(place + 1);
+  return name.substr(0, FwStrWholeCharacters(name, room - number.size())) + number;
+}
+
+bool announce_colorant(const PagePlates& plates, const Plate& plate, int32_t number) {
   const produced_colorant& colorant = plate.colorants[size_t(number)];
+  const std::string name = cut_name(plates, colorant.name, sizeof PageColorant::name - 1);
   const int32_t channel = plate.sheet ? 0 : number;
   bool known = colorant.srgb[0] >= 0 && !plate.detected;
   static constexpr float kBlack[4] = {0, 0, 0, 1};
@@ -61,8 +80,8 @@ bool announce_colorant(const Plate& plate, int32_t number) {
       entry("NeutralDensity", ParamType::real),
   };
   values[0].value.integer = number;
-  values[1].value.string = colorant.name.data();
-  values[1].length = static_cast<int32_t>(colorant.name.size());
+  values[1].value.string = name.data();
+  values[1].length = static_cast<int32_t>(name.size());
   values[2].value.integer = channel;
   values[3].value.entries = srgb;
   values[3].length = 3;
@@ -121,11 +140,13 @@ bool announce_plate(const PagePlates& plates, const Plate& plate) {
   auto count = static_cast<int32_t>(plate.colorants.size());
   if (!page_output_set("Separation", plate.number + 1)) return false;
   for (int32_t i = 0; i < count; ++i) {
-    if (!announce_colorant(plate, i)) return false;
+    if (!announce_colorant(plates, plate, i)) return false;
   }
   return page_output_set("NumColorants", count) &&
          page_output_set("NumChannels", plate.sheet ? 1 : count) &&
-         page_output_set_text("ColorName", plate.name) && announce_process_colorants(plates, plate);
+         page_output_set_text("ColorName",
+                              cut_name(plates, plate.name, sizeof PageHeader::color_name - 1)) &&
+         announce_process_colorants(plates, plate);
 }
 
 // ---------------------------------------------------------------- memory

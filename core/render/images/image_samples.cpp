@@ -342,11 +342,4 @@ void ImageSamples::expand(const image_store& store, const ExpanderChannel& chann
                    stride);
 }
 
-void ImageSamples::expand_all(const image_store& store, const image_expander& expander,
-                              int32_t column, int32_t row, int32_t count, uint16_t* levels) {
-  for (const ExpanderChannel& channel : expander.all()) {
-    expand(store, channel, column, row, count, levels++, size_t(expander.count));
-  }
-}
-
 }  // namespace rip

@@ -45,9 +45,6 @@ class ImageSamples {
   // The levels of one channel for a stretch of a row, `stride` words apart.
   void expand(const image_store& store, const ExpanderChannel& channel, int32_t column, int32_t row,
               int32_t count, uint16_t* levels, size_t stride = 1);
-  // Those of all channels, side by side in the order of their colorants.
-  void expand_all(const image_store& store, const image_expander& expander, int32_t column,
-                  int32_t row, int32_t count, uint16_t* levels);
 
   // A block could not be read back. Zeros have stood in for it.
   bool failed() const { return failed_; }
