@@ -13,8 +13,8 @@ using State = JobEntry::State;
 // More files are found by later scans. Those that will never run as they are take no place, or
 // enough of them would block the folder.
 constexpr size_t kMostEntries = 254;
-// Copying begins with an empty file, and may give the permissions last.
-constexpr int32_t kScansToReport = 5;
+// Copying begins with an empty file, may pause, and may give the permissions last.
+constexpr int32_t kScansToReport = 5, kScansOfPause = 60;
 
 int64_t milliseconds(const FileStamp& stamp) {
   return stamp.written / 10'000;
@@ -52,13 +52,14 @@ void JobTable::note_wait(JobEntry& entry, bool in_vain) {
     entry.reported = false;
     return;
   }
-  const bool empty = entry.stamp.size == 0;
-  if (entry.reported || ++entry.scans_in_vain < wait_ + kScansToReport ||
-      (!empty && may_be_read(folder_ + entry.name))) {
-    return;
-  }
+  if (entry.reported || ++entry.scans_in_vain < wait_ + kScansToReport) return;
+  const Obstacle obstacle = entry.stamp.size == 0                  ? Obstacle::empty
+                            : !may_be_read(folder_ + entry.name)   ? Obstacle::unreadable
+                            : entry.scans_in_vain >= kScansOfPause ? Obstacle::being_written
+                                                                   : Obstacle::none;
+  if (obstacle == Obstacle::none) return;
   entry.reported = true;
-  unusable_.emplace_back(entry.name, empty);
+  stuck_.emplace_back(entry.name, obstacle);
 }
 
 bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {

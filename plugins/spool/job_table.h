@@ -26,8 +26,11 @@ struct JobEntry {
   State state = State::waiting;
   int32_t scans_left = 0;
   int32_t scans_in_vain = 0;  // since it changed last
-  bool reported = false;      // as unusable
+  bool reported = false;      // as stuck
 };
+
+// Why a file does not become a job, however long it stays as it is.
+enum class Obstacle { none, unreadable, empty, being_written };
 
 // Files found earlier go first, then those written earlier.
 bool comes_before(const JobEntry& a, const JobEntry& b);
@@ -40,8 +43,8 @@ class JobTable {
   // Brings the table in line with the files that are there. True when some were new.
   bool update(std::vector<FileFacts> files, uint64_t generation);
 
-  // Files that have stayed for a while and can't become jobs, each once, with whether it is empty.
-  std::vector<std::pair<std::string, bool>> take_unusable() { return std::exchange(unusable_, {}); }
+  // Files that have waited in vain for a while, each once.
+  std::vector<std::pair<std::string, Obstacle>> take_stuck() { return std::exchange(stuck_, {}); }
 
   const JobEntry* candidate() const;  // the first that is ready
   const JobEntry* running() const { return running_; }
@@ -60,7 +63,7 @@ class JobTable {
   std::string folder_;
   int32_t wait_ = 0;
   std::map<std::string, JobEntry> entries_;
-  std::vector<std::pair<std::string, bool>> unusable_;
+  std::vector<std::pair<std::string, Obstacle>> stuck_;
   JobEntry* running_ = nullptr;
 };
 

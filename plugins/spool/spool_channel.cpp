@@ -57,15 +57,16 @@ bool SpoolChannel::spool_scan_folder() {
   const int32_t scan = std::max(config().scan, 1);
   table_.configure(folder(kSpoolFolder), (config().size_wait + scan - 1) / scan);
   const bool found = table_.update(std::move(*files), spooler_.generation);
-  report_files_left_lying();
+  report_stuck_files();
   return found;
 }
 
-void SpoolChannel::report_files_left_lying() {
-  for (const auto& [name, empty] : table_.take_unusable()) {
-    spooler_.messages.print(
-        host_format("Spool folder Input Plugin: Can't take %s: it %(may not be read%|is empty%) \n",
-                    int32_t{empty}, folder(kSpoolFolder) + name));
+void SpoolChannel::report_stuck_files() {
+  for (const auto& [name, obstacle] : table_.take_stuck()) {
+    spooler_.messages.print(host_format(
+        "Spool folder Input Plugin: Can't take %s: "
+        "%(%|it may not be read%|it is empty%|a program still has it open for writing%) \n",
+        int32_t(obstacle), folder(kSpoolFolder) + name));
   }
 }
 

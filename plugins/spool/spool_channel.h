@@ -74,7 +74,7 @@ class SpoolChannel {
   bool spool_check_folder(FolderRole role);
   void report_files_in(FolderRole role);
   bool spool_scan_folder();
-  void report_files_left_lying();
+  void report_stuck_files();
   // Answers where it is then.
   std::string dispose_of_file(bool failed);
 

@@ -6,11 +6,12 @@ namespace rip::plugin::tiffout {
 namespace {
 
 constexpr uint32_t kServices[] = {
-    0x2001,  // FwErrorNew
-    0x2002,  // FwErrorFree
-    0x3008,  // FwFileRename
-    0x3009,  // FwFileDelete
-    0x300A,  // FwDirCreatePath
+    0x2001,                                  // FwErrorNew
+    0x2002,                                  // FwErrorFree
+    0x3008,                                  // FwFileRename
+    0x3009,                                  // FwFileDelete
+    0x300A,                                  // FwDirCreatePath
+    0x2008, 0x7001, 0x7009, 0x700A, 0x700B,  // the texts of errors
 };
 
 Trellis frame({.banner = "! Tessarine TIFF Plugin",
