@@ -32,6 +32,7 @@ bool copy_delivered(const file_record* source) {
 int tee_fill(file_record* source) {
   tee.filling = true;
   int byte = tee.source_methods->fill(source);
+  if (tee.source != source) return byte;  // a procedure behind the source has ended the tee
   tee.filling = false;
   if (byte >= 0 && !copy_delivered(source)) {
     source->flags |= kFileIoError;

@@ -109,17 +109,18 @@ bool push_filter(const ps_object& name, const ps_object* parameters) {
   return push_operand(name) && op::filter();
 }
 
-// Replaces the source on top of the operand stack by the last of the filters over it.
-bool push_filters(const ps_object* filters, const ps_object* parameters) {
-  if (!filters) return true;
-  if (parameters && parameters->is(PsType::null)) parameters = nullptr;
-  if (parameters && filters->is_array() != parameters->is_array()) {
+// Replaces the source on top of the operand stack by the last of the filters over it. A null object
+// stands for none. Copies, since a filter may run procedures that change the dictionary.
+bool push_filters(const ps_object filters, const ps_object parameters) {
+  if (filters.is(PsType::null)) return true;
+  const bool given = !parameters.is(PsType::null);
+  if (given && filters.is_array() != parameters.is_array()) {
     return raise_error(PsError::typecheck);
   }
-  if (!filters->is_array()) return push_filter(*filters, parameters);
-  if (parameters && parameters->length != filters->length) return raise_error(PsError::rangecheck);
-  for (int i = 0; i < filters->length; ++i) {
-    if (!push_filter(filters->array[i], parameters ? &parameters->array[i] : nullptr)) return false;
+  if (!filters.is_array()) return push_filter(filters, given ? &parameters : nullptr);
+  if (given && parameters.length != filters.length) return raise_error(PsError::rangecheck);
+  for (int i = 0; i < filters.length; ++i) {
+    if (!push_filter(filters.array[i], given ? &parameters.array[i] : nullptr)) return false;
   }
   return true;
 }
@@ -139,7 +140,8 @@ bool fill_from(file_record* file, const ps_object& source, const ps_object* cons
                ReusableStream& stream) {
   pending_error = PsError::none;
   bool owns = file->flags & kFileOwnsUnderlying;
-  if (!push_operand(source) || !push_filters(values[0], values[1]) ||
+  auto given = [](const ps_object* value) { return value ? *value : ps_null(); };
+  if (!push_operand(source) || !push_filters(given(values[0]), given(values[1])) ||
       !filter_set_source(file, operand(0))) {
     return set_filter_error(file, pending_error);
   }

@@ -87,13 +87,13 @@ std::string for_comment(std::string_view text) {
 
 class Writer {
  public:
-  Writer(const ps_object& font, file_record* file, const Type1Progress& progress)
-      : font_(font), file_(file), progress_(progress), state_{.file = file, .indent_step = 0} {}
-  bool write();
+  explicit Writer(const ps_object& font) : font_(font) {}
+  bool make();
+
+  std::string clear_text, encrypted_text;
 
  private:
   const ps_object& value_of(int key) const { return *dict_lookup(font_, key); }
-  bool report() { return !progress_ || progress_(state_.count); }
   bool text(std::string_view text);
   bool value(const ps_object& object);
   bool definition(const ps_object& key, const ps_object& object);
@@ -105,13 +105,9 @@ class Writer {
   bool subroutines(const ps_object& all);
   bool charstring(const ps_object& key, const ps_object& entry);
   bool private_part();
-  bool encrypted_part();
-  bool trailer();
 
   const ps_object& font_;
-  file_record* file_;
-  const Type1Progress& progress_;
-  text_writer_state state_;
+  text_writer_state state_{.indent_step = 0};
   bool from_file_ = false;
 };
 
@@ -154,7 +150,7 @@ bool Writer::program(std::string_view head, ByteSpan bytes, std::string_view tai
          text(as_text(bytes)) && text(tail);
 }
 
-// The file is asked for each time: what is written to may be a procedure, which can do anything.
+// The file is asked for each time: memory that runs low may have cost it its place.
 bool Writer::file_entry(int64_t key, Fragment& entry) const {
   CharacterCacheLock keeps_file;
   IndexedFile* file = indexed_file_select(font_);
@@ -238,41 +234,44 @@ bool Writer::private_part() {
              "mark currentfile closefile\n");
 }
 
-bool Writer::encrypted_part() {
+bool Writer::make() {
+  constexpr size_t kOwnForms = 3;
+  if (!matches(font_, kFontKeys)) return false;
+  from_file_ = keeps_programs_in_file(value_of(sys::FontType).integer);
+  if (from_file_ && !indexed_file_select(font_)) return false;
+  if (!header() ||
+      !definitions(font_, std::span(kFontKeys).first(std::size(kFontKeys) - kOwnForms)) ||
+      !encoding() || !text("currentdict end\ncurrentfile eexec\n")) {
+    return false;
+  }
+  clear_text = std::exchange(state_.text, {});
+  if (!private_part()) return false;
+  encrypted_text = std::move(state_.text);
+  return true;
+}
+
+bool write_text(std::string_view text, file_record* file) {
+  return file_write(file, text) || file->methods->last_error(file);
+}
+
+bool write_encrypted(std::string_view text, file_record* file) {
   file_record* filter = filter_record_alloc(*filter_table_find("EExecEncode"));
   if (!filter) return false;
   const ps_object no_parameters = ps_null();
   int consumed = 0;
   bool made = filter->methods->init(filter, &no_parameters, &consumed);
-  if (made) filter_attach(filter, file_);
+  if (made) filter_attach(filter, file);
   filter_record_publish(filter);
   if (!made) return filter->methods->last_error(filter);
-  state_.file = filter;
-  bool written = private_part();
-  state_.file = file_;
-  PsError error = pending_error;
-  bool closed = file_close_object(file_object(filter, vm->global));
-  if (!written) pending_error = error;
-  return written && closed;
+  const ps_object object = file_object(filter, vm->global);
+  return write_text(text, filter) && file_close_object(object);
 }
 
-bool Writer::trailer() {
-  for (int line = 0; line < 8; ++line) {
-    if (!text(std::string(64, '0') + "\n")) return false;
-  }
-  return text("cleartomark\n") &&
-         (file_->methods->flush_buffer(file_) || file_->methods->last_error(file_));
-}
-
-bool Writer::write() {
-  constexpr size_t kOwnForms = 3;
-  if (!matches(font_, kFontKeys)) return false;
-  from_file_ = keeps_programs_in_file(value_of(sys::FontType).integer);
-  if (from_file_ && !indexed_file_select(font_)) return false;
-  return header() &&
-         definitions(font_, std::span(kFontKeys).first(std::size(kFontKeys) - kOwnForms)) &&
-         encoding() && text("currentdict end\ncurrentfile eexec\n") && report() &&
-         encrypted_part() && report() && trailer() && report();
+// The zeros by which a reader finds the end of the encrypted part.
+std::string trailer() {
+  std::string text;
+  for (int line = 0; line < 8; ++line) text += std::string(64, '0') + "\n";
+  return text + "cleartomark\n";
 }
 
 }  // namespace
@@ -290,10 +289,20 @@ bool is_standard_encoding(const ps_object& encoding) {
 
 bool write_type1_font(const ps_object& font, file_record* file, const Type1Progress& progress) {
   if (!font.is(dict)) return raise_error(PsError::typecheck);
+  Writer writer(font);
   ++superexec_active;
-  bool done = Writer(font, file, progress).write();
+  const bool made = writer.make();
   --superexec_active;
-  return done;
+  int64_t bytes = 0;
+  auto report = [&](const std::string& text) {
+    bytes += std::ssize(text);
+    return !progress || progress(bytes);
+  };
+  const std::string end = trailer();
+  return made && write_text(writer.clear_text, file) && report(writer.clear_text) &&
+         write_encrypted(writer.encrypted_text, file) && report(writer.encrypted_text) &&
+         write_text(end, file) &&
+         (file->methods->flush_buffer(file) || file->methods->last_error(file)) && report(end);
 }
 
 }  // namespace rip

@@ -29,9 +29,8 @@ bool separates(int character) {
 bool break_line(text_writer_state& state) {
   state.break_wanted = state.space_wanted = false;
   state.column = 0;
-  ++state.count;
-  return (file_write(state.file, "\n") || state.file->methods->last_error(state.file)) &&
-         write_raw_text(std::string(static_cast<size_t>(state.indent), ' '), state);
+  state.text += '\n';
+  return write_raw_text(std::string(static_cast<size_t>(state.indent), ' '), state);
 }
 
 // ---------------------------------------------------------------- strings
@@ -182,10 +181,12 @@ bool write_with_suffix(const ps_object& object, text_writer_state& state) {
 }  // namespace
 
 bool write_raw_text(std::string_view text, text_writer_state& state) {
+  // Arrays that hold each other many times over reach this before they have been walked through.
+  constexpr size_t kLongestText = size_t{1} << 27;
+  if (state.text.size() > kLongestText) return raise_error(PsError::limitcheck);
   state.column += static_cast<int>(text.size());
-  state.count += static_cast<int>(text.size());
-  return text.empty() || file_write(state.file, text) ||
-         state.file->methods->last_error(state.file);
+  state.text += text;
+  return true;
 }
 
 bool write_token_text(std::string_view token, text_writer_state& state) {
@@ -231,8 +232,10 @@ bool op::emit() {
   const ps_object& file = operand(1);
   if (!file.is(PsType::file)) return raise_error(PsError::typecheck);
   if (!file_is_live(file) || !file.file->is_output()) return raise_error(PsError::ioerror);
-  text_writer_state state{.file = file.file};
+  text_writer_state state;
   if (!write_object_text(operand(0), state)) return false;
+  file_record* target = file.file;
+  if (!file_write(target, state.text)) return target->methods->last_error(target);
   pop_operands(2);
   return true;
 }

@@ -1,5 +1,7 @@
 // Writes objects as PostScript text that reads back as what they are.
 //
+// The text is made in memory: a file may run a procedure, which may change the very objects.
+//
 // Lines stay within a length, nested arrays and dictionaries are indented, and two tokens are kept
 // apart only where they would run together.
 #pragma once
@@ -12,18 +14,16 @@
 
 namespace rip {
 
-struct file_record;
 struct text_writer_state;
 
 // Makes the text of one object itself, for a caller that has a form of its own for some types.
 using TextHandler = bool (*)(const ps_object& object, text_writer_state& state, std::string& text);
 
 struct text_writer_state {
-  file_record* file;
+  std::string text = {};
   int depth_budget = 32;
   int line_length = 255;
   int column = 0;
-  int count = 0;              // characters written in all
   int indent_step = 2;        // 0: no layout, only what the syntax needs
   int indent = 0;             // spaces after each line break
   bool break_wanted = true;   // the next token starts a line ...
