@@ -2,6 +2,8 @@
 #include "core/separation/trapping/object_outlines.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 #include "core/dl/edge_scan.h"
 #include "core/dl/shading/shade_piece.h"
@@ -140,11 +142,35 @@ double area_within(std::span<const outline_point> outline) {
 
 // ---------------------------------------------------------------- edges
 
+// Scribbles: by their length, lines in all directions would cross more often than their pixels can
+// show. For others that lie as close it makes no difference which outline they get.
+bool is_finer_than_pixels(std::span<const polygon_point> polygons, const pixel_box& box) {
+  constexpr double kPixelsACrossing = 64;
+  double length = 0;
+  for_polygons(polygons, [&](std::span<const polygon_point> points) {
+    polygon_point from = points.back();
+    for (const polygon_point& to : points) {
+      length += std::hypot(to.x - from.x, to.y - from.y);
+      from = to;
+    }
+    return true;
+  });
+  const double pixels = pixels_in(box);
+  return length * length / (std::numbers::pi * pixels) * kPixelsACrossing > pixels;
+}
+
 bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& box,
                       Outline& outline) {
+  constexpr size_t kFewPoints = 2000;  // they cost little, however they cross
   PixelPolygons polygons;
-  return edge_list_for_trap_walk(edges, box, polygons) &&
-         widen_filled(polygons, rule, box, outline);
+  if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
+  pixel_box bounds;
+  if (polygons.size() > kFewPoints && edge_list_bounds(edges, box, bounds) &&
+      is_finer_than_pixels(polygons, bounds)) {
+    auto paint = [&](RenderContext& context) { return paint_edges(context, edges, rule); };
+    return outline_of_pixels(bounds, false, paint, outline);
+  }
+  return widen_filled(polygons, rule, box, outline);
 }
 
 // Null for a shading, and where the pixels have to tell.

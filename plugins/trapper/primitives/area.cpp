@@ -22,20 +22,27 @@ int winding_by(std::span<const VeLine> lines, GPS_point p) {
 
 }  // namespace
 
+void VeLineRuns::clear() {
+  lines.clear();
+  runs.clear();
+  groups.clear();
+}
+
 void VeLineRuns::divide() {
-  constexpr size_t kLongestRun = 16;
-  for (size_t first = runs.empty() ? 0 : runs.back().end; first < lines.size();) {
-    const size_t end = std::min(first + kLongestRun, lines.size());
-    Run run = {{}, uint32_t(first), uint32_t(end)};
-    for (const VeLine& line : lines_of(run)) run.box.add(line.box());
-    runs.push_back(run);
-    first = end;
-  }
+  constexpr uint32_t kMost = 16;
+  const auto gather = [](const auto& members, Vec<Run>& wholes, auto box_of) {
+    for (uint32_t first = wholes.empty() ? 0 : wholes.back().end; first < members.size();) {
+      Run whole = {{}, first, std::min(first + kMost, uint32_t(members.size()))};
+      for (; first < whole.end; first++) whole.box.add(box_of(members[first]));
+      wholes.push_back(whole);
+    }
+  };
+  gather(lines, runs, [](const VeLine& line) { return line.box(); });
+  gather(runs, groups, [](const Run& run) { return run.box; });
 }
 
 void VeArea::assign(std::span<const VeOutline> outlines) {
-  outline_.lines.clear();
-  outline_.runs.clear();
+  outline_.clear();
   parts_.clear();
   for (const VeOutline& outline : outlines) {
     GPS_point start, pen;
@@ -59,7 +66,7 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
     }
     const GPS_box whole = flat->box();
     const bool is_level = width * whole.height() < height * whole.width();
-    parts_.push_back({outline.rule, uint32_t(outline_.runs.size()), is_level});
+    parts_.push_back({outline.rule, uint32_t(outline_.groups.size()), is_level});
   }
 }
 
@@ -67,13 +74,18 @@ bool VeArea::contains(GPS_point p) const {
   if (parts_.empty()) return false;
   uint32_t first = 0;
   for (const auto& [rule, end, is_level] : parts_) {
+    const auto is_on_ray = [&, is_level = is_level](const GPS_box& box) {
+      return box.x0 <= p.x && box.y0 <= p.y && (is_level ? box.x1 >= p.x : box.y1 >= p.y);
+    };
     int64_t winding = 0;
-    for (const VeLineRuns::Run& run : std::span(outline_.runs).subspan(first, end - first)) {
-      const GPS_box& box = run.box;
-      if (box.x0 > p.x || box.y0 > p.y || (is_level ? box.x1 < p.x : box.y1 < p.y)) continue;
-      const std::span<const VeLine> lines = outline_.lines_of(run);
-      winding += is_level ? winding_by<&GPS_point::y, &GPS_point::x>(lines, p)
-                          : winding_by<&GPS_point::x, &GPS_point::y>(lines, p);
+    for (const VeLineRuns::Run& group : std::span(outline_.groups).subspan(first, end - first)) {
+      if (!is_on_ray(group.box)) continue;
+      for (const VeLineRuns::Run& run : outline_.runs_of(group)) {
+        if (!is_on_ray(run.box)) continue;
+        const std::span<const VeLine> lines = outline_.lines_of(run);
+        winding += is_level ? winding_by<&GPS_point::y, &GPS_point::x>(lines, p)
+                            : winding_by<&GPS_point::x, &GPS_point::y>(lines, p);
+      }
     }
     if (!is_inside(winding, rule)) return false;
     first = end;
@@ -82,8 +94,11 @@ bool VeArea::contains(GPS_point p) const {
 }
 
 bool VeArea::covers(const GPS_box& box) const {
-  const auto meets = [&](const VeLineRuns::Run& run) { return run.box.meets(box); };
-  return std::ranges::none_of(outline_.runs, meets) && contains(box.centre());
+  for (const VeLineRuns::Run& group : outline_.groups) {
+    const auto meets = [&](const VeLineRuns::Run& run) { return run.box.meets(box); };
+    if (meets(group) && std::ranges::any_of(outline_.runs_of(group), meets)) return false;
+  }
+  return contains(box.centre());
 }
 
 }  // namespace rip::plugin::trapper

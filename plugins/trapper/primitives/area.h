@@ -13,7 +13,7 @@ struct VeLine {
   GPS_box box() const { return GPS_box::around(from, to); }
 };
 
-// Lines in runs, most of which can be passed over.
+// Lines in runs, and these in groups, most of which can be passed over.
 struct VeLineRuns {
   struct Run {
     GPS_box box;
@@ -23,11 +23,16 @@ struct VeLineRuns {
   std::span<const VeLine> lines_of(const Run& run) const {
     return std::span(lines).subspan(run.first, run.end - run.first);
   }
-  // Makes runs of the lines that have none yet.
+  std::span<const Run> runs_of(const Run& group) const {
+    return std::span(runs).subspan(group.first, group.end - group.first);
+  }
+  void clear();
+  // Makes runs of the lines that have none yet, and groups of those runs.
   void divide();
 
   Vec<VeLine> lines;
   Vec<Run> runs;
+  Vec<Run> groups;
 };
 
 // Where all of some outlines cover.
@@ -43,7 +48,7 @@ class VeArea {
  private:
   struct Part {
     FillRule rule;
-    uint32_t end;   // behind its last run
+    uint32_t end;   // behind its last group
     bool is_level;  // a ray down meets fewer of its lines than one to the left
   };
 

@@ -16,9 +16,9 @@ constexpr double kDoubt = 1.0 / 16;
 // Whole pixels of the program. There are as many cells as the outlines have points: enough to tell
 // them apart, and no more work than they are.
 double cell_size(std::span<VePrim* const> prims, const GPS_box& page) {
-  constexpr size_t kPointsOfGlyph = 8;  // they are small
   size_t points = 0;
-  for (VePrim* prim : prims) points += prim->path ? prim->path->segments().size() : kPointsOfGlyph;
+  // Glyphs are small, and one cell is enough for each.
+  for (VePrim* prim : prims) points += prim->path ? prim->path->segments().size() : 1;
   const double cells = double(std::clamp<size_t>(points, 64, 1 << 16));
   const double size = std::sqrt(page.width() * page.height() / cells);
   return std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0) * rip_pixel();
@@ -65,10 +65,19 @@ GPS_shape VePageGrid::cells_of(VePrim& prim) const {
   return cells;
 }
 
+Vec<VePrim*> VePageGrid::near(VePrim& prim) {
+  return in(cells_of(prim), veClipCPrim(prim));
+}
+
 Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
   GPS_shape cells;
   GPS_span_target target(cells, bounds_);
   const double aside = reach * to_cells_.a + kDoubt;
+  const GPS_box box = GPS_transform_box(to_cells_, path->box()).grown(aside);
+  if (box.width() * box.height() <= double(path->segments().size())) {
+    GPS_quad_render(target, box.corners());
+    return in(cells, path->box().grown(reach));
+  }
   for (GPS_path_walk walk(*path); const GPS_pathelement* piece = walk.next();) {
     if (piece->kind == SegmentKind::moveto) continue;
     const GPS_point from = GPS_transform(to_cells_, piece->from);
@@ -78,7 +87,7 @@ Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
     const GPS_point side = turned_left(ahead), start = from - ahead, end = to + ahead;
     GPS_quad_render(target, {start + side, end + side, end - side, start - side});
   }
-  return in(cells);
+  return in(cells, path->box().grown(reach));
 }
 
 // Glyphs are many, and made anew in no time.
@@ -92,14 +101,15 @@ const VeArea& VePageGrid::area_of(VePrim& prim) {
   return area;
 }
 
-Vec<VePrim*> VePageGrid::in(const GPS_shape& cells) {
+Vec<VePrim*> VePageGrid::in(const GPS_shape& cells, const GPS_box& box) {
   searches_++;
   Vec<uint32_t> found;
   for (const GPS_span& span : cells.spans) {
     poll_host();
     for (int32_t x = span.first; x <= span.last; x++) {
       for (const uint32_t number : cell(x, span.y)) {
-        if (std::exchange(found_in_[number], searches_) != searches_) found.push_back(number);
+        if (std::exchange(found_in_[number], searches_) == searches_) continue;
+        if (veClipCPrim(*prims_[number]).grown(2 * rip_pixel()).meets(box)) found.push_back(number);
       }
     }
   }

@@ -12,8 +12,9 @@ class VePageGrid {
   // The primitives carry their stacking order, and are sorted by it.
   VePageGrid(std::span<VePrim* const> prims, const GPS_box& page);
 
-  // Those that share a cell with the primitive, itself included, from the bottom.
-  Vec<VePrim*> near(VePrim& prim) { return in(cells_of(prim)); }
+  // Those that share a cell with the primitive and whose boxes meet, itself included, from the
+  // bottom.
+  Vec<VePrim*> near(VePrim& prim);
   // The same for what lies within `reach` of the lines of a path.
   Vec<VePrim*> near(const PathRef& path, double reach);
 
@@ -22,7 +23,7 @@ class VePageGrid {
 
  private:
   GPS_shape cells_of(VePrim& prim) const;
-  Vec<VePrim*> in(const GPS_shape& cells);
+  Vec<VePrim*> in(const GPS_shape& cells, const GPS_box& box);
   Vec<uint32_t>& cell(int32_t x, int32_t y) {
     return cells_[size_t(y) * size_t(bounds_.xmax + 1) + size_t(x)];
   }

@@ -148,7 +148,7 @@ void VeEdge::show_all() {
 template <typename Divide>
 void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide divide) {
   const VeLineRuns& outline = area.outline();
-  Vec<const VeLineRuns::Run*> runs_near;
+  Vec<const VeLineRuns::Run*> near_group, runs_near;
   // Where the line before ended.
   GPS_point end;
   bool is_known = false, covered = false;
@@ -159,12 +159,12 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
     end = line.to;
     if (covered == when_covered) hide(index);
   };
-  for (const VeLineRuns::Run& run : edge_.runs) {
-    poll_host();
-    runs_near.clear();
-    for (const VeLineRuns::Run& other : outline.runs) {
-      if (other.box.meets(run.box.grown(reach))) runs_near.push_back(&other);
-    }
+  const auto compare_run = [&](const VeLineRuns::Run& run) {
+    const auto keeps_away = [near = run.box.grown(reach)](const VeLineRuns::Run* other) {
+      return !other->box.meets(near);
+    };
+    runs_near = near_group;
+    std::erase_if(runs_near, keeps_away);
     for (uint32_t i = run.first; i < run.end; i++) {
       if (hidden_[i]) {
         is_known = false;
@@ -186,6 +186,18 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
       }
       take_whole(i);
     }
+  };
+  for (const VeLineRuns::Run& group : edge_.groups) {
+    poll_host();
+    const GPS_box near = group.box.grown(reach);
+    near_group.clear();
+    for (const VeLineRuns::Run& other : outline.groups) {
+      if (!other.box.meets(near)) continue;
+      for (const VeLineRuns::Run& run : outline.runs_of(other)) {
+        if (run.box.meets(near)) near_group.push_back(&run);
+      }
+    }
+    std::ranges::for_each(edge_.runs_of(group), compare_run);
   }
 }
 
@@ -225,10 +237,9 @@ void VeEdge::hide_under(const VeArea& area, Sides sides) {
   });
 }
 
-bool VeEdge::hide_far_from(const VeArea& area, double reach) {
-  bool outline_is_near = false;
-  compare(area, reach, false, [&](uint32_t line, const Strip& strip) {
-    outline_is_near = true;
+void VeEdge::hide_beyond(const VeArea& area, Where where, double reach) {
+  const bool inside = where == Where::inside;
+  compare(area, reach, inside, [&](uint32_t line, const Strip& strip) {
     for (const auto& [from, to] : near_) {
       strip.divide_at(from - reach, places_);
       strip.divide_at(to + reach, places_);
@@ -237,10 +248,9 @@ bool VeEdge::hide_far_from(const VeArea& area, double reach) {
       const auto reaches = [&](const auto& part) {
         return part.first - reach <= place && place <= part.second + reach;
       };
-      return std::ranges::none_of(near_, reaches) && !area.contains(strip.at(place));
+      return std::ranges::none_of(near_, reaches) && area.contains(strip.at(place)) == inside;
     });
   });
-  return outline_is_near;
 }
 
 PathRef VeEdge::rest() {

@@ -14,8 +14,9 @@ class VeEdge {
   enum class Sides { right, both };
   // Hides the parts that have the area on one of these sides.
   void hide_under(const VeArea& area, Sides sides);
-  // Hides what is farther than `reach` from the area. Whether the area's outline comes that near.
-  bool hide_far_from(const VeArea& area, double reach);
+  // Hides what lies farther than `reach` from the area's outline, inside or outside.
+  enum class Where { inside, outside };
+  void hide_beyond(const VeArea& area, Where where, double reach);
 
   void show_all();
   bool is_hidden() const { return open_lines_ == 0; }

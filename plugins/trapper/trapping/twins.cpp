@@ -87,6 +87,23 @@ Vec<GPS_point> open_ends(const GPS_path& edge) {
   return ends;
 }
 
+template <typename Each>
+void for_each_chain(const PathRef& edge, Each each) {
+  PathRef chain;
+  for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
+    if (line->kind == SegmentKind::moveto) {
+      if (chain) each(chain);
+      chain = GPS_new_path();
+      chain->moveto(line->to);
+    } else if (line->kind == SegmentKind::closepath) {
+      chain->closepath();
+    } else {
+      chain->lineto(line->to);
+    }
+  }
+  if (chain) each(chain);
+}
+
 constexpr auto kEverywhere = [](GPS_point) { return true; };
 
 // Traps that end where a third colour begins must meet there, perhaps round a corner. The program's
@@ -141,23 +158,31 @@ class TrapFollower {
   void go_down(std::span<const Neighbour> below, Vec<VeTwinTrap>& traps) {
     const auto lowest =
         std::ranges::find_if(below, [&](const Neighbour& each) { return may_lack_trap(each); });
+    VeEdge open = edge_;
     later_.clear();
     if (info_.spreader_is_above) later_.push_back({&info_.spreader, 0});
     for (const Neighbour& each : std::views::reverse(std::span(lowest, below.end()))) {
-      VePrim& prim = *each.prim;
-      const bool ends_near = keep_edge_near(veGrid(viewport_).area_of(prim), reach_);
-      if (edge_.is_hidden()) continue;
-      if (may_lack_trap(each)) add_below(each, traps);
-      if (!PrimColorShouldObstruct(prim, info_.receiver, info_.spreader)) continue;
-      if (!ends_near) return;
-      later_.push_back({&prim, each.role == Role::twin ? line_width_on(each) : 0});
+      const VeArea& area = veGrid(viewport_).area_of(*each.prim);
+      const double reach = reach_ + rip_pixel();
+      VeEdge near = open;
+      near.hide_beyond(area, VeEdge::Where::outside, reach);
+      if (near.is_hidden()) continue;
+      const bool hides = PrimColorShouldObstruct(*each.prim, info_.receiver, info_.spreader);
+      if (hides) open.hide_beyond(area, VeEdge::Where::inside, reach);
+      // Piece by piece: what lies over one is little.
+      if (may_lack_trap(each))
+        for_each_chain(near.rest(), [&](const PathRef& chain) { add_below(each, chain, traps); });
+      if (!hides) continue;
+      if (open.is_hidden()) return;
+      later_.push_back({each.prim, each.role == Role::twin ? line_width_on(each) : 0});
     }
   }
 
   void go_up(std::span<const Neighbour> above, Vec<VeTwinTrap>& traps) {
     for (const Neighbour& each : above) {
       if (each.role == Role::none) continue;
-      add_trap(each, veGrid(viewport_).area_of(*each.prim), {}, traps);
+      edge_.show_all();
+      add_trap(each, edge_, veGrid(viewport_).area_of(*each.prim), {}, traps);
     }
   }
 
@@ -183,57 +208,22 @@ class TrapFollower {
            !(receiver.has_object_width() && line_width_on(neighbour) <= receiver.stroke_width);
   }
 
-  // Whether the area's outline comes so near, too.
-  bool keep_edge_near(const VeArea& area, double reach) {
-    edge_.show_all();
-    return edge_.hide_far_from(area, reach + rip_pixel());
-  }
-
-  void add_trap(const Neighbour& neighbour, const VeArea& area, const VeOutline& shows,
-                Vec<VeTwinTrap>& traps) {
+  void add_trap(const Neighbour& neighbour, VeEdge& edge, const VeArea& area,
+                const VeOutline& shows, Vec<VeTwinTrap>& traps) {
     const bool is_twin = neighbour.role == Role::twin;
     const double line_width = line_width_on(neighbour);
-    keep_edge_near(area, line_width / 2);
-    if (edge_.is_hidden()) return;
-    const PathRef edge = is_twin ? edge_.rest() : without_corners(edge_.rest(), 3 * line_width / 2);
-    if (edge->empty()) return;
+    edge.hide_beyond(area, VeEdge::Where::outside, line_width / 2 + rip_pixel());
+    if (edge.is_hidden()) return;
+    const PathRef piece = is_twin ? edge.rest() : without_corners(edge.rest(), 3 * line_width / 2);
+    if (piece->empty()) return;
     traps.push_back(
-        {neighbour.prim, is_twin, with_round_ends(edge, kEverywhere), line_width, shows});
+        {neighbour.prim, is_twin, with_round_ends(piece, kEverywhere), line_width, shows});
   }
 
-  // Where three colours simply meet, the third one has a trap of its own from there on.
-  PathRef without_corners(const PathRef& edge, double longest) const {
-    PathRef rest = GPS_new_path();
-    PathRef chain;
-    double chain_length = 0;
-    const auto is_end = [&](GPS_point p) {
-      return std::ranges::any_of(ends_, [&](GPS_point end) { return length(end - p) < 1e-6; });
-    };
-    const auto finish_chain = [&] {
-      if (!chain) return;
-      const GPS_point start = chain->segments().front().at;
-      if (chain_length > longest || !(is_end(start) || is_end(chain->current_point())))
-        rest->append(*chain);
-    };
-    for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
-      if (line->kind == SegmentKind::moveto) {
-        finish_chain();
-        chain = GPS_new_path();
-        chain->moveto(line->to);
-        chain_length = 0;
-        continue;
-      }
-      line->kind == SegmentKind::closepath ? chain->closepath() : chain->lineto(line->to);
-      chain_length += length(line->to - line->from);
-    }
-    finish_chain();
-    return rest;
-  }
-
-  void add_below(const Neighbour& neighbour, Vec<VeTwinTrap>& traps) {
+  void add_below(const Neighbour& neighbour, const PathRef& chain, Vec<VeTwinTrap>& traps) {
     VePrim& prim = *neighbour.prim;
     const double line_width = line_width_on(neighbour);
-    const GPS_box reached = edge_.rest()->box().grown(line_width / 2 + 3);
+    const GPS_box reached = chain->box().grown(line_width / 2 + 3);
     const GPS_box box = GPS_bbox_intersection(reached, veClipCPrim(prim).grown(3));
     Vec<VePrim*> later;
     for (const Later& each : later_) {
@@ -244,7 +234,25 @@ class TrapFollower {
     if (shows.path->empty()) return;
     VeArea area;
     area.assign({&shows, 1});
-    add_trap(neighbour, area, shows, traps);
+    VeEdge edge(chain);
+    add_trap(neighbour, edge, area, shows, traps);
+  }
+
+  // Where three colours simply meet, the third one has a trap of its own from there on.
+  PathRef without_corners(const PathRef& edge, double longest) const {
+    PathRef rest = GPS_new_path();
+    const auto is_end = [&](GPS_point p) {
+      return std::ranges::any_of(ends_, [&](GPS_point end) { return length(end - p) < 1e-6; });
+    };
+    for_each_chain(edge, [&](const PathRef& chain) {
+      double whole = 0;
+      for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
+        if (line->kind != SegmentKind::moveto) whole += length(line->to - line->from);
+      }
+      const bool is_corner = is_end(chain->segments().front().at) || is_end(chain->current_point());
+      if (whole > longest || !is_corner) rest->append(*chain);
+    });
+    return rest;
   }
 
   const VeSpreadInfo& info_;
@@ -261,7 +269,7 @@ PathRef part_near(const PathRef& edge, const GPS_box& box) {
   const VeOutline outline = {GPS_box_path(box)};
   area.assign({&outline, 1});
   VeEdge part(edge);
-  part.hide_far_from(area, 0);
+  part.hide_beyond(area, VeEdge::Where::outside, 0);
   return part.rest();
 }
 
