@@ -103,7 +103,12 @@ TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
 TEST_F(Queues, AStartOpensNoPageThatIsOnlyKept) {
   for (int i = 0; i < 4; ++i) add_page(1);
   output();
-  LockQueueEntry({kHeldQueue, 1}, true);
+  add_page(1);
+  MovePages(std::vector<uint32_t>{4}, {kHeldQueue, 0});
+  LoadThroughputState();
+  EXPECT_EQ(state(), "|40123|");
+  pages.write("00000004.PGB", "unreadable");  // it has never been out
+  LockQueueEntry({kHeldQueue, 2}, true);
   for (const char* page : {"00000000.PGB", "00000001.PGB"}) pages.write(page, "unreadable");
   LoadThroughputState();
   EXPECT_EQ(state(), "|023|");

@@ -85,6 +85,7 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
           .size = PageBufferSize(number),
           .locked = page.locked != 0,
           .foreign = version != PageHeader::kVersion,
+          .is_out = page.ct_copies > 0 && page.no_copies <= 1,
           .screens = ScreenControl::of(page)};
 }
 
@@ -206,6 +207,7 @@ Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
 void finish_completed(ThroughputEntry entry, const PageHeader& page) {
   const Copies copies = count_copy(entry, page);
   entry.retried = false;
+  entry.is_out = !copies.more;
   if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
     return DeletePageBufferFiles(entry.number);
   }

@@ -19,6 +19,7 @@ struct ThroughputEntry {
   uint64_t size = 0;
   bool locked = false;   // against deletion
   bool foreign = false;  // of an older kind, which can't be edited
+  bool is_out = false;   // all its copies, when its file was last looked at
   bool retried = false;  // after a failure, in this run
   bool failed = false;   // and is held for that
   ScreenControl screens = {};

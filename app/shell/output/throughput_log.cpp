@@ -61,6 +61,7 @@ ThroughputEntry page_of(std::string_view data) {
   page.job_number = int32_t(take(data));
   page.size = take(data, 8);
   page.locked = take(data, 1) != 0;
+  page.is_out = true;
   page.job_name = data;
   return page;
 }
@@ -91,9 +92,10 @@ std::string whole_file() {
   return text;
 }
 
-// What else is to be known of a page stands only in its own file.
+// What else is to be known of a page stands only in its own file: above all of one that is still
+// owed, which nothing may delete.
 bool tells_all(const ThroughputEntry& page) {
-  return !page.failed && !page.foreign && page.screens.name.empty();
+  return page.is_out && !page.failed && !page.foreign && page.screens.name.empty();
 }
 
 }  // namespace
