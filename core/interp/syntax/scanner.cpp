@@ -27,18 +27,10 @@ Piece piece_if(bool success) {
   return success ? Piece::token : Piece::failed;
 }
 
-// Drivers end a job, and often begin it, with the byte that does so on a serial line, and some
-// systems end a text with another. Neither is part of the program, also where captured files were
-// joined.
-uint8_t blanks_in(const file_record* file) {
-  return file->flags & kFileOfJob ? kWhiteSpace | kSerialEnd : kWhiteSpace;
-}
-
 // The first byte of the next token; -1 at the end of the data. A comment that may have an
 // action counts as one.
 int skip_to_token(file_record* file, bool for_execution) {
   constexpr uint32_t kAfterCr = kFileAfterCr | kFileSkipLf;
-  const uint8_t blanks = blanks_in(file);
   for (;;) {
     int byte = file_getc(file);
     if (byte < 0) return byte;
@@ -52,7 +44,8 @@ int skip_to_token(file_record* file, bool for_execution) {
       if (for_execution && system_params.ParseComments) return byte;
       skip_comment(file);
       if (!file->open()) return kFileEnd;
-    } else if (!(type & blanks)) {
+    } else if (!(type & (kWhiteSpace | kSerialEnd)) ||
+               ((type & kSerialEnd) && !(file->flags & kFileOfJob))) {
       return byte;
     }
   }
@@ -71,27 +64,29 @@ bool begins_binary_token(int byte, const TokenText& before) {
 // Reads the rest of a name or number. White space behind it is taken with it; a line end is noted
 // so that the token still counts as standing on the line before it.
 bool read_regular(file_record* file, TokenText& text) {
-  const uint8_t ends = kTokenEnd | blanks_in(file);
   for (;;) {
     int byte = file_getc(file);
     if (byte < 0) return true;
     uint8_t type = character_classes[byte];
-    if (!(type & ends)) {
-      if (begins_binary_token(byte, text)) {
+    if (type & kTokenEnd) {
+      if (type & kWhiteSpace) {
+        if (type & kLineEnd) {
+          count_line(file, byte);
+          file->line_number = -file->line_number;
+        }
+        return true;
+      }
+      if (type & kDelimiter) {
         file_ungetc(file);
         return true;
       }
-      if (text.size() == TokenText::kLongest) return raise_error(PsError::limitcheck);
-      if (!text.append(byte)) return false;
-      continue;
-    }
-    if (type & kDelimiter) {
+      if (file->flags & kFileOfJob) return true;
+    } else if (begins_binary_token(byte, text)) {
       file_ungetc(file);
-    } else if (type & kLineEnd) {
-      count_line(file, byte);
-      file->line_number = -file->line_number;
+      return true;
     }
-    return true;
+    if (text.size() == TokenText::kLongest) return raise_error(PsError::limitcheck);
+    if (!text.append(byte)) return false;
   }
 }
 

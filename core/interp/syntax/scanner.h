@@ -27,9 +27,12 @@ Scanned scan_string_token(const uint8_t* bytes, size_t length, size_t& position,
 enum CharacterClass : uint8_t {
   kWhiteSpace = 0x01,
   kDelimiter = 0x02,
-  kTokenEnd = 0x08,  // white space and delimiters
+  kTokenEnd = 0x08,  // white space, delimiters, and what may be
   kLineEnd = 0x10,
-  kSerialEnd = 0x20,  // ends a job or a file elsewhere; white space in the job's own file
+  // Drivers end a job, and often begin it, with the byte that does so on a serial line, and some
+  // systems end a text with another. They are white space in the job's own file, where captured
+  // files may have been joined, and part of names elsewhere.
+  kSerialEnd = 0x20,
 };
 
 struct CharacterClasses {
@@ -40,7 +43,7 @@ struct CharacterClasses {
     for (int c : {'(', ')', '<', '>', '[', ']', '{', '}', '/', '%'}) {
       classes[c] = kDelimiter | kTokenEnd;
     }
-    for (int c : {4, 26}) classes[c] = kSerialEnd;
+    for (int c : {4, 26}) classes[c] = kSerialEnd | kTokenEnd;
     classes[10] |= kLineEnd;
     classes[13] |= kLineEnd;
   }
