@@ -228,10 +228,19 @@ bool recombine_prepare_paint(int color_type) {
   return !colored || !objects->undecided() || go_on_without_plates();
 }
 
-// What a pattern paints on one plate can't be joined with the others.
+// What a pattern paints on one plate can't be joined with the others. But the angle of black tells
+// little: most pages in gray have it.
 bool recombine_allows_pattern() {
   if (!recombine_intercepting) return true;
-  if (page.open ? !page.tells_ink && page.plates.size() == 1 : !page_tells_ink()) return true;
+  if (page.open) {
+    const Plate& first = page.plates[0];
+    if (page.plates.size() == 1 && (!page.tells_ink || (first.name == "Black" && !first.named)))
+      return true;
+  } else if (!page_tells_ink() ||
+             (sepdetect_page_name().empty() && sepdetect_ink_of_screen() == "Black" &&
+              (page.plates.empty() || recombine_found_gray_page()))) {
+    return true;
+  }
   monitor_printf("%%%%[Error: setpattern disabled while recombining - Aborting page]%%%%\n");
   return raise_error(PsError::configurationerror);
 }
@@ -297,8 +306,7 @@ bool recombine_found_composite() {
 }
 
 bool recombine_found_gray_page() {
-  return recombine_has_separations() && objects->undecided() && !page.plates[0].named &&
-         page.plates[0].name == "Black";
+  return recombine_has_separations() && objects->undecided() && !page.plates[0].named;
 }
 
 bool recombine_plate_is_open() {

@@ -83,7 +83,8 @@ std::span<const plate_ink> recombine_plate_inks();
 bool recombine_has_separations();
 // It is painted as without all this.
 bool recombine_found_composite();
-// All that has been shown of the page is gray that tells no ink. It is no plate if none follows.
+// All that has been shown of the page is gray that no name gives an ink. It is no plate if none
+// follows, whatever its screen.
 bool recombine_found_gray_page();
 // The plate in progress has been painted on, ...
 bool recombine_plate_is_open();
