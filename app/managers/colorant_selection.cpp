@@ -95,16 +95,20 @@ size_t ColorantSelection::device_n_count() const {
   return own ? own->colorants.size() : 0;
 }
 
-std::vector<std::string> ColorantSelection::colorant_names(std::string_view name) const {
+ColorantDeviceType ColorantSelection::colorants(std::string_view name) const {
   const ColorantFamily* family = family_named(name);
   const ColorantDeviceType* entry = type_in(family, type_, plugin_);
   if (!entry) entry = type_in(family, "TsnStandard", "TsnStandard");
   if (!entry && family && !family->types.empty()) entry = &family->types[0];
-  const bool listed = entry && !entry->colorants.empty();
+  ColorantDeviceType found = entry ? *entry : ColorantDeviceType();
+  std::erase_if(found.colorants, [](const Colorant& colorant) { return colorant.names.empty(); });
+  if (found.colorants.empty()) found.colorants = DefaultProcessColorants(name);
+  return found;
+}
+
+std::vector<std::string> ColorantSelection::colorant_names(std::string_view family) const {
   std::vector<std::string> names;
-  for (const Colorant& colorant : listed ? entry->colorants : DefaultProcessColorants(name)) {
-    if (!colorant.names.empty()) names.push_back(colorant.names[0]);
-  }
+  for (const Colorant& colorant : colorants(family).colorants) names.push_back(colorant.names[0]);
   return names;
 }
 

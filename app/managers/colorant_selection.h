@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "app/managers/colorant_families.h"
 #include "app/managers/raster_formats.h"
 
 namespace rip {
@@ -46,6 +47,8 @@ class ColorantSelection {
   // Of the whole table, but for "DeviceN".
   std::vector<std::string> family_names() const;
   size_t device_n_count() const;
+  // Each has a name.
+  ColorantDeviceType colorants(std::string_view family) const;
   std::vector<std::string> colorant_names(std::string_view family) const;
 
   std::vector<OutputStyle> output_styles(std::string_view family) const;

@@ -100,6 +100,8 @@ class Builder {
   bool paint_all();
   bool find_colorants(bool& known);
   bool process_inks_to_device_space();
+  std::span<const int32_t> mapping_of(int32_t colorant) const;
+  bool share_tints();
   bool leave_named_colorants(bool& arrived);
   bool to_process_colorants();
 
@@ -299,13 +301,46 @@ bool Builder::find_colorants(bool& known) {
   for (int i = 0; i < ncomps_; ++i) {
     const ps_object& name = kind_ == SpaceKind::device_n ? names.array[i] : names;
     if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
-    int32_t colorant =
-        painted_colorant(page_, name.is(PsType::name) ? name.name->text() : string_text(name));
+    const std::string_view text = name_or_string_text(name);
+    const int32_t number = colorant_set_lookup_index(page_, text);
+    const std::span<const int32_t> inks = mapping_of(number);
+    const int32_t colorant = inks.empty() ? painted_colorant(page_, text) : number;
     known = known && colorant != kNoColorant &&
-            !(colorant == kColorantAll && kind_ == SpaceKind::device_n);
+            !(colorant == kColorantAll && kind_ == SpaceKind::device_n) &&
+            std::ranges::all_of(inks, [&](int32_t ink) {
+              return page_colorant(page_, colorant_name(page_, ink)) != kNoColorant;
+            });
     colorants_.push_back(colorant);
   }
   return true;
+}
+
+// The inks in which a job has a colorant produced; none where that is printed as itself.
+std::span<const int32_t> Builder::mapping_of(int32_t colorant) const {
+  if (page_.alternative || colorant < 0) return {};
+  return colorant_entry_lookup(page_, colorant);
+}
+
+// From `colorants_` to those that they are mapped to.
+bool Builder::share_tints() {
+  auto is_mapped = [&](int32_t colorant) { return !mapping_of(colorant).empty(); };
+  if (std::ranges::none_of(colorants_, is_mapped)) return true;
+  std::vector<int32_t> inks;
+  std::vector<std::vector<int>> receivers;
+  for (int32_t colorant : colorants_) {
+    std::vector<int>& places = receivers.emplace_back();
+    if (colorant == kColorantNone) continue;
+    const std::span<const int32_t> mapped = mapping_of(colorant);
+    for (int32_t ink : mapped.empty() ? std::span<const int32_t>(&colorant, 1) : mapped) {
+      ink = colorant_painted_as(page_, ink);
+      const auto place = std::ranges::find(inks, ink) - inks.begin();
+      if (place == std::ssize(inks)) inks.push_back(ink);
+      places.push_back(int(place));
+    }
+  }
+  if (inks.size() > size_t(kMostComponents)) return raise_error(PsError::limitcheck);
+  colorants_ = std::move(inks);
+  return append(shared_tints_create(kind_, std::move(receivers), int(colorants_.size())));
 }
 
 // Every colorant of the page, whatever it is called.
@@ -359,7 +394,11 @@ bool Builder::leave_named_colorants(bool& arrived) {
   }
   // A space that is wrong is wrong on every page.
   if (!tint_transform_create(kind_, ncomps_, space_.array[2], space_.array[3])) return false;
-  if (!(colorants_[0] == kColorantAll ? paint_all() : process_inks_to_device_space())) return false;
+  if (colorants_[0] == kColorantAll) {
+    if (!paint_all()) return false;
+  } else if (!share_tints() || !process_inks_to_device_space()) {
+    return false;
+  }
   arrived = !space_is_device(kind_);
   return true;
 }
@@ -397,6 +436,9 @@ bool Builder::to_process_colorants() {
     return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));
   }
   const int32_t black = painted_colorant(page_, "Black");
+  if (std::ranges::any_of(colorants_, [&](int32_t ink) { return !mapping_of(ink).empty(); })) {
+    return (kind_ == target || convert(target)) && share_tints();
+  }
   const bool image = end_.use == ColorUse::image;
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
   if (kind_ == SpaceKind::device_gray && black >= 0 &&

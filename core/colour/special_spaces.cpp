@@ -188,6 +188,25 @@ class ProcessRemap : public color_link {
   int source_[4] = {-1, -1, -1, -1};  // the input that each output takes
 };
 
+class SharedTints : public color_link {
+ public:
+  SharedTints(SpaceKind from, std::vector<std::vector<int>> receivers, int outputs)
+      : color_link(from, static_cast<int>(receivers.size()), SpaceKind::device_n, outputs),
+        receivers_(std::move(receivers)) {}
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    std::fill_n(out, outputs, 0.0f);
+    for (int i = 0; i < inputs; ++i) {
+      const float tint = space_is_additive(from) ? 1 - unit_value(in[i]) : unit_value(in[i]);
+      for (int place : receivers_[size_t(i)]) out[place] = std::min(out[place] + tint, 1.0f);
+    }
+    return true;
+  }
+
+ private:
+  std::vector<std::vector<int>> receivers_;
+};
+
 // ---------------------------------------------------------------- all colorants at once
 
 class AllTint : public color_link {
@@ -242,6 +261,11 @@ color_link_ptr tint_transform_create(SpaceKind from, int inputs, const ps_object
 
 color_link_ptr process_remap_create(SpaceKind from, std::span<const int> places, SpaceKind device) {
   return color_link_ptr(new ProcessRemap(from, places, device));
+}
+
+color_link_ptr shared_tints_create(SpaceKind from, std::vector<std::vector<int>> receivers,
+                                   int outputs) {
+  return color_link_ptr(new SharedTints(from, std::move(receivers), outputs));
 }
 
 color_link_ptr all_colorants_create(int outputs) {

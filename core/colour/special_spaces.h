@@ -1,6 +1,8 @@
 // Links from the spaces that are made of others: Indexed, Separation and DeviceN.
 #pragma once
 
+#include <vector>
+
 #include "core/colour/color_link.h"
 
 namespace rip {
@@ -15,6 +17,11 @@ color_link_ptr tint_transform_create(SpaceKind from, int inputs, const ps_object
                                      const ps_object& transform);
 // From tints of process inks to the device space that has each at its place.
 color_link_ptr process_remap_create(SpaceKind from, std::span<const int> places, SpaceKind device);
+
+// Inks that stand for others give those their tints, which add up. `receivers` has the places of
+// the outputs that each input goes to.
+color_link_ptr shared_tints_create(SpaceKind from, std::vector<std::vector<int>> receivers,
+                                   int outputs);
 
 // From the separation /All: the same tint for each of the page's colorants, or as CMYK in black
 // alone or in all four inks.

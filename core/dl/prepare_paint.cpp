@@ -32,7 +32,8 @@ bool prepare(int color_type) {
   if (recombine_is_intercepting() && !recombine_prepare_paint(color_type)) return false;
   if (!start_painting()) return false;
   const colorant_set* colorants = current_gstate->colorants;
-  if (colorants && colorants->separations && !colorants_follow_paint(color_type)) return false;
+  const bool follows = colorants && (colorants->separations || colorants->adds_channels);
+  if (follows && !colorants_follow_paint(color_type)) return false;
   // A colour space may have added a colorant since the screen was made.
   if (!halftone_follow_gstate(current_gstate)) return false;
   dl_nothing_to_paint = false;

@@ -18,10 +18,12 @@ BandRaster page_raster;
 
 namespace {
 
+int32_t page_planes;  // of its bands
+
 // The pool has as much for a line as its raster would take, and never less than four blocks.
 BandRaster run_format(int32_t width, int32_t height, const PagePlates& plates) {
   const bool frames = plates.interleaving == Interleaving::frame;
-  const size_t channels = frames ? 1 : plates.colorants_at_once();
+  const size_t channels = frames ? 1 : plates.channels;
   const size_t bytes = std::max(size_t(row_bytes(width, 8)) * channels, 4 * kRunBlockWords * 4 + 4);
   BandRaster raster = {};
   raster.width = width;
@@ -38,9 +40,8 @@ BandRaster raster_format(int32_t width, int32_t height, const PagePlates& plates
   raster.height = height;
   raster.one_bit = plates.one_bit;
   raster.channels = 1;
-  if (plates.interleaving == Interleaving::pixel && !plates.one_bit) {
-    size_t colorants = plates.colorants_at_once();
-    raster.channels = colorants == 1 || colorants == 3 ? static_cast<int8_t>(colorants) : 4;
+  if (plates.interleaving == Interleaving::pixel && !plates.one_bit && !plates.is_woven()) {
+    raster.channels = static_cast<int8_t>(plates.channels);
     raster.light = raster.channels == 3;
   }
   if (plates.interleaving == Interleaving::band) raster.light = plates.rgb;
@@ -57,8 +58,7 @@ bool limit_for_accelerator(const BandRaster& raster, const PagePlates& plates, i
       !accelerator_get_param(device, "MaxBandScanlines", most_lines)) {
     return false;
   }
-  const size_t planes = plates.interleaving == Interleaving::band ? plates.colorants_at_once() : 1;
-  const size_t row = size_t(row_bytes(raster.width, page_runs.screen_bit_depth)) * planes;
+  const size_t row = size_t(row_bytes(raster.width, page_runs.screen_bit_depth)) * plates.planes();
   if (most_bytes > 0) lines = int32_t(std::min(size_t(lines), size_t(most_bytes) / row));
   if (most_lines > 0) lines = std::min(lines, most_lines);
   lines -= lines % page_device.resampling_factor;
@@ -125,6 +125,7 @@ bool announce_raster(const BandRaster& raster, const PagePlates& plates, bool pa
   const int32_t bytes = screened_early(partial)
                             ? row_bytes(raster.width, page_runs.screen_bit_depth)
                         : raster.run_top_level ? row_bytes(raster.width, 8)
+                        : plates.is_woven()    ? raster.bytes_per_row * int32_t(plates.channels)
                                                : raster.bytes_per_row;
   return announce_color_bits(raster, plates) && page_output_set("BandWidth", bytes * 8) &&
          page_output_set("BandHeight", raster.lines) &&
@@ -137,9 +138,7 @@ bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) 
   const bool runs = page_runs.run_length;
   if (runs && width >= kRunWidest) return raise_error(PsError::limitcheck);
   BandRaster raster = (runs ? run_format : raster_format)(width, height, plates);
-  int32_t planes = plates.interleaving == Interleaving::band && !runs
-                       ? static_cast<int32_t>(plates.colorants_at_once())
-                       : 1;
+  const int32_t planes = runs ? 1 : static_cast<int32_t>(plates.planes());
   if (width && height &&
       (!choose_lines(raster, planes, raster.lines) ||
        !limit_for_accelerator(raster, plates, raster.lines))) {
@@ -150,7 +149,20 @@ bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) 
   int32_t together = raster.lines ? bands_per_dl_band(raster.lines) : 1;
   if (!dl_page_reset(bands, raster.lines, together, PageReset::new_geometry)) return false;
   page_raster = raster;
+  page_planes = planes;
   return announce_raster(raster, plates);
+}
+
+bool fit_raster(const PagePlates& plates) {
+  const auto planes = static_cast<int32_t>(plates.planes());
+  BandRaster raster = raster_format(page_raster.width, page_raster.height, plates);
+  const bool fits = planes == page_planes && raster.channels == page_raster.channels;
+  if (page_runs.run_length || fits) return true;
+  raster.lines = page_raster.lines;
+  if (!render_memory_setup(raster, planes)) return false;
+  page_raster = raster;
+  page_planes = planes;
+  return true;
 }
 
 }  // namespace rip

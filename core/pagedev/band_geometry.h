@@ -14,6 +14,10 @@ extern BandRaster page_raster;
 // controller. False after VMerror when not even one line fits, and after errors of the controller.
 [[nodiscard]] bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates);
 
+// For a page that has got more channels than its device began with. The bands keep their height.
+// False without memory.
+[[nodiscard]] bool fit_raster(const PagePlates& plates);
+
 // Tells the page output controller. It takes that for the beginning of other pages.
 [[nodiscard]] bool announce_raster(const BandRaster& raster, const PagePlates& plates,
                                    bool partial = false);

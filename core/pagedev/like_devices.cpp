@@ -43,9 +43,9 @@ constexpr std::string_view kRasterKeys[] = {"PageSize",
                                             "Trapping",
                                             "TrappingDetails"};
 constexpr std::string_view kResolutionKeys[] = {"HWResolution"};
-constexpr std::string_view kPlateKeys[] = {"ProcessColorModel", "Separations",
-                                           "SeparationColorNames", "SeparationOrder",
-                                           "SeparationDetails"};
+constexpr std::string_view kPlateKeys[] = {
+    "ProcessColorModel", "Separations", "SeparationColorNames", "SeparationOrder",
+    "SeparationDetails", "ProcessInks", "RasterDetails"};
 
 const ps_object* value_of(const ps_object& dict, std::string_view key) {
   name_record* name = lookup_name(key);

@@ -181,7 +181,7 @@ bool install_raster(Installation& wanted) {
   if (!page_device_apply(wanted.new_colorants)) return false;
   if (page_device.insert_sheet) wanted.width = wanted.height = 0;
   gstate_record& gstate = *current_gstate;
-  if (!band_params_setup(wanted.width, wanted.height, plates_of(*gstate.colorants))) return false;
+  if (!band_params_setup(wanted.width, wanted.height, rasters_of(*gstate.colorants))) return false;
   gstate.device.serial = ++installations;
   imposition.page_base = gstate.device.page_base = {};
   drop_page_clip();
@@ -199,7 +199,7 @@ bool reinstall_raster(gstate_record& gstate) {
   imposition.page_base = device.page_base;
   drop_page_clip();
   clip_reevaluate();
-  if (!band_params_setup(device.width, device.height, plates_of(*gstate.colorants))) return false;
+  if (!band_params_setup(device.width, device.height, rasters_of(*gstate.colorants))) return false;
   // The page output controller learns again who the page is.
   ps_object* procedure = dict_lookup(rip::internaldict, sys::resetpagedevice);
   return !procedure || (push_boolean(false) && execute_object(*procedure, true));

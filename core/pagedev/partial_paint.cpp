@@ -26,7 +26,9 @@ namespace {
 
 // Once the colorants of a sheet are together, later marks can't cover one of them alone.
 bool has_sheets(const colorant_set& colorants) {
-  return std::ranges::any_of(plates_of(colorants).plates, &Plate::sheet);
+  return std::ranges::any_of(plates_of(colorants).plates, [](const Plate& plate) {
+    return plate.sheet || !plate.shown.empty();
+  });
 }
 
 // While a page or a character is in the making there are pointers into the display list.
@@ -55,7 +57,7 @@ bool paint() {
       !run_hooks_protected(EventKind::StartPartialRender) || !end_vignette_run())
     return false;
   note_marks_of_part(*current_gstate->colorants);
-  return render_page(plates_of(*current_gstate->colorants), PageRender::part) &&
+  return render_page(rasters_of(*current_gstate->colorants), PageRender::part) &&
          dl_page_reset(dl_page.render_band_count, dl_page.render_band_lines,
                        dl_page.bands_per_dl_band, PageReset::partial_render);
 }

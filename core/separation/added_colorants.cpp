@@ -39,6 +39,7 @@ bool find_inks(ps_object& space, std::vector<std::string>& inks) {
 }
 
 int64_t spot_plates(const colorant_set& set) {
+  if (set.adds_channels) return std::ssize(set.channels) - std::ssize(set.process);
   return std::ranges::count_if(set.produced, [](const produced_colorant& colorant) {
     return colorant.type != ColorantType::process;
   });
@@ -79,27 +80,49 @@ bool plates_may_change() {
 }
 
 bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) {
-  if (!set.adds_plates || !set.separations || set.alternative) return true;
-  std::vector<std::string_view> missing;
+  const bool adds = set.adds_channels || (set.adds_plates && set.separations);
+  if (!adds || set.alternative) return true;
+  std::vector<std::string> missing;
+  auto look_for = [&](std::string_view ink) {
+    if (page_colorant(set, ink) == kNoColorant && !std::ranges::count(missing, ink)) {
+      missing.emplace_back(ink);
+    }
+  };
   for (const std::string& ink : inks) {
     if (ink.empty() || (ink == "All" && inks.size() > 1)) return true;
-    if (page_colorant(set, ink) == kNoColorant && !std::ranges::count(missing, ink)) {
-      missing.push_back(ink);
-    }
+    const auto mapped = colorant_entry_lookup(set, colorant_set_lookup_index(set, ink));
+    for (int32_t other : mapped) look_for(std::string(colorant_name(set, other)));
+    if (mapped.empty()) look_for(ink);
   }
   if (missing.empty() || spot_plates(set) + std::ssize(missing) > set.most_spot_plates ||
       set.known.size() + missing.size() > size_t(kMostColorants)) {
     return true;
   }
   if (!plates_may_change()) return false;
-  for (std::string_view ink : missing) {
+  for (const std::string& ink : missing) {
     const size_t numbers = set.known.size();
     if (!colorant_add(set, ink)) return raise_error(PsError::limitcheck);
     const int32_t index = colorant_set_lookup_index(set, ink);
     set.known[size_t(index)].of_page = size_t(index) >= numbers;
     set.produced.push_back(standard_colorant(set, index));
     set.produced.back().type = ColorantType::extra_spot;
+    if (set.adds_channels) set.channels.push_back({ink, kNoColorant});
   }
+  colorant_set_changed(set);
+  return true;
+}
+
+bool colorant_name_spot(colorant_set& set, std::string_view name) {
+  const int32_t known = colorant_set_lookup_index(set, name);
+  auto plate = std::ranges::find(set.produced, known, &produced_colorant::index);
+  const bool printed = known >= 0 && plate != set.produced.end();
+  const bool needs_plate = !printed && set.separations && !set.orders_plates;
+  if (needs_plate && !plates_may_change()) return false;
+  if (!colorant_add(set, name)) return raise_error(PsError::limitcheck);
+  const int32_t index = colorant_set_lookup_index(set, name);
+  set.known[size_t(index)].of_page = false;
+  if (printed && plate->type == ColorantType::extra_spot) plate->type = ColorantType::spot;
+  if (needs_plate) set.produced.push_back(standard_colorant(set, index));
   colorant_set_changed(set);
   return true;
 }
@@ -127,6 +150,9 @@ void colorant_set_start_page(colorant_set& set) {
   for (produced_colorant& colorant : set.produced) {
     if (colorant.type == ColorantType::extra_spot) {
       set.known[size_t(colorant.index)].reserved = true;
+      std::erase_if(set.channels, [&](const produced_colorant& channel) {
+        return set.adds_channels && channel.name == colorant.name;
+      });
     } else if (colorant.look_learned) {
       const colorant_placement place = colorant.place;
       colorant = standard_colorant(set, colorant.index);

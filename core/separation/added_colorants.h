@@ -4,6 +4,7 @@
 
 #include <span>
 #include <string>
+#include <string_view>
 
 namespace rip {
 
@@ -15,6 +16,10 @@ struct colorant_set;
 // Gives plates to those of the inks that have none: to all of them, or to none when the device adds
 // none or has no room. False after an error.
 [[nodiscard]] bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks);
+
+// What the name would do in SeparationColorNames: on separated pages the ink has its plate from now
+// on. False after an error.
+[[nodiscard]] bool colorant_name_spot(colorant_set& set, std::string_view name);
 
 // Forgets all that a page has added and learned.
 void colorant_set_start_page(colorant_set& set);

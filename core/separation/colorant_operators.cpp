@@ -6,6 +6,7 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -61,9 +62,8 @@ bool op::addtoseparationcolornames() {
   std::string_view name;
   if (!colorant_operand(name)) return false;
   bool special = name == "All" || name == "None";
-  if (!special && !colorant_add(*current_gstate->colorants, name)) {
-    return raise_error(PsError::limitcheck);
-  }
+  colorant_set_keep(*current_gstate->colorants);
+  if (!special && !colorant_name_spot(*current_gstate->colorants, name)) return false;
   color_setup_changed = true;
   pop_operands(1);
   return true;
@@ -72,6 +72,7 @@ bool op::addtoseparationcolornames() {
 bool op::removefromseparationcolornames() {
   std::string_view name;
   if (!colorant_operand(name)) return false;
+  colorant_set_keep(*current_gstate->colorants);
   if (!colorant_remove(*current_gstate->colorants, name)) return raise_error(PsError::rangecheck);
   color_setup_changed = true;
   pop_operands(1);
@@ -84,6 +85,7 @@ bool op::setcolorantmapping() {
   if (!readable(operand(0))) return raise_error(PsError::invalidaccess);
   if (!current_gstate->colorants) return raise_error(PsError::configurationerror);
   color_setup_changed = true;
+  colorant_set_keep(*current_gstate->colorants);
   for (colorant_set* set : {static_cast<colorant_set*>(nullptr), current_gstate->colorants}) {
     auto map = [set](const ps_object& key, const ps_object& list) {
       return map_colorant(key, list, set);

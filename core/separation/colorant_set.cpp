@@ -46,6 +46,8 @@ constexpr DictKey kPrivateTemplate[] = {
     {sys::ProcessColorants, {PsType::array, PsType::packed_array}, kRequired},
     {sys::ColorantPresence, {PsType::dict}, kRequired},
 };
+constexpr std::string_view kRasterChannels = "RasterChannels";  // also in Private
+constexpr std::string_view kRasterDetails = "RasterDetails";    // of the device
 
 enum DeviceKey {
   kModel,
@@ -55,6 +57,7 @@ enum DeviceKey {
   kValues,
   kSeparations,
   kReject,
+  kDeviceOrder,
   kDeviceKeys
 };
 constexpr DictKey kDeviceTemplate[] = {
@@ -65,6 +68,7 @@ constexpr DictKey kDeviceTemplate[] = {
     {sys::ValuesPerComponent, {PsType::integer}, kRequired},
     {sys::Separations, {PsType::boolean}},
     {sys::RejectPreseparatedJobs, {PsType::boolean}},
+    {sys::SeparationOrder, {PsType::array, PsType::packed_array}},
 };
 
 enum DetailsKey { kStyle, kFewestSpots, kMostSpots, kOrdering, kAdd, kOmit, kDetailsKeys };
@@ -197,6 +201,33 @@ bool read_plate_details(colorant_set& set, const ps_object* const* details) {
   return true;
 }
 
+const ps_object* value_of(const ps_object& dict, std::string_view key) {
+  name_record* name = lookup_name(key);
+  return name ? dict_lookup(dict, ps_name(name)) : nullptr;
+}
+
+bool is_channel(const colorant_set& set, std::string_view name) {
+  return std::ranges::count(set.channels, name, &produced_colorant::name) > 0;
+}
+
+// Plates one by one, and inks that the device's raster doesn't have, come in its black.
+bool read_channels(colorant_set& set, const ps_object& own, const ps_object& looks) {
+  if (set.interleaving == Interleaving::none) return true;
+  const ps_object* names = value_of(own, kRasterChannels);
+  if (!names || !is_array_of_names(*names)) return raise_error(PsError::typecheck);
+  for (int i = 0; i < names->length; ++i) {
+    produced_colorant channel = {std::string(text_of(names->array[i])), kNoColorant};
+    standard_look(channel);
+    if (!read_look(looks, channel)) return false;
+    set.channels.push_back(std::move(channel));
+  }
+  set.prints_gray = (set.separations && set.style == SeparationStyle::separations) ||
+                    !std::ranges::all_of(set.process, [&](int32_t ink) {
+                      return is_channel(set, colorant_name(set, ink));
+                    });
+  return true;
+}
+
 bool fill_set(colorant_set& set, const ps_object& page_device) {
   const ps_object* device[kDeviceKeys];
   const ps_object* own[kPrivateKeys];
@@ -218,15 +249,21 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   set.style = static_cast<SeparationStyle>(style);
   set.values_per_component = values;
   // Where the colorants of a pixel stay together there is no plate for another.
-  set.separations = set.interleaving == Interleaving::none && device[kSeparations] &&
-                    device[kSeparations]->integer;
+  const bool together =
+      set.interleaving != Interleaving::none &&
+      (set.style == SeparationStyle::monochrome || set.style == SeparationStyle::composite);
+  set.separations = !together && device[kSeparations] && device[kSeparations]->integer;
+  set.orders_plates = device[kDeviceOrder] && device[kDeviceOrder]->length > 0;
   set.rejects_preseparated = device[kReject] && device[kReject]->integer;
   std::vector<int32_t> order;
   if (!read_plate_details(set, details) || !enter_names(set, *own[kColorants], false) ||
       !enter_names(set, *own[kReserved], true) || !numbers_of(set, *own[kProcess], set.process) ||
-      !numbers_of(set, *own[kOrder], order)) {
+      !numbers_of(set, *own[kOrder], order) ||
+      !read_channels(set, *device[kPrivate], *own[kSrgb])) {
     return false;
   }
+  const ps_object* rasters = value_of(page_device, kRasterDetails);
+  set.adds_channels = together && set.adds_plates && rasters && rasters->is(PsType::dict);
   for (int32_t index : order) {
     produced_colorant colorant = standard_colorant(set, index);
     if (!read_look(*own[kSrgb], colorant)) return false;
@@ -235,9 +272,20 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   return true;
 }
 
+void take_back_changes(int level) {
+  for (colorant_set& set : sets) {
+    if (!set.before_change || set.changed_at_level <= level) continue;
+    const uint32_t references = set.references;
+    set = colorant_set(*set.before_change);
+    set.references = references;
+    colorant_set_changed(set);
+  }
+}
+
 bool forget_after_job(int level) {
   if (level > kServerLevel) return true;
   separation_detection_reset();
+  take_back_changes(level);
   separation_layouts_restore(level);
   return true;
 }
@@ -287,11 +335,11 @@ int32_t page_colorant(const colorant_set& set, std::string_view name) {
   if (name == "None") return kColorantNone;
   int32_t index = find_colorant(set, name);
   if (index < 0 || set.known[size_t(index)].reserved) return kNoColorant;
-  // A separation that wasn't ordered is left out. A composite page has no place for it, and its
-  // colours are made of other inks.
-  auto is_it = [&](const produced_colorant& colorant) { return colorant.index == index; };
-  bool produced = std::any_of(set.produced.begin(), set.produced.end(), is_it);
-  return set.separations || produced ? colorant_painted_as(set, index) : kNoColorant;
+  // A separation that wasn't ordered is left out, and so is an ink whose channel stays empty. A
+  // composite page without a place for it makes its colours of other inks.
+  const bool produced = std::ranges::count(set.produced, index, &produced_colorant::index) > 0;
+  return set.separations || produced || is_channel(set, name) ? colorant_painted_as(set, index)
+                                                              : kNoColorant;
 }
 
 int32_t painted_colorant(const colorant_set& set, std::string_view name) {
@@ -329,11 +377,17 @@ bool colorant_remove(colorant_set& set, std::string_view name) {
     if (removed == kColorantAll || size_t(removed) == i) set.known[i].reserved = true;
   }
   // Plates of their own can be left out; what shares a raster keeps its place there.
-  if (set.interleaving != Interleaving::none) return true;
+  if (!set.has_plates()) return true;
   std::erase_if(set.produced, [&](const produced_colorant& colorant) {
     return set.known[size_t(colorant.index)].reserved;
   });
   return true;
+}
+
+void colorant_set_keep(colorant_set& set) {
+  if (set.before_change) return;
+  set.before_change = std::make_shared<const colorant_set>(set);
+  set.changed_at_level = vm->save_level;
 }
 
 std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,

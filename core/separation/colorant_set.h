@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <span>
@@ -115,25 +116,35 @@ struct colorant_set {
   SeparationStyle style = SeparationStyle::monochrome;
   int32_t values_per_component = 256;       // ValuesPerComponent: 2, 256 or 1024
   std::vector<produced_colorant> produced;  // in the order of the plates
-  std::vector<known_colorant> known;        // by colorant number
+  // Of rasters that hold several colorants, in the device's order. They have no numbers yet.
+  std::vector<produced_colorant> channels = {};
+  // Plates come one by one in such rasters, each in the device's black.
+  bool prints_gray = false;
+  std::vector<known_colorant> known;                                    // by colorant number
   std::map<std::string, screen_angle, std::less<>> screen_angles = {};  // DefaultScreenAngles
   std::map<std::string, ink_details, std::less<>> inks = {};            // ColorantDetails
-  // Without an alternative they only say which inks overprint together.
   std::vector<colorant_mapping> mappings = {};
   std::optional<process_mapping> alternative = {};
   int32_t gray_colorant = kNoColorant;  // the one that prints gray, if it is a single one
 
-  bool adds_plates = false;  // for the spot colours that a page paints with
+  bool orders_plates = false;  // the device has a SeparationOrder
+  bool adds_plates = false;    // for the spot colours that a page paints with
+  bool adds_channels = false;  // the same, in a raster that takes more than it must have
   int32_t most_spot_plates = 0;
   std::vector<std::string> omit = {};  // plates that are left out when they are blank
   bool rejects_preseparated = false;
   std::optional<plate_layout> device_layout = {};
+  // As it was before a job's operators have changed it, which happened at that save level.
+  std::shared_ptr<const colorant_set> before_change = {};
+  int changed_at_level = 0;
 
   // Of the page in progress.
   uint64_t followed_space = 0;             // fingerprint of the colour space that painted last
   std::set<int32_t> marked_in_parts = {};  // by objects that have left the display list
 
   bool contone() const { return values_per_component != 2; }
+  // Each colorant has a plate of its own, however its raster looks.
+  bool has_plates() const { return interleaving == Interleaving::none || prints_gray; }
 };
 
 // At start-up: the graphics states that referred to sets are gone.
@@ -165,6 +176,8 @@ int32_t colorant_set_index_add(colorant_set& set, std::string_view name);
 // doesn't know give false.
 [[nodiscard]] bool colorant_add(colorant_set& set, std::string_view name);
 [[nodiscard]] bool colorant_remove(colorant_set& set, std::string_view name);
+// Before a job's operator changes the set. What it was comes back when the job ends.
+void colorant_set_keep(colorant_set& set);
 // By the page's DefaultScreenAngles and the system parameter OverrideAngle.
 std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
                                                       std::string_view name);

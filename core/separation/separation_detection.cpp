@@ -36,7 +36,7 @@ std::string_view ink_of_gray() {
 }
 
 bool may_give_one_plate(const colorant_set& page) {
-  return page.style == SeparationStyle::separations && page.interleaving == Interleaving::none &&
+  return page.style == SeparationStyle::separations && page.has_plates() &&
          (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk) &&
          !page.device_layout && !recombine_is_active();
 }

@@ -55,7 +55,9 @@ Status plan_page(const PageHeader& page, const JetprintConfig& config, PagePlan&
   plan.height = page.image_height;
   plan.line_bytes = page.data_width / 8;
   plan.is_colour = field_text(page.colorant_family) == "DeviceCMYK";
-  plan.inks = plan.is_colour ? inks_named(field_text(page.color_name)) : Inks::black;
+  plan.inks = !plan.is_colour          ? Inks::black
+              : page.num_channels == 4 ? Inks::composite  // proofs of an ink have its name
+                                       : inks_named(field_text(page.color_name));
   plan.copies = std::max(config.copies, 1);
   plan.duplex = config.duplex != 0;
   const bool square = page.y_resolution == 0 || page.y_resolution == page.x_resolution;

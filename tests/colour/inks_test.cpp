@@ -1,4 +1,5 @@
 // Calibration, pages of any inks, and the operators for a prologue's overprinting.
+#include "core/boot_settings.h"
 #include "tests/colour/managed.h"
 
 namespace rip {
@@ -95,6 +96,14 @@ TEST_F(Inks, sixInksShareEveryDeviceColour) {
       EXPECT_EQ(plates(device, program), tints) << device << program;
     }
   }
+  // A pixel may have any number of bytes.
+  for (const std::string memory : {"8192", "3"}) {
+    boot_settings.band_memory = size_t(std::stoi(memory)) * 1024;
+    plates("null sixinks << /InterleavingStyle 2 /Separations false >> setpagedevice",
+           "0.2 0.8 0.4 0 setcmykcolor");
+    EXPECT_EQ(kept_pages.at(0).pixel(4, 4, 6), (Ink{0, 153, 102, 0, 102, 102})) << memory;
+  }
+  boot_settings = {};
   // Inks are painted and calibrated by themselves, or as the components that they belong to.
   const std::string cyan =
       "[[0 0 .6 .8 1 1] [] [] []] setcalibration [/Separation /Cyan /DeviceGray {}] setcolorspace "
@@ -147,8 +156,9 @@ TEST_F(Inks, devicesThatMakeNoSenseAreRefused) {
               error)
         << entries;
   }
-  EXPECT_EQ(error_of("<< /InterleavingStyle 2 >> setpagedevice null sixinks"),
+  EXPECT_EQ(error_of("<< /InterleavingStyle 2 /ValuesPerComponent 2 >> setpagedevice null sixinks"),
             "configurationerror");
+  run("<< /ValuesPerComponent 256 >> setpagedevice");
   EXPECT_EQ(ink("Gray", "0.2 setgray"), Ink{204});
 }
 

@@ -1,2 +1,5 @@
 target_link_libraries(test_managers PRIVATE rip_manager_windows gui_driver)
 add_dependencies(test_managers ripserver messages setter_plugin softscreen)
+rip_plugin_module(inks_device ${CMAKE_CURRENT_LIST_DIR}/inks_device.cc)
+target_link_libraries(inks_device PRIVATE plugin_support)
+add_dependencies(test_managers inks_device)

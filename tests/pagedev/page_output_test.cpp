@@ -177,10 +177,10 @@ TEST_F(PageOutput, ColorantsCanBeTakenAwayAndGivenBack) {
   EXPECT_EQ(run(std::string("(Gold) removefromseparationcolornames ") + page), "");
   ASSERT_EQ(finished.size(), 9u);
   EXPECT_EQ(line(finished[6], 5), Bytes(64, 255));  // as magenta and yellow
-  // It is a colorant again, without a plate.
   EXPECT_EQ(run(std::string("/Gold addtoseparationcolornames ") + page), "");
-  ASSERT_EQ(finished.size(), 13u);
+  ASSERT_EQ(finished.size(), 14u);
   EXPECT_EQ(line(finished[10], 5), Bytes(64, 0));
+  EXPECT_EQ(line(finished[13], 5), Bytes(64, 255));
   for (const char* wrong : {"/None", "/Silver"}) {
     EXPECT_EQ(run(std::string(wrong) + " removefromseparationcolornames").substr(0, 10),
               "rangecheck");

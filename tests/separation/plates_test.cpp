@@ -64,10 +64,54 @@ TEST_F(PlatesTest, anInkHasOnePlateHoweverOftenItIsNamed) {
   const std::string named =
       kSeparated +
       std::string("/SeparationColorNames [/Cyan /Magenta /Yellow /Black /Gold (Gold)]");
-  EXPECT_EQ(plates(named, " "), "Cyan Magenta Yellow Black Gold");
-  EXPECT_EQ(plates(named + "/SeparationOrder [/Gold /Cyan (Gold)]", " "), "Gold Cyan");
-  EXPECT_EQ(plates(named + "/SeparationDetails << /Add true >>", "/Gold 1 ink 0 0 box"),
-            "Cyan Magenta Yellow Black Gold");
+  const std::string again = "/Gold addtoseparationcolornames (Cyan) addtoseparationcolornames";
+  for (const std::string& program : {std::string(" "), again}) {
+    EXPECT_EQ(plates(named, program), "Cyan Magenta Yellow Black Gold");
+    EXPECT_EQ(plates(named + "/SeparationOrder [/Gold /Cyan (Gold)]", program), "Gold Cyan");
+    EXPECT_EQ(
+        plates(named + "/SeparationDetails << /Add true >>", program + " /Gold 1 ink 0 0 box"),
+        "Cyan Magenta Yellow Black Gold");
+  }
+}
+
+TEST_F(PlatesTest, operatorsNameInksUntilTheJobEnds) {
+  const std::string add = "/Gold addtoseparationcolornames ", mark = "/Gold .4 ink 0 0 box";
+  const std::string map = "<< /Gold [/Cyan /Magenta] >> setcolorantmapping ";
+  for (const std::string& device : {std::string(kSeparated), details("/Add true")}) {
+    EXPECT_EQ(plates(device, add + mark), "Cyan Magenta Yellow Black Gold");
+    EXPECT_EQ(inks_at(5, 5), (Inks{0, 0, 0, 0, 102}));
+    for (const std::string& program : {map + mark, add + map + mark, map + add + mark}) {
+      EXPECT_EQ(plates(device, program), "Cyan Magenta Yellow Black");
+      EXPECT_EQ(inks_at(5, 5), (Inks{102, 102, 0, 0})) << program;
+    }
+  }
+  EXPECT_EQ(plates(kSeparated + std::string("/SeparationOrder [/Cyan /Magenta /Gold] "
+                                            "/SeparationColorNames [/Gold]"),
+                   map + mark),
+            "Cyan Magenta Gold");
+  EXPECT_EQ(inks_at(5, 5), (Inks{102, 102, 0}));
+  page(kCmyk, map + mark);
+  EXPECT_EQ(kept_pages[0].pixel(5, 5, 4), (Inks{102, 102, 0, 0}));
+  page(kCmyk, add + mark);
+  EXPECT_EQ(kept_pages[0].pixel(5, 5, 4), (Inks{102, 51, 0, 0}));
+  // Tints add up, and process inks are moved as well.
+  page(kSeparated, map +
+                       "[/DeviceN [/Cyan /Gold] /DeviceCMYK {0 0}] setcolorspace .2 .4 setcolor "
+                       "0 0 box << /Yellow [/Black] >> setcolorantmapping "
+                       "0 0 .2 .4 setcmykcolor 20 0 box");
+  EXPECT_EQ(inks_at(5, 5), (Inks{153, 102, 0, 0}));
+  EXPECT_EQ(inks_at(25, 5), (Inks{0, 0, 0, 153}));
+
+  // A device that was there before the job has what it had.
+  run("<< /ProcessColorModel /DeviceCMYK /Separations true /PageSize [96 96] >> setpagedevice");
+  for (const char* job : {"/Gold addtoseparationcolornames /Cyan removefromseparationcolornames "
+                          "<< /Magenta [/Black] >> setcolorantmapping showpage",
+                          "showpage"}) {
+    kept_pages.clear();
+    run(std::string("save ") + job + " restore");
+  }
+  ASSERT_EQ(kept_pages.size(), 4u);
+  EXPECT_EQ(kept_pages[0].color_name, "Cyan");
 }
 
 TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
@@ -112,6 +156,60 @@ TEST_F(PlatesTest, proofsShowSomeOfTheInks) {
       marks);
   EXPECT_EQ(kept_pages[1].raster(0), Bytes8(kept_pages[1].raster(0).size()));
   EXPECT_NE(kept_pages[1].raster(1), kept_pages[1].raster(0));
+}
+
+// In a proof of its own, and in the last one of those that go on.
+TEST_F(PlatesTest, anInkWithoutAChannelIsShownInOthers) {
+  const std::string marks =
+      "true setoverprint .2 0 0 0 setcmykcolor 0 0 box /Gold .4 ink 0 0 box 20 0 box";
+  const struct {
+    const char* model;
+    Inks alone, overprinted;
+  } kRasters[] = {{"CMYK", {102, 51, 0, 0}, {153, 51, 0, 0}},
+                  {"RGB", {153, 204, 255}, {102, 204, 255}}};
+  for (const auto& [model, alone, overprinted] : kRasters) {
+    for (const char* arrangement : {"2", "3", "4"}) {
+      const std::string device = "/Separations true /ProcessColorModel /Device" +
+                                 std::string(model) + " /InterleavingStyle " + arrangement +
+                                 " /SeparationColorNames [/Gold] /SeparationDetails "
+                                 "<< /Omit [/All] /SeparationStyle ";
+      const int channels = int(alone.size());
+      auto last_page = [&](int x) {
+        if (*arrangement == '2') return kept_pages.back().pixel(x, 5, channels);
+        Inks inks;
+        for (int plane = 0; plane < channels; ++plane) {
+          const int sample = kept_pages.back().pixel(x, 5, 1, plane)[0];
+          inks.push_back(*arrangement == '4' && channels == 3 ? 255 - sample : sample);
+        }
+        return inks;
+      };
+      EXPECT_TRUE(plates(device + "2 >>", marks).ends_with(" Gold"));
+      EXPECT_EQ(last_page(5), alone) << device;
+      plates(device + "3 >>", marks);
+      EXPECT_EQ(last_page(5), overprinted) << device;
+      EXPECT_EQ(last_page(25), alone) << device;
+    }
+  }
+}
+
+// A device that takes only colour gets its plates in that.
+TEST_F(PlatesTest, platesComeInTheRastersOfTheirDevice) {
+  const std::string marks = ".2 .4 .6 .8 setcmykcolor 0 0 box";
+  const std::string device =
+      "/ProcessColorModel /DeviceCMYK /Separations true /InterleavingStyle 2 "
+      "/SeparationDetails << /SeparationStyle 1 /Add true >> ";
+  EXPECT_EQ(plates(device, marks + " /Gold .4 ink 20 0 box"), "Cyan Magenta Yellow Black Gold");
+  EXPECT_EQ(kept_pages[1].pixel(5, 5, 4), (Inks{0, 0, 0, 102}));
+  EXPECT_EQ(kept_pages[4].pixel(25, 5, 4), (Inks{0, 0, 0, 102}));
+  const std::string rgb =
+      "/RasterDetails << /ColorModel /DeviceRGB /Colorants [/Red /Green /Blue] /LeftOut [] >> ";
+  EXPECT_EQ(plates(device + rgb, marks), "Cyan Magenta Yellow Black");
+  EXPECT_EQ(kept_pages[2].pixel(5, 5, 3), (Inks{102, 102, 102}));
+  const std::string gray =
+      "/ProcessColorModel /DeviceGray /InterleavingStyle 2 /SeparationDetails "
+      "<< /SeparationStyle 0 >> ";
+  EXPECT_EQ(plates(gray + rgb, ".2 setgray 0 0 box"), "Gray");
+  EXPECT_EQ(kept_pages[0].pixel(5, 5, 3), (Inks{51, 51, 51}));
 }
 
 const std::string kLayout = "<< /HalftoneType 5 /Separations true /Default screen ";

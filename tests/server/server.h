@@ -55,17 +55,21 @@ class Server {
     if (process_) stop(SIGKILL);
   }
 
-  // Gives keys other values, wherever they stand in a file of the factory's settings.
-  void set(const std::string& file, const std::string& keys_and_values) {
-    const std::string name = "Config/Factory Settings/" + file;
-    FwCfgNode root = parsed(dv.read(name));
+  // Settings that have other values for these keys, wherever they stand.
+  static std::string changed(const std::string& settings, const std::string& keys_and_values) {
+    FwCfgNode root = parsed(settings);
     const FwCfgNode changes = parsed(keys_and_values);
     for (size_t i = 0; i + 1 < changes.members.size(); i += 2) {
       if (!replace(root, changes.members[i].text, changes.members[i + 1])) {
         throw std::runtime_error("no key " + changes.members[i].text);
       }
     }
-    dv.write(name, FwCfgFormat(root));
+    return FwCfgFormat(root);
+  }
+  // The same in a file of the factory's settings.
+  void set(const std::string& file, const std::string& keys_and_values) {
+    const std::string name = "Config/Factory Settings/" + file;
+    dv.write(name, changed(dv.read(name), keys_and_values));
   }
   void add_plugin(const std::string& name, const std::string& folder) {
     fs::create_directories(dv / folder);

@@ -37,6 +37,19 @@ class TrappingServer : public testing::Test {
     server_.set(Server::kProof, "/CSSID 4 /TrapType (" + method + ") /TrapSet (" + set + ")");
   }
 
+  // As the column "Ink" of the styles says.
+  void set_yellow(const std::string& ink) {
+    const std::string file = "Config/Factory Settings/Devices/DevCSS/TIFF",
+                      key = "/ColorantInkType (";
+    std::string styles = server_.dv.read(file);
+    for (size_t at = 0; (at = styles.find("(Yellow)", at)) != styles.npos;) {
+      at = styles.find(key, at) + key.size();
+      styles.replace(at, styles.find(')', at) - at, ink);
+    }
+    server_.dv.write(file, styles);
+    fs::remove_all(server_.dv / "Config/Devices");
+  }
+
   // How many pixels of the first row have yellow ink.
   int yellow_of(const std::string& file) {
     const std::vector<uint8_t> data = TiffFile(server_.dv / ("Output/Proof/" + file)).data();
@@ -52,11 +65,14 @@ TEST_F(TrappingServer, ASetTrapsTheJobsOfItsPageSetup) {
   const struct {
     const char *method, *set, *told;
     int yellow;
+    const char* ink = "Normal";
   } kCases[] = {{"Seamfold", "Wide", "Wide1.5", 18},
+                {"Seamfold", "Wide", "Wide1.5", 10, "Opaque"},
                 {"Seamfold", "Narrow", "Narrow0", 10},
                 {"settrap (Quark)", "Wide", "1", 10}};
   for (const auto& one : kCases) {
     choose(one.method, one.set);
+    set_yellow(one.ink);
     fs::remove_all(server_.dv / "Config/Page Setups");
     fs::remove_all(server_.dv / "Output");
     server_.drop("job", kJob);

@@ -253,10 +253,16 @@ ParamResult config_device_set_param(device_entry* /*device*/, const device_param
   return field == std::end(status) ? ParamResult::ignored : set_status(*field, *param);
 }
 
+int32_t params_told = 0;
+
 ParamResult config_device_get_param(device_entry* /*device*/, device_param* param) {
+  const device_param readable[] = {string_param(async.name, async.value),
+                                   string_param("ConfigRasters", job.rasters)};
   Config::accept();
-  if (param->name && param->key() != async.name) return ParamResult::ignored;
-  *param = string_param(async.name, async.value);
+  const auto* found = param->name ? std::ranges::find(readable, param->key(), &device_param::key)
+                                  : &readable[params_told++ % std::ssize(readable)];
+  if (found == std::end(readable)) return ParamResult::ignored;
+  *param = *found;
   return ParamResult::accepted;
 }
 
@@ -295,7 +301,10 @@ constinit device_type config_device_type = [] {
     return which == Bytes::total ? Config::refuse() + 1 : Config::accept(1);
   };
   type.set_param = config_device_set_param;
-  type.start_param = [](device_entry*) { return Config::accept(1); };
+  type.start_param = [](device_entry*) {
+    params_told = 0;
+    return Config::accept(2);
+  };
   type.get_param = config_device_get_param;
   type.dismount_device = [](device_entry*) { return Config::accept(); };
   type.buffer_size = [](device_entry*) { return Config::accept(8192); };

@@ -2,6 +2,7 @@
 #include "app/shell/jobs/setup_text.h"
 
 #include "app/managers/page_setup_manager.h"
+#include "app/managers/style_rasters.h"
 #include "app/shell/channels/channel_names.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/rip_configuration.h"
@@ -31,6 +32,14 @@ std::string device_part(const std::string& file) {
     if (file[i] == '%') return file.substr(0, i + 1);
   }
   return {};
+}
+
+std::string rasters_for(std::string_view page_setup) {
+  PageSetupEntry* entry =
+      FindPageSetupEntry(page_setup.empty() ? GetDefaultPageSetup() : std::string(page_setup));
+  if (!entry) return {};
+  RevalidatePageSetup(*entry);
+  return StyleRasters(entry->setup.device, entry->setup.style);
 }
 
 std::string file_part(const JobSetup& job) {
@@ -69,6 +78,7 @@ JobSetup RequestJobSetup(const JobRequest& request) {
                   .name = leaf.empty() ? request.file : leaf,
                   .procedure = SetupProcedureName(request.kind),
                   .page_setup = PutPageSetupPsName(request.page_setup),
+                  .rasters = rasters_for(request.page_setup),
                   .input = request.file,
                   .output = "%monitor%"};
   if (const std::string device = device_part(request.file); !device.empty()) {
@@ -89,6 +99,7 @@ JobSetup ChannelJobSetup(std::string_view channel, std::string_view page_setup) 
       .name = std::string(channel),
       .procedure = SetupProcedureName(JobRequestKind::page),
       .page_setup = PutPageSetupPsName(page_setup),
+      .rasters = rasters_for(page_setup),
       .input = device,
       .output = device,
       .before = kProvider +
@@ -101,6 +112,7 @@ JobSetup ExecutiveJobSetup(std::string_view page_setup) {
           .number = next_job_number(),
           .procedure = SetupProcedureName(JobRequestKind::page),
           .page_setup = PutPageSetupPsName(page_setup),
+          .rasters = rasters_for(page_setup),
           .input = "%exec%",
           .output = "%exec%",
           .before = "(%exec%) dup devmount pop << /DeviceType 7 /Enable true >> setdevparams",

@@ -17,6 +17,7 @@ struct JobSetup {
   std::string name = {};
   std::string procedure = {};   // that reads the page setup
   std::string page_setup = {};  // its file
+  std::string rasters = {};     // what its style asks of the page device, for the procedure
   std::string input = {}, output = {};
   std::string before = {}, after = {};  // the part that opens those
   int software_io_mode = 0;

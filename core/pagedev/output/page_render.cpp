@@ -432,6 +432,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   bool partial = purpose == PageRender::part;
   if (!dl_page.bands || !memory) return raise_error(PsError::VMerror);
   if (dl_page.users) return raise_error(PsError::undefinedresult);
+  if (!fit_raster(plates)) return false;
   DisplayListUse use;
   if (!report_uncalibrated_screens() || !announce_raster_again(plates, partial) ||
       !announce_trim(plates) || !page_output_set("CompressBands", system_params.CompressBands) ||

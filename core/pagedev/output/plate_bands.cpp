@@ -9,6 +9,7 @@
 #include "core/halftone/cache_sizing.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/runs/run_settings.h"
+#include "core/render/channel_rows.h"
 #include "core/render/sheet_rows.h"
 
 namespace rip {
@@ -19,6 +20,17 @@ uint64_t last_serial;
 
 const dl_node* objects_of(int32_t band) {
   return dl_page.bands[band / dl_page.bands_per_dl_band].head;
+}
+
+// How much of a channel's ink an ink looks like.
+float share_of(const produced_colorant& ink, std::string_view channel) {
+  const bool known = ink.srgb[0] >= 0;
+  constexpr std::string_view kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  constexpr std::string_view kLights[] = {"Red", "Green", "Blue"};
+  auto ink_place = std::ranges::find(kInks, channel) - kInks;
+  if (ink_place < 4) return ink.cmyk[ink_place];
+  auto light = std::ranges::find(kLights, channel) - kLights;
+  return light == 3 ? 0 : known ? 1 - ink.srgb[light] : 1;
 }
 
 }  // namespace
@@ -43,9 +55,10 @@ PlateBands::PlateBands(const PagePlates& plates, const Plate& plate)
   }
   if (place) planes_.push_back(plane);
   // Colours of more than four channels are painted four at a time.
-  if (plates.interleaving == Interleaving::band || (has_runs() && run_format_.color_channels)) {
+  if (plates.planes() > 1 || (has_runs() && run_format_.color_channels)) {
     planes_at_once_ = planes_.size();
   }
+  if (plates.is_woven() && !has_runs()) woven_ = planes_.size();
 }
 
 int32_t PlateBands::count() const {
@@ -69,12 +82,13 @@ PlateBands::Planes PlateBands::planes_of(int32_t position) const {
 
 std::vector<int32_t> PlateBands::screened_colorants() const {
   std::vector<int32_t> colorants;
-  for (const ColorantPlane& plane : planes_) {
-    const int32_t colorant = plane.colorants[0];
+  auto add = [&](int32_t colorant) {
     if (colorant != kNoColorant && !std::ranges::count(colorants, colorant)) {
       colorants.push_back(colorant);
     }
-  }
+  };
+  for (const ColorantPlane& plane : planes_) add(plane.colorants[0]);
+  for (const produced_colorant& ink : plate_.shown) add(ink.index);
   return colorants;
 }
 
@@ -125,19 +139,51 @@ PlateBands::Painted PlateBands::paint(BandPainter& painter, int32_t position,
   const dl_node* objects = objects_of(band);
   const bool blank = !objects->next && objects->object->color->kind == ColorKind::black;
   if (blank && !raster_.light && !always) return Painted::zeros;
+  if (woven_ && paints_over_) unweave_planes(raster_, woven_, data, scratch);
+  bool marked = false;
+  if (!paint_planes(painter, position, data, scratch, marked)) return Painted::failed;
+  if (woven_ && (marked || always)) weave_planes(raster_, woven_, data, scratch);
+  return marked ? Painted::marked : Painted::zeros;
+}
+
+bool PlateBands::paint_planes(BandPainter& painter, int32_t position, std::span<uint8_t> data,
+                              uint8_t* scratch, bool& marked) const {
+  const int32_t band = position % raster_.band_count();
   const size_t first_plane = planes_of(position).first;
   const size_t plane_bytes = data.size() / planes_at_once_;
-  bool marked = false;
   for (size_t i = 0; i < planes_at_once_; ++i) {
     const ColorantPlane& plane = planes_[first_plane + i];
     if (raster_.one_bit && plane.colorants[0] == kNoColorant) {
       std::fill_n(&data[i * plane_bytes], plane_bytes, 0);
       continue;
     }
-    if (!painter.paint(objects, band, plane, &data[i * plane_bytes])) return Painted::failed;
+    if (!painter.paint(objects_of(band), band, plane, &data[i * plane_bytes])) return false;
     marked |= painter.marked();
   }
-  return marked ? Painted::marked : Painted::zeros;
+  for (const produced_colorant& ink : plate_.shown) {
+    if (!show_ink(painter, ink, position, data, scratch)) return false;
+    marked |= painter.marked();
+  }
+  return true;
+}
+
+bool PlateBands::show_ink(BandPainter& painter, const produced_colorant& ink, int32_t position,
+                          std::span<uint8_t> data, uint8_t* scratch) const {
+  const int32_t band = position % raster_.band_count();
+  ColorantPlane alone;
+  alone.colorants[0] = ink.index;
+  if (!painter.paint(objects_of(band), band, alone, scratch)) return false;
+  const auto channels = size_t(raster_.channels);
+  const size_t plane_bytes = data.size() / planes_at_once_;
+  size_t channel = planes_of(position).first * channels;
+  for (size_t i = 0; i < planes_at_once_; ++i) {
+    float shares[4] = {};
+    for (size_t k = 0; k < channels; ++k) {
+      shares[k] = share_of(ink, plate_.colorants[channel++].name);
+    }
+    add_shown_ink(raster_, shares, scratch, data.subspan(i * plane_bytes, plane_bytes));
+  }
+  return true;
 }
 
 // ---------------------------------------------------------------- run lines

@@ -23,7 +23,10 @@ class PlateBands {
   size_t bytes(int32_t position) const;
   // Its bands hold what an earlier render has left when they come to be painted.
   bool paints_over() const { return paints_over_; }
-  bool needs_scratch() const { return plate_.sheet && !has_runs(); }
+  // For room of a band's size.
+  bool needs_scratch() const {
+    return (plate_.sheet || woven_ > 0 || !plate_.shown.empty()) && !has_runs();
+  }
   size_t planes_at_once() const { return planes_at_once_; }
 
   // When it is the plate's turn. False after an error.
@@ -37,8 +40,8 @@ class PlateBands {
 
   enum class Painted { failed, marked, zeros, too_large };
   // With a painter that has been set up. `data` may stay as it is for a band of zeros,
-  // unless `always`. `scratch` is room for a plane. Run lines have `data` for their pool, and may
-  // be too large for it.
+  // unless `always`. `scratch` is for those who need it. Run lines have `data` for their pool, and
+  // may be too large for it.
   Painted paint(BandPainter& painter, int32_t position, std::span<uint8_t> data, uint8_t* scratch,
                 bool always) const;
 
@@ -60,6 +63,10 @@ class PlateBands {
   bool paint_together(BandPainter& painter, Planes planes, int32_t first, int32_t count) const;
   Painted paint_runs(BandPainter& painter, int32_t position, std::span<uint32_t> pool) const;
   std::vector<int32_t> screened_colorants() const;
+  bool paint_planes(BandPainter& painter, int32_t position, std::span<uint8_t> data,
+                    uint8_t* scratch, bool& marked) const;
+  bool show_ink(BandPainter& painter, const produced_colorant& ink, int32_t position,
+                std::span<uint8_t> data, uint8_t* scratch) const;
   bool add_to_sheet(BandPainter& painter, size_t colorant, int32_t band, std::span<uint8_t> data,
                     uint8_t* scratch) const;
 
@@ -69,6 +76,7 @@ class PlateBands {
   const bool paints_over_;
   std::vector<ColorantPlane> planes_;
   size_t planes_at_once_ = 1;
+  size_t woven_ = 0;  // channels of pixels that are put together of planes
   PageScreens screens_;
   RunFormat run_format_;
   RunPass run_pass_;

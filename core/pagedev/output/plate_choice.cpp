@@ -7,6 +7,7 @@
 #include "core/dl/colorant_marks.h"
 #include "core/dl/display_list.h"
 #include "core/interp/error_text.h"
+#include "core/interp/vm.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
@@ -29,12 +30,15 @@ bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) 
 
 bool is_omitted(const colorant_set& set, const Plate& plate) {
   bool omissible = false;
-  for (const produced_colorant& colorant : plate.colorants) {
-    if (colorant.index == kNoColorant) continue;
-    const bool may = may_be_omitted(set, colorant);
-    omissible = omissible || may;
-    if (colorant_is_background(set, colorant.index)) continue;
-    if (!may || is_marked(set, colorant.index)) return false;
+  for (const auto* inks : {&plate.colorants, &plate.shown}) {
+    for (const produced_colorant& colorant : *inks) {
+      if (colorant.index == kNoColorant) continue;
+      if (plate.own != kNoColorant && plate.own != colorant.index) continue;
+      const bool may = may_be_omitted(set, colorant);
+      omissible = omissible || may;
+      if (colorant_is_background(set, colorant.index)) continue;
+      if (!may || is_marked(set, colorant.index)) return false;
+    }
   }
   return omissible;
 }
@@ -84,18 +88,19 @@ bool check_places(const Plate& plate) {
 
 bool check_wanted(const colorant_set& set) {
   const std::string_view ink = sepdetect_detected_colorant();
-  if (!set.rejects_preseparated || recombine_is_active() || ink.empty() || ink == kCompositePage ||
-      ink == "Black") {
+  const bool rejects = set.rejects_preseparated || vm->user.RejectPreseparatedJobs;
+  if (!rejects || recombine_is_active() || ink.empty() || ink == kCompositePage || ink == "Black") {
     return true;
   }
   monitor_printf("%%%%[ Error: Preseparated jobs are rejected ]%%%%\n");
   return raise_error(PsError::configurationerror);
 }
 
-void report_detected_preseparated(Plate& plate) {
+// Readers know a plate of gray for another ink by this name.
+void report_detected_preseparated(Plate& plate, bool alone) {
   if (!plate.detected) return monitor_printf("%%%%[ Monochrome page: only Black is output ]%%%%\n");
   monitor_printf("%%%%[ Detected preseparated page: %s ]%%%%\n", plate.colorants[0].name.c_str());
-  plate.name = "Separations-1";
+  plate.name = alone ? "Separations-1" : plate.colorants[0].name;
 }
 
 }  // namespace
@@ -113,9 +118,11 @@ bool plates_for_output(const colorant_set& colorants, PagePlates& plates) {
   std::erase_if(plates.plates, [](const Plate& plate) { return plate.omitted; });
   report_aborted_autoseparation();
   if (sepdetect_single_separation(colorants) && !plates.plates.empty()) {
-    report_detected_preseparated(plates.plates[0]);
+    report_detected_preseparated(plates.plates[0], !colorants.prints_gray);
   }
-  return std::ranges::all_of(plates.plates, check_places);
+  if (!std::ranges::all_of(plates.plates, check_places)) return false;
+  lay_into_rasters(colorants, plates);
+  return true;
 }
 
 void note_marks_of_part(colorant_set& colorants) {

@@ -9,28 +9,54 @@ namespace rip {
 
 namespace {
 
-Plate& add_plate(PagePlates& page, std::string name, std::vector<produced_colorant> colorants) {
+using Colorants = std::vector<produced_colorant>;
+
+Plate& add_plate(PagePlates& page, std::string name, Colorants colorants) {
   auto number = static_cast<int32_t>(page.plates.size());
   return page.plates.emplace_back(Plate{number, std::move(name), std::move(colorants)});
 }
 
+// An ink that is mapped to others has a plate only if the device orders one.
+Colorants printed(const colorant_set& set) {
+  Colorants all = set.produced;
+  std::erase_if(all, [&](const produced_colorant& colorant) {
+    return !set.orders_plates && colorant.type != ColorantType::process && !set.alternative &&
+           !colorant_entry_lookup(set, colorant.index).empty() &&
+           colorant_mapping_reverse(set, colorant.index) == kNoColorant;
+  });
+  return all;
+}
+
+// Each ink goes to the channel of its name.
+void print_in_channels(const colorant_set& set, std::span<const produced_colorant> inks,
+                       Plate& plate) {
+  plate.colorants = set.channels;
+  for (const produced_colorant& ink : inks) {
+    auto channel = std::ranges::find(plate.colorants, ink.name, &produced_colorant::name);
+    (channel == plate.colorants.end() ? plate.shown.emplace_back() : *channel) = ink;
+  }
+}
+
 // One for each colorant: with that alone, or with those before it as well.
-void add_proofs(PagePlates& page, const std::vector<produced_colorant>& all, bool progressive) {
+void add_proofs(const colorant_set& set, PagePlates& page, const Colorants& all) {
+  const bool progressive = set.style == SeparationStyle::progressives;
   for (size_t last = 0; last < all.size(); ++last) {
-    std::vector<produced_colorant> channels = all;
-    for (size_t i = 0; i < all.size(); ++i) {
-      if (i > last || (i < last && !progressive)) channels[i].index = kNoColorant;
-    }
-    const bool one_channel = page.interleaving == Interleaving::none;
-    if (one_channel) channels.resize(last + 1);
+    const auto inks = std::span(all).subspan(progressive ? 0 : last, progressive ? last + 1 : 1);
     std::string name = progressive ? "Progressive-" + std::to_string(last + 1) : all[last].name;
-    add_plate(page, std::move(name), std::move(channels)).sheet = one_channel && last > 0;
+    Plate& plate = add_plate(page, std::move(name), {});
+    plate.own = all[last].index;
+    if (page.interleaving == Interleaving::none) {
+      plate.colorants.assign(inks.begin(), inks.end());
+      plate.sheet = last > 0;
+    } else {
+      print_in_channels(set, inks, plate);
+    }
   }
 }
 
 // Plates that the page has added come last, also behind the sheets.
-void add_separations(PagePlates& page, const std::vector<produced_colorant>& all) {
-  std::map<int32_t, std::vector<produced_colorant>> sheets;
+void add_separations(PagePlates& page, const Colorants& all) {
+  std::map<int32_t, Colorants> sheets;
   for (const produced_colorant& colorant : all) {
     if (colorant.place.sheet) {
       sheets[*colorant.place.sheet].push_back(colorant);
@@ -50,19 +76,46 @@ void add_separations(PagePlates& page, const std::vector<produced_colorant>& all
 }  // namespace
 
 PagePlates plates_of(const colorant_set& colorants) {
-  PagePlates page = {
-      colorants.interleaving, !colorants.contone(), colorants.model == ProcessModel::rgb, {}};
-  page.process_colorants = colorants.process.size();
-  const std::vector<produced_colorant>& all = colorants.produced;
-  if (colorants.style == SeparationStyle::progressives && !colorants.device_layout) {
-    add_proofs(page, all, true);
-  } else if (page.interleaving == Interleaving::none) {
+  PagePlates page = {colorants.interleaving, !colorants.contone(),
+                     colorants.model == ProcessModel::rgb};
+  const bool together = colorants.interleaving != Interleaving::none;
+  page.process_colorants = together ? colorants.channels.size() : colorants.process.size();
+  page.channels = together ? std::max<size_t>(colorants.channels.size(), 1) : 1;
+  const Colorants all = printed(colorants);
+  if (colorants.style == SeparationStyle::progressives && !colorants.device_layout &&
+      !colorants.prints_gray) {
+    add_proofs(colorants, page, all);
+  } else if (colorants.has_plates()) {
     add_separations(page, all);
   } else if (colorants.style == SeparationStyle::colored_separations) {
-    add_proofs(page, all, false);
-  } else if (!all.empty()) {
-    add_plate(page, all.size() == 1 ? all[0].name : "Composite", all);
+    add_proofs(colorants, page, all);
+  } else {
+    print_in_channels(colorants, all, add_plate(page, "Composite", {}));
+    if (page.channels == 1) page.plates[0].name = page.plates[0].colorants[0].name;
   }
+  return page;
+}
+
+void lay_into_rasters(const colorant_set& colorants, PagePlates& page) {
+  if (!colorants.prints_gray) return;
+  auto is_black = [](const produced_colorant& channel) {
+    return channel.name == "Black" || channel.name == "Gray";
+  };
+  // Light, and inks without a black, make gray together.
+  const bool any_black = std::ranges::any_of(colorants.channels, is_black);
+  page.rgb = colorants.channels.size() == 3 && colorants.channels[0].name == "Red";
+  for (Plate& plate : page.plates) {
+    const int32_t ink = plate.colorants[0].index;
+    plate.colorants = colorants.channels;
+    for (produced_colorant& channel : plate.colorants) {
+      if (is_black(channel) || !any_black) channel.index = ink;
+    }
+  }
+}
+
+PagePlates rasters_of(const colorant_set& colorants) {
+  PagePlates page = plates_of(colorants);
+  lay_into_rasters(colorants, page);
   return page;
 }
 

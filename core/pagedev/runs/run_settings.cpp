@@ -134,11 +134,11 @@ bool read_run_settings(const ps_object& page_device) {
 bool fit_runs_to(const colorant_set& colorants) {
   RunSettings& runs = page_runs;
   const bool pixels = colorants.interleaving == Interleaving::pixel;
-  const auto channels = static_cast<int32_t>(colorants.produced.size());
-  // A pixel of a raster has one bit, or one, three or four bytes.
+  const auto channels = static_cast<int32_t>(colorants.channels.size());
+  // A pixel of a raster has one bit, or a byte for each channel.
   const bool bits = !colorants.contone() || runs.screening != Screening::none;
-  const int32_t most = bits ? 1 : runs.run_length ? kMostRunChannels : 4;
-  if (pixels && (channels > most || (channels == 2 && !runs.run_length))) return refuse();
+  const int32_t most = bits ? 1 : runs.run_length ? kMostRunChannels : kMostColorants;
+  if (pixels && channels > most) return refuse();
   if (!runs.is_plain_raster() && !colorants.contone()) return refuse();
   runs.format.bits = colorants.values_per_component == 1024 ? 10 : 8;
   runs.format.color_channels = pixels && !bits ? channels : 0;
