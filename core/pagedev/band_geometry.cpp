@@ -90,6 +90,13 @@ bool choose_lines(const BandRaster& raster, int32_t planes, int32_t& lines) {
   }
 }
 
+int32_t bands_for_trimming(int32_t most_lines) {
+  const int32_t step = trim_step(), factor = page_device.resampling_factor;
+  int32_t bands = (step + most_lines - 1) / most_lines;
+  while (step % bands || step / bands % factor) ++bands;
+  return step / bands;
+}
+
 int32_t bands_per_dl_band(int32_t lines) {
   if (boot_settings.dl_band_inches <= 0) return 1;
   double wanted = boot_settings.dl_band_inches * page_device.resolution_y + 0.5;
@@ -111,6 +118,13 @@ bool announce_color_bits(const BandRaster& raster, const PagePlates& plates) {
 }
 
 }  // namespace
+
+int32_t trim_step() {
+  constexpr double kStepsAnInch = 16;
+  const int32_t factor = page_device.resampling_factor;
+  const double steps = page_device.resolution_y / kStepsAnInch / factor;
+  return static_cast<int32_t>(std::clamp(steps, 1.0, 1e6)) * factor;
+}
 
 bool screened_early(bool partial) {
   return page_runs.screening == Screening::early && (page_runs.run_length || !partial);
@@ -144,6 +158,7 @@ bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates) 
        !limit_for_accelerator(raster, plates, raster.lines))) {
     return false;
   }
+  if (page_device.trim_page && raster.lines) raster.lines = bands_for_trimming(raster.lines);
   int32_t bands = std::max(raster.band_count(), 1);
   if (!render_memory_setup(raster, planes)) return false;
   int32_t together = raster.lines ? bands_per_dl_band(raster.lines) : 1;

@@ -10,6 +10,10 @@ namespace rip {
 // The raster of the current page device.
 extern BandRaster page_raster;
 
+// What is left out of a page that is trimmed goes by steps of so many lines, however high its bands
+// are. They are whole bands.
+int32_t trim_step();
+
 // Cuts a raster of this size, starts an empty display list for it, and tells the page output
 // controller. False after VMerror when not even one line fits, and after errors of the controller.
 [[nodiscard]] bool band_params_setup(int32_t width, int32_t height, const PagePlates& plates);

@@ -35,10 +35,11 @@ bool announce_trim(const PagePlates& plates) {
   // On a sheet each colorant lies somewhere else.
   const bool whole = erased_with_ink || std::ranges::any_of(plates.plates, &Plate::sheet);
   const pixel_box& marked = dl_page.marked;
-  int32_t lines = std::max(page_raster.lines, 1), start = 0, end = page_raster.height - 1;
+  int32_t lines = page_device.trim_page ? trim_step() : std::max(page_raster.lines, 1);
+  int32_t start = 0, end = page_raster.height - 1;
   if (!whole && marked.y1 <= marked.y2) {
     start = std::max(marked.y1, 0) / lines * lines;
-    end = std::min(end, (marked.y2 / lines + 1) * lines - 1);
+    end = std::min<int64_t>(end, (int64_t{marked.y2} / lines + 1) * lines - 1);
   }
   return page_output_set_boolean("TrimPage", page_device.trim_page) &&
          page_output_set("TrimStart", start) && page_output_set("TrimEnd", end);
