@@ -2,6 +2,7 @@
 #include "plugins/tiffout/page_names.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "plugins/support/text.h"
 
@@ -22,8 +23,12 @@ std::string for_file_name(std::string_view text) {
 
 // What the RIP has put behind the title: " (C)", " (Gold)", or nothing for a page that is whole.
 std::string plate_mark(const PageHeader& page) {
-  const std::string plate(field_text(page.color_name));
-  for (const std::string& word : {plate, plate == "Black" ? "K" : plate.substr(0, 1)}) {
+  std::vector<std::string> words = {std::string(field_text(page.color_name))};
+  if (page.colorants && !page.colorants->next) words.emplace_back(page.colorants->name);
+  for (size_t i = words.size(); i-- > 0;) {
+    words.push_back(words[i] == "Black" ? "K" : words[i].substr(0, 1));
+  }
+  for (const std::string& word : words) {
     if (field_text(page.job_name).ends_with(" (" + word + ")")) return " (" + word + ")";
   }
   return {};

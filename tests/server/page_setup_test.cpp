@@ -68,7 +68,7 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage",
        {"(C)", "Gold)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
-      {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"(Separations-1)"}},
+      {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"1. job (C)"}},
       {"",
        "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate,
        {"1. job (C)", "1. job (Y)"},

@@ -11,12 +11,19 @@ namespace rip {
 
 namespace {
 
-// What follows the separation's name in queues; nothing for a page that is whole.
-std::string separation_mark(const std::string& color_name) {
-  if (color_name.empty() || color_name == "Gray" || color_name == "Composite") return {};
-  if (color_name == "Black") return " (K)";
-  bool process = color_name == "Cyan" || color_name == "Magenta" || color_name == "Yellow";
-  return " (" + (process ? color_name.substr(0, 1) : color_name) + ")";
+// A page that was separated before it came is called by a number, but its colorant is the ink.
+std::string ink_of(const OutputSettings& settings) {
+  const bool numbered = settings.color_name.starts_with("Separations-");
+  return numbered && settings.colorants.size() == 1 ? settings.colorants[0].name
+                                                    : settings.color_name;
+}
+
+// What follows the job's name in queues; nothing for a page that is whole.
+std::string separation_mark(const std::string& ink) {
+  if (ink.empty() || ink == "Gray" || ink == "Composite") return {};
+  if (ink == "Black") return " (K)";
+  bool process = ink == "Cyan" || ink == "Magenta" || ink == "Yellow";
+  return " (" + (process ? ink.substr(0, 1) : ink) + ")";
 }
 
 // Programs that print give the title behind their own name.
@@ -29,7 +36,7 @@ std::string_view document_title(std::string_view job_name) {
 
 // The mark is what tells the pages of a job apart, so a long title makes way for it.
 void set_job_name(const OutputSettings& settings, PageHeader& page) {
-  std::string mark = separation_mark(settings.color_name);
+  std::string mark = separation_mark(ink_of(settings));
   std::string name = std::to_string(settings.page_number) + ". ";
   name += document_title(settings.job_name);
   size_t room = sizeof page.job_name - std::min(sizeof page.job_name - 1, mark.size());
