@@ -23,7 +23,8 @@ bool describe_device(const DescribeDeviceBlock& block) {
   config.spare1[1] = config.make_device = 0;
   config.media_flags = 2;
   capabilities.x_resolution = capabilities.y_resolution = 600;
-  capabilities.exposure = capabilities.cassette = 0;
+  capabilities.exposure = -1;  // none
+  capabilities.cassette = 0;
   capabilities.x_index = config.layout;
   return true;
 }

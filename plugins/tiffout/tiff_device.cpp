@@ -183,6 +183,7 @@ TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
   }
   description.make_device = 1;
   capabilities.x_resolution = capabilities.y_resolution = 72;
+  capabilities.exposure = -1;  // none
 }
 
 std::vector<ConfigKey> TiffDevice::config_keys() const {

@@ -63,7 +63,7 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     EXPECT_THAT(op->answer(), StartsWith("Changing the selection criteria may invalidate"));
     op->click("ok");
     EXPECT_THAT(op->rows("list"),
-                ElementsAre("Film (a/b) 5% ü|72.0x300.0|(Any)|(Any)|(Any)|Y|Linear|E"));
+                ElementsAre("Film (a/b) 5% ü|72.0x300.0|(Any)|(Any)|(n/a)|Y|Linear|E"));
     EXPECT_FALSE(op->is_enabled("edit_calibrated"));
     op->click("ok");
 

@@ -321,7 +321,8 @@ bool PageSetupDialog::check_choices() {
   if (!edit_.style()) {
     return form_.refuse("style", "Please select a Separations Style (or Cancel any changes)");
   }
-  if (setup_.cassette == 0 || IsMissingCassette(setup_.cassette)) {
+  const bool chooses = GetFeatureLevel() <= 0;
+  if (chooses && (setup_.cassette == 0 || IsMissingCassette(setup_.cassette))) {
     return form_.refuse(
         "cassette",
         message_text(

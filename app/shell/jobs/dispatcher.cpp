@@ -4,9 +4,11 @@
 #include <algorithm>
 
 #include "app/managers/icc_installation.h"
+#include "app/managers/page_setup_manager.h"
 #include "app/shell/channels/channel_jobs.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/job_sources.h"
+#include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/disk_watch.h"
 #include "app/shell/rip_configuration.h"
@@ -34,6 +36,10 @@ JobSetup take_from(InputChannel& channel) {
   last_served = channel.name();
   TakeChannelJob(channel);
   JobSourceStarted(kChannelSource);
+  if (!IsPageSetupUsable(channel.settings.page_setup)) {
+    gui_monitor_printf("Channel %s uses invalid page setup %s.\n", channel.name(),
+                       channel.settings.page_setup);
+  }
   return ChannelJobSetup(channel.name(), channel.settings.page_setup);
 }
 

@@ -6,6 +6,7 @@
 #include "app/managers/output_devices.h"
 #include "app/managers/windows/list_choice.h"
 #include "app/shell/gui_timers.h"
+#include "app/shell/monitor.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/output_control.h"
 #include "framework/gui/gui.h"
@@ -48,7 +49,9 @@ void ChooseMenuDevice() {
 void ChooseCassette() {
   const std::string device = GetMenuDeviceName();
   ListChoice choice = {
-      .title = "Select cassette which is mounted on device", .button = "Select", .items = {}};
+      .title = message_text("Select cassette which is mounted on device \"%s\"", device),
+      .button = "Select",
+      .items = {}};
   for (const Cassette& cassette : cassette_manager.cassettes) {
     if (cassette.number == GetMountedCassette(device)) choice.selected = {int(choice.items.size())};
     choice.items.push_back(cassette.name.text());
