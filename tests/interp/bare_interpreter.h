@@ -30,8 +30,8 @@ inline bool define_plain_error_handlers() {
          dict_insert_name(systemdict, sys::dollarerror, details);
 }
 
-inline bool start_bare_interpreter() {
-  if (!mm_init({size_t{256} << 20, size_t{128} << 20, 0, false})) return false;
+inline bool start_bare_interpreter(size_t memory = size_t{128} << 20) {
+  if (!mm_init({2 * memory, memory, 0, false})) return false;
   low_memory_init();
   vm_context_init();
   if (!stacks_init() || !gstate_stack_init()) return false;

@@ -170,7 +170,7 @@ TEST_F(Graph, AFailureIsNeverAnEmptyResult) {
     EXPECT_EQ(gps().error, GPSundefined);
   }
   for (const auto& kinds : std::vector<std::vector<uint32_t>>{
-           {1}, {0, 0}, {0, 2}, {0, 1, 5}, {0, 1, 3, 7, 5}, {0, 1, 3, 9}}) {
+           {1}, {0, 0}, {0, 2}, {0, 1, 4}, {0, 1, 3, 3}, {0, 1, 3, 5}}) {
     GPS_PathComp graph(0, GraphMode::select_traps);
     for (size_t i = 0; i < kinds.size(); i++) {
       EXPECT_EQ(GPS_PathCompAddPath(graph, kinds[i], *square, FillRule::nonzero),

@@ -297,6 +297,36 @@ TEST_F(TrappedPlates, AThousandObstructorsOnOneEdge) {
   EXPECT_EQ(host_.marks()[0].figure.count(SegmentKind::moveto), pieces + round_ends);
 }
 
+TEST_F(TrappedPlates, LinesCostTheirCrossings) {
+  const auto polls_with = [&](int count, auto line) {
+    begin_scene(kYellow);
+    for (int i = 0; i < count; i++) {
+      const auto [from, to] = line(double(i) / count);
+      const GPS_point side = turned_left(to - from) * (0.5 / length(to - from));
+      host_.add(polygon({from - side, from + side, to + side, to - side}), kCyan).stroke_width =
+          host_.points(1);
+    }
+    // Every step of a long loop then polls.
+    host_.countdown = 0;
+    host_.refused_poll.left = INT64_MAX;
+    trap();
+    EXPECT_LE(host_.marks().size(), size_t(2 * count)) << "its own and what others left to it";
+    return double(INT64_MAX - host_.refused_poll.left);
+  };
+  const auto net = [](double i) {
+    const bool is_level = int(i * 1000) % 2 == 0;
+    const double at = 5 + 110 * i, other = 115 - 100 * i;
+    return is_level ? std::pair(GPS_point{3, at}, GPS_point{117, other})
+                    : std::pair(GPS_point{at, 3}, GPS_point{other, 117});
+  };
+  const auto star = [](double i) {
+    return std::pair(GPS_point{60, 60}, GPS_point{60, 60} + heading(2 * kPi * i) * 55);
+  };
+  // Four times the lines have sixteen times the crossings.
+  EXPECT_LT(polls_with(160, net), 24 * polls_with(40, net));
+  EXPECT_LT(polls_with(160, star), 24 * polls_with(40, star));
+}
+
 // Charts hatch a bar with a square of long lines, which they clip to it.
 TEST_F(TrappedPlates, HatchingCostsWhatShowsOfIt) {
   const auto polls_with_lines_of = [&](int length) {

@@ -5,6 +5,7 @@
 
 #include "plugins/trapper/graphics/graph/boolean.h"
 #include "plugins/trapper/graphics/graph/graph.h"
+#include "plugins/trapper/trapping/open_edge.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -173,11 +174,17 @@ std::string judge_trap_edges(const Figure& lower, const Figure& upper, const Fig
   GPS_PathCompAddPath(graph, kBoundingBox, *GPS_box_path(all.box().grown(1)), FillRule::nonzero);
   GPS_PathCompAddPath(graph, kLower, *lower.path(), lower.rule);
   GPS_PathCompAddPath(graph, kUpper, *upper.path(), upper.rule);
-  GPS_pathcomp_resolve(graph);
-  GPS_PathCompAddPath(graph, kBetween, *between.path(), between.rule);
-  GPS_PathCompAddPath(graph, kAbove, *above.path(), above.rule);
+  VeEdge edge(GPS_pathcomp_result_path(graph));
+  const auto hide_under = [&](const Figure& figure, VeEdge::Sides sides) {
+    const VeOutline outline = {figure.path(), figure.rule};
+    VeArea area;
+    area.assign({&outline, 1});
+    edge.hide_under(area, sides);
+  };
+  hide_under(between, VeEdge::Sides::right);
+  hide_under(above, VeEdge::Sides::both);
   const Region low(lower), up(upper), mid(between), top(above);
-  return judge_edges(GPS_pathcomp_result_path(graph), all, [&](GPS_point left, GPS_point right) {
+  return judge_edges(edge.rest(), all, [&](GPS_point left, GPS_point right) {
     return up.covers(left) && !up.covers(right) && low.covers(right) && !mid.covers(right) &&
            !top.covers(left) && !top.covers(right);
   });

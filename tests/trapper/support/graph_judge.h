@@ -19,7 +19,8 @@ std::string judge_by_samples(SetOperation operation, const Figure& a, const Figu
                              const Figure& result);
 std::string judge_by_clipper(SetOperation operation, const Figure& a, const Figure& b,
                              const Figure& result);
-// Runs the graph in its mode for traps, and for common edges, and looks at both sides of each edge.
+// Runs the graph in its mode for traps, with areas laid over the result, and for common edges, and
+// looks at both sides of each edge.
 std::string judge_trap_edges(const Figure& lower, const Figure& upper, const Figure& between,
                              const Figure& above);
 std::string judge_common_edges(const Figure& a, const Figure& b);

@@ -35,11 +35,14 @@ Mask filled(const Figure& figure, int size) {
 // With butt ends and round joins.
 Mask stroked(const Figure& figure, double width, int size) {
   Mask mask(size_t(size * size));
-  const bool closed = figure.count(SegmentKind::closepath) > 0;
   for (const Ring& chain : figure.rings()) {
+    // A closed one comes back to its start, perhaps twice.
+    const bool closed = chain.size() > 1 && chain.front() == chain.back();
+    const auto last = std::ranges::find_if(chain.rbegin(), chain.rend(),
+                                           [&](GPS_point p) { return p != chain.front(); });
     for (size_t i = 1; i < chain.size(); i++) {
       const GPS_point a = chain[i - 1], b = chain[i];
-      const GPS_point before = i > 1 ? chain[i - 2] : closed ? chain[chain.size() - 3] : a;
+      const GPS_point before = i > 1 ? chain[i - 2] : closed && last != chain.rend() ? *last : a;
       const GPS_bounds near = GPS_bounds::of(GPS_box::around(a, b).grown(width));
       for (int y = std::max(near.ymin, 0); y <= std::min(near.ymax, size - 1); y++) {
         for (int x = std::max(near.xmin, 0); x <= std::min(near.xmax, size - 1); x++) {

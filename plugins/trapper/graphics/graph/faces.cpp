@@ -143,9 +143,9 @@ class Coverage {
       case GraphMode::select_traps:
         break;
     }
-    if (!groups_of_kind_[kBoundingBox] || groups_of_kind_[kAbove]) return 0;
+    if (!groups_of_kind_[kBoundingBox]) return 0;
     if (groups_of_kind_[kUpper]) return GPS_PathComp::kUpperShows;
-    return groups_of_kind_[kLower] && !groups_of_kind_[kBetween] ? GPS_PathComp::kLowerShows : 0;
+    return groups_of_kind_[kLower] ? GPS_PathComp::kLowerShows : 0;
   }
 
  private:
@@ -172,7 +172,7 @@ class Coverage {
   int32_t layers_ = 0;
   Vec<int32_t> layers_of_id_;
   Vec<uint32_t> paths_of_group_;
-  std::array<int32_t, kAbove + 1> groups_of_kind_ = {};
+  std::array<int32_t, kUpper + 1> groups_of_kind_ = {};
   uint32_t ids_ = 0;
 };
 

@@ -25,12 +25,8 @@ bool may_follow(const GPS_PathComp& graph, uint32_t kind) {
       return open == kBoundingBox;
     case kUpper:
       return open == kLower;
-    case kBetween:
-      return open == kUpper || open == kBetween;
-    case kAbove:
-      return open >= kUpper;
     default:
-      return kind <= kAboveCropper && kind == open + 1 && open != kBoundingBox;
+      return kind <= kUpperCropper && kind == open + 1 && open != kBoundingBox;
   }
 }
 

@@ -23,18 +23,14 @@ enum class GraphMode {
   select_traps,  // edges between the visible parts of two objects
 };
 
-// What a path is in the mode `select_traps`. They come in this order; the last four may repeat or
-// be missing. An object covers what its path and all of its croppers cover.
+// What a path is in the mode `select_traps`. They come in this order; croppers may repeat or be
+// missing. An object covers what its path and all of its croppers cover.
 enum TrapPathKind : uint32_t {
   kBoundingBox,
   kLower,
   kLowerCropper,
   kUpper,
   kUpperCropper,
-  kBetween,  // hides the lower object
-  kBetweenCropper,
-  kAbove,  // hides both
-  kAboveCropper,
 };
 
 enum class Subpaths { together, each_alone };
