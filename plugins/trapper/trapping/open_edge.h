@@ -6,7 +6,27 @@
 
 namespace rip::plugin::trapper {
 
-// Open and closed chains of lines.
+// Calls `each(chain)` for the open and closed chains of a path.
+template <typename Each>
+void veForEachChain(const PathRef& edge, Each each) {
+  PathRef chain;
+  for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
+    if (line->kind == SegmentKind::moveto) {
+      if (chain) each(chain);
+      chain = GPS_new_path();
+      chain->moveto(line->to);
+    } else if (line->kind == SegmentKind::closepath) {
+      chain->closepath();
+    } else if (line->kind == SegmentKind::curveto) {
+      chain->curveto(line->control1, line->control2, line->to);
+    } else {
+      chain->lineto(line->to);
+    }
+  }
+  if (chain) each(chain);
+}
+
+// Chains of lines, of which more and more is hidden.
 class VeEdge {
  public:
   explicit VeEdge(const PathRef& path);

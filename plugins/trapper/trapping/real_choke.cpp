@@ -8,6 +8,7 @@
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/obstructors.h"
+#include "plugins/trapper/trapping/open_edge.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/twins.h"
@@ -32,8 +33,7 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
     if (!PrimCouldCauseRealChoke(*image) || VeGetPrimZorder(*image, viewport) < 0) continue;
     if (!veIsAbove(prim, *image, viewport)) continue;
     try_spread(*image, prim);
-    const GPS_box both = GPS_bbox_intersection(veClipCPrim(prim), veClipCPrim(*image));
-    for (RipObjectsNear above(both, prim.object); VePrim* later = above.next();) {
+    for (VePrim* later : veGrid(viewport).near(prim)) {
       if (veIsAbove(*later, prim, viewport)) try_spread(*image, *later);
     }
   }
@@ -52,6 +52,19 @@ VeOutline area_to_cut(const VeSpreadInfo& info, VeVp& viewport) {
   return veGPSintersectupaths(stroke, {below.path, image.rule});
 }
 
+// Of a cut along a line that crosses hundreds of others, only little concerns each.
+PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
+  const GPS_box box = veClipCPrim(prim).grown(1);
+  PathRef near = GPS_new_path();
+  veForEachChain(cut, [&](const PathRef& ring) {
+    if (!ring->box().meets(box)) return;
+    VeEdge edge(ring);
+    edge.hide_beyond(veGrid(viewport).area_of(prim), VeEdge::Where::outside, rip_pixel());
+    if (!edge.is_hidden() || ring->box().grown(1).contains(veClipCPrim(prim))) near->append(*ring);
+  });
+  return near;
+}
+
 // What of that area the primitive must give up: under a later object, only what that one hides.
 VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
   const bool is_own = &info.receiver == &prim;
@@ -59,9 +72,10 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
     return {GPS_new_path()};
   }
   const VePathKey key = {.kind = CachedPathKind::real_choke, .other = &info.spreader};
-  const VeOutline cut =
-      veCachedPath(info.receiver, key, [&] { return area_to_cut(info, viewport); });
-  if (is_own || cut.path->empty()) return cut;
+  VeOutline cut = veCachedPath(info.receiver, key, [&] { return area_to_cut(info, viewport); });
+  if (is_own) return cut;
+  if (!cut.path->empty()) cut.path = rings_near(cut.path, prim, viewport);
+  if (cut.path->empty()) return cut;
   // Not the cut within the later object: where the two share a curve that would leave slivers.
   const GPS_box box = cut.path->box().grown(1);
   return veSubtractOutline(

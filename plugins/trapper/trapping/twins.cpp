@@ -87,23 +87,6 @@ Vec<GPS_point> open_ends(const GPS_path& edge) {
   return ends;
 }
 
-template <typename Each>
-void for_each_chain(const PathRef& edge, Each each) {
-  PathRef chain;
-  for (GPS_path_walk walk(*edge); const GPS_pathelement* line = walk.next();) {
-    if (line->kind == SegmentKind::moveto) {
-      if (chain) each(chain);
-      chain = GPS_new_path();
-      chain->moveto(line->to);
-    } else if (line->kind == SegmentKind::closepath) {
-      chain->closepath();
-    } else {
-      chain->lineto(line->to);
-    }
-  }
-  if (chain) each(chain);
-}
-
 constexpr auto kEverywhere = [](GPS_point) { return true; };
 
 // Traps that end where a third colour begins must meet there, perhaps round a corner. The program's
@@ -171,7 +154,7 @@ class TrapFollower {
       if (hides) open.hide_beyond(area, VeEdge::Where::inside, reach);
       // Piece by piece: what lies over one is little.
       if (may_lack_trap(each))
-        for_each_chain(near.rest(), [&](const PathRef& chain) { add_below(each, chain, traps); });
+        veForEachChain(near.rest(), [&](const PathRef& chain) { add_below(each, chain, traps); });
       if (!hides) continue;
       if (open.is_hidden()) return;
       later_.push_back({each.prim, each.role == Role::twin ? line_width_on(each) : 0});
@@ -244,7 +227,7 @@ class TrapFollower {
     const auto is_end = [&](GPS_point p) {
       return std::ranges::any_of(ends_, [&](GPS_point end) { return length(end - p) < 1e-6; });
     };
-    for_each_chain(edge, [&](const PathRef& chain) {
+    veForEachChain(edge, [&](const PathRef& chain) {
       double whole = 0;
       for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
         if (line->kind != SegmentKind::moveto) whole += length(line->to - line->from);
@@ -263,16 +246,6 @@ class TrapFollower {
   Vec<Later> later_;
 };
 
-// The lines of an edge that come near the box.
-PathRef part_near(const PathRef& edge, const GPS_box& box) {
-  VeArea area;
-  const VeOutline outline = {GPS_box_path(box)};
-  area.assign({&outline, 1});
-  VeEdge part(edge);
-  part.hide_beyond(area, VeEdge::Where::outside, 0);
-  return part.rest();
-}
-
 PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   const GPS_box box = veClipCPrim(info.receiver).grown(line_width / 2);
@@ -283,7 +256,10 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
     if (!is_twin_of(*prim, info.receiver, info.receiver_colour)) continue;
     has_twins = true;
     const PathRef its_edge = FullGetStrokeSpreadPath({info.spreader, *prim}, line_width, viewport);
-    edge.make_private().append(*part_near(its_edge, box.grown(1)));
+    VeEdge part(its_edge);
+    const VeArea& receiver = veGrid(viewport).area_of(info.receiver);
+    part.hide_beyond(receiver, VeEdge::Where::outside, line_width / 2 + 1);
+    if (!part.is_hidden()) edge.make_private().append(*part.rest());
   }
   return has_twins ? with_round_ends(edge, kEverywhere) : edge;
 }
