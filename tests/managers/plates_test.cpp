@@ -71,6 +71,21 @@ TEST_F(Plates, TheDeliveredPageSetupsPassThroughTheirDialogUnchanged) {
   });
 }
 
+TEST_F(Plates, AChannelNamesThePageSetupThatItHasLost) {
+  work([&] {
+    op->run(OpenPageSetupManager);
+    select("Plates");
+    op->click("delete");
+    op->answer("yes");
+    op->click("ok");
+    server_.dv.write("Spool/Plates/job.ps", kCorner);
+    std::string monitor;
+    EXPECT_TRUE(op->wait_until([&] {
+      return count_of(monitor += said(), "Channel Plates uses invalid page setup Plates.") > 0;
+    }));
+  });
+}
+
 TEST_F(Plates, StoppingDropsTheFilesThatWait) {
   server_.dv.write("first.ps", "(first\\n) print flush { } loop");
   server_.dv.write("second.ps", "(second\\n) print flush");

@@ -272,6 +272,14 @@ TEST_F(PlatesTest, aDeviceMayInsistOnItsPlates) {
             "Cyan Magenta Yellow Black");
 }
 
+TEST_F(PlatesTest, theDeviceOrTheUserMayRejectPreseparatedPages) {
+  const std::string cyan = " save pop 60 15 /dot load setscreen .5 setgray 0 0 box showpage";
+  const std::string rejects = "<< /RejectPreseparatedJobs true >> ";
+  EXPECT_EQ(error_of("", rejects + "setpagedevice" + cyan), "configurationerror");
+  EXPECT_EQ(error_of("", rejects + "setuserparams" + cyan), "configurationerror");
+  EXPECT_EQ(error_of("", cyan), "");
+}
+
 TEST_F(PlatesTest, aPreseparatedPageHasTheScreenOfItsInk) {
   const std::string device =
       "/ValuesPerComponent 2 /DefaultScreenAngles << /Cyan << /Angle 30 /Override true >> >> ";
