@@ -26,6 +26,7 @@
 #include "core/pagedev/runs/screen_info_device.h"
 #include "core/pagedev/slots/flat_device.h"
 #include "core/startup.h"
+#include "core/system/job_save.h"
 #include "framework/dv_paths.h"
 #include "framework/messages.h"
 #include "host/plugins/plugin_list.h"
@@ -112,7 +113,8 @@ void prepare_job(const fs::path& source) {
              " (r) file (%monitor%) (w) file true";
 }
 
-int32_t config_open(device_entry*, const char*, int32_t) {
+int32_t config_open(device_entry*, const char*, int32_t flags) {
+  if (job_is_running || !(flags & kOpenRead)) return Config::refuse(DeviceError::invalidaccess);
   job_text_read = false;
   return Config::accept(1);
 }
