@@ -58,12 +58,12 @@ class Queues : public Shell {
     EnableOutput();
     run_timers_until([] { return !IsOutputDue(); });
   }
-  // Active and Held; a locked page has a star.
+  // Active and Held; a page that is locked or has failed has a star.
   static std::string state() {
     std::string text;
     for (QueueIndex queue : {kActiveQueue, kHeldQueue}) {
       for (const auto& entry : GetQueue(queue).entries)
-        text += std::to_string(entry.number) + (entry.locked ? "*" : "");
+        text += std::to_string(entry.number) + (entry.locked || entry.failed ? "*" : "");
       text += "|";
     }
     return text;
@@ -91,12 +91,67 @@ TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
   EXPECT_EQ(state(), "|102|");
   EXPECT_EQ(stored(2).header.ct_copies, 2);
 
+  MovePages(std::vector<uint32_t>{1, 0}, {kActiveQueue, 0});
+  output();
+  EXPECT_EQ(state(), "|210|");
   LockQueueEntry({kHeldQueue, 0}, true);
   EXPECT_TRUE(DeleteOldestHeldPage());
   answer = false;
   ChangeDeleteMode(DeleteMode::always);
-  EXPECT_EQ(state(), "|1*2*|");
-  EXPECT_EQ(GetQueue(kHeldQueue).total_size, PageBufferSize(1) + PageBufferSize(2));
+  EXPECT_EQ(state(), "|2*0*|");
+  EXPECT_EQ(GetQueue(kHeldQueue).total_size, PageBufferSize(2) + PageBufferSize(0));
+}
+
+TEST_F(Queues, AHeldPageThatOwesCopiesGoesOnlyWhenItIsRemoved) {
+  for (int i = 0; i < 5; ++i) add_page(1);
+  PageDescription twice = stored(1);
+  twice.header.no_copies = 2;
+  ASSERT_TRUE(SavePageChanges(1, twice, false));
+  const auto hold = [](uint32_t page) { MovePages({&page, 1}, {kHeldQueue, SIZE_MAX}); };
+  const auto print = [](uint32_t page) {
+    EXPECT_EQ(TakeNextOutputPage(), page);
+    FinishOutputPage(PageOutcome::completed, stored(page));
+  };
+  hold(0);
+  EnableOutput();
+  print(1);
+  hold(1);  // before its second copy
+  print(2);
+  MovePages(std::vector<uint32_t>{2}, {kActiveQueue, 0});
+  hold(2);  // before it is printed again
+  print(3);
+  DisableOutput();
+  RemoveQueueEntry(*FindPageInQueues(4));
+  ASSERT_TRUE(QueuePageBuffer(4, {kHeldQueue, SIZE_MAX}));  // as a job may do
+  EXPECT_EQ(state(), "|01234|");
+
+  const auto delete_all_that_may_go = [] {
+    while (DeleteOldestHeldPage()) continue;
+    told.clear();
+    ChangeDeleteMode(DeleteMode::always);
+    EXPECT_EQ(told, "");
+    ChangeDeleteMode(DeleteMode::when_necessary);
+  };
+  delete_all_that_may_go();
+  EXPECT_EQ(state(), "|0124|");
+  LoadThroughputState();
+  delete_all_that_may_go();
+  EXPECT_EQ(state(), "|0124|");
+
+  // The server neither deletes nor outputs what an operator has held.
+  LockQueueEntry({kHeldQueue, 0}, true);
+  const auto operators = std::exchange(operator_side.ask, nullptr);
+  LoadThroughputState();
+  run_timers_until([] { return !IsOutputDue(); });
+  delete_all_that_may_go();
+  operator_side.ask = operators;
+  EXPECT_EQ(state(), "|0*124|");
+
+  RemovePages(std::vector<uint32_t>{0, 1});
+  MovePages(std::vector<uint32_t>{2}, {kActiveQueue, 0});
+  output();
+  delete_all_that_may_go();
+  EXPECT_EQ(state(), "|4|");
 }
 
 // As after a kill, and after a power cut that has torn the last record.

@@ -40,15 +40,9 @@ void queue_flat(const std::string& description) {
   StartJobQueue(kRequestSource);
 }
 
-// Counted as printed once, or it would be taken for a page that has failed, and be tried again.
 bool hold_page(const std::string& path) {
   const uint32_t number = NextPageBufferNumber();
-  return CopyIntoPageBufferFolder(path, number) &&
-         ChangePageDescription(number,
-                               [](PageDescription& page) {
-                                 page.header.locked = true;
-                                 page.header.ct_copies = page.header.no_copies = 1;
-                               }) &&
+  return CopyIntoPageBufferFolder(path, number) && LockPageBuffer(number, true) &&
          QueuePageBuffer(number, {kHeldQueue, SIZE_MAX});
 }
 

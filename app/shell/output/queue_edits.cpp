@@ -105,7 +105,7 @@ void change_other_pages(const PageDescription& page, uint32_t except) {
       if (entry.job_number != page.header.job_number || entry.number == except || entry.foreign)
         continue;
       others.push_back(entry.number);
-      MarkQueueEntryLocked({queue, index}, page.header.locked);
+      MarkQueueEntry({queue, index}, page.header.locked, page.header.no_copies > 1);
     }
   }
   ChangePagesInTurn(others, [page](PageDescription& other) { copy_job_fields(page, other); });
@@ -159,7 +159,7 @@ void ChangeDeleteMode(DeleteMode mode) {
     for (size_t index = 0; index < held.size(); ++index) {
       if (!MayDeletePage(held[index])) continue;
       kept.push_back(held[index].number);
-      MarkQueueEntryLocked({kHeldQueue, index}, true);
+      MarkQueueEntry({kHeldQueue, index}, true);
     }
     ChangePagesInTurn(kept, [](PageDescription& page) { page.header.locked = true; });
   }
@@ -244,7 +244,7 @@ bool SavePageChanges(uint32_t number, const PageDescription& page, bool whole_jo
       !ChangePageDescription(number, [&](PageDescription& stored) { stored = page; })) {
     return false;
   }
-  LockQueueEntry(*FindPageInQueues(number), page.header.locked);
+  MarkQueueEntry(*FindPageInQueues(number), page.header.locked, page.header.no_copies > 1);
   if (!whole_job || page.header.job_number == JobNumberBeingOutput()) return true;
   change_other_pages(page, number);
   if (page.header.job_number == CurrentJobNumber()) pending_changes = page;

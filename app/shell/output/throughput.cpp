@@ -91,7 +91,7 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
 
 // ---------------------------------------------------------------- loading
 
-void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false) {
+void load_page(uint32_t number, QueueIndex queue, bool owed = true, bool failed = false) {
   next_number = std::max(next_number, number + 1);
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) {
@@ -100,10 +100,9 @@ void load_page(uint32_t number, QueueIndex queue, bool listed_as_failed = false)
   const PageHeader& page = file.page().header;
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
   const bool crashed = PageCausedCrash(number);
-  const bool copies_owed = page.ct_copies == 0 || page.no_copies > 1;
   ThroughputEntry entry = make_entry(number, page, file.version());
-  entry.failed =
-      queue == kHeldQueue && !crashed && (listed_as_failed || (page.locked && copies_owed));
+  entry.is_out &= !owed;  // before the last of several copies the page itself does not tell
+  entry.failed = failed && !crashed;
   InsertQueueEntry({crashed ? kHeldQueue : queue, kEnd}, std::move(entry));
   if (!crashed) return;
   gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
@@ -154,13 +153,15 @@ void load_pages(ThroughputFile& state) {
     if (unlisted.erase(number)) load_page(number, kActiveQueue);
   }
   const std::set<uint32_t> failed(state.failed.begin(), state.failed.end());
+  std::set<uint32_t> owed(state.owed.begin(), state.owed.end());
+  owed.insert(failed.begin(), failed.end());
   for (uint32_t number : state.held) {
     if (!unlisted.erase(number)) continue;
     const auto known = logged.pages.find(number);
-    if (known != logged.pages.end() && !failed.contains(number)) {
+    if (known != logged.pages.end() && !owed.contains(number)) {
       load_kept_page(std::move(known->second));
     } else {
-      load_page(number, kHeldQueue, failed.contains(number));
+      load_page(number, kHeldQueue, owed.contains(number), failed.contains(number));
     }
   }
   for (uint32_t number : unlisted) load_page(number, kActiveQueue);
@@ -193,8 +194,8 @@ struct Copies {
 // A page that is about to be deleted need not be written to.
 Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
   const Copies copies = {header.no_copies > 1, header.collate_copies != 0};
-  if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry))
-    return copies;
+  entry.is_out = !copies.more;
+  if (settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) return copies;
   entry.locked |= !copies.more && settings.delete_mode == DeleteMode::never;
   const bool counted = ChangePageDescription(entry.number, [&](PageDescription& page) {
     page.header.no_copies = std::max(page.header.no_copies, 2) - 1;
@@ -207,8 +208,7 @@ Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
 void finish_completed(ThroughputEntry entry, const PageHeader& page) {
   const Copies copies = count_copy(entry, page);
   entry.retried = false;
-  entry.is_out = !copies.more;
-  if (!copies.more && settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
+  if (settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
     return DeletePageBufferFiles(entry.number);
   }
   const auto behind = copies.collated ? last_active_of(entry.job_number) : std::nullopt;
@@ -328,10 +328,7 @@ void RetryFailedPages(bool all) {
   for (uint32_t number : pages) {
     InsertQueueEntry({kActiveQueue, kEnd}, RemoveQueueEntry(*FindPageInQueues(number)));
   }
-  // While the file lists them as held, only their locks keep them from being deleted unprinted.
-  if (SaveThroughputState()) {
-    for (uint32_t number : pages) LockQueueEntry(*FindPageInQueues(number), false);
-  }
+  SaveThroughputState();
   OutputNextPage();
 }
 
@@ -350,6 +347,7 @@ bool SaveThroughputState() {
   ThroughputFile state = {settings, waiting_pages()};
   for (const ThroughputEntry& entry : entries(kHeldQueue)) {
     state.held.push_back(entry.number);
+    if (!entry.is_out) state.owed.push_back(entry.number);
     if (entry.failed) state.failed.push_back(entry.number);
   }
   // Pages that are not listed would be taken for new, and output.
@@ -415,6 +413,7 @@ bool QueuePageBuffer(uint32_t number, QueuePlace place) {
 }
 
 void InsertQueueEntry(QueuePlace place, ThroughputEntry entry) {
+  if (place.queue != kHeldQueue) entry.is_out = entry.failed = false;
   ThroughputQueue& queue = queues[place.queue];
   queue.total_size += entry.size;
   count_screen_user(entry.screens, 1);
@@ -433,13 +432,15 @@ ThroughputEntry RemoveQueueEntry(QueuePlace place) {
   return entry;
 }
 
-void MarkQueueEntryLocked(QueuePlace place, bool locked) {
-  entries(place.queue)[place.index].locked = locked;
+void MarkQueueEntry(QueuePlace place, bool locked, bool more_copies) {
+  ThroughputEntry& entry = entries(place.queue)[place.index];
+  entry.locked = locked;
+  entry.is_out &= !more_copies;
   ShellChanged(ShellChange::queues);
 }
 
 void LockQueueEntry(QueuePlace place, bool locked) {
-  MarkQueueEntryLocked(place, locked);
+  MarkQueueEntry(place, locked);
   LockPageBuffer(entries(place.queue)[place.index].number, locked);
 }
 
@@ -448,7 +449,8 @@ bool IsScreenControlQueued(const ScreenControl& screens) {
 }
 
 bool MayDeletePage(const ThroughputEntry& entry) {
-  return !entry.locked && !(operator_side.shows_page && operator_side.shows_page(entry.number));
+  return entry.is_out && !entry.locked &&
+         !(operator_side.shows_page && operator_side.shows_page(entry.number));
 }
 
 bool DeleteOldestHeldPage() {
@@ -480,9 +482,7 @@ void FinishOutputPage(PageOutcome outcome, const PageDescription& page) {
   entry.retried = outcome == PageOutcome::again;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
   if (outcome == PageOutcome::held_for_a_time) try_again_later(entry.number, page);
-  // It has never been printed: nothing may delete it.
   InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
-  LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);
   SaveThroughputState();
 }
 

@@ -19,7 +19,7 @@ struct ThroughputEntry {
   uint64_t size = 0;
   bool locked = false;   // against deletion
   bool foreign = false;  // of an older kind, which can't be edited
-  bool is_out = false;   // all its copies, when its file was last looked at
+  bool is_out = false;   // with all its copies; what waits for output never is
   bool retried = false;  // after a failure, in this run
   bool failed = false;   // and is held for that
   ScreenControl screens = {};
@@ -88,13 +88,15 @@ void NotePageChange(uint32_t number);
 void InsertQueueEntry(QueuePlace place, ThroughputEntry entry);
 ThroughputEntry RemoveQueueEntry(QueuePlace place);
 // The first leaves the file to the caller.
-void MarkQueueEntryLocked(QueuePlace place, bool locked);
+void MarkQueueEntry(QueuePlace place, bool locked, bool more_copies = false);
 void LockQueueEntry(QueuePlace place, bool locked);
 // Copies of a page share their screens.
 bool IsScreenControlQueued(const ScreenControl& screens);
+// Whatever deletes pages by itself asks this first. A page leaves the disk only when its copies are
+// out and nobody keeps it or looks at it, or when somebody has removed just that page.
+bool MayDeletePage(const ThroughputEntry& entry);
 // False when there is none that may go.
 bool DeleteOldestHeldPage();
-bool MayDeletePage(const ThroughputEntry& entry);
 
 // ---- For output control ----
 

@@ -36,13 +36,14 @@ bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
   const FwCfgNode* record = FwCfgNodeFind(root, "ThroughPut");
   ThroughputSettings settings = state.settings;
   auto mode = static_cast<int32_t>(settings.delete_mode);
-  std::vector<int32_t> active, held, failed, removed;
+  std::vector<int32_t> active, held, owed, failed, removed;
   ThroughputLogMark log;
   if (!record || !read_if_there(*record, "OutputDisabled", settings.output_disabled) ||
       !read_if_there(*record, "Visible", settings.visible) ||
       !read_if_there(*record, "DeleteMode", mode) || !read_if_there(*record, "Active", active) ||
-      !read_if_there(*record, "Held", held) || !read_if_there(*record, "Failed", failed) ||
-      !read_if_there(*record, "Removed", removed) || !read_if_there(*record, "Log", log.id) ||
+      !read_if_there(*record, "Held", held) || !read_if_there(*record, "Owed", owed) ||
+      !read_if_there(*record, "Failed", failed) || !read_if_there(*record, "Removed", removed) ||
+      !read_if_there(*record, "Log", log.id) ||
       !read_if_there(*record, "LogRecords", log.records)) {
     return false;
   }
@@ -50,6 +51,7 @@ bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
   state = {settings,
            {active.begin(), active.end()},
            {held.begin(), held.end()},
+           {owed.begin(), owed.end()},
            {failed.begin(), failed.end()},
            {removed.begin(), removed.end()},
            log};
@@ -72,6 +74,7 @@ bool WriteThroughputFile(const ThroughputFile& state) {
                      std::to_string(static_cast<int>(state.settings.delete_mode)) + "\r\n";
   append_list(text, "Active", state.active);
   append_list(text, "Held", state.held);
+  if (!state.owed.empty()) append_list(text, "Owed", state.owed);
   if (!state.failed.empty()) append_list(text, "Failed", state.failed);
   if (!state.removed.empty()) append_list(text, "Removed", state.removed);
   text += "\t/Log " + std::to_string(state.log.id) + "\r\n\t/LogRecords " +

@@ -11,8 +11,9 @@ namespace rip {
 struct ThroughputFile {
   ThroughputSettings settings;
   std::vector<uint32_t> active = {}, held = {};
-  // Of the held ones those that are still owed, and those whose files are to be deleted.
-  std::vector<uint32_t> failed = {}, removed = {};
+  // Of the held ones those that still owe copies, those of them that have failed, and those whose
+  // files are to be deleted.
+  std::vector<uint32_t> owed = {}, failed = {}, removed = {};
   ThroughputLogMark log = {};
 };
 

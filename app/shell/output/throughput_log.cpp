@@ -12,7 +12,8 @@ namespace {
 
 using platform::Error;
 
-enum Kind : uint8_t { kBegin, kKnown, kKept, kForgotten, kActive };
+// `kListed` is of older logs, whose pages may have been held before they were out: they are opened.
+enum Kind : uint8_t { kBegin, kListed, kKept, kForgotten, kActive, kKnown };
 constexpr size_t kSizeBytes = 4;
 
 std::string path() {
@@ -95,7 +96,7 @@ std::string whole_file() {
 // What else is to be known of a page stands only in its own file: above all of one that is still
 // owed, which nothing may delete.
 bool tells_all(const ThroughputEntry& page) {
-  return page.is_out && !page.failed && !page.foreign && page.screens.name.empty();
+  return page.is_out && !page.foreign && page.screens.name.empty();
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ std::string cell_text(QueueIndex queue, int row, int column) {
   if (size_t(row) >= entries.size()) return {};
   const ThroughputEntry& entry = entries[size_t(row)];
   if (column == 1) return entry.job_name;
-  return entry.foreign ? "<" : entry.locked ? "*" : " ";
+  return entry.foreign ? "<" : entry.locked || entry.failed ? "*" : " ";
 }
 
 uint64_t free_above_limit() {
