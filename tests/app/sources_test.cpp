@@ -73,6 +73,21 @@ TEST_F(Sources, ConfigurationRequestsChannelsInTurnAndTheExecutive) {
   EXPECT_EQ(RunningJobSources(), 1u);
 }
 
+TEST_F(Sources, InputsThatAreStartedRunAlsoWhileAStopWaitsForAJob) {
+  InputChannel& channel = running_channel("A");
+  for (const auto stop : {StopInputChannels, AbortInputChannels}) {
+    channel.block.job_waiting = 1;
+    EXPECT_EQ(next().name, "A");
+    stop();
+    StartJobQueue(kChannelSource);
+    end_config_job(job, false);
+    ClearInterruptRequest();  // as the end of the real job does
+    for (int turn = 0; turn < 50; ++turn) RunGuiTimersOrSleep(1);
+    EXPECT_TRUE(channel.running);
+    EXPECT_EQ(RunningJobSources(), 1u);
+  }
+}
+
 TEST_F(Sources, ChannelsAreChangedAndReplacedWhileTheyRun) {
   InputChannel& channel = running_channel("A");
   ChangeChannelParameters(channel, {13});
@@ -103,8 +118,8 @@ TEST_F(Sources, AKillIsNeverPutDownToAChannel) {
   const auto operators = std::exchange(operator_side.ask, nullptr);
   EXPECT_TRUE(NoteJobFile("%ip:Proof%"));
   EXPECT_EQ(folder().dv.read("Config/Running"), "");
-  EXPECT_TRUE(NoteJobFile("Config/Inputs"));
-  EXPECT_EQ(count_of(folder().dv.read("Config/Running"), "Config/Inputs"), 1);
+  EXPECT_TRUE(NoteJobFile("Config/Factory Settings/Inputs"));
+  EXPECT_EQ(count_of(folder().dv.read("Config/Running"), "Config/Factory Settings/Inputs"), 1);
   EXPECT_TRUE(NoteJobFile({}));
   operator_side.ask = operators;
 }

@@ -41,7 +41,8 @@ void SwitchJobQueues(unsigned mask, bool stop) {
   // Without an operator nobody would start them again.
   if (IsAttended()) general_preferences.startup_queues = static_cast<int32_t>(desired);
   for (JobSource source : kSources) {
-    if ((desired & source) && (~running | stops_begun) & source) start_source(source);
+    // Whatever an earlier stop has done, which may still wait for a job.
+    if (!stop && (mask & source)) start_source(source);
     if (running & ~desired & source) try_to_stop(source);
   }
   ShellChanged(ShellChange::job_sources);
