@@ -7,6 +7,9 @@
 #include "app/shell/preferences.h"
 
 namespace rip {
+
+int operator_unasked = 0;
+
 namespace {
 
 std::string* gathered_warnings = nullptr;
@@ -14,12 +17,13 @@ std::string* gathered_warnings = nullptr;
 }  // namespace
 
 void alert_text(std::string_view text) {
-  if (!operator_side.show_alert) return gui_monitor_puts(std::string(text) + "\n");
+  if (!operator_side.show_alert || operator_unasked)
+    return gui_monitor_puts(std::string(text) + "\n");
   if (!ui_preferences.disable_warnings) operator_side.show_alert(translated(text));
 }
 
 bool ask_operator(std::string_view question, bool usual_answer) {
-  if (!IsAttended() || ui_preferences.disable_warnings) return usual_answer;
+  if (!IsAttended() || operator_unasked || ui_preferences.disable_warnings) return usual_answer;
   return operator_side.ask(translated(question), usual_answer);
 }
 

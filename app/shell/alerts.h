@@ -10,6 +10,9 @@
 
 namespace rip {
 
+// While it is raised he is told nothing and asked nothing, as if there were none.
+extern int operator_unasked;
+
 // These two take a text as it is, the others a template.
 void alert_text(std::string_view text);
 bool ask_operator(std::string_view question, bool usual_answer);

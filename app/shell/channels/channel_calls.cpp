@@ -2,9 +2,12 @@
 #include "app/shell/channels/channel_calls.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "app/managers/page_setup_manager.h"
 #include "app/shell/alerts.h"
+#include "app/shell/gui_timers.h"
 #include "app/shell/memory_sizes.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/progress_slots.h"
@@ -70,7 +73,8 @@ void resolve_start(InputChannel& channel, bool failed) {
 
 class StartCall final : public ChannelCall {
  public:
-  explicit StartCall(InputChannel& channel) : ChannelCall(channel) {
+  explicit StartCall(InputChannel& channel)
+      : ChannelCall(channel), unasked_(std::exchange(channel.restarts, false)) {
     block_.config_id = channel.block.config_id;
     block_.channel = channel.queued ? nullptr : &channel.block;
   }
@@ -80,7 +84,7 @@ class StartCall final : public ChannelCall {
     std::deque<InputChannel*>& queue = channel().channel_class->start_queue;
     block_.queued = std::ssize(queue);
     block_.resolved = 0;
-    const bool done = issue(Selector::channel_start, block_);
+    const bool done = issue_start();
     if (done && block_.channel) {
       queue.push_back(&channel());
       channel().queued = true;
@@ -97,7 +101,14 @@ class StartCall final : public ChannelCall {
     return done;
   }
 
+  bool issue_start() {
+    std::optional<Held> nobody;
+    if (unasked_) nobody.emplace(operator_unasked);
+    return issue(Selector::channel_start, block_);
+  }
+
   ChannelStartBlock block_;
+  bool unasked_;
 };
 
 class StopCall final : public ChannelCall {

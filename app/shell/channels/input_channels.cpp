@@ -245,6 +245,7 @@ void ShutdownInputChannels() {
 
 void QuiesceInputChannels() {
   if (!enabled) return;
+  for (const ChannelPointer& channel : channels) channel->restarts = channel->running;
   stop_requested = true;
   switch_channels(false);
   wait_for_requests();

@@ -33,6 +33,7 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
   bool queued = false;  // to start
   bool deleted = false;
   bool start_failed = false;  // disabled for this run only
+  bool restarts = false;      // by itself, so nobody is asked
   int64_t open_modes = 0;
   bool job_opened = false;                         // since the dispatcher has taken it
   std::string job_file = {}, job_file_place = {};  // of the last job, where it was one
