@@ -13,6 +13,7 @@
 #include "core/devices/device.h"
 #include "core/devices/os_device.h"
 #include "core/interp/errors.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/run.h"
 #include "framework/control.h"
 #include "host/plugins/plugin_library.h"
@@ -40,9 +41,15 @@ bool runs_timers_in_poll() {
   return !plugin_call_in_progress() && IsInterpreterRunning();
 }
 
+void run_timers_or_sleep(int32_t longest_sleep) {
+  end_when_asked();
+  RunGuiTimersOrSleep(longest_sleep);
+}
+
 }  // namespace
 
 int32_t ShellTick(bool outermost) {
+  const JobTimerHeld not_the_jobs_work;
   end_when_asked();
   bool again = RunGuiTimers();
   if (IsOutputFlowing()) os_tick_again_soon();
@@ -63,12 +70,17 @@ void RequestServiceInterrupt(int32_t number) {
 }
 
 void WaitWithoutPolling(int32_t longest_sleep) {
-  end_when_asked();
-  RunGuiTimersOrSleep(longest_sleep);
+  const JobTimerHeld waiting;
+  run_timers_or_sleep(longest_sleep);
 }
 
 bool WaitOnce(int32_t longest_sleep) {
-  WaitWithoutPolling(longest_sleep);
+  const JobTimerHeld waiting;
+  return WaitForSender(longest_sleep);
+}
+
+bool WaitForSender(int32_t longest_sleep) {
+  run_timers_or_sleep(longest_sleep);
   if (!IsInterpreterRunning()) return true;
   return (!poll_due() || often_activate() >= 0) && poll_interrupt();
 }

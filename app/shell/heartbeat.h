@@ -11,8 +11,10 @@ int32_t ShellTick(bool outermost);
 void RequestServiceInterrupt(int32_t number);
 
 // One round of a loop that waits: timers and devices get their turn, and it sleeps where nothing is
-// due. False when the job is to stop.
+// due. False when the job is to stop. Only while it waits for its sender does the job's time run
+// on.
 bool WaitOnce(int32_t longest_sleep = 5);
+bool WaitForSender(int32_t longest_sleep = 5);
 // The same for a caller that can't take an error: only the timers run.
 void WaitWithoutPolling(int32_t longest_sleep);
 

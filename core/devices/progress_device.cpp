@@ -12,6 +12,7 @@
 #include "core/devices/progress_dials.h"
 #include "core/devices/progress_interval.h"
 #include "core/host_services.h"
+#include "core/interp/job_timer.h"
 
 namespace rip {
 
@@ -53,7 +54,6 @@ constexpr std::string_view kSetUpFolders[] = {
 
 constexpr int32_t kShortestInterval = 500, kLongestInterval = 2000;
 int32_t file_interval = 1000;
-int32_t job_clock = 0;  // milliseconds left for the job; 0: no limit
 int32_t open_count[kKinds];
 bool in_tickle = false;
 bool param_listed = false;
@@ -171,7 +171,7 @@ ParamResult progress_set_param(device_entry* device, const device_param* param) 
   ParamResult result = check_count(*param);
   if (result != ParamResult::accepted) return result;
   if (name == "Clock") {
-    progress_clock_set(param->value.integer);
+    job_timer_start(param->value.integer);
   } else {
     file_interval = param->value.integer;
     progress_device_type.tick_countdown = tick_interval();
@@ -196,13 +196,8 @@ int32_t progress_tickle(device_type* type, int32_t /*depth*/) {
   in_tickle = true;
   if (progress_dials.refresh) progress_dials.refresh();
   in_tickle = false;
-  int32_t passed = tick_interval() - type->tick_countdown;
   type->tick_countdown = tick_interval();
-  if (job_clock == 0) return kTickleProgress;
-  job_clock -= passed;
-  if (job_clock > 0) return kTickleProgress;
-  job_clock = 1;  // the job may catch this one
-  return kTickleTimeout;
+  return job_timer_expired() ? kTickleTimeout : kTickleProgress;  // again: the job may catch it
 }
 
 }  // namespace
@@ -229,9 +224,6 @@ constinit device_type progress_device_type = [] {
 
 int32_t progress_interval_get() {
   return file_interval;
-}
-void progress_clock_set(int32_t seconds) {
-  job_clock = std::clamp(seconds, 0, INT32_MAX / 1000) * 1000;
 }
 void progress_interval_set(int32_t interval) {
   file_interval = std::clamp(interval, kShortestInterval, kLongestInterval);

@@ -7,7 +7,5 @@ namespace rip {
 
 int32_t progress_interval_get();
 void progress_interval_set(int32_t interval);  // kept between 500 and 2000
-// When so many seconds have passed it asks for a timeout, again and again; with 0 never.
-void progress_clock_set(int32_t seconds);
 
 }  // namespace rip

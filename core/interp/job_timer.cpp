@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "core/devices/progress_interval.h"
 #include "core/interp/errors.h"
 #include "platform/clock.h"
 
@@ -13,22 +12,40 @@ PsError job_ended_by = PsError::none;
 
 namespace {
 
-int32_t timer_seconds = 0;
-int64_t deadline = 0;  // in seconds of the monotonic clock
+constexpr int64_t kSecond = 1000000;
+
+int64_t deadline = 0;  // by the job's clock; 0: none
+int64_t held_since = 0;
+int holds = 0;
+
+// In microseconds. It stands still while the timer is held, and the deadline moves on afterwards.
+int64_t job_clock() {
+  return holds > 0 ? held_since : platform::monotonic_microseconds();
+}
 
 }  // namespace
 
 void job_timer_start(int32_t seconds) {
-  progress_clock_set(seconds);
   clear_timeout();
-  timer_seconds = seconds;
-  deadline = platform::monotonic_microseconds() / 1000000 + seconds;
+  deadline = seconds > 0 ? job_clock() + seconds * kSecond : 0;
 }
 
 int32_t job_timer_remaining() {
-  if (timer_seconds == 0) return 0;
-  return static_cast<int32_t>(
-      std::max<int64_t>(deadline - platform::monotonic_microseconds() / 1000000, 1));
+  if (deadline == 0) return 0;
+  const int64_t left = deadline - job_clock();
+  return static_cast<int32_t>(std::max<int64_t>((left + kSecond - 1) / kSecond, 1));
+}
+
+bool job_timer_expired() {
+  return deadline != 0 && holds == 0 && job_clock() >= deadline;
+}
+
+void job_timer_hold() {
+  if (holds++ == 0) held_since = platform::monotonic_microseconds();
+}
+
+void job_timer_release() {
+  if (--holds == 0 && deadline != 0) deadline += platform::monotonic_microseconds() - held_since;
 }
 
 }  // namespace rip

@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "app/shell/channels/input_channels.h"
+#include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
@@ -40,6 +41,9 @@ using testing::IsEmpty;
 using testing::Not;
 using testing::StartsWith;
 
+// Seconds, for a job that must not use them up while it waits.
+constexpr const char* kShortLimit = " 3 statusdict /setjobtimeout get exec ";
+constexpr int kLongerThanThat = 3500;
 const std::string kMain = "Corvel RIP", kController = "Output Controller";
 constexpr const char* kDrawing =
     "0 1 0 0 setcmykcolor 0 0 moveto 72 144 lineto 72 0 lineto fill 0.6 0 0.3 0 setcmykcolor "
@@ -88,6 +92,9 @@ class Desk : public testing::Test, public Server {
     });
     until([] { return !IsJobRunning(); });
     op->run([] {});
+  }
+  void wait(int milliseconds) {
+    until([end = GuiClock() + milliseconds] { return GuiClock() >= end; });
   }
   // The stand-in imagesetter takes what is dropped into Proof, at once.
   void use_setter(const std::string& keys = "") {
@@ -337,12 +344,13 @@ TEST_F(Desk, APreviewHoldsItsJobUntilItIsClosedOrTheJobIsKilled) {
   set(kProof, "/PageBufferType (Preview) /CSSID 1");
   set("ConfigureRIP", "/MinReducedRoamWidth 20");
   const std::string page = kDrawing;
-  drop_later("a", page + " (after) = flush " + page + " (never) = flush");
+  drop_later("a", kShortLimit + page + " (after) = flush " + page + " (never) = flush");
   work([&] {
     until_window("Preview ");
     look_at("preview");
     op->use_window(kController);
     EXPECT_EQ(op->text("status"), "PREVIEWING");
+    wait(kLongerThanThat);
     op->use_window("Preview ");
     EXPECT_EQ(op->pixel("view", 70, 2) & 0xFFFFFF, 0xFFFFFFu);
     op->choose_menu({"Preview", "Reduced Preview"});
@@ -420,6 +428,12 @@ TEST_F(Desk, TheExecutiveAnswersSurvivesAndEnds) {
         EXPECT_EQ(count_of(op->text("text"), "Error: interrupt"), time);
       }
       look_at("executive");
+      if (by_key) {
+        answers(kShortLimit + std::string("(limited) ="), "limited\nPS>");
+        wait(kLongerThanThat);
+        answers("(awake) =", "awake\nPS>");
+        EXPECT_THAT(op->text("text"), Not(HasSubstr("Error: timeout")));
+      }
       if (!by_key) op->type("quit");
       op->press(by_key ? "Ctrl+D" : "Return");
       until([] { return RunningJobSources() == 0 && !window("Executive"); });
@@ -429,14 +443,19 @@ TEST_F(Desk, TheExecutiveAnswersSurvivesAndEnds) {
 }
 
 TEST_F(Desk, AnEndlessJobShowsItsDialAndIsKilled) {
-  drop_later("endless", "(" + std::string(2000, 'x') + "\\377) = flush {} loop");
+  drop_later("endless", "(" + std::string(2000, 'x') +
+                            "\\377) = flush { (%os%go) status { clear exit } if } loop" +
+                            kShortLimit + "(limited) = flush {} loop");
   work([&] {
     until_window("Read Dial");
     look_at("dial");
     op->use_window(kMain);
     EXPECT_THAT(op->text("monitor"), HasSubstr(std::string(2000, 'x') + "\uFFFD"));
     look_at("main_window");
+    dv.write("go", "");
+    until_said("limited");
     menu({kMain, "Quit"});
+    wait(kLongerThanThat);
     EXPECT_EQ(op->answer("no"), "The RIP is busy:\n  A job is being ripped\nDo you want to quit?");
     op->press("Alt+.");
     until_said("Error: interrupt");
@@ -445,6 +464,17 @@ TEST_F(Desk, AnEndlessJobShowsItsDialAndIsKilled) {
     ADD_FAILURE();
   });
   EXPECT_FALSE(fs::exists(dv / "Config/inUse"));
+}
+
+// Each begins with files in the folders, of which a start would tell and ask.
+TEST_F(Desk, ARestartThatNobodyHasAskedForAsksNothing) {
+  work([&] {
+    drop("failing", "%!\n(runs) = flush nonsense");
+    for (const char* name : {"a", "b", "c"}) drop(name, "%!\n(runs) = flush quit");
+    until_said("runs", 4);
+    until([&] { return files("Spool").empty() && !IsJobRunning(); });
+    EXPECT_EQ(FxModalDepth(), 0);
+  });
 }
 
 TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
@@ -647,16 +677,18 @@ TEST_F(Desk, WithoutQueuesTheOutputDialShowsWhatTheDeviceHasTaken) {
   use_setter("/PageSize [40 80]");
   set("ConfigureRIP", "/BandSize 64 /PageBuffering (Single)");
   drop_later("a",
-             "<< /OutputDeviceParameters << /SetterStalls 1 >> >> setpagedevice "
-             "clippath fill showpage");
+             "<< /OutputDeviceParameters << /SetterStalls 1 >> >> setpagedevice clippath fill" +
+                 std::string(kShortLimit) + "showpage");
   work([&] {
     until_window("Output Dial");
     EXPECT_EQ(op->text("name"), "Setter");
     const FxControlItem& picture = (*window("Output Dial"))["page"];
     until([&] { return picture.shown.shapes.size() == 4; });
+    wait(kLongerThanThat);
     op->use_window(kMain);
     op->press("Alt+.");
     until_said("setter: dropped 1. a");
+    until_said("Error: interrupt");
   });
 }
 

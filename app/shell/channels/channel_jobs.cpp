@@ -17,7 +17,7 @@ DeviceError wait_for_class(InputChannel& channel, bool interruptible) {
   };
   while (busy()) {
     if (!ServiceInputChannelsNow()) return DeviceError::undefinedfilename;
-    if (busy() && !WaitOnce(1) && interruptible) return DeviceError::interrupt;
+    if (busy() && !WaitForSender(1) && interruptible) return DeviceError::interrupt;
   }
   return channel_calls_held ? DeviceError::undefinedfilename : DeviceError::none;
 }
@@ -26,7 +26,7 @@ DeviceError wait_for_class(InputChannel& channel, bool interruptible) {
 DeviceError make_call(const std::shared_ptr<ChannelCall>& call) {
   std::shared_ptr<ChannelCall>& in_progress = call->channel().channel_class->call;
   in_progress = call;
-  while (!call->step()) WaitOnce(1);
+  while (!call->step()) WaitForSender(1);
   if (in_progress == call) in_progress.reset();
   return call->succeeded() ? DeviceError::none : DeviceError::ioerror;
 }
@@ -104,7 +104,7 @@ DeviceError ReadChannelJob(InputChannel& channel, std::span<uint8_t> data, size_
     count = take_from_ring(block.ring, data);
     if (count > 0 || block.job_result == ChannelBlock::kJobComplete) return DeviceError::none;
     if (block.job_result == ChannelBlock::kJobFailed) return DeviceError::ioerror;
-    if (asked && !WaitOnce()) return DeviceError::interrupt;
+    if (asked && !WaitForSender()) return DeviceError::interrupt;
     if (!channel.running || channel_calls_held || !transfer(channel, {}))
       return DeviceError::ioerror;
   }

@@ -13,6 +13,7 @@
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_sender.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/run.h"
 #include "host/plugins/plugin_library.h"
 
@@ -22,6 +23,7 @@ namespace {
 class Driver final : public DirectOutput {
  public:
   int open(const PageDescription& description, const Opening& how) override {
+    const JobTimerHeld waiting;
     if (!wait_for_queue()) return kOutputInterrupted;
     Held nested(output_nesting);
     if (const int result = begin(description, how.again)) return result;
@@ -30,6 +32,7 @@ class Driver final : public DirectOutput {
   }
 
   int output_page(PageBuffer& file) override {
+    const JobTimerHeld waiting;
     OutgoingPage way(file, file.files()->name);
     if (!wait_for_queue()) return kOutputInterrupted;
     if (!way.prepare(find_device_record(file.page().device_name))) return kOutputFailed;
@@ -52,6 +55,7 @@ class Driver final : public DirectOutput {
 
   int poll() override {
     if (!page) return kOutputFailed;
+    const JobTimerHeld waiting;
     const int before = page->pending();
     page->idle();
     if (page->verdict().failed || (before > 0 && page->pending() == before)) RunGuiTimersOrSleep(1);
@@ -60,6 +64,7 @@ class Driver final : public DirectOutput {
 
   int close(bool failed) override {
     if (!page) return 0;
+    const JobTimerHeld waiting;
     Held nested(output_nesting);
     const bool given_up = failed && !page->verdict().failed;
     if (failed) page->fail();

@@ -17,7 +17,6 @@
 #include "app/shell/rip_configuration.h"
 #include "app/shell/shutdown.h"
 #include "core/devices/builtin_devices.h"
-#include "core/interp/job_timer.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -125,11 +124,8 @@ bool WaitOnFullDisk() {
     return false;
   }
   gui_monitor_puts(kWaiting);
-  const int32_t seconds_left = job_timer_remaining();
-  job_timer_start(0);
   bool going_on = true;
   while (going_on && has_no_room_for_jobs()) going_on = WaitOnce(kLookPeriod);
-  job_timer_start(seconds_left);
   if (going_on) gui_monitor_puts(kContinuing);
   return going_on;
 }

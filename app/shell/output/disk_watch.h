@@ -12,7 +12,7 @@ bool HasRoomForJob();
 // Before a write. False when the job was interrupted meanwhile.
 bool WaitForDiskSpace();
 // After a write that has found no room. Without an operator the job waits until somebody has made
-// some, and its clock stands still. False when that is no use, or the job was interrupted.
+// some. False when that is no use, or the job was interrupted.
 bool WaitOnFullDisk();
 
 }  // namespace rip

@@ -28,6 +28,7 @@
 #include "app/shell/windows/page_info_dialog.h"
 #include "app/shell/windows/shell_window.h"
 #include "app/shell/windows/views.h"
+#include "core/interp/job_timer.h"
 #include "framework/dv_paths.h"
 #include "framework/gui/alerts.h"
 #include "framework/gui/gui.h"
@@ -89,6 +90,8 @@ void start_kit() {
   if (FxGuiInit({.icon = "DVIcon",
                  .may_beep = [] { return !rip_configuration.options.disable_sounds; },
                  .warnings_off = [] { return bool(ui_preferences.disable_warnings); },
+                 .modal_begin = job_timer_hold,
+                 .modal_end = job_timer_release,
                  .modal_sleep = SleepUnderDialog,
                  .display_lost = [] { fatal_exit(); }})) {
     return;
@@ -145,7 +148,7 @@ void reached(ShellStage stage) {
       CreateMainWindow();
       return ShowStartupScreen();
     case ShellStage::managers_created:
-      host_services.preview_page = PreviewPage;
+      host_services.preview_page = [](const std::string& file) { return PreviewPage(file), true; };
       RegisterExecutiveDevice();
       return void(RunGuiTimers());
     case ShellStage::boot_job:
