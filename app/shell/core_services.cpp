@@ -49,6 +49,14 @@ bool prints_page_again() {
   return ui_preferences.hold_and_reprint && confirm_default_no("Re-print page?");
 }
 
+bool refuse_preview(const std::string& /*page*/) {
+  gui_monitor_printf(
+      "The page can't be shown: its device is Preview, and there are no windows here. Give page "
+      "setup \"%s\" another device.\n",
+      CurrentPageSetupName());
+  return false;
+}
+
 void connect_pages(HostServices& services) {
   services.find_output_device = find_output_device;
   services.page_buffering = PageBufferingMode;
@@ -59,7 +67,7 @@ void connect_pages(HostServices& services) {
     remote_page_buffer_ripped(page.header, PageBufferFolder(), name);
     OnPageBufferComplete(static_cast<uint32_t>(number), reverse_order, page);
   };
-  services.preview_page = [](const std::string&) {};
+  services.preview_page = refuse_preview;
   services.direct_output = DirectOutputDriver;
   services.printer_buffer_size = [] { return static_cast<size_t>(GetPrinterBufferKb()) * 1024; };
   services.page_output_done = JobPageRipped;

@@ -297,8 +297,10 @@ void TiffDevice::choose_threads() {
 
 void TiffDevice::page_open(DeviceCall& call) {
   last_output_ = {};
+  page_.reset();
+  // A sheet to lie between others is none for files.
+  if (call.page->insert_sheet && !call.page->image_width && !call.page->image_height) return;
   guard(call, [&] {
-    page_.reset();
     choose_threads();
     page_ = std::make_unique<TiffPage>(plugin_, call, legacy_);
     page_->open(call);

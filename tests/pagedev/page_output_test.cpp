@@ -200,15 +200,16 @@ TEST_F(PageOutput, PagesForNobodyAndForTheScreen) {
     return name == "Preview" ? &kScreen : nullptr;
   };
   Names shown;
-  host_services.preview_page = [&](const std::string& name) { shown.push_back(name); };
+  host_services.preview_page = [&](const std::string& name) {
+    return shown.push_back(name), shown.size() == 1;
+  };
   host_services.alert = [&](std::string_view text) { shown.emplace_back(text); };
   EXPECT_EQ(run(std::string("<< /PageBufferType (Preview) >> setpagedevice ") + kHalf), "");
   EXPECT_EQ(line("FFFFFFFF.RIP", 3), half_line());
-  host_services.preview_page = {};  // a program without windows
-  EXPECT_EQ(run(kHalf), "");
-  EXPECT_EQ(shown, Names({"FFFFFFFF.RIP", "Blank page not previewed"}));
+  EXPECT_EQ(run(kHalf).substr(0, 7), "ioerror");  // as in a program without windows
+  EXPECT_EQ(shown, Names({"FFFFFFFF.RIP", "FFFFFFFF.RIP"}));
   EXPECT_EQ(finished, Names());
-  EXPECT_EQ(done, std::vector<bool>({false, false, false}));
+  EXPECT_EQ(done, std::vector<bool>({false, false}));
 }
 
 TEST_F(PageOutput, JobsMayChangeTheDeviceForTheirPages) {

@@ -298,12 +298,12 @@ TEST(Road, HeldPagesMakeWayOnAFullDisk) {
   EXPECT_EQ(count_of(said, "Free disk space gone below"), 1);
 }
 
-TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsNowhere) {
+TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsToError) {
   Server server;
   const TestFolder elsewhere;
   server.set("ConfigureRIP", "/PGBPrefix (" + elsewhere / "a b)");
   server.set("Page Setups/Plates", "/PageBufferType (Preview) /CSSID 1 /HWResolution [72 72]");
-  server.drop("preview", "0 0 9 9 rectfill showpage", "Plates");
+  server.drop("preview", "%!\n0 0 9 9 rectfill showpage", "Plates");
   server.drop("job",
               "showpage (%pagefiles%) << /Index (00000000.PGB) >> setdevparams (told ) print "
               "(%pagefiles%) currentdevparams /Index get =print (%pagefiles%*) { = } 99 string "
@@ -313,8 +313,26 @@ TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsNowhere) {
   server.wait_for_all();
   EXPECT_EQ(lines_after(server.said(), "told "), "0%pagefiles%00000000.PGB") << server.said();
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
-  EXPECT_EQ(server.files("ERROR"), Names());
+  EXPECT_EQ(server.files("ERROR"), Names{"preview"});
+  EXPECT_EQ(count_of(server.said(),
+                     "Preview, and there are no windows here. Give page setup "
+                     "\"Plates\""),
+            1)
+      << server.said();
   EXPECT_TRUE(fs::exists(elsewhere / "a b/00000000.PGB"));
+}
+
+TEST(Road, AnInsertedSheetIsNoFile) {
+  for (const char* mode : {"Multiple (Parallel)", "Single (if required)", "Single"}) {
+    Server server;
+    server.set("ConfigureRIP", "/PageBuffering (" + std::string(mode) + ")");
+    server.drop("a",
+                "<< /InsertSheet true >> setpagedevice showpage "
+                "<< /InsertSheet false >> setpagedevice showpage");
+    const std::string said = server.run();
+    EXPECT_EQ(server.files("Output"), Names{"2. a00.TIF"}) << mode << said;
+    EXPECT_EQ(count_of(said, "Cannot convert") + std::ssize(server.files("ERROR")), 0) << said;
+  }
 }
 
 TEST(Road, RipLeavesPagesBesideItsFiles) {

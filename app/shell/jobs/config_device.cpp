@@ -134,8 +134,7 @@ bool begin_job() {
   JobStarted(job.number);
   text = SetupText(job);
   if (!job.page_setup.empty()) {
-    gui_monitor_printf("Setup loaded: \"%s\"\n",
-                       FwPsPathUnescaped(FwPsPathLeafName(job.page_setup)));
+    gui_monitor_printf("Setup loaded: \"%s\"\n", CurrentPageSetupName());
   }
   if (debug) gui_monitor_printf("CONFIG> %s\n", text);
   return true;
@@ -286,6 +285,10 @@ bool ConfigDeviceRunning() {
 
 bool ConfigJobIsRipConfiguration() {
   return job.kind == JobKind::configuration;
+}
+
+std::string CurrentPageSetupName() {
+  return FwPsPathUnescaped(FwPsPathLeafName(job.page_setup));
 }
 
 constinit device_type config_device_type = [] {

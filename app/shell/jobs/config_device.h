@@ -2,6 +2,8 @@
 // starts when its text is read, and has ended when the device is opened again.
 #pragma once
 
+#include <string>
+
 #include "core/devices/device.h"
 
 namespace rip {
@@ -13,5 +15,6 @@ void ResetConfigDeviceOnQuit();
 
 bool ConfigDeviceRunning();  // the boot job is through
 bool ConfigJobIsRipConfiguration();
+std::string CurrentPageSetupName();  // of the running job
 
 }  // namespace rip

@@ -537,13 +537,13 @@ void page_done(bool output) {
   if (host_services.page_output_done) host_services.page_output_done(output);
 }
 
-// A program without windows has painted the page all the same.
-void preview(const Page& finished) {
+// False for a page that would be lost, as nobody can see it.
+bool preview(const Page& finished) {
   if (finished.bands_written > 0 && host_services.preview_page) {
-    host_services.preview_page(finished.file.name());
-  } else if (host_services.alert) {
-    host_services.alert("Blank page not previewed");
+    return host_services.preview_page(finished.file.name());
   }
+  if (host_services.alert) host_services.alert("Blank page not previewed");
+  return true;
 }
 
 // For a page that is not kept.
@@ -583,8 +583,9 @@ int32_t finish_painted(const Page& finished) {
     return Output::refuse();
   }
   if (finished.preview) {
-    preview(finished);
+    const bool shown = preview(finished);
     release_screens(finished);
+    if (!shown) return Output::refuse();
     page_done(false);
   } else if (settings.output_redirect) {
     if (keep_screen_control(screens) != DeviceError::none ||
