@@ -95,10 +95,6 @@ void StartLog(const std::string& path) {
   log_file = {path};
 }
 
-void StopLog() {
-  log_file = {};
-}
-
 void SetMonitorCopy(const std::string& path) {
   copy_file = {path};
   if (!path.empty() && copy_file.size() < 0) gui_monitor_printf("Can't write to %s\n", path);

@@ -193,7 +193,7 @@ static_assert(sizeof(DialogItem) == 40);
 enum ChannelClassFlags : int32_t {
   kClassGivesNoJobs = 0x21,  // either bit: its channels are read by those who open them
   kClassInternal = 0x02,     // the operator hears nothing of it
-  kClassBuffered = 0x10,     // data is fetched ahead while the job is at work
+  kClassBuffered = 0x10,     // without effect: nothing is read ahead of the job
   kClassBatchedStart = 0x40,
 };
 
