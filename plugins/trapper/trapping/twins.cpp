@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "plugins/trapper/graphics/graph/graph.h"
+#include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
@@ -117,14 +118,19 @@ bool ends_in_colour(GPS_point end, std::span<const Neighbour> neighbours,
 VeOutline what_shows(VePrim& twin, std::span<VePrim* const> later, const GPS_box& box,
                      VeVp& viewport) {
   constexpr uint32_t kWhole = 1, kTakenAway = 2;
-  const VeOutline whole = veGetClippedPrimPathWithin(twin, box, viewport);
+  // Long lines would cross each other all over the page.
+  const auto within_box = [&](VePrim& prim) {
+    const VeOutline outline = veGetClippedPrimPath({&prim}, viewport);
+    return VeOutline{GPS_trim_path(outline.path, box, box).path, outline.rule};
+  };
+  const VeOutline whole = within_box(twin);
   if (whole.path->empty()) return whole;
   GPS_PathComp graph(kGraphTolerance, GraphMode::subtract);
   ve_check(GPS_PathCompAddPath(graph, kWhole, *whole.path, whole.rule));
   for (VePrim* prim : later) {
     poll_host();
     if (!veClipCPrim(*prim).grown(1).meets(box)) continue;
-    const VeOutline cover = veGetClippedPrimPathWithin(*prim, box, viewport);
+    const VeOutline cover = within_box(*prim);
     if (cover.path->empty()) continue;
     ve_check(GPS_PathCompAddPath(graph, kTakenAway, *cover.path, cover.rule));
   }
