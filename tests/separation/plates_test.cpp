@@ -158,6 +158,26 @@ TEST_F(PlatesTest, proofsShowSomeOfTheInks) {
   EXPECT_NE(kept_pages[1].raster(1), kept_pages[1].raster(0));
 }
 
+TEST_F(PlatesTest, rastersWithSeveralChannelsCanBePaintedInParts) {
+  const std::string inks =
+      "/ProcessColorModel /DeviceN /SeparationColorNames [/Cyan /Magenta /Yellow /Black /Orange] "
+      "/CustomConversions [{1 exch sub 0 0 0 4 -1 roll 0} {0 0} {0}] ";
+  for (const std::string& device :
+       {inks + "/InterleavingStyle 2", details("/SeparationStyle 1") + "/InterleavingStyle 2"}) {
+    const std::string first = ".2 .4 .6 .8 setcmykcolor 5 5 50 50 rectfill ";
+    const std::string second = "0 .5 0 0 setcmykcolor 30 30 50 50 rectfill";
+    const Bytes8 whole = page(device, first + second);
+    page(device, first + "paintpart " + second);
+    std::erase_if(kept_pages, [](KeptPage& kept) { return kept.parameters["PrintPage"] == 0; });
+    Bytes8 parts;
+    for (const KeptPage& kept : kept_pages) {
+      const Bytes8 raster = kept.raster();
+      parts.insert(parts.end(), raster.begin(), raster.end());
+    }
+    EXPECT_EQ(parts, whole) << device;
+  }
+}
+
 // In a proof of its own, and in the last one of those that go on.
 TEST_F(PlatesTest, anInkWithoutAChannelIsShownInOthers) {
   const std::string marks =
