@@ -5,12 +5,12 @@
 #include "core/colour/color_chain.h"
 #include "core/colour/color_procedure.h"
 #include "core/colour/color_refusal.h"
+#include "core/colour/pattern_space.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/patterns/pattern_dict.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
-#include "core/interp/elements.h"
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
@@ -137,8 +137,8 @@ bool is_uncolored(const ps_object& pattern) {
 
 // The current space becomes the one in which uncoloured patterns are painted.
 bool enter_pattern_space() {
-  ps_object parts[2] = {sys_name(sys::Pattern), current_space()}, space;
-  return array_of(parts, 2, ps_tag(PsType::array, kUnlimited), space) &&
+  ps_object space;
+  return pattern_space_over(current_space(), space) &&
          set_color_space(*current_gstate, kFillColor, space);
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/pattern_space.h"
 #include "core/colour/tones/calibration.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/vm.h"
@@ -27,6 +28,7 @@ void settings_release(color_settings*& slot) {
 bool gstate_colour_init(gstate_record& gstate) {
   colorant_sets_init();
   color_chains_init();
+  pattern_space_init();
   halftone_init();
   auto settings = pool_new<color_settings>(mm_pool_color);
   if (!settings) return false;
