@@ -78,9 +78,10 @@ class Exhaustion {
   void note() { free_ = mm_free_estimate(); }
   void forget() { free_ = kNever; }
   bool lasts() const {
-    constexpr size_t kWorthAnotherTry = 0x8000;  // a fraction of the reserves
+    constexpr size_t kWorthAnotherTry = 0x8000, kLastResort = 0x20000;
     const size_t free = mm_free_estimate();
-    return free_ != kNever && std::max(free, free_) - std::min(free, free_) < kWorthAnotherTry;
+    return free_ != kNever && free > kLastResort &&
+           std::max(free, free_) - std::min(free, free_) < kWorthAnotherTry;
   }
 
  private:
@@ -174,14 +175,15 @@ bool low_memory_loop(uint32_t mask, bool* painted) {
   return step >= 0;
 }
 
+// Less than a page's memory would only put the failure off, to where nothing is left to report it
+// with.
 bool regain_memory() {
   if (pending_error != PsError::VMerror || SuspendLowMemory::count > 0) return false;
   pending_error = PsError::none;
   int step = paint_in_parts(1, nullptr);
-  bool any = step > 0;
-  while (step >= 0 && (step = handle_low_memory(step, kPurgeWithoutPainting)) > 0) any = true;
-  if (step < 0) return false;
-  return any || raise_error(PsError::VMerror);
+  if (step == 0) return raise_error(PsError::VMerror);
+  while (step > 0) step = handle_low_memory(step, kPurgeWithoutPainting);
+  return step == 0;
 }
 
 // The blocks are chained through themselves, so that the test needs no memory of its own.

@@ -60,7 +60,7 @@ enum PurgeMask : uint32_t {
 [[nodiscard]] bool low_memory_loop(uint32_t mask = kPurgeUsual, bool* painted = nullptr);
 
 // After a VMerror, for an operator that has changed nothing and can begin again: has the page
-// painted, and frees all that can be freed. False when nothing was, with the error still pending.
+// painted, and frees what that leaves behind. False when it could not be, with an error pending.
 [[nodiscard]] bool regain_memory();
 
 // Whether all these blocks could be had without freeing anything or using emergency memory.
