@@ -29,7 +29,7 @@ void VeLineRuns::clear() {
 }
 
 void VeLineRuns::divide() {
-  constexpr uint32_t kMost = 16;
+  constexpr uint32_t kMost = 8;
   const auto gather = [](const auto& members, Vec<Run>& wholes, auto box_of) {
     for (uint32_t first = wholes.empty() ? 0 : wholes.back().end; first < members.size();) {
       Run whole = {{}, first, std::min(first + kMost, uint32_t(members.size()))};

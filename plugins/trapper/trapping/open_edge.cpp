@@ -18,20 +18,14 @@ constexpr double kShortest = 64 * kBeside;
 class Strip {
  public:
   Strip(const VeLine& axis, double reach)
-      : axis_(axis),
-        box_(axis.box().grown(reach)),
-        way_(axis.to - axis.from),
-        length_(trapper::length(way_)),
-        reach_(reach) {}
+      : axis_(axis), way_(axis.to - axis.from), length_(trapper::length(way_)), reach_(reach) {}
 
-  const GPS_box& box() const { return box_; }
   double length() const { return length_; }
   GPS_point at(double along) const { return between(axis_.from, axis_.to, along / length_); }
   GPS_point side() const { return turned_left(way_) * (reach_ / length_); }
 
   // From where to where along the axis it lies in the strip, if it does.
   void add_part_of(const VeLine& line, Vec<std::pair<double, double>>& parts) const {
-    if (!line.box().meets(box_)) return;
     const GPS_point a = line.from - axis_.from, b = line.to - axis_.from;
     const double height_a = cross(way_, a) / length_, height_b = cross(way_, b) / length_;
     if (std::min(height_a, height_b) > reach_ || std::max(height_a, height_b) < -reach_) return;
@@ -51,7 +45,6 @@ class Strip {
 
  private:
   VeLine axis_;
-  GPS_box box_;
   GPS_point way_;
   double length_, reach_;
 };
@@ -149,6 +142,7 @@ template <typename Divide>
 void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide divide) {
   const VeLineRuns& outline = area.outline();
   Vec<const VeLineRuns::Run*> near_group, runs_near;
+  Vec<const VeLine*> lines_near;
   // Where the line before ended.
   GPS_point end;
   bool is_known = false, covered = false;
@@ -170,13 +164,18 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
         is_known = false;
         continue;
       }
-      near_.clear();
-      if (!runs_near.empty()) {
-        const Strip strip(edge_.lines[i], reach);
-        for (const VeLineRuns::Run* other : runs_near) {
-          if (!other->box.meets(strip.box())) continue;
-          for (const VeLine& line : outline.lines_of(*other)) strip.add_part_of(line, near_);
+      lines_near.clear();
+      const GPS_box near = edge_.lines[i].box().grown(reach);
+      for (const VeLineRuns::Run* other : runs_near) {
+        if (!other->box.meets(near)) continue;
+        for (const VeLine& line : outline.lines_of(*other)) {
+          if (line.box().meets(near)) lines_near.push_back(&line);
         }
+      }
+      if (!lines_near.empty()) {
+        const Strip strip(edge_.lines[i], reach);
+        near_.clear();
+        for (const VeLine* line : lines_near) strip.add_part_of(*line, near_);
         if (!near_.empty()) {
           places_.assign({0, strip.length()});
           divide(i, strip);
