@@ -163,15 +163,26 @@ TEST_F(Setter, AJobThatItDiedOfIsNotRunAgain) {
   EXPECT_EQ(files("ERROR"), std::vector<std::string>{"a"});
 }
 
+std::string channel(const std::string& name, const std::string& count) {
+  return "<< /Device (%ip:" + name +
+         "%) /ChannelClass (Stream) /PageSetup (Proof) /Enable true "
+         "/InputChannelParameters << /Count " +
+         count + " >> >>";
+}
+
+// Its job's time runs on, or no other would ever print.
+TEST(Stream, ASenderThatFallsSilentLosesItsTurn) {
+  Server server;
+  server.add_plugin("stream_plugin", "Inputs");
+  server.dv.write("Config/Inputs", "/InputChannels [" + channel("A", "14") + "]");
+  server.start();
+  server.wait_for("stream A: failed");
+  EXPECT_EQ(count_of(server.said(), "Error: timeout"), 1) << server.said();
+}
+
 TEST(Stream, ChannelsStartTogetherAndSendTheirJobsThroughTheRing) {
   Server server;
   server.add_plugin("stream_plugin", "Inputs");
-  auto channel = [](const std::string& name, const std::string& count) {
-    return "<< /Device (%ip:" + name +
-           "%) /ChannelClass (Stream) /PageSetup (Proof) /Enable true "
-           "/InputChannelParameters << /Count " +
-           count + " >> >>";
-  };
   server.dv.write("Config/Inputs",
                   "/InputChannels [" + channel("A", "100000") + channel("B\\\\/C", "7") + "]");
   server.start();

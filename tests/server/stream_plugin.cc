@@ -1,5 +1,6 @@
 // Input channels whose one job comes through the ring, many times as long as that, and which take
-// answers. They start in a batch, and refuse a `Count` of 13.
+// answers. They start in a batch, and refuse a `Count` of 13; with 14 the sender falls silent in
+// the middle of the job, which has a second.
 #include <algorithm>
 #include <optional>
 #include <string>
@@ -14,6 +15,7 @@ namespace {
 constexpr ConfigKey kKeys[] = {{ConfigKind::integer, "/Count", 0, 0, 0, 1000000}};
 constexpr ChannelClass kClass = {0,  "Stream", 0, kClassBatchedStart, 0, sizeof(size_t), 0,
                                  20, 20,       {}};
+constexpr int32_t kSilent = 14;
 std::optional<PfiMessageBuffer> messages;
 std::string job;
 
@@ -46,6 +48,7 @@ void open(JobOpenBlock& block) {
   job = "0\n";
   for (int i = 0; i < count_of(*block.channel); ++i) job += "1 add\n";
   job += "=\n";
+  if (count_of(*block.channel) == kSilent) job = "1 statusdict /setjobtimeout get exec\n";
   as<size_t>(block.channel->channel_data) = 0;
 }
 
@@ -62,7 +65,8 @@ void transfer(JobDataBlock& block) {
     std::copy_n(job.begin() + ptrdiff_t(sent), count, room.begin());
     ring_commit(channel.ring, int64_t(count));
     sent += count;
-    if (sent == job.size()) channel.job_result = ChannelBlock::kJobComplete;
+    if (sent == job.size() && count_of(channel) != kSilent)
+      channel.job_result = ChannelBlock::kJobComplete;
   }
 }
 

@@ -6,6 +6,7 @@
 #include "app/shell/channels/channel_calls.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
+#include "core/interp/job_timer.h"
 
 namespace rip {
 namespace {
@@ -104,7 +105,9 @@ DeviceError ReadChannelJob(InputChannel& channel, std::span<uint8_t> data, size_
     count = take_from_ring(block.ring, data);
     if (count > 0 || block.job_result == ChannelBlock::kJobComplete) return DeviceError::none;
     if (block.job_result == ChannelBlock::kJobFailed) return DeviceError::ioerror;
-    if (asked && !WaitForSender()) return DeviceError::interrupt;
+    if (asked && !WaitForSender()) {
+      return job_timer_expired() ? DeviceError::timeout : DeviceError::interrupt;
+    }
     if (!channel.running || channel_calls_held || !transfer(channel, {}))
       return DeviceError::ioerror;
   }
