@@ -13,6 +13,7 @@
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/access.h"
+#include "core/interp/call_guard.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/operands.h"
@@ -70,6 +71,7 @@ class ProcedureState {
   }
 
  private:
+  RestoreFloor floor_{vm->save_level};  // the text goes on behind it
   charpath_collector* collecting_;
   uint32_t id_ = 0;
   bool pushed_ = false;

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "core/interp/errors.h"
-#include "core/interp/run.h"
 
 namespace rip {
 namespace {
@@ -18,6 +17,7 @@ bool same_operand(const ps_object& a, const ps_object& b) {
 
 CallGuard::CallGuard(int arguments)
     : mode_(vm->global),
+      floor_(vm->save_level),
       count_(std::max(operand_count() - arguments, 0)),
       kept_(std::min(count_, kMost)) {
   std::copy_n(operand_stack.base + count_ - kept_, kept_, objects_);

@@ -7,10 +7,23 @@
 
 #include <span>
 
+#include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
 
 namespace rip {
+
+// Keeps what runs while it lives from restoring past a save level.
+class RestoreFloor {
+ public:
+  explicit RestoreFloor(int level) : outer_(restore_floor) { restore_floor = level; }
+  ~RestoreFloor() { restore_floor = outer_; }
+  RestoreFloor(const RestoreFloor&) = delete;
+  RestoreFloor& operator=(const RestoreFloor&) = delete;
+
+ private:
+  int outer_;
+};
 
 class CallGuard {
  public:
@@ -29,9 +42,10 @@ class CallGuard {
   static constexpr int kMost = 16;  // more than any operator has
 
   VmMode mode_;
+  RestoreFloor floor_;
   int count_;
   int kept_;
-  ps_object objects_[kMost];  // no restore frees them meanwhile: see restore_floor
+  ps_object objects_[kMost];  // no restore frees them meanwhile
 };
 
 // Executes an object in the place of its arguments, inside such a guard.

@@ -95,14 +95,13 @@ bool end_what_goes_on(int level, device_transition& transition) {
   const save_record& record = save_records[level / 2];
   // The restore behind a job must not depend on its procedures.
   const auto events = level > kServerLevel ? VignetteEvents::run : VignetteEvents::skip;
-  const int floor = std::exchange(restore_floor, level + 2);
+  const RestoreFloor floor(level + 2);
   bool ended = end_vignette_run(events) && check_stacks(level) && end_page(record, transition);
   const bool has_files = files_need_closing(level);
   if (ended && has_files) ended = close_files(level, transition.must_deactivate);
   if (ended && (has_files || transition.must_deactivate)) {
     ended = end_vignette_run(VignetteEvents::skip) && check_stacks(level);  // for what was left
   }
-  restore_floor = floor;
   return ended;
 }
 

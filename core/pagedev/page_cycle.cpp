@@ -20,7 +20,6 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
-#include "core/interp/call_guard.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -518,16 +517,16 @@ bool erase_color_setup(int32_t& screen) {
     procedure = dict_lookup(internaldict, sys::EraseColor);
   }
   if (!procedure) return raise_error(PsError::unregistered);
-  if (!gstate_push(PushKind::gsave)) return false;
   DetectionSuspended no_mark;
   RecombinationSuspended not_captured;
-  uint32_t pushed = current_gstate->id;  // the procedure may throw the state away
   DisplayListUse half_erased;
-  bool done = call_guarded(*procedure) && color_chain_invoke_single(*current_gstate, 0);
+  ProtectedState state(0, 0);
+  const bool done = state.ready() && execute_object(*procedure, true) &&
+                    color_chain_invoke_single(*current_gstate, 0);
   screen = screen_of(*current_gstate);
   screen_note_on_page(screen);  // the procedure may have set one of its own
   if (done) recognise_constant(current_dl_color, screen);
-  return gstate_restore_to_id(pushed) && done;
+  return state.leave(done);
 }
 
 namespace {
