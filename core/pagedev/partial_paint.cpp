@@ -36,8 +36,9 @@ bool possible() {
   DeviceKind kind = current_gstate->device_kind;
   return (kind == DeviceKind::page || kind == DeviceKind::page_selection) &&
          current_gstate->colorants && !in_page_procedure() && !in_setpagedevice() &&
-         !in_erasepage() && (!recombine_is_active() || recombine_found_composite()) &&
-         dl_page.users == 0 && dl_page_has_objects() && !has_sheets(*current_gstate->colorants);
+         !in_erasepage() && recombine_can_go_on_without_plates() && dl_page.users == 0 &&
+         (dl_page_has_objects() || recombine_is_undecided()) &&
+         !has_sheets(*current_gstate->colorants);
 }
 
 // The objects, and what they keep elsewhere until they are painted.
@@ -53,7 +54,7 @@ bool worthwhile() {
 }
 
 bool paint() {
-  if (!end_vignette_run() || !dl_commit_object() ||
+  if (!recombine_go_on_without_plates() || !end_vignette_run() || !dl_commit_object() ||
       !run_hooks_protected(EventKind::StartPartialRender) || !end_vignette_run())
     return false;
   note_marks_of_part(*current_gstate->colorants);

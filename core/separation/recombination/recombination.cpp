@@ -159,16 +159,6 @@ bool open_plate(bool colored) {
   return page.open = true;
 }
 
-// The page is composite: what it has so far goes onto it as it would have without all this.
-bool go_on_without_plates() {
-  if (!end_vignette_run() || !dl_commit_object()) return false;
-  const bool done = !objects || objects->put_on_page();  // procedures may have erased the page
-  recombine_reset();
-  page.composite = true;
-  update_interception();
-  return done;
-}
-
 // Asked at the plate's end, while the job's definitions are there, and at the page's.
 bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
@@ -225,7 +215,7 @@ bool recombine_prepare_paint(int color_type) {
   const bool colored = head && !is_neutral(*head, color_type);
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
   if (!page.open && !open_plate(colored)) return false;
-  return !colored || !objects->undecided() || go_on_without_plates();
+  return !colored || !objects->undecided() || recombine_go_on_without_plates();
 }
 
 // What a pattern paints on one plate can't be joined with the others. But the angle of black tells
@@ -301,8 +291,20 @@ bool recombine_has_separations() {
   return page.plates.size() > size_t{page.open};
 }
 
-bool recombine_found_composite() {
-  return page.composite;
+bool recombine_can_go_on_without_plates() {
+  if (!recombine_active || page.composite) return true;
+  return page.plates.size() == 1 && recombine_is_undecided() && !page.plates[0].named &&
+         page.plates[0].name == "Black";
+}
+
+bool recombine_go_on_without_plates() {
+  if (page.composite || !recombine_active) return true;
+  if (!end_vignette_run() || !dl_commit_object()) return false;
+  const bool done = !objects || objects->put_on_page();  // procedures may have erased the page
+  recombine_reset();
+  page.composite = true;
+  update_interception();
+  return done;
 }
 
 bool recombine_found_gray_page() {

@@ -81,8 +81,11 @@ std::span<const plate_ink> recombine_plate_inks();
 
 // At least one plate has had its showpage.
 bool recombine_has_separations();
-// It is painted as without all this.
-bool recombine_found_composite();
+// The page may be painted in parts: nothing is held back of it, or only gray that nothing makes a
+// plate's.
+bool recombine_can_go_on_without_plates();
+// From here on nothing is intercepted on it. False after an error; the page is incomplete then.
+[[nodiscard]] bool recombine_go_on_without_plates();
 // All that has been shown of the page is gray that no name gives an ink. It is no plate if none
 // follows, whatever its screen.
 bool recombine_found_gray_page();
