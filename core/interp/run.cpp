@@ -62,7 +62,8 @@ constexpr bool (*kRepeatable[])() = {
     op::ustroke, op::shfill, op::clip,   op::eoclip,      op::rectclip,
 };
 
-bool repeat_with_memory(const ps_object& op) {
+// Out of line, so that the loop stays short.
+[[gnu::noinline, gnu::cold]] bool repeat_with_memory(const ps_object& op) {
   if (pending_error != PsError::VMerror || !std::ranges::count(kRepeatable, op.op->function) ||
       !regain_memory()) {
     return false;
