@@ -7,6 +7,7 @@
 #include "Names.hh"
 #include "core/host_services.h"
 #include "remote/system/naming.h"
+#include "remote/system/orb.h"
 #include "remote/system/threads.h"
 #include "remote/system/wire.h"
 
@@ -15,13 +16,10 @@ namespace {
 
 using HostInterface::Host_var;
 
-// Milliseconds. Other events wait behind that of a page buffer.
-constexpr CORBA::ULong kPatience = 30'000;
-
 Host_var resolve_host_server(CosNaming::NamingContext_ptr start) {
   using Ids = Names::NamesConstants;
   try {
-    return HostInterface::Host::_narrow(
+    return narrow_with_patience<HostInterface::Host>(
         naming_find(server_path(Ids::host_module_id, Ids::host_interface_id), start));
   } catch (const CORBA::Exception&) {
     return {};
@@ -34,9 +32,7 @@ Host_var find_host_server() {
   static Host_var& host = *new Host_var;
   std::scoped_lock lock(mutex);
   if (!CORBA::is_nil(host)) return host;
-  host = resolve_host_server(CosNaming::NamingContext::_nil());
-  if (!CORBA::is_nil(host)) omniORB::setClientCallTimeout(host, kPatience);
-  return host;
+  return host = resolve_host_server(CosNaming::NamingContext::_nil());
 }
 
 void report_missing_host() {

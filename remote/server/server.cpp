@@ -102,7 +102,7 @@ void bind_control(int instance) {
 // A nil reference raises an exception like any other that is of no use.
 void register_with_client(const std::string& reference) {
   const CORBA::Object_var object = rip_orb()->string_to_object(reference.c_str());
-  const TsnSystem::RegisterServer_var client = TsnSystem::RegisterServer::_narrow(object);
+  const auto client = narrow_with_patience<TsnSystem::RegisterServer>(object);
   client->register_server_1(server.process);
 }
 
@@ -133,7 +133,7 @@ const char* rip_register_with_job_logger() {
     const CORBA::Object_var found =
         naming_find(server_path(Ids::job_logger_module_id, Ids::job_logger_interface_id));
     if (CORBA::is_nil(found)) return;
-    const TsnSystem::RegisterServer_var logger = TsnSystem::RegisterServer::_narrow(found);
+    const auto logger = narrow_with_patience<TsnSystem::RegisterServer>(found);
     if (!CORBA::is_nil(logger)) return logger->register_server_1(server.process);
     failure = "Failed to narrow job logger RegisterServer object";
   });
@@ -141,7 +141,7 @@ const char* rip_register_with_job_logger() {
 }
 
 void remote_find_job_log() {
-  const TsnLogAdmin::TsnLogFactory_var factory = TsnLogAdmin::TsnLogFactory::_narrow(
+  const auto factory = narrow_with_patience<TsnLogAdmin::TsnLogFactory>(
       naming_find(server_path(Ids::log_module_id, Ids::log_interface_id)));
   if (!CORBA::is_nil(factory)) server.job_log = factory->find_alarm_log();
 }

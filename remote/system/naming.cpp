@@ -66,7 +66,7 @@ NamingContext_var naming_root_context() {
   static NamingContext_var& root = *new NamingContext_var;
   if (std::scoped_lock lock(mutex); !CORBA::is_nil(root)) return root;
   CORBA::Object_var service = rip_orb()->resolve_initial_references("NameService");
-  NamingContext_var found = NamingContext::_narrow(service);
+  NamingContext_var found = narrow_with_patience<NamingContext>(service);
   if (CORBA::is_nil(found)) throw CORBA::INV_OBJREF(0, CORBA::COMPLETED_NO);
   std::scoped_lock lock(mutex);
   return root = found;
@@ -92,7 +92,7 @@ NamingContext_var naming_parent_context(NamingContext_ptr context) {
                                          {Ids::name_server_id, Kinds::product_kind},
                                          {Ids::parent_id, Ids::parent_kind}};
   try {
-    return NamingContext::_narrow(naming_resolve_path(naming_parent_path, context));
+    return narrow_with_patience<NamingContext>(naming_resolve_path(naming_parent_path, context));
   } catch (const NamingContext::NotFound&) {
     return {};
   }

@@ -2,6 +2,13 @@
 #include "remote/system/orb.h"
 
 #include <omniORB4/giopEndpoint.h>
+#include <omniORB4/omniInterceptors.h>
+// Each of these needs those before it.
+// clang-format off
+#include <omniORB4/internal/giopStrand.h>
+#include <omniORB4/internal/giopStream.h>
+#include <omniORB4/internal/GIOP_S.h>
+// clang-format on
 
 #include <algorithm>
 #include <string_view>
@@ -64,6 +71,15 @@ std::string local_host_address() {
   return address.empty() ? loopback : address;
 }
 
+// The ORB takes a key of a few bytes for a cut one of its own: it breaks off, and begins the same
+// request again and again.
+CORBA::Boolean refuse_short_keys(omni::omniInterceptors::serverReceiveRequest_T::info_T& request) {
+  constexpr int kShortestKey = 12;  // that of the persistent control
+  if (request.giop_s.keysize() < kShortestKey)
+    throw CORBA::OBJECT_NOT_EXIST(0, CORBA::COMPLETED_NO);
+  return true;
+}
+
 std::string host_and_port(const std::string& host, int port) {
   return (has_colon(host) ? "[" + host + "]" : host) + ":" + (port ? std::to_string(port) : "");
 }
@@ -88,9 +104,12 @@ void rip_corba_init_orb(int naming_port, const std::string& naming_host,
                               {"endPoint", end_point.c_str()},
                               {"scanGranularity", "0"},  // idle connections stay open
                               {"verifyObjectExistsAndType", "0"},
+                              // A call that was given up keeps its connection while it hangs.
+                              {"maxGIOPConnectionPerServer", "500"},
                               {nullptr, nullptr}};
   int no_arguments = 0;
   orb = CORBA::ORB_init(no_arguments, nullptr, "omniORB4", options);
+  omniORB::getInterceptors()->serverReceiveRequest.add(refuse_short_keys);
   platform::survive_broken_pipes();  // the ORB's way would be passed on to other programs
 }
 

@@ -27,6 +27,20 @@ void refuse_requests();
 // "HOST:PORT", as the reference gives them to clients.
 std::string address_of(CORBA::Object_ptr object);
 
+// Milliseconds that others have for an answer when the RIP itself, or more than one job or client,
+// waits for it.
+constexpr CORBA::ULong kPatience = 30'000;
+
+// For such a one; nil when it has another interface.
+template <typename Interface>
+typename Interface::_var_type narrow_with_patience(CORBA::Object_ptr object) {
+  if (CORBA::is_nil(object)) return {};
+  omniORB::setClientCallTimeout(object, kPatience);  // it may be asked what it is
+  typename Interface::_var_type narrowed = Interface::_narrow(object);
+  if (!CORBA::is_nil(narrowed)) omniORB::setClientCallTimeout(narrowed, kPatience);
+  return narrowed;
+}
+
 // Makes the servant an object of the root adapter, for the rest of the run.
 template <typename Servant>
 auto* activate(Servant* servant) {

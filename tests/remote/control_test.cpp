@@ -112,6 +112,54 @@ TEST(Start, ThatFailsSaysWhy) {
   }
 }
 
+// Connections to it are accepted, and that is all.
+struct SilentPort : Socket {
+  explicit SilentPort(int port) { EXPECT_TRUE(at(bind, port) && listen(descriptor, 9) == 0); }
+};
+
+TEST(Start, EndsWhenOneWhomItNeedsNeverAnswers) {
+  const Ports ports;
+  const SilentPort naming(ports.base);
+  const Served<Registrar> logger;
+  logger->journal.hold();
+  Site site;
+  site.names.offer(logger, "JobLogger", "JobLogServer");
+  site.server.start(site.switches());
+  Server alone;
+  alone.start({"-INSTANCE3", "-HOSTNAME127.0.0.1", "-IIOPLOCALHOST127.0.0.1", "-BASEPORT",
+               std::to_string(ports.base)});
+  EXPECT_EQ(alone.stop(0), 1);
+  EXPECT_THAT(alone.said(), HasSubstr("Could not register persistent RIP with its local"));
+  EXPECT_EQ(site.server.stop(0), 1);
+  EXPECT_THAT(site.server.said(), HasSubstr("Failed to register RIP with job logger"));
+  logger->journal.hold(false);
+}
+
+// A call of quit_1 as it travels, with a key of zeros; all numbers have their low bytes first.
+std::string call_with_short_key(char key_size, char wants_answer) {
+  auto word = [](char value) { return std::string{value, 0, 0, 0}; };
+  const std::string key(size_t(key_size + 3) / 4 * 4, '\0');
+  const std::string call = word(0) + word(0) + word(wants_answer) + word(key_size) + key + word(7) +
+                           std::string("quit_1\0\0", 8) + word(0);
+  return std::string("GIOP\1\0\1\0", 8) + word(char(call.size())) + call;
+}
+
+TEST_F(Control, TellsThoseWhoAskForAShortKeyThatThereIsNone) {
+  start();
+  for (const char key_size : {0, 1, 8, 9, 11}) {
+    const Socket client;
+    const timeval patience = {20, 0};
+    setsockopt(client.descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    ASSERT_TRUE(client.at(connect, names.ports.base + Ports::kRip));
+    const std::string calls = call_with_short_key(key_size, 0) + call_with_short_key(key_size, 1);
+    ASSERT_EQ(send(client.descriptor, calls.data(), calls.size(), 0), std::ssize(calls));
+    char answer[999];
+    const ssize_t size = recv(client.descriptor, answer, sizeof answer, 0);
+    ASSERT_GT(size, 0) << int(key_size);
+    EXPECT_THAT(std::string(answer, size_t(size)), HasSubstr("OBJECT_NOT_EXIST")) << int(key_size);
+  }
+}
+
 TEST_F(Control, SaysWhatItIs) {
   start();
   const TsnSystem::ServerInfo_var info = rip->server_info_1();

@@ -138,11 +138,15 @@ TEST_F(Hosts, AJobIsKilledWhileItsHostHangs) {
   queue_content({.before_size = [=] { gate->write("size"); }});
   gate->wait_for("size");
   rip->kill_job_1();
-  queue_content({9, [=](int64_t, ULong&) { return gate->write("read"), octets(); }});
-  gate->wait_for("read");
-  rip->kill_job_1();
-  run_one_more();
-  EXPECT_EQ(count_of(server.said(), "Error: interrupt"), 2) << server.said();
+  constexpr int kReads = 7;
+  for (int i = 1; i <= kReads; ++i) {
+    queue_content({9, [=](int64_t, ULong&) { return gate->write("read"), octets(); }});
+    gate->wait_for("read", i);
+    rip->kill_job_1();
+  }
+  queue_content(FileContent::of("(\nanother file) ="));
+  server.wait_for("another file");
+  EXPECT_EQ(count_of(server.said(), "Error: interrupt"), 1 + kReads) << server.said();
   EXPECT_EQ(server.stop(), 0);
   gate->hold(false);
 }
