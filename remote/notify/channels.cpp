@@ -7,7 +7,6 @@
 #include <deque>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <utility>
 
 #include "remote/hooks/link.h"
@@ -34,7 +33,8 @@ struct Delivery {
 struct NotificationChannel {
   std::string process;
   std::deque<Delivery> waiting;
-  std::optional<uint32_t> calling;
+  std::shared_ptr<const Delivery>
+      calling;  // under way; a worker whose call is another one has gone
   int consumers = 0;
   bool idle = false;     // the worker waits for deliveries
   bool hurried = false;  // it is not to sleep
@@ -79,7 +79,7 @@ std::shared_ptr<NotificationChannel> remove_entry(uint32_t id) {
 
 // ---------------------------------------------------------------- the worker
 
-enum class Outcome { done, unreachable, broken_off, consumer_gone };
+enum class Outcome { done, unreachable, broken_off, consumer_gone, given_up };
 
 Outcome call(Consumer& consumer, const NotificationEvent& event) {
   try {
@@ -96,22 +96,29 @@ Outcome call(Consumer& consumer, const NotificationEvent& event) {
   return Outcome::done;
 }
 
-Outcome deliver_first(NotificationChannel& channel, Lock& lock) {
-  Delivery delivery = std::move(channel.waiting.front());
-  channel.waiting.pop_front();
-  const uint32_t id = delivery.consumer;
-  const std::shared_ptr<Consumer> consumer = registry.entries.at(id).consumer;
-  channel.calling = id;
-  channel.hurried = false;
-  lock.unlock();
-  const Outcome outcome = call(*consumer, delivery.event);
-  if (outcome == Outcome::consumer_gone) process_watch_remove(id);
-  lock.lock();
+void end_call(NotificationChannel& channel) {
   channel.calling.reset();
   channel.call_ended.notify_all();
-  if (outcome == Outcome::consumer_gone) remove_entry(id);
+}
+
+Outcome deliver_first(NotificationChannel& channel, Lock& lock) {
+  const auto delivery = std::make_shared<const Delivery>(std::move(channel.waiting.front()));
+  channel.waiting.pop_front();
+  const uint32_t id = delivery->consumer;
+  const std::shared_ptr<Consumer> consumer = registry.entries.at(id).consumer;
+  channel.calling = delivery;
+  channel.hurried = false;
+  lock.unlock();
+  const Outcome outcome = call(*consumer, delivery->event);
+  lock.lock();
+  if (channel.calling != delivery) return Outcome::given_up;
+  end_call(channel);
+  if (outcome == Outcome::consumer_gone) {
+    process_watch_remove(id);
+    remove_entry(id);
+  }
   if (outcome == Outcome::done || !registry.entries.contains(id)) return Outcome::done;
-  channel.waiting.push_front(std::move(delivery));
+  channel.waiting.push_front(*delivery);
   return outcome;
 }
 
@@ -138,6 +145,7 @@ void notification_worker(NotificationChannel& channel) {
       outcome = deliver_first(channel, lock);
       if (outcome == Outcome::done) delay = 1s;
     }
+    if (outcome == Outcome::given_up) return;
     if (outcome != Outcome::done) {
       sleep(delay);
       if (delay < kLongDelay) delay *= outcome == Outcome::unreachable ? 2 : 4;
@@ -147,13 +155,17 @@ void notification_worker(NotificationChannel& channel) {
   }
 }
 
+void start_worker(std::shared_ptr<NotificationChannel> channel) {
+  worker_run([channel] { notification_worker(*channel); });
+}
+
 std::shared_ptr<NotificationChannel> notification_channel_acquire(const std::string& process) {
   for (const auto& [id, entry] : registry.entries) {
     if (entry.channel->process == process) return entry.channel;
   }
   auto channel = std::make_shared<NotificationChannel>();
   channel->process = process;
-  worker_run([channel] { notification_worker(*channel); });
+  start_worker(channel);
   return channel;
 }
 
@@ -190,13 +202,24 @@ bool consumer_remove_by_id(uint32_t id) {
   Lock lock(registry.mutex);
   const auto channel = remove_entry(id);
   if (channel)
-    channel->call_ended.wait_for(lock, kLastCall, [&] { return channel->calling != id; });
+    channel->call_ended.wait_for(
+        lock, kLastCall, [&] { return !channel->calling || channel->calling->consumer != id; });
   return channel != nullptr;
 }
 
 void consumer_retry(uint32_t id) {
   Lock lock(registry.mutex);
-  if (registry.entries.contains(id)) hurry(*registry.entries[id].channel);
+  const auto found = registry.entries.find(id);
+  if (found == registry.entries.end()) return;
+  const std::shared_ptr<NotificationChannel> channel = found->second.channel;
+  hurry(*channel);
+  if (!channel->calling) return;
+  const Delivery call = *channel->calling;
+  const bool wanted = registry.entries.contains(call.consumer);
+  if (wanted && call.consumer != id) return;  // that consumer is retried, too
+  start_worker(channel);
+  if (wanted) channel->waiting.push_front(call);
+  end_call(*channel);
 }
 
 void notify_queue_post(Topics topics, const NotificationEvent& event) try {

@@ -20,7 +20,8 @@ uint32_t consumer_register(const std::string& process, Topics topics,
 // What it has not been told yet is dropped; a call that is under way gets a little time to end.
 // False when there is no such registration.
 bool consumer_remove_by_id(uint32_t id);
-// Its channel tries again now, however long it was going to wait.
+// Its process has been replaced: the channel tries again now, however long it was going to wait,
+// and gives up a call that is still under way.
 void consumer_retry(uint32_t id);
 
 void notify_queue_post(Topics topics, const NotificationEvent& event);

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "remote/system/orb.h"
 #include "remote/system/threads.h"
 
 namespace rip {
@@ -22,7 +23,6 @@ using TsnSystem::ServerInfo;
 
 constexpr int kFailureLimit = 3;
 constexpr CORBA::ULong kDefaultInterval = 60;  // seconds
-constexpr CORBA::ULong kPatience = 30'000;     // milliseconds that a process has for an answer
 
 struct process_watch_entry {
   ServerInfo info;
@@ -109,7 +109,6 @@ void keep_pinging(const ServerInfo& info, uint64_t pinger) {
 }
 
 void ask_for_survivor(const process_watcher& watcher) {
-  watcher.process_replaced();
   if (!watcher.consumer->_non_existent()) return;
   process_watch_remove(watcher.id);
   watcher.process_gone();
@@ -118,12 +117,15 @@ void ask_for_survivor(const process_watcher& watcher) {
 void replace_process(process_watch_entry& entry, const ServerInfo& info) {
   end_older(std::exchange(entry.info, info), info);
   entry.pinger = 0;
-  worker_run([gone = take_plain_watchers(entry)] {
+  // Those that are gone must not be called again when calls to the old process are.
+  const std::vector<process_watcher> gone = take_plain_watchers(entry);
+  worker_run([gone, survivors = entry.watchers] {
     for (const process_watcher& watcher : gone) watcher.process_gone();
+    for (const auto& one : survivors) one.second.process_replaced();
+    for (const auto& one : survivors) {
+      worker_run([watcher = one.second] { ask_for_survivor(watcher); });
+    }
   });
-  for (const auto& one : entry.watchers) {
-    worker_run([watcher = one.second] { ask_for_survivor(watcher); });
-  }
 }
 
 }  // namespace

@@ -166,5 +166,21 @@ TEST_F(Events, OfTwoClientsWithOneIdentityTheOlderIsKilled) {
   EXPECT_EQ(january.object->journal.text() + older->journal.text(), "");
 }
 
+TEST_F(Events, ACallToAClientThatHasBeenReplacedIsMadeAgain) {
+  const Served<JobListener> persistent(client);
+  jobs->register_persistent_consumer_1(persistent);
+  persistent->journal.hold();
+  queue("job", "");
+  persistent->journal.wait_for("started");
+  Process back("client");
+  ++back.info.started.milliseconds;
+  jobs->register_consumer_1(Served<JobListener>(back));
+  persistent->journal.wait_for("started", 2);
+  persistent->journal.hold(false);
+  run_one_more();
+  const std::string heard = persistent->journal.wait_for("finished", 2);
+  EXPECT_EQ(count_of(heard, "started"), 3) << heard;
+}
+
 }  // namespace
 }  // namespace rip
