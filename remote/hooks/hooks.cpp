@@ -2,6 +2,7 @@
 #include "remote/hooks/hooks.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <string>
 #include <utility>
@@ -17,14 +18,14 @@ std::atomic<Topics> wanted_topics;
 
 namespace {
 
-constexpr int kJobDial = 0;
+constexpr int kJobDial = 0, kDials = 10;
 constexpr int32_t kDrainBudget = 10;
 
 bool started = false, persistent = false;
 std::string iiop_host;
 HostPolicy host_policy = HostPolicy::ip;
-// The job's dial changes its type while it is open: these have been announced and not ended.
-Topics open_job_progress = 0;
+// Dials change their type while they are open: these have been announced and not ended.
+std::array<Topics, kDials> open_progress;
 
 bool is_wanted(Topics topics) {
   return wanted_topics.load(std::memory_order_relaxed) & topics;
@@ -89,12 +90,16 @@ unsigned changes_of_interest(ProgressType type) {
 }
 
 void post_start(const RemoteDial& dial, ProgressType type) {
-  if (dial.kind == kJobDial) open_job_progress |= topic_of(type);
+  open_progress[dial.kind] |= topic_of(type);
   post(topic_of(type), [=] { return event::ProgressStart{type}; });
 }
 
-void post_end(ProgressType type) {
-  post(topic_of(type), [=] { return event::ProgressEnd{type}; });
+void post_ends(const RemoteDial& dial) {
+  const Topics open = std::exchange(open_progress[dial.kind], 0);
+  for (auto type = ProgressType::publishing; type <= ProgressType::output;
+       type = ProgressType(uint32_t(type) + 1)) {
+    if (open & topic_of(type)) post(topic_of(type), [=] { return event::ProgressEnd{type}; });
+  }
 }
 
 [[gnu::noinline]] void post_text(std::string_view text, int32_t job) {
@@ -109,7 +114,10 @@ void post_end(ProgressType type) {
 [[gnu::noinline]] void post_update(const RemoteDial& dial) {
   const std::optional<ProgressType> type = remote_progress_type(dial);
   if (!type) return;
-  if (dial.kind == kJobDial && !(open_job_progress & topic_of(*type))) post_start(dial, *type);
+  if (!(open_progress[dial.kind] & topic_of(*type))) {
+    if (dial.kind != kJobDial) post_ends(dial);  // a job stays unbound when it is bound, too
+    post_start(dial, *type);
+  }
   if (!(dial.changes & changes_of_interest(*type))) return;
   post(topic_of(*type), [&] {
     return event::ProgressUpdate{
@@ -226,12 +234,7 @@ void remote_progress_update(const RemoteDial& dial) {
 }
 
 void remote_progress_end(const RemoteDial& dial) {
-  const Topics open = dial.kind == kJobDial ? std::exchange(open_job_progress, 0) : 0;
-  if (!is_wanted(kProgressTopics)) return;
-  for (ProgressType type : {ProgressType::bound, ProgressType::unbound}) {
-    if (open & topic_of(type)) post_end(type);
-  }
-  if (const auto type = remote_progress_type(dial); type && dial.kind != kJobDial) post_end(*type);
+  post_ends(dial);
 }
 
 }  // namespace rip

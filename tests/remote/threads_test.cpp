@@ -111,8 +111,18 @@ TEST_F(Progress, HasTheNumbersOfItsDial) {
   }
   remote_progress_end({});
   EXPECT_EQ(heard(),
-            "start 1\nbound 7 job 3 0 5 1\nscreening 7 2 75\npaint 7 2 2147483647 2147483647\n"
-            "output 7 2 -2147483647 2147483647 9\ncrd 7 0\nend 1\n");
+            "start 1\nbound 7 job 3 0 5 1\nstart 5\nscreening 7 2 75\n"
+            "start 8\npaint 7 2 2147483647 2147483647\n"
+            "start 9\noutput 7 2 -2147483647 2147483647 9\nstart 0\nstart 3\ncrd 7 0\nend 1\n");
+}
+
+TEST_F(Progress, OfTwoActivitiesOnOneDialEndsTwice) {
+  remote_progress_start({.kind = 2, .title = "Trapping transfer"});
+  for (const char* title : {"Trapping transfer", "Trap generation"}) {
+    remote_progress_update({2, false, 7, 2, 3, 0, 4, title, RemoteDial::kDone});
+  }
+  remote_progress_end({.kind = 2, .title = "Trapping transfer"});  // a third that nobody has seen
+  EXPECT_EQ(heard(), "start 6\ntransfer 7 2 75\nend 6\nstart 7\ntraps 7 2 75\nend 7\n");
 }
 
 TEST_F(Progress, OfAJobIsUnboundUntilItsSizeIsKnown) {
