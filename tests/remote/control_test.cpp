@@ -352,6 +352,7 @@ TEST_F(Control, ListsTheFontsWhetherOrNotAJobRuns) {
   EXPECT_THAT(idle, UnorderedElementsAreArray(server.files("fonts")));
   EXPECT_EQ(other.get(), idle);
   queue("hostile",
+        "(Two\nlines) cvn /Courier findfont definefont pop "
         "<< /SystemParamsPassword (x) >> setsystemparams 1 2 /string 0 def /file 0 def "
         "(\nlooping) = flush { (%os%go) status { 4 { pop } repeat exit } if } loop "
         "(left ) print count =");
