@@ -132,6 +132,8 @@ bool settle(const device_transition& transition, bool had_hooks) {
   if (transition.must_deactivate) {
     uint32_t serial = gstate.device.serial;
     ok = page_device_reinstall(gstate);
+    // Procedures that install devices inside each other may have thrown the state away.
+    if (current_gstate != &gstate) return raise_error(PsError::undefinedresult);
     gstate.device.serial = ok ? serial : 0;  // whoever comes back to the device installs it anew
     if (!ok) {
       gstate.device_kind = DeviceKind::null_device;
