@@ -24,7 +24,7 @@ TEST(Degrees, AgreeWithTheLibrary) {
 }
 
 TEST_F(Generation, EachShapesProcedureIsItsFormulaAndHasItsName) {
-  for (const auto& [name, number] : builtin_spot_table()) {
+  for (const auto& [name, formula] : builtin_spot_table()) {
     SCOPED_TRACE(name);
     std::string procedure = "$printerdict /switchscreens get /" + std::string(name) + " get ";
     EXPECT_EQ(run(procedure + "findspotfunctionnumber"),
@@ -33,7 +33,7 @@ TEST_F(Generation, EachShapesProcedureIsItsFormulaAndHasItsName) {
       for (int y = -1000; y < 1009; y += 131) {
         std::string place = std::to_string(x) + " 1009 div " + std::to_string(y) + " 1009 div ";
         ASSERT_NEAR(std::stod(run(place + procedure + "exec")),
-                    builtin_spot_value(number, x, y, 1009), 1e-4);
+                    builtin_spot_value(formula, x, y, 1009), 1e-4);
       }
     }
   }

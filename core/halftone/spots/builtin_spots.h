@@ -7,22 +7,24 @@
 
 namespace rip {
 
-constexpr int kNoFormula = 0;
-constexpr int kChainFormula = 103;  // of TMS and TCS screens
+struct spot_place;  // of a pixel in its cell
+using spot_formula = double (*)(const spot_place&);
 
 struct builtin_spot {
   std::string_view name;
-  int number;
+  spot_formula formula;
 };
 
-// In the order that OverrideSpotFunction and findspotfunctionnumber count in.
+// OverrideSpotFunction and findspotfunctionnumber count in this order, so a new shape goes last.
 std::span<const builtin_spot> builtin_spot_table();
 // -1 for a name that isn't there.
 int builtin_spot_index(std::string_view name);
-// kNoFormula for a name that isn't there.
-int builtin_spot_number(std::string_view name);
+// Null for a name that isn't there.
+spot_formula builtin_spot_formula(std::string_view name);
+// The dots of TCS screens, which no name stands for.
+double chain_spot(const spot_place& place);
 
 // x and y run from -n up to n. Integers, so that pixels that lie alike get the very same value.
-double builtin_spot_value(int number, int64_t x, int64_t y, int64_t n);
+double builtin_spot_value(spot_formula formula, int64_t x, int64_t y, int64_t n);
 
 }  // namespace rip

@@ -92,7 +92,7 @@ class SpotValues {
 
   bool prepare() {
     const ps_object& object = source_.object;
-    if (source_.formula != kNoFormula || source_.bitmap) return true;
+    if (source_.formula || source_.bitmap) return true;
     if (object.is_number()) return number_object_to_double(constant_, object);
     ps_object dict = object.is(PsType::file) ? file_stream_dict(object) : object;
     if (!dict.is(PsType::dict) || !dict_lookup(dict, sys::FunctionType)) return true;
@@ -104,7 +104,7 @@ class SpotValues {
   // Whether all zeros and ones would mean a pattern.
   bool may_be_pattern() const {
     const ps_object& object = source_.object;
-    return source_.formula == kNoFormula &&
+    return !source_.formula &&
            (source_.bitmap || function_ || object.is_number() || object.executable());
   }
 
@@ -119,7 +119,7 @@ class SpotValues {
  private:
   bool evaluate(int64_t x, int64_t y, double& value) {
     value = constant_;
-    if (source_.formula != kNoFormula) {
+    if (source_.formula) {
       value = builtin_spot_value(source_.formula, x, y, n_);
     } else if (source_.bitmap) {
       value = (*source_.bitmap)[size_t((y + n_) * 4 / n_)] >> (7 - (x + n_) * 4 / n_) & 1;

@@ -14,7 +14,7 @@ constexpr int64_t kSmallestPattern = 3;  // pixels
 
 // Where values come from: the first of these that is given.
 struct spot_source {
-  int formula = 0;                               // a number of builtin_spots.h
+  spot_formula formula = nullptr;
   std::optional<std::array<uint8_t, 8>> bitmap;  // eight by eight pixels over the cell
   // A procedure, a function or a number. Anything else gives every pixel the same value. The caller
   // keeps it from being freed.

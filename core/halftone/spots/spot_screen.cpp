@@ -323,7 +323,7 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
     plan.source.object = function.object;
   }
   if (!held_.hold(plan.source.object)) return false;
-  if (!has_own_name && builtin_spot_number(name) == kNoFormula && function.small &&
+  if (!has_own_name && !builtin_spot_formula(name) && function.small &&
       !(name.empty() && function.may_be_pattern)) {
     if (!std::exchange(function.asked, true) &&
         !spot_function_register(function.object, function.registered)) {
@@ -332,10 +332,10 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
     // Two jobs may call their halftones alike and mean two shapes.
     (name.empty() ? name : plan.key.procedure) = function.registered;
   }
-  plan.source.formula = builtin_spot_number(name);
+  plan.source.formula = builtin_spot_formula(name);
   // A name that means nothing yet must not be kept from meaning something.
-  bool meaningless = plan.source.formula == kNoFormula && !function.name.empty() &&
-                     !plan.source.object.executable();
+  bool meaningless =
+      !plan.source.formula && !function.name.empty() && !plan.source.object.executable();
   if (meaningless) {
     name.clear();
     plan.source.object = ps_null();

@@ -36,8 +36,8 @@ bool read_dispersed(const ps_object& values, int process_index, switched_screen&
 
 bool read_micro(std::string_view shape, const ps_object& values, switched_screen& screen) {
   constexpr int kHead = 6;
-  screen.formula = builtin_spot_number(shape);
-  if (screen.formula == kNoFormula || values.length <= kHead) {
+  screen.formula = builtin_spot_formula(shape);
+  if (!screen.formula || values.length <= kHead) {
     return raise_error(PsError::rangecheck);
   }
   if (!values.array[0].is(PsType::boolean)) return raise_error(PsError::typecheck);
@@ -89,7 +89,7 @@ bool switched_screen_setup(std::string_view name, int process_index, switched_sc
   if (screen.technique == Technique::tds) return read_dispersed(values, process_index, screen);
   if (screen.technique == Technique::tms) return read_micro(shape.name->text(), values, screen);
   constexpr double kAngles[] = {-15, 45, -45, -75, -15};
-  screen.formula = kChainFormula;
+  screen.formula = chain_spot;
   screen.angle = kAngles[process_index];
   return true;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/halftone/halftone_form.h"
+#include "core/halftone/spots/builtin_spots.h"
 
 namespace rip {
 
@@ -29,10 +30,10 @@ struct tms_shaping {
 
 struct switched_screen {
   Technique technique = Technique::none;
-  int formula = 0;      // kNoFormula: the entry's procedure gives the values
-  double side = 0;      // TDS: of the cell, in pixels
-  double angle = 0;     // TCS
-  tms_shaping shaping;  // TMS
+  spot_formula formula = nullptr;  // without one the entry's procedure gives the values
+  double side = 0;                 // TDS: of the cell, in pixels
+  double angle = 0;                // TCS
+  tms_shaping shaping;             // TMS
 };
 
 // Reads the entry of a name for the colorant of a process index. Without one of these forms the
