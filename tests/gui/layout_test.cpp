@@ -104,6 +104,30 @@ TEST_F(GuiTest, EveryLayoutFitsTheScreenAndHoldsLongerTexts) {
   }
 }
 
+TEST_F(GuiTest, NoControlChangesInPassing) {
+  FxDialogRecord dialog(load(in_project("tests/gui/every_kind.dialog")));
+  make_up_values(dialog);
+  const auto values = [&] {
+    std::vector<FxValue> all;
+    for (const FxControlItem& item : dialog.items) {
+      all.push_back(item.field.get ? item.field.get() : FxValue());
+    }
+    return all;
+  };
+  show(dialog, [&](Driver& op) {
+    const std::vector<FxValue> before = values();
+    for (const FxControlItem& item : dialog.items) {
+      if (item.name.empty() || is_container(item.kind) || item.name == "hidden_value") continue;
+      SCOPED_TRACE(item.name);
+      op.focus("new");
+      op.turn_wheel(item.name, 1);
+      EXPECT_EQ(op.focused(), "new");
+      op.brush(item.name);
+      EXPECT_TRUE(values() == before);
+    }
+  });
+}
+
 TEST_F(GuiTest, AWindowIsAsHighAsWhatItShowsWhenItComesBack) {
   FxDialogRecord dialog(
       layout_of("dialog \"A\"\n label \"Stays\"\n row gone\n  label \"Goes\"\n  label \"too\"\n"));

@@ -98,6 +98,41 @@ TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
   EXPECT_EQ(beeps, 1);
 }
 
+TEST_F(GuiTest, AChooserDeletesNothingAndMakesFoldersOnlyToSaveIn) {
+  folder.write("only file", "");
+  for (const bool saves : {false, true}) {
+    FxSelectListDescriptor request;
+    request.path = folder / "";
+    request.must_exist = !saves;
+    request.extra_label = "Page Setup:";
+    request.extra_entries = {"Cancel", "Proof"};  // names, whatever they mean
+    request.extra_text = "Cancel";
+    speak_german({{"Cancel", "Abbrechen"}, {"Look in:", "Suchen in:"}});
+    drive([&] { FxSelectListRun(request); },
+          [&](Driver& op) {
+            EXPECT_EQ(op.entries("extra")[0], "Cancel");
+            EXPECT_EQ(op.spoken_name("lookInLabel"), "Suchen in:");
+            op.turn_wheel("extra", 1);
+            EXPECT_EQ(op.text("extra"), "Cancel");
+            op.focus("treeView");
+            EXPECT_TRUE(op.wait_until([&] {
+              op.press("End");
+              return op.text("fileNameEdit") == "only file";
+            }));
+            op.press("Delete");
+            EXPECT_EQ(op.title(), "Select File");
+            if (saves) {
+              op.click("new_folder");
+              op.type("made");
+              op.press("Return");
+            }
+            op.choose_files({});
+          });
+    EXPECT_TRUE(std::filesystem::exists(folder / "only file"));
+    EXPECT_EQ(std::filesystem::exists(folder / "made"), saves);
+  }
+}
+
 TEST_F(GuiTest, TheButtonOfAFolderChoosesOneThatFits) {
   const std::string deep = folder / std::string(40, 'x');
   std::filesystem::create_directory(deep);

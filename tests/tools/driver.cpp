@@ -2,6 +2,7 @@
 #include "tests/tools/driver.h"
 
 #include <QtTest/qtest_gui.h>
+#include <QtTest/qtestspontaneevent.h>
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
@@ -368,7 +369,22 @@ void Driver::turn_wheel(const std::string& name, int notches, bool shift) {
     const QPoint middle = surface.rect().center();
     QWheelEvent event(middle, surface.mapToGlobal(middle), {}, {0, -notches * kNotch}, {},
                       shift ? Qt::ShiftModifier : Qt::NoModifier, Qt::NoScrollPhase, false);
-    QCoreApplication::sendEvent(&surface, &event);
+    // As a real one it takes the focus along, and goes on to what lies around the control.
+    QSpontaneKeyEvent::setSpontaneous(&event);
+    qApp->notify(&surface, &event);
+  });
+}
+
+void Driver::brush(const std::string& name) {
+  turn_wheel(name, 1);
+  state_.act(name, [&](QWidget& widget) {
+    QWidget &surface = surface_of(widget), &window = *widget.window();
+    const QPoint middle = surface.rect().center();
+    mouse(QTest::MousePress, window, {1, 1});
+    mouse(QTest::MouseMove, surface, middle);
+    mouse(QTest::MouseRelease, surface, middle);
+    QTest::mouseClick(window.windowHandle(), Qt::RightButton, {}, surface.mapTo(&window, middle));
+    if (QWidget* menu = QApplication::activePopupWidget()) menu->close();
   });
 }
 

@@ -50,6 +50,9 @@ class Driver {
   void drag(const std::string& name, int x0, int y0, int x1, int y1, bool shift = false);
   // Towards the user.
   void turn_wheel(const std::string& name, int notches, bool shift = false);
+  // Whatever a hand does to a control in passing: a notch of the wheel, a drag from elsewhere that
+  // ends there, a press of the right button.
+  void brush(const std::string& name);
   void choose_menu(const Texts& labels);  // without their marks, as in {"Output", "Roam"}
   void close_window();
   void move_window(FxRect rect);

@@ -123,7 +123,6 @@ class Choice : public Typed<QComboBox> {
     setInsertPolicy(NoInsert);
     setMaxVisibleItems(24);
     connect(this, &QComboBox::activated, this, [this](int row) {
-      commit_typing_elsewhere();
       settle();
       if (!itemText(row).isEmpty()) send({.value = from_qt(itemText(row)), .row = row});
     });
@@ -157,11 +156,6 @@ class Choice : public Typed<QComboBox> {
  private:
   QString typed_text() const override { return isEditable() ? currentText() : QString(); }
   void set_typed_text(const QString& text) override { setEditText(text); }
-
-  // The wheel changes a choice without giving it the focus.
-  void commit_typing_elsewhere() {
-    if (window()->focusWidget() != this) commit_typing(*this);
-  }
 
   // Qt gives a choice's value as its name, and looks for its label among its siblings only.
   void name_for_screen_readers() {

@@ -1,9 +1,12 @@
 // The desktop's own file chooser; with an extra choice Qt's, which has room for one more row.
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QInputDialog>
 #include <QLabel>
 #include <QPointer>
+#include <QPushButton>
 #include <algorithm>
 
 #include "framework/gui/qt/control.h"
@@ -28,6 +31,7 @@ class Chooser : public QFileDialog {
     setOption(DontConfirmOverwrite);
     setOption(DontResolveSymlinks);
     setOption(ShowDirsOnly, request.folder);
+    setOption(ReadOnly);  // else its list deletes and renames
     // The desktop's chooser takes the name of a new file only when it is asked to save.
     if (!request.must_exist && !request.folder && !request.multiple) setAcceptMode(AcceptSave);
     setFileMode(request.folder       ? Directory
@@ -39,6 +43,7 @@ class Chooser : public QFileDialog {
     if (!request.path.empty()) setDirectory(to_qt(request.path));
     if (!request.folder) set_filters(request);
     if (!request.extra_label.empty()) add_extra_row(request);
+    if (request.folder || acceptMode() == AcceptSave) offer_new_folders();
   }
 
   int extra_row() const { return extra_ ? extra_->currentIndex() : -1; }
@@ -64,6 +69,28 @@ class Chooser : public QFileDialog {
     selectNameFilter(filters.value(request.filter_index));
   }
 
+  // The desktop's own chooser has a way of its own.
+  void offer_new_folders() {
+    auto* buttons = findChild<QDialogButtonBox*>("buttonBox");
+    if (!buttons) return;
+    QPushButton* button =
+        buttons->addButton(translated("New Folder..."), QDialogButtonBox::ActionRole);
+    button->setObjectName("new_folder");
+    connect(button, &QPushButton::clicked, this, &Chooser::ask_for_new_folder);
+  }
+
+  void ask_for_new_folder() {
+    auto* question = new QInputDialog(this);
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    question->setWindowTitle(translated("New Folder"));
+    question->setLabelText(translated("Name:"));
+    connect(question, &QInputDialog::textValueSelected, this, [this](const QString& name) {
+      if (!directory().mkdir(name)) return FxBeep();
+      setDirectory(directory().filePath(name));
+    });
+    question->open();
+  }
+
   void add_extra_row(const FxSelectListDescriptor& request) {
     auto* grid = qobject_cast<QGridLayout*>(layout());
     auto* label = new QLabel(translated(request.extra_label), this);
@@ -71,7 +98,7 @@ class Chooser : public QFileDialog {
     extra_->setObjectName("extra");
     label->setTextFormat(Qt::PlainText);
     label->setBuddy(extra_);
-    for (const std::string& entry : request.extra_entries) extra_->addItem(translated(entry));
+    for (const std::string& entry : request.extra_entries) extra_->addItem(to_qt(entry));
     const auto chosen = std::ranges::find(request.extra_entries, request.extra_text);
     extra_->setCurrentIndex(int(chosen - request.extra_entries.begin()));
     const int row = grid->rowCount();

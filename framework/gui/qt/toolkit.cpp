@@ -1,10 +1,13 @@
 // Qt as the kit's toolkit. It has no loop of its own here: it runs only when the pump lets it.
 #include <QAbstractEventDispatcher>
 #include <QApplication>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QSessionManager>
+#include <QSlider>
 #include <QThread>
 #include <QTimer>
+#include <QTranslator>
 #include <clocale>
 
 #include "framework/control.h"
@@ -47,7 +50,20 @@ void ask_at_logout(QSessionManager& session) {
   session.cancel();
 }
 
-// Sees every key before any widget does, and what is meant for the whole program.
+// A wheel that is turned to scroll passes over much that it must not change. Qt would even give the
+// focus to what lies under the pointer.
+bool is_unasked_wheel(QObject* receiver, QEvent& event) {
+  auto* widget = qobject_cast<QWidget*>(receiver);
+  if (widget && event.type() == QEvent::Polish && widget->focusPolicy() == Qt::WheelFocus) {
+    widget->setFocusPolicy(Qt::StrongFocus);
+  }
+  const bool has_value = qobject_cast<QComboBox*>(widget) || qobject_cast<QSlider*>(widget);
+  if (event.type() != QEvent::Wheel || !has_value || widget->hasFocus()) return false;
+  event.ignore();  // so that it reaches what scrolls around the widget
+  return true;
+}
+
+// Sees every event before any widget does, and what is meant for the whole program.
 class EventWatch : public QObject {
   bool eventFilter(QObject* receiver, QEvent* event) override {
     const QEvent::Type type = event->type();
@@ -55,6 +71,7 @@ class EventWatch : public QObject {
       platform::request_stop();
       return true;
     }
+    if (is_unasked_wheel(receiver, *event)) return true;
     if (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) return false;
     const auto& key = *static_cast<QKeyEvent*>(event);
     if (!receiver->isWindowType() || key.isAutoRepeat() || QApplication::activePopupWidget()) {
@@ -68,6 +85,16 @@ class EventWatch : public QObject {
     }
     event->accept();
     return true;
+  }
+};
+
+// Qt's own words, such as those of its file chooser, in the operator's language.
+class Words : public QTranslator {
+ public:
+  bool isEmpty() const override { return false; }
+  QString translate(const char*, const char* text, const char*, int) const override {
+    const FwHeldText local = FwMessageLookupFixed(text);
+    return local ? to_qt(*local) : QString();
   }
 };
 
@@ -124,6 +151,7 @@ class QtToolkit : public FxToolkit {
     set_font_of_language();
     take_desktop_colours();
     application_->installEventFilter(&events_);
+    QCoreApplication::installTranslator(&words_);
     QObject::connect(application_.get(), &QApplication::commitDataRequest, application_.get(),
                      ask_at_logout, Qt::DirectConnection);
     alarm_.setSingleShot(true);
@@ -169,6 +197,7 @@ class QtToolkit : public FxToolkit {
  private:
   std::unique_ptr<QApplication> application_;
   EventWatch events_;
+  Words words_;
   QTimer alarm_, poll_timer_;
   int depth_ = 0;
 };
