@@ -2,6 +2,7 @@
 // them already.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "plugins/spool/spool_channel.h"
 #include "plugins/support/host_records.h"
@@ -65,7 +66,9 @@ bool SpoolChannel::folders_are_sound() {
 }
 
 void SpoolChannel::start_anew() {
-  reset();
+  if (table_.running()) block_.job_result = ChannelBlock::kJobFailed;
+  previous_ = std::exchange(table_, {});
+  text_.clear();
   SpoolConfig& all = config();
   if (all.scan < 1 || all.scan > kMostSeconds) all.scan = kUsualSeconds;
   if (all.size_wait < 0 || all.size_wait > kMostSeconds) all.size_wait = kUsualSeconds;
@@ -83,16 +86,19 @@ void SpoolChannel::create_missing_folder(FolderRole role) {
                                       kRoleNames[role], path));
 }
 
+SpoolChannel::FolderState SpoolChannel::look_at(FolderRole role) const {
+  const std::optional<FileFacts> facts = facts_of(folder(role));
+  return !facts || facts->is_file ? FolderState::missing
+         : facts->writable        ? FolderState::usable
+                                  : FolderState::unwritable;
+}
+
 // The operator hears of each change once.
 bool SpoolChannel::spool_check_folder(FolderRole role) {
   FolderState& state = states_[role];
   if (state == FolderState::usable) return true;
   const std::string path = folder(role);
-  const std::optional<FileFacts> facts = facts_of(path);
-  const FolderState before = state;
-  state = !facts || facts->is_file ? FolderState::missing
-          : facts->writable        ? FolderState::usable
-                                   : FolderState::unwritable;
+  const FolderState before = std::exchange(state, look_at(role));
   const auto tell = [&](const char* text, MessageKind kind) {
     if (state != before) spooler_.messages.post(host_format(text, kRoleNames[role], path), kind);
   };
@@ -159,8 +165,7 @@ SpoolChannel::Progress SpoolChannel::continue_opening(Opening& opening) {
       if (asked_for(kCompleteFolder)) check_again(kCompleteFolder);
       break;
     case kExclusions: {
-      exclusions_ = Exclusions(config());
-      const int32_t count = exclusions_.prefix_count();
+      const int32_t count = Exclusions(config()).prefix_count();
       spooler_.messages.print(
           count == 0
               ? "There are no filename exclusions.\n"
@@ -174,7 +179,8 @@ SpoolChannel::Progress SpoolChannel::continue_opening(Opening& opening) {
     case kAnswer:
       if (spooler_.context.answer == kAnswerPending) opening.step = kAnswer;
       if (spooler_.context.answer != kAnswerNo) break;
-      reset();
+      table_ = std::exchange(previous_, {});
+      std::ranges::fill(states_, FolderState::unchecked);
       spooler_.messages.print(host_format("Spool folder Input Plugin: Halting %s %s\n",
                                           kRoleNames[kSpoolFolder], folder(kSpoolFolder)));
       return Progress::refused;

@@ -39,9 +39,16 @@ std::optional<FileFacts> facts_of(const std::string& path) {
                    .writable = host::FwFileAttributesWritable(info.attributes) != 0};
 }
 
+std::optional<FolderIdentity> identity_of(const std::string& folder) {
+  platform::FileInfo info;
+  // The dot is found only by those who may enter.
+  if (platform::stat_path(folder + ".", info) != platform::Error::none) return {};
+  return FolderIdentity{info.device, info.identity};
+}
+
 std::optional<std::vector<FileFacts>> files_in(const std::string& folder) {
   const HostError error;
-  FwDirRecord* listing = host::FwDirOpen(error, folder.c_str(), 0);
+  FwDirRecord* listing = identity_of(folder) ? host::FwDirOpen(error, folder.c_str(), 0) : nullptr;
   if (!listing) return {};
   std::vector<FileFacts> files;
   const HostText name;

@@ -24,12 +24,21 @@ struct FileFacts {
   bool writable = false;
 };
 
+struct FolderIdentity {
+  uint64_t device = 0;
+  uint64_t number = 0;
+
+  bool operator==(const FolderIdentity&) const = default;
+};
+
 std::optional<FileFacts> facts_of(const std::string& path);
 inline bool is_file(const std::string& path) {
   const std::optional<FileFacts> facts = facts_of(path);
   return facts && facts->is_file;
 }
-// Nothing when the folder can't be read. It ends in a separator.
+// Both take a folder that ends in a separator, and answer nothing when it is away or may not be
+// entered.
+std::optional<FolderIdentity> identity_of(const std::string& folder);
 std::optional<std::vector<FileFacts>> files_in(const std::string& folder);
 
 bool may_be_read(const std::string& path);

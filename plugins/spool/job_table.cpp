@@ -42,6 +42,10 @@ void JobTable::restart_wait(JobEntry& entry, const FileStamp& stamp) {
 void JobTable::look_again(JobEntry& entry, const FileStamp& stamp) {
   if (entry.state == State::running) return;
   if (stamp != entry.stamp || stamp.size == 0) return restart_wait(entry, stamp);
+  if (entry.state == State::owed) {
+    entry.state = State::kept;
+    owed_.push_back(entry);
+  }
   if (entry.state != State::waiting || !can_be_had(folder_ + entry.name)) return;
   if (--entry.scans_left <= 0) entry.state = State::ready;
 }
@@ -65,8 +69,12 @@ void JobTable::note_wait(JobEntry& entry, bool in_vain) {
 bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
   std::set<std::string_view> there;
   for (const FileFacts& file : files) there.insert(file.name);
+  const FolderIdentity here = identity_of(folder_).value_or(FolderIdentity());
   std::erase_if(entries_, [&](const auto& pair) {
-    return pair.second.state != State::running && !there.contains(pair.first);
+    const JobEntry& entry = pair.second;
+    // While a share is away, an empty folder stands in its place.
+    const bool may_come_back = entry.has_run() && entry.home != here;
+    return entry.state != State::running && !may_come_back && !there.contains(pair.first);
   });
 
   size_t places_taken = 0;
@@ -82,7 +90,7 @@ bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
     const bool changed = file.stamp != entry.stamp;
     look_again(entry, file.stamp);
     const bool stuck = entry.state == State::waiting && entry.scans_left >= scans_before;
-    places_taken += entry.state != State::kept && !stuck;
+    places_taken += !entry.has_run() && !stuck;
     note_wait(entry, stuck && !changed);
   }
 
@@ -105,6 +113,7 @@ bool JobTable::begin_job() {
   if (!first) return false;
   running_ = &entries_.at(first->name);
   running_->state = State::running;
+  running_->home = identity_of(folder_).value_or(FolderIdentity());
   return running_file_unchanged();
 }
 
@@ -115,20 +124,32 @@ bool JobTable::running_file_unchanged() {
     restart_wait(*running_, now->stamp);
     running_ = nullptr;
   } else {
-    end_job(true);
+    remove(running_->name);
   }
   return false;
 }
 
-void JobTable::end_job(bool file_gone) {
-  running_->state = State::kept;
-  if (file_gone) entries_.erase(std::string(running_->name));
-  running_ = nullptr;
+bool JobTable::running_file_is_away() const {
+  return !facts_of(folder_ + running_->name) && identity_of(folder_) != running_->home;
 }
 
-void JobTable::clear() {
-  entries_.clear();
-  running_ = nullptr;
+void JobTable::keep(const std::string& name, bool failed, State state) {
+  JobEntry& entry = entries_.at(name);
+  entry.state = state;
+  entry.failed = failed;
+  if (running_ == &entry) running_ = nullptr;
+}
+
+void JobTable::remove(const std::string& name) {
+  const auto entry = entries_.find(name);
+  if (running_ == &entry->second) running_ = nullptr;
+  entries_.erase(entry);
+}
+
+void JobTable::forget_waiting() {
+  std::erase_if(entries_, [](const auto& pair) {
+    return pair.second.state == State::waiting || pair.second.state == State::ready;
+  });
 }
 
 }  // namespace rip::plugin::spool

@@ -18,6 +18,7 @@ struct JobEntry {
     ready,
     running,
     kept,  // has run, and could not be taken away: it doesn't run again until it changes
+    owed,  // the same, but a folder was away: it is taken away when that is back
   };
 
   std::string name;
@@ -27,6 +28,10 @@ struct JobEntry {
   int32_t scans_left = 0;
   int32_t scans_in_vain = 0;  // since it changed last
   bool reported = false;      // as stuck
+  FolderIdentity home = {};   // where it has run
+  bool failed = false;        // when it ran
+
+  bool has_run() const { return state == State::kept || state == State::owed; }
 };
 
 // Why a file does not become a job, however long it stays as it is.
@@ -46,14 +51,21 @@ class JobTable {
   // Files that have waited in vain for a while, each once.
   std::vector<std::pair<std::string, Obstacle>> take_stuck() { return std::exchange(stuck_, {}); }
 
+  // Files that were owed and are back as they were, now as kept.
+  std::vector<JobEntry> take_owed() { return std::exchange(owed_, {}); }
+  void forget_waiting();
+
   const JobEntry* candidate() const;  // the first that is ready
   const JobEntry* running() const { return running_; }
   // The candidate runs, unless it has changed at the last moment.
   bool begin_job();
   // False when the file is another one by now, which then waits for its own turn.
   bool running_file_unchanged();
-  void end_job(bool file_gone);
-  void clear();
+  // Whoever looks for it can't tell what has become of it.
+  bool running_file_is_away() const;
+  // For the running one, and for those that were owed.
+  void keep(const std::string& name, bool failed, JobEntry::State state);
+  void remove(const std::string& name);
 
  private:
   void restart_wait(JobEntry& entry, const FileStamp& stamp);
@@ -64,6 +76,7 @@ class JobTable {
   int32_t wait_ = 0;
   std::map<std::string, JobEntry> entries_;
   std::vector<std::pair<std::string, Obstacle>> stuck_;
+  std::vector<JobEntry> owed_;
   JobEntry* running_ = nullptr;
 };
 

@@ -40,23 +40,19 @@ uint32_t SpoolChannel::now() const {
   return __atomic_load_n(spooler_.context.milliseconds, __ATOMIC_RELAXED);
 }
 
-void SpoolChannel::reset() {
-  if (table_.running()) block_.job_result = ChannelBlock::kJobFailed;
-  table_.clear();
-  text_.clear();
-}
-
 bool SpoolChannel::spool_scan_folder() {
   std::optional<std::vector<FileFacts>> files = files_in(folder(kSpoolFolder));
   if (!files) {
     states_[kSpoolFolder] = FolderState::unchecked;  // so that the operator hears of it
-    reset();
+    table_.forget_waiting();
     return false;
   }
-  std::erase_if(*files, [&](const FileFacts& file) { return exclusions_.excludes(file.name); });
+  const Exclusions exclusions(config());
+  std::erase_if(*files, [&](const FileFacts& file) { return exclusions.excludes(file.name); });
   const int32_t scan = std::max(config().scan, 1);
   table_.configure(folder(kSpoolFolder), (config().size_wait + scan - 1) / scan);
   const bool found = table_.update(std::move(*files), spooler_.generation);
+  for (const JobEntry& job : table_.take_owed()) finish_file(job.name, job.failed);
   report_stuck_files();
   return found;
 }
@@ -100,9 +96,9 @@ bool SpoolChannel::begin_job() {
   return true;
 }
 
-std::string SpoolChannel::dispose_of_file(bool failed) {
+std::string SpoolChannel::dispose_of_file(const std::string& name, bool failed) {
   PfiMessageBuffer& messages = spooler_.messages;
-  const JobFile file = {folder(kSpoolFolder), table_.running()->name, config().group_tiffit != 0};
+  const JobFile file = {folder(kSpoolFolder), name, config().group_tiffit != 0};
   if (failed && !spool_known_format(file.folder + file.name)) {
     messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", file.name));
     return file.folder + file.name;
@@ -116,15 +112,33 @@ std::string SpoolChannel::dispose_of_file(bool failed) {
   return (spool_move_file(messages, file, folder(role)) ? folder(role) : file.folder) + file.name;
 }
 
+std::string SpoolChannel::finish_file(const std::string& name, bool failed) {
+  const std::string place = dispose_of_file(name, failed);
+  if (place != folder(kSpoolFolder) + name) {
+    table_.remove(name);
+    return place;
+  }
+  JobEntry::State state = JobEntry::State::kept;
+  for (FolderRole role : {kSpoolFolder, kErrorFolder, kCompleteFolder}) {
+    if (look_at(role) == FolderState::usable) continue;
+    states_[role] = FolderState::unchecked;
+    state = JobEntry::State::owed;
+  }
+  table_.keep(name, failed, state);
+  return place;
+}
+
 const EndedJob& SpoolChannel::end_job(bool failed) {
   text_.clear();
   ended_ = {};
   if (const JobEntry* job = table_.running()) {
-    const std::string path = folder(kSpoolFolder) + job->name;
-    ended_.file = job->name;
-    if (table_.running_file_unchanged()) {
-      ended_.place = dispose_of_file(failed);
-      table_.end_job(ended_.place != path);
+    const std::string name = job->name, path = folder(kSpoolFolder) + name;
+    ended_.file = name;
+    if (table_.running_file_is_away()) {
+      table_.keep(name, failed, JobEntry::State::owed);
+      ended_.place = path;
+    } else if (table_.running_file_unchanged()) {
+      ended_.place = finish_file(name, failed);
     } else if (is_file(path)) {
       ended_.place = path;
     }

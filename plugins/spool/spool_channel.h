@@ -53,7 +53,6 @@ class SpoolChannel {
   bool serve();  // scans when it is time, and hands over what it can of the job's text
   bool begin_job();
   const EndedJob& end_job(bool failed);
-  void reset();
 
   ChannelBlock& block() { return block_; }
   const JobEntry* candidate() const { return table_.candidate(); }
@@ -71,19 +70,21 @@ class SpoolChannel {
   void create_missing_folder(FolderRole role);
   Progress ask_about_files(Opening& opening);
   void check_again(FolderRole role);
+  FolderState look_at(FolderRole role) const;
   bool spool_check_folder(FolderRole role);
   void report_files_in(FolderRole role);
   bool spool_scan_folder();
   void report_stuck_files();
-  // Answers where it is then.
-  std::string dispose_of_file(bool failed);
+  // Both answer where it is then.
+  std::string dispose_of_file(const std::string& name, bool failed);
+  std::string finish_file(const std::string& name, bool failed);
 
   Spooler& spooler_;
   ChannelBlock& block_;
   FolderState states_[3] = {FolderState::unchecked, FolderState::unchecked, FolderState::unchecked};
   bool reported_[3] = {};  // that files lie there already
-  Exclusions exclusions_;
   JobTable table_;
+  JobTable previous_;  // of the folder that the operator may want back
   uint32_t last_scan_ = 0;
   std::string text_;  // of the job, as far as the program doesn't have it yet
   EndedJob ended_;    // the last

@@ -1,0 +1,63 @@
+// Spool folders on shares that drop out, and come back.
+#include <gtest/gtest.h>
+
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+
+TEST(Vanishing, AJobPrintsOnceWhateverItsFolderDoes) {
+  Server server;
+  const std::string spool = server.dv / "Spool/Proof", away = server.dv / "away";
+  const struct {
+    const char* name;
+    std::function<void()> go, come_back;
+  } kWays[] = {
+      {"gone", [&] { fs::rename(spool, away); }, [&] { fs::rename(away, spool); }},
+      {"unmounted",
+       [&] {
+         fs::rename(spool, away);
+         fs::create_directory(spool);
+       },
+       [&] {
+         fs::remove(spool);
+         fs::rename(away, spool);
+       }},
+      {"closed", [&] { fs::permissions(spool, fs::perms::none); },
+       [&] { fs::permissions(spool, fs::perms::owner_all); }},
+  };
+  constexpr int kScan = 1100;
+  server.set("Inputs", "/Scan 1 /SizeWait 0 /DelOK false");
+  server.start();
+  server.wait_for("Publishing");
+  Names all;
+  for (const auto& way : kWays) {
+    for (const bool ends_meanwhile : {false, true}) {
+      const std::string name = way.name + std::string(ends_meanwhile ? "-ends" : "-runs");
+      SCOPED_TRACE(name);
+      server.drop(name, "showpage (begun " + name + ") = flush { (%os%go " + name +
+                            ") status { exit } if } loop showpage");
+      server.wait_for("begun " + name);
+      server.drop(name + "-waits", "showpage");
+      way.go();
+      platform::sleep_milliseconds(kScan);
+      if (!ends_meanwhile) way.come_back();
+      server.dv.write("go " + name, "");
+      server.wait_for("File \"" + name + "\" gave");
+      if (ends_meanwhile) way.come_back();
+      server.wait_until([&] { return server.files("Spool").empty(); });
+      all.insert(all.end(), {name, name + "-waits"});
+    }
+  }
+  std::ranges::sort(all);
+  EXPECT_EQ(server.files("Complete"), all) << server.said();
+  for (const std::string& name : all) {
+    EXPECT_EQ(count_of(server.said(), "File \"" + name + "\" "), 1) << server.said();
+  }
+  EXPECT_EQ(count_of(server.said(), "Error: "), 0) << server.said();
+}
+
+}  // namespace
+}  // namespace rip
