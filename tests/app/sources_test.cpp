@@ -1,4 +1,6 @@
 // Where jobs come from, and in what order.
+#include <cstring>
+
 #include "app/shell/channels/channel_jobs.h"
 #include "app/shell/crash_notes.h"
 #include "app/shell/jobs/dispatcher.h"
@@ -7,6 +9,7 @@
 #include "app/shell/progress_slots.h"
 #include "app/shell/remote_control.h"
 #include "app/shell/rip_configuration.h"
+#include "plugins/spool/spool_config.h"
 #include "tests/app/shell.h"
 
 namespace rip {
@@ -104,6 +107,52 @@ TEST_F(Sources, ChannelsAreChangedAndReplacedWhileTheyRun) {
   end_config_job(job, false);
   SaveInputChannelsIfDirty();
   EXPECT_EQ(count_of(folder().dv.read("Config/Inputs"), "/Count 5"), 1);
+}
+
+TEST_F(Sources, AChannelWaitsForThoseThatMayHoldItsFolder) {
+  InputChannel& old = running_channel("A");
+  old.block.job_waiting = 1;
+  EXPECT_EQ(next().name, "A");
+  DeleteInputChannel(old);
+  InputChannel& renamed = *AddInputChannel({"B", "Stream", "Proof"});
+  for (int turn = 0; turn < 50; ++turn) RunGuiTimersOrSleep(1);
+  EXPECT_TRUE(IsInputChannelPending(renamed));
+  EXPECT_FALSE(renamed.running);
+  end_config_job(job, false);
+  run_timers_until([&] { return renamed.running; });
+  EXPECT_FALSE(FindInputChannel("A") || IsInputChannelPending(renamed));
+}
+
+TEST_F(Sources, ARefusedChangeLeavesASpoolFolderAsItWas) {
+  using plugin::spool::SpoolConfig;
+  const auto words = [](const SpoolConfig& config) {
+    std::vector<uint32_t> all(sizeof config / 4);
+    std::memcpy(all.data(), &config, sizeof config);
+    return all;
+  };
+  SpoolConfig config = {};
+  std::strcpy(config.folder, "Spool/Own");
+  std::strcpy(config.error_folder, "ERROR");
+  std::strcpy(config.complete_folder, "Complete");
+  std::strcpy(config.prefixes, "part");
+  config.create = config.exclude = config.scan = 1;
+  for (const std::string place : {"Spool/Own", "Spool/Other"}) {
+    fs::create_directory(folder().dv / place);
+    folder().dv.write(place + "/part1", "%!");
+  }
+  InputChannel& channel = *AddInputChannel({"S", "SpoolFolder", "Proof", true, words(config)});
+  StartJobQueue(kChannelSource);
+  run_timers_until([&] { return channel.running; });
+  const std::vector<uint32_t> before = channel.parameters;
+
+  answer = false;
+  std::strcpy(config.folder, "Spool/Other");
+  config.exclude = 0;
+  ChangeChannelParameters(channel, words(config));
+  run_timers_until([&] { return channel.settings.parameters == before; });
+  EXPECT_EQ(count_of(told, "Proceed although already files"), 1) << told;
+  ServeChannels(true);
+  EXPECT_FALSE(channel.block.job_waiting);
 }
 
 TEST_F(Sources, AQueuedJobIsKilledWhileNoneRuns) {

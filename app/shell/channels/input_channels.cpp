@@ -50,6 +50,15 @@ bool requests_pending() {
   });
 }
 
+// Until another has stopped or changed, it holds the folder or port that this one may want.
+bool must_wait(const InputChannel& channel) {
+  return std::ranges::any_of(channels, [&](const ChannelPointer& other) {
+    const Request request = request_of(*other);
+    return other.get() != &channel && other->running && request != Request::none &&
+           other->channel_class == channel.channel_class;
+  });
+}
+
 void remove(const ChannelPointer& channel) {
   auto place = std::ranges::find(channels, channel);
   if (channel->replacement) {
@@ -65,7 +74,7 @@ std::shared_ptr<ChannelCall> prepare_call(const ChannelPointer& channel) {
   const bool at_once = channel->reserved() || stop_requested || shutting_down;
   switch (request_of(*channel)) {
     case Request::start:
-      return PrepareStart(*channel);
+      return !channel->queued && must_wait(*channel) ? nullptr : PrepareStart(*channel);
     case Request::change:
       if (channel->open_modes || channel->job_taken()) return nullptr;
       return PrepareChange(*channel, channel->settings.parameters);
@@ -155,6 +164,11 @@ std::vector<InputChannel*> VisibleInputChannels() {
     if (shown) visible.push_back(shown);
   }
   return visible;
+}
+
+bool IsInputChannelPending(const InputChannel& channel) {
+  return FindInputChannel(channel.name()) != &channel ||
+         (request_of(channel) == Request::start && !channel.queued && must_wait(channel));
 }
 
 void ReportDisabledChannels() {

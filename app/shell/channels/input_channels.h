@@ -53,6 +53,8 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
 // The pointers hold until the timers run next.
 std::vector<InputChannel*> InputChannels();
 InputChannel* FindInputChannel(std::string_view name);
+// Whether it starts as soon as others have stopped.
+bool IsInputChannelPending(const InputChannel& channel);
 void ReportDisabledChannels();
 // As the operator sees them: replacements in place of those that are deleted.
 std::vector<InputChannel*> VisibleInputChannels();

@@ -28,7 +28,7 @@ struct Row {
 };
 
 const char* state_of(const InputChannel& channel) {
-  if (FindInputChannel(channel.name()) != &channel) return "Pending";
+  if (IsInputChannelPending(channel)) return "Pending";
   if (!channel.running) return "Stopped";
   if (channel.open_modes || channel.job_taken()) return "Busy";
   return channel.block.job_waiting ? "Waiting" : "Idle";
