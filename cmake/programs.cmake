@@ -9,7 +9,8 @@ add_custom_target(messages
 
 # The language for tests is made anew when a window changes.
 set(inverted ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/Messages/Message/INV)
-file(GLOB_RECURSE worded ${CMAKE_SOURCE_DIR}/app/*.cpp ${CMAKE_SOURCE_DIR}/resources/dialogs/*.dialog)
+file(GLOB_RECURSE worded ${CMAKE_SOURCE_DIR}/app/*.cpp ${CMAKE_SOURCE_DIR}/resources/dialogs/*.dialog
+     ${CMAKE_SOURCE_DIR}/resources/boot/*.ps)
 add_custom_command(OUTPUT ${inverted}
                    COMMAND ${CMAKE_SOURCE_DIR}/tools/make_inverted_messages ${inverted}
                    DEPENDS ${CMAKE_SOURCE_DIR}/tools/make_inverted_messages ${worded} VERBATIM)

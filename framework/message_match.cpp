@@ -53,9 +53,10 @@ bool parse(std::string_view text, std::vector<Item>& items) {
 
 class Matcher {
  public:
-  Matcher(std::string_view message, const std::vector<Item>& items)
+  Matcher(std::string_view message, const std::vector<Item>& items, bool within_lines)
       : message_(message),
         items_(items),
+        within_lines_(within_lines),
         is_marked_(message.find(kTextMarker) != std::string_view::npos) {}
 
   bool run() { return match(0, 0); }
@@ -219,6 +220,7 @@ class Matcher {
     size_t first = text_end(index, start, start);
     for (size_t end = first; end != std::string_view::npos; end = text_end(index, start, end + 1)) {
       std::string_view text = message_.substr(start, end - start);
+      if (within_lines_ && !is_marked_ && text.find('\n') != std::string_view::npos) return false;
       FwHeldText local = translates ? FwMessageLookupFixed(text) : nullptr;
       if (translates && !local) continue;
       if (match_rest(index, end, text, FwTextArg(local ? std::string_view(*local) : text))) {
@@ -232,7 +234,7 @@ class Matcher {
 
   std::string_view message_;
   const std::vector<Item>& items_;
-  bool is_marked_;
+  bool within_lines_, is_marked_;
   int steps_ = 0;
   std::vector<uint32_t> selections_;
   std::vector<Value> values_;
@@ -241,10 +243,11 @@ class Matcher {
 }  // namespace
 
 bool FwStrTranslateByTemplate(std::string_view text, std::string_view us_template,
-                              std::string_view local_template, std::string& out) {
+                              std::string_view local_template, std::string& out,
+                              bool within_lines) {
   std::vector<Item> items;
   if (!parse(us_template, items)) return false;
-  Matcher matcher(text, items);
+  Matcher matcher(text, items, within_lines);
   return matcher.run() &&
          format_template(out, FormatMode::local, local_template, matcher.arguments());
 }

@@ -258,12 +258,50 @@ std::list<MessageFile>::iterator find_file(const std::string& path) {
                       [&](const MessageFile& file) { return file.path == path; });
 }
 
-bool translate_by_template(std::string_view text, std::string& out) {
+bool translate_by_template(std::string_view text, std::string& out, bool within_lines) {
   auto chain = templates.find(message_key(text));
   if (chain == templates.end()) return false;
   return std::any_of(chain->second.begin(), chain->second.end(), [&](const Entry& entry) {
-    return FwStrTranslateByTemplate(text, entry.us, *entry.local, out);
+    return FwStrTranslateByTemplate(text, entry.us, *entry.local, out, within_lines);
   });
+}
+
+// Adds nothing where there is no translation.
+bool translate_message(std::string_view text, std::string& out, bool within_lines) {
+  size_t start = std::min(text.find_first_not_of("\r\n"), text.size());
+  size_t end = std::max(text.find_last_not_of("\r\n") + 1, start);
+  std::string_view message = text.substr(start, end - start);
+  if (message.empty()) return false;
+  std::string local;
+  if (FwHeldText fixed = FwMessageLookupFixed(without_markers(message))) {
+    local = *fixed;
+  } else if (!translate_by_template(message, local, within_lines)) {
+    return false;
+  }
+  out.append(text.substr(0, start)).append(local).append(text.substr(end));
+  return true;
+}
+
+// Several messages may come at once, each with a few lines. What has no translation is added as it
+// is; false where that is all.
+bool translate_lines(std::string_view text, std::string& out) {
+  constexpr int kMostLines = 8;
+  bool any = false;
+  while (!text.empty()) {
+    size_t end = 0;
+    for (int line = 0; line < kMostLines && end < text.size(); ++line) {
+      end = std::min(text.find('\n', end), text.size() - 1) + 1;
+    }
+    bool translated = translate_message(text.substr(0, end), out, true);
+    while (!translated && text.substr(0, end - 1).find('\n') != std::string_view::npos) {
+      end = text.rfind('\n', end - 2) + 1;
+      translated = translate_message(text.substr(0, end), out, true);
+    }
+    if (!translated) out += without_markers(text.substr(0, end));
+    any |= translated;
+    text.remove_prefix(end);
+  }
+  return any;
 }
 
 }  // namespace
@@ -321,16 +359,12 @@ FwHeldText FwMessageLookupFixed(std::string_view text) {
 }
 
 bool FwMessageTranslate(std::string_view text, std::string& out) {
-  size_t start = std::min(text.find_first_not_of("\r\n"), text.size());
-  size_t end = std::max(text.find_last_not_of("\r\n") + 1, start);
-  out += text.substr(0, start);
-  std::string_view message = text.substr(start, end - start);
-  FwHeldText local = FwMessageLookupFixed(without_markers(message));
-  if (local) out += *local;
-  bool translated = !message.empty() && (local || translate_by_template(message, out));
-  if (!translated) out += without_markers(message);
-  out += text.substr(end);
-  return translated;
+  std::string lines;
+  if (translate_message(text, out, true)) return true;
+  const bool by_lines = translate_lines(text, lines);
+  if (!by_lines && translate_message(text, out, false)) return true;
+  out += lines;
+  return by_lines;
 }
 
 FwFont FwMessageFont() {

@@ -28,8 +28,9 @@ bool FwMessageFileCheck(const std::string& path);  // whether its header is good
 // Without force a file stays while one of its texts is held.
 bool FwMessageFileUnload(fwError& error, const std::string& path, bool force = false);
 
-// Adds the text as the operator reads it. False where there is no translation: it is the text as it
-// came then, without the markers for this function.
+// Adds the text as the operator reads it, each message by itself where several come at once. False
+// where there is no translation: it is the text as it came then, without the markers for this
+// function.
 bool FwMessageTranslate(std::string_view text, std::string& out);
 // The translation of a whole text, or null. It lasts for as long as it is held.
 using FwHeldText = std::shared_ptr<const std::string>;
@@ -42,8 +43,10 @@ struct FwFont {
 // What the language is to be shown in, where a file says so.
 FwFont FwMessageFont();
 
-// Turns a message that was made from the first template into one made from the second.
+// Turns a message that was made from the first template into one made from the second. An argument
+// that is text may have several lines, unless it is to stay within one.
 bool FwStrTranslateByTemplate(std::string_view text, std::string_view us_template,
-                              std::string_view local_template, std::string& out);
+                              std::string_view local_template, std::string& out,
+                              bool within_lines = false);
 
 }  // namespace rip

@@ -63,13 +63,7 @@ void write_log(std::string_view text) {
 
 std::string translated(std::string_view text) {
   std::string shown;
-  if (FwMessageTranslate(text, shown)) return shown;
-  shown.clear();
-  while (!text.empty()) {
-    std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    FwMessageTranslate(line, shown);
-    text.remove_prefix(line.size());
-  }
+  FwMessageTranslate(text, shown);
   return shown;
 }
 

@@ -70,6 +70,20 @@ TEST_F(Messages, FixedStringsAndTemplates) {
   EXPECT_EQ(translated(marked), "x y (My File) nicht aufrufbar");
 }
 
+TEST_F(Messages, SeveralAtOnceAreTranslatedEach) {
+  ASSERT_TRUE(load("DEU", header() + "[Fixed Strings]\nUS:\nend\n[Message Templates]\n"
+                                     "%%%%[ Error: %s%{; Command: %s%} ]%%%%\nDE:\n"
+                                     "%%%%[ Fehler: %s%{; Befehl: %s%} ]%%%%\nUS:\n"
+                                     "Created %s\nDE:\n%s angelegt\nUS:\n"
+                                     "Files exist \nin %s\nDE:\nDateien \nin %s\nUS:\n"
+                                     "Before %s after\nDE:\nVor %s nach\nUS:\nend\n"));
+  EXPECT_EQ(translated("Created a\nother\n\nCreated b\nFiles exist \nin c\nCreated d\n"),
+            "a angelegt\nother\n\nb angelegt\nDateien \nin c\nd angelegt\n");
+  EXPECT_EQ(translated("%%[ Error: x; Command: y ]%%\n%%[ Error: z ]%%\n"),
+            "%%[ Fehler: x; Befehl: y ]%%\n%%[ Fehler: z ]%%\n");
+  EXPECT_EQ(translated("Before two\nlines after"), "Vor two\nlines nach");
+}
+
 TEST_F(Messages, PercentSignsAndMarkersAtTheStart) {
   ASSERT_TRUE(load("DEU", header() + "[Message Templates]\n%%%%[ Error: %s ]%%%%\nDE:\n"
                                      "%%%%[ Fehler: %s ]%%%%\nUS:\nend\n"));
