@@ -56,7 +56,8 @@ struct HostServices {
                      bool reverse_order)>
       page_buffer_complete;
   // A redirected page has got its lasting name on the device for page buffers that is named.
-  std::function<void(std::string_view device, const std::string& name)> page_buffer_redirected;
+  std::function<void(std::string_view device, const std::string& name, const PageDescription& page)>
+      page_buffer_redirected;
   // Shows a page buffer in a window, until that is closed. False where there are no windows.
   std::function<bool(const std::string& name)> preview_page;
   std::function<DirectOutput*()> direct_output;  // none: every page goes to disk

@@ -7,6 +7,7 @@
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/config_device.h"
 #include "app/shell/jobs/running_job.h"
+#include "app/shell/media_saving/media_saving_start.h"
 #include "app/shell/memory_sizes.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/direct_output.h"
@@ -18,6 +19,7 @@
 #include "app/shell/product.h"
 #include "app/shell/progress_slots.h"
 #include "app/shell/shutdown.h"
+#include "core/devices/builtin_devices.h"
 #include "core/devices/device_stubs.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
@@ -57,6 +59,12 @@ bool refuse_preview(const std::string& /*page*/) {
   return false;
 }
 
+void on_redirected(std::string_view device, const std::string& name, const PageDescription& page) {
+  const std::string folder = os_device_folder(page_buffer_files(device_find(device)));
+  remote_page_buffer_ripped(page.header, folder, name);
+  OnMediaSavingFileDone(device, name);
+}
+
 void connect_pages(HostServices& services) {
   services.find_output_device = find_output_device;
   services.page_buffering = PageBufferingMode;
@@ -67,10 +75,13 @@ void connect_pages(HostServices& services) {
     remote_page_buffer_ripped(page.header, PageBufferFolder(), name);
     OnPageBufferComplete(static_cast<uint32_t>(number), reverse_order, page);
   };
+  services.page_buffer_redirected = on_redirected;
   services.preview_page = refuse_preview;
   services.direct_output = DirectOutputDriver;
   services.printer_buffer_size = [] { return static_cast<size_t>(GetPrinterBufferKb()) * 1024; };
-  services.page_output_done = JobPageRipped;
+  services.page_output_done = [](bool has_output) {
+    JobPageRipped(page_output_number(), has_output);
+  };
   services.page_shown = NoteShownPage;
   services.prints_page_again = prints_page_again;
   services.current_job_number = CurrentJobNumber;

@@ -11,6 +11,8 @@
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
 #include "core/devices/progress_dials.h"
+#include "core/pagedev/output/page_output_controller.h"
+#include "core/pagedev/page_device.h"
 #include "framework/ps_path.h"
 #include "platform/clock.h"
 #include "remote/hooks/hooks.h"
@@ -18,7 +20,7 @@
 namespace rip {
 namespace {
 
-constexpr int kSlots = 10, kJobSlot = 0, kThroughputSlot = 5;
+constexpr int kSlots = 10, kJobSlot = 0, kOutputSlot = 4, kThroughputSlot = 5, kPaintSlot = 6;
 constexpr int64_t kPatience = 1000;
 
 std::array<ProgressSlot, kSlots> slots;
@@ -40,6 +42,12 @@ ProgressSlot* slot_at(int index) {
 std::string job_title(std::string_view file) {
   std::string channel = ChannelDisplayName(file);
   return FindInputChannel(channel) ? channel : FwPsPathUnescaped(FwPsPathLeafName(file));
+}
+
+// A page gets its number on its way out. What is done before is done for the next one.
+int32_t page_number_for(int index) {
+  const bool goes_out = index == kOutputSlot || index == kPaintSlot;
+  return goes_out ? page_output_number() : page_device.pages_rendered + 1;
 }
 
 RemoteDial remote_dial(const ProgressSlot& slot) {
@@ -96,7 +104,7 @@ void OpenProgressSlot(std::string_view title, int index, int kind, int depth) {
   if (depth > 0) return;
   slot->index = index;
   slot->job_number = CurrentJobNumber();
-  slot->page_number = CurrentPageNumber() + 1;
+  slot->page_number = page_number_for(index);
   slot->active = true;
   slot->since = GuiClock();
 }

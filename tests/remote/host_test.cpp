@@ -172,6 +172,43 @@ TEST_F(Hosts, PageBuffersAreOfferedOnceThereIsAHost) {
                             "/+[0-9A-F]{8}.PGB 1. offered 72 144 72 144 [A-Za-z]+\nfinished"));
 }
 
+TEST_F(Hosts, EveryPageAndItsBufferHaveTheNumberInTheirJob) {
+  names.offer(host, "HostInterface", "HostServer");
+  server.set("Page Setups/Plates", "/PageSize [1 1] /HWResolution [72 72]");
+  start();
+  const Served<JobListener> listener(far);
+  jobs->register_consumer_2(listener, sequence_of<JobEventList>({1, 2, 5}));
+  const std::string two = "showpage showpage", aside = "(%pagebuffer%) << /OutputRedirect true ";
+  const struct {
+    const char* setup;
+    std::string override_ps, job;
+    std::vector<std::pair<int, const char*>> buffers;  // the page, and what tells its buffer
+  } kCases[] = {
+      {"Proof", "", two, {{1, "PageBuffers/"}, {2, "PageBuffers/"}}},
+      {"Proof", aside + ">> setdevparams", two, {{1, "PageBuffers/+two-1"}, {2, "two-2"}}},
+      {"Proof",
+       aside + "/RasterRedirectRDWR (mediaredirect) /RedirectFileNamedWithJobname false >> "
+               "setdevparams",
+       two,
+       {{1, "MediaSavingDir/+[0-9A-F]+-0001-01"}, {2, "-0002-01"}}},
+      {"Plates",
+       "",
+       "1 0 1 0 setcmykcolor 0 0 9 9 rectfill showpage "
+       "0 1 0 0 setcmykcolor 0 0 9 9 rectfill showpage",
+       {{1, "Cyan"}, {1, "Yellow"}, {2, "Magenta"}}},
+  };
+  for (const auto& one : kCases) {
+    const std::string job = queue("two", one.job, one.override_ps, one.setup);
+    std::string expected;
+    for (const auto& [number, sign] : one.buffers) {
+      const std::string page = job + " " + std::to_string(number);
+      expected += "buffer " + page + " [^\n]*" + sign + "[^\n]*\npage " + page + "\n";
+    }
+    EXPECT_THAT(listener->journal.wait_for("finished " + job),
+                ContainsRegex(expected + "finished " + job + " 0"));
+  }
+}
+
 TEST_F(Hosts, TheJobLoggerIsFoundBehindAParent) {
   NamingService parent;
   names.set_parent(parent);

@@ -6,7 +6,9 @@
 
 #include <future>
 
+#include "app/shell/jobs/running_job.h"
 #include "app/shell/progress_slots.h"
+#include "core/pagedev/page_device.h"
 #include "remote/hooks/hooks.h"
 #include "remote/hooks/link.h"
 #include "remote/notify/channels.h"
@@ -123,6 +125,17 @@ TEST_F(Progress, OfTwoActivitiesOnOneDialEndsTwice) {
   }
   remote_progress_end({.kind = 2, .title = "Trapping transfer"});  // a third that nobody has seen
   EXPECT_EQ(heard(), "start 6\ntransfer 7 2 75\nend 6\nstart 7\ntraps 7 2 75\nend 7\n");
+}
+
+TEST_F(Progress, CountsPagesAndNotTheirPlates) {
+  JobStarted(7);
+  page_device.pages_rendered = 1;
+  for (int plate = 0; plate < 3; ++plate) JobPageRipped(1, false);
+  OpenProgressSlot("Trapping transfer", 2, 0, 0);
+  while (ProgressTick(), heard().empty()) platform::sleep_milliseconds(50);
+  CloseAllProgressSlots();
+  JobEnded(false);
+  EXPECT_EQ(heard(), "start 6\ntransfer 7 2 0\nend 6\n");
 }
 
 TEST_F(Progress, OfAJobIsUnboundUntilItsSizeIsKnown) {

@@ -363,9 +363,8 @@ TEST_F(RunPages, ARedirectedPageFindsItsScreensInBothFolders) {
   print(kRuns, "/n 8 def " + (kNextScreen + tint));
   const Samples wanted = samples(print("", scene()));
   std::string name;
-  host_services.page_buffer_redirected = [&](std::string_view, const std::string& as) {
-    name = as;
-  };
+  host_services.page_buffer_redirected = [&](std::string_view, const std::string& as,
+                                             const PageDescription&) { name = as; };
   for (const char* between : {"", "paintpart"}) {
     print(kRuns,
           "(%pagebuffer%) << /RasterRedirectRDWR (redirect) /OutputRedirect true >> "

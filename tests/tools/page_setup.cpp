@@ -82,7 +82,8 @@ void save_media(const PageOptions& options, HostServices& services) {
   settings.margin = float(options.flat_margin);
   settings.strategy = options.flat_order;
   media_saving->set_settings(settings);
-  services.page_buffer_redirected = [](std::string_view device, const std::string& name) {
+  services.page_buffer_redirected = [](std::string_view device, const std::string& name,
+                                       const PageDescription&) {
     if (device == "mediaredirect") media_saving->AddPGBToMediaSaving(name);
   };
 }

@@ -108,7 +108,7 @@ void end_job() {
   if (!IsJobRunning()) return;
   const bool failed = std::exchange(job_failed, 0) != 0 || JobErrorFlagged();
   // The job's file is about to go: its pages must outlast a power cut.
-  if (CurrentPageNumber() > 0) SyncPageBufferFolder();
+  if (HasJobRippedPages()) SyncPageBufferFolder();
   const JobSetup ended = job;
   const JobOutcome outcome = GetJobOutcome();
   JobEnded(failed);

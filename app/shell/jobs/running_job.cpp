@@ -12,7 +12,7 @@ namespace {
 struct RunningJob {
   bool running = false;
   int32_t number = 0;
-  int32_t pages = 0;
+  bool has_ripped = false;
   bool has_output = false;
   bool error = false;
   JobOutcome outcome = {};
@@ -36,9 +36,10 @@ void JobEnded(bool failed) {
   job = {};
 }
 
-void JobPageRipped(bool has_page) {
-  job.has_output |= has_page;
-  remote_job_ripped_page(job.number, ++job.pages);
+void JobPageRipped(int32_t page, bool has_output) {
+  job.has_ripped = true;
+  job.has_output |= has_output;
+  remote_job_ripped_page(job.number, page);
 }
 
 void MarkJobProducedOutput() {
@@ -75,8 +76,8 @@ int32_t CurrentJobNumber() {
   return job.running ? job.number : 0;
 }
 
-int32_t CurrentPageNumber() {
-  return job.pages;
+bool HasJobRippedPages() {
+  return job.has_ripped;
 }
 
 }  // namespace rip

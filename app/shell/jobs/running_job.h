@@ -8,8 +8,9 @@ namespace rip {
 
 void JobStarted(int32_t number);
 void JobEnded(bool failed);
-// The interpreter is through with a page, whether or not that goes to a device.
-void JobPageRipped(bool has_page);
+// The interpreter is through with a page, or with one of its plates, whether or not that goes to a
+// device.
+void JobPageRipped(int32_t page, bool has_output);
 void MarkJobProducedOutput();
 // A page of it could not be output: it ends as failed, though it may run to its end.
 void FlagJobError();
@@ -27,7 +28,7 @@ void NoteShownPage(bool bare, bool left_out);
 void NoteJobError(const std::string& error);  // the first one counts
 
 bool IsJobRunning();
-int32_t CurrentJobNumber();   // 0 while none runs
-int32_t CurrentPageNumber();  // pages so far
+int32_t CurrentJobNumber();  // 0 while none runs
+bool HasJobRippedPages();
 
 }  // namespace rip

@@ -58,12 +58,6 @@ MediaSavingServices services() {
           .changed = [] { ShellChanged(ShellChange::flats); }};
 }
 
-void OnMediaSavingFileDone(std::string_view device, const std::string& name) {
-  if (!media_saving || device != "mediaredirect") return;
-  const Held no_time_out(periodic_timers_held);
-  media_saving->AddPGBToMediaSaving(name);
-}
-
 bool look_at_flats() {
   media_saving->ProcessPendingFlats();
   media_saving->output_overdue_flats();
@@ -76,7 +70,6 @@ void MediaSavingInit() {
   const std::string folder = os_device_folder(device_find("mediasaving"));
   if (folder.empty()) return;
   media_saving = std::make_unique<MediaSaving>(folder, services());
-  host_services.page_buffer_redirected = OnMediaSavingFileDone;
   if (!IsAttended()) media_saving->add_unprocessed_pages();
   StartGuiTimer(timer, periodic_timers_held, kTimeOutPeriod, look_at_flats);
 }
@@ -85,6 +78,12 @@ void MediaSavingInit() {
 void CloseMediaSaving() {
   StopGuiTimer(timer);
   media_saving.reset();
+}
+
+void OnMediaSavingFileDone(std::string_view device, const std::string& name) {
+  if (!media_saving || device != "mediaredirect") return;
+  const Held no_time_out(periodic_timers_held);
+  media_saving->AddPGBToMediaSaving(name);
 }
 
 MediaSaving* GetMediaSaving() {

@@ -9,6 +9,8 @@ namespace rip {
 // When the boot job has mounted the device. Without an operator, unprocessed pages are taken up.
 void MediaSavingInit();
 void CloseMediaSaving();
+// A redirected page is there, perhaps on the device of that folder.
+void OnMediaSavingFileDone(std::string_view device, const std::string& name);
 // Null before and after, and without the device.
 MediaSaving* GetMediaSaving();
 

@@ -63,7 +63,7 @@ bool redirect_page(device_entry* device, const std::string& painted, const PageD
   for (int n = 1; exists(device, name); ++n) name = stem + "+" + std::to_string(n) + ".PGB";
   if (replace_device_file(device, painted, name) != DeviceError::none) return false;
   if (host_services.page_buffer_redirected)
-    host_services.page_buffer_redirected(device->name, name);
+    host_services.page_buffer_redirected(device->name, name, page);
   return true;
 }
 

@@ -699,6 +699,10 @@ int32_t controller_init(device_entry* /*device*/) {
 
 }  // namespace
 
+int32_t page_output_number() {
+  return settings.page_number;
+}
+
 BorrowedController::BorrowedController() : before_(std::make_unique<OutputSettings>(settings)) {}
 
 BorrowedController::~BorrowedController() {

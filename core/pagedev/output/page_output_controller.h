@@ -2,6 +2,7 @@
 // finished page buffer of them, queued for output under a number of its own.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -10,6 +11,9 @@
 namespace rip {
 
 extern device_type page_output_device_type;  // 4
+
+// Of the page that it has been told of last, in its job.
+int32_t page_output_number();
 
 struct OutputSettings;
 

@@ -437,6 +437,7 @@ bool render_page(const PagePlates& plates, PageRender purpose) {
   if (!report_uncalibrated_screens() || !announce_raster_again(plates, partial) ||
       !announce_trim(plates) || !page_output_set("CompressBands", system_params.CompressBands) ||
       !page_output_set_boolean("PrintPage", !partial) ||
+      (partial && !page_output_set("PageNumber", page_device.pages_rendered + 1)) ||
       !page_output_set_boolean("MSBLeft", true) ||
       !page_output_set("NumSeparations", static_cast<int32_t>(plates.plates.size()))) {
     return false;
