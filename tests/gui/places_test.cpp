@@ -71,7 +71,7 @@ TEST(Placement, WildNumbersEndOnTheFirstScreen) {
 }
 
 TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
-  for (const char* name : {"a (1) ü.ps", "no ending"}) folder.write(name, "");
+  for (const char* name : {"a (1) ü.ps", "no ending", "lat\351.ps"}) folder.write(name, "");
   FxSelectListDescriptor request;
   request.path = folder / "gone/file.ps";
   request.multiple = true;
@@ -96,6 +96,13 @@ TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
   EXPECT_EQ(request.extra_text, "Plates");
   EXPECT_EQ(request.filter_index, 1);
   EXPECT_EQ(beeps, 1);
+
+  drive([&] { names = FxSelectListRun(request); },
+        [&](Driver& op) {
+          op.choose("older", "laté.ps");
+          op.press("Return");
+        });
+  EXPECT_THAT(names, ElementsAre(folder / "lat\351.ps"));
 }
 
 TEST_F(GuiTest, AChooserDeletesNothingAndMakesFoldersOnlyToSaveIn) {

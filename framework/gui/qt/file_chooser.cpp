@@ -2,15 +2,18 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QGridLayout>
 #include <QInputDialog>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
 #include <algorithm>
 
 #include "framework/gui/qt/control.h"
 #include "framework/gui/qt/window.h"
+#include "platform/files.h"
 
 namespace rip {
 namespace {
@@ -20,6 +23,29 @@ QString name_filter(const FxFileFilter& filter) {
   QStringList patterns = translated(filter.pattern).split(';', Qt::SkipEmptyParts);
   std::replace(patterns.begin(), patterns.end(), QString("*.*"), QString("*"));
   return translated(filter.description) + " (" + patterns.join(' ') + ")";
+}
+
+// Names that aren't UTF-8, as older systems have left them. Qt lists none of them.
+QList<QByteArray> older_names(const QString& folder) {
+  QList<QByteArray> names;
+  static_cast<void>(
+      platform::list_folder(QFile::encodeName(folder).toStdString(), [&](std::string_view name) {
+        const QByteArray bytes(name.data(), qsizetype(name.size()));
+        if (QFile::encodeName(QFile::decodeName(bytes)) != bytes) names << bytes;
+      }));
+  return names;
+}
+
+// Of a name as Qt shows it.
+std::string name_on_disk(const QString& path) {
+  const QFileInfo file(QDir::cleanPath(path));
+  if (file.fileName().contains(QChar::ReplacementCharacter)) {
+    for (const QByteArray& name : older_names(file.path())) {
+      if (QFile::decodeName(name) != file.fileName()) continue;
+      return (QFile::encodeName(file.path()) + '/' + name).toStdString();
+    }
+  }
+  return QFile::encodeName(file.filePath()).toStdString();
 }
 
 class Chooser : public QFileDialog {
@@ -42,7 +68,10 @@ class Chooser : public QFileDialog {
     setLabelText(Accept, translated(request.ok_caption));
     if (!request.path.empty()) setDirectory(to_qt(request.path));
     if (!request.folder) set_filters(request);
-    if (!request.extra_label.empty()) add_extra_row(request);
+    if (!request.extra_label.empty()) {
+      add_older_names();
+      add_extra_row(request);
+    }
     if (request.folder || acceptMode() == AcceptSave) offer_new_folders();
   }
 
@@ -91,19 +120,47 @@ class Chooser : public QFileDialog {
     question->open();
   }
 
-  void add_extra_row(const FxSelectListDescriptor& request) {
+  QLabel* add_row(const QString& text, QComboBox& choice) {
     auto* grid = qobject_cast<QGridLayout*>(layout());
-    auto* label = new QLabel(translated(request.extra_label), this);
+    auto* label = new QLabel(text, this);
+    label->setTextFormat(Qt::PlainText);
+    label->setBuddy(&choice);
+    const int row = grid->rowCount();
+    grid->addWidget(label, row, 0);
+    grid->addWidget(&choice, row, 1);
+    return label;
+  }
+
+  void add_older_names() {
+    auto* choice = new QComboBox(this);
+    choice->setObjectName("older");
+    QLabel* label = add_row(translated("Older names:"), *choice);
+    const auto show = [this, choice, label] {
+      choice->clear();
+      for (const QByteArray& name : older_names(directory().path())) {
+        choice->addItem(QString::fromLatin1(name), QFile::decodeName(name));
+      }
+      choice->setCurrentIndex(-1);
+      choice->setVisible(choice->count() > 0);
+      label->setVisible(choice->count() > 0);
+    };
+    connect(findChild<QFileSystemModel*>(), &QFileSystemModel::rootPathChanged, this, show);
+    connect(choice, &QComboBox::activated, this, [this, choice] {
+      findChild<QLineEdit*>("fileNameEdit")
+          ->setText(directory().filePath(choice->currentData().toString()));
+      // Qt doesn't believe that there is such a file.
+      findChild<QDialogButtonBox*>("buttonBox")->button(QDialogButtonBox::Open)->setEnabled(true);
+    });
+    show();
+  }
+
+  void add_extra_row(const FxSelectListDescriptor& request) {
     extra_ = new QComboBox(this);
     extra_->setObjectName("extra");
-    label->setTextFormat(Qt::PlainText);
-    label->setBuddy(extra_);
+    add_row(translated(request.extra_label), *extra_);
     for (const std::string& entry : request.extra_entries) extra_->addItem(to_qt(entry));
     const auto chosen = std::ranges::find(request.extra_entries, request.extra_text);
     extra_->setCurrentIndex(int(chosen - request.extra_entries.begin()));
-    const int row = grid->rowCount();
-    grid->addWidget(label, row, 0);
-    grid->addWidget(extra_, row, 1);
     setTabOrder(findChild<QComboBox*>("fileTypeCombo"), extra_);
   }
 
@@ -127,9 +184,7 @@ class ChooserView : public FxChooserView {
   std::vector<std::string> names() const override {
     std::vector<std::string> names;
     if (!chooser_ || chooser_->result() != QDialog::Accepted) return names;
-    for (const QString& name : chooser_->selectedFiles()) {
-      names.push_back(QFile::encodeName(QDir::cleanPath(name)).toStdString());
-    }
+    for (const QString& name : chooser_->selectedFiles()) names.push_back(name_on_disk(name));
     return names;
   }
   int filter_index() const override {
