@@ -151,4 +151,12 @@ int main() {
   p.start_page(kOneBit, 4000, 2400);
   p.painting("screen it turned by 15 degrees, 1000 pixels",
              screen + picture(500, 1, turned(4000, "8 8 scale")), true);
+  for (const std::string side : {"256", "1024", "3000"}) {
+    p.start_page(kOneBit, 4000, 1200);
+    p.painting(("screen it by " + side + " x " + side + " thresholds, 1000 pixels").c_str(),
+               "<< /HalftoneType 6 /Width " + side + " /Height " + side +
+                   " /Thresholds {data} 0 () /SubFileDecode filter >> sethalftone " +
+                   picture(1000, 1, "4 4 scale"),
+               true);
+  }
 }

@@ -14,6 +14,8 @@ namespace {
 
 constexpr size_t kPassingBitmaps = 4;  // of each form, for levels that nobody announced
 constexpr size_t kMostBytes = size_t{96} << 20;
+constexpr size_t kWorthBitmaps = size_t{16}
+                                 << 20;  // beyond that they are slower than a map of turns
 constexpr uint32_t kWithoutPressure =
     kNoVMerror | kNoWholeArena | kNoCommitLevels | kNoLastReserve | kNoReserves;
 
@@ -22,12 +24,29 @@ size_t bytes_of(const LevelCache& cache, size_t bitmaps) {
 }
 
 size_t share_of(const LevelCache& cache, double share) {
-  return static_cast<size_t>(cache.form().levels_wanted * share);
+  return cache.turns() ? 0 : static_cast<size_t>(cache.form().levels_wanted * share);
+}
+
+size_t bytes_of_share(const std::deque<LevelCache>& caches, double share) {
+  size_t bytes = 0;
+  for (const LevelCache& cache : caches) bytes += bytes_of(cache, share_of(cache, share));
+  return bytes;
+}
+
+// For screens whose bitmaps would take more than their maps.
+void use_turns_to_fit(std::deque<LevelCache>& caches) {
+  const size_t room = std::min(kWorthBitmaps, mm_free_estimate() / 2);
+  if (bytes_of_share(caches, 1) <= room) return;
+  for (LevelCache& cache : caches) {
+    const size_t levels = share_of(cache, 1), bits_of_level = 8 * sizeof(int16_t);
+    if (levels > bits_of_level && !cache.use_turns()) return;
+  }
 }
 
 // All of them, or none that counts.
 bool allocate_share(std::deque<LevelCache>& caches, double share) {
   return std::ranges::all_of(caches, [&](LevelCache& cache) {
+    if (cache.turns()) return true;
     size_t bitmaps = share_of(cache, share);
     double one_in = std::max(system_params.PreAllocation, 1.0f);
     auto lasting = static_cast<size_t>(static_cast<double>(bitmaps) / one_in);
@@ -55,13 +74,8 @@ double allocate_most(std::deque<LevelCache>& caches, double most) {
   return share;
 }
 
-size_t bytes_of_share(const std::deque<LevelCache>& caches, double share) {
-  size_t bytes = 0;
-  for (const LevelCache& cache : caches) bytes += bytes_of(cache, share_of(cache, share));
-  return bytes;
-}
-
 void allocate_bitmaps(std::deque<LevelCache>& caches) {
+  use_turns_to_fit(caches);
   const size_t needed = bytes_of_share(caches, 1);
   double share =
       allocate_most(caches, needed > kMostBytes ? double(kMostBytes) / double(needed) : 1);

@@ -37,6 +37,8 @@ struct form_key {
   void limit_levels(int32_t most);
 };
 
+struct turn_map;
+
 struct halftone_form {
   form_key key;
   screen_tile tile;
@@ -48,7 +50,8 @@ struct halftone_form {
   std::vector<bool> wanted;  // by level: it is on the page
   int32_t levels_wanted = 0;
   bool reported = false;
-  std::string file_name;  // on the os device, if it has been written or read
+  std::string file_name;                // on the os device, if it has been written or read
+  std::weak_ptr<const turn_map> turns;  // while a page needs it
 
   size_t pixels() const { return static_cast<size_t>(key.cell.pixels()); }
   uint16_t* xs() const { return order.get(); }

@@ -117,6 +117,13 @@ int32_t screen_id_of(int32_t screen, const screen_entry& entry) {
   return (entry.colorant < 0 ? 32767 : entry.colorant) << 16 | (screen & 0xffff);
 }
 
+bool runs_have_whole_colors;
+
+int32_t screen_index_of(int32_t screen, const screen_entry& entry) {
+  const int32_t id = screen_id_of(screen, entry);
+  return runs_have_whole_colors && id != -1 ? screen : id;
+}
+
 void screen_note_on_page(int32_t number) {
   if (screen_record* screen = find_screen(number)) screen->on_page = true;
 }

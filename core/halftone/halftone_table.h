@@ -79,6 +79,10 @@ halftone_form* find_screen_form(int32_t screen, int32_t colorant);
 
 // What programs and devices know an entry by; -1 for a pattern.
 int32_t screen_id_of(int32_t screen, const screen_entry& entry);
+// What the page's runs name it by. The page device says when they are runs of whole colours, which
+// name a screen for all of their inks.
+extern bool runs_have_whole_colors;
+int32_t screen_index_of(int32_t screen, const screen_entry& entry);
 
 // The display list has got an object under the screen.
 void screen_note_on_page(int32_t screen);

@@ -3,13 +3,14 @@
 // A bitmap is built when it is first asked for. As far as memory goes it then stays, and is found
 // without a lock. The other levels take turns in a few passing bitmaps, none of which is used again
 // while a painter holds it. If even those are lacking a painter builds in a bitmap of its own: a
-// shortage costs time, and never changes a pixel.
+// shortage costs time, and never changes a pixel. Where the bitmaps would take too much room, a map
+// of the pixels serves all levels instead.
 #pragma once
 
 #include <atomic>
 #include <mutex>
 
-#include "core/halftone/halftone_form.h"
+#include "core/halftone/turn_map.h"
 
 namespace rip {
 
@@ -40,6 +41,10 @@ class LevelCache {
   // On the interpreter's thread, before painting. False without memory; then there are none.
   [[nodiscard]] bool allocate(size_t lasting, size_t passing);
   void drop();
+  // In place of bitmaps. False without memory.
+  [[nodiscard]] bool use_turns() { return (turns_ = turn_map_of(*form_)) != nullptr; }
+  // The map, or null where there are bitmaps.
+  const int16_t* turns() const { return turns_ ? turns_->levels.get() : nullptr; }
 
   const halftone_form& form() const { return *form_; }
 
@@ -71,6 +76,7 @@ class LevelCache {
   void build(uint16_t level, uint32_t* bitmap) const;
 
   form_ptr form_;
+  std::shared_ptr<const turn_map> turns_;
   PoolArray<Level> levels_;
   PoolArray<Passing> passing_;
   PoolArray<uint32_t> memory_;  // the lasting bitmaps, then the passing ones

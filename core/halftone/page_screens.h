@@ -24,6 +24,8 @@ struct page_screen {
   const uint32_t* level_bitmap(uint16_t level, LevelHold& hold) const {
     return levels->bitmap(level, hold);
   }
+  // In place of bitmaps, where it is not null: `turn_map_word` gives the words of each level.
+  const int16_t* turns() const { return levels ? levels->turns() : nullptr; }
 };
 
 struct PageScreens {

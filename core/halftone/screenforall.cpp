@@ -90,7 +90,7 @@ bool push_value(int key, int32_t screen, const screen_entry& entry) {
     case sys::AccurateScreens: return push_boolean(form.key.accurate);
     case sys::SpotFunction: return push_operand(spot ? spot_function_of(screen, entry) : ps_null());
     case sys::HalftoneColor: return push_name(entry.colorant_name);
-    case sys::ScreenIndex: return push_integer(screen_id_of(screen, entry));
+    case sys::ScreenIndex: return push_integer(screen_index_of(screen, entry));
     case sys::ColorIndex: return push_integer(entry.colorant);
     case sys::PatternScreen: return push_boolean(form.is_pattern());
     default: return raise_error(PsError::typecheck);

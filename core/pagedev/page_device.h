@@ -29,7 +29,8 @@ enum PageOutputError : int32_t {
 struct page_device_state {
   double resolution_x = 72;  // pixels an inch
   double resolution_y = 72;
-  pixel_box page = kNoPixels;  // its place in the raster, which may have the media's margins
+  // Its place in the raster, which may have the media's margins around it.
+  pixel_box page = {0, 0, INT32_MAX, INT32_MAX};
   bool trim_page = false;
   bool imposition = false;
   int32_t job_number = -1;  // -1: that of the running job

@@ -48,12 +48,26 @@ void copy_shifted(uint32_t* to, const uint32_t* from, uint32_t shift, uint32_t c
   replace_bits(*last, halftone_tile_word(bits, position), right);
 }
 
+uint32_t turned_word(const TintRegisters& tint, tile_row row, uint32_t position) {
+  return turn_map_word(tint.turns + size_t{row.first_word} * 32 + position, tint.level);
+}
+
+[[gnu::noinline]] void fill_turned(const TintRegisters& tint, tile_row row, uint32_t* words,
+                                   int32_t first, int32_t last) {
+  uint32_t position = tint.tile.position(row, first & ~31);
+  for_words(first, last, [&](int32_t word, uint32_t mask) {
+    replace_bits(words[word], turned_word(tint, row, position), mask);
+    position = tint.tile.next_word(position);
+  });
+}
+
 inline void fill_columns(const TintRegisters& tint, tile_row row, uint8_t* target, int32_t first,
                          int32_t last) {
+  auto* words = reinterpret_cast<uint32_t*>(target);
+  if (tint.turns) return fill_turned(tint, row, words, first, last);
   const uint32_t* bits = tint.bitmap + row.first_word;
   uint32_t position = tint.tile.position(row, first & ~31);
   uint32_t left = ~0u >> (first & 31), right = ~0u << (31 - (last & 31));
-  auto* words = reinterpret_cast<uint32_t*>(target);
   if (first >> 5 == last >> 5) {
     return replace_bits(words[first >> 5], halftone_tile_word(bits, position), left & right);
   }
@@ -94,15 +108,20 @@ void tint_block(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int3
 
 template <bool kMasked>
 void tint_form(RenderContext& context, const bitmap_form& form, int32_t x, int32_t y) {
-  const screen_tile& tile = context.tint.tile;
+  const TintRegisters& tint = context.tint;
+  const screen_tile& tile = tint.tile;
   for_stencil_runs<kMasked>(context, form, x, y, [&](const StencilRun& run) {
     tile_row row = tile.row(run.y);
-    const uint32_t* bits = context.tint.bitmap + row.first_word;
     uint32_t position = tile.position(row, run.first & ~31);
-    for_words(run.first, run.last, [&](int32_t word, uint32_t mask) {
-      replace_bits(run.target[word], halftone_tile_word(bits, position), mask & run.inside(word));
-      position = tile.next_word(position);
-    });
+    auto paint = [&](auto&& tint_word) {
+      for_words(run.first, run.last, [&](int32_t word, uint32_t mask) {
+        replace_bits(run.target[word], tint_word(position), mask & run.inside(word));
+        position = tile.next_word(position);
+      });
+    };
+    if (tint.turns) return paint([&](uint32_t at) { return turned_word(tint, row, at); });
+    const uint32_t* bits = tint.bitmap + row.first_word;
+    paint([&](uint32_t at) { return halftone_tile_word(bits, at); });
   });
 }
 

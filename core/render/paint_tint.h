@@ -10,7 +10,9 @@ namespace rip {
 inline void tint_select(RenderContext& context, const page_screen& screen, uint16_t level) {
   context.tint.tile = screen.tile;
   context.tint.y = INT64_MIN;
-  context.tint.bitmap = screen.level_bitmap(level, context.tint.hold);
+  context.tint.level = level;
+  context.tint.turns = screen.turns();
+  if (!context.tint.turns) context.tint.bitmap = screen.level_bitmap(level, context.tint.hold);
 }
 
 // The paint layer's operations for that tint, through the clip mask or without.

@@ -60,6 +60,8 @@ struct TintRegisters {
   screen_tile tile;
   const uint32_t* bitmap = nullptr;  // of the level
   LevelHold hold;
+  const int16_t* turns = nullptr;  // of the screen, in place of a bitmap
+  uint16_t level = 0;
   // The row of the tile that was needed last: the next span mostly lies on it, or just below.
   int64_t y = INT64_MIN;
   tile_row row = {};

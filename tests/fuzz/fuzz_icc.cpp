@@ -9,6 +9,7 @@
 #include "framework/resource_paths.h"
 #include "tests/calibration/data_folder.h"
 #include "tests/colour/managed.h"
+#include "tests/interp/bare_interpreter.h"
 #include "tests/tools/places.h"
 
 namespace {

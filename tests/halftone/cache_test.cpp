@@ -27,11 +27,12 @@ class ScreenCache : public ScreensTest {
   static std::string member(const std::string& keys) {
     return "<< /HalftoneType 5 /Default << " + keys + " >> >> sethalftone ";
   }
-  // Whether the procedure had to run.
+  // Whether the procedure had to run. Only a shape of the operator's may do more than arithmetic
+  // and be known by its name.
   bool set_named(const std::string& name) {
-    return run("/calls 0 def " +
-               member("/HalftoneType 1 /HalftoneName (" + name +
-                      ") /Frequency 50 /Angle 15 /SpotFunction /counted load") +
+    return run("/calls 0 def $printerdict /switchscreens get (" + name +
+               ") cvn /counted load put " +
+               member("/HalftoneType 1 /Frequency 50 /Angle 15 /SpotFunction (" + name + ") cvn") +
                "calls") != "0";
   }
 };
@@ -112,7 +113,7 @@ TEST_F(ScreenCache, OneNameMayHaveSeveralShapes) {
     EXPECT_EQ(order_of(line), lines);
     EXPECT_EQ(order_of(dot), dots);
   }
-  EXPECT_EQ(files().size(), 4u);
+  EXPECT_EQ(files().size(), 2u);  // what does more than arithmetic may give other dots next time
 }
 
 TEST_F(ScreenCache, ProceduresAreNamedByWhatTheyHold) {

@@ -199,6 +199,28 @@ TEST_F(Painting, PaintersShareFewBitmapsWithoutTakingThemFromEachOther) {
   }
 }
 
+TEST_F(Painting, AMapOfTurnsGivesTheBitsOfEveryLevel) {
+  use_device(8, 8, 600);
+  for (const char* screen : {"20 15 /Round setscreen", "150 45 /Line setscreen",
+                             "<< /HalftoneType 3 /Width 5 /Height 3 /Thresholds <00ff8001 02030405 "
+                             "060790a0 b0c0d0> >> sethalftone"}) {
+    run(screen);
+    halftone_form& form = *entry().form;
+    const std::shared_ptr<const turn_map> map = turn_map_of(form);
+    ASSERT_TRUE(map);
+    EXPECT_EQ(turn_map_of(form), map);
+    std::vector<uint32_t> bitmap(form.tile.words());
+    for (int32_t level = 1; level < form.top_level(); level += 1 + form.top_level() / 50) {
+      halftone_build_level_bitmap(form, level, bitmap.data(), nullptr, 0);
+      size_t wrong = 0;
+      for (size_t i = 0; i < bitmap.size(); ++i) {
+        wrong += turn_map_word(&map->levels[i * 32], uint16_t(level)) != bitmap[i];
+      }
+      EXPECT_EQ(wrong, 0u) << screen << ", level " << level;
+    }
+  }
+}
+
 TEST_F(Painting, AMergedScreenTakesOneColorantFromAnother) {
   use_device(8, 8, 300, "/ProcessColorModel /DeviceCMYK /Separations true");
   run("50 15 /Round setscreen gsave");

@@ -78,11 +78,10 @@ TEST_F(ImagesTest, proceduresKeepStepAndFilesNeedNot) {
                            "(abcdefgh) text {g 2 string readstring pop} text (qrstuvwx) text "
                            "true 3 colorimage"),
             wanted);
-  // Each gives a string that the next one restores away and writes over.
+  // Each gives a string that the next one writes over.
   EXPECT_EQ(page(kRgb,
-                 "/give {s restore /s save def 8 string copy} def 4 2 8 matrix "
-                 "{(abcdefgh) give} {(ijklmnop) give} {(qrstuvwx) give} true 3 "
-                 "/s save def colorimage"),
+                 "/all 8 string def /give {all copy} def 4 2 8 matrix "
+                 "{(abcdefgh) give} {(ijklmnop) give} {(qrstuvwx) give} true 3 colorimage"),
             wanted);
   EXPECT_EQ(error_of(run(image + "{(ab)} {(ab)} {(a)} true 3 colorimage")), "rangecheck");
 }

@@ -139,7 +139,9 @@ bool differs(const criterion<Value>& wanted, const criterion<Value>& actual) {
 
 bool screen_differs(const warnings_criteria& wanted, const screen_entry& entry) {
   if (entry.form->is_pattern()) return false;
-  return (wanted.dot_shape.holds() && wanted.dot_shape.value->text() != entry.form->key.name) ||
+  const std::string& own = entry.form->key.name;
+  const std::string_view shape = own.empty() ? entry.halftone_name : own;
+  return (wanted.dot_shape.holds() && wanted.dot_shape.value->text() != shape) ||
          (wanted.frequency.holds() && !entry.form->has_thresholds() &&
           float(entry.description.frequency) < wanted.frequency.value.first);
 }

@@ -323,8 +323,10 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
     plan.source.object = function.object;
   }
   if (!held_.hold(plan.source.object)) return false;
-  if (!has_own_name && !builtin_spot_formula(name) && function.small &&
-      !(name.empty() && function.may_be_pattern)) {
+  const bool known_by_halftone = !has_own_name && !builtin_spot_formula(name);
+  if (known_by_halftone && function.may_be_pattern) {
+    name.clear();  // next time it may give other values
+  } else if (known_by_halftone && function.small) {
     if (!std::exchange(function.asked, true) &&
         !spot_function_register(function.object, function.registered)) {
       return false;

@@ -2,6 +2,7 @@
 #include "core/pagedev/runs/run_settings.h"
 
 #include "core/devices/device_stubs.h"
+#include "core/halftone/halftone_table.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
@@ -142,6 +143,7 @@ bool fit_runs_to(const colorant_set& colorants) {
   if (!runs.is_plain_raster() && !colorants.contone()) return refuse();
   runs.format.bits = colorants.values_per_component == 1024 ? 10 : 8;
   runs.format.color_channels = pixels && !bits ? channels : 0;
+  runs_have_whole_colors = runs.run_length && runs.format.color_channels > 0;
   return runs.format.bits == 8 || runs.run_length || refuse();
 }
 

@@ -4,6 +4,7 @@
 // line. And a level's bitmap is asked for once for all the lines.
 #include "core/render/images/image_screening.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
@@ -91,6 +92,46 @@ void screen_lines(const LevelCells& cells, const page_screen& screen, LevelHold&
   }
 }
 
+// Spreads the levels of 32 pixels from x on, and answers the cell that goes on behind them.
+int32_t spread_levels(const LevelCells& cells, int32_t cell, int32_t x, int16_t paper,
+                      int16_t* levels) {
+  std::fill_n(levels, 32, paper);
+  for (; cell < cells.count; ++cell) {
+    const int32_t from = std::max(cells.edges[cell] - x, 0), to = cells.edges[cell + 1] - x;
+    const int16_t level = static_cast<int16_t>(std::min<int32_t>(cells.levels[cell], paper));
+    std::fill(levels + from, levels + std::min(to, 32), level);
+    if (to > 32) break;
+  }
+  return cell;
+}
+
+// By a map of turns, each pixel has a level of its own, ink and paper included.
+void screen_by_turns(const LevelCells& cells, const page_screen& screen, int32_t y, int32_t lines,
+                     uint32_t* words, size_t stride) {
+  const screen_tile& tile = screen.tile;
+  const int32_t end = cells.edges[cells.count];
+  int32_t cell = 0, x = cells.edges[0] & ~31;
+  const int16_t* rows[kMostScreenedLines];
+  uint32_t positions[kMostScreenedLines];
+  for (int32_t i = 0; i < lines; ++i) {
+    const tile_row row = tile.row(y + i);
+    rows[i] = screen.turns() + size_t{row.first_word} * 32;
+    positions[i] = tile.position(row, x);
+  }
+  for (; x < end; x += 32, ++words) {
+    int16_t levels[32];
+    cell = spread_levels(cells, cell, x, static_cast<int16_t>(screen.top_level), levels);
+    for (int32_t i = 0; i < lines; ++i) {
+      words[size_t(i) * stride] = turn_map_word(rows[i] + positions[i], [&](int first) {
+        eight_levels eight;
+        std::memcpy(&eight, levels + first, sizeof eight);
+        return eight;
+      });
+      positions[i] = tile.next_word(positions[i]);
+    }
+  }
+}
+
 template <size_t... kIndexes>
 constexpr auto loops_for(std::index_sequence<kIndexes...>) {
   return std::array{screen_lines<kIndexes + 1>...};
@@ -100,6 +141,7 @@ constexpr auto loops_for(std::index_sequence<kIndexes...>) {
 
 void halftone_row_fill_direct(const LevelCells& cells, const page_screen& screen, LevelHold& hold,
                               int32_t y, int32_t lines, uint32_t* words, size_t stride) {
+  if (screen.turns()) return screen_by_turns(cells, screen, y, lines, words, stride);
   static constexpr auto kLoops = loops_for(std::make_index_sequence<kMostScreenedLines>());
   kLoops[size_t(lines - 1)](cells, screen, hold, y, words, stride);
 }
