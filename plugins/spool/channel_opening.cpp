@@ -87,10 +87,11 @@ void SpoolChannel::create_missing_folder(FolderRole role) {
 }
 
 SpoolChannel::FolderState SpoolChannel::look_at(FolderRole role) const {
-  const std::optional<FileFacts> facts = facts_of(folder(role));
-  return !facts || facts->is_file ? FolderState::missing
-         : facts->writable        ? FolderState::usable
-                                  : FolderState::unwritable;
+  const std::string path = folder(role);
+  const std::optional<FileFacts> facts = facts_of(path);
+  if (!facts || facts->is_file) return FolderState::missing;
+  const bool usable = facts->writable && (role != kSpoolFolder || files_in(path));
+  return usable ? FolderState::usable : FolderState::unwritable;
 }
 
 // The operator hears of each change once.
