@@ -31,11 +31,24 @@ std::string process_name(const TsnSystem::ServerInfo& info) {
          " " + info.identity.in();
 }
 
+// Each connection that is left from an earlier run of the client fails one call.
+template <typename Question>
+auto answer_to(Question question) {
+  constexpr int kTries = 10;
+  for (int tries = 1;; ++tries) {
+    try {
+      return question();
+    } catch (const CORBA::COMM_FAILURE&) {
+      if (tries == kTries) throw;
+    }
+  }
+}
+
 template <typename Reference>
 CORBA::ULong register_consumer(Reference consumer, Topics topics, bool persistent = false) {
   if (CORBA::is_nil(consumer)) throw CORBA::BAD_PARAM(0, CORBA::COMPLETED_NO);
-  std::unique_ptr<Consumer> adapter = adapter_for(consumer);
-  const TsnSystem::ServerInfo_var info = consumer->server_info_1();
+  std::unique_ptr<Consumer> adapter = answer_to([&] { return adapter_for(consumer); });
+  const TsnSystem::ServerInfo_var info = answer_to([&] { return consumer->server_info_1(); });
   const uint32_t id = consumer_register(process_name(info.in()), topics, std::move(adapter));
   try {
     process_watcher watcher = {.id = id,

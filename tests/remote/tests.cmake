@@ -4,3 +4,6 @@ add_dependencies(test_remote ripserver softscreen)
 if(NOT RIP_THREAD_SANITIZE)
   add_dependencies(test_remote riphost)
 endif()
+add_test(NAME remote.long_day
+         COMMAND ${CMAKE_CURRENT_LIST_DIR}/long_day ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
+set_tests_properties(remote.long_day PROPERTIES TIMEOUT 300)
