@@ -322,6 +322,12 @@ TEST_F(PageBuffers, DamagedFiles) {
     }
   }
   EXPECT_EQ(readable(with_key("/PageHeaderVersion", "18")), 0);
+  for (const char* version : {"15", "16"}) {
+    EXPECT_EQ(readable(with_key("/PageHeaderVersion", version)), 10) << version;
+    const int32_t file = open("B.PGB", kOpenBoth);
+    EXPECT_EQ(write(file, 0, Bytes(1000)), -1) << version;
+    close(file);
+  }
   EXPECT_EQ(alerts, "");
   EXPECT_EQ(readable(changed(data, std::string(20, '\xFA'))), 9);
   EXPECT_NE(alerts, "");

@@ -228,9 +228,9 @@ bool parse_page_header(std::string_view text, PageDescription& page, int32_t& ve
     page = {};
     return read(kOldPage) && complete_old_page(page, device_of(page));
   }
-  // Versions between lack some of the keys, behind those that a reader needs.
-  return whole ? version == PageHeader::kVersion
-               : version >= kFirstRecentVersion && version < PageHeader::kVersion;
+  if (version == PageHeader::kVersion) return whole;
+  // Versions between may lack some of the keys, behind those that a reader needs.
+  return version >= kFirstRecentVersion && version < PageHeader::kVersion;
 }
 
 }  // namespace rip
