@@ -7,6 +7,7 @@
 #include "framework/format.h"
 #include "framework/paths.h"
 #include "platform/files.h"
+#include "platform/permissions.h"
 #include "platform/process.h"
 
 namespace rip {
@@ -173,6 +174,7 @@ bool FwFileCopy(fwError& error, const std::string& from, const std::string& to, 
   if (copied) {
     // Not every volume keeps these; the copy is good without them.
     static_cast<void>(platform::set_times(temporary, platform::kKeepTime, info.accessed));
+    static_cast<void>(platform::make_executable_like(source, temporary));
     if (!info.writable) static_cast<void>(platform::set_writable(temporary, false));
     copied = FwErrorSetSystem(error, give_name(temporary, target, replace), target);
   }

@@ -46,6 +46,13 @@ TEST_F(Installer, CopiesFilesCompanionsAndTreesIntoEveryRip) {
   EXPECT_EQ(folder.read("one/Inputs/a.i32"), "pack/a.i32");
 }
 
+TEST_F(Installer, FindsFoldersAsTheRipDoesAndKeepsPermissions) {
+  fs::permissions(folder / "pack/a.i32", fs::perms(0755));
+  EXPECT_EQ(install("pack/a.i32\nINPUTS\npack/a.i32\nNew/deep\npack/tree\nnew/Deep\n"), "");
+  EXPECT_EQ(output_of("cd " + folder.path() + "; ls one two/New/deep; test -x one/Inputs/a.i32"),
+            "one:\nInputs\nNew\n\ntwo/New/deep:\na.i32\ntree\n");
+}
+
 TEST_F(Installer, ABadSourceIsReportedAndTheNextCopied) {
   fs::create_directory_symlink("..", folder / "pack/tree/deep/up");
   for (const char* pair : {"pack/none\nInputs\n", "pack/a.i32\nInputs/../..\n", "pack/..\nInputs\n",

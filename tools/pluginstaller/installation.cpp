@@ -90,8 +90,11 @@ class Installation {
     if (index >= list_.targets.size()) return fail(fwErrorNonExistent, "Target folder of", source);
     const std::string name = installed_name(source, list_.targets[index]);
     if (name.empty()) return fail(fwErrorStringIllegalValue, "Target folder of", source);
+    // The RIP itself looks in the folder of that name, whatever its case.
+    std::string destination;
+    platform::resolve_without_case(rip, name, destination);
     fwError error;
-    return FwFileCopy(error, source, FwFileJoin(rip, name), {}, kCopyReplace) || fail(error);
+    return FwFileCopy(error, source, destination, {}, kCopyReplace) || fail(error);
   }
 
   // Where a RIP has gone, none is made up.
