@@ -46,7 +46,8 @@ void report(std::string_view file, const JobOutcome& outcome, bool failed, Place
 // Other requests are no files of the operator's.
 bool is_print_job(const JobSetup& job) {
   return job.procedure == SetupProcedureName(JobRequestKind::page) ||
-         job.procedure == SetupProcedureName(JobRequestKind::page_without_media_saving);
+         job.procedure == SetupProcedureName(JobRequestKind::page_without_media_saving) ||
+         job.procedure == SetupProcedureName(JobRequestKind::flat);
 }
 
 }  // namespace

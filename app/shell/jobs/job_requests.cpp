@@ -26,6 +26,7 @@ const char* SetupProcedureName(JobRequestKind kind) {
       "DoPrintCalPressTargetSetup",
       "DoPrintExpSweepSetup",
       "DoNoMediaSavingPageSetup",
+      "DoFlatSetup",
   };
   return kNames[static_cast<size_t>(kind)];
 }

@@ -20,6 +20,7 @@ enum class JobRequestKind {
   calibrated_press_target,
   exposure_sweep,
   page_without_media_saving,
+  flat,  // no page setup: all comes from its pages
 };
 const char* SetupProcedureName(JobRequestKind kind);
 

@@ -77,10 +77,12 @@ JobSetup RequestJobSetup(const JobRequest& request) {
                   .number = request.number,
                   .name = leaf.empty() ? request.file : leaf,
                   .procedure = SetupProcedureName(request.kind),
-                  .page_setup = PutPageSetupPsName(request.page_setup),
-                  .rasters = rasters_for(request.page_setup),
                   .input = request.file,
                   .output = "%monitor%"};
+  if (request.kind != JobRequestKind::flat) {
+    job.page_setup = PutPageSetupPsName(request.page_setup);
+    job.rasters = rasters_for(request.page_setup);
+  }
   if (const std::string device = device_part(request.file); !device.empty()) {
     job.before = call_with_text("mountifneeded", device);
   }
@@ -122,7 +124,7 @@ JobSetup ExecutiveJobSetup(std::string_view page_setup) {
 
 std::string SetupText(const JobSetup& job) {
   std::string text;
-  if (!job.page_setup.empty()) {
+  if (!job.procedure.empty()) {
     text = "/" + job.procedure + " " + call_with_text("makesetrealdevice", job.page_setup);
   }
   if (!job.name.empty()) text += call_with_text("makesetjobname", job.name) + "\n";

@@ -16,7 +16,7 @@ struct JobSetup {
   int32_t number = 0;
   std::string name = {};
   std::string procedure = {};   // that reads the page setup
-  std::string page_setup = {};  // its file
+  std::string page_setup = {};  // its file; a flat has none
   std::string rasters = {};     // what its style asks of the page device, for the procedure
   std::string input = {}, output = {};
   std::string before = {}, after = {};  // the part that opens those

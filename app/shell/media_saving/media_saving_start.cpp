@@ -36,7 +36,7 @@ std::optional<FlatMedia> media_of(std::string_view device) {
 
 void queue_flat(const std::string& description) {
   if (!TakeJobRequest()) media_saving->delete_descriptions();
-  QueueJob("%mediasaving%" + description, "", "", JobRequestKind::page_without_media_saving);
+  QueueJob("%mediasaving%" + description, "", "", JobRequestKind::flat);
   StartJobQueue(kRequestSource);
 }
 
