@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 #include "core/host_services.h"
 #include "framework/control.h"
@@ -51,7 +52,8 @@ int DeviceOutput::pending() const {
 
 DeviceOutput::Status DeviceOutput::take_status() {
   if (!plugin_.call_block.error) return {};
-  Status status = {int32_t(plugin_.call_block.error & 0xFFFF), plugin_.error_text()};
+  Status status = {int32_t(plugin_.call_block.error & 0xFFFF), plugin_.error_text(),
+                   std::exchange(plugin_.call_block.in_vain, 0) != 0};
   require(Selector::clear_error, "DEVCLEARERROR");
   return status;
 }

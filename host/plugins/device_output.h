@@ -42,6 +42,7 @@ class DeviceOutput {
   struct Status {
     int32_t word = 0;
     std::string text = {};
+    bool in_vain = false;  // the page would come to the same again
   };
   Status take_status();
   // The program ends when the call fails.

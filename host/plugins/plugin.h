@@ -129,6 +129,9 @@ enum class Selector : int16_t {
   crd_analysis = 305,  // CrdAnalysisBlock: what was recorded meanwhile
 
   trap_bind = 404,  // trapping_binding
+
+  // Plug-ins for PostScript devices.
+  device_types = 901,  // DeviceTypesBlock, once, before the interpreter starts
 };
 
 // ---- Records that are fixed to the byte ----
@@ -301,7 +304,8 @@ struct DeviceCall {
   MessageKind message = MessageKind::none;
   const char* data_folder = "";  // ends in a separator
   int64_t answer = 0;
-  int64_t spare31[2] = {};
+  int64_t in_vain = 0;  // set with an error that the page would meet at every try; read with that
+  int64_t spare32 = 0;
   const char* plugin_folder = "";  // below the data folder
 };
 
@@ -435,6 +439,19 @@ struct BandBlock {
   const uint32_t* data;
   int64_t lines;
   int64_t wake;  // non-zero: the plug-in may start at once
+};
+
+// The types of device that PostScript programs can mount by their numbers: tables of functions, as
+// core/devices/device.h describes them. A number that the program has itself stays the program's.
+struct device_entry;
+struct device_type;
+struct DeviceTypesBlock {
+  device_entry* (*find)(const char* name);  // a mounted device, without percent signs; or null
+  // For methods that wait: gives the rest of the program its turn. False when the job is to end;
+  // the method then fails.
+  bool (*poll)();
+  device_type* const* types = nullptr;  // out: they stay until the plug-in is stopped
+  int64_t count = 0;                    // out
 };
 
 // For a device that works on threads of its own: it fetches the bands of its page itself, in any

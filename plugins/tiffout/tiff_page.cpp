@@ -82,13 +82,23 @@ void TiffPage::fail(DeviceCall& call, TiffError error) {
   failed_ = true;
 }
 
+void TiffPage::fail_as_too_large(DeviceCall& call) {
+  plugin_.report("TIFF: The page is too large for a TIFF file, which can't have more than 4 GB\n");
+  call.in_vain = 1;
+  fail(call, kWriteError);
+}
+
 void TiffPage::open(DeviceCall& call) {
   if (page_.page_header_version < kOldestHeader) {
     plugin_.report("TIFF: Obsolete Page Header?\n");
     return fail(call, kApiMissing);
   }
-  if (!read_colours(call) || !lay_out(call) || !create_file(call)) return;
+  if (!read_colours(call) || !lay_out(call)) return;
   const size_t bytes = layout_.row_bytes() * size_t(layout_.planes) * size_t(page_.image_height);
+  if (layout_.compression == TiffCompression::none && bytes > kLargestFile) {
+    return fail_as_too_large(call);
+  }
+  if (!create_file(call)) return;
   const bool small = bytes > 0 && bytes < kWorthThreads;
   writer_.emplace(layout_, *file_, legacy_.workshop && !small ? &*legacy_.workshop : nullptr);
   add_tags();
@@ -241,7 +251,7 @@ void TiffPage::see_fetcher(DeviceCall& call) {
   ending_ = true;
   const PageFetcher::Outcome outcome = fetcher_->outcome();
   fetcher_.reset();
-  if (outcome == PageFetcher::Outcome::too_large) fail(call, kWriteError);
+  if (outcome == PageFetcher::Outcome::too_large) fail_as_too_large(call);
   failed_ |= outcome != PageFetcher::Outcome::written;  // the program knows of damaged bands
   report_output(call, "\tPrinter communication failed (%s : %d, %d): %s\n");
   call.lines_done = call.lines_available;
@@ -259,7 +269,7 @@ void TiffPage::take_lines(DeviceCall& call) {
         std::min(call.band_height, call.lines_available - lines_taken_ + line);
     write_line(call.buffers[buffer] + size_t(line) * line_words_, size_t(band_lines) * line_words_);
     lines_taken_++;
-    if (!writer_->fits()) fail(call, kWriteError);
+    if (!writer_->fits()) fail_as_too_large(call);
   }
   give_back_lines(call, lines_taken_ > taken_before && lines_taken_ < page_.image_height);
 }
@@ -310,7 +320,7 @@ void TiffPage::end_image(DeviceCall& call, bool abort) {
     file_.reset();
     return;
   }
-  if (!writer_->finish()) fail(call, kWriteError);
+  if (!writer_->finish()) fail_as_too_large(call);
   file_->close();
 }
 
@@ -323,7 +333,9 @@ bool TiffPage::finish(DeviceCall& call, bool abort) {
   report_output(call, "\tOutput failed (%s : %d, %d): %s\n");
   if (file_ && !failed_) legacy_.file = std::move(file_);
   file_.reset();
+  const bool had_file = file_left_;
   settle(call);
+  if (config_.run_command) run_command(had_file);
   return false;
 }
 
@@ -353,14 +365,14 @@ void TiffPage::settle(DeviceCall& call) {
   delete_file();
   plugin_.report("\tJob output for \"%s\", filename \"%s\", %s on %s\n", job.c_str(), path.c_str(),
                  failed_ ? "aborted" : "finished", date_text().c_str());
-  if (config_.run_command) run_command();
 }
 
-void TiffPage::run_command() {
+// Without a file the command gets no name: the last one that was tried is another page's.
+void TiffPage::run_command(bool had_file) {
   const std::vector<std::string> command =
       expand_command(field_text(config_.command), {.page = &page_,
-                                                   .file_name = names_.name(),
-                                                   .stem = names_.stem(),
+                                                   .file_name = had_file ? names_.name() : "",
+                                                   .stem = had_file ? names_.stem() : "",
                                                    .folder = names_.base_folder(),
                                                    .suffix = field_text(config_.suffix),
                                                    .time = platform::seconds_since_1970()});

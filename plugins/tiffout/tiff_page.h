@@ -63,6 +63,7 @@ class TiffPage {
   bool read_colours(DeviceCall& call);
   bool lay_out(DeviceCall& call);
   bool create_file(DeviceCall& call);
+  void fail_as_too_large(DeviceCall& call);
   void add_tags();
   void write_line(const uint32_t* line, size_t plane_words);  // from one plane to the next
   void see_fetcher(DeviceCall& call);
@@ -72,7 +73,7 @@ class TiffPage {
   void report_output(DeviceCall& call, const char* format);
   void delete_file();
   void settle(DeviceCall& call);
-  void run_command();
+  void run_command(bool had_file);
 
   Trellis& plugin_;
   PageLegacy& legacy_;

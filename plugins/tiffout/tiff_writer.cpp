@@ -9,7 +9,6 @@
 namespace rip::plugin::tiffout {
 namespace {
 
-constexpr int64_t kLargestFile = std::numeric_limits<uint32_t>::max();
 constexpr uint32_t kHeaderSize = 8;
 constexpr int64_t kDirectoryPointer = 4;  // where the header says where the directory is
 

@@ -2,6 +2,7 @@
 // directory. Where the output can't go back to the header, the directory comes first.
 #pragma once
 
+#include <limits>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -29,6 +30,8 @@ struct TiffLayout {
 
   size_t row_bytes() const { return (size_t(width) * size_t(bits_per_pixel) + 7) / 8; }
 };
+
+constexpr int64_t kLargestFile = std::numeric_limits<uint32_t>::max();  // offsets have 32 bits
 
 class TiffWriter {
  public:

@@ -226,6 +226,10 @@ TEST_F(Queues, WithoutAnOperatorPagesFollowTheFirstThatGetsToTheirDeviceAgain) {
   finish(0, PageOutcome::held_for_a_time);
   finish(1, PageOutcome::completed);
   EXPECT_EQ(state(), "|20*1|");
+  RetryFailedPages(true);
+  finish(0, PageOutcome::given_up);
+  RetryFailedPages(true);
+  EXPECT_EQ(state(), "|210*|");
   operator_side.ask = operators;
 }
 

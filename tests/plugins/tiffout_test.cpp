@@ -478,6 +478,9 @@ TEST(TiffOut, FailedPagesLeaveNothing) {
        [](Page& page) { page.header.num_channels = 2; }},
       {"lines shorter than the page is wide", kColours[1], 0x3010, "Cannot convert this to TIFF",
        "", [](Page& page) { page.header.image_width += 8; }},
+      {"more than 4 GB", kColours[1], 0x3014, "Write error on TIFF file",
+       "The page is too large for a TIFF file",
+       [](Page& page) { page.header.image_height = 1 << 23; }},
       {"a file in the folder's place", kColours[1], 0x3015, "Filing system error",
        "Filing System Error (10001)\n",
        [](Page& page) { Page::set(page.config().folder, "/dev/null/x"); }},
@@ -559,13 +562,22 @@ TEST(TiffOut, TheCommandRunsAfterThePage) {
   Page::set(page.config().command, "sh -c 'printf \"%%s|\" \"$@\" > arguments' sh %f %j");
   page.config().run_command = 1;
   ASSERT_EQ(page.print(), 0);
-  std::string arguments;
-  for (int i = 0; i < 500 && arguments.empty(); i++) {
-    platform::sleep_milliseconds(10);
-    arguments = page.folder.read("arguments");
-  }
-  EXPECT_EQ(arguments, "TIFF00.TIF|1. x; touch $(pwd)/stolen|");
+  auto written_arguments = [&] {
+    std::string arguments;
+    for (int i = 0; i < 500 && arguments.empty(); i++) {
+      platform::sleep_milliseconds(10);
+      arguments = page.folder.read("arguments");
+    }
+    return arguments;
+  };
+  EXPECT_EQ(written_arguments(), "TIFF00.TIF|1. x; touch $(pwd)/stolen|");
   EXPECT_EQ(page.files().size(), 2u);
+
+  // One that gets no file has no name to give.
+  page.folder.write("arguments", "");
+  Page::set(page.config().compression, "CCITT Group 4");
+  EXPECT_EQ(page.print(), DeviceOutput::kDeviceError);
+  EXPECT_EQ(written_arguments(), "|1. x; touch $(pwd)/stolen|");
 }
 
 }  // namespace

@@ -30,6 +30,10 @@ void show(const DeviceOutput::Status& status) {
 PageVerdict VerdictOn(DeviceOutput::Status status) {
   const int32_t kind = status.word & kStatusClassBits;
   if (kind == 0) return {};
+  if (status.in_vain) {
+    return {
+        .failed = true, .over = true, .hold = true, .in_vain = true, .status = std::move(status)};
+  }
   const bool passing = kind == kStatusResend && status.word != kDataUnderrun;
   return {.failed = true,
           .over = !passing,
@@ -82,6 +86,7 @@ void DevicePage::take_status() {
     latest.over |= verdict_.over;
     latest.hold |= verdict_.hold;
     latest.disable |= verdict_.disable;
+    latest.in_vain |= verdict_.in_vain;
     verdict_ = std::move(latest);
   } else if (verdict_.failed && GuiClock() - last_trouble_ >= kTroubleOver) {
     verdict_.over = true;

@@ -16,6 +16,7 @@ struct PageVerdict {
   bool over = false;                 // else a page that has failed waits for the end of the trouble
   bool hold = false;                 // trying it again is no use
   bool disable = false;              // somebody must look at the device
+  bool in_vain = false;              // nor is it later, whatever becomes of the device
   DeviceOutput::Status status = {};  // the last that had a class
 };
 PageVerdict VerdictOn(DeviceOutput::Status status);

@@ -58,10 +58,11 @@ enum class Turn { progress, waiting, nothing_to_do };
 void finish(const PageVerdict& verdict, bool may_recover = false) {
   const ThroughputEntry entry = GetQueue(kOutputQueue).entries.front();
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
-  FinishOutputPage(!verdict.failed ? PageOutcome::completed
-                   : !held         ? PageOutcome::again
-                   : may_recover   ? PageOutcome::held_for_a_time
-                                   : PageOutcome::held,
+  FinishOutputPage(!verdict.failed   ? PageOutcome::completed
+                   : !held           ? PageOutcome::again
+                   : verdict.in_vain ? PageOutcome::given_up
+                   : may_recover     ? PageOutcome::held_for_a_time
+                                     : PageOutcome::held,
                    current->file.page());
   if (held && !IsAttended()) {
     gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);

@@ -483,6 +483,9 @@ void FinishOutputPage(PageOutcome outcome, const PageDescription& page) {
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
   if (outcome == PageOutcome::held_for_a_time) try_again_later(entry.number, page);
   InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
+  if (outcome == PageOutcome::given_up) {
+    LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);
+  }
   SaveThroughputState();
 }
 

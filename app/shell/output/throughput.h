@@ -107,6 +107,7 @@ enum class PageOutcome {
   again,  // it failed, and is the next to be tried
   held,   // it failed, and waits for the operator
   held_for_a_time,
+  given_up,  // it would fail at every try: only the operator has it tried again
 };
 void FinishOutputPage(PageOutcome outcome, const PageDescription& page);
 
