@@ -21,6 +21,7 @@
 #include "app/shell/shutdown.h"
 #include "core/devices/builtin_devices.h"
 #include "core/devices/device_stubs.h"
+#include "core/interp/run.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/runs/screen_info_device.h"
@@ -152,6 +153,23 @@ void RegisterShellDevices() {
     register_device_type(type);
   }
   register_remote_devices();
+}
+
+void RegisterPluginDevices() {
+  for (const auto& plugin : typed_plugins()) {
+    if (plugin->kind() != PluginKind::postscript_device) continue;
+    DeviceTypesBlock block = {.find = [](const char* name) { return device_find(name); },
+                              .poll = [] { return poll(); }};
+    if (plugin->call(Selector::device_types, &block) != 0) continue;
+    for (device_type* type : std::span(block.types, size_t(std::max<int64_t>(block.count, 0)))) {
+      if (device_type_by_number(type->device_number)) {
+        gui_monitor_printf("Plugin %s offers device type %d, which is taken.\n", plugin->name(),
+                           type->device_number);
+      } else {
+        register_device_type(type);
+      }
+    }
+  }
 }
 
 }  // namespace rip

@@ -9,5 +9,7 @@ namespace rip {
 // starts.
 void ConnectCoreServices();
 void RegisterShellDevices();
+// Behind all of the program's own.
+void RegisterPluginDevices();
 
 }  // namespace rip

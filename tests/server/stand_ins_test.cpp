@@ -142,6 +142,17 @@ TEST_F(Setter, SoIsALastCopyAndOnlyOnce) {
   }
 }
 
+TEST(PluginDevices, CanBeMountedByTheirNumbers) {
+  Server server;
+  server.add_plugin("echo_device_plugin", "Extensions/PSDevices");
+  server.drop("job",
+              "(%echo%) dup devmount pop << /DeviceType 4711 /Enable true >> setdevparams "
+              "(%echo%hello) (r) file 99 string readline pop = flush");
+  const std::string said = server.run();
+  EXPECT_EQ(count_of(said, "hello found\n"), 1) << said;
+  EXPECT_EQ(count_of(said, "offers device type 0, which is taken"), 1);
+}
+
 TEST_F(Setter, APageThatItDiedOfIsHeld) {
   drop("a",
        "true 0 startjob pop (%pagefiles%) << /OutputState (Off) >> setdevparams "

@@ -1,6 +1,6 @@
-foreach(stand_in lines_plugin setter_plugin stream_plugin)
+foreach(stand_in echo_device_plugin lines_plugin setter_plugin stream_plugin)
   rip_plugin_module(${stand_in} ${CMAKE_CURRENT_LIST_DIR}/${stand_in}.cc)
   target_link_libraries(${stand_in} PRIVATE plugin_support)
 endforeach()
 target_sources(lines_plugin PRIVATE ${CMAKE_SOURCE_DIR}/tests/tools/run_line_decoder.cpp)
-add_dependencies(test_server softscreen lines_plugin ripserver runjob setter_plugin stream_plugin)
+add_dependencies(test_server echo_device_plugin softscreen lines_plugin ripserver runjob setter_plugin stream_plugin)
