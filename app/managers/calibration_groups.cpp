@@ -2,6 +2,7 @@
 #include "app/managers/calibration_groups.h"
 
 #include <algorithm>
+#include <map>
 
 #include "app/managers/colorant_families.h"
 #include "app/managers/output_devices.h"
@@ -52,6 +53,29 @@ std::vector<CalibrationPlace> all_in(CalibrationFolder folder) {
     }
   }
   return places;
+}
+
+// Each page setup asks for its set. Hundreds of them lie in one group.
+struct KnownGroup {
+  platform::FileInfo file;
+  std::vector<std::string> sets;
+};
+std::map<std::string, KnownGroup> known_groups;  // by their files
+
+const std::vector<std::string>& set_names(const CalibrationPlace& place) {
+  const std::string path = FindResourceFile(FormatCalibrationGroupPath(original, place));
+  platform::FileInfo now;
+  KnownGroup& group = known_groups[path];
+  if (platform::stat_path(path, now) != platform::Error::none) {
+    group = {};
+  } else if (now.identity != group.file.identity || now.modified != group.file.modified ||
+             now.size != group.file.size) {
+    group = {now, {}};
+    for (const calset& set : LoadCalibrationGroup(place, false).value_or(CalibrationGroup())) {
+      group.sets.push_back(set.name.text());
+    }
+  }
+  return group.sets;
 }
 
 void commit_deletion(const CalibrationPlace& place) {
@@ -131,9 +155,8 @@ bool CalibrationGroupExists(std::string_view owner, std::string_view space,
 bool CalibrationSetInGroup(std::string_view owner, std::string_view space, std::string_view group,
                            std::string_view set) {
   if (group == kNoName || set == kNoName) return true;
-  const auto sets =
-      LoadCalibrationGroup({std::string(owner), std::string(space), std::string(group)}, false);
-  return sets && std::ranges::any_of(*sets, [&](const calset& one) { return one.name == set; });
+  const auto& sets = set_names({std::string(owner), std::string(space), std::string(group)});
+  return std::ranges::count(sets, set) > 0;
 }
 
 std::vector<std::string> CalibrationOwners() {

@@ -106,8 +106,8 @@ void UpdateStandardCalibrationCurves(std::string_view owner, std::string_view sp
   const CalibrationPlace place = {std::string(owner), std::string(space), kStandardCurvesGroup};
   std::vector<std::string> profiles = ListProfileNames(space, owner, false);
   std::erase(profiles, "Linear");
-  if (profiles.empty()) return;
   const std::optional<CalibrationGroup> old = LoadCalibrationGroup(place, false);
+  if (profiles.empty() && !old) return;
   if (old && are_current(*old, profiles, place)) return;
   gui_monitor_printf("Updating standard calibration curves for %s\n", owner);
   CalibrationGroup sets;

@@ -88,6 +88,14 @@ const char* CheckIccInstallation(const IccInstallRequest& request) {
       !request.calibration) {
     return "Select the type(s) of profile to install.";
   }
+  // Colour setups name a link behind a mark.
+  constexpr size_t kLongestLink = sizeof(ConfigName) - 1 - std::string_view(kDeviceLinkMark).size();
+  static_assert(kLongestLink == 26);
+  if (request.device_link && request.name.text().size() > kLongestLink) {
+    return "Invalid Profile Name: That of a device link may have 26 letters at most, and fewer "
+           "with "
+           "accents";
+  }
   const bool lacks_device = request.device.empty() && (request.calibration || request.device_link);
   return lacks_device ? "Select a device or deselect Device Profile box." : nullptr;
 }

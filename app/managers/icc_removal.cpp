@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include "app/managers/calibration_groups.h"
 #include "app/managers/color_setups.h"
+#include "app/managers/needs.h"
 #include "app/managers/output_devices.h"
 #include "app/shell/alerts.h"
 #include "calibration/calprofile.h"
@@ -20,7 +22,7 @@ constexpr const char* kWords[] = {"CMYK", "RGB", "Gray"};
 struct Folder {
   std::string path;  // ends in '/'
   IccUse use;
-  std::string device = {};
+  std::string device = {}, space = {};
 };
 
 std::vector<std::string> devices_of(const IccProfileFilter& filter) {
@@ -37,8 +39,8 @@ std::vector<Folder> folders_of(const IccProfileFilter& filter) {
     if (filter.space != kAnyChoice && filter.space != "Device" + word) continue;
     folders.push_back({"Interpret" + word + "/", kInputUse});
     for (const std::string& device : devices_of(filter)) {
-      folders.push_back(
-          {FormatProfilePath("Device" + word, device, "", false), kDeviceProfileUse, device});
+      folders.push_back({FormatProfilePath("Device" + word, device, "", false), kDeviceProfileUse,
+                         device, "Device" + word});
       if (word == "Gray") continue;
       folders.push_back(
           {"DeviceLink" + word + "/" + FwPsPathEscaped(device) + "/", kDeviceLinkUse});
@@ -55,23 +57,6 @@ bool is_ours(const std::string& path) {
     if (!rest.starts_with(": Tessarine from ICC 3.0 import to")) return false;
   }
   return header.find("\n%%ICC Profile") != header.npos;
-}
-
-// The name of one that names it, or nothing.
-std::optional<std::string> color_setup_using(const std::string& name) {
-  const ConfigName as_link = kDeviceLinkMark + name;
-  auto is_it = [&](const ConfigName& named) { return named == name || named == as_link.text(); };
-  for (const std::string& device : devices_of({})) {
-    for (const std::string& space : ColorSetupSpaces(device)) {
-      for (const ColorSetup& setup : LoadColorSetups(device, space)) {
-        if (is_it(setup.cmyk_image) || is_it(setup.cmyk_other) || is_it(setup.rgb) ||
-            is_it(setup.profile) || is_it(setup.emulating)) {
-          return setup.name.text();
-        }
-      }
-    }
-  }
-  return {};
 }
 
 bool delete_resource(const std::string& path) {
@@ -96,15 +81,18 @@ std::vector<std::string> dictionaries_of(const Folder& folder, const std::string
 }
 
 bool uninstall(const std::string& name, unsigned uses, const IccProfileFilter& filter) {
-  if (const std::optional<std::string> setup = color_setup_using(name)) {
-    alert("Unable to uninstall the profile '%s' because it is used by the color setup '%s'", name,
-          *setup);
-    return false;
-  }
   const std::string leaf = FwPsPathEscaped(name);
+  std::vector<Folder> folders = folders_of(filter);
+  std::erase_if(folders, [&](const Folder& folder) {
+    return !(folder.use & uses) || !is_ours(folder.path + leaf);
+  });
+  std::vector<ProfilePlace> places;
+  for (const Folder& folder : folders) {
+    if (folder.use == kDeviceProfileUse) places.push_back({folder.device, folder.space});
+  }
+  if (!CanUninstallProfile(name, places)) return false;
   bool all = true;
-  for (const Folder& folder : folders_of(filter)) {
-    if (!(folder.use & uses) || !is_ours(folder.path + leaf)) continue;
+  for (const Folder& folder : folders) {
     std::vector<std::string> dictionaries;
     if (folder.use == kDeviceProfileUse) dictionaries = dictionaries_of(folder, leaf);
     if (!delete_resource(folder.path + leaf)) {
@@ -112,6 +100,10 @@ bool uninstall(const std::string& name, unsigned uses, const IccProfileFilter& f
       continue;
     }
     for (const std::string& path : dictionaries) all &= delete_resource(path);
+  }
+  // Nobody is to choose its curves from now on.
+  for (const ProfilePlace& place : places) {
+    UpdateStandardCalibrationCurves(place.owner, place.space);
   }
   return all;
 }

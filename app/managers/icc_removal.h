@@ -30,7 +30,7 @@ struct InstalledIccProfile {
 };
 std::vector<InstalledIccProfile> ListInstalledIccProfiles(const IccProfileFilter& filter = {});
 
-// Asks first. One that a colour setup uses stays, with an alert. True when all are gone.
+// Asks first. One that is in use stays, with an alert. True when all are gone.
 bool UninstallIccProfiles(std::span<const std::string> names, unsigned uses = kAllUses,
                           const IccProfileFilter& filter = {});
 

@@ -196,6 +196,15 @@ int32_t SavePageSetup(PageSetupEntry& entry, const PageSetup& setup) {
   return entry.state = state;
 }
 
+std::optional<PageSetup> PeekPageSetup(std::string_view name) {
+  FwCfgNode root;
+  PageSetup setup;
+  const std::string path = page_setup_path(SettingsLevel::current, name);
+  const bool read = ParseConfigFile(path, root) == FwCfgResult::ok &&
+                    FwCfgReadRecord(root, kPageSetupRecord, &setup) == FwCfgResult::ok;
+  return read ? std::optional(std::move(setup)) : std::nullopt;
+}
+
 int32_t RevalidatePageSetup(PageSetupEntry& entry) {
   return entry.state == kConfigUnverified && !entry.pending ? LoadPageSetup(entry) : entry.state;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <list>
+#include <optional>
 #include <string>
 
 #include "app/managers/page_setup.h"
@@ -42,6 +43,8 @@ std::string PutPageSetupPsName(std::string_view name);
 // the entry are as they were.
 int32_t LoadPageSetup(PageSetupEntry& entry, SettingsLevel store = SettingsLevel::current);
 int32_t SavePageSetup(PageSetupEntry& entry, const PageSetup& setup);
+// Its file as it is, whatever it names. Nothing, and no report, for one that can't be read.
+std::optional<PageSetup> PeekPageSetup(std::string_view name);
 int32_t RevalidatePageSetup(PageSetupEntry& entry);  // reads it if it has not been read
 // With `lenient` one that has not been read yet counts as usable.
 bool IsPageSetupUsable(std::string_view name, bool lenient = false);

@@ -3,10 +3,12 @@
 
 #include <functional>
 
+#include "app/managers/calibration_groups.h"
 #include "app/managers/device_prefs.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/output/current_device.h"
+#include "calibration/services.h"
 
 namespace rip {
 namespace {
@@ -79,7 +81,23 @@ Entries group_users(std::string_view device, std::string_view space, std::string
 }
 
 bool press_uses(const ConfigName& group, const ConfigName& curve, std::string_view name) {
-  return group != "(Standard Curves)" && curve == name;
+  return group != kStandardCurvesGroup && curve == name;
+}
+
+Test uses_standard_curve(std::string_view owner, std::string_view space, std::string_view profile) {
+  return [=](const PageSetup& setup) {
+    auto is_it = [&](const ConfigName& group, const ConfigName& curve) {
+      return group == kStandardCurvesGroup && curve == profile;
+    };
+    if (owner != kPressDevice) {
+      return setup.device == owner && CalibrationColorSpace(setup) == space &&
+             is_it(setup.calibration_group, setup.calibration_set);
+    }
+    const StyleSummary* style = FindSeparationStyle(setup.device, setup.style);
+    return style && style->calibration_family == space &&
+           (is_it(setup.intended_group, setup.intended_dot_gain) ||
+            is_it(setup.actual_group, setup.actual_dot_gain));
+  };
 }
 
 Test uses_calibration(std::string_view owner, std::string_view space, std::string_view name) {
@@ -209,6 +227,14 @@ bool ConfirmColorSetupDelete(std::string_view device, std::string_view space, st
 void OnColorSetupDeleted(std::string_view device, std::string_view space, std::string_view name) {
   change_all(users(page_setup_manager, Which::any, uses_color_setup(device, space, name)),
              [](PageSetup& setup) { setup.color_setup = kNoName; });
+}
+
+std::optional<std::string> PageSetupWithStandardCurve(std::string_view owner,
+                                                      std::string_view space,
+                                                      std::string_view profile) {
+  const Entries entries =
+      users(page_setup_manager, Which::any, uses_standard_curve(owner, space, profile));
+  return entries.empty() ? std::nullopt : std::optional(entries[0]->name);
 }
 
 bool CanDeleteCassette(int32_t number, PageSetupManager& list) {

@@ -29,6 +29,11 @@ bool ConfirmColorSetupDelete(std::string_view device, std::string_view colour_sp
 void OnColorSetupDeleted(std::string_view device, std::string_view colour_space,
                          std::string_view name);
 
+// The first that prints through a profile's own curve; an owner is a device or "Press".
+std::optional<std::string> PageSetupWithStandardCurve(std::string_view owner,
+                                                      std::string_view colour_space,
+                                                      std::string_view profile);
+
 // These refuse, and say why.
 bool CanDeleteCassette(int32_t number, PageSetupManager& list = page_setup_manager);
 bool CanDeleteSeparationsStyle(std::string_view device, int32_t id,

@@ -3,6 +3,7 @@
 
 #include "app/managers/calibration_start.h"
 #include "app/managers/cassettes.h"
+#include "app/managers/needs.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_manager.h"
 #include "app/managers/rendering_intents.h"
@@ -166,11 +167,13 @@ constexpr void (*kSteps[])() = {
     StartCalibration,
     LoadRenderingIntents,
     LoadPageSetupManager,
+    ReportLostSettings,
     LoadInputChannels,
     InitThroughput,
     RegisterShellDevices,
     [] { SetRunStage(RunStage::managers_created); },
     reach<ShellStage::managers_created>,
+    RegisterPluginDevices,
     [] { StartRemoteInterface(command_line); },
 };
 

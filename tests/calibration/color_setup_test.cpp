@@ -181,6 +181,18 @@ TEST_F(ColorSetups, TheSourcesPaperCanLieUnderThePage) {
         }});
 }
 
+TEST_F(ColorSetups, LinksHaveNamesThatASetupCanHold) {
+  IccInstallRequest request;
+  request.device = "TIFF";
+  request.device_link = 1;
+  request.name = "Press 2024 coated link 30";
+  EXPECT_EQ(CheckIccInstallation(request), nullptr);
+  request.name = "Press 2024 coated link 300";
+  EXPECT_EQ(CheckIccInstallation(request), nullptr);
+  request.name = "Press 2024 coated link 300a";
+  EXPECT_THAT(CheckIccInstallation(request), HasSubstr("26 letters at most"));
+}
+
 TEST_F(ColorSetups, AProfileLastsUntilItIsUninstalledWithItsDictionaries) {
   work({install_both,
         [&] {

@@ -85,6 +85,17 @@ TEST(MediaSavingServer, WithoutAQueueFlatsGoStraightToTheDevice) {
   }
 }
 
+TEST(MediaSavingServer, FlatsGoOutWhateverHasBecomeOfThePageSetups) {
+  GangingServer server;
+  server.drop_pages(1, 3);
+  server.run();
+  const std::string setup = "Config/Page Setups/Proof";
+  server.dv.write(setup, Server::changed(server.dv.read(setup), "/TCMSSetup (Gone)"));
+  server.finish_flats();
+  EXPECT_THAT(server.said(), HasSubstr("Page setup \"Proof\" has lost its color setup"));
+  EXPECT_THAT(server.sheets(), ElementsAre(ElementsAre(1, 2, 3, 255)));
+}
+
 TEST(MediaSavingServer, KilledAgainAndAgainItLosesNoPage) {
   constexpr int kPages = 24;
   GangingServer server;

@@ -1,4 +1,5 @@
 // From the windows to the colours of a page: calibration, profiles, colour setups and trapping.
+#include "framework/resource_paths.h"
 #include "tests/calibration/judge.h"
 #include "tests/managers/office.h"
 
@@ -164,6 +165,8 @@ TEST_F(Colour, DevicesProfilesAndSetupsWithOddNamesWorkOrAreRefused) {
 
     // As a pattern it would take the other's files along.
     op->run(DoColorSetupManager);
+    follow({"device=" + device, "space=CMYK", "#*", "delete", "yes", "ok"});
+    op->run(OpenCalibrationManager);
     follow({"device=" + device, "space=CMYK", "#*", "delete", "yes", "ok"});
     op->run(DoUninstallIccProfiles);
     select("*", "profiles");
@@ -349,6 +352,37 @@ TEST_F(Colour, ProfilesInAColourSetupChangeAPageAndStayWhileItIsThere) {
     EXPECT_THAT(op->rows("profiles"), IsEmpty());
     op->click("cancel");
     EXPECT_EQ(ink_of(sky), plain);
+  });
+}
+
+TEST_F(Colour, AProfileStaysForPagesAndSetsAndOneThatIsLostCanBeReplaced) {
+  const std::string press = "ISOcoated_v2_300_bas";
+  work([&] {
+    install(kPress, {"/ProfileBox", "/ProfileForDevice=TIFF"});
+    auto refusal = [&] {
+      op->run(DoUninstallIccProfiles);
+      select(press, "profiles");
+      follow({"uninstall", "yes"});
+      const std::string answer = op->answer();
+      op->click("cancel");
+      return answer;
+    };
+    open_page_setup("Proof");
+    follow({"style=CMYK", "calibration=(" + press + ")", "ok", "ok"});
+    EXPECT_THAT(refusal(), testing::EndsWith("used by the page setup 'Proof'"));
+    op->run(OpenCalibrationManager);
+    follow({"device=TIFF", "space=CMYK", "new", "profile=" + press});
+    op->type("name", "Coated");
+    follow({"ok", "ok"});
+    EXPECT_THAT(refusal(), testing::EndsWith("used by the calibration set 'Coated'"));
+
+    const std::string profile = FormatProfilePath("DeviceCMYK", "TIFF", press, false);
+    ASSERT_TRUE(fs::remove(FindResourceFile(profile)));
+    op->run(OpenCalibrationManager);
+    follow({"device=TIFF", "space=CMYK", "#Coated", "edit"});
+    EXPECT_THAT(op->answer(), StartsWith("Error reading profile"));
+    EXPECT_FALSE(op->is_enabled("ok"));
+    follow({"profile=Linear", "ok", "ok"});
   });
 }
 

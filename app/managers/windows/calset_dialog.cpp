@@ -122,7 +122,9 @@ void CalsetDialog::bind_profile(const Names& profiles) {
   const bool has_choice = context_.owner != kCurvesDevice && profiles.size() >= 2;
   if (set_.profile.empty()) set_.profile = has_choice ? profiles[0] : "Linear";
   if (context_.owner == kPressDevice) FxControlSetLabel(form_["profile"], "&Press:");
-  FxControlEnable(form_["profile"], has_choice);
+  // Also the only one there is may take the place of one that has gone.
+  const bool is_lost = row_of(profiles, set_.profile) < 0;
+  FxControlEnable(form_["profile"], has_choice || (is_lost && context_.owner != kCurvesDevice));
   form_.pick_name(
       "profile", [profiles] { return profiles; }, [this] { return set_.profile.text(); },
       [this](const std::string& name) {
