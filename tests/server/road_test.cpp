@@ -319,6 +319,7 @@ TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsToError) {
                      "\"Plates\""),
             1)
       << server.said();
+  EXPECT_EQ(count_of(server.said(), "File \"preview\" failed after 0 pages: "), 1);
   EXPECT_TRUE(fs::exists(elsewhere / "a b/00000000.PGB"));
 }
 

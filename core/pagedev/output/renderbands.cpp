@@ -39,11 +39,11 @@ bool op::renderbands() {
   if (!trapped.make()) return false;
   PagePlates plates;
   if (!plates_for_output(*current_gstate->colorants, plates)) return false;
-  if (host_services.page_shown) host_services.page_shown(bare, plates.plates.empty());
-  if (plates.plates.empty()) return true;
-  while (count-- > 0) {
+  const bool left_out = plates.plates.empty();
+  while (!left_out && count-- > 0) {
     if (!render_copy(plates, count == 0 && !page_device.page_stays)) return false;
   }
+  if (host_services.page_shown) host_services.page_shown(bare, left_out);
   return true;
 }
 
