@@ -128,5 +128,16 @@ TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
   EXPECT_EQ(files("Output"), Names{"1. a00.TIF"});
 }
 
+TEST(TiffPages, OneThatIsTooLargeIsHeldUntilSomebodyAsks) {
+  Server server;
+  server.set(Server::kProof, "/HWResolution [2400 2400]");
+  server.drop("large", "<< /PageSize [2100 1890] >> setpagedevice 0 0 9 9 rectfill showpage");
+  EXPECT_EQ(count_of(server.run(), "The page is too large for a TIFF file"), 1);
+  server.drop("small", "showpage");
+  server.start();
+  server.wait_for("finished on");
+  EXPECT_EQ(count_of(server.said(), "large"), 0) << server.said();
+}
+
 }  // namespace
 }  // namespace rip
