@@ -133,6 +133,26 @@ bool has_profile(const std::string& owner, const std::string& space, std::string
          BootFsFileStatus(FormatProfilePath(space, owner, FwPsPathEscaped(name), false));
 }
 
+bool has_input(const std::string& owner, const std::string& word, std::string_view name) {
+  if (!is_named(name)) return true;
+  const std::string_view mark = kDeviceLinkMark;
+  if (!name.starts_with(mark)) {
+    return BootFsFileStatus("Interpret" + word + "/" + FwPsPathEscaped(name));
+  }
+  return BootFsFileStatus("DeviceLink" + word + "/" + FwPsPathEscaped(owner) + "/" +
+                          FwPsPathEscaped(name.substr(mark.size())));
+}
+
+void report_losses_of(const std::string& owner, const std::string& space, const ColorSetup& setup) {
+  auto need = [&](const ConfigName& profile, bool there) {
+    if (!there) report_loss("Color setup", setup.name, "profile", profile);
+  };
+  need(setup.profile, has_profile(owner, space, setup.profile));
+  need(setup.rgb, has_input(owner, "RGB", setup.rgb));
+  need(setup.cmyk_image, has_input(owner, "CMYK", setup.cmyk_image));
+  need(setup.cmyk_other, has_input(owner, "CMYK", setup.cmyk_other));
+}
+
 }  // namespace
 
 bool CanUninstallProfile(const std::string& name, std::span<const ProfilePlace> places) {
@@ -163,11 +183,7 @@ void ReportLostSettings() {
   for (const PageSetupEntry& entry : page_setup_manager.entries) {
     if (const auto setup = PeekPageSetup(entry.name)) losses.report(entry.name, *setup);
   }
-  for_each_color_setup(
-      [](const std::string& owner, const std::string& space, const ColorSetup& setup) {
-        if (has_profile(owner, space, setup.profile)) return;
-        report_loss("Color setup", setup.name, "profile", setup.profile);
-      });
+  for_each_color_setup(report_losses_of);
   for (const std::string& owner : profile_owners()) {
     for (const std::string& space : CalibrationColorSpaces(owner)) {
       for_each_own_set({owner, space}, [&](const calset& set) {

@@ -1,12 +1,14 @@
 // How page setups follow what they name.
 #include "app/managers/page_setup_rules.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "app/managers/calibration_groups.h"
 #include "app/managers/device_prefs.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/separations_manager.h"
+#include "app/shell/media_saving/media_saving_start.h"
 #include "app/shell/output/current_device.h"
 #include "calibration/services.h"
 
@@ -159,6 +161,15 @@ void ConnectPageSetupRules() {
 }
 
 bool ConfirmDeviceDelete(std::string_view device, PageSetupManager& list) {
+  const MediaSaving* saving = GetMediaSaving();
+  if (saving && std::ranges::any_of(saving->flats(), [&](const OpenFlat& flat) {
+        return flat.device_name == device;
+      })) {
+    beep_and_alert(message_text(
+        "Can't delete device %s: pages on an open flat are for it. Output that flat first.",
+        device));
+    return false;
+  }
   return confirm_for(
       users(list, Which::any, on_device(device)),
       "Delete device %s even though used by %d page %(setup%|setups%) (which will be deleted):%s ?",
