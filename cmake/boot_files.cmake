@@ -1,11 +1,11 @@
 # The PostScript in resources/boot becomes part of the program: one array for each file, listed by
-# name in boot_files.cpp, behind core/system/boot_files.h.
+# name in boot_files.cpp, behind core/devices/boot_files.h.
 file(GLOB boot_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/boot/*.ps)
 set(boot_cpp ${CMAKE_BINARY_DIR}/generated/boot_files.cpp)
 add_custom_command(
   OUTPUT ${boot_cpp}
   COMMAND ${CMAKE_COMMAND} "-DSOURCES=${boot_sources}" -DOUTPUT=${boot_cpp}
-          -DHEADER=core/system/boot_files.h -DRECORD=BootFile -DFUNCTION=boot_files
+          -DHEADER=core/devices/boot_files.h -DRECORD=BootFile -DFUNCTION=boot_files
           -P ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
   DEPENDS ${boot_sources} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
   VERBATIM)

@@ -7,7 +7,7 @@
 #include <string>
 
 #include "calibration/renderings/crd_criteria.h"
-#include "core/pagedev/output/progress_dial.h"
+#include "core/devices/progress_dial.h"
 
 namespace rip {
 

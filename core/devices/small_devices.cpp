@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/devices/boot_files.h"
 #include "core/devices/builtin_devices.h"
 #include "core/devices/device_observers.h"
 #include "core/devices/device_stubs.h"
 #include "core/host_services.h"
-#include "core/system/boot_files.h"
 
 namespace rip {
 

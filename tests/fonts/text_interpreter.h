@@ -6,6 +6,7 @@
 #include <iterator>
 #include <string>
 
+#include "core/devices/boot_files.h"
 #include "core/devices/device.h"
 #include "core/devices/files/file_record.h"
 #include "core/fonts/character_cache.h"
@@ -15,7 +16,6 @@
 #include "core/host_services.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/pagedev/page_device.h"
-#include "core/system/boot_files.h"
 #include "tests/interp/bare_interpreter.h"
 #include "tests/pagedev/kept_pages.h"
 

@@ -1,10 +1,10 @@
 // The interpreter with a page device, and one whose pages are kept.
 #pragma once
 
+#include "core/devices/boot_files.h"
 #include "core/interp/dict.h"
 #include "core/interp/operators.h"
 #include "core/pagedev/page_device.h"
-#include "core/system/boot_files.h"
 #include "tests/devices/fixture.h"
 #include "tests/pagedev/kept_pages.h"
 

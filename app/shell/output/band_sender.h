@@ -3,8 +3,8 @@
 #pragma once
 
 #include "app/shell/output/device_page.h"
+#include "core/devices/progress_dial.h"
 #include "core/pagedev/buffers/bands_ahead.h"
-#include "core/pagedev/output/progress_dial.h"
 
 namespace rip {
 

@@ -19,7 +19,7 @@
 #include "app/shell/windows/dials.h"
 #include "app/shell/windows/roam_options.h"
 #include "app/shell/windows/view_window.h"
-#include "core/pagedev/output/progress_dial.h"
+#include "core/devices/progress_dial.h"
 #include "platform/files.h"
 
 namespace rip {

@@ -5,8 +5,8 @@
 #include <queue>
 #include <vector>
 
+#include "core/devices/progress_dial.h"
 #include "core/interp/run.h"
-#include "core/pagedev/output/progress_dial.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/devices/progress_dial.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/pagedev/buffers/band_compression.h"
@@ -20,7 +21,6 @@
 #include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output_description.h"
-#include "core/pagedev/output/progress_dial.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/runs/screen_control.h"
 #include "core/pagedev/runs/screen_info_device.h"

@@ -2,7 +2,7 @@
 // callbacks.
 #pragma once
 
-#include "core/pagedev/output/progress_dial.h"
+#include "core/devices/progress_dial.h"
 #include "core/separation/trapping/trap_painter.h"
 #include "memory/spare_pages.h"
 

@@ -1,5 +1,5 @@
 // One activity that the operator sees on the progress device.
-#include "core/pagedev/output/progress_dial.h"
+#include "core/devices/progress_dial.h"
 
 #include <utility>
 
