@@ -1,6 +1,7 @@
 // From an image's matrix to its grid on the device.
 #include "core/images/image_geometry.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace rip {
@@ -42,8 +43,9 @@ void collapse(double& step, int32_t count, double& origin) {
 ImageAxis make_axis(double origin, double step, int32_t count, bool pixel_centres) {
   if (!pixel_centres) {
     const double end = origin + step * count;
-    const bool between_centres = device_pixel(origin + 0.5) == device_pixel(end + 0.5);
-    if (between_centres) return {(origin + end) / 2 + 0.5, 0, count};
+    const int32_t pixel = device_pixel(std::min(origin, end) + 0.5);
+    const bool single = int64_t{device_pixel(std::max(origin, end) + 0.5)} - pixel <= 1;
+    if (single) return {pixel + 0.5, 0, count};
     return {origin + 0.5, step, count};
   }
   if (step < 0) return {origin + 1, step - 1.0 / count, count};
