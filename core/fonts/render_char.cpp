@@ -1,6 +1,7 @@
 // Drawing one character: from the cache, or by running its program.
 #include "core/fonts/render_char.h"
 
+#include "core/colour/color_chain.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/hook_characters.h"
@@ -36,7 +37,7 @@ bool prepare_text_device() {
   text_device.ready = true;
   bool on_page = current_gstate->device_kind != DeviceKind::character_cache;
   return (!on_page || (end_vignette_run() && dl_commit_object(text_device.characters))) &&
-         device_ops.prepare_paint(0);
+         device_ops.prepare_paint(kFillColor);
 }
 
 // It may paint all the same, in another colour or on another device.

@@ -76,7 +76,9 @@ bool fill_path_to_dl(const fill_request& request) {
   bool ok = dl_nothing_to_paint || fill_into_dl(request);
   if (capture) ok = vignette_offer_fill(path, request.rule, {request.color_type, ok, delayed});
   if (!ok || dl_nothing_to_paint || !covers_page) return ok;
-  // What comes next is compared with what lies above the page's new background.
+  // What comes next is compared with what lies above the page's new background: another fill of the
+  // whole page is one more background, and not a step of a blend. The pixels are the same either
+  // way.
   return !page_device.imposition || dl_mark_bands();
 }
 

@@ -522,7 +522,7 @@ bool erase_color_setup(int32_t& screen) {
   DisplayListUse half_erased;
   ProtectedState state(0, 0);
   const bool done = state.ready() && execute_object(*procedure, true) &&
-                    color_chain_invoke_single(*current_gstate, 0);
+                    color_chain_invoke_single(*current_gstate, kFillColor);
   screen = screen_of(*current_gstate);
   screen_note_on_page(screen);  // the procedure may have set one of its own
   if (done) recognise_constant(current_dl_color, screen);

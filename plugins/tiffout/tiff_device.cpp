@@ -33,7 +33,6 @@ constexpr ConfigKey switch_key(const char* key, uint32_t offset) {
 }
 
 #define FIELD(name) offsetof(TiffConfig, name), sizeof(TiffConfig::name)
-enum KeyRow { kColorGenRow = 0, kFormatRow = 4, kByteOrderRow = 8, kCompressionRow, kAntiAliasRow };
 constexpr ConfigKey kKeys[] = {
     text_key("/TiffColorGen", FIELD(color_gen)),
     text_key("/TiffFolder", FIELD(folder)),
@@ -65,39 +64,6 @@ constexpr ConfigKey kKeys[] = {
 };
 #undef FIELD
 
-constexpr DialogItem item(int32_t number, DialogItem::Kind kind, int32_t key, int32_t control,
-                          int32_t browse_control = 0) {
-  return {.number = number,
-          .kind = kind,
-          .key = key,
-          .control = control,
-          .browse_control = browse_control};
-}
-constexpr DialogItem kDialogItems[] = {
-    item(0, DialogItem::kList, kColorGenRow, 101),  // only where the device chooses the colours
-    item(1, DialogItem::kFolder, 1, 103, 102),
-    item(2, DialogItem::kText, 2, 108),
-    item(3, DialogItem::kText, 3, 105),
-    item(4, DialogItem::kList, kFormatRow, 106),
-    item(5, DialogItem::kCheckBox, 5, 107),
-    item(6, DialogItem::kCheckBox, 6, 104),
-    item(7, DialogItem::kCheckBox, 7, 110),
-    item(8, DialogItem::kList, kByteOrderRow, 111),
-    item(9, DialogItem::kList, kCompressionRow, 112),
-    item(10, DialogItem::kList, kAntiAliasRow, 113),
-    item(11, DialogItem::kCheckBox, 12, 114),
-    item(12, DialogItem::kText, 13, 118),
-    item(13, DialogItem::kCheckBox, 14, 119),
-    item(14, DialogItem::kCheckBox, 15, 120),
-    item(15, DialogItem::kCheckBox, 16, 116),
-    item(16, DialogItem::kCheckBox, 17, 117),
-    item(17, DialogItem::kCheckBox, 18, 1000),
-};
-
-struct Choices {
-  KeyRow key;
-  std::span<const std::string_view> texts;
-};
 constexpr std::string_view kColourChoices[] = {"RGB", "CMYK", "Gray", "Monochrome"};
 constexpr std::string_view kLayoutChoices[] = {
     "PlanarConf=1/single strip", "PlanarConf=1/multiple strips", "PlanarConf=2/multiple strips"};
@@ -106,11 +72,42 @@ constexpr std::string_view kByteOrderChoices[] = {"IBM PC", "Macintosh"};
 constexpr std::string_view kCompressionChoices[] = {
     "None", "CCITT Huffman", "CCITT Group 3", "CCITT Group 4", "LZW", "Packbits"};
 constexpr std::string_view kAntiAliasChoices[] = {"None", "2x2", "3x3", "4x4", "6x6", "8x8"};
-constexpr Choices kChoices[] = {{kColorGenRow, kColourChoices},
-                                {kFormatRow, kLayoutChoices},
-                                {kByteOrderRow, kByteOrderChoices},
-                                {kCompressionRow, kCompressionChoices},
-                                {kAntiAliasRow, kAntiAliasChoices}};
+
+// What sets a key in the dialog. A row more makes a control more.
+struct Control {
+  std::string_view key;
+  DialogItem::Kind kind;
+  int32_t number;  // in the layout
+  int32_t browse = 0;
+  std::span<const std::string_view> choices = {};
+};
+constexpr Control kControls[] = {
+    {"/TiffColorGen", DialogItem::kList, 101, 0, kColourChoices},  // see `chooses_colours`
+    {"/TiffFolder", DialogItem::kFolder, 103, 102},
+    {"/TiffStem", DialogItem::kText, 108},
+    {"/TiffSuffix", DialogItem::kText, 105},
+    {"/TiffFormat", DialogItem::kList, 106, 0, kLayoutChoices},
+    {"/TiffResolution", DialogItem::kCheckBox, 107},
+    {"/TiffJobname", DialogItem::kCheckBox, 104},
+    {"/TiffBitflip", DialogItem::kCheckBox, 110},
+    {"/TiffByteswap", DialogItem::kList, 111, 0, kByteOrderChoices},
+    {"/TiffCompress", DialogItem::kList, 112, 0, kCompressionChoices},
+    {"/TiffAntiAlias", DialogItem::kList, 113, 0, kAntiAliasChoices},
+    {"/TiffPadTo32Bit", DialogItem::kCheckBox, 114},
+    {"/TiffProcessCommand", DialogItem::kText, 118},
+    {"/TiffProcessEnable", DialogItem::kCheckBox, 119},
+    {"/TiffProcessWindow", DialogItem::kCheckBox, 120},
+    {"/TiffJobnameprefix", DialogItem::kCheckBox, 116},
+    {"/TiffKeepJobname", DialogItem::kCheckBox, 117},
+    {"/TiffUse8Dot3", DialogItem::kCheckBox, 1000},
+};
+
+constexpr int32_t row_of(const Control& control) {
+  return int32_t(std::ranges::find(kKeys, control.key, &ConfigKey::key) - kKeys);
+}
+static_assert(std::ranges::all_of(kControls, [](const Control& control) {
+  return row_of(control) < int32_t(std::size(kKeys));
+}));
 
 constexpr const char* kErrorTexts[] = {"Cannot convert this to TIFF",
                                        "Not enough memory",
@@ -206,7 +203,7 @@ void TiffDevice::config_defaults(const DeviceCall& call, void* record) const {
 }
 
 void TiffDevice::dialog(DialogBlock& block) {
-  const int64_t items = std::size(kDialogItems);
+  const int64_t items = std::size(kControls);
   block.dialog = block.config_class;
   block.item_count = chooses_colours() ? items : items - 1;
   block.resource = chooses_colours() ? 100 : 115;
@@ -215,25 +212,26 @@ void TiffDevice::dialog(DialogBlock& block) {
 void TiffDevice::dialog_items(const DialogItemsBlock& block) const {
   constexpr int32_t kFixed = 2;  // shown, but not to be changed from the second dialog
   DialogItem* out = block.items;
-  for (const DialogItem& item : kDialogItems) {
-    if (item.key == kColorGenRow && !chooses_colours()) continue;
-    *out = item;
-    const bool colours = item.key == kColorGenRow || item.key == kFormatRow;
-    if (block.dialog == 1 && (item.key == kAntiAliasRow || (colours && chooses_colours()))) {
-      out->flags |= kFixed;
-    }
-    out++;
+  for (const Control& control : kControls) {
+    const bool colours = control.key == "/TiffColorGen", layout = control.key == "/TiffFormat";
+    if (colours && !chooses_colours()) continue;
+    const bool fixed =
+        control.key == "/TiffAntiAlias" || ((colours || layout) && chooses_colours());
+    *out++ = {.number = int32_t(&control - kControls),
+              .kind = control.kind,
+              .flags = block.dialog == 1 && fixed ? kFixed : 0,
+              .key = row_of(control),
+              .control = control.number,
+              .browse_control = control.browse};
   }
 }
 
 std::string_view TiffDevice::dialog_choice(int64_t item, int64_t index) const {
-  for (const Choices& choices : kChoices) {
-    if (choices.key != item) continue;  // the items that have choices are numbered as their keys
-    std::span<const std::string_view> texts = choices.texts;
-    if (choices.key == kFormatRow && !chooses_colours()) texts = kStripChoices;
-    return index >= 0 && index < int64_t(texts.size()) ? texts[size_t(index)] : "";
-  }
-  return "";
+  if (item < 0 || item >= int64_t(std::size(kControls))) return "";
+  const Control& control = kControls[item];
+  std::span<const std::string_view> texts = control.choices;
+  if (control.key == "/TiffFormat" && !chooses_colours()) texts = kStripChoices;
+  return index >= 0 && index < int64_t(texts.size()) ? texts[size_t(index)] : "";
 }
 
 std::string TiffDevice::error_text(int64_t number) const {

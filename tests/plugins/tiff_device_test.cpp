@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "host/plugins/services.h"
 
 namespace rip::plugin::tiffout {
@@ -108,6 +110,25 @@ TEST_F(TiffDeviceTest, Configuration) {
     EXPECT_EQ(choice(9, 5), "Packbits");
     EXPECT_EQ(choice(9, 6), "");
   }
+}
+
+// The numbers are those of the layouts, whose labels say what the operator believes to set.
+TEST_F(TiffDeviceTest, EachControlSetsItsOwnKey) {
+  const std::map<int32_t, std::string> wanted = {
+      {101, "/TiffColorGen"},       {103, "/TiffFolder"},        {108, "/TiffStem"},
+      {105, "/TiffSuffix"},         {106, "/TiffFormat"},        {107, "/TiffResolution"},
+      {104, "/TiffJobname"},        {110, "/TiffBitflip"},       {111, "/TiffByteswap"},
+      {112, "/TiffCompress"},       {113, "/TiffAntiAlias"},     {114, "/TiffPadTo32Bit"},
+      {118, "/TiffProcessCommand"}, {119, "/TiffProcessEnable"}, {120, "/TiffProcessWindow"},
+      {116, "/TiffJobnameprefix"},  {117, "/TiffKeepJobname"},   {1000, "/TiffUse8Dot3"}};
+  load(14);
+  const std::vector<ConfigKey> keys = TiffDevice(frame).config_keys();
+  std::vector<DialogItem> items(wanted.size());
+  DialogItemsBlock block = {0, items.data()};
+  ASSERT_EQ(call(Selector::dialog_items, block), 0);
+  std::map<int32_t, std::string> found;
+  for (const DialogItem& item : items) found[item.control] = keys.at(size_t(item.key)).key;
+  EXPECT_EQ(found, wanted);
 }
 
 TEST_F(TiffDeviceTest, RasterFormats) {

@@ -212,6 +212,7 @@ TEST(TiffOut, WritesWhatLibtiffReads) {
         expect_pixels(page, decoded(path));
         const TiffFile file(path);
         EXPECT_EQ(file.big_endian, (variant & 2) != 0);
+        EXPECT_EQ(file.value(266) == 2, (variant & 1) != 0);  // readers turn the bits themselves
         EXPECT_EQ(file.value(262), uint32_t(colours.photometric));
         EXPECT_EQ(file.value(284), colours.style == 3 ? 2u : 0u);
         EXPECT_EQ(page.files().size(), 1u);

@@ -1,4 +1,5 @@
 // The operators that paint user paths, make them, and tell of their cache.
+#include "core/colour/color_chain.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
@@ -55,7 +56,7 @@ bool paint_directly(path_record& path, const path_painting& how, ps_point at) {
   if (!how.stroke) {
     constexpr uint32_t kOptions =
         kFillNoVignette | kFillPrepared | kFillNoRectangle | kFillNoHooks | kFillNoPdf;
-    return fill_path_to_dl({path, how.rule, false, 0, kOptions});
+    return fill_path_to_dl({path, how.rule, false, kFillColor, kOptions});
   }
   stroke_params stroke = *how.stroke;
   stroke.path = &path;
@@ -71,7 +72,7 @@ bool paint(const ps_object user_path, const path_painting& how) {
   const ps_point at = userpath_translation();
   if (charpath_collecting) return paint_directly(path, how, at);
 
-  if (!device_ops.prepare_paint(0)) return false;
+  if (!device_ops.prepare_paint(kFillColor)) return false;
   const bool watched = dl_hooks_active() || pdfout_is_active();
   if (watched && !offer(user_path, path, how, cached, at, taken)) return false;
   if (taken || dl_nothing_to_paint) return true;
