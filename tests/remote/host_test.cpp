@@ -146,7 +146,8 @@ TEST_F(Hosts, AJobIsKilledWhileItsHostHangs) {
   }
   queue_content(FileContent::of("(\nanother file) ="));
   server.wait_for("another file");
-  EXPECT_EQ(count_of(server.said(), "Error: interrupt"), 1 + kReads) << server.said();
+  EXPECT_EQ(count_of(server.said(), "failed after 0 pages: interrupt"), 1 + kReads)
+      << server.said();
   EXPECT_EQ(server.stop(), 0);
   gate->hold(false);
 }
