@@ -22,7 +22,8 @@ using Lock = std::unique_lock<std::mutex>;
 // After monitor text more is likely. While it gathers, the interpreter has no thread to wake.
 constexpr auto kGathering = 40ms;
 constexpr auto kLongDelay = 128s;
-// The consumer may be unregistering from within that very call.
+// What a call that is under way gets before it is given up. The consumer may be unregistering from
+// within that very call; and where a process has been replaced, its successor may be answering it.
 constexpr auto kLastCall = 2s;
 
 struct Delivery {
@@ -213,12 +214,15 @@ void consumer_retry(uint32_t id) {
   if (found == registry.entries.end()) return;
   const std::shared_ptr<NotificationChannel> channel = found->second.channel;
   hurry(*channel);
-  if (!channel->calling) return;
-  const Delivery call = *channel->calling;
-  const bool wanted = registry.entries.contains(call.consumer);
-  if (wanted && call.consumer != id) return;  // that consumer is retried, too
+  const std::shared_ptr<const Delivery> call = channel->calling;
+  if (!call) return;
+  auto wanted = [&] { return registry.entries.contains(call->consumer); };
+  if (wanted() && call->consumer != id) return;  // that consumer is retried, too
+  if (channel->call_ended.wait_for(lock, kLastCall, [&] { return channel->calling != call; })) {
+    return hurry(*channel);
+  }
   start_worker(channel);
-  if (wanted) channel->waiting.push_front(call);
+  if (wanted()) channel->waiting.push_front(*call);
   end_call(*channel);
 }
 

@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <regex>
+#include <thread>
 
 #include "tests/remote/stand_ins.h"
 
@@ -166,20 +168,27 @@ TEST_F(Events, OfTwoClientsWithOneIdentityTheOlderIsKilled) {
   EXPECT_EQ(january.object->journal.text() + older->journal.text(), "");
 }
 
-TEST_F(Events, ACallToAClientThatHasBeenReplacedIsMadeAgain) {
-  const Served<JobListener> persistent(client);
-  jobs->register_persistent_consumer_1(persistent);
-  persistent->journal.hold();
-  queue("job", "");
-  persistent->journal.wait_for("started");
-  Process back("client");
-  ++back.info.started.milliseconds;
-  jobs->register_consumer_1(Served<JobListener>(back));
-  persistent->journal.wait_for("started", 2);
-  persistent->journal.hold(false);
-  run_one_more();
-  const std::string heard = persistent->journal.wait_for("finished", 2);
-  EXPECT_EQ(count_of(heard, "started"), 3) << heard;
+TEST_F(Events, ACallToAClientThatHasBeenReplacedIsMadeAgainUnlessItIsAnswered) {
+  for (const bool answered : {true, false}) {
+    const char* name = answered ? "answers" : "is silent";
+    Process old(name), back(name);
+    ++back.info.started.milliseconds;
+    const Served<JobListener> persistent(old);
+    jobs->register_persistent_consumer_1(persistent);
+    persistent->journal.hold();
+    queue("job", "");
+    persistent->journal.wait_for("started");
+    jobs->register_consumer_1(Served<JobListener>(back));
+    if (answered) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    } else {
+      persistent->journal.wait_for("started", 2);
+    }
+    persistent->journal.hold(false);
+    run_one_more();
+    const std::string heard = persistent->journal.wait_for("finished", 2);
+    EXPECT_EQ(count_of(heard, "started"), answered ? 2 : 3) << heard;
+  }
 }
 
 }  // namespace
