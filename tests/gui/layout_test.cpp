@@ -124,6 +124,59 @@ TEST_F(GuiTest, NoControlChangesInPassing) {
       EXPECT_EQ(op.focused(), "new");
       op.brush(item.name);
       EXPECT_TRUE(values() == before);
+      op.focus(item.name);  // as a window gives it to its first control
+      op.turn_wheel(item.name, 1);
+      EXPECT_TRUE(values() == before);
+    }
+    for (const auto& [touched, key] : {std::pair("units", "Home"), {"gain", "End"}}) {
+      op.focus(touched);
+      op.press(key);
+      const std::vector<FxValue> first = values();
+      op.turn_wheel(touched, 1);
+      EXPECT_FALSE(values() == first) << touched;
+    }
+  });
+}
+
+TEST_F(GuiTest, KeysChangeOnlyTheControlThatHasTheFocus) {
+  FxDialogRecord dialog(load(in_project("tests/gui/every_kind.dialog")));
+  make_up_values(dialog);
+  show(dialog, [&](Driver& op) {
+    for (const FxControlItem& item : dialog.items) {
+      if (item.name.empty() || is_container(item.kind) || item.name == "hidden_value") continue;
+      for (const char* key : {"Down", "Right", "Up", "Left", "PageDown", "End", "Home", "Delete",
+                              "Backspace", "Space", "1", "m"}) {
+        const auto others = [&] {
+          std::vector<FxValue> all;
+          for (const FxControlItem& other : dialog.items) {
+            if (&other != &item && other.field.get) all.push_back(other.field.get());
+          }
+          return all;
+        };
+        op.focus(item.name);
+        const std::vector<FxValue> before = others();
+        for (int times = 0; times < 3; ++times) op.press(key);
+        EXPECT_TRUE(others() == before) << item.name << ' ' << key;
+      }
+    }
+  });
+}
+
+TEST_F(GuiTest, ArrowsLeadFromAButtonOnlyToAnother) {
+  FxDialogRecord dialog(
+      layout_of("dialog \"A\"\n button a \"A\"\n choice b \"B:\" entries \"1\" \"2\" \"3\"\n"
+                " check c \"C\"\n check d \"D\""));
+  make_up_values(dialog);
+  show(dialog, [&](Driver& op) {
+    const std::string before = op.text("b");
+    for (const auto& [from, keys, to] : {std::tuple("a", "Down, Down, Right", "a"),
+                                         {"c", "Up, Up, Left", "c"},
+                                         {"c", "Down", "d"},
+                                         {"d", "Left", "c"}}) {
+      op.focus(from);
+      op.press(keys);
+      EXPECT_EQ(op.focused(), to);
+      EXPECT_EQ(op.text("b"), before);
     }
   });
 }

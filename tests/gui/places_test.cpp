@@ -71,7 +71,8 @@ TEST(Placement, WildNumbersEndOnTheFirstScreen) {
 }
 
 TEST_F(GuiTest, SeveralFilesComeWithTheirWholeNamesAndTheExtraChoice) {
-  for (const char* name : {"a (1) ü.ps", "no ending", "lat\351.ps"}) folder.write(name, "");
+  for (const char* name : {"a (1) ü.ps", "no ending", "lat\350.ps", "lat\351.ps"})
+    folder.write(name, "");
   FxSelectListDescriptor request;
   request.path = folder / "gone/file.ps";
   request.multiple = true;

@@ -25,27 +25,18 @@ QString name_filter(const FxFileFilter& filter) {
   return translated(filter.description) + " (" + patterns.join(' ') + ")";
 }
 
-// Names that aren't UTF-8, as older systems have left them. Qt lists none of them.
+// Files whose names aren't UTF-8, as older systems have left them. Qt lists none of them.
 QList<QByteArray> older_names(const QString& folder) {
   QList<QByteArray> names;
-  static_cast<void>(
-      platform::list_folder(QFile::encodeName(folder).toStdString(), [&](std::string_view name) {
-        const QByteArray bytes(name.data(), qsizetype(name.size()));
-        if (QFile::encodeName(QFile::decodeName(bytes)) != bytes) names << bytes;
-      }));
+  const std::string path = QFile::encodeName(folder).toStdString();
+  static_cast<void>(platform::list_folder(path, [&](std::string_view name) {
+    const QByteArray bytes(name.data(), qsizetype(name.size()));
+    if (QFile::encodeName(QFile::decodeName(bytes)) == bytes) return;
+    platform::FileInfo info;
+    const platform::Error error = platform::stat_path(path + '/' + std::string(name), info);
+    if (error == platform::Error::none && info.is_regular) names << bytes;
+  }));
   return names;
-}
-
-// Of a name as Qt shows it.
-std::string name_on_disk(const QString& path) {
-  const QFileInfo file(QDir::cleanPath(path));
-  if (file.fileName().contains(QChar::ReplacementCharacter)) {
-    for (const QByteArray& name : older_names(file.path())) {
-      if (QFile::decodeName(name) != file.fileName()) continue;
-      return (QFile::encodeName(file.path()) + '/' + name).toStdString();
-    }
-  }
-  return QFile::encodeName(file.filePath()).toStdString();
 }
 
 class Chooser : public QFileDialog {
@@ -77,6 +68,12 @@ class Chooser : public QFileDialog {
 
   int extra_row() const { return extra_ ? extra_->currentIndex() : -1; }
 
+  std::vector<std::string> names() const {
+    std::vector<std::string> names;
+    for (const QString& name : selectedFiles()) names.push_back(name_on_disk(name));
+    return names;
+  }
+
   void accept() override {
     const QStringList names = selectedFiles();
     // A folder among files is opened. Whether the files exist is the kit's question, in our words.
@@ -91,6 +88,15 @@ class Chooser : public QFileDialog {
   }
 
  private:
+  // Qt shows many older names alike, so it is the chosen one that counts.
+  std::string name_on_disk(const QString& path) const {
+    const QFileInfo file(QDir::cleanPath(path));
+    const QByteArray older = older_ ? older_->currentData().toByteArray() : QByteArray();
+    const bool is_older = !older.isEmpty() && QFile::decodeName(older) == file.fileName();
+    if (!is_older) return QFile::encodeName(file.filePath()).toStdString();
+    return (QFile::encodeName(file.path()) + '/' + older).toStdString();
+  }
+
   void set_filters(const FxSelectListDescriptor& request) {
     QStringList filters;
     for (const FxFileFilter& filter : request.filters) filters << name_filter(filter);
@@ -132,22 +138,22 @@ class Chooser : public QFileDialog {
   }
 
   void add_older_names() {
-    auto* choice = new QComboBox(this);
-    choice->setObjectName("older");
-    QLabel* label = add_row(translated("Older names:"), *choice);
-    const auto show = [this, choice, label] {
-      choice->clear();
+    older_ = new QComboBox(this);
+    older_->setObjectName("older");
+    QLabel* label = add_row(translated("Older names:"), *older_);
+    const auto show = [this, label] {
+      older_->clear();
       for (const QByteArray& name : older_names(directory().path())) {
-        choice->addItem(QString::fromLatin1(name), QFile::decodeName(name));
+        older_->addItem(QString::fromLatin1(name), name);
       }
-      choice->setCurrentIndex(-1);
-      choice->setVisible(choice->count() > 0);
-      label->setVisible(choice->count() > 0);
+      older_->setCurrentIndex(-1);
+      older_->setVisible(older_->count() > 0);
+      label->setVisible(older_->count() > 0);
     };
     connect(findChild<QFileSystemModel*>(), &QFileSystemModel::rootPathChanged, this, show);
-    connect(choice, &QComboBox::activated, this, [this, choice] {
-      findChild<QLineEdit*>("fileNameEdit")
-          ->setText(directory().filePath(choice->currentData().toString()));
+    connect(older_, &QComboBox::activated, this, [this] {
+      const QString name = QFile::decodeName(older_->currentData().toByteArray());
+      findChild<QLineEdit*>("fileNameEdit")->setText(directory().filePath(name));
       // Qt doesn't believe that there is such a file.
       findChild<QDialogButtonBox*>("buttonBox")->button(QDialogButtonBox::Open)->setEnabled(true);
     });
@@ -164,7 +170,7 @@ class Chooser : public QFileDialog {
     setTabOrder(findChild<QComboBox*>("fileTypeCombo"), extra_);
   }
 
-  QComboBox* extra_ = nullptr;
+  QComboBox *extra_ = nullptr, *older_ = nullptr;
 };
 
 // The chooser goes with its parent, which the poll may close; it counts as cancelled then.
@@ -182,10 +188,8 @@ class ChooserView : public FxChooserView {
 
   bool is_open() const override { return chooser_ && !finished_; }
   std::vector<std::string> names() const override {
-    std::vector<std::string> names;
-    if (!chooser_ || chooser_->result() != QDialog::Accepted) return names;
-    for (const QString& name : chooser_->selectedFiles()) names.push_back(name_on_disk(name));
-    return names;
+    const bool is_accepted = chooser_ && chooser_->result() == QDialog::Accepted;
+    return is_accepted ? chooser_->names() : std::vector<std::string>();
   }
   int filter_index() const override {
     // Qt's own chooser tells it without the patterns, the desktop's with them.

@@ -1,8 +1,10 @@
 // Qt as the kit's toolkit. It has no loop of its own here: it runs only when the pump lets it.
+#include <QAbstractButton>
 #include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <QPointer>
 #include <QSessionManager>
 #include <QSlider>
 #include <QThread>
@@ -50,17 +52,21 @@ void ask_at_logout(QSessionManager& session) {
   session.cancel();
 }
 
-// A wheel that is turned to scroll passes over much that it must not change. Qt would even give the
-// focus to what lies under the pointer.
-bool is_unasked_wheel(QObject* receiver, QEvent& event) {
-  auto* widget = qobject_cast<QWidget*>(receiver);
-  if (widget && event.type() == QEvent::Polish && widget->focusPolicy() == Qt::WheelFocus) {
-    widget->setFocusPolicy(Qt::StrongFocus);
-  }
-  const bool has_value = qobject_cast<QComboBox*>(widget) || qobject_cast<QSlider*>(widget);
-  if (event.type() != QEvent::Wheel || !has_value || widget->hasFocus()) return false;
-  event.ignore();  // so that it reaches what scrolls around the widget
-  return true;
+// Qt has the arrows go on from a button to whatever comes next, where one more would change a
+// value.
+bool is_stray_arrow(QWidget& widget, const QEvent& event) {
+  if (event.type() != QEvent::KeyPress || !qobject_cast<QAbstractButton*>(&widget)) return false;
+  const int key = static_cast<const QKeyEvent&>(event).key();
+  const bool back = key == Qt::Key_Left || key == Qt::Key_Up;
+  if (!back && key != Qt::Key_Right && key != Qt::Key_Down) return false;
+  const auto takes_it = [](const QWidget& one) {
+    return one.isVisible() && one.isEnabled() && (one.focusPolicy() & Qt::TabFocus);
+  };
+  QWidget* next = &widget;
+  do {
+    next = back ? next->previousInFocusChain() : next->nextInFocusChain();
+  } while (next != &widget && !takes_it(*next));
+  return !qobject_cast<QAbstractButton*>(next);
 }
 
 // Sees every event before any widget does, and what is meant for the whole program.
@@ -71,7 +77,10 @@ class EventWatch : public QObject {
       platform::request_stop();
       return true;
     }
-    if (is_unasked_wheel(receiver, *event)) return true;
+    if (auto* widget = qobject_cast<QWidget*>(receiver)) {
+      note_touch(*widget, *event);
+      if (is_unasked_wheel(*widget, *event) || is_stray_arrow(*widget, *event)) return true;
+    }
     if (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) return false;
     const auto& key = *static_cast<QKeyEvent*>(event);
     if (!receiver->isWindowType() || key.isAutoRepeat() || QApplication::activePopupWidget()) {
@@ -86,6 +95,31 @@ class EventWatch : public QObject {
     event->accept();
     return true;
   }
+
+  void note_touch(QWidget& widget, const QEvent& event) {
+    const bool is_clicked = event.type() == QEvent::MouseButtonPress &&
+                            static_cast<const QMouseEvent&>(event).button() == Qt::LeftButton;
+    const bool is_typed_in = event.type() == QEvent::KeyPress && widget.hasFocus();
+    if (is_clicked || is_typed_in) touched_ = &widget;
+  }
+
+  // A wheel that is turned to scroll passes over much that it must not change. So it is only for
+  // the control that the operator has last clicked or typed in: a window gives the focus to its
+  // first one by itself, and Qt would give it to what lies under the pointer.
+  bool is_unasked_wheel(QWidget& widget, QEvent& event) const {
+    if (event.type() == QEvent::Polish && widget.focusPolicy() == Qt::WheelFocus) {
+      widget.setFocusPolicy(Qt::StrongFocus);
+    }
+    const bool has_value = qobject_cast<QComboBox*>(&widget) || qobject_cast<QSlider*>(&widget);
+    if (event.type() != QEvent::Wheel || !has_value) return false;
+    const QObject* touched = touched_;  // or a part of it, such as its list
+    while (touched && touched != &widget) touched = touched->parent();
+    if (touched && widget.hasFocus()) return false;
+    event.ignore();  // so that it reaches what scrolls around the widget
+    return true;
+  }
+
+  QPointer<QObject> touched_;
 };
 
 // Qt's own words, such as those of its file chooser, in the operator's language.
