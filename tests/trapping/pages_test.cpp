@@ -41,6 +41,7 @@ TEST_F(Trapping, ZonesSayWhereAndHow) {
             "MMMMGGYYYYYYYYGGMMMM"},
            {"<< /TsnDebugMarks /Stroke /TrapWidth 5 >> all" + kBars, "CCCCCGYYYYYYYYGCCCCC"},
            {"<< /TsnRTFTest true >> all" + kBars, kUntrapped},
+           {"{ 1 exch sub } settransfer erasepage << >> all" + kBars, "66662233333333226666"},
            {"<< >> all", "...................."},
        }) {
     EXPECT_EQ(row(program, device), wanted) << program;

@@ -3,6 +3,8 @@
 
 #include "core/colour/color_space.h"
 #include "core/colour/tones/ink_transfer.h"
+#include "core/interp/parameters/system_params.h"
+#include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -18,6 +20,13 @@ bool transfer_is_inverted(const gstate_record& gstate, bool& inverted) {
       return false;
     }
   }
+  return true;
+}
+
+bool page_is_negative(const gstate_record& gstate, bool& negative) {
+  bool inverted = false;
+  if (!system_params.ForcePositive && !transfer_is_inverted(gstate, inverted)) return false;
+  negative = inverted != vm->user.NegativeJob;
   return true;
 }
 

@@ -24,7 +24,7 @@ bool trap_ink::is_black(float tint, const trap_param_record& params) const {
          tint > 0;
 }
 
-std::vector<trap_ink> trap_inks_of(const colorant_set& set) {
+std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative) {
   std::vector<trap_ink> inks;
   for (int32_t colorant = 0; colorant < std::ssize(set.known); ++colorant) {
     const known_colorant& known = set.known[size_t(colorant)];
@@ -33,7 +33,8 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set) {
     const float density = standard_colorant(set, colorant).neutral_density;
     const auto details = set.inks.find(known.name);
     const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;
-    inks.push_back({known.name, colorant, density, type, -std::expm1(-density * std::log(10.0))});
+    inks.push_back(
+        {known.name, colorant, density, type, -std::expm1(-density * std::log(10.0)), negative});
   }
   return inks;
 }
@@ -42,7 +43,8 @@ bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
                      std::span<float> tints) {
   dl_color_cursor color = dl_color_open(object.color);
   if (color.kind() != ColorKind::colorants) {
-    std::ranges::fill(tints, color.kind() == ColorKind::white ? 1.0f : 0.0f);
+    const double level = color.kind() == ColorKind::white ? 0 : 1;
+    for (size_t i = 0; i < inks.size(); ++i) tints[i] = static_cast<float>(inks[i].turned(level));
     return false;
   }
   const int32_t screen = object.state ? object.state->screen : 0;
@@ -51,9 +53,10 @@ bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,
     uint16_t level;
     tints[i] = SpreadColor::kAbsent;
     if (!dl_color_colorant_value(color, inks[i].colorant, level)) continue;
-    tints[i] = static_cast<float>(1 - tint_fraction(screen, inks[i].colorant, level));
-    // No ink that is combined with what lies below leaves that as it is.
-    if (tints[i] <= 0 && dl_color_lookup_colorant(color, inks[i].colorant)) {
+    const double share = tint_fraction(screen, inks[i].colorant, level);
+    tints[i] = static_cast<float>(inks[i].turned(share));
+    // Paper that is combined with what lies below leaves that as it is.
+    if (share >= 1 && dl_color_lookup_colorant(color, inks[i].colorant)) {
       tints[i] = SpreadColor::kAbsent;
       overprints = true;
     }
@@ -78,14 +81,18 @@ bool color_of_tints(std::span<const trap_ink> inks, std::span<const float> tints
     if (tints[i] < 0) continue;
     const double top = max_tint_level(screen, inks[i].colorant);
     colorants.push_back(inks[i].colorant);
-    levels.push_back(static_cast<uint16_t>(std::lround((1 - std::min(tints[i], 1.0f)) * top)));
+    levels.push_back(
+        static_cast<uint16_t>(std::lround(inks[i].turned(std::min(tints[i], 1.0f)) * top)));
   }
   if (!colorants.empty()) {
     return dl_color_make(int(colorants.size()), colorants.data(), levels.data(), color,
                          overprints ? 0 : kColorKnockout);
   }
   dl_color_release(color);
-  overprints ? dl_color_get_none(color) : dl_color_get_black(color);
+  const bool paper_is_full = !inks.empty() && inks[0].negative;
+  overprints      ? dl_color_get_none(color)
+  : paper_is_full ? dl_color_get_white(color)
+                  : dl_color_get_black(color);
   return true;
 }
 

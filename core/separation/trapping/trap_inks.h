@@ -18,16 +18,19 @@ struct trap_ink {
   float neutral_density;
   ink_details::Type type;
   double absorbed;  // the share of the light that the solid ink takes
+  bool negative;    // on the raster there is ink where the press will have none
 
   float density_of(float tint) const;
   float tint_of(float density) const;
   bool is_black(float tint, const trap_param_record& params) const;
+  // From the share of the top level to a tint, and back.
+  double turned(double share) const { return negative ? share : 1 - share; }
   bool is_opaque() const { return type >= ink_details::Type::opaque; }
   bool is_transparent() const { return type == ink_details::Type::transparent; }
 };
 
 // All that colours can name, whether they get a plate or not; by rising colorant.
-std::vector<trap_ink> trap_inks_of(const colorant_set& set);
+std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative);
 
 // A tint for each ink, or SpreadColor::kAbsent. True when the absent ones stay as they are.
 bool tints_of_object(const dl_object& object, std::span<const trap_ink> inks,

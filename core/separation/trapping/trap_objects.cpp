@@ -54,8 +54,8 @@ bool trap_object::is_varied() const {
          (first().state && first().state->pattern);
 }
 
-TrapObjects::TrapObjects(mm_pool* pool, const colorant_set& colorants)
-    : pool_(pool), inks_(trap_inks_of(colorants)) {}
+TrapObjects::TrapObjects(mm_pool* pool, const colorant_set& colorants, bool negative)
+    : pool_(pool), inks_(trap_inks_of(colorants, negative)) {}
 
 bool TrapObjects::collect(const pixel_box& page) {
   if (!pieces_.push({dl_page.bands[0].head->object, page})) return false;

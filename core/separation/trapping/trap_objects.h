@@ -68,7 +68,7 @@ ps_point origin_of_glyph(const dl_object& character);
 class TrapObjects {
  public:
   // The pool has what lasts as long as the page's traps.
-  TrapObjects(mm_pool* pool, const colorant_set& colorants);
+  TrapObjects(mm_pool* pool, const colorant_set& colorants, bool negative);
   // From the display list. False after VMerror.
   [[nodiscard]] bool collect(const pixel_box& page);
 

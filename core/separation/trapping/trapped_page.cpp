@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/objects.h"
 #include "core/graphics/gstate.h"
 #include "core/separation/trapping/trapping.h"
@@ -85,10 +86,12 @@ bool TrappedPage::make() {
   }
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   DisplayListUse use;
+  bool negative;
+  if (!page_is_negative(*current_gstate, negative)) return false;
   const pixel_box page = {0, 0, device.width - 1, device.height - 1};
   if (!store_.create()) return false;
   ZoneAreas areas(store_);
-  TrapObjects objects(store_.pool(), page_colorants(*current_gstate));
+  TrapObjects objects(store_.pool(), page_colorants(*current_gstate), negative);
   if (!areas.make(page) || !objects.collect(page)) return false;
   for (const zone_area& area : areas.all()) {
     if (is_enabled(*area.zone) && !trap_zone_run(objects, store_, areas, area)) return false;
