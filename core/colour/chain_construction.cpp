@@ -452,6 +452,7 @@ bool Builder::to_process_colorants() {
 bool Builder::to_plate(int32_t colorant) {
   if (!check_head_space() || (kind_ == SpaceKind::indexed && !leave_special_space())) return false;
   colorants_ = {colorant};
+  end_.inverted = recombine_is_negative();
   if (kind_ == SpaceKind::separation || kind_ == SpaceKind::device_n) return true;
   end_.source = SpaceKind::device_gray;
   return kind_ == SpaceKind::device_gray || convert(SpaceKind::device_gray);
@@ -466,6 +467,7 @@ bool Builder::from_plates(bool& managed) {
   if (!process.to_page()) return false;
   managed = process.intercepted;
   end_ = process.end_;
+  end_.inverted = end_.inverted != recombine_is_negative();
   colorants_ = process.colorants_;
   const std::span<const plate_ink> plates = recombine_plate_inks();
   for (const plate_ink& plate : plates) {

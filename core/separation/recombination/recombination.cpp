@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "core/colour/color_chain.h"
+#include "core/colour/color_setup.h"
 #include "core/colour/named_colors.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
@@ -18,6 +20,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/error_text.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
@@ -45,6 +48,7 @@ struct HeldPage {
   bool composite = false;  // it has no plates
   bool marked = false;
   bool tells_ink = false;  // the last plate does
+  bool negative = false;
   int32_t copies = 0;
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
   int32_t deactivate = -1;       // what that says of itself
@@ -124,7 +128,27 @@ bool page_tells_ink() {
   return name.empty() ? !sepdetect_ink_of_screen().empty() : name != kCompositePage;
 }
 
-bool open_plate(bool colored) {
+bool is_erased_to_ink() {
+  const auto& erase = static_cast<const dl_erase&>(*dl_page.bands[0].head->object);
+  dl_color_cursor paper = dl_color_open(erase.background());
+  uint16_t level;
+  return dl_color_colorant_value(paper, page_colorants(*current_gstate).process.back(), level) &&
+         level == 0;
+}
+
+// The plates of a negative are joined as if they were none, since inks add up on paper. Jobs turn
+// single pictures around, too: those tell nothing of their page.
+bool find_negative(bool begins_with_picture) {
+  const bool was_negative = page.negative;
+  DisplayListUse page_stays;
+  if (system_params.ForcePositive || !transfer_is_inverted(*current_gstate, page.negative))
+    return system_params.ForcePositive;
+  page.negative = page.negative && (!begins_with_picture || is_erased_to_ink());
+  color_setup_changed |= page.negative != was_negative;
+  return true;
+}
+
+bool open_plate(bool colored, bool with_picture) {
   const bool tells_ink = page_tells_ink();
   const bool named = !sepdetect_page_name().empty();
   std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
@@ -135,6 +159,7 @@ bool open_plate(bool colored) {
     if (named) sepdetect_note_separation_name(name);
   }
   if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
+  if (page.plates.empty() && !find_negative(with_picture)) return false;
   colorant_set& set = *current_gstate->colorants;
   if (!is_process_name(name) && set.model == ProcessModel::cmyk &&
       !colorants_add_plates(set, {&name, 1})) {
@@ -214,7 +239,7 @@ bool recombine_prepare_paint(int color_type) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
   const bool colored = head && !is_neutral(*head, color_type);
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
-  if (!page.open && !open_plate(colored)) return false;
+  if (!page.open && !open_plate(colored, color_type == kImageColor)) return false;
   return !colored || !objects->undecided() || recombine_go_on_without_plates();
 }
 
@@ -250,6 +275,10 @@ int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
 
 bool recombine_is_undecided() {
   return page.open && objects->undecided();
+}
+
+bool recombine_is_negative() {
+  return page.negative;
 }
 
 uint32_t recombine_plate_serial() {
@@ -320,7 +349,7 @@ bool recombine_plate_is_marked() {
 }
 
 bool recombine_end_plate(int32_t copies) {
-  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false)))
+  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false, false)))
     return false;
   page.open = false;
   page.copies = copies;
@@ -373,6 +402,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
 
 void recombine_reset() {
   delete std::exchange(objects, nullptr);
+  color_setup_changed |= page.negative;
   page = {};
   update_interception();
 }

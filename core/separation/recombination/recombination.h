@@ -60,6 +60,9 @@ class RecombinationSuspended {
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type);
 // Gray may turn out to be on a composite page.
 bool recombine_is_undecided();
+// Transfer functions turn the plates around. They are captured as they would be without, and the
+// colours that they make are turned around.
+bool recombine_is_negative();
 // Counts the plates that have begun, of all pages.
 uint32_t recombine_plate_serial();
 // Its colour has inks of plates, and no levels of the page.
