@@ -61,7 +61,7 @@ bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set
 bool op::addtoseparationcolornames() {
   std::string_view name;
   if (!colorant_operand(name)) return false;
-  bool special = name == "All" || name == "None";
+  const bool special = name.empty() || name == "All" || name == "None";
   colorant_set_keep(*current_gstate->colorants);
   if (!special && !colorant_name_spot(*current_gstate->colorants, name)) return false;
   color_setup_changed = true;

@@ -72,6 +72,9 @@ TEST_F(PlatesTest, anInkHasOnePlateHoweverOftenItIsNamed) {
         plates(named + "/SeparationDetails << /Add true >>", program + " /Gold 1 ink 0 0 box"),
         "Cyan Magenta Yellow Black Gold");
   }
+  EXPECT_EQ(plates(kSeparated + std::string("/SeparationColorNames [/All () /None]"),
+                   "() addtoseparationcolornames /All addtoseparationcolornames"),
+            "Cyan Magenta Yellow Black");
 }
 
 TEST_F(PlatesTest, operatorsNameInksUntilTheJobEnds) {
