@@ -129,6 +129,23 @@ TEST(PageSetup, GivesTheJobItsOptions) {
   }
 }
 
+TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
+  const struct {
+    const char *keys, *file;
+  } kCases[] = {{"/JobPrepFlag true /JobPrepFile (gone)", "PrepFiles/gone"},
+                {"/Feature true /FeatureFile (gone)", "%fs%PageFeature/gone"},
+                {"/PageBufferType (Preview)", "%fs%Setup"}};  // the TIFF device has that one
+  for (const auto& one : kCases) {
+    Server server;
+    const std::string setup = server.dv.read("Config/Factory Settings/Page Setups/Proof");
+    fs::create_directories(server.dv / "Config/Page Setups");
+    server.dv.write("Config/Page Setups/Proof", Server::changed(setup, one.keys));
+    server.drop("job", "showpage");
+    EXPECT_EQ(lines_after(server.run(), "%%[ Error: The page setup needs "),
+              "\"" + std::string(one.file) + "\", which is missing ]%%");
+  }
+}
+
 TEST(PageSetup, PrintsOnlyTheStylesColorants) {
   Server server;
   server.set(Server::kProof, "/CSSID 5");
