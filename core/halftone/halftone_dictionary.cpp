@@ -94,8 +94,7 @@ bool halftone_redirect(Target& target, ps_object& enclosing) {
     }
     target.names.redirected_halftone = halftone;
   }
-  name_record* key = enclosing.is(PsType::dict) ? lookup_name(color) : nullptr;
-  const ps_object* found = key ? dict_lookup(enclosing, ps_name(key)) : nullptr;
+  const ps_object* found = enclosing.is(PsType::dict) ? dict_lookup(enclosing, color) : nullptr;
   if (!found) return raise_error(PsError::undefined);
   target.dictionary = *found;
   target.names.redirected_color = color;

@@ -275,6 +275,11 @@ ps_object* dict_lookup(const ps_object& dict, int system_name) {
   return dict_lookup(dict, sys_name(system_name));
 }
 
+ps_object* dict_lookup(const ps_object& dict, std::string_view name) {
+  name_record* known = lookup_name(name);
+  return known ? dict_lookup(dict, ps_name(known)) : nullptr;
+}
+
 ps_object* dict_lookup_checked(const ps_object& dict, const ps_object& given) {
   if (!readable(dict)) {
     raise_error(PsError::invalidaccess);

@@ -2,6 +2,8 @@
 // the address of a value never changes.
 #pragma once
 
+#include <string_view>
+
 #include "core/interp/object.h"
 
 namespace rip {
@@ -39,6 +41,7 @@ uint32_t dict_capacity(const ps_object& dict);
 // Null when there is none; no access check, no error.
 ps_object* dict_lookup(const ps_object& dict, const ps_object& name);
 ps_object* dict_lookup(const ps_object& dict, int system_name);
+ps_object* dict_lookup(const ps_object& dict, std::string_view name);
 // Null on a miss and on an error; clear pending_error first to tell them apart.
 ps_object* dict_lookup_checked(const ps_object& dict, const ps_object& key);
 

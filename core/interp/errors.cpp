@@ -119,9 +119,7 @@ PsError error_named(const ps_object& name) {
 
 ps_object* recorded_error(std::string_view key) {
   const ps_object* error_dict = dict_lookup(systemdict, sys::dollarerror);
-  name_record* name = lookup_name(key);
-  if (!name || !error_dict || !error_dict->is(PsType::dict)) return nullptr;
-  return dict_lookup(*error_dict, ps_name(name));
+  return error_dict && error_dict->is(PsType::dict) ? dict_lookup(*error_dict, key) : nullptr;
 }
 
 std::string_view last_error_name() {

@@ -47,11 +47,6 @@ constexpr std::string_view kPlateKeys[] = {
     "ProcessColorModel", "Separations", "SeparationColorNames", "SeparationOrder",
     "SeparationDetails", "ProcessInks", "RasterDetails"};
 
-const ps_object* value_of(const ps_object& dict, std::string_view key) {
-  name_record* name = lookup_name(key);
-  return name ? dict_lookup(dict, ps_name(name)) : nullptr;
-}
-
 // A dictionary may give only some of the entries.
 bool says_the_same(const ps_object& have, const ps_object& wanted, int depth = 0) {
   constexpr int kDeepest = 2;
@@ -79,11 +74,11 @@ bool says_the_same(const ps_object& have, const ps_object& wanted, int depth = 0
 // `override`: the key with which the device passes over what requests say about these.
 bool agree(const ps_object& device, const ps_object& other, std::span<const std::string_view> keys,
            std::string_view override = {}) {
-  const ps_object* insists = value_of(device, override);
-  if (insists && insists->is(PsType::boolean) && insists->integer && !value_of(other, override))
+  const ps_object* insists = dict_lookup(device, override);
+  if (insists && insists->is(PsType::boolean) && insists->integer && !dict_lookup(other, override))
     return true;
   return std::ranges::all_of(keys, [&](std::string_view key) {
-    const ps_object *have = value_of(device, key), *wanted = value_of(other, key);
+    const ps_object *have = dict_lookup(device, key), *wanted = dict_lookup(other, key);
     return !have || !wanted || says_the_same(*have, *wanted);
   });
 }

@@ -157,8 +157,7 @@ void standard_look(produced_colorant& colorant) {
 }
 
 bool read_look(const ps_object& looks, produced_colorant& colorant) {
-  name_record* name = lookup_name(colorant.name);
-  const ps_object* srgb = name ? dict_lookup(looks, ps_name(name)) : nullptr;
+  const ps_object* srgb = dict_lookup(looks, colorant.name);
   if (!srgb || srgb->is(PsType::null)) return true;
   if (!srgb->is_array()) return raise_error(PsError::typecheck);
   if (srgb->length != 3) return raise_error(PsError::rangecheck);
@@ -201,11 +200,6 @@ bool read_plate_details(colorant_set& set, const ps_object* const* details) {
   return true;
 }
 
-const ps_object* value_of(const ps_object& dict, std::string_view key) {
-  name_record* name = lookup_name(key);
-  return name ? dict_lookup(dict, ps_name(name)) : nullptr;
-}
-
 bool is_channel(const colorant_set& set, std::string_view name) {
   return std::ranges::count(set.channels, name, &produced_colorant::name) > 0;
 }
@@ -213,7 +207,7 @@ bool is_channel(const colorant_set& set, std::string_view name) {
 // Plates one by one, and inks that the device's raster doesn't have, come in its black.
 bool read_channels(colorant_set& set, const ps_object& own, const ps_object& looks) {
   if (set.interleaving == Interleaving::none) return true;
-  const ps_object* names = value_of(own, kRasterChannels);
+  const ps_object* names = dict_lookup(own, kRasterChannels);
   if (!names || !is_array_of_names(*names)) return raise_error(PsError::typecheck);
   for (int i = 0; i < names->length; ++i) {
     produced_colorant channel = {std::string(text_of(names->array[i])), kNoColorant};
@@ -262,7 +256,7 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
       !read_channels(set, *device[kPrivate], *own[kSrgb])) {
     return false;
   }
-  const ps_object* rasters = value_of(page_device, kRasterDetails);
+  const ps_object* rasters = dict_lookup(page_device, kRasterDetails);
   set.adds_channels = together && set.adds_plates && rasters && rasters->is(PsType::dict);
   for (int32_t index : order) {
     produced_colorant colorant = standard_colorant(set, index);

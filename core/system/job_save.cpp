@@ -30,8 +30,7 @@ bool encapsulated() {
 }
 
 const ps_object* find(const ps_object& dict, std::string_view key, PsType type) {
-  name_record* name = lookup_name(key);
-  const ps_object* value = name ? dict_lookup(dict, ps_name(name)) : nullptr;
+  const ps_object* value = dict_lookup(dict, key);
   return value && value->is(type) ? value : nullptr;
 }
 

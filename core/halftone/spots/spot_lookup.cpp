@@ -93,8 +93,7 @@ bool find_spot_function(Find&& find) {
 
 ps_object switchscreens_lookup(std::string_view name) {
   const ps_object* screens = name.empty() ? nullptr : switchscreens();
-  name_record* key = screens ? lookup_name(name) : nullptr;
-  const ps_object* value = key ? dict_lookup(*screens, ps_name(key)) : nullptr;
+  const ps_object* value = screens ? dict_lookup(*screens, name) : nullptr;
   return value ? *value : ps_null();
 }
 

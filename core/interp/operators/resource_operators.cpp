@@ -12,8 +12,7 @@ namespace {
 
 // Set by the procedures when a stop comes from the job's procedure or from a resource's file.
 ps_object* foreign_stop() {
-  name_record* name = lookup_name("foreignstop");
-  return name ? dict_lookup(internaldict, ps_name(name)) : nullptr;
+  return dict_lookup(internaldict, "foreignstop");
 }
 
 // What the operator is to raise in its own name; `none` when the stop just goes on.

@@ -60,8 +60,7 @@ bool find_actions(bool two_percent, const ps_object*& actions) {
   const ps_object* dict = name ? dict_stack_lookup(ps_name(name)) : nullptr;
   if (!dict) return true;
   if (!dict->is(PsType::dict)) return raise_error(PsError::typecheck);
-  name = lookup_name(two_percent ? "%%actions" : "%actions");
-  actions = name ? dict_lookup(*dict, ps_name(name)) : nullptr;
+  actions = dict_lookup(*dict, two_percent ? "%%actions" : "%actions");
   if (!actions) return raise_error(PsError::undefined);
   return actions->is(PsType::dict) || raise_error(PsError::typecheck);
 }

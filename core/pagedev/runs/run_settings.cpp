@@ -83,8 +83,7 @@ bool read_cache(const Values& value, device_entry* receiver, RunFormat& format) 
 
 // The pages of a flat must have their bits when it is put together.
 bool is_for_flats(const ps_object& page_device) {
-  name_record* key = lookup_name("MediaSaving");
-  const ps_object* value = key ? dict_lookup(page_device, ps_name(key)) : nullptr;
+  const ps_object* value = dict_lookup(page_device, "MediaSaving");
   return value && value->is(PsType::boolean) && value->integer;
 }
 
