@@ -55,11 +55,12 @@ bool fail() {
   return false;
 }
 
-// These leave everything as it was when they find no memory.
+// These leave everything as it was when they find no memory. Those that read data on the way see to
+// it themselves.
 constexpr bool (*kRepeatable[])() = {
-    op::string,  op::array,  op::dict,   op::packedarray, op::rightbracket, op::def,   op::put,
-    op::fill,    op::eofill, op::stroke, op::rectfill,    op::rectstroke,   op::ufill, op::ueofill,
-    op::ustroke, op::shfill, op::clip,   op::eoclip,      op::rectclip,
+    op::string, op::array,   op::dict,    op::packedarray, op::rightbracket, op::def,
+    op::put,    op::fill,    op::eofill,  op::stroke,      op::rectfill,     op::rectstroke,
+    op::ufill,  op::ueofill, op::ustroke, op::clip,        op::eoclip,       op::rectclip,
 };
 
 // Out of line, so that the loop stays short.

@@ -9,6 +9,7 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/number_string.h"
 #include "core/interp/access.h"
+#include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
@@ -166,6 +167,22 @@ bool shading_make_rereadable(ps_object& source) {
   if (made) source = operand(0);
   pop_operands(std::max(operand_count() - before, 0));
   return made;
+}
+
+std::optional<int64_t> shading_data_position(const ps_object& dict) {
+  const ps_object* source = dict.is(PsType::dict) ? dict_lookup(dict, sys::DataSource) : nullptr;
+  if (!source || !source->is(PsType::file)) return 0;
+  int64_t position;
+  const bool lasts = file_is_live(*source) && can_be_rewound(*source->file) &&
+                     source->file->methods->position(source->file, &position);
+  return lasts ? std::optional(position) : std::nullopt;
+}
+
+bool shading_set_data_position(const ps_object& dict, int64_t position) {
+  const ps_object* source = dict_lookup(dict, sys::DataSource);
+  return !source || !source->is(PsType::file) ||
+         (file_is_live(*source) && source->file->methods->set_position(source->file, position)) ||
+         raise_error(PsError::ioerror);
 }
 
 bool shading_skip_data(const ps_object& source) {

@@ -1,6 +1,8 @@
 // The flags, points and colours of a mesh: numbers in an array, or bits in a string or a file.
 #pragma once
 
+#include <optional>
+
 #include "core/dl/shading/shading_dict.h"
 #include "core/dl/shading/shading_params.h"
 
@@ -43,6 +45,10 @@ class shading_data_source {
 // For a mesh that is painted twice: data that go by are read into a file that can be rewound. False
 // after an error.
 [[nodiscard]] bool shading_make_rereadable(ps_object& source);
+
+// For one that may have to be painted again: where its data begin, or nothing when they go by.
+std::optional<int64_t> shading_data_position(const ps_object& dict);
+[[nodiscard]] bool shading_set_data_position(const ps_object& dict, int64_t position);
 
 // For a mesh that is not painted: data that stand in the job's own text must not be left there.
 [[nodiscard]] bool shading_skip_data(const ps_object& source);

@@ -18,6 +18,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/event_hooks.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/operators.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
@@ -216,7 +217,12 @@ bool op::shfill() {
   if (!color_may_be_set(*current_gstate) || !end_vignette_run()) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object dict = operand(0);
-  if (!shading_paint(dict)) return false;
+  const std::optional<int64_t> data_start = shading_data_position(dict);
+  auto paint_again = [&] {
+    return data_start && regain_memory() && shading_set_data_position(dict, *data_start) &&
+           shading_paint(dict);
+  };
+  if (!shading_paint(dict) && !paint_again()) return false;
   pop_operands(std::min(operand_count(), 1));  // the events' procedures may have taken it
   return true;
 }
