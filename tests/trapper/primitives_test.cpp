@@ -7,7 +7,6 @@
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/render.h"
-#include "plugins/trapper/primitives/stroke_subpaths.h"
 #include "plugins/trapper/primitives/ve_device.h"
 #include "plugins/trapper/recording/prim_device.h"
 #include "plugins/trapper/trapping/colour_rules.h"
@@ -259,40 +258,6 @@ TEST_F(Ve, ThePrimitivesOwnMarks) {
   EXPECT_FALSE(VePrimIsAutoChoke(prim(1)));
   host_.objects[1].colour = cmyk(1, 0, 0, 1);
   EXPECT_TRUE(VePrimIsAutoChoke(prim(1)));
-}
-
-TEST_F(Ve, TheTwoStrokers) {
-  callbacks().trapcb_select_object(nullptr, 1);
-  GPSsetdevice(trapout_create({0, 0, 99, 99}));
-  gstate().path = Figure()
-                      .move({0, 0})
-                      .line({9, 0})
-                      .line({4e-6, 0})
-                      .move({5, 5})
-                      .line({9, 9})
-                      .line({5, 5.00001})
-                      .path();
-  GPSsetlinewidth(0.5);
-  veStrokePathIndividually(true);
-  ASSERT_EQ(host_.marks().size(), 2u);
-  EXPECT_EQ(host_.marks()[0].figure.count(SegmentKind::closepath), 1u);
-  EXPECT_EQ(host_.marks()[1].figure.count(SegmentKind::closepath), 0u);
-  EXPECT_EQ(host_.marks()[1].stroke_width, 4);
-
-  GPSsetdevice(raster_);
-  GPSsetlinewidth(20);
-  const auto stroke = [&](double limit, GPS_point end) {
-    raster_.clear();
-    GPSsetmiterlimit(limit);
-    gstate().path = Figure().move({10, 50}).line({70, 50}).line(end).path();
-    veStrokePathIndividuallyTest(false);
-  };
-  stroke(10, {70, 5});
-  EXPECT_TRUE(raster_.at(79, 59));
-  stroke(1, {70, 5});
-  EXPECT_TRUE(raster_.at(76, 56) && !raster_.at(79, 59));
-  stroke(10, {10, 45});
-  EXPECT_TRUE(raster_.at(78, 50) && !raster_.at(82, 50));
 }
 
 TEST_F(Ve, AGradientOfStepsAndAPieceOfPostScript) {

@@ -5,7 +5,6 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/prim_path.h"
-#include "plugins/trapper/primitives/stroke_subpaths.h"
 
 namespace rip::plugin::trapper {
 namespace {

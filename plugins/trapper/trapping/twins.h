@@ -28,7 +28,7 @@ struct VeTrapCourse {
   Vec<VeTwinTrap> above = {};  // painted when that primitive has been
 };
 
-// Neither of these decides a pair, so `info.colour` stays good.
+// None of these decides a pair, so `info.colour` stays good.
 
 // Whether one of these has a colour that the spreader may have to reach behind the receiver. That
 // can be so where the pair itself needs no trap, as yellow and red, with magenta behind.
