@@ -93,8 +93,7 @@ const char* CheckIccInstallation(const IccInstallRequest& request) {
   static_assert(kLongestLink == 26);
   if (request.device_link && request.name.text().size() > kLongestLink) {
     return "Invalid Profile Name: That of a device link may have 26 letters at most, and fewer "
-           "with "
-           "accents";
+           "with accents";
   }
   const bool lacks_device = request.device.empty() && (request.calibration || request.device_link);
   return lacks_device ? "Select a device or deselect Device Profile box." : nullptr;

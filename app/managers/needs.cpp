@@ -87,9 +87,10 @@ class PageSetupLosses {
     auto need = [&](std::string_view thing, std::string_view needed, bool there) {
       if (!there) report_loss("Page setup", name, thing, needed);
     };
-    need("device", setup.device, DeviceRecordExists(setup.device));
+    const bool has_device = DeviceRecordExists(setup.device);
+    need("device", setup.device, has_device);
+    if (!has_device) return;
     const StyleSummary* style = FindSeparationStyle(setup.device, setup.style);
-    if (!DeviceRecordExists(setup.device)) return;
     need("separations style", std::to_string(setup.style), style);
     if (!style) return;
     auto need_set = [&](std::string_view thing, std::string_view owner, std::string_view space,

@@ -14,8 +14,8 @@ namespace {
 
 constexpr size_t kPassingBitmaps = 4;  // of each form, for levels that nobody announced
 constexpr size_t kMostBytes = size_t{96} << 20;
-constexpr size_t kWorthBitmaps = size_t{16}
-                                 << 20;  // beyond that they are slower than a map of turns
+// Beyond that they are slower than a map of turns.
+constexpr size_t kWorthBitmaps = size_t{16} << 20;
 constexpr uint32_t kWithoutPressure =
     kNoVMerror | kNoWholeArena | kNoCommitLevels | kNoLastReserve | kNoReserves;
 

@@ -141,10 +141,6 @@ bool image_store_add_plane(image_store& store, int32_t index, const PlaneFormat&
   return make_room(store, index + 1) && (store.planes[index] = image_store_plane::create(format));
 }
 
-bool image_store_has_plane(const image_store& store, int32_t index) {
-  return index >= 0 && index < store.plane_count && store.planes[index];
-}
-
 void image_store_complete(image_store& store) {
   for (image_store_plane* plane : store.all()) {
     if (plane) plane->complete();

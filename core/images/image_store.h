@@ -108,7 +108,6 @@ struct image_store {
 // False after VMerror.
 [[nodiscard]] bool image_store_add_plane(image_store& store, int32_t index,
                                          const PlaneFormat& format);
-bool image_store_has_plane(const image_store& store, int32_t index);
 void image_store_complete(image_store& store);
 void image_store_free(image_store& store);
 // Moves the planes of `from` to the same places of `to`. False after VMerror.

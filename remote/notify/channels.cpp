@@ -34,8 +34,8 @@ struct Delivery {
 struct NotificationChannel {
   std::string process;
   std::deque<Delivery> waiting;
-  std::shared_ptr<const Delivery>
-      calling;  // under way; a worker whose call is another one has gone
+  // Under way. A worker whose call is another one has been given up.
+  std::shared_ptr<const Delivery> calling;
   int consumers = 0;
   bool idle = false;     // the worker waits for deliveries
   bool hurried = false;  // it is not to sleep

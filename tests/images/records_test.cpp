@@ -113,7 +113,6 @@ TEST_F(ImageRecordsTest, platesAreMerged) {
   image_dl_record &first = plate(2, {10, 20}), &second = plate(0, {255, 255});
   EXPECT_EQ(first.stamp, 1u);
   EXPECT_EQ(first.outline->extents, (pixel_box{0, 0, 2, 1}));
-  EXPECT_FALSE(image_store_has_plane(first.store, 0));
 
   ASSERT_TRUE(image_store_merge(second.store, first.store));
   ASSERT_TRUE(image_expander_merge_planes(second.expander, first.expander));
