@@ -285,6 +285,7 @@ TEST(Road, AFileIsNotTakenWhileItIsWritten) {
   slow << " showpage";
   slow.close();
   server.wait_for_all();
+  server.stop();  // what the device says comes a little behind its pages
   EXPECT_EQ(pages_out(server.said()), "1. quick; 1. slow; 2. slow");
 }
 
