@@ -68,6 +68,7 @@ bool SpoolChannel::folders_are_sound() {
 void SpoolChannel::start_anew() {
   if (table_.running()) block_.job_result = ChannelBlock::kJobFailed;
   previous_ = std::exchange(table_, {});
+  table_.take_over(spooler_.ended_files.in(folder(kSpoolFolder)));
   text_.clear();
   SpoolConfig& all = config();
   if (all.scan < 1 || all.scan > kMostSeconds) all.scan = kUsualSeconds;

@@ -38,7 +38,10 @@ constexpr ChannelClass kClass = {.layout = 0,
 static_assert(sizeof(SpoolChannel) <= kClass.channel_data_size);
 
 struct Plugin {
-  explicit Plugin(PluginContext& context) : messages(context), spooler{context, messages} {}
+  explicit Plugin(PluginContext& context)
+      : messages(context),
+        spooler{context, messages,
+                EndedFiles(context.data_folder + std::string("Config/EndedJobs"))} {}
 
   PfiMessageBuffer messages;
   Spooler spooler;

@@ -98,6 +98,15 @@ bool have_same_contents(const std::string& a, const std::string& b) {
   return true;
 }
 
+bool has_room_for(const std::string& path, const std::string& folder) {
+  platform::FileInfo file, target;
+  platform::DiskSpace space;
+  return platform::stat_path(path, file) != platform::Error::none ||
+         platform::stat_path(folder, target) != platform::Error::none ||
+         platform::disk_space(folder, space) != platform::Error::none ||
+         file.device == target.device || space.free > uint64_t(file.size);
+}
+
 bool is_same_folder(const std::string& a, const std::string& b) {
   platform::FileInfo first, second;
   return a == b || (platform::stat_path(a, first) == platform::Error::none &&

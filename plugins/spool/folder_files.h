@@ -47,6 +47,8 @@ bool can_be_had(const std::string& path);
 // Whether its first bytes are those of a kind of job.
 bool spool_known_format(const std::string& path);
 bool have_same_contents(const std::string& a, const std::string& b);
+// Whether the file can go there: on its way to another volume it is copied.
+bool has_room_for(const std::string& path, const std::string& folder);
 // Also by two different ways, and before the folder is there.
 bool is_same_folder(const std::string& a, const std::string& b);
 

@@ -146,6 +146,26 @@ void JobTable::remove(const std::string& name) {
   entries_.erase(entry);
 }
 
+void JobTable::take_over(const std::vector<EndedFile>& files) {
+  for (const EndedFile& file : files) {
+    entries_[file.name] = {.name = file.name,
+                           .stamp = file.stamp,
+                           .generation = 0,
+                           .state = State::owed,
+                           .home = file.home,
+                           .failed = file.failed};
+  }
+}
+
+std::vector<EndedFile> JobTable::ended_files() const {
+  std::vector<EndedFile> files;
+  for (const auto& [name, entry] : entries_) {
+    if (entry.state != State::kept && entry.state != State::owed) continue;
+    files.push_back({name, entry.stamp, entry.home, entry.failed});
+  }
+  return files;
+}
+
 void JobTable::forget_waiting() {
   std::erase_if(entries_, [](const auto& pair) {
     return pair.second.state == State::waiting || pair.second.state == State::ready;

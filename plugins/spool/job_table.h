@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "plugins/spool/folder_files.h"
+#include "plugins/spool/ended_files.h"
 
 namespace rip::plugin::spool {
 
@@ -17,8 +17,9 @@ struct JobEntry {
     waiting,
     ready,
     running,
-    kept,  // has run, and could not be taken away: it doesn't run again until it changes
-    owed,  // the same, but a folder was away: it is taken away when that is back
+    ignored,  // has run, and stays where it is: it doesn't run again until it changes
+    kept,     // the same, but because it could not be taken away
+    owed,     // is taken away when its folder is back, or has room
   };
 
   std::string name;
@@ -31,7 +32,9 @@ struct JobEntry {
   FolderIdentity home = {};   // where it has run
   bool failed = false;        // when it ran
 
-  bool has_run() const { return state == State::kept || state == State::owed; }
+  bool has_run() const {
+    return state == State::ignored || state == State::kept || state == State::owed;
+  }
 };
 
 // Why a file does not become a job, however long it stays as it is.
@@ -54,6 +57,10 @@ class JobTable {
   // Files that were owed and are back as they were, now as kept.
   std::vector<JobEntry> take_owed() { return std::exchange(owed_, {}); }
   void forget_waiting();
+
+  // What an earlier table had to leave in the folder is owed, too.
+  void take_over(const std::vector<EndedFile>& files);
+  std::vector<EndedFile> ended_files() const;
 
   const JobEntry* candidate() const;  // the first that is ready
   const JobEntry* running() const { return running_; }

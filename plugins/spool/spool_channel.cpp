@@ -52,9 +52,21 @@ bool SpoolChannel::spool_scan_folder() {
   const int32_t scan = std::max(config().scan, 1);
   table_.configure(folder(kSpoolFolder), (config().size_wait + scan - 1) / scan);
   const bool found = table_.update(std::move(*files), spooler_.generation);
-  for (const JobEntry& job : table_.take_owed()) finish_file(job.name, job.failed);
+  for (const JobEntry& job : table_.take_owed()) {
+    // Another try would only be reported as one more failure.
+    if (lacks_room(job.name, job.failed)) {
+      table_.keep(job.name, job.failed, JobEntry::State::owed);
+    } else {
+      finish_file(job.name, job.failed);
+    }
+  }
+  note_ended_files();
   report_stuck_files();
   return found;
+}
+
+void SpoolChannel::note_ended_files() {
+  spooler_.ended_files.set(folder(kSpoolFolder), table_.ended_files());
 }
 
 void SpoolChannel::report_stuck_files() {
@@ -96,29 +108,36 @@ bool SpoolChannel::begin_job() {
   return true;
 }
 
-std::string SpoolChannel::dispose_of_file(const std::string& name, bool failed) {
+std::string SpoolChannel::take_file_away(const std::string& name, bool failed) {
   PfiMessageBuffer& messages = spooler_.messages;
   const JobFile file = {folder(kSpoolFolder), name, config().group_tiffit != 0};
-  if (failed && !spool_known_format(file.folder + file.name)) {
-    messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", file.name));
-    return file.folder + file.name;
-  }
   if (failed ? config().delete_failed : config().delete_complete) {
     return spool_delete_file(messages, file) ? "" : file.folder + file.name;
   }
-  // A file that stayed here would be printed again after the next start.
   const FolderRole role = failed ? kErrorFolder : kCompleteFolder;
   create_missing_folder(role);
   return (spool_move_file(messages, file, folder(role)) ? folder(role) : file.folder) + file.name;
 }
 
+bool SpoolChannel::lacks_room(const std::string& name, bool failed) const {
+  const bool is_deleted = failed ? config().delete_failed : config().delete_complete;
+  const FolderRole role = failed ? kErrorFolder : kCompleteFolder;
+  return !is_deleted && !has_room_for(folder(kSpoolFolder) + name, folder(role));
+}
+
 std::string SpoolChannel::finish_file(const std::string& name, bool failed) {
-  const std::string place = dispose_of_file(name, failed);
-  if (place != folder(kSpoolFolder) + name) {
+  const std::string path = folder(kSpoolFolder) + name;
+  if (failed && may_be_read(path) && !spool_known_format(path)) {
+    spooler_.messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", name));
+    table_.keep(name, failed, JobEntry::State::ignored);
+    return path;
+  }
+  const std::string place = take_file_away(name, failed);
+  if (place != path) {
     table_.remove(name);
     return place;
   }
-  JobEntry::State state = JobEntry::State::kept;
+  JobEntry::State state = lacks_room(name, failed) ? JobEntry::State::owed : JobEntry::State::kept;
   for (FolderRole role : {kSpoolFolder, kErrorFolder, kCompleteFolder}) {
     if (look_at(role) == FolderState::usable) continue;
     states_[role] = FolderState::unchecked;
@@ -142,6 +161,7 @@ const EndedJob& SpoolChannel::end_job(bool failed) {
     } else if (is_file(path)) {
       ended_.place = path;
     }
+    note_ended_files();
   }
   spooler_.spool_select_next();
   return ended_;

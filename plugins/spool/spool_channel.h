@@ -16,6 +16,7 @@ class SpoolChannel;
 struct Spooler {
   PluginContext& context;
   PfiMessageBuffer& messages;
+  EndedFiles ended_files;
   std::vector<SpoolChannel*> open_channels = {};
   uint64_t generation = 0;  // counts the scans that found new files
 
@@ -76,8 +77,10 @@ class SpoolChannel {
   bool spool_scan_folder();
   void report_stuck_files();
   // Both answer where it is then.
-  std::string dispose_of_file(const std::string& name, bool failed);
+  std::string take_file_away(const std::string& name, bool failed);
   std::string finish_file(const std::string& name, bool failed);
+  bool lacks_room(const std::string& name, bool failed) const;
+  void note_ended_files();
 
   Spooler& spooler_;
   ChannelBlock& block_;

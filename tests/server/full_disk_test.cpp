@@ -128,6 +128,28 @@ TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
   EXPECT_EQ(files("Output"), Names{"1. a00.TIF"});
 }
 
+TEST_F(FullDisk, AFinishedFileFollowsWhenThereIsRoomForItAndPrintsOnce) {
+  fs::create_directory(dv / "PageBuffers/done");
+  fs::create_directory_symlink(dv / "PageBuffers/done", dv / "Complete");
+  set("Inputs", "/Scan 1 /SizeWait 0 /DelOK false");
+  set("ConfigureRIP", "/DiskFree 0");
+  ASSERT_TRUE(resize_disk(4));
+  const std::string job = "showpage " + std::string(5 << 20, ' ');
+  drop("a", job);
+  start();
+  wait_for("File \"a\" ");
+  platform::sleep_milliseconds(2100);  // and a few scans
+  EXPECT_EQ(count_of(said(), "Spool: move"), 1) << said();
+  EXPECT_EQ(stop(), 0);
+  start();
+  drop("b", "showpage");
+  wait_for("File \"b\" ");
+  ASSERT_TRUE(resize_disk(20));
+  wait_until([&] { return files("Spool").empty(); });
+  EXPECT_EQ(count_of(said(), "File \"a\" "), 0) << said();
+  EXPECT_EQ(dv.read("Complete/a"), job);
+}
+
 TEST(TiffPages, OneThatIsTooLargeIsHeldUntilSomebodyAsks) {
   Server server;
   server.set(Server::kProof, "/HWResolution [2400 2400]");

@@ -59,5 +59,38 @@ TEST(Vanishing, AJobPrintsOnceWhateverItsFolderDoes) {
   EXPECT_EQ(count_of(server.said(), "Error: "), 0) << server.said();
 }
 
+TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
+  Server server;
+  const std::string spool = server.dv / "Spool/Proof", away = server.dv / "away";
+  server.set("Inputs", "/Scan 1 /SizeWait 0 /DelOK false /Create false");
+  fs::create_directories(server.dv / "Complete");
+  fs::create_directories(server.dv / "ERROR");
+  for (const char* text : {"showpage", "showpage undefined"}) {
+    for (const int signal : {SIGTERM, SIGKILL}) {
+      const std::string name = "a \"" + std::to_string(signal) + "\"\n";
+      server.start();
+      server.wait_for("Publishing");
+      server.drop(name,
+                  "%!\n(begun) = flush { (%os%go) status { exit } if } loop " + std::string(text));
+      server.wait_for("begun");
+      fs::rename(spool, away);
+      server.dv.write("go", "");
+      server.wait_for("File \"");
+      server.stop(signal);
+      fs::remove(server.dv / "go");
+      server.start();
+      server.wait_for("cannot find spool folder");
+      fs::rename(away, spool);
+      server.wait_until([&] { return server.files("Spool").empty(); });
+      server.drop(name, "(new) =");  // another file of this name
+      server.wait_for("File \"");
+      EXPECT_EQ(count_of(server.said(), "begun"), 0) << server.said();
+      EXPECT_EQ(server.stop(), 0);
+    }
+  }
+  EXPECT_EQ(server.files("Complete").size(), 4) << server.said();  // those named alike are two
+  EXPECT_EQ(server.files("ERROR").size(), 2);
+}
+
 }  // namespace
 }  // namespace rip
