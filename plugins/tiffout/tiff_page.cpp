@@ -93,7 +93,10 @@ void TiffPage::open(DeviceCall& call) {
     plugin_.report("TIFF: Obsolete Page Header?\n");
     return fail(call, kApiMissing);
   }
-  if (!read_colours(call) || !lay_out(call)) return;
+  if (!read_colours(call) || !lay_out(call)) {
+    call.in_vain = 1;  // the page will be the same next time
+    return;
+  }
   const size_t bytes = layout_.row_bytes() * size_t(layout_.planes) * size_t(page_.image_height);
   if (layout_.compression == TiffCompression::none && bytes > kLargestFile) {
     return fail_as_too_large(call);

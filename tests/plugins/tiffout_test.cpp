@@ -466,22 +466,23 @@ TEST(TiffOut, FailedPagesLeaveNothing) {
     const char* text;
     const char* message;
     void (*spoil)(Page& page);
+    bool in_vain = false;  // to be tried again
   };
   const Failure failures[] = {
       {"an old header", kColours[0], 0x3062, "API missing", "TIFF: Obsolete Page Header?\n",
        [](Page& page) { page.header.page_header_version = 9; }},
       {"anti-aliasing", kColours[0], 0x3010, "Cannot convert this to TIFF",
        "TIFF: Cannot anti-alias monochrome jobs\n",
-       [](Page& page) { Page::set(page.config().anti_alias, "2x2"); }},
+       [](Page& page) { Page::set(page.config().anti_alias, "2x2"); }, true},
       {"fax of tones", kColours[1], 0x3019, "Inappropriate compression scheme", "",
-       [](Page& page) { Page::set(page.config().compression, "CCITT Group 4"); }},
+       [](Page& page) { Page::set(page.config().compression, "CCITT Group 4"); }, true},
       {"two colours", kColours[1], 0x3013, "Wrong color type for TIFF", "",
-       [](Page& page) { page.header.num_channels = 2; }},
+       [](Page& page) { page.header.num_channels = 2; }, true},
       {"lines shorter than the page is wide", kColours[1], 0x3010, "Cannot convert this to TIFF",
-       "", [](Page& page) { page.header.image_width += 8; }},
+       "", [](Page& page) { page.header.image_width += 8; }, true},
       {"more than 4 GB", kColours[1], 0x3014, "Write error on TIFF file",
        "The page is too large for a TIFF file",
-       [](Page& page) { page.header.image_height = 1 << 23; }},
+       [](Page& page) { page.header.image_height = 1 << 23; }, true},
       {"a file in the folder's place", kColours[1], 0x3015, "Filing system error",
        "Filing System Error (10001)\n",
        [](Page& page) { Page::set(page.config().folder, "/dev/null/x"); }},
@@ -497,9 +498,11 @@ TEST(TiffOut, FailedPagesLeaveNothing) {
     SCOPED_TRACE(failure.name);
     Page page(failure.colours);
     failure.spoil(page);
+    page.device->call_block.in_vain = 0;
     EXPECT_EQ(page.print(), DeviceOutput::kDeviceError);
     EXPECT_EQ(page.device->call_block.error, failure.error);
     EXPECT_EQ(page.device->error_text(), failure.text);
+    EXPECT_EQ(page.device->call_block.in_vain, failure.in_vain);
     EXPECT_NE(page.monitor.find(failure.message), std::string::npos) << page.monitor;
     EXPECT_NE(page.monitor.find("Job output for \"1. Brochure\""), std::string::npos);
     EXPECT_TRUE(page.files().empty());
