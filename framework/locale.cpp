@@ -11,6 +11,7 @@
 
 #include "framework/code_page.h"
 #include "framework/control.h"
+#include "platform/contents.h"
 #include "platform/files.h"
 #include "platform/process.h"
 
@@ -144,12 +145,8 @@ const std::string& FwLocaleCode() {
 }
 
 std::string FpLocaleReadSetting() {
-  platform::File file;
-  char text[8];
-  size_t length = 0;
-  if (open_file(settings_path(), platform::kRead, file) != platform::Error::none) return "";
-  if (read_at(file, 0, text, sizeof text, length) != platform::Error::none) return "";
-  std::string code(text, length);
+  std::string code;
+  static_cast<void>(platform::read_contents(settings_path(), code));
   code.resize(code.find_last_not_of(" \r\n") + 1);  // an editor's
   return code;
 }
@@ -160,11 +157,7 @@ bool FpLocaleWriteSetting(const std::string& code) {
   // Either may be there already; what can't be made shows when the file is opened.
   static_cast<void>(platform::make_folder(platform::settings_folder()));
   static_cast<void>(platform::make_folder(path.substr(0, path.rfind('/'))));
-  platform::File file;
-  unsigned flags = platform::kWrite | platform::kCreate | platform::kTruncate;
-  return open_file(path, flags, file) == platform::Error::none &&
-         write_at(file, 0, code.data(), code.size()) == platform::Error::none &&
-         file.close() == platform::Error::none;
+  return platform::write_contents(path, code) == platform::Error::none;
 }
 
 std::string FwLocalNumber(std::string number) {

@@ -7,6 +7,7 @@
 #include "framework/file_system.h"
 #include "framework/format.h"
 #include "framework/paths.h"
+#include "platform/contents.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -17,27 +18,7 @@ unsigned program_number = kCfgRiphost;
 std::atomic<unsigned> files_written;
 
 platform::Error read_file(const std::string& path, std::string& text) {
-  platform::File file;
-  int64_t size = 0;
-  size_t got = 0;
-  auto code = platform::open_file(path, platform::kRead, file);
-  if (code == platform::Error::none) code = platform::file_size(file, size);
-  if (size > int64_t{FwCfgIo::kLargestFile}) return platform::Error::invalid;
-  text.resize(static_cast<size_t>(size));
-  if (code == platform::Error::none) code = read_at(file, 0, text.data(), text.size(), got);
-  text.resize(got);
-  return code;
-}
-
-platform::Error write_file(const std::string& path, std::string_view text) {
-  platform::File file;
-  constexpr unsigned kFlags = platform::kWrite | platform::kCreate | platform::kTruncate;
-  auto code = platform::open_file(path, kFlags, file);
-  if (code == platform::Error::none) code = write_at(file, 0, text.data(), text.size());
-  // On the disk before it takes the place of what is there.
-  if (code == platform::Error::none) code = platform::sync_file(file);
-  auto closed = file.close();
-  return code == platform::Error::none ? closed : code;
+  return platform::read_contents(path, text, int64_t{FwCfgIo::kLargestFile});
 }
 
 // Only a file beside the target can take its place in one step.
@@ -46,7 +27,7 @@ platform::Error replace_across_volumes(const std::string& source, const std::str
       std::string(FwFileParent(target)) + std::string(FwFileLeafname(source));
   std::string text;
   auto code = read_file(source, text);
-  if (code == platform::Error::none) code = write_file(beside, text);
+  if (code == platform::Error::none) code = platform::write_contents(beside, text);
   if (code == platform::Error::none) code = platform::replace_file(beside, target);
   static_cast<void>(platform::delete_file(code == platform::Error::none ? source : beside));
   return code;
@@ -61,12 +42,12 @@ class FileIo final : public FwCfgIo {
   bool write(fwError& error, const std::string& name, std::string_view text) const override {
     std::string path = name;
     if (!FwFileCheckName(error, path, kNameFile)) return false;
-    platform::Error code = write_file(path, text);
+    platform::Error code = platform::write_contents(path, text);
     // Somebody has tidied up.
     if (code == platform::Error::not_found && !shared_folder.empty() &&
         path.starts_with(shared_folder) &&
         platform::make_folder(shared_folder) == platform::Error::none) {
-      code = write_file(path, text);
+      code = platform::write_contents(path, text);
     }
     return FwErrorSetSystem(error, code, path);
   }

@@ -5,30 +5,14 @@
 #include <sstream>
 #include <utility>
 
-#include "platform/files.h"
+#include "platform/contents.h"
 
 namespace rip::plugin::spool {
-namespace {
-
-std::string text_of(const std::string& path) {
-  platform::File file;
-  std::string text;
-  int64_t size = 0;
-  size_t got = 0;
-  if (platform::open_file(path, platform::kRead, file) != platform::Error::none ||
-      platform::file_size(file, size) != platform::Error::none) {
-    return text;
-  }
-  text.resize(size_t(size));
-  const platform::Error error = platform::read_at(file, 0, text.data(), text.size(), got);
-  text.resize(error == platform::Error::none ? got : 0);
-  return text;
-}
-
-}  // namespace
 
 EndedFiles::EndedFiles(std::string record) : record_(std::move(record)) {
-  std::istringstream lines(text_of(record_));
+  std::string text;
+  static_cast<void>(platform::read_contents(record_, text));
+  std::istringstream lines(text);
   std::string folder;
   for (EndedFile file; lines >> file.failed >> file.stamp.written >> file.stamp.created >>
                        file.stamp.size >> file.home.device >> file.home.number >>
@@ -50,7 +34,6 @@ void EndedFiles::set(const std::string& folder, std::vector<EndedFile> files) {
 
 // Without room for it the record stays as it was.
 void EndedFiles::write() const {
-  using namespace platform;
   std::ostringstream lines;
   for (const auto& [folder, files] : folders_) {
     for (const EndedFile& file : files) {
@@ -59,12 +42,7 @@ void EndedFiles::write() const {
             << std::quoted(folder) << ' ' << std::quoted(file.name) << '\n';
     }
   }
-  const std::string text = lines.str(), fresh = record_ + ".new";
-  File file;
-  const bool written = open_file(fresh, kWrite | kCreate | kTruncate, file) == Error::none &&
-                       write_at(file, 0, text.data(), text.size()) == Error::none &&
-                       sync_file(file) == Error::none && file.close() == Error::none;
-  static_cast<void>(written ? replace_file(fresh, record_) : delete_file(fresh));
+  static_cast<void>(platform::replace_contents(record_, lines.str()));
 }
 
 }  // namespace rip::plugin::spool

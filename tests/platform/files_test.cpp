@@ -9,6 +9,7 @@
 
 #include <vector>
 
+#include "platform/contents.h"
 #include "tests/platform/test_folder.h"
 
 // Files lie on a network when a test says so.
@@ -41,6 +42,18 @@ TEST(Files, ReadsAndWritesAtPositions) {
   EXPECT_EQ(file.close(), Error::none);
   EXPECT_FALSE(file.is_open());
   EXPECT_EQ(folder.read("a"), "hea");
+}
+
+TEST(Files, ContentsAreReplacedWhollyOrNotAtAll) {
+  TestFolder folder;
+  EXPECT_EQ(replace_contents(folder / "a", "first"), Error::none);
+  EXPECT_EQ(make_folder(folder / "a.NEW"), Error::none);
+  EXPECT_EQ(replace_contents(folder / "a", "second"), Error::access);
+  std::string text;
+  EXPECT_EQ(read_contents(folder / "a", text, 5), Error::none);
+  EXPECT_EQ(text, "first");
+  EXPECT_EQ(read_contents(folder / "a", text, 4), Error::invalid);
+  EXPECT_EQ(read_contents(folder / "b", text), Error::not_found);
 }
 
 TEST(Files, OpeningSaysWhyNot) {

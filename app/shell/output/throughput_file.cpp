@@ -5,7 +5,7 @@
 
 #include "app/shell/output/page_files.h"
 #include "framework/config/config_files.h"
-#include "platform/files.h"
+#include "platform/contents.h"
 
 namespace rip {
 namespace {
@@ -79,13 +79,7 @@ bool WriteThroughputFile(const ThroughputFile& state) {
   if (!state.removed.empty()) append_list(text, "Removed", state.removed);
   text += "\t/Log " + std::to_string(state.log.id) + "\r\n\t/LogRecords " +
           std::to_string(state.log.records) + "\r\n>>\r\n";
-  using namespace platform;
-  const std::string fresh = path() + ".NEW";
-  File file;
-  return open_file(fresh, kWrite | kCreate | kTruncate, file) == Error::none &&
-         write_at(file, 0, text.data(), text.size()) == Error::none &&
-         sync_file(file) == Error::none && file.close() == Error::none &&
-         replace_file(fresh, path()) == Error::none;
+  return platform::replace_contents(path(), text) == platform::Error::none;
 }
 
 }  // namespace rip

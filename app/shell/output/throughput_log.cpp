@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "app/shell/output/page_files.h"
+#include "platform/contents.h"
 
 namespace rip {
 namespace {
@@ -79,20 +80,6 @@ std::string_view take_record(std::string_view& log) {
   return found;
 }
 
-std::string whole_file() {
-  platform::File file;
-  int64_t size = 0;
-  size_t got = 0;
-  if (open_file(path(), platform::kRead, file) != Error::none ||
-      file_size(file, size) != Error::none) {
-    return {};
-  }
-  std::string text(size_t(size), 0);
-  if (read_at(file, 0, text.data(), text.size(), got) != Error::none) got = 0;
-  text.resize(got);
-  return text;
-}
-
 // What else is to be known of a page stands only in its own file: above all of one that is still
 // owed, which nothing may delete.
 bool tells_all(const ThroughputEntry& page) {
@@ -106,7 +93,8 @@ ThroughputLog::Contents ThroughputLog::read(const ThroughputLogMark& known) {
   mark_ = known;
   file_ = {};
   known_.clear();
-  const std::string text = whole_file();
+  std::string text;
+  static_cast<void>(platform::read_contents(path(), text));
   std::string_view log = text;
   if (take_record(log) != number_record(kBegin, uint32_t(known.id)).substr(kSizeBytes, 5))
     return {};
