@@ -312,6 +312,7 @@ TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsToError) {
   server.start();
   server.wait_for("finished on");
   server.wait_for_all();
+  EXPECT_EQ(server.stop(), 0);
   EXPECT_EQ(lines_after(server.said(), "told "), "0%pagefiles%00000000.PGB") << server.said();
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
   EXPECT_EQ(server.files("ERROR"), Names{"preview"});
