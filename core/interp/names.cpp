@@ -64,8 +64,6 @@ name_record system_names[sys::kCount] = {
 #define NAME(identifier, text, flags) system_record(sys::identifier, text, flags),
 #define GAP(number) name_record{},
 #include "core/interp/system_names.def"
-#undef NAME
-#undef GAP
 };
 
 void name_table_init() {

@@ -44,12 +44,13 @@ enum Number : int16_t {
 #define NAME(identifier, text, flags) identifier,
 #define GAP(number) gap_##number,
 #include "core/interp/system_names.def"
-#undef NAME
-#undef GAP
   kCount
 };
 }  // namespace sys
-static_assert(sys::systemdict == 170 && sys::kCount == 1996);
+
+constexpr int kNumberedNames = 478;
+static_assert(sys::Separation == kNumberedNames - 1,
+              "Binary object sequences give these names by number. New ones go to the end.");
 
 extern name_record system_names[sys::kCount];
 

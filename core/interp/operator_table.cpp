@@ -1,8 +1,9 @@
-// The table that binds the built-in functions to the first system names.
+// The table that binds the built-in functions to their names.
 #include <utility>
 
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
+#include "core/interp/shadow.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -22,16 +23,27 @@ constexpr Shortcut shortcut_of(int number) {
   return Shortcut::none;
 }
 
+bool unbuilt() {
+  return raise_error(PsError::undefined);
+}
+
+// A loop's continuation goes by the name of the loop.
+bool has_operator(int number) {
+  const operator_entry& entry = built_in_operators[number];
+  return entry.function && entry.function != unbuilt && entry.name == system_name(number);
+}
+
 }  // namespace
 
-operator_entry operator_table[kOperatorCount] = {
-#define OPERATOR(function) {op::function, &system_names[sys::function], shortcut_of(sys::function)},
-#define CONTINUATION(function, public_name) {op::function, &system_names[sys::public_name]},
-#define NO_OPERATOR() {nullptr, nullptr},
-#include "core/interp/operators.def"
-#undef OPERATOR
-#undef CONTINUATION
-#undef NO_OPERATOR
+operator_entry operator_table[sys::kCount] = {
+#define NAME(identifier, text, flags) {},
+#define GAP(number) {},
+#define OPERATOR(identifier, text, flags) \
+  {op::identifier, &system_names[sys::identifier], shortcut_of(sys::identifier)},
+#define UNBUILT(identifier, text, flags) {unbuilt, &system_names[sys::identifier]},
+#define CONTINUATION(identifier, text, flags, public_name) \
+  {op::identifier, &system_names[sys::public_name]},
+#include "core/interp/system_names.def"
 };
 
 // The boot files bind the operators with it.
@@ -39,7 +51,7 @@ bool op::m_op() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   if (!operand(0).is(PsType::integer)) return raise_error(PsError::typecheck);
   int32_t number = operand(0).integer;
-  if (number < 0 || number >= kOperatorCount || !operator_is_built(number)) {
+  if (number < 0 || number >= sys::kCount || !has_operator(number)) {
     return raise_error(PsError::rangecheck);
   }
   operand(0) = ps_operator(number);

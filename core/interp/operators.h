@@ -7,13 +7,8 @@
 namespace rip {
 
 namespace op {
-#define OPERATOR(function) [[nodiscard]] bool function();
-#define CONTINUATION(function, public_name) [[nodiscard]] bool function();
-#define NO_OPERATOR()
-#include "core/interp/operators.def"
-#undef OPERATOR
-#undef CONTINUATION
-#undef NO_OPERATOR
+#define OPERATOR(identifier, text, flags) [[nodiscard]] bool identifier();
+#include "core/interp/system_names.def"
 }  // namespace op
 
 // What the execution loop tries before it calls an operator: see shortcuts.h.
@@ -45,9 +40,8 @@ struct operator_entry {
 
 constexpr uint8_t kOperatorTag = ps_tag(PsType::operator_, 0, true);
 
-constexpr int kOperatorCount = 665;
-extern operator_entry operator_table[kOperatorCount];
-bool operator_is_built(int number);
+// By the numbers of their names; names without an operator have no function.
+extern operator_entry operator_table[sys::kCount];
 
 inline ps_object ps_operator(int number) {
   ps_object object = ps_simple(kOperatorTag);

@@ -14,7 +14,7 @@
 
 namespace rip {
 
-operator_entry built_in_operators[kOperatorCount];
+operator_entry built_in_operators[sys::kCount];
 
 namespace {
 
@@ -40,7 +40,7 @@ bool run_now(const ps_object& object) {
 
 bool is_table_operator(const ps_object& name) {
   int number = name.name->system_number;
-  return number >= 0 && number < kOperatorCount && operator_table[number].function;
+  return number >= 0 && operator_table[number].function;
 }
 
 bool check_substitute(const ps_object& value) {
@@ -127,8 +127,7 @@ bool define_operator(const ps_object& name, const ps_object& value) {
 void seal(ps_object& object) {
   if (object.is(PsType::operator_)) {
     const int number = object.op->name->system_number;
-    const bool is_replaceable =
-        number >= 0 && number < kOperatorCount && object.op == &operator_table[number];
+    const bool is_replaceable = number >= 0 && object.op == &operator_table[number];
     if (is_replaceable) object.op = &built_in_operators[number];
   }
   if (!object.is_array() || !object.executable()) return;

@@ -7,7 +7,7 @@ namespace rip {
 
 // Programs are given those of `operator_table`, which substitutes change. These here stay, and are
 // what native code runs by its number.
-extern operator_entry built_in_operators[kOperatorCount];
+extern operator_entry built_in_operators[sys::kCount];
 inline ps_object built_in_operator(int number) {
   ps_object object = ps_simple(kOperatorTag);
   object.op = &built_in_operators[number];

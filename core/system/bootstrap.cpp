@@ -97,7 +97,8 @@ void push_permanent_entries() {
 }
 
 bool run_boot_files(std::string_view& failed) {
-  if (!push_program(kFirstJob)) return false;
+  const int32_t last_name = sys::kCount - 1;  // for operators.ps
+  if (!push_program(kFirstJob) || !push_operand(ps_integer(last_name))) return false;
   for (const char* name : kOrder) {
     failed = name;
     if (!run_boot_file(name)) return false;

@@ -40,7 +40,7 @@ inline bool start_bare_interpreter(size_t memory = size_t{128} << 20) {
   shadows_init();
   system_names_register();
   if (!permanent_dictionaries_init()) return false;
-  for (int number = 0; number < kOperatorCount; ++number) {
+  for (int number = 0; number < sys::kCount; ++number) {
     if (!operator_table[number].function) continue;
     if (!dict_insert_name(systemdict, number, ps_operator(number))) return false;
   }

@@ -160,8 +160,9 @@ TEST_F(RunTest, OperatorsByNumber) {
   check({
       {"2 3 1 m_op exec", "5"},
       {"-1 m_op", "rangecheck: --m_op-- | -1"},
-      {"665 m_op", "rangecheck: --m_op-- | 665"},
+      {"100000 m_op", "rangecheck: --m_op-- | 100000"},
       {"170 m_op", "rangecheck: --m_op-- | 170"},  // a name without an operator
+      {"570 m_op", "rangecheck: --m_op-- | 570"},  // what goes on with a loop
   });
 }
 

@@ -14,7 +14,6 @@
 namespace rip {
 namespace {
 
-constexpr int kSystemNames = 478;  // how many the encoding knows
 constexpr uint32_t kLongestName = 127;
 
 class SequenceReader {
@@ -175,7 +174,7 @@ bool SequenceReader::decode_name(const Source& source, ps_object& object) {
   name_record* name = nullptr;
   if (source.length == kSystemName) {
     bool known =
-        source.value < kSystemNames && system_name(static_cast<int>(source.value))->characters;
+        source.value < kNumberedNames && system_name(static_cast<int>(source.value))->characters;
     if (!known) return raise_unknown_name(true, static_cast<int>(source.value));
     name = system_name(static_cast<int>(source.value));
   } else if (source.length == 0) {
