@@ -11,12 +11,12 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/vm.h"
 #include "core/separation/recombination/recombination.h"
-#include "core/system/system_stats.h"
 #include "memory/growing_array.h"
 #include "memory/hash_chains.h"
 

@@ -13,10 +13,10 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/painting_stats.h"
 #include "core/images/image_paint.h"
 #include "core/separation/recombination/undecided_page.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 

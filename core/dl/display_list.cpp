@@ -13,6 +13,7 @@
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/patterns/pattern_cells.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
@@ -21,7 +22,6 @@
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_cycle.h"
-#include "core/pagedev/page_device.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/separation_detection.h"
@@ -201,7 +201,7 @@ bool dl_mark_bands() {
 // On an imposed page the marks of the pages before are no marks of this one.
 bool dl_bands_unchanged() {
   if (dl_page.rendered_since_mark || vignette_run_pending()) return false;
-  if (!page_device.imposition) return !dl_page_has_objects();
+  if (!page_frame.imposition) return !dl_page_has_objects();
   return std::all_of(dl_page.bands, dl_page.bands + dl_page.band_count,
                      [](const dl_band& band) { return band.tail == band.mark; });
 }

@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/geometry/bit_rows.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
-#include "core/render/bit_rows.h"
 #include "memory/growing_array.h"
 
 namespace rip {

@@ -12,6 +12,9 @@
 #include "core/dl/hooks/hook_characters.h"
 #include "core/fonts/character.h"
 #include "core/fonts/glyph_fill.h"
+#include "core/geometry/bit_rows.h"
+#include "core/graphics/page_frame.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
@@ -19,10 +22,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
-#include "core/render/bit_rows.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -31,7 +31,7 @@ namespace {
 constexpr float kFineFlatness = 0.2f;
 
 float glyph_flatness() {
-  double resolution = page_device.resolution_x + page_device.resolution_y;
+  double resolution = page_frame.resolution_x + page_frame.resolution_y;
   return static_cast<float>(std::clamp(resolution * 0.0005, 0.5, 1.0));
 }
 

@@ -12,12 +12,12 @@
 #include "core/fonts/fonts.h"
 #include "core/fonts/truetype/truetype.h"
 #include "core/fonts/type1/font_programs.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/vm.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 

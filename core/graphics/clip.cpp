@@ -9,9 +9,9 @@
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/errors.h"
-#include "core/pagedev/page_device.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -68,6 +68,14 @@ std::vector<clip_record*> oldest_first(clip_record* chain) {
 }
 
 }  // namespace
+
+pixel_box device_box(const gstate_record& gstate) {
+  if (gstate.device_kind == DeviceKind::null_device) return {0, 0, 0, 0};
+  const pixel_box raster = {0, 0, gstate.device.width - 1, gstate.device.height - 1};
+  if (paints_into_cell(gstate)) return raster;
+  pixel_box page;
+  return intersect(raster, page_frame.page, page) ? page : pixel_box{0, 0, -1, -1};
+}
 
 // ---------------------------------------------------------------- references
 
@@ -154,7 +162,7 @@ bool init_clip() {
   init_clip_state(gstate, true);
   ++next_serial;
   if (paints_into_cell(gstate)) return true;
-  if (!page_device.imposition) {
+  if (!page_frame.imposition) {
     drop_page_clip();
   } else if (gstate.device_kind != DeviceKind::null_device) {
     clip_reevaluate();
@@ -204,7 +212,7 @@ bool cliprestore_core() {
   clip_chain_release(clip.chain);
   clipsave_chain_release(save);
   clip = restored;
-  if (page_device.imposition && clip.page_stamp != imposition.page_stamp) clip_reevaluate();
+  if (page_frame.imposition && clip.page_stamp != imposition.page_stamp) clip_reevaluate();
   return true;
 }
 

@@ -50,6 +50,9 @@ struct clipsave_record {
   uint32_t sweep = 0;
 };
 
+// What the device of a graphics state lets through: the page, or the whole of a cell.
+pixel_box device_box(const gstate_record& gstate);
+
 // Adds a clip of the path to the current state. The path stays the caller's with `copy`; without it
 // the record takes the segments over.
 [[nodiscard]] bool clip_core(uint8_t flags, path_record& path, bool copy);

@@ -4,6 +4,7 @@
 
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/paths/region.h"
@@ -11,7 +12,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 
 namespace rip {
 
@@ -127,7 +127,7 @@ bool empty_clip(path_record& out) {
 bool make_clip_path(path_record& out) {
   bool of_page;
   std::vector<clip_record*> records = clip_records(of_page);
-  bool mirrored = page_device.mirror_print;
+  bool mirrored = page_frame.mirror_print;
   if (records.empty()) {
     bool nowhere = current_gstate->device_kind == DeviceKind::null_device;
     if (nowhere && vm->language_level == 1) return append_rectangle({0, 0, 0, 0}, false, out);

@@ -3,8 +3,8 @@
 
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 
 namespace rip {
 
@@ -68,7 +68,7 @@ bool initmatrix_core() {
 }
 
 bool page_base_applies() {
-  return page_device.imposition && !current_gstate->text.in_character &&
+  return page_frame.imposition && !current_gstate->text.in_character &&
          !paints_into_cell(*current_gstate);
 }
 

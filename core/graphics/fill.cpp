@@ -7,14 +7,14 @@
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/operators.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -48,7 +48,7 @@ bool fill_path_to_dl(const fill_request& request) {
   pixel_box box;
   bool covers_page = !(options & kFillNoRectangle) && !path.has_curves &&
                      path_device_rectangle(path, &box) &&
-                     rect_covers_page(box, request.color_type) && !in_erasepage();
+                     rect_covers_page(box, request.color_type) && !page_frame.erasing;
   if (covers_page) options |= kFillNoVignette;
 
   const bool hooked = !(options & kFillNoHooks) && dl_hooks_active();
@@ -79,7 +79,7 @@ bool fill_path_to_dl(const fill_request& request) {
   // What comes next is compared with what lies above the page's new background: another fill of the
   // whole page is one more background, and not a step of a blend. The pixels are the same either
   // way.
-  return !page_device.imposition || dl_mark_bands();
+  return !page_frame.imposition || dl_mark_bands();
 }
 
 namespace op {

@@ -10,11 +10,11 @@
 #include "core/graphics/gstate_objects.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/errors.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
 #include "memory/mm.h"
@@ -126,7 +126,7 @@ bool settle(const device_transition& transition, bool had_hooks) {
   bool ok = true;
   if (!transition.keep_device) select_device_operations(gstate.device_kind);
   if (transition.keep_device ||
-      (page_device.imposition && gstate.clip.page_stamp != imposition.page_stamp)) {
+      (page_frame.imposition && gstate.clip.page_stamp != imposition.page_stamp)) {
     clip_reevaluate();
   }
   if (transition.must_deactivate) {

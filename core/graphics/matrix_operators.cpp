@@ -11,7 +11,6 @@
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 
 namespace rip {
 

@@ -8,6 +8,8 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
@@ -15,11 +17,9 @@
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -70,7 +70,7 @@ class RectanglePainter {
     pixel_box box;
     bool straight = gstate.ctm.kind != kGeneral && !charpath_collecting && corners.pixels(box);
     if (!straight || watched_) return paint_path(corners);
-    bool covers = single_ && !(options_ & kFillNoRectangle) && !in_erasepage() &&
+    bool covers = single_ && !(options_ & kFillNoRectangle) && !page_frame.erasing &&
                   rect_covers_page(box, color_type_);
     if (gstate.device_kind == DeviceKind::null_device) return true;
     if (!prepare()) return false;

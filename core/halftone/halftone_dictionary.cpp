@@ -7,6 +7,7 @@
 #include "core/colour/tones/calibration_curve.h"
 #include "core/devices/files/file_record.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/halftone/spots/spot_lookup.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
@@ -14,7 +15,6 @@
 #include "core/interp/operands.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
-#include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 #include "framework/integers.h"
 
@@ -187,9 +187,9 @@ bool halftone_positions(const ps_object& positions, std::vector<colorant_placeme
     if (!values[0].is_number() || !values[1].is_number() || !values[2].is(PsType::integer)) {
       return raise_error(PsError::typecheck);
     }
-    int32_t x = points_to_pixels(number_value(values[0]), page_device.resolution_x);
-    int32_t y = points_to_pixels(number_value(values[1]), page_device.resolution_y);
-    placements.push_back({page_device.mirror_print ? -x : x, y, values[2].integer});
+    int32_t x = points_to_pixels(number_value(values[0]), page_frame.resolution_x);
+    int32_t y = points_to_pixels(number_value(values[1]), page_frame.resolution_y);
+    placements.push_back({page_frame.mirror_print ? -x : x, y, values[2].integer});
   }
   return true;
 }

@@ -6,10 +6,10 @@
 #include "core/colour/plate_mixture.h"
 #include "core/dl/bitmap_form.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/halftone/halftone_table.h"
 #include "core/interp/errors.h"
 #include "core/interp/parameters/system_params.h"
-#include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -22,7 +22,7 @@ const colorant_set& colorants() {
 // Whether values become one of 256 grays first, as they do on printers of low resolution.
 bool has_few_grays(const halftone_form& form) {
   if (form.maps_levels() || form.top_level() <= 2) return false;
-  bool coarse = page_device.resolution_x < 1000 && page_device.resolution_y < 1000;
+  bool coarse = page_frame.resolution_x < 1000 && page_frame.resolution_y < 1000;
   return system_params.ImmediateRepro ||
          (coarse && form.top_level() < 256 && !system_params.AccurateScreens);
 }

@@ -2,6 +2,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/images/image_args.h"
 #include "core/images/image_filtering.h"
@@ -10,7 +11,6 @@
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 

@@ -18,6 +18,8 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/tint_levels.h"
@@ -28,11 +30,9 @@
 #include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/undecided_page.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 
@@ -76,8 +76,8 @@ void count_image(const image_args& args, const image_geometry& geometry) {
 
 // At most a hundredth of an inch each way.
 bool has_tiny_samples(const ps_matrix& m) {
-  return std::abs(m.a + m.b) / page_device.resolution_x <= 0.01 &&
-         std::abs(m.c + m.d) / page_device.resolution_y <= 0.01;
+  return std::abs(m.a + m.b) / page_frame.resolution_x <= 0.01 &&
+         std::abs(m.c + m.d) / page_frame.resolution_y <= 0.01;
 }
 
 bool image_outline_shape(image_dl_record& record, const pixel_box& clip) {

@@ -6,6 +6,7 @@
 
 #include "core/boot_settings.h"
 #include "core/dl/display_list.h"
+#include "core/graphics/page_frame.h"
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
@@ -99,7 +100,7 @@ int32_t bands_for_trimming(int32_t most_lines) {
 
 int32_t bands_per_dl_band(int32_t lines) {
   if (boot_settings.dl_band_inches <= 0) return 1;
-  double wanted = boot_settings.dl_band_inches * page_device.resolution_y + 0.5;
+  double wanted = boot_settings.dl_band_inches * page_frame.resolution_y + 0.5;
   auto height = static_cast<int32_t>(std::clamp(wanted, 1.0, 1e9));
   return (height + lines - 1) / lines;
 }
@@ -122,7 +123,7 @@ bool announce_color_bits(const BandRaster& raster, const PagePlates& plates) {
 int32_t trim_step() {
   constexpr double kStepsAnInch = 16;
   const int32_t factor = page_device.resampling_factor;
-  const double steps = page_device.resolution_y / kStepsAnInch / factor;
+  const double steps = page_frame.resolution_y / kStepsAnInch / factor;
   return static_cast<int32_t>(std::clamp(steps, 1.0, 1e6)) * factor;
 }
 

@@ -16,6 +16,7 @@
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
@@ -46,7 +47,6 @@ namespace {
 // Why EndPage and the page procedure run.
 enum class PageReason : int32_t { showpage = 0, copypage = 1, deactivation = 2 };
 
-bool erase_fill;      // of erasepage, being painted
 bool page_procedure;  // in progress
 uint32_t pages_output;
 
@@ -141,7 +141,7 @@ bool run_end_page(PageReason reason, bool& output) {
   int operands = operand_count(), dictionaries = dictionary_stack.count();
   bool failed;
   {
-    During imposed(page_device.imposition, false);
+    During imposed(page_frame.imposition, false);
     DeviceProcedure context(kDlEndPagePaint);
     RestoresPass pass;  // to what BeginPage has saved
     if (!push_integer(page_device.page_count) || !push_integer(static_cast<int32_t>(reason)) ||
@@ -203,9 +203,9 @@ bool place_page() {
 bool run_begin_page(NextPage next) {
   const ps_object* procedure = device_value(sys::BeginPage);
   if (!procedure) return true;
-  bool imposed = page_device.imposition;
+  bool imposed = page_frame.imposition;
   // It begins with the whole sheet, not with the place of the page before.
-  During no_imposition(page_device.imposition, false);
+  During no_imposition(page_frame.imposition, false);
   if (imposed) {
     ++imposition.page_stamp;
     if (next == NextPage::new_device && !initmatrix_core()) return false;
@@ -224,7 +224,7 @@ void note_plate_place(const ps_matrix& ctm_before, bool clipped_before) {
   plate_place.reset();
   const gstate_record& gstate = *current_gstate;
   ps_matrix matrix = gstate.ctm, undo;
-  if (!recombine_is_active() || page_device.imposition || !matrix_inverse(ctm_before, undo)) return;
+  if (!recombine_is_active() || page_frame.imposition || !matrix_inverse(ctm_before, undo)) return;
   const bool moved_before = ctm_before != gstate.device.default_matrix;
   if (moved_before) {
     if (gstate.ctm == ctm_before) return;
@@ -241,7 +241,7 @@ bool start_next_page(NextPage next, bool ended) {
   const bool clipped = current_gstate->clip.chain;
   if (!run_begin_page(next) || !trap_default_zone_renew()) return false;
   note_plate_place(ctm, clipped);
-  if (!page_device.imposition) return true;
+  if (!page_frame.imposition) return true;
   return place_page() && dl_mark_bands() && (ended || erasepage_core(true, false));
 }
 
@@ -256,7 +256,7 @@ bool count_page_of_range(bool by_showpage) {
 }
 
 bool initgraphics_for_sheet() {
-  During no_imposition(page_device.imposition, false);
+  During no_imposition(page_frame.imposition, false);
   return op::initgraphics();
 }
 
@@ -295,7 +295,7 @@ bool end_joined_page(bool& output) {
 // must lie on each other, so only a page that is imposed can be placed anew.
 bool output_joined_page(bool begin_next) {
   auto begin = [](bool ended) {
-    return page_device.imposition
+    return page_frame.imposition
                ? start_next_page(NextPage::after_showpage, ended)
                : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
   };
@@ -478,9 +478,6 @@ bool begin_page_after_device_change(const device_transition& transition) {
   return !transition.must_deactivate || !on_page() || start_next_page(NextPage::new_device, false);
 }
 
-bool in_erasepage() {
-  return erase_fill;
-}
 bool in_page_procedure() {
   return page_procedure;
 }
@@ -546,7 +543,7 @@ bool erase_fill_page() {
   if (!dl_commit_object() || !gstate_push(PushKind::gsave)) return false;
   uint32_t pushed = current_gstate->id;
   RecombinationSuspended below_all_plates;
-  During painting(erase_fill, true);
+  During erasing(page_frame.erasing, true);
   During flags(dl_context_flags, static_cast<uint8_t>(dl_context_flags | kDlErasePaint));
   int32_t screen = 0;
   bool done = init_clip() && erase_color_setup(screen);
@@ -588,14 +585,14 @@ bool showpage() {
 bool copypage() {
   if (vm->language_level >= 3) sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(1) &&
-         (page_device.imposition || recombine_is_intercepting() ? copypage_imposed()
-                                                                : copypage_core());
+         (page_frame.imposition || recombine_is_intercepting() ? copypage_imposed()
+                                                               : copypage_core());
 }
 
 bool erasepage() {
   bool request = in_setpagedevice();
   return end_dl_hook_page(sys::erasepage) &&
-         erasepage_core(!request && page_device.imposition, request);
+         erasepage_core(!request && page_frame.imposition, request);
 }
 
 // The first page of a device that setpagedevice has installed.

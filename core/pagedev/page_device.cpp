@@ -9,6 +9,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/host_services.h"
 #include "core/images/image_memory.h"
 #include "core/interp/dictmatch.h"
@@ -88,8 +89,8 @@ bool read_resolution(const ps_object& array) {
     resolution[i] = number_value(array.array[i]);
     if (!(resolution[i] > 0 && resolution[i] < 1e6)) return raise_error(PsError::rangecheck);
   }
-  page_device.resolution_x = resolution[0];
-  page_device.resolution_y = resolution[1];
+  page_frame.resolution_x = resolution[0];
+  page_frame.resolution_y = resolution[1];
   return true;
 }
 
@@ -104,7 +105,7 @@ bool read_page_box(const ps_object& dict) {
     if (!corner.is(PsType::integer)) return raise_error(PsError::typecheck);
     corners[i] = corner.integer;
   }
-  page_device.page = {corners[0], corners[1], corners[2] - 1, corners[3] - 1};
+  page_frame.page = {corners[0], corners[1], corners[2] - 1, corners[3] - 1};
   return true;
 }
 
@@ -149,14 +150,6 @@ int32_t running_job() {
 
 }  // namespace
 
-pixel_box device_box(const gstate_record& gstate) {
-  if (gstate.device_kind == DeviceKind::null_device) return {0, 0, 0, 0};
-  const pixel_box raster = {0, 0, gstate.device.width - 1, gstate.device.height - 1};
-  if (paints_into_cell(gstate)) return raster;
-  pixel_box page;
-  return intersect(raster, page_device.page, page) ? page : pixel_box{0, 0, -1, -1};
-}
-
 int32_t next_page_number() {
   static int32_t job = -1;
   if (job != running_job()) page_device.pages_rendered = 0;
@@ -170,6 +163,7 @@ int32_t page_job_number() {
 
 void page_device_init() {
   page_device = {};
+  page_frame = {};
   page_range = {};
   page_runs = {};
   imposition = {};
@@ -203,9 +197,9 @@ bool page_device_apply(bool new_colorants) {
   if (is_true(value[kPdfOut])) return raise_error(PsError::configurationerror);
   recombine_switch(is_given(value[kPreseparation]));
   page_device.trim_page = is_true(value[kTrimPage]);
-  page_device.imposition = is_true(value[kImposition]);
+  page_frame.imposition = is_true(value[kImposition]);
   page_device.job_number = is_given(value[kJobNumber]) ? value[kJobNumber]->integer : -1;
-  page_device.mirror_print = is_true(value[kMirrorPrint]);
+  page_frame.mirror_print = is_true(value[kMirrorPrint]);
   page_device.insert_sheet = is_true(value[kInsertSheet]);
   int32_t factor = is_given(value[kResamplingFactor]) ? value[kResamplingFactor]->integer : 1;
   if (factor < 0) return raise_error(PsError::configurationerror);

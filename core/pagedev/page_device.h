@@ -10,12 +10,9 @@
 
 #include <cstdint>
 
-#include "core/geometry/pixel_box.h"
 #include "core/interp/object.h"
 
 namespace rip {
-
-struct gstate_record;
 
 // last_error of "pagebuffer", beyond the common ones.
 enum PageOutputError : int32_t {
@@ -25,16 +22,11 @@ enum PageOutputError : int32_t {
   kOutputBandStore = 11,
 };
 
-// What is true of the current device as a whole. The graphics state holds the rest.
+// What is true of the current device as a whole, beside core/graphics/page_frame.h. The graphics
+// state holds the rest.
 struct page_device_state {
-  double resolution_x = 72;  // pixels an inch
-  double resolution_y = 72;
-  // Its place in the raster, which may have the media's margins around it.
-  pixel_box page = {0, 0, INT32_MAX, INT32_MAX};
   bool trim_page = false;
-  bool imposition = false;
-  int32_t job_number = -1;  // -1: that of the running job
-  bool mirror_print = false;
+  int32_t job_number = -1;        // -1: that of the running job
   bool insert_sheet = false;      // pages without a raster
   int32_t resampling_factor = 1;  // band heights are multiples of it
   bool keep_page = false;         // the request in progress does not end the page
@@ -45,9 +37,6 @@ struct page_device_state {
   bool override_cie_intents = false;                       // UseCIEColorDetails
 };
 extern page_device_state page_device;
-
-// What the device of a graphics state lets through: the page, or the whole of a cell.
-pixel_box device_box(const gstate_record& gstate);
 
 // At start-up, after the graphics state: no device, no page.
 void page_device_init();
@@ -62,7 +51,6 @@ int32_t next_page_number();
 int32_t page_job_number();
 
 bool in_setpagedevice();   // a request is in progress
-bool in_erasepage();       // the erase fill is being painted
 bool in_page_procedure();  // a finished page is on its way out
 
 }  // namespace rip

@@ -9,6 +9,7 @@
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_cache.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/protected_call.h"
 #include "core/images/image_memory.h"
 #include "core/interp/errors.h"
@@ -36,7 +37,7 @@ bool possible() {
   DeviceKind kind = current_gstate->device_kind;
   return (kind == DeviceKind::page || kind == DeviceKind::page_selection) &&
          current_gstate->colorants && !in_page_procedure() && !in_setpagedevice() &&
-         !in_erasepage() && recombine_can_go_on_without_plates() && dl_page.users == 0 &&
+         !page_frame.erasing && recombine_can_go_on_without_plates() && dl_page.users == 0 &&
          (dl_page_has_objects() || recombine_is_undecided()) &&
          !has_sheets(*current_gstate->colorants);
 }

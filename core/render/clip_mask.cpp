@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "core/render/bit_rows.h"
+#include "core/geometry/bit_rows.h"
 
 namespace rip {
 

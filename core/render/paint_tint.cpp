@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/render/bit_rows.h"
+#include "core/geometry/bit_rows.h"
 #include "core/render/clip_mask.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/stencil_rows.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/render/bit_rows.h"
+#include "core/geometry/bit_rows.h"
 #include "core/render/bit_runs.h"
 
 namespace rip {

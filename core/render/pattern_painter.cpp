@@ -4,8 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "core/geometry/bit_rows.h"
 #include "core/render/band_painter.h"
-#include "core/render/bit_rows.h"
 #include "core/render/paint_needs.h"
 
 namespace rip {

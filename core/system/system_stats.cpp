@@ -1,9 +1,8 @@
 // `currentsystemstats` and `setsystemstats`.
-#include "core/system/system_stats.h"
-
 #include <algorithm>
 
 #include "core/dl/vignettes/vignette.h"
+#include "core/graphics/painting_stats.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"

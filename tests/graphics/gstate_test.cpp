@@ -1,8 +1,8 @@
 // Matrices, the graphics state and its stack, as programs see them.
 #include "core/graphics/ctm.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/interp/parameters/system_params.h"
-#include "core/pagedev/page_device.h"
 #include "memory/mm.h"
 #include "tests/graphics/fixture.h"
 
@@ -140,7 +140,7 @@ TEST_F(GstateTest, ImposedPages) {
   gstate.device.width = gstate.device.height = 200;
   ASSERT_TRUE(set_default_matrix(make_matrix(1, 0, 0, -1, 0, 200), true) && init_clip());
   run("gsave 20 20 60 60 rectclip");
-  page_device.imposition = true;
+  page_frame.imposition = true;
   imposition.page_base = make_matrix(0.5, 0, 0, 0.5, 100, 0);
   EXPECT_EQ(run("initmatrix matrix currentmatrix"), "[1.0 0.0 0.0 -1.0 0.0 200.0]");
   EXPECT_EQ(run("[2 0 0 -2 5 200] setmatrix matrix currentmatrix 10 10 transform"),
@@ -153,7 +153,7 @@ TEST_F(GstateTest, ImposedPages) {
   EXPECT_EQ(current_gstate->ctm, make_matrix(0.5, 0, 0, -0.5, 100, 200));
   run("20 20 60 60 rectclip");
   EXPECT_EQ(current_gstate->clip.box, (pixel_box{110, 160, 140, 190}));
-  page_device.imposition = false;
+  page_frame.imposition = false;
   imposition = {};
 }
 

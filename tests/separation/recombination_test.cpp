@@ -6,7 +6,7 @@
 #include "core/devices/device_stubs.h"
 #include "core/dl/display_list.h"
 #include "core/dl/member_list.h"
-#include "core/system/system_stats.h"
+#include "core/graphics/painting_stats.h"
 #include "tests/separation/fixture.h"
 
 namespace rip {

@@ -2,7 +2,7 @@
 #include "core/dl/display_list.h"
 #include "core/dl/member_list.h"
 #include "core/dl/vignettes/vignette.h"
-#include "core/system/system_stats.h"
+#include "core/graphics/painting_stats.h"
 #include "tests/separation/fixture.h"
 
 namespace rip {

@@ -6,10 +6,10 @@
 #include <cfloat>
 
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators/random.h"
-#include "core/pagedev/page_device.h"
 
 namespace rip {
 
@@ -157,8 +157,8 @@ void shading_mix_vertices(const shading_params& params, std::initializer_list<do
 }
 
 double length_in_points(double dx, double dy) {
-  dx *= 72 / page_device.resolution_x;
-  dy *= 72 / page_device.resolution_y;
+  dx *= 72 / page_frame.resolution_x;
+  dy *= 72 / page_frame.resolution_y;
   return std::sqrt(dx * dx + dy * dy);
 }
 

@@ -10,9 +10,9 @@
 #include "core/dl/hooks/hook_vignettes.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
+#include "core/graphics/painting_stats.h"
 #include "core/interp/vm.h"
 #include "core/separation/recombination/undecided_page.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 

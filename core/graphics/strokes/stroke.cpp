@@ -8,6 +8,7 @@
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
@@ -20,7 +21,6 @@
 #include "core/seams/pdf.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/trapping.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 

@@ -8,9 +8,9 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/edge_builder.h"
+#include "core/geometry/bit_rows.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
-#include "core/render/bit_rows.h"
 #include "core/render/run_form.h"
 #include "core/separation/trapping/trapping.h"
 

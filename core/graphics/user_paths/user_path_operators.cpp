@@ -6,6 +6,7 @@
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
+#include "core/graphics/painting_stats.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/user_paths/user_path.h"
@@ -18,7 +19,6 @@
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/separation/recombination/recombination.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 

@@ -5,6 +5,7 @@
 
 #include "core/colour/functions/function.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/halftone/degrees.h"
 #include "core/halftone/form_store.h"
 #include "core/halftone/screen_log.h"
@@ -22,7 +23,6 @@
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/separation_detection.h"
 
@@ -33,7 +33,7 @@ constexpr double kSmall = 1e-5;
 
 // A screen in the making.
 struct Plan {
-  device_resolution resolution = {page_device.resolution_x, page_device.resolution_y};
+  device_resolution resolution = {page_frame.resolution_x, page_frame.resolution_y};
   screen_description description;
   double zero_adjust = 0;  // the share by which the ruling is set off from that of the others
   form_key key;
@@ -168,7 +168,7 @@ bool count_levels(form_key& key) {
 
 void describe_cell(const form_key& key, screen_description& screen) {
   const screen_cell& cell = key.cell;
-  const double x = page_device.resolution_x, y = page_device.resolution_y;
+  const double x = page_frame.resolution_x, y = page_frame.resolution_y;
   screen.actual_frequency = key.multiplier * std::sqrt(x * y / double(cell.pixels()));
   // Between its two sides, where rounding has left them not quite square.
   screen.actual_angle = atan2_degrees(cell.sy / y + cell.sx / x, cell.cx / x + cell.cy / y);

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/render/bit_rows.h"
+#include "core/geometry/bit_rows.h"
 
 namespace rip {
 namespace {

@@ -16,6 +16,7 @@
 #include "core/dl/objects.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/paths/charpath.h"
 #include "core/halftone/halftone_state.h"
 #include "core/interp/dictionary_stack.h"
@@ -23,7 +24,6 @@
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/page_cycle.h"
-#include "core/pagedev/page_device.h"
 #include "core/pagedev/runs/run_settings.h"
 #include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
@@ -263,7 +263,7 @@ bool recombine_allows_pattern() {
 bool recombine_place_plate_now() {
   const DeviceKind device = current_gstate->device_kind;
   const bool on_page = device == DeviceKind::page || device == DeviceKind::page_selection;
-  return page.open || !page_device.imposition || !on_page || charpath_collecting ||
+  return page.open || !page_frame.imposition || !on_page || charpath_collecting ||
          recombine_prepare_paint(kFillColor);
 }
 

@@ -8,9 +8,9 @@
 #include <string>
 
 #include "core/devices/monitor_output.h"
+#include "core/graphics/page_frame.h"
 #include "core/host_services.h"
 #include "core/interp/error_text.h"
-#include "core/pagedev/page_device.h"
 #include "framework/format.h"
 
 namespace rip {
@@ -46,7 +46,7 @@ bool trap_plugin_bind(zone_run& run) {
 }
 
 double finer_resolution() {
-  return std::max(page_device.resolution_x, page_device.resolution_y);
+  return std::max(page_frame.resolution_x, page_frame.resolution_y);
 }
 
 // A little more than the widest trap, since what is sent is cut off there.
@@ -55,7 +55,7 @@ pixel_box reach_of(const zone_area& area, const pixel_box& page) {
     const double width = std::ceil(area.zone->settings.widest_trap() * resolution / 72);
     return 4 + static_cast<int32_t>(std::min<double>(width, std::max(page.x2, page.y2)));
   };
-  const int32_t x = pixels(page_device.resolution_x), y = pixels(page_device.resolution_y);
+  const int32_t x = pixels(page_frame.resolution_x), y = pixels(page_frame.resolution_y);
   pixel_box reach = {area.box.x1 - x, area.box.y1 - y, area.box.x2 + x, area.box.y2 + y};
   intersect(reach, page, reach);
   return reach;
@@ -128,8 +128,8 @@ bool raise_trapping_error(int32_t number) {
 
 bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas,
                    const zone_area& area) {
-  const trap_scale scale = {finer_resolution() / page_device.resolution_x,
-                            finer_resolution() / page_device.resolution_y};
+  const trap_scale scale = {finer_resolution() / page_frame.resolution_x,
+                            finer_resolution() / page_frame.resolution_y};
   TrapPainter painter(store, areas, area, objects.inks(), scale);
   const pixel_box reach = reach_of(area, objects.all()[0].box);
   zone_run run = {objects, store, area, area.zone->settings, scale, reach, painter};

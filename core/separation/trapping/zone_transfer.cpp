@@ -4,8 +4,8 @@
 
 #include "core/dl/edge_builder.h"
 #include "core/geometry/vectors.h"
+#include "core/graphics/page_frame.h"
 #include "core/images/image_record.h"
-#include "core/pagedev/page_device.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/zone_run.h"
 #include "framework/integers.h"
@@ -215,7 +215,7 @@ class Transfer {
   // No line is thinner than a pixel on paper; 0 stands for what is none.
   static double stroke_width_of(const dl_object& object) {
     if (object.trap_role != TrapRole::stroke) return 0;
-    const double pixel = 72 / std::max(page_device.resolution_x, page_device.resolution_y);
+    const double pixel = 72 / std::max(page_frame.resolution_x, page_frame.resolution_y);
     return std::max<double>(object.trap_size, pixel);
   }
 

@@ -1,4 +1,6 @@
 // Counting what is painted, by the kind of device that it goes to.
+#include "core/graphics/painting_stats.h"
+
 #include <algorithm>
 
 #include "core/dl/bitmap_form.h"
@@ -7,7 +9,6 @@
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/interp/vm.h"
-#include "core/system/system_stats.h"
 
 namespace rip {
 namespace {

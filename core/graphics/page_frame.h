@@ -1,0 +1,19 @@
+// How the page lies on its device: what painting needs to know of it. The page device writes this.
+#pragma once
+
+#include "core/geometry/pixel_box.h"
+
+namespace rip {
+
+struct page_frame_record {
+  double resolution_x = 72;  // pixels an inch
+  double resolution_y = 72;
+  // Its place in the raster, which may have the media's margins around it.
+  pixel_box page = {0, 0, INT32_MAX, INT32_MAX};
+  bool imposition = false;
+  bool mirror_print = false;
+  bool erasing = false;  // the erase fill is being painted
+};
+inline page_frame_record page_frame;
+
+}  // namespace rip
