@@ -54,19 +54,19 @@ void compact(int32_t* list, int32_t& count, PluginCapabilities* beside) {
 }
 
 int32_t completed_flags(int32_t flags) {
-  constexpr int32_t kWidthBits = 0x00E0, kLengthBits = 0x0E00;
-  if (flags & (kWidthBits | kLengthBits)) {
-    return flags | (flags & kWidthBits ? 0 : 0x0020) | (flags & kLengthBits ? 0 : 0x0200);
+  if (flags & (kDeviceWidthBits | kDeviceLengthBits)) {
+    return flags | (flags & kDeviceWidthBits ? 0 : kDeviceWidth1) |
+           (flags & kDeviceLengthBits ? 0 : kDeviceLength1);
   }
   switch (flags & kDeviceFeedBits) {
-    case 2:
-      return flags | 0x4440;
-    case 3:
-      return flags | 0x1440;
+    case kDeviceIsPrinter:
+      return flags | kDeviceHasNoCassettes | kDeviceWidth0 | kDeviceLength0;
+    case kDeviceIsDrum:
+      return flags | kDeviceIsXFed | kDeviceWidth0 | kDeviceLength0;
     case kDeviceMakesFiles:
-      return flags | 0x4220;
+      return flags | kDeviceHasNoCassettes | kDeviceWidth1 | kDeviceLength1;
     default:
-      return flags | 0x8220;
+      return flags | kDeviceWarnsOfMedia | kDeviceWidth1 | kDeviceLength1;
   }
 }
 

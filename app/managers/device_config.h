@@ -7,16 +7,6 @@
 
 namespace rip {
 
-enum DeviceFlags : int32_t {
-  kDeviceFeedBits = 0x13,
-  kDeviceMakesFiles = 0x10,  // as the value of those bits
-  kDeviceIsXFed = 0x1000,    // a drum: the media moves along the lines
-  kDeviceTakesSheets = 0x2000,
-  kDeviceHasNoCassettes = 0x4000,
-  kDeviceWarnsOfMedia = 0x8000,
-  kDeviceFixesMediaWidth = 0x10000,
-};
-
 inline bool DeviceMakesFiles(const DeviceConfig& config) {
   return (config.flags & kDeviceFeedBits) == kDeviceMakesFiles;
 }

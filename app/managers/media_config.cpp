@@ -96,10 +96,9 @@ MediaConfig media_config;
 constinit const FwCfgRecordDescriptor kMediaConfigRecord = {kFile, kKeys};
 
 bool IsMediaManagedDevice(std::string_view device) {
-  constexpr int32_t kUnmanaged = 2;
   const DeviceConfig* config = GetDeviceConfig(device);
   return !config ||
-         !((config->flags & kDeviceHasNoCassettes) || (config->media_flags & kUnmanaged));
+         !((config->flags & kDeviceHasNoCassettes) || (config->media_flags & kMediaIsUnmanaged));
 }
 
 MediaConfig LoadMediaConfig(std::string_view device) {

@@ -172,12 +172,13 @@ constexpr ConfigKey kCapabilityKeys[] = {
 DeviceCapabilities capabilities_of(const DeviceConfig& config) {
   auto has = [&](int32_t flag) { return (config.flags & flag) != 0; };
   const bool full = GetFeatureLevel() <= 0;
-  return {full && has(kDeviceWarnsOfMedia),
-          full && !has(kDeviceHasNoCassettes),
-          has(kDeviceIsXFed),
-          {has(0x80) ? 2 : has(0x20), has(0x800) ? 2 : has(0x200)},
-          {config.media_width, config.media_length},
-          DeviceMakesFiles(config)};
+  return {
+      full && has(kDeviceWarnsOfMedia),
+      full && !has(kDeviceHasNoCassettes),
+      has(kDeviceIsXFed),
+      {has(kDeviceWidth2) ? 2 : has(kDeviceWidth1), has(kDeviceLength2) ? 2 : has(kDeviceLength1)},
+      {config.media_width, config.media_length},
+      DeviceMakesFiles(config)};
 }
 
 }  // namespace

@@ -25,8 +25,7 @@ enum class AddResult {
 };
 
 struct device_operations {
-  // Makes the colour of the colour type the current one and clips: 0 fill, 1 stroke, 2 image,
-  // 3 shading and vignette, 4 pattern. Sets dl_nothing_to_paint.
+  // Makes the colour of that ColorType the current one, and clips. Sets dl_nothing_to_paint.
   bool (*prepare_paint)(int color_type);
   // Reads the data and takes the operands off the stack, whether anything is painted or not.
   bool (*image)(ps_stack& stack, image_args& args);

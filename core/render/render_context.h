@@ -96,7 +96,6 @@ void block_dispatch(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, 
 void form_dispatch(RenderContext& context, const bitmap_form& form, int32_t x, int32_t y);
 
 void layer_install(RenderContext& context, SpanLayer layer, const span_layer& operations);
-void layer_remove(RenderContext& context, SpanLayer layer);
 
 // Operations for layers that only know spans.
 void block_as_layer_spans(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int32_t x1);

@@ -54,11 +54,6 @@ void layer_install(RenderContext& context, SpanLayer layer, const span_layer& op
   select_top(context);
 }
 
-void layer_remove(RenderContext& context, SpanLayer layer) {
-  context.active &= ~(1u << layer);
-  select_top(context);
-}
-
 void block_as_layer_spans(RenderContext& context, int32_t y0, int32_t y1, int32_t x0, int32_t x1) {
   uint8_t* row = context.target_row;
   for (int32_t y = y0; y <= y1; ++y) {

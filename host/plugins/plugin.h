@@ -136,11 +136,40 @@ enum class Selector : int16_t {
 
 // ---- Records that are fixed to the byte ----
 
+// How a device takes its media. What is left out of the size bits the program adds, by the feed.
+enum DeviceFlags : int32_t {
+  kDeviceFeedBits = 0x13,  // one of the next three, or 0 for rolls and cassettes
+  kDeviceIsPrinter = 2,
+  kDeviceIsDrum = 3,
+  kDeviceMakesFiles = 0x10,
+  // What page setups tell the interpreter of each side, as /SetterConstraint: 0, 1 or 2.
+  kDeviceWidthBits = 0xe0,
+  kDeviceWidth0 = 0x40,
+  kDeviceWidth1 = 0x20,
+  kDeviceWidth2 = 0x80,
+  kDeviceLengthBits = 0xe00,
+  kDeviceLength0 = 0x400,
+  kDeviceLength1 = 0x200,
+  kDeviceLength2 = 0x800,
+  kDeviceIsXFed = 0x1000,  // a drum: the media moves along the lines
+  kDeviceTakesSheets = 0x2000,
+  kDeviceHasNoCassettes = 0x4000,
+  kDeviceWarnsOfMedia = 0x8000,
+  kDeviceFixesMediaWidth = 0x10000,
+};
+
+enum DeviceMediaFlags : int32_t {
+  kMediaIsUnmanaged = 2,  // nobody counts what is left in the cassettes
+  kMediaIsMirrored = 0x100,
+  kMediaIsTurned = 0x200,  // by a quarter
+  kMediaOfEveryDevice = 0x400,
+};
+
 // A device or device type that an output plug-in offers. The plug-in fills it.
 struct DeviceConfig {
   int32_t layout;  // at least 3
   char name[32];
-  int32_t flags;  // media feed, size constraints and warnings; completed by the program
+  int32_t flags;  // DeviceFlags
   // Each list holds resolutions, 0 for any, or -a followed by b for all from a to b.
   int32_t x_count;
   int32_t x_resolutions[32];
@@ -150,7 +179,7 @@ struct DeviceConfig {
   float media_width;     // inches
   float media_length;
   int32_t spare1[4];
-  int32_t media_flags;
+  int32_t media_flags;  // DeviceMediaFlags
   int32_t device_id;
   int32_t spare2[8];
   int32_t make_device;  // non-zero: one device of this type exists without the operator asking

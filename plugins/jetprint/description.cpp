@@ -11,7 +11,7 @@ bool describe_device(const DescribeDeviceBlock& block) {
   PluginCapabilities& capabilities = *block.capabilities;
   if (config.layout < kLayout || capabilities.layout < kLayout) return false;
   give_text(kProductName, config.name, sizeof config.name);
-  config.flags = 0x4440;
+  config.flags = kDeviceHasNoCassettes | kDeviceWidth0 | kDeviceLength0;
   config.x_count = config.y_count = int32_t(std::size(kResolutions));
   for (size_t i = 0; i < std::size(kResolutions); ++i) {
     config.x_resolutions[i] = config.y_resolutions[i] = kResolutions[i];
@@ -21,7 +21,7 @@ bool describe_device(const DescribeDeviceBlock& block) {
   config.media_width = 11.69f;
   config.media_length = 16.54f;
   config.spare1[1] = config.make_device = 0;
-  config.media_flags = 2;
+  config.media_flags = kMediaIsUnmanaged;
   capabilities.x_resolution = capabilities.y_resolution = 600;
   capabilities.exposure = -1;  // none
   capabilities.cassette = 0;

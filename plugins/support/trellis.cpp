@@ -13,7 +13,6 @@ namespace rip::plugin {
 namespace {
 
 constexpr int64_t kOldestHost = 14;
-constexpr int32_t kEveryDeviceFlag = 0x400;  // among the media flags
 
 // The plug-in that hears of calls of services which could not be made.
 Trellis* reporting = nullptr;
@@ -276,7 +275,7 @@ bool Trellis::next_device(NextDeviceBlock& block) {
   *block.config = current_->description;
   *block.capabilities = current_->capabilities;
   block.config->layout = layouts[0];
-  block.config->media_flags |= kEveryDeviceFlag;
+  block.config->media_flags |= kMediaOfEveryDevice;
   block.capabilities->layout = layouts[1];
   return true;
 }

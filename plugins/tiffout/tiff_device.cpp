@@ -172,7 +172,7 @@ void describe_mode(int64_t mode, bool by_number, RasterFormat& format) {
 
 TiffDevice::TiffDevice(Trellis& plugin) : plugin_(plugin) {
   std::strcpy(description.name, "TIFF");
-  description.flags = 16;
+  description.flags = kDeviceMakesFiles;
   description.x_count = description.y_count = int32_t(std::size(kResolutions));
   for (size_t i = 0; i < std::size(kResolutions); i++) {
     description.x_resolutions[i] = description.y_resolutions[i] = kResolutions[i].dpi;

@@ -5,11 +5,11 @@ namespace rip {
 namespace {
 
 bool mirrors(const DeviceConfig& config) {
-  return config.media_flags & 0x100;
+  return config.media_flags & kMediaIsMirrored;
 }
 
 int32_t turns(const DeviceConfig& config) {
-  return config.media_flags & 0x200 ? 1 : 0;
+  return config.media_flags & kMediaIsTurned ? 1 : 0;
 }
 
 }  // namespace

@@ -29,9 +29,11 @@ std::optional<FlatMedia> media_of(std::string_view device) {
   // A roll is known by what its device does not say: it takes no sheets, and makes no files.
   const auto flags = config->flags;
   auto lies_within = [&](int32_t bits) { return (flags & ~bits) == 0; };
-  return FlatMedia{
-      .roll_fed = lies_within(0x8220) || lies_within(0x1440) || (flags & 0x240) == 0x240,
-      .x_fed = (flags & kDeviceIsXFed) != 0};
+  constexpr int32_t kEndless = kDeviceWidth0 | kDeviceLength1;
+  return FlatMedia{.roll_fed = lies_within(kDeviceWarnsOfMedia | kDeviceWidth1 | kDeviceLength1) ||
+                               lies_within(kDeviceIsXFed | kDeviceWidth0 | kDeviceLength0) ||
+                               (flags & kEndless) == kEndless,
+                   .x_fed = (flags & kDeviceIsXFed) != 0};
 }
 
 void queue_flat(const std::string& description) {

@@ -23,11 +23,6 @@ void ShellWindow::refresh() {
   if (is_shown()) FxDialogRefresh(*this);
 }
 
-void ShellWindow::refresh_list(std::string_view list) {
-  FxControlListChanged((*this)[list]);
-  refresh();
-}
-
 void add_edit_menu(FcMenuElement& bar) {
   FcMenuElement& edit = FcMenuPopupCreate(bar, "E,,Edit");
   FcMenuCommandCreate(edit, "t,C-X,Cut", FcMenuKind::cut);

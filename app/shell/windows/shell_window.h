@@ -17,7 +17,6 @@ class ShellWindow : public Form {
   void show(bool shown);
   bool was_shown_last_time() const { return was_shown_; }
   void refresh();  // if it is shown
-  void refresh_list(std::string_view list);
 
  private:
   bool was_shown_;

@@ -80,7 +80,6 @@ class GlyphHints {
   };
 
   void read_font(const gstate_text& font);
-  void read_zones(const gstate_text& font);
   void add(Axis axis, int32_t position, int32_t width);
   void add_three(Axis axis, const int32_t (&pairs)[6]);
   void fit(Stem& stem);
