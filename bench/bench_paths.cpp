@@ -5,7 +5,7 @@
 #include "bench/bench.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "core/graphics/strokes/stroke.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"

@@ -7,8 +7,8 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
-#include "core/dl/edge_builder.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/interp/run.h"
 #include "core/render/band_painter.h"
 

@@ -8,6 +8,7 @@
 #include "core/colour/cie/color_rendering.h"
 #include "core/colour/cie/icc_based.h"
 #include "core/colour/color_settings.h"
+#include "core/colour/color_setup.h"
 #include "core/colour/named_colors.h"
 #include "core/colour/process_inks.h"
 #include "core/colour/special_spaces.h"
@@ -18,7 +19,6 @@
 #include "core/interp/names.h"
 #include "core/interp/string_text.h"
 #include "core/interp/vm.h"
-#include "core/pagedev/page_device.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
 
@@ -345,9 +345,9 @@ bool Builder::share_tints() {
 
 // Every colorant of the page, whatever it is called.
 bool Builder::paint_all() {
-  if (page_device.convert_all_separation != page_device_state::all || page_.alternative) {
+  if (convert_all_separation != AllPaints::every_colorant || page_.alternative) {
     first_step_ = false;  // marks of registration are for the plates, not for the eye
-    return append(all_inks_create(page_device.convert_all_separation == page_device_state::black));
+    return append(all_inks_create(convert_all_separation == AllPaints::black));
   }
   colorants_ = {kColorantAll};
   // Those behind the last one listed take the first value, and so do plates that are added later.

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "core/dl/display_list.h"
-#include "core/dl/edge_builder.h"
 #include "core/dl/shape_description.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/gstate_tags.h"
 #include "core/graphics/imposition.h"
 #include "core/graphics/painting_stats.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "core/dl/clip_states.h"
-#include "core/dl/edge_builder.h"
 #include "core/dl/member_collector.h"
 #include "core/dl/objects.h"
 #include "core/dl/prepare_paint.h"
@@ -14,6 +13,7 @@
 #include "core/fonts/character_device.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/painting_stats.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/images/image_paint.h"
 #include "core/separation/recombination/undecided_page.h"
 #include "core/separation/trapping/trapping.h"

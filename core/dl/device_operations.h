@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 
 namespace rip {
 

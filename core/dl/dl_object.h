@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <span>
 
-#include "core/dl/bitmap_form.h"
 #include "core/dl/dl_color.h"
-#include "core/dl/edge_list.h"
+#include "core/geometry/bitmap_form.h"
+#include "core/geometry/edge_list.h"
 
 namespace rip {
 

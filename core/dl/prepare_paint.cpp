@@ -3,8 +3,8 @@
 
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
+#include "core/dl/pattern_cells.h"
 #include "core/graphics/gstate.h"
-#include "core/graphics/patterns/pattern_cells.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/event_hooks.h"

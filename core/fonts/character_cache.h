@@ -4,8 +4,8 @@
 // when memory is needed.
 #pragma once
 
-#include "core/dl/bitmap_form.h"
-#include "core/fonts/gstate_text.h"
+#include "core/geometry/bitmap_form.h"
+#include "core/graphics/gstate_text.h"
 #include "core/interp/low_memory.h"
 
 namespace rip {

@@ -6,7 +6,7 @@
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
-#include "core/dl/edge_scan.h"
+#include "core/geometry/edge_scan.h"
 #include "core/images/image_paint.h"
 #include "core/interp/errors.h"
 #include "core/render/images/image_painter.h"

@@ -2,8 +2,8 @@
 // the current font of the graphics state.
 #pragma once
 
-#include "core/fonts/gstate_text.h"
 #include "core/geometry/matrix.h"
+#include "core/graphics/gstate_text.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 

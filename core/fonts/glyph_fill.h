@@ -2,7 +2,7 @@
 // bolder than it was drawn, and what is thinner than a pixel is one pixel thin rather than gone.
 #pragma once
 
-#include "core/dl/bitmap_form.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/graphics/paths/path.h"
 
 namespace rip {

@@ -2,7 +2,7 @@
 // make of it.
 #pragma once
 
-#include "core/fonts/gstate_text.h"
+#include "core/graphics/gstate_text.h"
 
 namespace rip {
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "core/graphics/paths/path.h"
 
 namespace rip {

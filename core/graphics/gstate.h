@@ -6,9 +6,9 @@
 
 #include "core/colour/gstate_color.h"
 #include "core/dl/hooks/gstate_hooks.h"
-#include "core/fonts/gstate_text.h"
 #include "core/geometry/matrix.h"
 #include "core/graphics/clip.h"
+#include "core/graphics/gstate_text.h"
 #include "core/graphics/paths/path.h"
 #include "core/interp/object.h"
 #include "core/pagedev/device_transition.h"

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "core/dl/bitmap_form.h"
 #include "core/dl/device_operations.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/graphics/clip.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/paths/path_shape.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "core/colour/plate_mixture.h"
-#include "core/dl/bitmap_form.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/page_frame.h"
 #include "core/halftone/halftone_table.h"

@@ -6,10 +6,10 @@
 #include <cmath>
 
 #include "core/colour/special_spaces.h"
+#include "core/geometry/sample_unpack.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/tint_levels.h"
-#include "core/images/sample_unpack.h"
 #include "core/images/scaling_filters.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "core/dl/edge_builder.h"
 #include "core/dl/member_collector.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/interp/errors.h"
 #include "core/render/images/image_samples.h"
 

@@ -1,9 +1,9 @@
 // The order in which rows come, and the rows of each type of image.
 #include "core/images/image_rows.h"
 
+#include "core/geometry/sample_unpack.h"
 #include "core/images/block_coding.h"
 #include "core/images/image_sources.h"
-#include "core/images/sample_unpack.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 

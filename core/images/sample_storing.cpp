@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/dl/hooks/hook_images.h"
+#include "core/images/hook_images.h"
 #include "core/interp/operands.h"
 #include "core/seams/pdf.h"
 

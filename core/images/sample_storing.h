@@ -5,10 +5,10 @@
 #pragma once
 
 #include "core/colour/plate_mixture.h"
+#include "core/geometry/sample_unpack.h"
 #include "core/images/image_colors.h"
 #include "core/images/image_record.h"
 #include "core/images/image_rows.h"
-#include "core/images/sample_unpack.h"
 
 namespace rip {
 

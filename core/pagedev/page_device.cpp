@@ -111,23 +111,22 @@ bool read_page_box(const ps_object& dict) {
 
 bool read_convert_all(const ps_object& value) {
   if (value.is(PsType::null) || is_sys_name(value, sys::All)) {
-    page_device.convert_all_separation = page_device_state::all;
+    convert_all_separation = AllPaints::every_colorant;
   } else if (is_sys_name(value, sys::Black)) {
-    page_device.convert_all_separation = page_device_state::black;
+    convert_all_separation = AllPaints::black;
   } else if (is_sys_name(value, sys::DeviceCMYK)) {
-    page_device.convert_all_separation = page_device_state::cmyk;
+    convert_all_separation = AllPaints::cmyk;
   } else {
     return raise_error(PsError::rangecheck);
   }
   return true;
 }
 
-bool read_cie_details(const ps_object& dict) {
+// pagedev.ps does what it says.
+bool check_cie_details(const ps_object& dict) {
   constexpr DictKey kOverride[] = {{sys::Override, {PsType::boolean}, kRequired}};
   const ps_object* value[1];
-  if (!dictmatch(dict, kOverride, value)) return false;
-  page_device.override_cie_intents = value[0]->integer;
-  return true;
+  return dictmatch(dict, kOverride, value);
 }
 
 bool set_up_colorants() {
@@ -163,6 +162,7 @@ int32_t page_job_number() {
 
 void page_device_init() {
   page_device = {};
+  convert_all_separation = AllPaints::every_colorant;
   page_frame = {};
   page_range = {};
   page_runs = {};
@@ -205,7 +205,7 @@ bool page_device_apply(bool new_colorants) {
   if (factor < 0) return raise_error(PsError::configurationerror);
   page_device.resampling_factor = std::max(factor, 1);
   set_event_hook_flags(true);
-  return read_convert_all(*value[kConvertAll]) && read_cie_details(*value[kCieDetails]) &&
+  return read_convert_all(*value[kConvertAll]) && check_cie_details(*value[kCieDetails]) &&
          page_range.parse(value[kPageRange]) && (!new_colorants || set_up_colorants()) &&
          read_run_settings(current_gstate->page_device) &&
          fit_runs_to(page_colorants(*current_gstate)) && trapping_follow_device();

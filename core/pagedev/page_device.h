@@ -33,8 +33,6 @@ struct page_device_state {
   bool page_stays = false;        // copypage: what is output now will be painted on
   int32_t page_count = 0;         // shown on this device; given to BeginPage and EndPage
   int32_t pages_rendered = 0;     // of the job; the page output controller's PageNumber
-  enum { all, black, cmyk } convert_all_separation = all;  // what /All paints
-  bool override_cie_intents = false;                       // UseCIEColorDetails
 };
 extern page_device_state page_device;
 

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "core/dl/bitmap_form.h"
 #include "core/dl/dl_color.h"
+#include "core/geometry/bitmap_form.h"
 
 namespace rip {
 

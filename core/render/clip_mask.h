@@ -4,8 +4,8 @@
 // pixels in most rows, and there the stretch says it all.
 #pragma once
 
-#include "core/dl/bitmap_form.h"
 #include "core/dl/dl_object.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/render/bit_runs.h"
 #include "core/render/edge_scanner.h"
 #include "memory/pool_or_heap.h"

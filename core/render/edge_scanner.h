@@ -1,7 +1,7 @@
 // Scans one edge list after the other, in memory that was set aside for them or else from a pool.
 #pragma once
 
-#include "core/dl/edge_scan.h"
+#include "core/geometry/edge_scan.h"
 
 namespace rip {
 

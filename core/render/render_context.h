@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "core/dl/bitmap_form.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/geometry/pixel_box.h"
 #include "core/halftone/page_screens.h"
 

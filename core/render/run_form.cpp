@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/dl/edge_scan.h"
+#include "core/geometry/edge_scan.h"
 #include "core/render/bit_runs.h"
 #include "memory/growing_array.h"
 

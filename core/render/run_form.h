@@ -2,7 +2,7 @@
 // their bits are 0 and most of their rows are like the row above.
 #pragma once
 
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "core/render/render_context.h"
 
 namespace rip {

@@ -4,7 +4,7 @@
 
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 
 namespace rip {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/dl/device_operations.h"
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "core/graphics/gstate.h"
 #include "tests/interp/fixture.h"
 

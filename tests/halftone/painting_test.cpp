@@ -3,8 +3,8 @@
 #include <set>
 #include <thread>
 
-#include "core/dl/bitmap_form.h"
 #include "core/dl/device_operations.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/halftone/cache_sizing.h"
 #include "core/halftone/tint_levels.h"
 #include "core/pagedev/partial_paint.h"

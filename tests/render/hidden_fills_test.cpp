@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "core/boot_settings.h"
-#include "core/dl/bitmap_form.h"
 #include "core/dl/device_operations.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/pagedev/partial_paint.h"
 #include "tests/pagedev/fixture.h"
 

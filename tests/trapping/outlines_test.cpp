@@ -2,7 +2,7 @@
 #include <random>
 #include <set>
 
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/render/render_context.h"
 #include "core/separation/trapping/box_tree.h"
 #include "core/separation/trapping/widening.h"

@@ -387,8 +387,8 @@ bool Compiler::execute(const ps_object& element) {
   if (!meaning->is(PsType::operator_) || !meaning->executable()) return false;
   // Only the system's own operator does what the steps do.
   const name_record& name = *meaning->op->name;
-  bool own = name.system_number >= 0 &&
-             meaning->op == &operator_table[name.system_number] && !(name.flags & kNameShadowed);
+  bool own = name.system_number >= 0 && meaning->op == &operator_table[name.system_number] &&
+             !(name.flags & kNameShadowed);
   return own && operate(name.system_number);
 }
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/dl/edge_builder.h"
 #include "core/dl/step_matrix.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_shape.h"
 #include "memory/mm.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/fonts/glyph_outline.h"
-#include "core/fonts/gstate_text.h"
+#include "core/graphics/gstate_text.h"
 
 namespace rip {
 

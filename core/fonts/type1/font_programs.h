@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/fonts/font_bytes.h"
-#include "core/fonts/gstate_text.h"
+#include "core/graphics/gstate_text.h"
 
 namespace rip {
 

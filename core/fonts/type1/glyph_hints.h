@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/fonts/gstate_text.h"
+#include "core/graphics/gstate_text.h"
 
 namespace rip {
 

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "core/fonts/glyph_outline.h"
-#include "core/fonts/gstate_text.h"
+#include "core/graphics/gstate_text.h"
 
 namespace rip {
 

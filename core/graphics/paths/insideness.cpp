@@ -1,5 +1,5 @@
 // Whether a point, or some of an area, lies in what fill or stroke would paint.
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/paths/region.h"

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "core/dl/device_operations.h"
-#include "core/dl/edge_builder.h"
 #include "core/dl/hooks/dl_hooks.h"
 #include "core/dl/shading/shading_paint.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
 #include "core/graphics/gstate_objects.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/protected_call.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "core/dl/device_operations.h"
-#include "core/dl/edge_builder.h"
 #include "core/graphics/paths/arc.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/strokes/stroke_pen.h"
 #include "core/interp/errors.h"

@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "core/dl/device_operations.h"
-#include "core/dl/edge_builder.h"
 #include "core/graphics/paths/arc.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_shape.h"
 
 namespace rip {

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "core/dl/device_operations.h"
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_shapes.h"

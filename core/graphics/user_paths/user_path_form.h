@@ -1,7 +1,7 @@
 // The stencil of a path: the very pixels that filling or stroking it would paint.
 #pragma once
 
-#include "core/dl/bitmap_form.h"
+#include "core/geometry/bitmap_form.h"
 #include "core/graphics/strokes/stroke.h"
 
 namespace rip {

@@ -6,10 +6,10 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/rendering_intents.h"
+#include "core/geometry/sample_unpack.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/image_record.h"
-#include "core/images/sample_unpack.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/render/images/image_samples.h"

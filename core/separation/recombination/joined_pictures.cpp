@@ -9,9 +9,9 @@
 
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
+#include "core/geometry/sample_unpack.h"
 #include "core/geometry/tile_lattice.h"
 #include "core/images/image_record.h"
-#include "core/images/sample_unpack.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "core/render/images/image_samples.h"

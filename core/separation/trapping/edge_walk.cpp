@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/dl/edge_scan.h"
+#include "core/geometry/edge_scan.h"
 #include "core/separation/trapping/pixel_polygons.h"
 
 namespace rip {

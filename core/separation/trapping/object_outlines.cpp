@@ -5,8 +5,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "core/dl/edge_scan.h"
 #include "core/dl/shading/shade_piece.h"
+#include "core/geometry/edge_scan.h"
 #include "core/images/image_record.h"
 #include "core/render/clip_mask.h"
 #include "core/render/images/image_painter.h"

@@ -5,7 +5,7 @@
 #include <functional>
 #include <span>
 
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
 #include "memory/growing_array.h"

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <string_view>
 
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/strokes/stroke_pen.h"

@@ -1,8 +1,8 @@
 // Zones as clips.
 #include "core/separation/trapping/zone_areas.h"
 
-#include "core/dl/edge_builder.h"
 #include "core/graphics/clip.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 
 namespace rip {

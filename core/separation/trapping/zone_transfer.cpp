@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/dl/edge_builder.h"
 #include "core/geometry/vectors.h"
 #include "core/graphics/page_frame.h"
+#include "core/graphics/paths/edge_builder.h"
 #include "core/images/image_record.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/zone_run.h"

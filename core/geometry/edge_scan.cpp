@@ -1,5 +1,5 @@
 // Scan conversion for callers that are not in a hurry.
-#include "core/dl/edge_scan.h"
+#include "core/geometry/edge_scan.h"
 
 namespace rip {
 

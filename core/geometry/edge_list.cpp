@@ -1,5 +1,5 @@
 // Freeing, comparing and bounding finished edge lists.
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 
 #include <algorithm>
 

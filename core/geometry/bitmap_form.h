@@ -7,7 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "memory/mm.h"
 
 namespace rip {

@@ -1,5 +1,5 @@
 // Images for the hooks: their callbacks, their filters, their rows as fills, and their report.
-#include "core/dl/hooks/hook_images.h"
+#include "core/images/hook_images.h"
 
 #include <algorithm>
 #include <cmath>

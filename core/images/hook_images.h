@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "core/dl/hooks/hook_object.h"
+#include "core/geometry/sample_unpack.h"
 #include "core/images/image_colors.h"
-#include "core/images/sample_unpack.h"
 #include "core/interp/held_objects.h"
 
 namespace rip {

@@ -1,6 +1,6 @@
 // Scan conversion against a slow reference: a pixel is painted when an edge touches it, and any
 // other by the winding at its place.
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "core/dl/display_list.h"
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 
 namespace rip {
 namespace {

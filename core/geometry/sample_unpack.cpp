@@ -1,5 +1,5 @@
 // Unpacking and packing at each depth.
-#include "core/images/sample_unpack.h"
+#include "core/geometry/sample_unpack.h"
 
 #include <algorithm>
 #include <cstring>

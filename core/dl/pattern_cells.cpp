@@ -1,5 +1,5 @@
 // Recording cells: what a PaintProc paints, a shading, or the bitmap of a screen.
-#include "core/graphics/patterns/pattern_cells.h"
+#include "core/dl/pattern_cells.h"
 
 #include <cmath>
 

@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-#include "core/dl/edge_list.h"
+#include "core/geometry/edge_list.h"
 #include "memory/growing_array.h"
 
 namespace rip {

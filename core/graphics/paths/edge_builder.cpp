@@ -1,5 +1,5 @@
 // Paths cut into chains that run down the page.
-#include "core/dl/edge_builder.h"
+#include "core/graphics/paths/edge_builder.h"
 
 #include <algorithm>
 #include <array>

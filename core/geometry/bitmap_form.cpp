@@ -1,5 +1,5 @@
 // Memory for stencils.
-#include "core/dl/bitmap_form.h"
+#include "core/geometry/bitmap_form.h"
 
 #include <cstring>
 #include <span>
