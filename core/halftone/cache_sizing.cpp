@@ -18,6 +18,8 @@ constexpr size_t kMostBytes = size_t{96} << 20;
 constexpr size_t kWorthBitmaps = size_t{16} << 20;
 constexpr uint32_t kWithoutPressure =
     kNoVMerror | kNoWholeArena | kNoCommitLevels | kNoLastReserve | kNoReserves;
+// A part of a page is painted when memory is low, and frees far more than its screens take.
+constexpr uint32_t kUnderPressure = kNoVMerror | kPurgeActions | kNoLastReserve;
 
 size_t bytes_of(const LevelCache& cache, size_t bitmaps) {
   return bitmaps * cache.form().tile.words() * sizeof(uint32_t);
@@ -34,9 +36,8 @@ size_t bytes_of_share(const std::deque<LevelCache>& caches, double share) {
 }
 
 // For screens whose bitmaps would take more than their maps.
-void use_turns_to_fit(std::deque<LevelCache>& caches) {
-  const size_t room = std::min(kWorthBitmaps, mm_free_estimate() / 2);
-  if (bytes_of_share(caches, 1) <= room) return;
+void use_turns(std::deque<LevelCache>& caches) {
+  LowMemoryMode guard(kUnderPressure);
   for (LevelCache& cache : caches) {
     const size_t levels = share_of(cache, 1), bits_of_level = 8 * sizeof(int16_t);
     if (levels > bits_of_level && !cache.use_turns()) return;
@@ -62,10 +63,15 @@ bool try_share(std::deque<LevelCache>& caches, double share, uint32_t mode) {
 }
 
 // The share of the wanted bitmaps that there was memory for. Other caches are given up for the
-// first two attempts only.
-double allocate_most(std::deque<LevelCache>& caches, double most) {
+// first attempts only.
+double allocate_most(std::deque<LevelCache>& caches) {
+  const size_t wanted = bytes_of_share(caches, 1);
+  const double most = wanted > kMostBytes ? double(kMostBytes) / double(wanted) : 1;
   double share = std::min<double>(system_params.HTCacheUpperThreshold, most);
   if (try_share(caches, share, kWithoutPressure)) return share;
+  use_turns(caches);
+  const bool few = bytes_of_share(caches, share) <= mm_free_estimate() / 4;
+  if (few && try_share(caches, share, kUnderPressure)) return share;
   share = std::min<double>(system_params.HTCacheLowerThreshold, share);
   for (uint32_t mode = kWithoutPressure; !try_share(caches, share, mode); mode |= kPurgeActions) {
     if (share < 1.0 / 256) return 0;
@@ -75,11 +81,10 @@ double allocate_most(std::deque<LevelCache>& caches, double most) {
 }
 
 void allocate_bitmaps(std::deque<LevelCache>& caches) {
-  use_turns_to_fit(caches);
-  const size_t needed = bytes_of_share(caches, 1);
-  double share =
-      allocate_most(caches, needed > kMostBytes ? double(kMostBytes) / double(needed) : 1);
-  const size_t available = bytes_of_share(caches, share);
+  const size_t room = std::min(kWorthBitmaps, mm_free_estimate() / 2);
+  if (bytes_of_share(caches, 1) > room) use_turns(caches);
+  const double share = allocate_most(caches);
+  const size_t needed = bytes_of_share(caches, 1), available = bytes_of_share(caches, share);
   if (available == 0 || available >= needed) return;
   auto hundredths = static_cast<int>(double(available) * 10000 / double(needed) + 0.5);
   monitor_printf(

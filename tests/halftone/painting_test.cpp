@@ -256,5 +256,25 @@ TEST_F(Painting, BitmapsOfAllLevelsOfAHugeCellAreNotAllKept) {
   EXPECT_LT(mm_committed() - before, size_t{100} << 20);
 }
 
+// Parts of pages are painted then, and would take many times as long if each tint were built anew.
+TEST_F(Painting, WhileMemoryIsLowNoTintIsBuiltTwice) {
+  use_device(8, 8, 600);
+  run("60 45 /Round setscreen");
+  std::vector<void*> blocks;
+  while (!mm_memory_low()) blocks.push_back(mm_alloc(mm_pool_temp, 1 << 16));
+  const int32_t screen = screen_of(*current_gstate), gray = 0;
+  for (const std::vector<uint16_t>& levels : {std::vector<uint16_t>{3, 4}, {}}) {
+    levels.empty() ? form_prepare_levels(screen, gray)
+                   : form_prepare_levels_listed(screen, gray, levels, 1);
+    PageScreens screens;
+    ASSERT_TRUE(halftone_cache_prepare_page({&gray, 1}, screens));
+    const page_screen& painted = screens.find(screen, gray);
+    LevelHold hold;
+    const uint32_t* first = painted.turns() ? nullptr : painted.level_bitmap(3, hold);
+    EXPECT_TRUE(painted.turns() || painted.level_bitmap(4, hold) != first) << levels.size();
+  }
+  for (void* block : blocks) mm_free(mm_pool_temp, block, 1 << 16);
+}
+
 }  // namespace
 }  // namespace rip
