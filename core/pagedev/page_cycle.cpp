@@ -6,6 +6,7 @@
 
 #include "core/colour/color_chain.h"
 #include "core/colour/color_setup.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/device_operations.h"
@@ -274,6 +275,26 @@ void drop_joined_page() {
   pending_error = error;
 }
 
+// What the paper would be if the last plate had been a page by itself. It is erased only before the
+// next mark, when the job may have turned the transfer functions around for a single picture.
+bool paper_is_negative;
+
+bool find_negative(bool& negative) {
+  DisplayListUse page_stays;  // whatever the functions do
+  return page_is_negative(*current_gstate, negative);
+}
+
+bool erase_joined_page() {
+  bool negative;
+  if (!find_negative(negative)) return false;
+  if (negative == paper_is_negative) return erasepage_core(false, true);
+  During turned(vm->user.NegativeJob, !vm->user.NegativeJob);
+  color_setup_changed = true;
+  const bool done = erasepage_core(false, true);
+  color_setup_changed = true;
+  return done;
+}
+
 // `output`: what EndPage has said.
 bool end_joined_page(bool& output) {
   int32_t copies;
@@ -284,7 +305,7 @@ bool end_joined_page(bool& output) {
   if (!op::initgraphics() || !run_end_page(PageReason::showpage, output) ||
       !end_dl_hook_page(sys::showpage) ||
       (output && copies && !went_out_since(before) && !output_page(copies)) ||
-      !initgraphics_for_sheet() || (output && !erasepage_core(false, true))) {
+      !initgraphics_for_sheet() || (output && !erase_joined_page())) {
     return false;
   }
   ++page_device.page_count;
@@ -307,7 +328,10 @@ bool output_joined_page(bool begin_next) {
 
 bool show_plate() {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  if (!end_dl_hook_page(sys::showpage) || !recombine_end_plate(page_copy_count())) return false;
+  if (!end_dl_hook_page(sys::showpage) || !recombine_end_plate(page_copy_count()) ||
+      !find_negative(paper_is_negative)) {
+    return false;
+  }
   sepdetect_clear_separation_name();
   sepdetect_reset_page();
   return op::initgraphics() && place_next_plate();
@@ -564,7 +588,9 @@ bool erasepage_core(bool imposition, bool ended) {
   if (!on_page()) return true;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!pdfout_end_page(2)) return false;
-  if (recombine_is_intercepting() && recombine_has_separations()) return recombine_erase_plate();
+  if (recombine_is_intercepting() && recombine_has_separations()) {
+    return find_negative(paper_is_negative) && recombine_erase_plate();
+  }
   if (ended) sepdetect_reset_page();
   if (page_device.keep_page || imposition) {
     return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();

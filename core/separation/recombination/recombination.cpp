@@ -129,11 +129,8 @@ bool page_tells_ink() {
 }
 
 bool is_erased_to_ink() {
-  const auto& erase = static_cast<const dl_erase&>(*dl_page.bands[0].head->object);
-  dl_color_cursor paper = dl_color_open(erase.background());
-  uint16_t level;
-  return dl_color_colorant_value(paper, page_colorants(*current_gstate).process.back(), level) &&
-         level == 0;
+  const dl_object& erase = *dl_page.bands[0].head->object;
+  return dl_color_slot_is_white(static_cast<const dl_erase&>(erase).background());
 }
 
 // The plates of a negative are joined as if they were none, since inks add up on paper. Jobs turn
