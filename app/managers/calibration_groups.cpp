@@ -5,6 +5,7 @@
 #include <map>
 
 #include "app/managers/colorant_families.h"
+#include "app/managers/needs.h"
 #include "app/managers/output_devices.h"
 #include "app/managers/page_setup_rules.h"
 #include "app/managers/separations_manager.h"
@@ -91,7 +92,7 @@ void commit_working_copy(const CalibrationPlace& place) {
   std::ranges::copy_if(*sets, std::back_inserter(kept),
                        [](const calset& set) { return set.status != calset::kDeleted; });
   for (const calset& set : *sets) {
-    if (set.status == calset::kDeleted) OnCalibrationDeleted(place.owner, place.space, set.name);
+    if (set.status == calset::kDeleted) OnCalibrationDeleted(place, set.name);
   }
   for (calset& set : kept) {
     if (set.status == calset::kEditedCalibrated) set.status = calset::kCalibrated;
@@ -140,7 +141,7 @@ bool SaveCalibrationGroup(const CalibrationGroup& sets, const CalibrationPlace& 
 }
 
 bool DeleteCalibrationGroup(const CalibrationPlace& place) {
-  return ConfirmCalibrationGroupDelete(place.owner, place.space, place.group) &&
+  return MayRemove({Thing::calibration_group, place.group, place.owner, place.space}) &&
          remove(modified, place) &&
          (!exists(original, place) ||
           write_resource_text(FormatCalibrationGroupPath(deleted, place), ""));

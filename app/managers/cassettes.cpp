@@ -122,15 +122,6 @@ int32_t GetMountedCassette(std::string_view name) {
   return device ? std::max(device->cassette, 0) : 0;
 }
 
-bool CassetteIsUnmounted(int32_t number) {
-  for (const std::string& device : DeviceNames()) {
-    if (GetMountedCassette(device) != number) continue;
-    beep_and_alert(message_text("Can't delete current cassette for device \"%s\"", device));
-    return false;
-  }
-  return true;
-}
-
 void MountCassette(std::string_view name, int32_t number) {
   OutputDeviceRecord* device = find_device_record(name);
   if (!device || device->cassette == number) return;

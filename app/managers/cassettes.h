@@ -57,8 +57,6 @@ inline int32_t GetCurrentCassetteNumber() {
 }
 bool IsMissingCassette(int32_t number);
 int32_t GetMountedCassette(std::string_view device);
-// Refuses, with an alert, one that is mounted on a device.
-bool CassetteIsUnmounted(int32_t number);
 
 // On the current device. With `switching` the one that was there has lost its exposed media.
 void SelectCassette(int32_t number, bool switching);

@@ -6,6 +6,7 @@
 #include "app/managers/device_prefs.h"
 #include "app/managers/page_setup_rules.h"
 #include "app/managers/separations_manager.h"
+#include "app/shell/settings_files.h"
 #include "framework/ps_path.h"
 
 namespace rip {

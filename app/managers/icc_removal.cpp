@@ -86,11 +86,10 @@ bool uninstall(const std::string& name, unsigned uses, const IccProfileFilter& f
   std::erase_if(folders, [&](const Folder& folder) {
     return !(folder.use & uses) || !is_ours(folder.path + leaf);
   });
-  std::vector<ProfilePlace> places;
-  for (const Folder& folder : folders) {
-    if (folder.use == kDeviceProfileUse) places.push_back({folder.device, folder.space});
-  }
-  if (!CanUninstallProfile(name, places)) return false;
+  auto may_go = [&](const Folder& folder) {
+    return MayRemove({Thing::profile, name, folder.path});
+  };
+  if (!std::ranges::all_of(folders, may_go)) return false;
   bool all = true;
   for (const Folder& folder : folders) {
     std::vector<std::string> dictionaries;
@@ -102,8 +101,10 @@ bool uninstall(const std::string& name, unsigned uses, const IccProfileFilter& f
     for (const std::string& path : dictionaries) all &= delete_resource(path);
   }
   // Nobody is to choose its curves from now on.
-  for (const ProfilePlace& place : places) {
-    UpdateStandardCalibrationCurves(place.owner, place.space);
+  for (const Folder& folder : folders) {
+    if (folder.use == kDeviceProfileUse) {
+      UpdateStandardCalibrationCurves(folder.device, folder.space);
+    }
   }
   return all;
 }

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "app/managers/editing/same_record.h"
-#include "app/managers/page_setup_rules.h"
+#include "app/managers/needs.h"
 #include "app/shell/alerts.h"
 #include "framework/messages.h"
 
@@ -94,7 +94,17 @@ TrapPrefs TrapSets::copy_of(size_t index) const {
 }
 
 bool TrapSets::may_rename(size_t index) const {
-  return CanChangeTrappingPrefs(method, sets[index].name, in_page_setup, false);
+  return !in_page_setup && !IsNeeded({Thing::trap_set, sets[index].name, method});
+}
+
+bool TrapSets::CanChangeTrappingPrefs(std::string_view name) const {
+  if (!in_page_setup) return MayRemove({Thing::trap_set, name, method});
+  beep_and_alert(message_text(
+      "Deleting Trapping Preferences or changing the name of Trapping Preferences from within the "
+      "page setup dialog is not supported.\nUse Output -> %(Seamfold%|Edgeward%) Manager to "
+      "complete task.",
+      int32_t{method == "Edgeward"}));
+  return false;
 }
 
 const char* TrapSets::name_refusal(std::string_view name, std::string_view previous) const {
@@ -122,21 +132,24 @@ bool TrapSets::add(const TrapPrefs& set, std::string_view copied_from) {
 bool TrapSets::replace(size_t index, const TrapPrefs& set) {
   TrapPrefs& old = sets[index];
   if (!accepted(name_refusal(set.name, old.name))) return false;
-  if (set.name != old.name.text() && !CanChangeTrappingPrefs(method, old.name, in_page_setup, true))
-    return false;
+  if (set.name != old.name.text() && !CanChangeTrappingPrefs(old.name)) return false;
   changed |= !IsSameRecord(kSet, &old, &set);
   old = set;
   return true;
 }
 
 bool TrapSets::remove(size_t index) {
-  if (!CanChangeTrappingPrefs(method, sets[index].name, in_page_setup, true)) return false;
+  if (!CanChangeTrappingPrefs(sets[index].name)) return false;
   sets.erase(sets.begin() + static_cast<ptrdiff_t>(index));
   return changed = true;
 }
 
+bool HasTrapSets(std::string_view method) {
+  return method == "Edgeward" || method == "Seamfold";
+}
+
 std::optional<TrapSets> LoadTrapSets(std::string_view method) {
-  if (method != "Edgeward" && method != "Seamfold") return std::nullopt;
+  if (!HasTrapSets(method)) return std::nullopt;
   TrapSets list = {std::string(method)};
   try {
     read_sets(list);

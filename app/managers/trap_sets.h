@@ -69,8 +69,12 @@ struct TrapSets {
   bool add(const TrapPrefs& set, std::string_view copied_from = {});
   bool replace(size_t index, const TrapPrefs& set);  // also to rename it
   bool remove(size_t index);
+
+ private:
+  bool CanChangeTrappingPrefs(std::string_view name) const;
 };
 
+bool HasTrapSets(std::string_view method);
 // Nothing for a method that has no sets. A file that can't be read is reported, and stays as
 // NAME.bad; the sets before the fault are there.
 std::optional<TrapSets> LoadTrapSets(std::string_view method);

@@ -1,8 +1,8 @@
 // The stores of settings, and the rules between them.
 #include "app/managers/cassettes.h"
 #include "app/managers/media_config.h"
+#include "app/managers/needs.h"
 #include "app/managers/output_devices.h"
-#include "app/managers/page_setup_rules.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/file_name_parameter.h"
 #include "app/shell/memory_sizes.h"
@@ -67,11 +67,11 @@ TEST_F(Stores, PageSetupsHoldOnToWhatTheyName) {
   setup.style = FirstSeparationStyleId("Second");
   setup.cassette = 7;
   PageSetupEntry& entry = add_setup("On second", setup);
-  EXPECT_FALSE(CanDeleteCassette(7));
-  EXPECT_FALSE(CanDeleteSeparationsStyle("Second", setup.style));
-  EXPECT_TRUE(CanDeleteSeparationsStyle("Second", setup.style + 1));
+  EXPECT_FALSE(MayRemove({Thing::cassette, "7"}));
+  EXPECT_FALSE(MayRemove({Thing::style, std::to_string(setup.style), "Second"}));
+  EXPECT_TRUE(MayRemove({Thing::style, std::to_string(setup.style + 1), "Second"}));
   answer = false;
-  EXPECT_FALSE(ConfirmDeviceDelete("Second"));
+  EXPECT_FALSE(MayRemove({Thing::device, "Second"}));
   ASSERT_TRUE(DeleteDeviceRecord("setter_plugin", "Second"));
   EXPECT_TRUE(!FindPageSetupEntry("On second") || !entry.usable());
 

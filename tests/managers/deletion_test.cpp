@@ -54,18 +54,6 @@ TEST_F(Deletion, ADeviceAsksForItsPageSetupsAlsoWhenItIsRenamed) {
   });
 }
 
-TEST_F(Deletion, ADeviceStaysWhileAFlatIsForIt) {
-  server_.set(Server::kProof, "/MediaSaving true /MediaWidth 2 /MediaLength 4");
-  fs::create_directories(server_.dv / "MediaSavingDir");
-  work([&] {
-    print("0 0 9 9 rectfill showpage", "Proof");
-    op->run(DoDeviceManager);
-    follow({"#TIFF", "delete"});
-    EXPECT_THAT(op->answer(), StartsWith("Can't delete device TIFF: pages on an open flat"));
-    op->click("cancel");
-  });
-}
-
 TEST_F(Deletion, DevicesOutliveTheLossOfTheirList) {
   work([&] {
     const auto before = settings();

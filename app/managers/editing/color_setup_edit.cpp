@@ -40,7 +40,9 @@ Names inputs_of(const std::string& space, std::string_view device) {
   Names names = none_and(ListBootFsNames("Interpret" + space + "/*"));
   for (const std::string& link :
        ListBootFsNames("DeviceLink" + space + "/" + FwPsPathEscaped(device) + "/*")) {
-    names.push_back(ConfigName(kDeviceLinkMark + link).text());
+    const std::string marked = kDeviceLinkMark + link;
+    // A setup can't hold the name of one that a job has installed under a longer one.
+    if (ConfigName(marked) == marked) names.push_back(marked);
   }
   return names;
 }

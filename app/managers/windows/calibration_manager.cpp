@@ -44,6 +44,9 @@ class CalibrationManagerWindow final : public ManagerWindow {
     return request_.may_select && place_.owner == request_.owner && place_.space == request_.space;
   }
 
+  std::optional<Thing> thing(int row) const override {
+    return Thing{Thing::calibration, at(row).name, place_.owner, place_.space, place_.group};
+  }
   void edit(int row) override { edit_from(row, uncalibrated()); }
   int add() override;
   int copy(int row) override;
@@ -71,7 +74,7 @@ class CalibrationManagerWindow final : public ManagerWindow {
 };
 
 CalibrationManagerWindow::CalibrationManagerWindow(OwnedSettingRequest& request)
-    : ManagerWindow("calibration_manager"), request_(request) {
+    : ManagerWindow("calibration_manager", request), request_(request) {
   form_.pick_name(
       "device", CalibrationOwners, [this] { return place_.owner; },
       [this](const std::string& owner) { show(owner, place_.space); }, shown_device);
@@ -173,7 +176,7 @@ void CalibrationManagerWindow::edit_from(int row, CalsetEditMode mode) {
   // Under its old name it is gone, for the page setups that have it. None has one that is new.
   if (set.name != at(row).name &&
       CalibrationSetInGroup(place_.owner, place_.space, place_.group, at(row).name)) {
-    if (request_.may_delete(place_.owner, place_.space, at(row).name)) {
+    if (may_go(row)) {
       deleted_.push_back(at(row));
       deleted_.back().status = calset::kDeleted;
     } else {
@@ -200,7 +203,6 @@ int CalibrationManagerWindow::copy(int row) {
 }
 
 bool CalibrationManagerWindow::remove(int row) {
-  if (!request_.may_delete(place_.owner, place_.space, at(row).name)) return false;
   deleted_.push_back(at(row));
   deleted_.back().status = calset::kDeleted;
   sets_.erase(sets_.begin() + row);
@@ -225,7 +227,6 @@ bool RunCalibrationManager(OwnedSettingRequest& request) {
 
 void OpenCalibrationManager() {
   OwnedSettingRequest request = {{}, GetMenuDeviceName()};
-  request.may_delete = [](auto... set) { return ConfirmCalibrationDelete(set...); };
   RunCalibrationManager(request);
 }
 

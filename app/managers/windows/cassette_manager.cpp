@@ -60,6 +60,9 @@ class CassetteManagerWindow final : public ManagerWindow {
   }
   bool may_select() const override { return request_.may_select; }
 
+  std::optional<Thing> thing(int row) const override {
+    return Thing{Thing::cassette, std::to_string(at(row).number)};
+  }
   void edit(int row) override;
   int add() override { return add_like({}); }
   int copy(int row) override { return add_like(at(row)); }
@@ -84,7 +87,7 @@ class CassetteManagerWindow final : public ManagerWindow {
 };
 
 CassetteManagerWindow::CassetteManagerWindow(CassetteManagerRequest& request)
-    : ManagerWindow("cassette_manager"), request_(request) {
+    : ManagerWindow("cassette_manager", request), request_(request) {
   for (const char* button : {"fed", "cut"}) {
     form_.enable_when(button, [this] {
       return is_current(selected_row()) && !was_busy_ && GetOutputBusyCount() == 0;
@@ -128,7 +131,6 @@ int CassetteManagerWindow::add_like(const Cassette& model) {
 }
 
 bool CassetteManagerWindow::remove(int row) {
-  if (!CassetteIsUnmounted(at(row).number) || !request_.may_delete(at(row).number)) return false;
   copy_.cassettes.erase(copy_.cassettes.begin() + row);
   return changed_ = true;
 }

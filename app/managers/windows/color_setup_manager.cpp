@@ -59,6 +59,9 @@ class ColorSetupManagerWindow final : public ManagerWindow {
            group().space == request_.space;
   }
 
+  std::optional<Thing> thing(int row) const override {
+    return Thing{Thing::color_setup, at(row).name, group().device, group().space};
+  }
   void edit(int row) override;
   int add() override {
     ColorSetup setup = NewColorSetup();
@@ -90,7 +93,7 @@ class ColorSetupManagerWindow final : public ManagerWindow {
 };
 
 ColorSetupManagerWindow::ColorSetupManagerWindow(OwnedSettingRequest& request)
-    : ManagerWindow("color_setup_manager"), request_(request) {
+    : ManagerWindow("color_setup_manager", request), request_(request) {
   form_.pick_name(
       "device", press_and_devices, [this] { return group().device; },
       [this](const std::string& device) { show_device(device, std::string(group().space)); },
@@ -137,7 +140,6 @@ int ColorSetupManagerWindow::append(ColorSetup setup) {
 }
 
 bool ColorSetupManagerWindow::remove(int row) {
-  if (!request_.may_delete(group().device, group().space, at(row).name)) return false;
   ColorSetupGroup& edited = change();
   edited.deleted.push_back(at(row));
   edited.shown.erase(edited.shown.begin() + row);
@@ -155,7 +157,6 @@ bool RunColorSetupManager(OwnedSettingRequest& request) {
 
 void DoColorSetupManager() {
   OwnedSettingRequest request = {{}, GetMenuDeviceName()};
-  request.may_delete = [](auto... setup) { return ConfirmColorSetupDelete(setup...); };
   RunColorSetupManager(request);
 }
 

@@ -22,7 +22,7 @@ const char* name_refusal(std::string_view name) {
 class DeviceManagerWindow final : public ManagerWindow {
  public:
   DeviceManagerWindow(DeviceManagerRequest& request, const std::string& plugin)
-      : ManagerWindow("device_manager"), request_(request) {
+      : ManagerWindow("device_manager", request), request_(request) {
     form_.pick_name(
         "plugin", MultiDevicePluginNames, [this] { return plugin_; },
         [this](const std::string& name) { show_plugin(name); });
@@ -43,6 +43,10 @@ class DeviceManagerWindow final : public ManagerWindow {
     return column == 0 ? device.name.text() : device.address.text();
   }
   bool may_select() const override { return request_.may_select; }
+  std::optional<Thing> thing(int row) const override {
+    if (!at(row).is_original()) return {};
+    return Thing{Thing::device, at(row).name};
+  }
 
   void edit(int row) override;
   int add() override { return insert({}, count()); }
@@ -116,7 +120,7 @@ void DeviceManagerWindow::edit(int row) {
   EditedDevice edited = device;
   if (!RunDeviceEditDialog(edited, device.name)) return;
   // With another name or type it is another device, and this one goes with all that names it.
-  if (device.is_original() && !edited.is_original() && !request_.may_delete(device.name)) {
+  if (!edited.is_original() && !may_go(row)) {
     edited.name = device.name;
     edited.type = device.type;
   }
@@ -135,7 +139,6 @@ int DeviceManagerWindow::insert(EditedDevice device, int row) {
 }
 
 bool DeviceManagerWindow::remove(int row) {
-  if (at(row).is_original() && !request_.may_delete(at(row).name)) return false;
   shown_->devices.erase(shown_->devices.begin() + row);
   mark_changed();
   return true;

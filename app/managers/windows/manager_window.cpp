@@ -6,7 +6,8 @@
 
 namespace rip {
 
-ManagerWindow::ManagerWindow(std::string_view layout) : form_(layout), list_(form_["list"]) {
+ManagerWindow::ManagerWindow(std::string_view layout, const ManagerRequest& request)
+    : form_(layout), list_(form_["list"]), may_remove_(request.may_remove) {
   list_.flags |= kFxRaw;
   list_.rows = {.count = [this] { return count(); },
                 .cell = [this](int row, int column) { return cell(row, column); }};
@@ -64,6 +65,11 @@ void ManagerWindow::show_rows(int selected) {
   FxListSelect(list_, {selected});
 }
 
+bool ManagerWindow::may_go(int row) const {
+  const std::optional<Thing> wanted = thing(row);
+  return !wanted || may_remove_(*wanted);
+}
+
 void ManagerWindow::edit_selection() {
   if (!can_edit()) return;
   edit(selected_row());
@@ -78,7 +84,7 @@ void ManagerWindow::remove_selection() {
   std::vector<int> kept;
   int gone = 0;
   for (const int selected : std::vector(selection())) {
-    if (!remove(selected - gone)) {
+    if (!may_go(selected - gone) || !remove(selected - gone)) {
       kept.push_back(selected - gone);
       continue;
     }

@@ -4,9 +4,11 @@
 // those that its manager offers.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "app/managers/windows/form.h"
+#include "app/managers/windows/managers.h"
 
 namespace rip {
 
@@ -17,11 +19,16 @@ class ManagerWindow {
  protected:
   static constexpr int kNoRow = -1;
 
-  explicit ManagerWindow(std::string_view layout);
+  explicit ManagerWindow(std::string_view layout, const ManagerRequest& request = {});
   virtual ~ManagerWindow() = default;
 
   virtual int count() const = 0;
   virtual std::string cell(int row, int column) const = 0;  // as the operator reads it
+
+  // What goes with the row, which others may need. Nothing for a row that is only in this window.
+  virtual std::optional<Thing> thing(int row) const = 0;
+  // Asked before a row is removed; an edit asks it before the row gets another name.
+  bool may_go(int row) const;
 
   virtual void edit(int row) = 0;
   // Both answer the row that they have made, or kNoRow.
@@ -57,6 +64,7 @@ class ManagerWindow {
   void show_new_row(int row);
   void remove_selection();
 
+  const std::function<bool(const Thing&)> may_remove_;
   bool was_selected_ = false;
 };
 

@@ -214,47 +214,46 @@ void PageSetupDialog::bind_options() {
 // ---------------------------------------------------------------- the other managers
 
 void PageSetupDialog::manage_devices() {
-  auto RefuseDeviceDeleteInDialog = [this](std::string_view device) {
-    if (setup_.device == device) {
+  auto RefuseDeviceDeleteInDialog = [this](const Thing& device) {
+    if (setup_.device == device.name) {
       return refuse_deletion(
           "Unable to delete device %s because it is used by the page setup which is being edited.",
-          device);
+          device.name);
     }
     return refuse_deletion(
         "Deleting a device from within the page setup dialog is not supported.\nUse %s -> Device "
         "Manager to complete task.",
         GetProductName());
   };
-  DeviceManagerRequest request = {{true}, "", setup_.device.text(), RefuseDeviceDeleteInDialog};
+  DeviceManagerRequest request = {
+      {true, false, RefuseDeviceDeleteInDialog}, "", setup_.device.text()};
   if (RunDeviceManager(request) && request.selected) edit_.choose_device(request.device);
 }
 
 void PageSetupDialog::manage_styles() {
-  auto RefuseStyleDeleteInDialog = [this](std::string_view device, int32_t style) {
-    if (setup_.device == device && setup_.style == style) {
+  auto RefuseStyleDeleteInDialog = [this](const Thing& style) {
+    if (setup_.device == style.owner && std::to_string(setup_.style) == style.name) {
       return refuse_deletion(
           "Can't delete Separations Style referred to in the page setup which is being edited.");
     }
-    return CanDeleteSeparationsStyle(device, style, naming_.list) &&
-           CanDeleteSeparationsStyle(device, style);
+    return MayRemove(style, naming_.list) && MayRemove(style);
   };
   SeparationsManagerRequest request = {
-      {true}, setup_.device.text(), setup_.style, RefuseStyleDeleteInDialog};
+      {true, false, RefuseStyleDeleteInDialog}, setup_.device.text(), setup_.style};
   if (!RunSeparationsManager(request)) return;
   edit_.choose_style(request.selected ? request.style : setup_.style);
 }
 
 void PageSetupDialog::manage_color_setups() {
-  auto RefuseColorSetupDeleteInDialog = [](auto...) {
+  auto RefuseColorSetupDeleteInDialog = [](const Thing&) {
     return refuse_deletion(
         "Deleting a color setup from within the page setup dialog is not supported.\nUse Color -> "
         "Color Setup Manager to complete task.");
   };
-  OwnedSettingRequest request = {{edit_.style().has_value()},
+  OwnedSettingRequest request = {{edit_.style().has_value(), false, RefuseColorSetupDeleteInDialog},
                                  edit_.color_setup_owner(),
                                  edit_.color_space(),
-                                 setup_.color_setup.text(),
-                                 RefuseColorSetupDeleteInDialog};
+                                 setup_.color_setup.text()};
   if (!RunColorSetupManager(request)) return;
   if (request.selected) setup_.color_setup = request.name;
   list_anew();
@@ -263,22 +262,22 @@ void PageSetupDialog::manage_color_setups() {
 void PageSetupDialog::manage_calibrations() {
   const bool is_gray = setup_.calibration_is_gray;
   const std::string space = is_gray ? "DeviceGray" : edit_.color_space();
-  auto RefuseCalibrationDeleteInDialog = [&](auto owner, auto its_space, std::string_view name) {
-    if (setup_.device == owner && its_space == space && setup_.calibration_set == name) {
+  auto RefuseCalibrationDeleteInDialog = [&](const Thing& set) {
+    if (setup_.device == set.owner && set.space == space && setup_.calibration_set == set.name) {
       return refuse_deletion(
           "Unable to delete calibration %s because it is used by the page setup which is being "
           "edited.",
-          name);
+          set.name);
     }
     return refuse_deletion(
         "Deleting a calibration set from within the page setup dialog is not supported.\nUse "
         "Output -> Calibration Manager to complete task.");
   };
-  OwnedSettingRequest request = {{edit_.style().has_value()},
-                                 setup_.device.text(),
-                                 space,
-                                 setup_.calibration_set.text(),
-                                 RefuseCalibrationDeleteInDialog};
+  OwnedSettingRequest request = {
+      {edit_.style().has_value(), false, RefuseCalibrationDeleteInDialog},
+      setup_.device.text(),
+      space,
+      setup_.calibration_set.text()};
   if (!RunCalibrationManager(request)) return;
   if (request.selected)
     edit_.choose_curve(CurveKind::device, {kDefaultGroup, request.name, is_gray});
@@ -286,13 +285,14 @@ void PageSetupDialog::manage_calibrations() {
 }
 
 void PageSetupDialog::manage_cassettes() {
-  auto RefuseCassetteDeleteInDialog = [](int32_t) {
+  auto RefuseCassetteDeleteInDialog = [](const Thing&) {
     return refuse_deletion(
         "Deleting a cassette from within the page setup dialog is not supported.\nUse Output -> "
         "Cassette Manager to complete task.");
   };
   const bool has_cassettes = edit_.has_cassettes();
-  CassetteManagerRequest request = {{has_cassettes}, setup_.cassette, RefuseCassetteDeleteInDialog};
+  CassetteManagerRequest request = {{has_cassettes, false, RefuseCassetteDeleteInDialog},
+                                    setup_.cassette};
   // Its width may have changed.
   if (RunCassetteManager(request) && has_cassettes) {
     edit_.choose_cassette(request.selected ? request.cassette : setup_.cassette);

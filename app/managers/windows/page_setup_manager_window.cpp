@@ -9,27 +9,9 @@
 #include "app/managers/windows/manager_window.h"
 #include "app/managers/windows/page_setup_dialogs.h"
 #include "app/managers/windows/shown_unit.h"
-#include "app/shell/channels/input_channels.h"
 
 namespace rip {
 namespace {
-
-bool channels_let_go(const std::string& page_setup) {
-  Names users;
-  for (const InputChannel* channel : InputChannels()) {
-    for (const InputChannel* one :
-         {channel, static_cast<const InputChannel*>(channel->replacement.get())}) {
-      if (!one || one->deleted || one->settings.page_setup != page_setup) continue;
-      if (row_of(users, one->name()) < 0) users.emplace_back(one->name());
-    }
-  }
-  std::string list;
-  for (const std::string& name : users) list += (list.empty() ? " " : ", ") + name;
-  const auto count = int32_t(users.size());
-  return count == 0 ||
-         confirmf("Delete page setup %s even though used by %d input %(channel%|channels%):%s ?",
-                  int32_t{count > 1}, page_setup, count, list);
-}
 
 class PageSetupManagerWindow final : public ManagerWindow {
  public:
@@ -47,6 +29,9 @@ class PageSetupManagerWindow final : public ManagerWindow {
   }
   bool may_remove(std::span<const int>) const override { return count() >= 2; }
 
+  std::optional<Thing> thing(int row) const override {
+    return Thing{Thing::page_setup, rows_[size_t(row)].entry->name};
+  }
   void edit(int row) override;
   int add() override { return add_from(LoadDefaultPageSetupRecord()); }
   int copy(int row) override { return add_from(rows_[size_t(row)].entry->setup); }
@@ -120,7 +105,6 @@ int PageSetupManagerWindow::add_from(PageSetup setup) {
 
 bool PageSetupManagerWindow::remove(int row) {
   const auto entry = rows_[size_t(row)].entry;
-  if (!channels_let_go(entry->name)) return false;
   deleted_.push_back(entry->name);
   rows_.erase(rows_.begin() + row);
   copy_.entries.erase(entry);

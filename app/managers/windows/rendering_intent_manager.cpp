@@ -57,7 +57,15 @@ class RenderingIntentManagerWindow final : public ManagerWindow {
     return intent.manual_override ? translated("Yes") : "";
   }
 
-  void edit(int row) override { edit_intent(intents_[size_t(row)], intents_, size_t(row)); }
+  std::optional<Thing> thing(int row) const override {
+    return Thing{Thing::rendering_intent, intents_[size_t(row)].name};
+  }
+  void edit(int row) override {
+    RenderingIntent intent = intents_[size_t(row)];
+    if (!edit_intent(intent, intents_, size_t(row))) return;
+    if (intent.name != cell(row, 0) && !may_go(row)) intent.name = cell(row, 0);
+    intents_[size_t(row)] = std::move(intent);
+  }
   int add() override { return insert({}, count()); }
   int copy(int row) override { return insert(intents_[size_t(row)], row + 1); }
   bool remove(int row) override {

@@ -17,7 +17,7 @@ namespace {
 class SeparationsManagerWindow final : public ManagerWindow {
  public:
   SeparationsManagerWindow(SeparationsManagerRequest& request, const std::string& device)
-      : ManagerWindow("separations_manager"), request_(request) {
+      : ManagerWindow("separations_manager", request), request_(request) {
     form_.pick_name(
         "device", DeviceNames, [this] { return shown_->block.device; },
         [this](const std::string& name) { show_device(name); }, shown_device);
@@ -43,6 +43,9 @@ class SeparationsManagerWindow final : public ManagerWindow {
     return request_.may_select && shown_->block.device == request_.device;
   }
 
+  std::optional<Thing> thing(int row) const override {
+    return Thing{Thing::style, std::to_string(at(row).id), shown_->block.device};
+  }
   void edit(int row) override;
   int add() override {
     StyleSummary wanted;
@@ -114,7 +117,6 @@ int SeparationsManagerWindow::make_style(StyleSummary wanted, const SeparationSt
 }
 
 bool SeparationsManagerWindow::remove(int row) {
-  if (!request_.may_delete(shown_->block.device, at(row).id)) return false;
   RemoveSeparationStyle(shown_->block, shown_->entry, at(row).id);
   return changed_ = true;
 }

@@ -69,6 +69,7 @@ class TrappingManagerWindow final : public ManagerWindow {
            translated(set.units);
   }
 
+  std::optional<Thing> thing(int) const override { return {}; }  // the list asks by itself
   void edit(int row) override {
     TrapPrefs set = sets_.sets[size_t(row)];
     if (EditTrapSet(set, sets_, sets_.may_rename(size_t(row)))) sets_.replace(size_t(row), set);

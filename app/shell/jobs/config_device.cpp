@@ -287,6 +287,10 @@ bool ConfigJobIsRipConfiguration() {
   return job.kind == JobKind::configuration;
 }
 
+std::string CurrentJobName() {
+  return job.name;
+}
+
 std::string CurrentPageSetupName() {
   return FwPsPathUnescaped(FwPsPathLeafName(job.page_setup));
 }

@@ -15,6 +15,8 @@ void ResetConfigDeviceOnQuit();
 
 bool ConfigDeviceRunning();  // the boot job is through
 bool ConfigJobIsRipConfiguration();
-std::string CurrentPageSetupName();  // of the running job
+// Of the running job.
+std::string CurrentJobName();
+std::string CurrentPageSetupName();
 
 }  // namespace rip

@@ -2,7 +2,6 @@
 #include "app/shell/jobs/job_requests.h"
 
 #include <algorithm>
-#include <deque>
 
 #include "app/shell/jobs/job_numbers.h"
 
@@ -41,6 +40,10 @@ int32_t queue_job_request(JobRequest request) {
 
 const JobRequest* TakeJobRequest() {
   return requests.empty() ? nullptr : &requests.front();
+}
+
+const std::deque<JobRequest>& GetJobRequests() {
+  return requests;
 }
 
 bool IsFileRequested(const std::string& file) {

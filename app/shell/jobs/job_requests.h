@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <string>
 
 namespace rip {
@@ -42,6 +43,7 @@ inline int32_t QueueJob(std::string file, std::string page_setup, std::string te
 
 // The first, which stays in the queue while it runs; or null.
 const JobRequest* TakeJobRequest();
+const std::deque<JobRequest>& GetJobRequests();
 bool IsFileRequested(const std::string& file);
 bool RemoveJobRequest(int32_t number);
 // Without `all` the first stays.

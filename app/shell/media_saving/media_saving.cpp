@@ -297,6 +297,16 @@ void MediaSaving::add_unprocessed_pages() {
   for (const std::string& name : std::exchange(unprocessed_, {})) AddPGBToMediaSaving(name);
 }
 
+void MediaSaving::for_each_page(const std::function<void(const PageDescription&)>& visit) const {
+  PrivateOsDevice files(folder_);
+  static_cast<void>(platform::list_folder(folder_, [&](std::string_view name) {
+    PageBuffer file;
+    const bool read = name.ends_with(kPageEnding) &&
+                      file.open(files.entry(), std::string(name), kOpenRead) == DeviceError::none;
+    if (read) visit(file.page());
+  }));
+}
+
 // ---------------------------------------------------------------- flats go
 
 void MediaSaving::take_for_output(size_t index) {

@@ -54,6 +54,8 @@ class MediaSaving {
   void AddPGBToMediaSaving(const std::string& name);
   bool has_unprocessed_pages() const { return !unprocessed_.empty() || !interrupted_.empty(); }
   void add_unprocessed_pages();
+  // Of the folder, whether or not they are on a flat.
+  void for_each_page(const std::function<void(const PageDescription&)>& visit) const;
 
   // Flats go by their numbers and pages by their files; those that are gone are passed over.
   void OutputFlat(int32_t number);
