@@ -40,6 +40,11 @@ void set_resolution(TiffDirectory& tags, TiffTag tag, int32_t whole, float fract
   }
 }
 
+bool make_folder(fwError* error, const std::string& folder) {
+  constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
+  return host::FwDirCreatePath(error, folder.c_str(), kParentsToo | kMayExist);
+}
+
 std::string date_text() {
   static constexpr char kDays[7][4] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
   static constexpr char kMonths[12][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -188,8 +193,7 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
     return refuse(kNoName);
   }
-  constexpr uint32_t kParentsToo = 0x10000, kMayExist = 0x20000;
-  if (!host::FwDirCreatePath(error, names_.folder().c_str(), kParentsToo | kMayExist)) {
+  if (!make_folder(error, names_.folder())) {
     const HostText reason;
     host::FwErrorPrint(reason, error);
     plugin_.report("TIFF: Can't open directory: %s\n\t%s\n", names_.folder().c_str(),
@@ -380,6 +384,8 @@ void TiffPage::run_command(bool had_file) {
                                                    .suffix = field_text(config_.suffix),
                                                    .time = platform::seconds_since_1970()});
   const std::string& folder = names_.base_folder();
+  const HostError error_of_folder;
+  make_folder(error_of_folder, folder);  // no page may have got that far yet
   platform::FileInfo info;
   if (platform::stat_path(folder, info) != platform::Error::none || !info.is_folder) {
     return plugin_.report("Cannot chdir to %s\n", folder.c_str());

@@ -93,6 +93,7 @@ TEST(MediaSavingServer, FlatsGoOutWhateverHasBecomeOfThePageSetups) {
   server.dv.write(setup, Server::changed(server.dv.read(setup), "/TCMSSetup (Gone)"));
   server.finish_flats();
   EXPECT_THAT(server.said(), HasSubstr("Page setup \"Proof\" has lost its color setup"));
+  EXPECT_EQ(count_of(server.said(), "gave no page"), 0);
   EXPECT_THAT(server.sheets(), ElementsAre(ElementsAre(1, 2, 3, 255)));
 }
 

@@ -566,22 +566,22 @@ TEST(TiffOut, TheCommandRunsAfterThePage) {
   Page::set(page.config().command, "sh -c 'printf \"%%s|\" \"$@\" > arguments' sh %f %j");
   page.config().run_command = 1;
   ASSERT_EQ(page.print(), 0);
-  auto written_arguments = [&] {
+  auto written_arguments = [&](const char* folder) {
     std::string arguments;
     for (int i = 0; i < 500 && arguments.empty(); i++) {
       platform::sleep_milliseconds(10);
-      arguments = page.folder.read("arguments");
+      arguments = page.folder.read(folder + std::string("arguments"));
     }
     return arguments;
   };
-  EXPECT_EQ(written_arguments(), "TIFF00.TIF|1. x; touch $(pwd)/stolen|");
+  EXPECT_EQ(written_arguments(""), "TIFF00.TIF|1. x; touch $(pwd)/stolen|");
   EXPECT_EQ(page.files().size(), 2u);
 
-  // One that gets no file has no name to give.
-  page.folder.write("arguments", "");
+  // One that gets no file has no name to give, and may be the first for its folder.
+  Page::set(page.config().folder, page.folder / "later");
   Page::set(page.config().compression, "CCITT Group 4");
   EXPECT_EQ(page.print(), DeviceOutput::kDeviceError);
-  EXPECT_EQ(written_arguments(), "|1. x; touch $(pwd)/stolen|");
+  EXPECT_EQ(written_arguments("later/"), "|1. x; touch $(pwd)/stolen|");
 }
 
 }  // namespace

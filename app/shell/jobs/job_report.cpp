@@ -46,14 +46,15 @@ void report(std::string_view file, const JobOutcome& outcome, bool failed, Place
 // Other requests are no files of the operator's.
 bool is_print_job(const JobSetup& job) {
   return job.procedure == SetupProcedureName(JobRequestKind::page) ||
-         job.procedure == SetupProcedureName(JobRequestKind::page_without_media_saving) ||
-         job.procedure == SetupProcedureName(JobRequestKind::flat);
+         job.procedure == SetupProcedureName(JobRequestKind::page_without_media_saving);
 }
 
 }  // namespace
 
 void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
-  if (job.kind == JobKind::request && is_print_job(job)) {
+  // A flat shows no pages that could be counted.
+  const bool lost_flat = failed && job.procedure == SetupProcedureName(JobRequestKind::flat);
+  if (job.kind == JobKind::request && (is_print_job(job) || lost_flat)) {
     return report(job.name, outcome, failed, kUntouched);
   }
   const InputChannel* channel = job.kind == JobKind::channel ? FindInputChannel(job.name) : nullptr;

@@ -102,7 +102,11 @@ Turn close_page() {
 Turn start_page() {
   const PageDescription& stored = current->file.page();
   OutputDeviceRecord* device = find_device_record(stored.device_name);
-  if (!device || !PointPluginAt(*device)) return refuse_page("Unknown Device");
+  if (!device || !PointPluginAt(*device)) {
+    gui_monitor_printf("Page \"%s\" has lost its device: there is no \"%s\".\n",
+                       stored.header.job_name, stored.device_name);
+    return refuse_page("Unknown Device");
+  }
   const PageDescription leaving = current->way.description();
   if (!leaving.header.run_length && PrinterBufferBands(leaving.header) < 2) {
     alert(
