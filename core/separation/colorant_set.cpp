@@ -131,7 +131,10 @@ bool numbers_of(const colorant_set& set, const ps_object& names, std::vector<int
   for (int i = 0; i < names.length; ++i) {
     if (!names.array[i].is(PsType::name)) return raise_error(PsError::typecheck);
     int32_t index = find_colorant(set, names.array[i].name->text());
-    if (index < 0) return raise_error(PsError::rangecheck);
+    if (index < 0) {  // the device knows the others
+      return raise_error_errorinfo_sysname(PsError::rangecheck, sys::SeparationOrder,
+                                           names.array[i]);
+    }
     numbers.push_back(index);
   }
   return true;
