@@ -113,10 +113,12 @@ bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) 
 }
 
 bool colorant_name_spot(colorant_set& set, std::string_view name) {
+  if (set.keeps_plates) return true;
   const int32_t known = colorant_set_lookup_index(set, name);
   auto plate = std::ranges::find(set.produced, known, &produced_colorant::index);
   const bool printed = known >= 0 && plate != set.produced.end();
-  const bool needs_plate = !printed && set.separations && !set.orders_plates;
+  const bool left_out = !printed && known >= 0 && !set.known[size_t(known)].reserved;
+  const bool needs_plate = !printed && !left_out && set.separations;
   if (needs_plate && !plates_may_change()) return false;
   if (!colorant_add(set, name)) return raise_error(PsError::limitcheck);
   const int32_t index = colorant_set_lookup_index(set, name);

@@ -18,7 +18,7 @@ struct colorant_set;
 [[nodiscard]] bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks);
 
 // What the name would do in SeparationColorNames: on separated pages the ink has its plate from now
-// on. False after an error.
+// on, behind the others, unless the device knows it and leaves it out. False after an error.
 [[nodiscard]] bool colorant_name_spot(colorant_set& set, std::string_view name);
 
 // Forgets all that a page has added and learned.

@@ -47,7 +47,8 @@ constexpr DictKey kPrivateTemplate[] = {
     {sys::ColorantPresence, {PsType::dict}, kRequired},
 };
 constexpr std::string_view kRasterChannels = "RasterChannels";  // also in Private
-constexpr std::string_view kRasterDetails = "RasterDetails";    // of the device
+constexpr std::string_view kRasterDetails = "RasterDetails";    // these of the device
+constexpr std::string_view kOverrideSeparations = "OverrideSeparations";
 
 enum DeviceKey {
   kModel,
@@ -250,7 +251,8 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
       set.interleaving != Interleaving::none &&
       (set.style == SeparationStyle::monochrome || set.style == SeparationStyle::composite);
   set.separations = !together && device[kSeparations] && device[kSeparations]->integer;
-  set.orders_plates = device[kDeviceOrder] && device[kDeviceOrder]->length > 0;
+  const ps_object* keeps = dict_lookup(page_device, kOverrideSeparations);
+  set.keeps_plates = keeps && keeps->is(PsType::boolean) && keeps->integer;
   set.rejects_preseparated = device[kReject] && device[kReject]->integer;
   std::vector<int32_t> order;
   if (!read_plate_details(set, details) || !enter_names(set, *own[kColorants], false) ||
@@ -264,6 +266,7 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   for (int32_t index : order) {
     produced_colorant colorant = standard_colorant(set, index);
     if (!read_look(*own[kSrgb], colorant)) return false;
+    colorant.ordered = device[kDeviceOrder] && device[kDeviceOrder]->length > 0;
     set.produced.push_back(colorant);
   }
   return true;
@@ -370,6 +373,7 @@ bool colorant_add(colorant_set& set, std::string_view name) {
 bool colorant_remove(colorant_set& set, std::string_view name) {
   int32_t removed = name == "All" ? kColorantAll : find_colorant(set, name);
   if (removed == kNoColorant) return false;
+  if (set.keeps_plates) return true;
   for (size_t i = 0; i < set.known.size(); ++i) {
     if (removed == kColorantAll || size_t(removed) == i) set.known[i].reserved = true;
   }

@@ -52,6 +52,7 @@ struct produced_colorant {
   ColorantType type = ColorantType::spot;
   colorant_placement place = {};
   bool look_learned = false;  // from a colour of the page in progress
+  bool ordered = false;       // by the device's SeparationOrder
   // What it looks like, as far as anybody says so.
   float srgb[3] = {-1, -1, -1};
   float cmyk[4] = {0, 0, 0, 1};
@@ -127,7 +128,7 @@ struct colorant_set {
   std::optional<process_mapping> alternative = {};
   int32_t gray_colorant = kNoColorant;  // the one that prints gray, if it is a single one
 
-  bool orders_plates = false;  // the device has a SeparationOrder
+  bool keeps_plates = false;   // whatever jobs ask for
   bool adds_plates = false;    // for the spot colours that a page paints with
   bool adds_channels = false;  // the same, in a raster that takes more than it must have
   int32_t most_spot_plates = 0;

@@ -295,6 +295,27 @@ TEST_F(PlatesTest, aDeviceMayInsistOnItsPlates) {
             "Cyan Magenta Yellow Black");
 }
 
+TEST_F(PlatesTest, inksThatAreNamedLaterComeBehindTheOrderedOnes) {
+  const std::string device = kSeparated + std::string(
+                                              "/SeparationColorNames [/Tin] "
+                                              "/SeparationOrder [/Tin /Black /Cyan] ");
+  const std::string gold = "/Gold addtoseparationcolornames ",
+                    named = "<< /SeparationColorNames [/Gold] >> setpagedevice matrix setmatrix ",
+                    mark = "/Gold .4 ink 0 0 box ";
+  EXPECT_EQ(plates(device, gold + "/Magenta addtoseparationcolornames " + mark),
+            "Tin Black Cyan Gold");
+  EXPECT_EQ(inks_at(5, 5).back(), 102);
+  EXPECT_EQ(plates(device, named + mark), "Black Cyan Gold");
+  EXPECT_EQ(inks_at(5, 5).back(), 102);
+  EXPECT_EQ(plates(device, "<< /ProcessColorModel /DeviceRGB >> setpagedevice "),
+            "Red Green Blue Tin");
+  // A device that insists on its plates makes the ink of those.
+  EXPECT_EQ(plates(kSeparated + std::string("/OverrideSeparations true"),
+                   gold + "/Black removefromseparationcolornames " + mark),
+            "Cyan Magenta Yellow Black");
+  EXPECT_EQ(inks_at(5, 5), (Inks{102, 51, 0, 0}));
+}
+
 TEST_F(PlatesTest, theDeviceOrTheUserMayRejectPreseparatedPages) {
   const std::string cyan = " save pop 60 15 /dot load setscreen .5 setgray 0 0 box showpage";
   const std::string rejects = "<< /RejectPreseparatedJobs true >> ";

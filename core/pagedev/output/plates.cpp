@@ -20,7 +20,7 @@ Plate& add_plate(PagePlates& page, std::string name, Colorants colorants) {
 Colorants printed(const colorant_set& set) {
   Colorants all = set.produced;
   std::erase_if(all, [&](const produced_colorant& colorant) {
-    return !set.orders_plates && colorant.type != ColorantType::process && !set.alternative &&
+    return !colorant.ordered && colorant.type != ColorantType::process && !set.alternative &&
            !colorant_entry_lookup(set, colorant.index).empty() &&
            colorant_mapping_reverse(set, colorant.index) == kNoColorant;
   });
