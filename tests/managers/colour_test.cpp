@@ -297,8 +297,13 @@ TEST_F(Colour, ADeviceLinkNeedsNoOutputProfile) {
     follow({"style=CMYK", "ok", "ok"});
     const double plain = ink_of("0 0 1 setrgbcolor");
     install(server_.dv / "Link.icc", {"/DeviceLink", "/ProfileForDevice=TIFF"});
+    const fs::path link = FindResourceFile("DeviceLinkRGB/TIFF/Link");
+    fs::copy_file(link, link.parent_path() / "Press 2024 coated link 300a");
     open_page_setup("Proof");
-    follow({"color_setups", "new", "ICC", "/InterpretRGB=<->  Link", "/Profile=(None)"});
+    follow({"color_setups", "new", "ICC"});
+    // A setup could hold only a part of the other's name.
+    EXPECT_THAT(op->entries("/InterpretRGB"), ElementsAre("(None)", "<->  Link"));
+    follow({"/InterpretRGB=<->  Link", "/Profile=(None)"});
     EXPECT_TRUE(op->is_checked("/SetPageToSourceWhite"));
     save_as("Linked");
     follow({"select", "ok", "ok"});
