@@ -35,6 +35,10 @@ void monitor_write_waiting() {
   if (file_record* file = current_standard_file(2)) write_out(file, text);
 }
 
+bool monitor_is_waiting() {
+  return !waiting.empty();
+}
+
 void monitor_printf(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);

@@ -122,7 +122,8 @@ bool adopt_state(const gstate_record& stored, const pattern_keys& keys) {
     state.device.width = std::max(state.device.width, present.device.width);
     state.device.height = std::max(state.device.height, present.device.height);
   }
-  const bool done = gstate_restore(state, RestoreHow::copy);
+  const device_transition none;
+  const bool done = gstate_restore(state, RestoreHow::copy, &none);
   gstate_free(state);
   if (!done) return false;
   gstate_record& cell = *current_gstate;

@@ -130,11 +130,10 @@ bool settle(const device_transition& transition, bool had_hooks) {
     clip_reevaluate();
   }
   if (transition.must_deactivate) {
-    uint32_t serial = gstate.device.serial;
     ok = page_device_reinstall(gstate);
-    // Procedures that install devices inside each other may have thrown the state away.
+    // Nothing that runs meanwhile should throw the state away; if it does, the page is lost, no
+    // more.
     if (current_gstate != &gstate) return raise_error(PsError::undefinedresult);
-    gstate.device.serial = ok ? serial : 0;  // whoever comes back to the device installs it anew
     if (!ok) {
       gstate.device_kind = DeviceKind::null_device;
       select_device_operations(gstate.device_kind);
@@ -210,7 +209,7 @@ bool gstate_restore(gstate_record& target, RestoreHow how, const device_transiti
                          target.tags != current_gstate->tags ||
                          target.device.serial != current_gstate->device.serial;
   if (elsewhere && !end_vignette_run()) return false;
-  device_transition transition = given ? *given : deactivate_page_device(*current_gstate, target);
+  device_transition transition = given ? *given : deactivate_page_device(target);
   if (!given && transition.must_deactivate) {
     if (!end_page_on_deactivation(transition)) return false;
     // The job's EndPage may have thrown the state away.

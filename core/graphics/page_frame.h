@@ -1,11 +1,16 @@
 // How the page lies on its device: what painting needs to know of it. The page device writes this.
 #pragma once
 
+#include <cstdint>
+
 #include "core/geometry/pixel_box.h"
 
 namespace rip {
 
 struct page_frame_record {
+  // The installation whose raster there is. The current graphics state may belong to an older one:
+  // the null device keeps the serial of the page that it was chosen on.
+  uint32_t serial = 0;
   double resolution_x = 72;  // pixels an inch
   double resolution_y = 72;
   // Its place in the raster, which may have the media's margins around it.

@@ -26,10 +26,14 @@ class ProtectedState {
   [[nodiscard]] bool leave(bool done);
 
  private:
+  bool go_back();
+
   charpath_collector* collecting_;
   CallGuard guard_;
   int results_;
-  uint32_t id_ = 0;  // of the push; 0 when it failed
+  uint32_t device_;        // the installation in force
+  uint32_t id_ = 0;        // of the push; 0 when it failed
+  uint32_t inner_id_ = 0;  // and of the second
   bool nothing_to_paint_;
   bool ready_ = false;
 };

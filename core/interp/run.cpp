@@ -46,7 +46,7 @@ ps_object& execution_top() {
 // Whoever asks for attention lets the countdown run out as well, so that the loop tests one thing.
 void serve_safe_point() {
   activate_between_objects();
-  monitor_write_waiting();
+  if (run_depth == 1) monitor_write_waiting();
   if (attention_needed) serve_attention();
 }
 
@@ -375,6 +375,7 @@ bool run_interpreter(int depth, bool* exited) {
   ++run_depth;
   run_loop();
   --run_depth;
+  if (run_depth == 1 && monitor_is_waiting()) call_attention();
   restore_floor = outer_floor;
   current_object = *stack_index(0, temporary_stack);
   pop_object(temporary_stack);

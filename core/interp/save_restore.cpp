@@ -76,7 +76,7 @@ void take_back_context(const vm_context& saved) {
 bool end_page(const save_record& record, device_transition& transition) {
   const gstate_record* target = gstate_find_pushed(static_cast<uint32_t>(record.context.gstate_id));
   if (!target) return false;
-  transition = deactivate_page_device(*current_gstate, *target);
+  transition = deactivate_page_device(*target);
   return !transition.must_deactivate || end_page_on_deactivation(transition);
 }
 

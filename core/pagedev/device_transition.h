@@ -13,8 +13,7 @@ struct device_transition {
   bool must_deactivate = false;   // the page in progress ends
 };
 
-device_transition deactivate_page_device(const gstate_record& current,
-                                         const gstate_record& incoming);
+device_transition deactivate_page_device(const gstate_record& incoming);
 [[nodiscard]] bool end_page_on_deactivation(const device_transition& transition);
 [[nodiscard]] bool begin_page_after_device_change(const device_transition& transition);
 // Installs the page device of a restored state again: its raster, an empty page, its parameters.

@@ -312,6 +312,19 @@ bool end_joined_page(bool& output) {
   return true;
 }
 
+// Plates wait for others while the job is on the null device, which keeps all that belongs to the
+// page that it was chosen on.
+bool has_joined_page() {
+  return recombine_has_separations() &&
+         (on_page() || current_gstate->device.serial == page_frame.serial);
+}
+
+void go_to_page() {
+  if (on_page()) return;
+  current_gstate->device_kind = page_range.given() ? DeviceKind::page_selection : DeviceKind::page;
+  select_device_operations(current_gstate->device_kind);
+}
+
 // Where the job does not expect a page to end, so its graphics state stays as it is. Its plates
 // must lie on each other, so only a page that is imposed can be placed anew.
 bool output_joined_page(bool begin_next) {
@@ -321,6 +334,7 @@ bool output_joined_page(bool begin_next) {
                : run_begin_page(NextPage::after_showpage) && trap_default_zone_renew();
   };
   ProtectedState state(0, 0);
+  if (state.ready()) go_to_page();
   bool output;
   return state.leave(state.ready() && end_joined_page(output) && count_page_of_range(false) &&
                      (!begin_next || begin(output)));
@@ -342,8 +356,10 @@ bool show_plate() {
 bool endrecombination() {
   bool well;
   if (!pop_boolean(well)) return false;
-  if ((well || recombine_found_gray_page()) && on_page())
-    return !recombine_has_separations() || output_joined_page(false);
+  if (well || recombine_found_gray_page()) {
+    if (has_joined_page()) return output_joined_page(false);
+    if (on_page()) return true;
+  }
   if (!recombine_has_separations() && !recombine_plate_is_open()) return true;
   const ps_object* error = recorded_error("errorname");
   if (!well && error && error_named(*error) == PsError::VMerror) {
@@ -413,7 +429,7 @@ bool is_joined_further(const ps_object& next_device) {
 }
 
 bool end_deactivated_page(bool may_show) {
-  if (!on_page()) return true;
+  if (!on_page()) return !has_joined_page() || output_joined_page(false);
   const bool shows_plate = may_show && system_params.AutoShowpage && recombine_plate_is_open();
   if ((shows_plate && !recombine_end_plate(page_copy_count())) ||
       (recombine_has_separations() && !output_joined_page(false))) {
@@ -442,8 +458,7 @@ bool drop_abandoned_page() {
 }
 
 void output_joined_page_at_quit() {
-  if (on_page() && recombine_has_separations() && !output_joined_page(false))
-    pending_error = PsError::none;
+  if (has_joined_page() && !output_joined_page(false)) pending_error = PsError::none;
 }
 
 bool output_joined_page_before_mark() {
@@ -479,12 +494,11 @@ bool end_page_for_request(const ps_object& request) {
   return end_deactivated_page(deactivate_value(request) != -2);
 }
 
-device_transition deactivate_page_device(const gstate_record& current,
-                                         const gstate_record& incoming) {
+device_transition deactivate_page_device(const gstate_record& incoming) {
   device_transition transition;
   transition.to_page_device = incoming.device_kind == DeviceKind::page ||
                               incoming.device_kind == DeviceKind::page_selection;
-  transition.serials_differ = current.device.serial != incoming.device.serial;
+  transition.serials_differ = page_frame.serial != incoming.device.serial;
   if (!transition.to_page_device || !transition.serials_differ) return transition;
   int32_t value = deactivate_value(incoming.page_device);
   transition.no_auto_showpage = value == -2;

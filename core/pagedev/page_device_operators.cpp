@@ -8,6 +8,7 @@
 #include "core/graphics/ctm.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/imposition.h"
+#include "core/graphics/page_frame.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
@@ -98,8 +99,7 @@ bool setpagedevice_core(const ps_object& request) {
 // Puts back the state that was pushed for a request that failed. The error stands.
 void undo_request(gstate_record* before) {
   PsError error = pending_error;
-  // Whatever was installed since, the old device is installed again.
-  current_gstate->device.serial = before->device.serial + 1;
+  page_frame.serial = 0;  // whatever was installed since, the old device is installed again
   if (!gstate_restore(*before, RestoreHow::pop)) {
     set_device_kind(DeviceKind::null_device);
   }
@@ -182,7 +182,7 @@ bool install_raster(Installation& wanted) {
   if (page_device.insert_sheet) wanted.width = wanted.height = 0;
   gstate_record& gstate = *current_gstate;
   if (!band_params_setup(wanted.width, wanted.height, rasters_of(*gstate.colorants))) return false;
-  gstate.device.serial = ++installations;
+  gstate.device.serial = page_frame.serial = ++installations;
   imposition.page_base = gstate.device.page_base = {};
   drop_page_clip();
   gstate.device.width = wanted.width;
@@ -193,6 +193,7 @@ bool install_raster(Installation& wanted) {
 
 bool reinstall_raster(gstate_record& gstate) {
   device_state& device = gstate.device;
+  page_frame.serial = device.serial;  // which procedures that run meanwhile must not install again
   if (!page_device_apply(false)) return false;
   set_current_page_skipped(!page_range.selected());
   page_device.page_count = 0;
@@ -213,7 +214,9 @@ bool page_device_reinstall(gstate_record& gstate) {
   const ps_object own = std::exchange(gstate.page_device, installed_dictionary(gstate.page_device));
   bool done = reinstall_raster(gstate);
   gstate.page_device = own;
-  return done && erasepage_core(false, false);
+  if (done && erasepage_core(false, false)) return true;
+  page_frame.serial = 0;  // whoever comes back to the device installs it anew
+  return false;
 }
 
 bool in_setpagedevice() {
