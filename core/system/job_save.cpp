@@ -15,6 +15,7 @@
 #include "core/interp/parameters/passwords.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/system/late_setup.h"
 
 namespace rip {
 
@@ -77,18 +78,28 @@ bool leave_save() {
 }
 
 // The job's page setup has gone with its save.
-bool set_up_again(bool lasting) {
+bool set_up_again() {
+  const bool done = run_page_setup(false);
+  if (done) clear_stacks_to(0, permanent_dictionaries());
+  return done;
+}
+
+// So has its name. The server keeps that in a string, behind its length.
+bool name_again() {
   const ps_object* server = find(systemdict, "serverdict", PsType::dict);
-  const ps_object* procedure = server ? find(*server, "setupjob", PsType::array) : nullptr;
-  if (!procedure) return true;
-  if (!push_boolean(lasting) || !execute_object(*procedure, true)) return false;
-  clear_stacks_to(0, permanent_dictionaries());
-  return true;
+  const ps_object* status = find(systemdict, "statusdict", PsType::dict);
+  const ps_object* kept = server ? find(*server, "keptname", PsType::string) : nullptr;
+  if (!status || !kept || kept->length <= kept->string[0] || kept->string[0] == 0) return true;
+  ps_object name = *kept;
+  name.flags = vm_flags(name.global());  // or its place is saved again each time
+  name.length = *name.string++;
+  return dict_insert_name(*status, ps_name(system_name(sys::jobname)), name);
 }
 
 // ---------------------------------------------------------------- for the server loop
 
 bool begin_job_save() {
+  forget_setup();
   job_ended_by = PsError::none;
   return job_is_running = enter_save();
 }
@@ -128,6 +139,11 @@ bool note_program() {
   return true;
 }
 
+bool end_setup() {
+  forget_setup();
+  return true;
+}
+
 // For files of the system's own that are read after the start.
 bool guard_strings() {
   const ps_object file = find_current_file();
@@ -138,7 +154,8 @@ bool guard_strings() {
 }  // namespace
 
 bool job_save_init() {
-  return define_internal_operator<begin_job_save>("beginjobsave") &&
+  return late_setup_init() && define_internal_operator<begin_job_save>("beginjobsave") &&
+         define_internal_operator<end_setup>("endsetup") &&
          define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<guard_strings>("guardstrings") &&
@@ -160,9 +177,11 @@ bool op::startjob() {
     return push_boolean(false);
   }
   clear_stacks_to(0, permanent_dictionaries());
+  forget_setup();
   if (inside && !leave_save()) return false;
   set_vm_mode(false);
-  const bool started = (lasting || enter_save()) && set_up_again(lasting);
+  if (lasting) await_setup();
+  const bool started = lasting ? name_again() : enter_save() && set_up_again();
   // The procedure that called may have gone, and what has run since has said otherwise.
   stay_in_procedure = false;
   return started && push_boolean(true);

@@ -217,6 +217,34 @@ TEST(Road, JobsLeaveNoMemoryBehind) {
   EXPECT_EQ(used, first + "; " + first + "; " + first);
 }
 
+// They get their page setup when they first need it, also again behind a restore.
+TEST(Road, JobsThatLastCostWhatTheyDefine) {
+  const std::string tell = "%!\n(used ) print vmstatus pop exch pop =";
+  const std::string paint =
+      "save currentpagedevice /HWResolution get 0 get cvi = 0 0 9 9 rectfill showpage restore\n";
+  Server server;
+  server.drop("first", "serverdict begin 0 exitserver statusdict /jobname get =");
+  server.drop("a", tell);
+  for (int i = 100; i < 200; ++i) {
+    server.drop("b" + std::to_string(i), "serverdict begin 0 exitserver");
+  }
+  server.drop("c", tell);
+  server.drop("defines", "true 0 startjob pop /kept 60000 string def");
+  server.drop("e", tell);
+  server.drop("paints", "true 0 startjob pop " + paint + paint);
+  server.drop("q", tell);
+  const std::string said = server.run(), used = lines_after(said, "used ");
+  int before = 0, empty = 0, defined = 0, painted = 0;
+  const char* const format = "%d; %d; %d; %d";
+  ASSERT_EQ(std::sscanf(used.c_str(), format, &before, &empty, &defined, &painted), 4) << said;
+  EXPECT_LE(empty - before, 100 * 300);
+  EXPECT_NEAR(defined - empty, 60000, 10000);  // the first also has a dictionary saved
+  EXPECT_LE(painted - defined, 300);
+  EXPECT_EQ(count_of(said, "\nfirst\n"), 1) << said;
+  EXPECT_EQ(count_of(said, "\n72\n"), 2) << said;
+  EXPECT_EQ(server.files("Output"), (Names{"1. paints00.TIF", "2. paints00.TIF"}));
+}
+
 TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
   const struct {
     const char* text;
