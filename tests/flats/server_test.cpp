@@ -91,6 +91,11 @@ TEST(MediaSavingServer, FlatsGoOutWhateverHasBecomeOfThePageSetups) {
   server.run();
   const std::string setup = "Config/Page Setups/Proof";
   server.dv.write(setup, Server::changed(server.dv.read(setup), "/TCMSSetup (Gone)"));
+  // The procedures that put them into effect may be older than the program.
+  server.dv.write(
+      "ProcSet/TsnPageSetup",
+      "%!\ncurrentglobal true setglobal /TsnPageSetup << /DoListFontSetup { pop pop } >> "
+      "/ProcSet defineresource pop setglobal\n");
   server.finish_flats();
   EXPECT_THAT(server.said(), HasSubstr("Page setup \"Proof\" has lost its color setup"));
   EXPECT_EQ(count_of(server.said(), "gave no page"), 0);

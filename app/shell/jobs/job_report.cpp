@@ -53,7 +53,7 @@ bool is_print_job(const JobSetup& job) {
 
 void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
   // A flat shows no pages that could be counted.
-  const bool lost_flat = failed && job.procedure == SetupProcedureName(JobRequestKind::flat);
+  const bool lost_flat = failed && job.page_setup.empty();
   if (job.kind == JobKind::request && (is_print_job(job) || lost_flat)) {
     return report(job.name, outcome, failed, kUntouched);
   }

@@ -25,7 +25,7 @@ const char* SetupProcedureName(JobRequestKind kind) {
       "DoPrintCalPressTargetSetup",
       "DoPrintExpSweepSetup",
       "DoNoMediaSavingPageSetup",
-      "DoFlatSetup",
+      "DoListFontSetup",  // sets up nothing
   };
   return kNames[static_cast<size_t>(kind)];
 }

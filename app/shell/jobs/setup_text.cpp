@@ -15,6 +15,11 @@ namespace {
 const std::string kProvider = "/TsnConfigProvider /ProcSet findresource ";
 constexpr const char* kConfigure =
     "/TsnConfigureRIP /ProcSet findresource /DoConfigureRIP get exec\n";
+// The pages of a flat bring their device and its settings: no page setup can keep it from going
+// out, nor can the procedures of an older data folder.
+constexpr const char* kFlatDevice =
+    " (%pagebuffer%) dup serverdict /compression get setdevparams "
+    "<< /RasterRDWR (tpPGBRDWRDevice) >> setdevparams";
 
 // The procedure reads the text itself.
 std::string call_with_text(std::string_view procedure, const std::string& text) {
@@ -86,6 +91,7 @@ JobSetup RequestJobSetup(const JobRequest& request) {
   if (const std::string device = device_part(request.file); !device.empty()) {
     job.before = call_with_text("mountifneeded", device);
   }
+  if (request.kind == JobRequestKind::flat) job.before += kFlatDevice;
   if (!request.override_ps.empty()) {
     job.after = call_with_text("consumeOverridePS", request.override_ps) + " ";
   }
