@@ -67,6 +67,10 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        "0 0 1 0 (../Gold) findcmykcustomcolor 1 setcustomcolor 0 0 9 9 rectfill "
        "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage",
        {"(C)", "Gold)"}},
+      {"",
+       "[/Separation /Gray /DeviceGray { 1 exch sub }] setcolorspace 1 setcolor 0 0 9 9 rectfill "
+       "1 0 0 0 setcmykcolor 9 9 9 9 rectfill showpage",
+       {"(C)", "(Gray)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
       {"/PreserveMono true", "%%PlateColor: Cyan" + kPlate, {"1. job (C)"}},
       {"",

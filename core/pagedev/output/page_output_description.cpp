@@ -19,8 +19,8 @@ std::string ink_of(const OutputSettings& settings) {
 }
 
 // What follows the job's name in queues; nothing for a page that is whole.
-std::string separation_mark(const std::string& ink) {
-  if (ink.empty() || ink == "Gray" || ink == "Composite") return {};
+std::string separation_mark(const std::string& ink, bool alone) {
+  if (ink.empty() || (ink == "Gray" && alone) || ink == "Composite") return {};
   if (ink == "Black") return " (K)";
   bool process = ink == "Cyan" || ink == "Magenta" || ink == "Yellow";
   return " (" + (process ? ink.substr(0, 1) : ink) + ")";
@@ -36,7 +36,7 @@ std::string_view document_title(std::string_view job_name) {
 
 // The mark is what tells the pages of a job apart, so a long title makes way for it.
 void set_job_name(const OutputSettings& settings, PageHeader& page) {
-  std::string mark = separation_mark(ink_of(settings));
+  std::string mark = separation_mark(ink_of(settings), settings.num_separations <= 1);
   std::string name = std::to_string(settings.page_number) + ". ";
   name += document_title(settings.job_name);
   size_t room = sizeof page.job_name - std::min(sizeof page.job_name - 1, mark.size());

@@ -37,8 +37,8 @@ std::string_view bare_job_name(const PageHeader& page) {
     name.remove_prefix(number.size());
   }
   const std::string_view plate = page.color_name;
-  const bool marked =
-      !plate.empty() && plate != "Gray" && plate != "Composite" && name.ends_with(')');
+  const bool whole = plate == "Composite" || (plate == "Gray" && page.num_separations <= 1);
+  const bool marked = !plate.empty() && !whole && name.ends_with(')');
   return marked ? name.substr(0, name.rfind(" (")) : name;
 }
 
