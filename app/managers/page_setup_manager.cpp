@@ -22,6 +22,18 @@ namespace {
 constexpr const char* kFile = "PageSetupManager";
 constexpr const char* kNotAllSaved = "Failed to save all of Page Setup Manager state";
 
+bool lacks_keys(const FwCfgNode& stored, const FwCfgNode& whole) {
+  for (size_t i = 0; i + 1 < whole.members.size(); ++i) {
+    if (!whole.members[i].is_key) continue;
+    const FwCfgNode& value = whole.members[i + 1];
+    const FwCfgNode* found = FwCfgNodeFind(stored, whole.members[i].text);
+    if (!found || (value.type == FwCfgNode::Type::dictionary && lacks_keys(*found, value))) {
+      return true;
+    }
+  }
+  return false;
+}
+
 FwCfgResult read_names(const FwCfgNode& members, void* data) {
   std::vector<std::string> names;
   if (!FwCfgGenericFind(members, "Setups", names)) return FwCfgResult::key_missing;
@@ -177,6 +189,13 @@ int32_t LoadPageSetup(PageSetupEntry& entry, SettingsLevel store) {
     NotifyDeviceSettingsRepaired(entry.setup.device);
     KeepBadConfigFile(path);
     return SavePageSetup(entry, entry.setup);
+  } else if (store == SettingsLevel::current) {
+    // The procedures that set up a job read the file itself. One that was stored before a key was
+    // there gets it now.
+    FwCfgNode whole;
+    if (WritePageSetup(entry.setup, whole) == kConfigValid && lacks_keys(root, whole)) {
+      return SavePageSetup(entry, entry.setup);
+    }
   }
   return entry.state;
 }

@@ -37,7 +37,7 @@ constexpr std::initializer_list<AllowedType> kIntegerOrNull = {PsType::integer, 
 constexpr std::initializer_list<AllowedType> kArray = {{PsType::array, kReadOnly},
                                                        {PsType::packed_array, kReadOnly}};
 
-enum Key {
+enum Key {  // in the order of the rows below
   kResolution,
   kTrimPage,
   kImposition,
@@ -72,7 +72,7 @@ constexpr DictKey kTemplate[] = {
     {sys::Private, {PsType::dict}, kRequired},
     {sys::PDFOut, kBoolean},
 };
-static_assert(std::size(kTemplate) == kKeys);
+static_assert(std::size(kTemplate) == kKeys, "Each row has its name in `Key`, at the same place.");
 
 bool is_true(const ps_object* value) {
   return value && value->is(PsType::boolean) && value->integer;

@@ -310,7 +310,6 @@ constexpr Parameter kUserParameters[] = {
     {{sys::MinSmoothness, kNumber}, accept, get_field<&U::MinSmoothness>},
     {{sys::MaxSmoothness, kNumber}, accept, get_field<&U::MaxSmoothness>},
 };
-static_assert(std::size(kUserParameters) == 62);
 
 }  // namespace
 

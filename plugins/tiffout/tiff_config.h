@@ -36,7 +36,8 @@ struct TiffConfig {
   int32_t description_type;
   char description[100];
 };
-static_assert(sizeof(TiffConfig) == 2616 && offsetof(TiffConfig, resolution_in_path) == 836 &&
-              offsetof(TiffConfig, setup) == 952 && offsetof(TiffConfig, proxy_tag) == 2508);
+static_assert(offsetof(TiffConfig, resolution_in_path) == 836 &&
+                  offsetof(TiffConfig, setup) == 952 && offsetof(TiffConfig, description) == 2516,
+              "Programs know where each field lies. New ones go to the end.");
 
 }  // namespace rip::plugin::tiffout

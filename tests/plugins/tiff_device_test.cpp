@@ -4,9 +4,12 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <iterator>
 #include <map>
 
 #include "host/plugins/services.h"
+#include "tests/tools/places.h"
 
 namespace rip::plugin::tiffout {
 namespace {
@@ -95,13 +98,10 @@ TEST_F(TiffDeviceTest, Configuration) {
 
     DialogBlock dialog;
     ASSERT_EQ(call(Selector::dialog, dialog), 0);
-    EXPECT_EQ(dialog.item_count, old_program ? 18 : 17);
     EXPECT_EQ(dialog.resource, old_program ? 100 : 115);
     std::vector<DialogItem> items(size_t(dialog.item_count));
     DialogItemsBlock items_block = {1, items.data()};
     ASSERT_EQ(call(Selector::dialog_items, items_block), 0);
-    EXPECT_EQ(items.front().control, old_program ? 101 : 103);
-    EXPECT_EQ(items.back().control, 1000);
     int fixed = 0;
     for (const DialogItem& item : items) fixed += item.flags == 2;
     EXPECT_EQ(fixed, old_program ? 3 : 1);
@@ -114,21 +114,34 @@ TEST_F(TiffDeviceTest, Configuration) {
 
 // The numbers are those of the layouts, whose labels say what the operator believes to set.
 TEST_F(TiffDeviceTest, EachControlSetsItsOwnKey) {
-  const std::map<int32_t, std::string> wanted = {
+  std::map<int32_t, std::string> wanted = {
       {101, "/TiffColorGen"},       {103, "/TiffFolder"},        {108, "/TiffStem"},
       {105, "/TiffSuffix"},         {106, "/TiffFormat"},        {107, "/TiffResolution"},
       {104, "/TiffJobname"},        {110, "/TiffBitflip"},       {111, "/TiffByteswap"},
       {112, "/TiffCompress"},       {113, "/TiffAntiAlias"},     {114, "/TiffPadTo32Bit"},
       {118, "/TiffProcessCommand"}, {119, "/TiffProcessEnable"}, {120, "/TiffProcessWindow"},
       {116, "/TiffJobnameprefix"},  {117, "/TiffKeepJobname"},   {1000, "/TiffUse8Dot3"}};
-  load(14);
-  const std::vector<ConfigKey> keys = TiffDevice(frame).config_keys();
-  std::vector<DialogItem> items(wanted.size());
-  DialogItemsBlock block = {0, items.data()};
-  ASSERT_EQ(call(Selector::dialog_items, block), 0);
-  std::map<int32_t, std::string> found;
-  for (const DialogItem& item : items) found[item.control] = keys.at(size_t(item.key)).key;
-  EXPECT_EQ(found, wanted);
+  for (const bool old_program : {true, false}) {
+    load(old_program ? 14 : 15);
+    if (!old_program) wanted.erase(101);
+    DialogBlock dialog;
+    ASSERT_EQ(call(Selector::dialog, dialog), 0);
+    const std::string file =
+        "plugins/tiffout/tiffout." + std::to_string(dialog.resource) + ".dialog";
+    std::ifstream stream(in_project(file));
+    const std::string layout{std::istreambuf_iterator<char>(stream), {}};
+    const std::vector<ConfigKey> keys = TiffDevice(frame).config_keys();
+    std::vector<DialogItem> items(size_t(dialog.item_count));
+    DialogItemsBlock block = {0, items.data()};
+    ASSERT_EQ(call(Selector::dialog_items, block), 0);
+    std::map<int32_t, std::string> found;
+    for (const DialogItem& item : items) {
+      const std::string key = found[item.control] = keys.at(size_t(item.key)).key;
+      EXPECT_NE(layout.find(" " + std::to_string(item.control) + " "), std::string::npos)
+          << key << " has no control " << item.control << " in " << file;
+    }
+    EXPECT_EQ(found, wanted);
+  }
 }
 
 TEST_F(TiffDeviceTest, RasterFormats) {

@@ -1,8 +1,12 @@
 // What the keys of a page setup do to a job.
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <iterator>
+
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -148,6 +152,22 @@ TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
     EXPECT_EQ(lines_after(server.run(), "%%[ Error: The page setup needs "),
               "\"" + std::string(one.file) + "\", which is missing ]%%");
   }
+}
+
+// Keys that have been added since are optional, and come into the file with their defaults.
+TEST(PageSetup, PrintsWithOneThatAnEarlierVersionStored) {
+  std::ifstream stream(in_project("tests/fuzz/seeds/settings/plates"));
+  std::string setup{std::istreambuf_iterator<char>(stream), {}};
+  const std::string added = "/MakesFiles true";
+  ASSERT_NE(setup.find(added), std::string::npos);
+  setup.erase(setup.find(added), added.size());
+  Server server;
+  fs::create_directories(server.dv / "Config/Page Setups");
+  server.dv.write("Config/Page Setups/Proof", setup);
+  server.drop("job", "0 0 9 9 rectfill showpage");
+  const std::string said = server.run();
+  EXPECT_EQ(server.files("Output/Plates").size(), 1u) << said;
+  EXPECT_EQ(count_of(server.dv.read("Config/Page Setups/Proof"), added), 1) << said;
 }
 
 TEST(PageSetup, PrintsOnlyTheStylesColorants) {

@@ -108,7 +108,10 @@ constexpr ConfigKey kPageKeys[] = {
     KEY(PageForDevice, text, "/Plugin", plugin),
     KEY(PageForDevice, text, "/DeviceAddress", device_address),
 };
-static_assert(std::size(kPageKeys) == 70);
+constexpr size_t kFirstKeys = 70;
+static_assert(std::all_of(kPageKeys + kFirstKeys, std::end(kPageKeys),
+                          [](const ConfigKey& key) { return key.optional; }),
+              "Pages that were stored without a new key must still open: make it optional.");
 
 // The oldest files that are still about have the first keys only.
 constexpr size_t kOldKeys = 59;
