@@ -87,13 +87,14 @@ bool purge_font_data(int level) {
 
 // ---------------------------------------------------------------- scaled copies
 
+// Only a restore frees a copy, so one that is made for each word would fill the memory.
 struct ScaledFont {
-  int save_level;
+  int save_level;  // up to which a restore leaves it
   dict_body* font;
   ps_matrix matrix;
   ps_object result;
 };
-std::array<ScaledFont, 16> scaled_fonts;  // the most recently used first
+std::array<ScaledFont, 256> scaled_fonts;  // the most recently used first
 size_t scaled_count = 0;
 
 bool same_entries(const ps_matrix& a, const ps_matrix& b) {
@@ -215,7 +216,8 @@ bool makefont_core(const ps_object& font, const ps_matrix& matrix, ps_object& re
     if (!make_scaled(font, matrix, result)) return false;
     if (scaled_count < scaled_fonts.size()) ++scaled_count;
     found = scaled_fonts.begin() + scaled_count - 1;
-    *found = {vm->save_level, font.dict, matrix, result};
+    const int level = result.global() ? std::min(vm->save_level, kJobLevel) : vm->save_level;
+    *found = {level, font.dict, matrix, result};
   }
   std::rotate(scaled_fonts.begin(), found, found + 1);
   result = scaled_fonts[0].result;
