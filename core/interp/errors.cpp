@@ -5,6 +5,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/job_timer.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/run.h"
@@ -159,6 +160,7 @@ void dispatch_error() {
   if (pending_error == PsError::unwinding || run_is_unwinding()) return;
   if (pending_error == PsError::execstackoverflow) return stop_for_overflow();
   if (stop_for_good()) return;
+  if (pending_error == PsError::VMerror) keep_last_reserve(false);
   if (pending_error == PsError::interrupt) {
     attention_needed = false;
   } else {

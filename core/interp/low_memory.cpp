@@ -63,6 +63,7 @@ int paint_in_parts(int level, bool* painted) {
     return 0;
   }
   const PsError before = std::exchange(pending_error, PsError::none);
+  LowMemoryMode with_all_there_is(0);
   bool done = purge(PurgeAction::partial_paint, level);
   if (!done && pending_error != PsError::none) return -1;
   pending_error = before;
@@ -184,6 +185,10 @@ bool regain_memory() {
   if (step == 0) return raise_error(PsError::VMerror);
   while (step > 0) step = handle_low_memory(step, kPurgeWithoutPainting);
   return step == 0;
+}
+
+void keep_last_reserve(bool kept) {
+  mm_low_memory_mode = kept * uint32_t{kNoLastReserve};
 }
 
 // The blocks are chained through themselves, so that the test needs no memory of its own.

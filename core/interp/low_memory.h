@@ -63,6 +63,10 @@ enum PurgeMask : uint32_t {
 // painted, and frees what that leaves behind. False when it could not be, with an error pending.
 [[nodiscard]] bool regain_memory();
 
+// While it is kept a job can't use up the last of the memory, with which its failure is reported.
+// The first VMerror releases it.
+void keep_last_reserve(bool kept);
+
 // Whether all these blocks could be had without freeing anything or using emergency memory.
 struct ReserveRequest {
   size_t block_size;

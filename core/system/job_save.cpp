@@ -10,6 +10,7 @@
 #include "core/interp/execution_stack.h"
 #include "core/interp/internal_operators.h"
 #include "core/interp/job_timer.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/passwords.h"
@@ -100,6 +101,7 @@ bool name_again() {
 
 bool begin_job_save() {
   forget_setup();
+  keep_last_reserve(true);
   job_ended_by = PsError::none;
   return job_is_running = enter_save();
 }
@@ -113,6 +115,7 @@ bool ended_by_force = false;  // in its restore, so that nobody knows yet
 // Takes back what the job has done, and what it has left open if it was not in that save. Meanwhile
 // its page and its files end, which may run its procedures.
 bool restore_job() {
+  keep_last_reserve(false);
   const bool in_time = job_ended_by == PsError::none;
   const bool restored = vm->save_level <= kServerLevel ||
                         (in_time ? restore_save(kServerLevel) : restore_without_job(kServerLevel));
