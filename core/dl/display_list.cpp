@@ -107,6 +107,12 @@ class KeptBackground {
   int32_t screen_ = 0;
 };
 
+// The first and the last; none when that is less.
+std::pair<int32_t, int32_t> bands_at(const pixel_box& bounds) {
+  return {std::max(bounds.y1, 0) / dl_page.band_height,
+          std::min(bounds.y2 / dl_page.band_height, dl_page.band_count - 1)};
+}
+
 }  // namespace
 
 DisplayListReaders::DisplayListReaders(void (*stop)()) {
@@ -170,7 +176,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
 }
 
 bool dl_page_is_marked() {
-  if (vignette_run_pending()) return true;
+  if (vignette_run_length() > 0) return true;
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     for (const dl_node* node = dl_page.bands[i].head->next; node; node = node->next) {
       if (!(node->object->flags & kDlBackground)) return true;
@@ -180,7 +186,7 @@ bool dl_page_is_marked() {
 }
 
 bool dl_page_has_objects() {
-  if (vignette_run_pending()) return true;
+  if (vignette_run_length() > 0) return true;
   for (int32_t i = 0; i < dl_page.band_count; ++i) {
     if (dl_page.bands[i].head->next) return true;
   }
@@ -200,7 +206,7 @@ bool dl_mark_bands() {
 
 // On an imposed page the marks of the pages before are no marks of this one.
 bool dl_bands_unchanged() {
-  if (dl_page.rendered_since_mark || vignette_run_pending()) return false;
+  if (dl_page.rendered_since_mark || vignette_run_length() > 0) return false;
   if (!page_frame.imposition) return !dl_page_has_objects();
   return std::all_of(dl_page.bands, dl_page.bands + dl_page.band_count,
                      [](const dl_band& band) { return band.tail == band.mark; });
@@ -224,14 +230,16 @@ dl_band* dl_new_bands(mm_pool* pool, dl_object* erase) {
   return bands;
 }
 
+size_t dl_nodes_size(const pixel_box& bounds) {
+  const auto [first, last] = bands_at(bounds);
+  return first > last ? 0 : size_t(last - first + 1) * sizeof(dl_node);
+}
+
 AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,
                               const pixel_box& bounds) {
-  if (dl_color_is_none(object->color)) return AddResult::invisible;
-  int32_t first = std::max(bounds.y1, 0) / dl_page.band_height;
-  int32_t last = std::min(bounds.y2 / dl_page.band_height, dl_page.band_count - 1);
-  if (first > last) return AddResult::invisible;
-  size_t count = size_t(last - first + 1);
-  auto* node = static_cast<dl_node*>(mm_alloc(pool, count * sizeof(dl_node)));
+  const auto [first, last] = bands_at(bounds);
+  if (dl_color_is_none(object->color) || first > last) return AddResult::invisible;
+  auto* node = static_cast<dl_node*>(mm_alloc(pool, dl_nodes_size(bounds)));
   if (!node) return AddResult::no_memory;
   if (stop_readers) stop_readers();
   dl_announce_levels(*object);

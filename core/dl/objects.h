@@ -30,6 +30,8 @@ void dl_object_free(dl_object* object);
 
 // Hangs the object into the page's bands.
 AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds);
+// What that takes from the page's pool, besides the object.
+size_t dl_nodes_size(const pixel_box& bounds);
 
 // The same for other bands of the page's geometry, with nodes from the pool.
 AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,

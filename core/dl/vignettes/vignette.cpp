@@ -438,8 +438,8 @@ bool vignette_flush(VignetteEvents events) {
   return done;
 }
 
-bool vignette_run_pending() {
-  return !detector.candidates.empty();
+size_t vignette_run_length() {
+  return detector.candidates.size();
 }
 
 void vignette_discard_candidates() {

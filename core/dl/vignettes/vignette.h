@@ -65,7 +65,7 @@ enum class VignetteEvents { run, skip };
 [[nodiscard]] inline bool end_vignette_run(VignetteEvents events = VignetteEvents::run) {
   return !vignette_intercepts || vignette_flush(events);
 }
-bool vignette_run_pending();
+size_t vignette_run_length();  // of the objects that are held back
 
 // The page is thrown away.
 void vignette_discard_candidates();

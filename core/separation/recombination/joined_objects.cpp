@@ -43,6 +43,11 @@ bool settle(vignette_candidate& member, AddResult result) {
   return result != AddResult::no_memory;
 }
 
+void free_room(joined_object& added) {
+  if (!added.room) return;
+  mm_free(mm_pool_dl, std::exchange(added.room, nullptr), dl_nodes_size(added.bounds));
+}
+
 }  // namespace
 
 bool JoinedObjects::put_on_page() {
@@ -57,6 +62,7 @@ bool JoinedObjects::put_on_page() {
     const uint32_t number = added_[first].blend;
     const bool is_blend = number && blend(number).record.on_page;
     for (end = first + 1; is_blend && end < added_.size() && added_[end].blend == number;) ++end;
+    std::ranges::for_each(std::span(&added_[first], end - first), free_room);
     if (!(is_blend ? add_blend_on_page({&added_[first], end - first}, blend(number).record)
                    : add(added_[first]))) {
       return false;
@@ -69,6 +75,7 @@ bool JoinedObjects::put_on_page() {
 // From the back, so that nothing is overwritten before it has moved.
 bool JoinedObjects::finish() {
   if (std::exchange(undecided_, false) && !std::ranges::all_of(added_, [](joined_object& added) {
+        free_room(added);
         return leave_to_plate(*added.object);
       })) {
     return false;
@@ -317,9 +324,12 @@ bool JoinedObjects::dl_object_merge_screens(uint32_t first, uint32_t end, dl_obj
 AddResult JoinedObjects::insert(const plate_mark& mark, uint32_t blend, bool partner) {
   if (mark.shape.known() && !descriptions_.push(mark.shape)) return AddResult::no_memory;
   const auto shape = static_cast<uint32_t>(mark.shape.known() ? descriptions_.size() : 0);
-  return added_.push({&mark.object, mark.bounds, cursor_, shape, blend, partner})
-             ? AddResult::kept
-             : AddResult::no_memory;
+  if (!added_.push({&mark.object, mark.bounds, cursor_, shape, blend, partner}))
+    return AddResult::no_memory;
+  const size_t room = undecided_ ? dl_nodes_size(mark.bounds) : 0;
+  if (room == 0 || (added_.back().room = mm_alloc(mm_pool_dl, room))) return AddResult::kept;
+  added_.pop();
+  return AddResult::no_memory;
 }
 
 // What is in no blend yet becomes a member of `blend`.
@@ -396,6 +406,16 @@ bool JoinedObjects::add_members(std::span<vignette_candidate> members, uint32_t 
   });
 }
 
+bool JoinedObjects::make_room(size_t count) {
+  auto grow = [](auto& array, size_t more) {
+    const size_t size = array.size();
+    const bool done = array.resize(size + more);
+    array.truncate(size);
+    return done;
+  };
+  return grow(added_, count) && grow(descriptions_, count) && grow(blends_, 1);
+}
+
 AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
                              const dl_shape_description& shape) {
   const plate_mark mark = {*object, bounds, shape};
@@ -447,7 +467,10 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
 // Samples that have been merged stay where they are: only the inks that an object's colour names
 // are converted. Without memory for another colour the ink stays too.
 void JoinedObjects::forget_plate(int plate) {
-  for (const joined_object& added : added_) dl_object_free(added.object);
+  for (joined_object& added : added_) {
+    free_room(added);
+    dl_object_free(added.object);
+  }
   for (const joined_object& added : earlier_) dl_object_free(added.object);
   added_.clear();
   earlier_.clear();

@@ -31,6 +31,9 @@ struct joined_object {
   uint32_t shape;  // the number of its description, or 0
   uint32_t blend;  // the number of the one that it is a member of, or 0
   bool partner;    // of the one before it
+  // While the page is undecided, room for the nodes that it will need: that comes when there is no
+  // other memory left.
+  void* room = nullptr;
 
   // When the page is complete: the inks of other plates that lie where it does, or null.
   bool is_source = false;  // it is painted in parts; see joined_pictures.h
@@ -47,6 +50,9 @@ class JoinedObjects {
   // may be no plate; see undecided_page.h. False after VMerror.
   [[nodiscard]] bool begin_plate(int plate, bool black, bool undecided, int32_t screened,
                                  const match_tolerance& tolerance);
+  // For so many objects: what has painted them may have ended before they are added, and can't be
+  // repeated then.
+  [[nodiscard]] bool make_room(size_t count);
   AddResult add(dl_object* object, const pixel_box& bounds, const dl_shape_description& shape);
   // Takes the outline, and the objects that it keeps. `merged` when it is no new blend.
   AddResult add_vignette(std::span<vignette_candidate> members, const vignette_record& record);

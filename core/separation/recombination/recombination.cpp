@@ -21,6 +21,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/error_text.h"
+#include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
 #include "core/pagedev/page_cycle.h"
@@ -237,7 +238,9 @@ bool recombine_prepare_paint(int color_type) {
   const bool colored = head && !is_neutral(*head, color_type);
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
   if (!page.open && !open_plate(colored, color_type == kImageColor)) return false;
-  return !colored || !objects->undecided() || recombine_go_on_without_plates();
+  if (colored && objects->undecided()) return recombine_go_on_without_plates();
+  // Characters may be waiting, too, and then there is the new object.
+  return objects->make_room(vignette_run_length() + 2) || regain_memory();
 }
 
 // What a pattern paints on one plate can't be joined with the others. But the angle of black tells
