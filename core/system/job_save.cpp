@@ -142,8 +142,15 @@ bool note_program() {
   return true;
 }
 
-bool end_setup() {
+// Between the job and what the server does behind it. A job that has left its save may have locked
+// the dictionaries that the server writes on.
+bool leave_job() {
   forget_setup();
+  for (const char* own : {"serverdict", "statusdict", "$error"}) {
+    if (const ps_object* dict = find(systemdict, own, PsType::dict)) {
+      dict->dict->header.set_access(kUnlimited);
+    }
+  }
   return true;
 }
 
@@ -158,7 +165,7 @@ bool guard_strings() {
 
 bool job_save_init() {
   return late_setup_init() && define_internal_operator<begin_job_save>("beginjobsave") &&
-         define_internal_operator<end_setup>("endsetup") &&
+         define_internal_operator<leave_job>("leavejob") &&
          define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<guard_strings>("guardstrings") &&
