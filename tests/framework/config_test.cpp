@@ -390,13 +390,13 @@ TEST(ConfigRecords, SurviveACrash) {
   fwError error;
   ASSERT_EQ(FwCfgWriteText(error, folder / "book", texts[0]), FwCfgResult::ok);
   size_t changes = 0, last = 300;
-  int most_time = 2000;
+  unsigned most_time = 2000;
   for (int i = 0; i < 200; ++i) {
     pid_t writer = fork();
     if (writer == 0) {
       for (int next = i;; ++next) FwCfgWriteText(error, folder / "book", texts[next % 2]);
     }
-    usleep(static_cast<unsigned>(i * 377 % most_time));
+    usleep(static_cast<unsigned>(i) * 999'983 % most_time);
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
     std::vector<Page> pages;
@@ -404,7 +404,7 @@ TEST(ConfigRecords, SurviveACrash) {
     ASSERT_TRUE(pages.size() == 1 || pages.size() == 300) << pages.size();
     changes += pages.size() != last;
     last = pages.size();
-    if (changes < static_cast<size_t>(i / 10)) most_time += 200;  // a busy machine needs longer
+    if (changes <= 5) most_time += most_time / 10;  // a busy machine needs longer
   }
   EXPECT_GT(changes, 5u);
 }
