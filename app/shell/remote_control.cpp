@@ -12,6 +12,7 @@
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/shutdown.h"
+#include "core/interp/errors.h"
 #include "remote/hooks/hooks.h"
 #include "remote/hooks/link.h"
 
@@ -53,9 +54,15 @@ InputChannelState input_channels() {
   return {.active = running && !(StoppingJobSources() & kChannelSource), .running = running};
 }
 
+// A job that can take an interrupt gets it from the poll. It must not end for it before that, or
+// the interrupt would come a second time, in the middle of the report.
+bool keep_alive() {
+  return WaitOnce(0) && (interrupts_enabled || !InterruptRequested());
+}
+
 constexpr RemoteServices kServices = {
     .quit = [] { fatal_exit(); },
-    .keep_alive = [] { return WaitOnce(0) && !InterruptRequested(); },
+    .keep_alive = keep_alive,
     .request_service_interrupt = RequestServiceInterrupt,
     .page_setup_names = page_setup_names,
     .page_setup_usable = [](std::string_view name) { return IsPageSetupUsable(name); },

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "core/devices/device_stubs.h"
+#include "core/interp/errors.h"
 #include "remote/bridge/description.h"
 #include "remote/bridge/invocation.h"
 #include "remote/bridge/values.h"
@@ -126,9 +127,9 @@ ParamResult corba_device_set_param(device_entry* device, const device_param* par
 // These two answer the name of the exception, or nothing.
 std::string make_call(const SharedInvocation& invocation) {
   const auto raised = std::make_shared<std::string>("Exception");
-  if (!remote_call_run([=] { *raised = corba_invocation_run(*invocation); }, true))
-    return "Interrupt";
-  return *raised;
+  if (remote_call_run([=] { *raised = corba_invocation_run(*invocation); }, true)) return *raised;
+  call_attention();  // else the job might end before the interrupt reaches it, and count as well
+  return "Interrupt";
 }
 
 std::string gather_results(const corba_invocation& invocation, std::deque<Result>& results) try {

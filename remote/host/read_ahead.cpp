@@ -8,6 +8,7 @@
 #include <system_error>
 #include <vector>
 
+#include "remote/system/calls.h"
 #include "remote/system/threads.h"
 #include "remote/system/wire.h"
 
@@ -45,6 +46,7 @@ struct ReadAhead::Shared {
   }
 
   void fetch_all(HostInterface::File_ptr file, int64_t position, int64_t size) {
+    const CallsOfThread scope(calls);
     while (position < size) {
       const Chunk chunk = fetch(file, position, size);
       if (!chunk) break;
@@ -65,6 +67,7 @@ struct ReadAhead::Shared {
   std::vector<uint8_t> ring;
   size_t first = 0, filled = 0;
   bool ended = false, abandoned = false;
+  const std::shared_ptr<Calls> calls = std::make_shared<Calls>();
 };
 
 ReadAhead::ReadAhead(HostInterface::File_var file, int64_t position, int64_t size)
@@ -77,6 +80,7 @@ ReadAhead::ReadAhead(HostInterface::File_var file, int64_t position, int64_t siz
 }
 
 ReadAhead::~ReadAhead() {
+  shared_->calls->give_up();
   std::scoped_lock lock(shared_->mutex);
   shared_->abandoned = true;
   shared_->changed.notify_all();

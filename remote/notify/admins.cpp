@@ -47,8 +47,10 @@ auto answer_to(Question question) {
 template <typename Reference>
 CORBA::ULong register_consumer(Reference consumer, Topics topics, bool persistent = false) {
   if (CORBA::is_nil(consumer)) throw CORBA::BAD_PARAM(0, CORBA::COMPLETED_NO);
+  omniORB::setClientCallTimeout(consumer, kPatience);
   std::unique_ptr<Consumer> adapter = answer_to([&] { return adapter_for(consumer); });
   const TsnSystem::ServerInfo_var info = answer_to([&] { return consumer->server_info_1(); });
+  omniORB::setClientCallTimeout(consumer, 0);  // events have all the time that they need
   const uint32_t id = consumer_register(process_name(info.in()), topics, std::move(adapter));
   try {
     process_watcher watcher = {.id = id,

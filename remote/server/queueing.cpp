@@ -103,6 +103,7 @@ CORBA::ULong queue_local_file(const TsnTypes::UniString& file_name, JobArguments
 CORBA::ULong queue_host_file(HostInterface::File_ptr file, JobArguments arguments) {
   const RemoteJob job = job_of(arguments);
   if (CORBA::is_nil(file)) throw CORBA::BAD_PARAM(0, CORBA::COMPLETED_NO);
+  omniORB::setClientCallTimeout(file, kPatience);  // the client may have gone meanwhile
   const std::string leaf = leaf_name(file);
   const CORBA::String_var reference = rip_orb()->object_to_string(file);
   return run_queue_command(job, [&]() -> Queued {

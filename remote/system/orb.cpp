@@ -17,6 +17,7 @@
 #include "platform/ending.h"
 #include "platform/network.h"
 #include "platform/process.h"
+#include "remote/system/calls.h"
 
 namespace rip {
 namespace {
@@ -110,6 +111,7 @@ void rip_corba_init_orb(int naming_port, const std::string& naming_host,
   int no_arguments = 0;
   orb = CORBA::ORB_init(no_arguments, nullptr, "omniORB4", options);
   omniORB::getInterceptors()->serverReceiveRequest.add(refuse_short_keys);
+  watch_calls();
   platform::survive_broken_pipes();  // the ORB's way would be passed on to other programs
 }
 

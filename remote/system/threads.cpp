@@ -13,6 +13,7 @@
 
 #include "platform/clock.h"
 #include "remote/hooks/link.h"
+#include "remote/system/calls.h"
 
 namespace rip {
 namespace {
@@ -95,15 +96,22 @@ bool wait_alive(const std::function<bool(std::chrono::milliseconds)>& ready, boo
 
 bool remote_call_run(std::function<void()> call, bool interruptible) {
   auto task = std::make_shared<Command>(std::move(call));
+  const auto calls = std::make_shared<Calls>();
   const std::future<void> outcome = task->get_future();
   try {
-    worker_run([task] { (*task)(); });
+    worker_run([task, calls] {
+      const CallsOfThread scope(calls);
+      (*task)();
+    });
   } catch (const std::system_error&) {
     return true;  // as a call that has failed: its results are as they were
   }
-  return wait_alive(
-      [&](auto limit) { return outcome.wait_for(limit) == std::future_status::ready; },
-      interruptible);
+  const auto is_ready = [&](auto limit) {
+    return outcome.wait_for(limit) == std::future_status::ready;
+  };
+  if (wait_alive(is_ready, interruptible)) return true;
+  calls->give_up();
+  return false;
 }
 
 }  // namespace rip

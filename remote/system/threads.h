@@ -29,8 +29,8 @@ bool command_queue_close();
 // Keeps the RIP alive until `ready`, which may itself wait so long, says yes. False when the job
 // is to stop first.
 bool wait_alive(const std::function<bool(std::chrono::milliseconds)>& ready, bool interruptible);
-// Runs the call on a worker and waits so. One that is interrupted goes on by itself, so it has to
-// own what it uses.
+// Runs the call on a worker and waits so. One that is interrupted is given up, and ends by itself:
+// it has to own what it uses.
 bool remote_call_run(std::function<void()> call, bool interruptible);
 
 }  // namespace rip

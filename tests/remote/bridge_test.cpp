@@ -200,7 +200,13 @@ TEST_F(Bridge, AnInterruptEndsTheWait) {
   probe->journal.wait_for("held");
   rip->kill_job_1();
   server.wait_for("Interrupt false");
-  probe->gate.write();
+  for (int killed = 1; killed <= 8; ++killed) {  // at the very end of a job
+    queue("last", prolog() + "/outcome { dev currentdevparams } def << >> call");
+    probe->journal.wait_for("held", killed + 1);
+    rip->kill_job_1();
+    server.wait_for("Error: interrupt", killed);
+  }
+  for (int held = 0; held < 9; ++held) probe->gate.write();
   run_one_more();
   EXPECT_EQ(server.stop(), 0);
 }

@@ -138,6 +138,11 @@ TEST_F(Hosts, AJobIsKilledWhileItsHostHangs) {
   queue_content({.before_size = [=] { gate->write("size"); }});
   gate->wait_for("size");
   rip->kill_job_1();
+  const auto threads = [&] {
+    return std::distance(
+        fs::directory_iterator("/proc/" + std::to_string(server.process()) + "/task"), {});
+  };
+  const auto usual = threads();
   constexpr int kReads = 7;
   for (int i = 1; i <= kReads; ++i) {
     queue_content({9, [=](int64_t, ULong&) { return gate->write("read"), octets(); }});
@@ -148,6 +153,9 @@ TEST_F(Hosts, AJobIsKilledWhileItsHostHangs) {
   server.wait_for("another file");
   EXPECT_EQ(count_of(server.said(), "failed after 0 pages: interrupt"), 1 + kReads)
       << server.said();
+  EXPECT_EQ(count_of(server.said(), "%%[ Error: interrupt ]%%"), 1 + kReads) << server.said();
+  // No call goes on waiting by itself.
+  server.wait_until([&] { return threads() <= usual; });
   EXPECT_EQ(server.stop(), 0);
   gate->hold(false);
 }

@@ -1,0 +1,70 @@
+// The ORB tells of each call's connection, and closes that when the call fails.
+#include "remote/system/calls.h"
+
+#include <omniORB4/CORBA.h>
+#include <omniORB4/giopEndpoint.h>
+#include <omniORB4/omniInterceptors.h>
+#include <omniORB4/omniTransport.h>
+// Each of these needs those before it.
+// clang-format off
+#include <omniORB4/internal/giopStrand.h>
+#include <omniORB4/internal/giopStream.h>
+#include <omniORB4/internal/GIOP_C.h>
+// clang-format on
+
+#include <utility>
+
+namespace rip {
+namespace {
+
+thread_local Calls* calls_of_thread;
+
+// On its way out a call may open a connection or take one that is there.
+template <typename Info>
+CORBA::Boolean call_begins(Info& info) {
+  if (calls_of_thread) calls_of_thread->note(info.giop_c.strand().connection);
+  return true;
+}
+
+CORBA::Boolean call_ends(omni::omniInterceptors::clientReceiveReply_T::info_T&) {
+  if (calls_of_thread) calls_of_thread->note(nullptr);
+  return true;
+}
+
+}  // namespace
+
+void Calls::give_up() {
+  std::scoped_lock lock(mutex_);
+  given_up_ = true;
+  if (connection_) connection_->Shutdown();
+}
+
+void Calls::note(omni::giopConnection* connection) {
+  std::scoped_lock lock(mutex_);
+  {
+    omni_tracedmutex_lock transport(*omni::omniTransportLock);
+    if (connection) connection->incrRefCount();
+    if (connection_) connection_->decrRefCount();
+    connection_ = connection;
+  }
+  if (connection_ && given_up_) connection_->Shutdown();
+}
+
+CallsOfThread::CallsOfThread(std::shared_ptr<Calls> calls) : calls_(std::move(calls)) {
+  calls_of_thread = calls_.get();
+}
+
+CallsOfThread::~CallsOfThread() {
+  calls_of_thread = nullptr;
+  calls_->note(nullptr);
+}
+
+void watch_calls() {
+  using omni::omniInterceptors;
+  omniInterceptors& all = *omniORB::getInterceptors();
+  all.clientOpenConnection.add(call_begins<omniInterceptors::clientOpenConnection_T::info_T>);
+  all.clientSendRequest.add(call_begins<omniInterceptors::clientSendRequest_T::info_T>);
+  all.clientReceiveReply.add(call_ends);
+}
+
+}  // namespace rip
