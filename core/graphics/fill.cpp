@@ -54,7 +54,10 @@ bool fill_path_to_dl(const fill_request& request) {
   const bool hooked = !(options & kFillNoHooks) && dl_hooks_active();
   bool watched = hooked || (!(options & kFillNoPdf) && pdfout_is_active());
   if (current_gstate->device_kind == DeviceKind::null_device && !watched) return true;
-  if (!(options & kFillPrepared) && !device_ops.prepare_paint(request.color_type)) return false;
+  page_frame.covered = covers_page;
+  const bool ready = (options & kFillPrepared) || device_ops.prepare_paint(request.color_type);
+  page_frame.covered = false;
+  if (!ready) return false;
   if (dl_nothing_to_paint && !watched) return true;
 
   bool delayed = false;

@@ -18,6 +18,7 @@ struct page_frame_record {
   bool imposition = false;
   bool mirror_print = false;
   bool erasing = false;  // the erase fill is being painted
+  bool covered = false;  // by the fill that is being prepared, which is as good as erasing
 };
 inline page_frame_record page_frame;
 

@@ -73,7 +73,10 @@ class RectanglePainter {
     bool covers = single_ && !(options_ & kFillNoRectangle) && !page_frame.erasing &&
                   rect_covers_page(box, color_type_);
     if (gstate.device_kind == DeviceKind::null_device) return true;
-    if (!prepare()) return false;
+    page_frame.covered = covers;
+    const bool ready = prepare();
+    page_frame.covered = false;
+    if (!ready) return false;
     if (dl_nothing_to_paint) return true;
     bool capture = false;
     if (!(options_ & kFillNoVignette) &&

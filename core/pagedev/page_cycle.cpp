@@ -275,19 +275,17 @@ void drop_joined_page() {
   pending_error = error;
 }
 
-// What the paper would be if the last plate had been a page by itself. It is erased only before the
-// next mark, when the job may have turned the transfer functions around for a single picture.
-bool paper_is_negative;
-
 bool find_negative(bool& negative) {
   DisplayListUse page_stays;  // whatever the functions do
   return page_is_negative(*current_gstate, negative);
 }
 
+// As it would have been erased when the last plate was shown. Before the next mark, which is now,
+// the job may have turned the transfer functions around for a single picture.
 bool erase_joined_page() {
   bool negative;
   if (!find_negative(negative)) return false;
-  if (negative == paper_is_negative) return erasepage_core(false, true);
+  if (negative == recombine_on_negative) return erasepage_core(false, true);
   During turned(vm->user.NegativeJob, !vm->user.NegativeJob);
   color_setup_changed = true;
   const bool done = erasepage_core(false, true);
@@ -343,7 +341,7 @@ bool output_joined_page(bool begin_next) {
 bool show_plate() {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!end_dl_hook_page(sys::showpage) || !recombine_end_plate(page_copy_count()) ||
-      !find_negative(paper_is_negative)) {
+      !find_negative(recombine_on_negative)) {
     return false;
   }
   sepdetect_clear_separation_name();
@@ -602,9 +600,8 @@ bool erasepage_core(bool imposition, bool ended) {
   if (!on_page()) return true;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!pdfout_end_page(2)) return false;
-  if (recombine_is_intercepting() && recombine_has_separations()) {
-    return find_negative(paper_is_negative) && recombine_erase_plate();
-  }
+  if (recombine_is_active() && !find_negative(recombine_on_negative)) return false;
+  if (recombine_is_intercepting() && recombine_has_separations()) return recombine_erase_plate();
   if (ended) sepdetect_reset_page();
   if (page_device.keep_page || imposition) {
     return (!recombine_is_intercepting() || recombine_erase_plate()) && erase_fill_page();

@@ -129,24 +129,19 @@ bool page_tells_ink() {
   return name.empty() ? !sepdetect_ink_of_screen().empty() : name != kCompositePage;
 }
 
-bool is_erased_to_ink() {
-  const dl_object& erase = *dl_page.bands[0].head->object;
-  return dl_color_slot_is_white(static_cast<const dl_erase&>(erase).background());
-}
-
 // The plates of a negative are joined as if they were none, since inks add up on paper. Jobs turn
-// single pictures around, too: those tell nothing of their page.
-bool find_negative(bool begins_with_picture) {
+// single marks around, too, and those leave the paper as it is.
+bool find_negative() {
   const bool was_negative = page.negative;
   DisplayListUse page_stays;
   if (system_params.ForcePositive || !transfer_is_inverted(*current_gstate, page.negative))
     return system_params.ForcePositive;
-  page.negative = page.negative && (!begins_with_picture || is_erased_to_ink());
+  page.negative = page.negative && (page_frame.covered || recombine_on_negative);
   color_setup_changed |= page.negative != was_negative;
   return true;
 }
 
-bool open_plate(bool colored, bool with_picture) {
+bool open_plate(bool colored) {
   const bool tells_ink = page_tells_ink();
   const bool named = !sepdetect_page_name().empty();
   std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
@@ -157,7 +152,7 @@ bool open_plate(bool colored, bool with_picture) {
     if (named) sepdetect_note_separation_name(name);
   }
   if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
-  if (page.plates.empty() && !find_negative(with_picture)) return false;
+  if (page.plates.empty() && !find_negative()) return false;
   colorant_set& set = *current_gstate->colorants;
   if (!is_process_name(name) && set.model == ProcessModel::cmyk &&
       !colorants_add_plates(set, {&name, 1})) {
@@ -237,7 +232,7 @@ bool recombine_prepare_paint(int color_type) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
   const bool colored = head && !is_neutral(*head, color_type);
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
-  if (!page.open && !open_plate(colored, color_type == kImageColor)) return false;
+  if (!page.open && !open_plate(colored)) return false;
   if (colored && objects->undecided()) return recombine_go_on_without_plates();
   // Characters may be waiting, too, and then there is the new object.
   return objects->make_room(vignette_run_length() + 2) || regain_memory();
@@ -349,7 +344,7 @@ bool recombine_plate_is_marked() {
 }
 
 bool recombine_end_plate(int32_t copies) {
-  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false, false)))
+  if (!end_vignette_run() || !dl_commit_object() || (!page.open && !open_plate(false)))
     return false;
   page.open = false;
   page.copies = copies;

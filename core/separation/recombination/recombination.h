@@ -23,6 +23,8 @@ struct vignette_record;
 
 inline bool recombine_active = false;        // the device has Preseparation
 inline bool recombine_intercepting = false;  // and what is painted is the job's
+// Transfer functions have made a negative of the paper; of the next page's once a plate is shown.
+inline bool recombine_on_negative = false;
 
 inline bool recombine_is_active() {
   return recombine_active;
