@@ -263,6 +263,8 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
       {"/TsnConfigProvider /ProcSet findresource { exch pop dup type /arraytype eq "
        "{ { dup type /stringtype eq { 0 88 put } { pop } ifelse } forall } { pop } ifelse } forall",
        true},
+      {"true 0 startjob pop statusdict { pop statusdict exch { {} loop } put } forall", false},
+      {"true 0 startjob pop statusdict { pop statusdict exch undef } forall", false},
       {"(%config%) << /Enable false >> setdevparams", true},
       {"(%monitor%) << /Mounted false >> setdevparams", true},
       {"(%os%) << /Prefix (elsewhere/) >> setdevparams", true},
