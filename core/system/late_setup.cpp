@@ -16,34 +16,34 @@ namespace rip {
 namespace {
 
 // What goes without a page setup: the language itself and its files. An operator that is missing
-// here costs memory, one that should not be here a wrong page.
+// here costs memory, one that should not be here a wrong page: so would `save`, whose restore would
+// take the page device away, and the marks with it.
 // clang-format off
 constexpr int kIndependent[] = {
     sys::abs, sys::add, sys::aload, sys::anchorsearch, sys::and_, sys::array, sys::astore,
-    sys::atan, sys::begin, sys::bind, sys::bitshift, sys::bytesavailable, sys::ceiling,
-    sys::clear, sys::cleardictstack, sys::cleartomark, sys::closefile, sys::copy, sys::cos,
-    sys::count, sys::countdictstack, sys::countexecstack, sys::counttomark, sys::currentdict,
-    sys::currentfile, sys::currentglobal, sys::currentobjectformat, sys::currentpacking,
-    sys::currentshared, sys::cvi, sys::cvlit, sys::cvn, sys::cvr, sys::cvrs, sys::cvs, sys::cvx,
-    sys::def, sys::definefont, sys::defineresource, sys::dict, sys::dictstack, sys::div, sys::dup,
+    sys::atan, sys::begin, sys::bind, sys::bitshift, sys::bytesavailable, sys::ceiling, sys::clear,
+    sys::cleardictstack, sys::cleartomark, sys::closefile, sys::copy, sys::cos, sys::count,
+    sys::countdictstack, sys::countexecstack, sys::counttomark, sys::currentdict, sys::currentfile,
+    sys::currentglobal, sys::currentobjectformat, sys::currentpacking, sys::currentshared,
+    sys::cvi, sys::cvlit, sys::cvn, sys::cvr, sys::cvrs, sys::cvs, sys::cvx, sys::def,
+    sys::definefont, sys::defineresource, sys::dict, sys::dictstack, sys::div, sys::dup,
     sys::eexec, sys::enableinterrupt, sys::end, sys::eq, sys::exch, sys::exec, sys::execstack,
     sys::executeonly, sys::exit, sys::exp, sys::file, sys::fileposition, sys::filter,
-    sys::findresource, sys::floor, sys::flush, sys::flushfile, sys::for_, sys::forall,
-    sys::gcheck, sys::ge, sys::get, sys::getinterval, sys::gt, sys::identmatrix, sys::idiv,
-    sys::if_, sys::ifelse, sys::index, sys::internaldict, sys::invertmatrix, sys::known, sys::le,
+    sys::findresource, sys::floor, sys::flush, sys::flushfile, sys::for_, sys::forall, sys::gcheck,
+    sys::ge, sys::get, sys::getinterval, sys::gt, sys::identmatrix, sys::idiv, sys::if_,
+    sys::ifelse, sys::index, sys::internaldict, sys::invertmatrix, sys::known, sys::le,
     sys::leftangles, sys::leftbracket, sys::length, sys::ln, sys::load, sys::log, sys::loop,
     sys::lt, sys::mark, sys::matrix, sys::maxlength, sys::mod, sys::mul, sys::ne, sys::neg,
-    sys::noaccess, sys::not_, sys::null, sys::or_, sys::packedarray, sys::peekreadstring,
-    sys::pop, sys::print, sys::put, sys::putinterval, sys::quit, sys::rand, sys::rcheck,
-    sys::read, sys::readhexstring, sys::readline, sys::readonly, sys::readstring, sys::realtime,
-    sys::repeat, sys::resourcestatus, sys::restore, sys::rightangles, sys::rightbracket,
-    sys::roll, sys::round, sys::rrand, sys::run, sys::save, sys::scheck, sys::search,
-    sys::setglobal, sys::setobjectformat, sys::setpacking, sys::setshared, sys::sin, sys::sqrt,
-    sys::srand, sys::startjob, sys::status, sys::stop, sys::stopped, sys::store, sys::string,
-    sys::sub, sys::superstop, sys::superstopped, sys::token, sys::truncate, sys::type, sys::undef,
-    sys::undefinefont, sys::undefineresource, sys::usertime, sys::validatefont, sys::vmstatus,
-    sys::wcheck, sys::where, sys::write, sys::writehexstring, sys::writestring, sys::xcheck,
-    sys::xor_,
+    sys::noaccess, sys::not_, sys::null, sys::or_, sys::packedarray, sys::peekreadstring, sys::pop,
+    sys::print, sys::put, sys::putinterval, sys::quit, sys::rand, sys::rcheck, sys::read,
+    sys::readhexstring, sys::readline, sys::readonly, sys::readstring, sys::realtime, sys::repeat,
+    sys::resourcestatus, sys::restore, sys::rightangles, sys::rightbracket, sys::roll, sys::round,
+    sys::rrand, sys::run, sys::scheck, sys::search, sys::setglobal, sys::setobjectformat,
+    sys::setpacking, sys::setshared, sys::sin, sys::sqrt, sys::srand, sys::startjob, sys::status,
+    sys::stop, sys::stopped, sys::store, sys::string, sys::sub, sys::superstop, sys::superstopped,
+    sys::token, sys::truncate, sys::type, sys::undef, sys::undefinefont, sys::undefineresource,
+    sys::usertime, sys::validatefont, sys::vmstatus, sys::wcheck, sys::where, sys::write,
+    sys::writehexstring, sys::writestring, sys::xcheck, sys::xor_,
 };
 // clang-format on
 
@@ -57,14 +57,11 @@ bool depends_on_setup(int number) {
 using Functions = std::array<bool (*)(), sys::kCount>;
 Functions in_table, built_in;  // what the function below stands for
 
-enum class Setup { none, awaited, made } setup;
-int made_at;  // the save level, with which it goes
+bool awaited = false;
 
 bool set_up_first() {
   const ps_object due = current_object;
   forget_setup();
-  setup = Setup::made;
-  made_at = vm->save_level;
   // It has the stacks for itself.
   const int permanent = permanent_dictionaries();
   const std::vector<ps_object> operands(operand_stack.base, operand_stack.next);
@@ -84,11 +81,7 @@ bool set_up_first() {
 }
 
 bool follow_restore(int level) {
-  if (level < kServerLevel) {
-    forget_setup();
-  } else if (setup == Setup::made && level < made_at) {
-    await_setup();
-  }
+  if (level < kServerLevel) forget_setup();
   return true;
 }
 
@@ -110,7 +103,7 @@ bool run_page_setup(bool lasting) {
 
 void await_setup() {
   forget_setup();
-  setup = Setup::awaited;
+  awaited = true;
   for (int number = 0; number < sys::kCount; ++number) {
     if (!depends_on_setup(number)) continue;
     in_table[number] = std::exchange(operator_table[number].function, set_up_first);
@@ -119,14 +112,12 @@ void await_setup() {
 }
 
 void forget_setup() {
-  if (setup == Setup::awaited) {
-    for (int number = 0; number < sys::kCount; ++number) {
-      if (operator_table[number].function != set_up_first) continue;
-      operator_table[number].function = in_table[number];
-      built_in_operators[number].function = built_in[number];
-    }
+  if (!std::exchange(awaited, false)) return;
+  for (int number = 0; number < sys::kCount; ++number) {
+    if (operator_table[number].function != set_up_first) continue;
+    operator_table[number].function = in_table[number];
+    built_in_operators[number].function = built_in[number];
   }
-  setup = Setup::none;
 }
 
 }  // namespace rip

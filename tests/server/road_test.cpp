@@ -217,11 +217,10 @@ TEST(Road, JobsLeaveNoMemoryBehind) {
   EXPECT_EQ(used, first + "; " + first + "; " + first);
 }
 
-// They get their page setup when they first need it, also again behind a restore.
+// They get their page setup when they first need it. Marks that are made inside a save stay.
 TEST(Road, JobsThatLastCostWhatTheyDefine) {
   const std::string tell = "%!\n(used ) print vmstatus pop exch pop =";
-  const std::string paint =
-      "save currentpagedevice /HWResolution get 0 get cvi = 0 0 9 9 rectfill showpage restore\n";
+  const std::string paint = "save 0 0 9 9 rectfill restore showpage\n";
   Server server;
   server.drop("first", "serverdict begin 0 exitserver statusdict /jobname get =");
   server.drop("a", tell);
@@ -232,17 +231,19 @@ TEST(Road, JobsThatLastCostWhatTheyDefine) {
   server.drop("defines", "true 0 startjob pop /kept 60000 string def");
   server.drop("e", tell);
   server.drop("paints", "true 0 startjob pop " + paint + paint);
-  server.drop("q", tell);
+  server.drop("plain", paint);
   const std::string said = server.run(), used = lines_after(said, "used ");
-  int before = 0, empty = 0, defined = 0, painted = 0;
-  const char* const format = "%d; %d; %d; %d";
-  ASSERT_EQ(std::sscanf(used.c_str(), format, &before, &empty, &defined, &painted), 4) << said;
+  int before = 0, empty = 0, defined = 0;
+  ASSERT_EQ(std::sscanf(used.c_str(), "%d; %d; %d", &before, &empty, &defined), 3) << said;
   EXPECT_LE(empty - before, 100 * 300);
   EXPECT_NEAR(defined - empty, 60000, 10000);  // the first also has a dictionary saved
-  EXPECT_LE(painted - defined, 300);
   EXPECT_EQ(count_of(said, "\nfirst\n"), 1) << said;
-  EXPECT_EQ(count_of(said, "\n72\n"), 2) << said;
-  EXPECT_EQ(server.files("Output"), (Names{"1. paints00.TIF", "2. paints00.TIF"}));
+  const std::string pages = server.dv / "Output/Proof/";
+  const std::vector<uint8_t> plain = TiffFile(pages + "1. plain00.TIF").data();
+  for (const char* page : {"1. paints00.TIF", "2. paints00.TIF"}) {
+    EXPECT_TRUE(TiffFile(pages + page).data() == plain) << page << "\n" << said;
+  }
+  EXPECT_EQ(count_of(said, "%%[ Error"), 0) << said;
 }
 
 TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
