@@ -22,7 +22,8 @@ thread_local Calls* calls_of_thread;
 // On its way out a call may open a connection or take one that is there.
 template <typename Info>
 CORBA::Boolean call_begins(Info& info) {
-  if (calls_of_thread) calls_of_thread->note(info.giop_c.strand().connection);
+  omni::giopStrand& strand = info.giop_c.strand();
+  if (calls_of_thread) calls_of_thread->note(strand.connection ? &strand : nullptr);
   return true;
 }
 
@@ -36,18 +37,19 @@ CORBA::Boolean call_ends(omni::omniInterceptors::clientReceiveReply_T::info_T&) 
 void Calls::give_up() {
   std::scoped_lock lock(mutex_);
   given_up_ = true;
-  if (connection_) connection_->Shutdown();
+  if (strand_) strand_->connection->Shutdown();
 }
 
-void Calls::note(omni::giopConnection* connection) {
+void Calls::note(omni::giopStrand* strand) {
   std::scoped_lock lock(mutex_);
   {
     omni_tracedmutex_lock transport(*omni::omniTransportLock);
-    if (connection) connection->incrRefCount();
-    if (connection_) connection_->decrRefCount();
-    connection_ = connection;
+    if (strand) strand->connection->incrRefCount();
+    // When the call has failed, the ORB leaves both to whoever lets go last.
+    if (strand_) strand_->deleteStrandAndConnection();
+    strand_ = strand;
   }
-  if (connection_ && given_up_) connection_->Shutdown();
+  if (strand_ && given_up_) strand_->connection->Shutdown();
 }
 
 CallsOfThread::CallsOfThread(std::shared_ptr<Calls> calls) : calls_(std::move(calls)) {

@@ -6,7 +6,7 @@
 #include <mutex>
 
 namespace omni {
-class giopConnection;
+class giopStrand;  // a connection and its calls
 }
 
 namespace rip {
@@ -21,11 +21,11 @@ class Calls {
   // Breaks off the one that is under way, and all that follow.
   void give_up();
   // The connection of the one that is under way.
-  void note(omni::giopConnection* connection);
+  void note(omni::giopStrand* strand);
 
  private:
   std::mutex mutex_;
-  omni::giopConnection* connection_ = nullptr;
+  omni::giopStrand* strand_ = nullptr;
   bool given_up_ = false;
 };
 
