@@ -27,13 +27,12 @@ std::vector<EndedFile> EndedFiles::in(const std::string& folder) const {
 }
 
 void EndedFiles::set(const std::string& folder, std::vector<EndedFile> files) {
-  if (files == in(folder)) return;
+  if (files == in(folder) && is_written_) return;
   folders_[folder] = std::move(files);
-  write();
+  is_written_ = write();  // else, as on a full disk, the next scan tries it again
 }
 
-// Without room for it the record stays as it was.
-void EndedFiles::write() const {
+bool EndedFiles::write() const {
   std::ostringstream lines;
   for (const auto& [folder, files] : folders_) {
     for (const EndedFile& file : files) {
@@ -42,7 +41,7 @@ void EndedFiles::write() const {
             << std::quoted(folder) << ' ' << std::quoted(file.name) << '\n';
     }
   }
-  static_cast<void>(platform::replace_contents(record_, lines.str()));
+  return platform::replace_contents(record_, lines.str()) == platform::Error::none;
 }
 
 }  // namespace rip::plugin::spool

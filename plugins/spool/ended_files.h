@@ -27,9 +27,10 @@ class EndedFiles {
   void set(const std::string& folder, std::vector<EndedFile> files);
 
  private:
-  void write() const;
+  bool write() const;
 
   std::string record_;
+  bool is_written_ = true;
   std::map<std::string, std::vector<EndedFile>> folders_;
 };
 

@@ -60,7 +60,6 @@ bool SpoolChannel::spool_scan_folder() {
       finish_file(job.name, job.failed);
     }
   }
-  note_ended_files();
   report_stuck_files();
   return found;
 }
@@ -87,6 +86,7 @@ bool SpoolChannel::serve() {
         spool_check_folder(kCompleteFolder) && spool_scan_folder()) {
       ++spooler_.generation;
     }
+    note_ended_files();
   }
   spooler_.spool_select_next();
   if (text_.empty()) return true;

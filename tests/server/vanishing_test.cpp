@@ -61,7 +61,8 @@ TEST(Vanishing, AJobPrintsOnceWhateverItsFolderDoes) {
 
 TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
   Server server;
-  const std::string spool = server.dv / "Spool/Proof", away = server.dv / "away";
+  const std::string spool = server.dv / "Spool/Proof", away = server.dv / "away",
+                    record = server.dv / "Config/EndedJobs";
   server.set("Inputs", "/Scan 1 /SizeWait 0 /DelOK false /Create false");
   fs::create_directories(server.dv / "Complete");
   fs::create_directories(server.dv / "ERROR");
@@ -74,8 +75,11 @@ TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
                   "%!\n(begun) = flush { (%os%go) status { exit } if } loop " + std::string(text));
       server.wait_for("begun");
       fs::rename(spool, away);
+      fs::create_directory(record + ".NEW");  // at first it can't be written
       server.dv.write("go", "");
       server.wait_for("File \"");
+      fs::remove(record + ".NEW");
+      server.wait_until([&] { return server.dv.read("Config/EndedJobs").size() > 1; });
       server.stop(signal);
       fs::remove(server.dv / "go");
       server.start();
