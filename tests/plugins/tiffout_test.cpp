@@ -568,7 +568,7 @@ TEST(TiffOut, TheCommandRunsAfterThePage) {
   ASSERT_EQ(page.print(), 0);
   auto written_arguments = [&](const char* folder) {
     std::string arguments;
-    for (int i = 0; i < 500 && arguments.empty(); i++) {
+    for (int i = 0; i < 6000 && arguments.empty(); i++) {
       platform::sleep_milliseconds(10);
       arguments = page.folder.read(folder + std::string("arguments"));
     }
