@@ -210,7 +210,7 @@ bool gstate_restore(gstate_record& target, RestoreHow how, const device_transiti
                          target.device.serial != current_gstate->device.serial;
   if (elsewhere && !end_vignette_run()) return false;
   device_transition transition = given ? *given : deactivate_page_device(target);
-  if (!given && transition.must_deactivate) {
+  if (!given && transition.serials_differ) {
     if (!end_page_on_deactivation(transition)) return false;
     // The job's EndPage may have thrown the state away.
     if (stacked && !(on_stack(&target) && target.id == id)) {

@@ -77,7 +77,7 @@ bool end_page(const save_record& record, device_transition& transition) {
   const gstate_record* target = gstate_find_pushed(static_cast<uint32_t>(record.context.gstate_id));
   if (!target) return false;
   transition = deactivate_page_device(*target);
-  return !transition.must_deactivate || end_page_on_deactivation(transition);
+  return end_page_on_deactivation(transition);
 }
 
 // The procedures behind filters have a graphics state of their own; without room for one they get
@@ -99,7 +99,7 @@ bool end_what_goes_on(int level, device_transition& transition) {
   bool ended = end_vignette_run(events) && check_stacks(level) && end_page(record, transition);
   const bool has_files = files_need_closing(level);
   if (ended && has_files) ended = close_files(level, transition.must_deactivate);
-  if (ended && (has_files || transition.must_deactivate)) {
+  if (ended && (has_files || transition.serials_differ)) {
     ended = end_vignette_run(VignetteEvents::skip) && check_stacks(level);  // for what was left
   }
   return ended;

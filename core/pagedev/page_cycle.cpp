@@ -500,13 +500,17 @@ device_transition deactivate_page_device(const gstate_record& incoming) {
   if (!transition.to_page_device || !transition.serials_differ) return transition;
   int32_t value = deactivate_value(incoming.page_device);
   transition.no_auto_showpage = value == -2;
-  transition.keep_device = page_goes_on(value) || is_joined_further(incoming.page_device);
+  transition.keep_device =
+      on_page() && (page_goes_on(value) || is_joined_further(incoming.page_device));
   transition.must_deactivate = !transition.keep_device;
   return transition;
 }
 
 bool end_page_on_deactivation(const device_transition& transition) {
-  return end_deactivated_page(!transition.no_auto_showpage);
+  if (transition.must_deactivate) return end_deactivated_page(!transition.no_auto_showpage);
+  // A null device that was chosen on another page has nothing of what its plates need.
+  return transition.keep_device || !transition.serials_differ || !has_joined_page() ||
+         output_joined_page(false);
 }
 
 bool begin_page_after_device_change(const device_transition& transition) {
