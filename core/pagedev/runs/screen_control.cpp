@@ -56,9 +56,13 @@ bool is_provisional_control(std::string_view path) {
 }
 
 DeviceError confirm_screen_control(const ScreenControl& control) {
+  const std::string path = screen_control_path(control);
+  // Of the two there is never more than one, and a name that is not there is looked for in the
+  // whole folder: too long for each of the thousands that a start confirms.
+  if (control.name.empty() || exists(path)) return DeviceError::none;
   const std::string provisional = screen_control_path(provisional_control(control));
-  if (control.name.empty() || !exists(provisional)) return DeviceError::none;
-  return replace_device_file(device_list, provisional, screen_control_path(control));
+  return exists(provisional) ? replace_device_file(device_list, provisional, path)
+                             : DeviceError::none;
 }
 
 void doom_screen_control(const ScreenControl& control) {
