@@ -36,75 +36,39 @@ void add_area(double& total, double width, double height) {
   total = std::min(total + width * height, 1.7976931348e+308);
 }
 
+// Counts one more where it is painted, and answers whether that is the page.
+bool count_on_page(uint32_t& page, uint32_t& character, uint32_t& pattern) {
+  const Target target = current_target();
+  if (target == Target::page) ++page;
+  if (target == Target::character) ++character;
+  if (target == Target::pattern) ++pattern;
+  return target == Target::page;
+}
+
 }  // namespace
 
 void stats_count_rectfill(const pixel_box& box) {
-  switch (current_target()) {
-    case Target::page:
-      ++system_stats.RectFills;
-      add_area(system_stats.RectFillArea, static_cast<double>(box.x2) - box.x1,
-               static_cast<double>(box.y2) - box.y1);
-      break;
-    case Target::character:
-      ++system_stats.CharRectFills;
-      break;
-    case Target::pattern:
-      ++system_stats.PatternRectFills;
-      break;
-    case Target::nothing:
-      break;
-  }
+  system_stats_record& s = system_stats;
+  if (!count_on_page(s.RectFills, s.CharRectFills, s.PatternRectFills)) return;
+  add_area(s.RectFillArea, static_cast<double>(box.x2) - box.x1,
+           static_cast<double>(box.y2) - box.y1);
 }
 
 void stats_count_fill(path_record& path) {
-  switch (current_target()) {
-    case Target::page: {
-      const ps_box& box = path_bbox(path, kBboxLanguage);
-      ++system_stats.Fills;
-      add_area(system_stats.FillArea, box.x2 - box.x1, box.y2 - box.y1);
-      break;
-    }
-    case Target::character:
-      ++system_stats.CharFills;
-      break;
-    case Target::pattern:
-      ++system_stats.PatternFills;
-      break;
-    case Target::nothing:
-      break;
-  }
+  system_stats_record& s = system_stats;
+  if (!count_on_page(s.Fills, s.CharFills, s.PatternFills)) return;
+  const ps_box& box = path_bbox(path, kBboxLanguage);
+  add_area(s.FillArea, box.x2 - box.x1, box.y2 - box.y1);
 }
 
 void stats_count_stroke() {
-  switch (current_target()) {
-    case Target::page:
-      ++system_stats.Strokes;
-      break;
-    case Target::character:
-      ++system_stats.CharStrokes;
-      break;
-    case Target::pattern:
-      ++system_stats.PatternStrokes;
-      break;
-    case Target::nothing:
-      break;
-  }
+  count_on_page(system_stats.Strokes, system_stats.CharStrokes, system_stats.PatternStrokes);
 }
 
 void stats_count_character(const bitmap_form& form) {
-  switch (current_target()) {
-    case Target::page:
-      ++system_stats.Chars;
-      add_area(system_stats.CharArea, form.width, form.height);
-      break;
-    case Target::character:
-      ++system_stats.CharChars;
-      break;
-    case Target::pattern:
-      ++system_stats.PatternChars;
-      break;
-    case Target::nothing:
-      break;
+  system_stats_record& s = system_stats;
+  if (count_on_page(s.Chars, s.CharChars, s.PatternChars)) {
+    add_area(s.CharArea, form.width, form.height);
   }
 }
 
