@@ -1,4 +1,5 @@
-// The operator's corrections. Each bends an axis of L*a*b*: its middle moves, its ends stay.
+// The operator's corrections. Each bends an axis of L*a*b*: its middle moves, its ends stay. Those
+// of hue fade towards black and white, so that paper stays bare.
 #pragma once
 
 #include "plugins/crdmaker/colour.h"
@@ -10,19 +11,17 @@ constexpr Lab kLowestLab = {0, -128, -128}, kHighestLab = {100, 127, 127};
 
 class Overrides {
  public:
-  Overrides(const Lab& middle, const Lab& shift);
+  // `white` is the lightness of the colours that are printed as bare paper.
+  Overrides(const Lab& middle, const Lab& shift, double white);
 
   Lab apply(const Lab& colour) const;
   Lab undo(const Lab& colour) const;
 
  private:
-  struct Parabola {
-    double c0 = 0, c1 = 1, c2 = 0;
-  };
-  double apply(int axis, double x) const;
-  double undo(int axis, double y) const;
+  double share_at(double lightness) const;
 
-  Parabola curves_[3];
+  double white_;
+  double bends_[3] = {};  // of the parabola through both ends of an axis
 };
 
 }  // namespace rip::plugin::crdmaker

@@ -46,7 +46,8 @@ crd_table_sampler crd_table_sampler_new(crd_transform& style, crd_transform* pro
   const Overrides overrides({50, style.mapping.axis.a, style.mapping.axis.b},
                             {settings.ld_range * request.manual_override_ld,
                              settings.rg_range * request.manual_override_rg,
-                             settings.by_range * request.manual_override_by});
+                             settings.by_range * request.manual_override_by},
+                            style.kind == TransformKind::plain ? style.mapping.white.l : 100);
   const Landmarks marks = find_landmarks(style, overrides);
   // In a proof the limit is that of the emulated device.
   crd_table_sampler sampler = {

@@ -110,12 +110,15 @@ TEST(Transform, BlackFadesOutOfLightColours) {
 }
 
 TEST(Overrides, EachMovesTheMiddleOfItsAxis) {
-  const Overrides overrides({50, 1, -2}, {10, -20, 5});
+  const Overrides overrides({50, 1, -2}, {10, -20, 5}, 100);
   EXPECT_NEAR(length(overrides.apply({50, 1, -2}) - Lab{60, -19, 3}), 0, 1e-9);
   for (const Lab& end : {kLowestLab, kHighestLab}) {
     EXPECT_NEAR(length(overrides.apply(end) - end), 0, 1e-9);
   }
   EXPECT_NEAR(length(overrides.undo(overrides.apply({20, 70, -90})) - Lab{20, 70, -90}), 0, 1e-9);
+  // White boxes would show.
+  const Lab paper = {95, 0, -2};
+  EXPECT_NEAR(length(Overrides({50, 0, 0}, {0, 20, 20}, 95).apply(paper) - paper), 0, 1e-9);
 }
 
 TEST(GridPlan, LinesGoThroughPaperAndYellow) {
