@@ -134,7 +134,27 @@ IccCurve up_to_the_end_of_lab(const IccCurve& curve) {
   return shorter;
 }
 
-void put_table_space(IccText& out, const IccProfile& profile, const IccLut& lut) {
+// Where a grid lies in the file.
+struct GridPlace {
+  int grids;     // how many there are
+  size_t start;  // behind the beginning of the first
+};
+
+void put_place(IccText& out, GridPlace place) {
+  out.put(
+      "    /Table currentfile =string statusdict /filename get exec pop (r) file\n"
+      "    dup %d (%%%%EndResource) /SubFileDecode filter flushfile %% must find it\n"
+      "    dup =string readline pop pop %% the newline\n",
+      place.grids + 1);
+  if (place.start == 0) return;
+  out.put(
+      "    dup dup fileposition %d add setfileposition\n"
+      "    0 () /SubFileDecode filter %% so that it is read from here\n",
+      int32_t(place.start));
+}
+
+void put_table_space(IccText& out, const IccProfile& profile, const IccLut& lut, GridPlace place,
+                     const std::string& colorimetric = "") {
   const bool four = lut.inputs() == 4;
   const bool complements = profile.header.data_space == "CMY "_icc;
   const bool wide_lab = profile.header.data_space == "Lab "_icc && lut.type == "mft2"_icc;
@@ -153,12 +173,9 @@ void put_table_space(IccText& out, const IccProfile& profile, const IccLut& lut)
   out.put("    ]\n    /RangeEFG%s [%s]\n", four ? "H" : "",
           repeated("0 " + std::to_string(lut.maximum()), lut.inputs()));
   out.put("    /TableSize [ %s ]\n", repeated(std::to_string(lut.grid_points), lut.inputs()));
-  out.text +=
-      "    /Table currentfile =string statusdict /filename get exec pop (r) file\n"
-      "    dup 2 (%%EndResource) /SubFileDecode filter flushfile % must find it\n"
-      "    dup =string readline pop pop % the newline\n";
-  out.put("    /RangeTable [ %s ]\n  >>\n",
-          table_range(profile.header.connection_space, lut.outputs()));
+  put_place(out, place);
+  out.put("    /RangeTable [ %s ]\n", table_range(profile.header.connection_space, lut.outputs()));
+  out.text += colorimetric + "  >>\n";
   put_target(out, profile, lut);
 }
 
@@ -176,6 +193,20 @@ void put_grid(std::string& text, IccSignature space, const IccLut& lut) {
     }
   }
   text += '\n';
+}
+
+// The text, and then the grids. What other renderings are for stands within the perceptual space.
+void put_table_spaces(IccText& out, const IccProfile& profile, const IccSource& source,
+                      std::string& grids) {
+  const IccSignature connection = profile.header.connection_space;
+  put_grid(grids, connection, *source.lut);
+  if (!source.colorimetric_lut) return put_table_space(out, profile, *source.lut, {1, 0});
+  IccText other;
+  other.text = "    /Colorimetric [\n";
+  put_table_space(other, profile, *source.colorimetric_lut, {2, grids.size()});
+  other.text += "    ]\n";
+  put_table_space(out, profile, *source.lut, {2, 0}, other.text);
+  put_grid(grids, connection, *source.colorimetric_lut);
 }
 
 bool has_a_form(const IccProfile& profile, const IccLut& lut) {
@@ -204,13 +235,13 @@ IccResult icc_color_space_text(const IccProfile& profile, const IccSource& sourc
               "\n\n% Note: file contains binary, so no log stuff\n\n";
   if (!lut) out.text += "/interpop 1183615869 internaldict /interpop get def\n";
   out.text += "currentglobal false setglobal\n\n[\n";
-  lut ? put_table_space(out, profile, *lut) : put_tone_space(out, profile, source.tones);
+  std::string grids;
+  lut ? put_table_spaces(out, profile, source, grids) : put_tone_space(out, profile, source.tones);
   out.text += "]\n\n" + ascii_string(resource) + " cvn exch /ColorSpace defineresource pop\n";
   out.text += "\nsetglobal\n";
   if (!lut) out.text += "currentdict /interpop undef\n";
   out.text += "\n\ncurrentfile closefile\n%%EndResource\n";
-  if (lut) put_grid(out.text, profile.header.connection_space, *lut);
-  text = std::move(out.text);
+  text = std::move(out.text) + grids;
   return IccResult::ok;
 }
 

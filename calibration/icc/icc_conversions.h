@@ -14,6 +14,8 @@ namespace rip {
 // A table, or else tone curves.
 struct IccSource {
   std::optional<IccLut> lut;
+  // For a space whose profile has another table for colours that are to be kept as they are.
+  std::optional<IccLut> colorimetric_lut = {};
   IccToneCurves tones;
 };
 

@@ -176,6 +176,20 @@ bool load(const IccProfile& profile, IccSignature method, IccDirection direction
   return false;
 }
 
+// The perceptual table makes colours that please, and each maker has his own view of that.
+void load_colorimetric_table(const IccProfile& profile, IccSource& source) {
+  auto bytes_of = [&](IccSignature tag) {
+    const icc_tag_entry* entry = profile.icc_find_tag(tag);
+    return entry ? std::string_view(profile.bytes).substr(entry->offset, entry->size) : "";
+  };
+  const std::string_view table = bytes_of("A2B1"_icc);
+  IccSource other;
+  if (!table.empty() && table != bytes_of("A2B0"_icc) &&
+      load(profile, "A2B1"_icc, IccDirection::to_connection, nullptr, other)) {
+    source.colorimetric_lut = std::move(other.lut);
+  }
+}
+
 IccResult store(std::string_view path, IccResult made, std::string_view text) {
   if (made != ok) return made;
   return write_resource_text(path, text) ? ok : io_error;
@@ -222,6 +236,7 @@ IccResult icc_import_colorspace(const IccImport& import, IccCapability kind, std
       (is_link && icc_load_responses(profile, responses) != ok)) {
     return load_failed;
   }
+  if (!is_link && import->space_method == "A2B0"_icc) load_colorimetric_table(profile, source);
   if (path.empty()) {
     path = (is_link ? "DeviceLink" : "Interpret") + icc_space_word(profile.data_channels) + "/" +
            FwPsPathEscaped(name.substr(0, FwStrWholeCharacters(name, kShortName)));

@@ -97,6 +97,8 @@ void settle_illuminant(IccProfile& profile) {
 
 void settle_media_white(IccProfile& profile) {
   profile.media_white = profile.illuminant;
+  // The tag of a monitor has the white that it was measured with, but its colours are adapted.
+  if (profile.header.device_class == "mntr"_icc) return;
   const std::optional<XyzColor> white = profile.icc_read_xyz_tag("wtpt"_icc);
   if (white && is_positive(*white)) {
     profile.media_white = *white;

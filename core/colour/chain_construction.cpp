@@ -15,6 +15,7 @@
 #include "core/colour/tones/black_generation.h"
 #include "core/colour/tones/transfer_link.h"
 #include "core/graphics/gstate.h"
+#include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
 #include "core/interp/string_text.h"
@@ -92,6 +93,7 @@ class Builder {
   void track_black();
   bool leave_special_space();
   bool take_photoshop_space(SpaceKind device, bool& taken);
+  bool choose_table();
   bool leave_cie_space();
   bool leave_icc_space();
   bool is_intercepted(SpaceKind device) const;
@@ -112,7 +114,7 @@ class Builder {
   int ncomps_;
   ps_object space_;
   // Nothing has been converted yet, so the colour is still the job's to be intercepted. Looking up
-  // an index or the alternative of a spot colour is no conversion.
+  // an index or the alternative of a spot colour or a profile is no conversion.
   bool first_step_;
   bool photoshop_taken_ = false;
   bool gray_wanted_ = process_space(page_) == SpaceKind::device_gray;
@@ -214,7 +216,19 @@ bool Builder::take_photoshop_space(SpaceKind device, bool& taken) {
   return true;
 }
 
+// A space that was made of a profile can have a second table, for colours that are to be kept as
+// they are.
+bool Builder::choose_table() {
+  const bool has_table = kind_ == SpaceKind::cie_table_abc || kind_ == SpaceKind::cie_table_abcd;
+  if (!has_table || !settings().rendering || !settings().rendering->colorimetric) return true;
+  const ps_object& dict = space_.array[1];
+  const ps_object* other = dict.is(PsType::dict) ? dict_lookup(dict, sys::Colorimetric) : nullptr;
+  const SpaceKind kind = kind_;
+  return !other || (enter(*other) && (kind_ == kind || raise_error(PsError::rangecheck)));
+}
+
 bool Builder::leave_cie_space() {
+  if (!choose_table()) return false;
   Shared<cie_space> space = cie_space_get(space_, kind_);
   if (!space) return false;
   const SpaceKind device = device_space_of(ncomps_);
@@ -240,9 +254,10 @@ bool Builder::leave_cie_space() {
 
 bool Builder::leave_icc_space() {
   ps_object next;
-  if (!append(iccbased_link_create(space_, first_step_, next)) || !enter(next)) return false;
+  bool converted = first_step_;
+  if (!append(iccbased_link_create(space_, converted, next)) || !enter(next)) return false;
   if (first_step_ && space_takes_tints(kind_)) base_kind = kind_;
-  first_step_ = false;
+  first_step_ = first_step_ && !converted;
   return true;
 }
 

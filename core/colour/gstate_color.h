@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "core/interp/object_visitor.h"
 
@@ -31,7 +32,8 @@ struct gstate_colour {
   bool requested_overprint_mode = true;
 
   RenderingIntent intent = RenderingIntent::none;
-  ObjectKind rendered_kind = ObjectKind::other;  // whose rendering is in force
+  // Whose rendering is in force. Without one the next colour looks for that of its object.
+  std::optional<ObjectKind> rendered_kind = ObjectKind::other;
   ObjectKind object_kind[5] = {ObjectKind::other, ObjectKind::other, ObjectKind::other,
                                ObjectKind::vignette, ObjectKind::vignette};  // by ColorType
 };

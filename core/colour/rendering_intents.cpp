@@ -147,7 +147,8 @@ bool set_intent_for_object_kind(gstate_record& gstate, int color_type) {
   if (head && !space_is_device(head->kind) && !color_chain_validate(gstate, color_type)) {
     return false;
   }
-  ObjectKind kind = intent_of_object_kind(gstate, color_type), before = colour.rendered_kind;
+  const ObjectKind kind = intent_of_object_kind(gstate, color_type);
+  const std::optional<ObjectKind> before = colour.rendered_kind;
   if (kind == before || colors_are_refused(gstate)) return true;
   colour.rendered_kind = kind;  // first, in case the procedure converts colours itself
   if (install_rendering_protected(gstate, intent_kind_name(kind))) return true;

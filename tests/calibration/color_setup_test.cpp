@@ -1,8 +1,11 @@
 // Profiles that an operator installs, and the colour setups that are made of them.
+#include <random>
+
 #include "app/managers/calibration_groups.h"
 #include "app/managers/color_setups.h"
 #include "app/managers/icc_installation.h"
 #include "app/managers/icc_removal.h"
+#include "tests/calibration/made_profile.h"
 #include "tests/calibration/shop.h"
 
 namespace rip {
@@ -13,13 +16,14 @@ using testing::HasSubstr;
 
 class ColorSetups : public Shop {
  protected:
-  static void install(const std::string& path, const char* name, int32_t IccInstallRequest::*use) {
+  static void install(const std::string& path, const char* name, int32_t IccInstallRequest::*use,
+                      const char* device = "Printing Press") {
     std::optional<IccInstallation> installation = ReadIccProfile(path);
     ASSERT_TRUE(installation);
     IccInstallRequest& request = installation->request;
     request.name = name;
     request.*use = request.resample = 1;
-    request.device = "Printing Press";
+    request.device = device;
     EXPECT_TRUE(QueueIccInstall(std::move(*installation)));
   }
   static void install_both() {
@@ -88,6 +92,186 @@ TEST_F(ColorSetups, AnRgbJobInTheSpoolFolderGetsThePressesValues) {
   EXPECT_LT(mean_difference(row(plates, 7, colors.size()), perceptual), 0.005);
   EXPECT_LT(mean_difference(row(plates, 2, colors.size()), colorimetric), 0.005);
   EXPECT_THAT(row(plates, 25, 3)[2], ElementsAre(0, 0, 0, 1));
+}
+
+TEST_F(ColorSetups, ColoursAreThePressesWhateverAJobSaysAboutThem) {
+  const std::string monitor = server_.dv / "monitor.icc", press = server_.dv / "press.icc";
+  server_.dv.write("monitor.icc", monitor_profile().bytes());
+  server_.dv.write("press.icc", press_profile().bytes());
+
+  // Lights and inks in turn, and white and black of each before them.
+  Colors colors = {{1, 1, 1}, {0, 0, 0, 0}, {0, 0, 0}, {0, 0, 0, 1}};
+  constexpr size_t kFirst = 4, kColors = 200;
+  std::mt19937 random(1);
+  auto between = [&](double low, double high) {
+    return low + (high - low) * double(random()) / double(random.max());
+  };
+  while (colors.size() < kFirst + kColors) {
+    colors.push_back({between(0.3, 0.85), between(0.3, 0.85), between(0.3, 0.85)});
+    colors.push_back({between(0, 0.6), between(0, 0.6), between(0, 0.6), between(0, 0.3)});
+  }
+
+  const std::string set = " pop /ColorRendering findresource setcolorrendering ";
+  const std::string picture = "1 1 8 [ 1 0 0 1 0 0 ] { <00> } image ";
+  const std::string prologs[] = {"",
+                                 "/Perceptual findcolorrendering" + set,
+                                 "true setglobal /Saturation findcolorrendering" + set,
+                                 "/DefaultColorRendering 0" + set,
+                                 picture + "/RelativeColorimetric findcolorrendering" + set,
+                                 "currentcolorrendering " + picture + "setcolorrendering "};
+  std::string job = "<< /PageSize [ 420 10 ] >> setpagedevice ";
+  for (const std::string& prolog : prologs) {
+    job += "save " + prolog + patches(colors) + "restore showpage ";
+  }
+
+  // By the intents of Little CMS. A style works from patches, so it can't be as exact; and relative
+  // to the paper it has a notion of its own.
+  const char *perceptual = "(->ICC perceptual)", *colorimetric = "(->ICC colorimetric)";
+  struct {
+    const char *type, *picture, *other;
+    bool paper;
+    const char *picture_intent, *other_intent;
+    double within;
+  } setups[] = {
+      {"ICC", perceptual, colorimetric, false, "-t0", "-t1", 0.5},
+      {"ICC", colorimetric, colorimetric, true, "-t3", "-t3", 0.5},
+      {"TSCS", "Relative Colorimetric", "Relative Colorimetric", false, "-t1", "-t1", 2.5},
+      {"TSCS", "Perceptual", "Relative Colorimetric", true, "-t3", "-t3", 1.2},
+      {"TFCS", "Perceptual", "Absolute Colorimetric", true, "-t3", "-t3", 1.2}};
+  std::vector<Step> steps = {[&] {
+    use_contone_plates();
+    install(monitor, "Web", &IccInstallRequest::interpret);
+    install(press, "Sheet", &IccInstallRequest::interpret);
+    install(press, "Sheet", &IccInstallRequest::calibration);
+  }};
+  for (const auto& one : setups) {
+    steps.push_back([&] {
+      ColorSetup setup = {.type = one.type, .name = "Match", .profile = "Sheet"};
+      setup.rgb = "Web";
+      setup.cmyk_image = setup.cmyk_other = "Sheet";
+      setup.picture = one.picture;
+      setup.logo = setup.other = one.other;
+      setup.set_page_to_source_white = one.paper;
+      use(setup);
+      print(job);
+    });
+    steps.push_back([&] {
+      SCOPED_TRACE(one.type + (" " + std::string(one.other)) + (one.paper ? " with paper" : ""));
+      std::vector<Plate> plates = take_plates();
+      ASSERT_EQ(plates.size(), 4 * std::size(prologs));
+      for (size_t i = 4; i < plates.size(); ++i) {
+        EXPECT_TRUE(plates[i].pixels == plates[i % 4].pixels) << prologs[i / 4] << i % 4;
+      }
+      plates.resize(4);
+      EXPECT_EQ(row(plates, 2, colors.size() + 1).back(), Color(4, 0.0));
+      for (const auto& [y, intent] : {std::pair(2, one.other_intent), {7, one.picture_intent}}) {
+        const Colors printed = row(plates, y, colors.size());
+        for (size_t white : {0, 1}) EXPECT_LT(std::ranges::max(printed[white]), 0.01);
+        if (y == 2) {
+          for (size_t black : {2, 3}) EXPECT_THAT(printed[black], ElementsAre(0, 0, 0, 1));
+        }
+        for (size_t kind : {0, 1}) {
+          const std::string source = intent + (" -i " + (kind ? press : monitor)) + " -o ";
+          Colors ours, theirs;
+          for (size_t i = kFirst + kind; i < colors.size(); i += 2) {
+            ours.push_back(printed[i]);
+            theirs.push_back(colors[i]);
+          }
+          theirs = transicc(source + press, theirs, 100);
+          const std::string look = intent + (" -o '*Lab' -i " + press);
+          EXPECT_LT(mean_distance(looks(look, ours), looks(look, theirs)), one.within) << y << kind;
+        }
+      }
+    });
+  }
+  work(steps);
+}
+
+TEST_F(ColorSetups, TheAlternativeOfAProfileThatCantBeConvertedIsManaged) {
+  MadeProfile parametric = monitor_profile(), gray("mntr", "GRAY", "Lab ");
+  parametric.add("rTRC", "para", big_endian(0) + fixed_numbers({2.2}));
+  gray.add("kTRC", "curv", big_endian(0));
+  server_.dv.write("parametric.icc", parametric.bytes());
+  server_.dv.write("short.icc", monitor_profile().bytes().substr(0, 200));
+  server_.dv.write("gray.icc", gray.bytes());
+  std::string job, plain;
+  for (const auto& [file, count] : {std::pair("parametric", 3), {"short", 3}, {"gray", 1}}) {
+    const std::string color = (count == 3 ? "0.2 0.4 0.8" : "0.6") +
+                              std::string(" setcolor 0 0 4 18 rectfill 4 0 translate ");
+    job += "[ /ICCBased (%os%" + std::string(file) + ".icc) (r) file << /N " +
+           std::to_string(count) + " >> /ReusableStreamDecode filter ] setcolorspace " + color;
+    plain += (count == 3 ? "/DeviceRGB" : "/DeviceGray") + (" setcolorspace " + color);
+  }
+  work({install_both,
+        [&] {
+          install(kPress, "Inks", &IccInstallRequest::interpret);
+          ColorSetup setup = web_to_offset();
+          setup.cmyk_image = setup.cmyk_other = "Inks";
+          use(setup);
+          print(job + "showpage " + plain + "showpage");
+        },
+        [&] {
+          const std::vector<Plate> plates = take_plates();
+          ASSERT_EQ(plates.size(), 8u);
+          EXPECT_EQ(count_of(said(), "its alternative color space is used"), 3);
+          EXPECT_GT(plates[0].at(1, 9), 0.8);
+          for (size_t i = 0; i < 4; ++i) EXPECT_TRUE(plates[i].pixels == plates[i + 4].pixels);
+        }});
+}
+
+TEST_F(ColorSetups, AMonitorHasNoPaper) {
+  const std::string monitor = server_.dv / "monitor.icc", press = server_.dv / "press.icc";
+  server_.dv.write("monitor.icc", monitor_profile().bytes());
+  server_.dv.write("press.icc", press_profile({0.7, 0.7, 0.5}).bytes());
+  // As earlier versions have written it.
+  auto give_the_monitors_white = [&](const std::string& file) {
+    std::string text = server_.dv.read(file);
+    for (const auto& [now, before] :
+         {std::pair("div 0.964200 mul}", "div 0.950500 mul}"),
+          {"div 0.824900 mul}", "div 1.089100 mul}"},
+          {" 0.964200 div 0.000000", " 0.950500 div 0.000000"},
+          {" 0.824900 div]", " 1.089100 div]"},
+          {"RelativeWhitePoint [ 0.964200 1.000000 0.8249", "RelativeWhitePoint [ 0.9505 1 1.0891"},
+          {"RelativeWhitePoint [0.964200 1.000000 0.8249",
+           "RelativeWhitePoint [0.9505 1 1.0891"}}) {
+      const size_t at = text.find(now);
+      if (at != text.npos) text.replace(at, strlen(now), before);
+    }
+    EXPECT_NE(text, server_.dv.read(file));
+    server_.dv.write(file, text);
+  };
+  auto print_proof = [&] { print("1 1 1 setrgbcolor 0 0 4 4 rectfill showpage"); };
+  auto expect_proof = [&] {
+    const Plate page = take_plates().at(0);
+    const Colors wanted = transicc("-t3 -i " + press + " -o " + monitor, {{0, 0, 0, 0}}, 255);
+    for (size_t i = 0; i < 3; ++i) {
+      EXPECT_NEAR(uint8_t(page.pixels.at(i)) / 255.0, wanted[0].at(i), 0.006);
+      EXPECT_EQ(uint8_t(page.pixels.at(size_t(page.width * (page.height - 1)) * 3 + i)), 255);
+    }
+  };
+  work({[&] {
+          install(monitor, "Web", &IccInstallRequest::interpret);
+          install(press, "Sheet", &IccInstallRequest::interpret);
+          install(monitor, "Screen", &IccInstallRequest::calibration, "TIFF");
+        },
+        [&] {
+          ColorSetup setup = {.type = "ICC", .name = "Proof", .rgb = "Web", .profile = "Screen"};
+          setup.cmyk_image = setup.cmyk_other = "Sheet";
+          setup.picture = setup.logo = setup.other = "(->ICC colorimetric)";
+          setup.set_page_to_source_white = true;
+          ASSERT_TRUE(SaveColorSetups("TIFF", "DeviceRGB", {setup}));
+          change_page_setup([](PageSetup& page) { page.style = 3, page.color_setup = "Proof"; });
+          print_proof();
+        },
+        [&] {
+          expect_proof();
+          for (const char* file :
+               {"colorspaces/DeviceRGB/Web", "Devices/TIFF/colorrenderings/TIFF/Screena"}) {
+            give_the_monitors_white(file);
+          }
+          print_proof();
+        },
+        expect_proof});
 }
 
 TEST_F(ColorSetups, SwitchesLinksAndWhatIsMissing) {
@@ -166,9 +350,12 @@ TEST_F(ColorSetups, TheSourcesPaperCanLieUnderThePage) {
   ColorSetup setup = web_to_offset();
   setup.set_page_to_source_white = true;
   setup.rgb = "Bluish";
+  MadeProfile bluish = rgb_table_profile();
+  bluish.add("wtpt", "XYZ ", fixed_numbers({0.75, 0.8, 0.75}));
+  server_.dv.write("bluish.icc", bluish.bytes());
   work({install_both,
         [&] {
-          install(kArgyll + "sRGB.icm", "Bluish", &IccInstallRequest::interpret);
+          install(server_.dv / "bluish.icc", "Bluish", &IccInstallRequest::interpret);
           use(setup);
           print("showpage " + patches({{1, 1, 1}}) + "showpage");
         },

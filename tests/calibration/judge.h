@@ -39,8 +39,8 @@ inline std::string shell(const TestFolder& folder, const std::string& command) {
   return folder.read("out");
 }
 
-// Inks and XYZ go in percent, lights in bytes.
-inline Colors transicc(const std::string& options, const Colors& colors, double out_scale) {
+// Inks and XYZ go in percent, lights in bytes. Answers what the command does: L*a*b* as it is.
+inline Colors looks(const std::string& options, const Colors& colors) {
   const TestFolder folder;
   std::string input;
   for (const Color& color : colors) input += numbers(color, color.size() == 4 ? 100 : 255) + "\n";
@@ -50,9 +50,27 @@ inline Colors transicc(const std::string& options, const Colors& colors, double 
   for (std::string line; std::getline(lines, line);) {
     std::istringstream values(line);
     Color& color = results.emplace_back();
-    for (double value; values >> value;) color.push_back(std::clamp(value / out_scale, 0.0, 1.0));
+    for (double value; values >> value;) color.push_back(value);
   }
   return results;
+}
+inline Colors transicc(const std::string& options, const Colors& colors, double out_scale) {
+  Colors results = looks(options, colors);
+  for (Color& color : results) {
+    for (double& value : color) value = std::clamp(value / out_scale, 0.0, 1.0);
+  }
+  return results;
+}
+
+// Between colours in L*a*b*.
+inline double mean_distance(const Colors& ours, const Colors& theirs) {
+  if (ours.empty() || ours.size() != theirs.size()) return 100;
+  double sum = 0;
+  for (size_t i = 0; i < ours.size(); ++i) {
+    sum += std::hypot(ours[i].at(0) - theirs[i].at(0), ours[i].at(1) - theirs[i].at(1),
+                      ours[i].at(2) - theirs[i].at(2));
+  }
+  return sum / double(ours.size());
 }
 
 inline double mean_difference(const Colors& ours, const Colors& theirs) {

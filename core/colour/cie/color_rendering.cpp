@@ -13,6 +13,20 @@
 
 namespace rip {
 
+// The dictionaries that are made of profiles have an XUID of their own form. It ends with the
+// intent, in whose last bits 0 is perceptual, 2 saturation, and 1 and 3 are colorimetric.
+bool rendering_record::read_origin(const cie_dictionary& dict) {
+  constexpr int kOrganisation = 124, kLength = 8;
+  const ps_object *xuid, *setup = dict.find(sys::Detect);
+  if (!dict.array(sys::XUID, xuid)) return false;
+  detected = setup && setup->is(PsType::boolean) && setup->integer;
+  if (!xuid || xuid->length != kLength) return true;
+  const ps_object &organisation = xuid->array[0], &intent = xuid->array[kLength - 1];
+  colorimetric = organisation.is(PsType::integer) && organisation.integer == kOrganisation &&
+                 intent.is(PsType::integer) && intent.integer & 1;
+  return true;
+}
+
 bool rendering_record::read_adaptation(const cie_dictionary& dict) {
   const ps_object* transforms;
   if (!dict.points(points) || !dict.numbers(sys::MatrixPQR, matrix_pqr.m) ||
@@ -77,7 +91,7 @@ bool rendering_record::read(const ps_object& dictionary) {
   if (!dict.numbers(sys::MatrixLMN, matrix_lmn.m) || !dict.procedures(sys::EncodeLMN, encode_lmn) ||
       !dict.ranges(sys::RangeLMN, range_lmn) || !dict.numbers(sys::MatrixABC, matrix_abc.m) ||
       !dict.procedures(sys::EncodeABC, encode_abc) || !dict.ranges(sys::RangeABC, range_abc) ||
-      !read_adaptation(dict) || !read_render_table(dict)) {
+      !read_origin(dict) || !read_adaptation(dict) || !read_render_table(dict)) {
     return false;
   }
   auto within_unit = [](cie_range range) { return range.low >= 0 && range.high <= 1; };
@@ -103,6 +117,7 @@ bool setcolorrendering() {
     settings->rendering = record;
     settings->rendering_dictionary = dict;
   }
+  if (record->detected) current_gstate->colour.rendered_kind.reset();
   pop_operands(1);
   return true;
 }

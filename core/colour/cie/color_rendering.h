@@ -14,6 +14,11 @@ class rendering_record : public parsed_record {
  public:
   bool read(const ps_object& dictionary) override;
 
+  // From a colour setup, which has one for each kind of object.
+  bool detected = false;
+  // Made of a profile to keep colours as they are, rather than to please.
+  bool colorimetric = false;
+
   cie_points points;
   cie_matrix matrix_pqr, inverse_pqr;
   cie_range range_pqr[3] = {{-0.09f, 2.9f}, {-0.03f, 2.5f}, {-0.13f, 6.7f}};
@@ -30,6 +35,7 @@ class rendering_record : public parsed_record {
   PoolArray<cie_procedure> table_procedures;
 
  private:
+  bool read_origin(const cie_dictionary& dict);
   bool read_adaptation(const cie_dictionary& dict);
   bool read_output_space(const ps_object& named);
   bool read_render_table(const cie_dictionary& dict);

@@ -145,7 +145,7 @@ class IccLink : public color_link {
 
 }  // namespace
 
-color_link_ptr iccbased_link_create(const ps_object& space, bool converted, ps_object& next) {
+color_link_ptr iccbased_link_create(const ps_object& space, bool& converted, ps_object& next) {
   const ps_object stream = space.array[1];
   const ps_object* values[kKeys];
   if (!dictmatch(file_stream_dict(stream), kTemplate, values)) return nullptr;
@@ -158,8 +158,8 @@ color_link_ptr iccbased_link_create(const ps_object& space, bool converted, ps_o
   next = values[kAlternate] ? *values[kAlternate] : color_space_object(device_space_of(components));
   job_profile_entry profile = {};
   if (converted && !find_profile(stream, components, profile)) return nullptr;
-  const bool made_of_profile = !profile.converted.is(PsType::null);
-  if (made_of_profile) next = profile.converted;
+  converted = !profile.converted.is(PsType::null);
+  if (converted) next = profile.converted;
   SpaceKind kind;
   int taken;
   if (!color_space_lookup(next, kind, taken)) return nullptr;
@@ -167,7 +167,7 @@ color_link_ptr iccbased_link_create(const ps_object& space, bool converted, ps_o
     return raise_error(PsError::rangecheck), nullptr;
   }
   std::unique_ptr<IccLink> link(new IccLink(kind, components));
-  if (!link || (made_of_profile && !link->set_profile(ranges, profile.of_lab))) return nullptr;
+  if (!link || (converted && !link->set_profile(ranges, profile.of_lab))) return nullptr;
   return link;
 }
 

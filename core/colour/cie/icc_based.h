@@ -5,9 +5,10 @@
 
 namespace rip {
 
-// `next` is the space that the values are then in: with `converted` the one made from the profile,
-// if there can be one; else the alternative. Null with an error pending.
-color_link_ptr iccbased_link_create(const ps_object& space, bool converted, ps_object& next);
+// `next` is the space that the values are then in: where `converted` asks for it the one made from
+// the profile, and where there can be none, which it then tells, the alternative. Null with an
+// error pending.
+color_link_ptr iccbased_link_create(const ps_object& space, bool& converted, ps_object& next);
 
 // At start-up: no profile has been met, whatever an earlier run has left.
 void job_profiles_init();
