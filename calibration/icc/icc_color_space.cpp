@@ -146,11 +146,7 @@ void put_place(IccText& out, GridPlace place) {
       "    dup %d (%%%%EndResource) /SubFileDecode filter flushfile %% must find it\n"
       "    dup =string readline pop pop %% the newline\n",
       place.grids + 1);
-  if (place.start == 0) return;
-  out.put(
-      "    dup dup fileposition %d add setfileposition\n"
-      "    0 () /SubFileDecode filter %% so that it is read from here\n",
-      int32_t(place.start));
+  if (place.start > 0) out.put("    /Start 1 index fileposition %d add\n", int32_t(place.start));
 }
 
 void put_table_space(IccText& out, const IccProfile& profile, const IccLut& lut, GridPlace place,
@@ -195,12 +191,15 @@ void put_grid(std::string& text, IccSignature space, const IccLut& lut) {
   text += '\n';
 }
 
-// The text, and then the grids. What other renderings are for stands within the perceptual space.
+// The text, and then the grids. The space for colours that are to be kept as they are stands within
+// the perceptual one. Files that say nothing of it are of an earlier version, which left it out.
 void put_table_spaces(IccText& out, const IccProfile& profile, const IccSource& source,
                       std::string& grids) {
   const IccSignature connection = profile.header.connection_space;
   put_grid(grids, connection, *source.lut);
-  if (!source.colorimetric_lut) return put_table_space(out, profile, *source.lut, {1, 0});
+  if (!source.colorimetric_lut) {
+    return put_table_space(out, profile, *source.lut, {1, 0}, "    /Colorimetric null\n");
+  }
   IccText other;
   other.text = "    /Colorimetric [\n";
   put_table_space(other, profile, *source.colorimetric_lut, {2, grids.size()});

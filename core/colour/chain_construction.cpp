@@ -224,7 +224,8 @@ bool Builder::choose_table() {
   const ps_object& dict = space_.array[1];
   const ps_object* other = dict.is(PsType::dict) ? dict_lookup(dict, sys::Colorimetric) : nullptr;
   const SpaceKind kind = kind_;
-  return !other || (enter(*other) && (kind_ == kind || raise_error(PsError::rangecheck)));
+  return !other || other->is(PsType::null) ||
+         (enter(*other) && (kind_ == kind || raise_error(PsError::rangecheck)));
 }
 
 bool Builder::leave_cie_space() {

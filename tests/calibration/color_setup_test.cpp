@@ -119,10 +119,11 @@ TEST_F(ColorSetups, ColoursAreThePressesWhateverAJobSaysAboutThem) {
                                  "/DefaultColorRendering 0" + set,
                                  picture + "/RelativeColorimetric findcolorrendering" + set,
                                  "currentcolorrendering " + picture + "setcolorrendering "};
-  std::string job = "<< /PageSize [ 420 10 ] >> setpagedevice ";
+  std::string job = "<< /PageSize [ 420 60 ] >> setpagedevice ";
   for (const std::string& prolog : prologs) {
-    job += "save " + prolog + patches(colors) + "restore showpage ";
+    job += "save " + prolog + patches(colors) + "restore 0 10 translate ";
   }
+  job += "showpage";
 
   // By the intents of Little CMS. A style works from patches, so it can't be as exact; and relative
   // to the paper it has a notion of its own.
@@ -157,15 +158,14 @@ TEST_F(ColorSetups, ColoursAreThePressesWhateverAJobSaysAboutThem) {
     });
     steps.push_back([&] {
       SCOPED_TRACE(one.type + (" " + std::string(one.other)) + (one.paper ? " with paper" : ""));
-      std::vector<Plate> plates = take_plates();
-      ASSERT_EQ(plates.size(), 4 * std::size(prologs));
-      for (size_t i = 4; i < plates.size(); ++i) {
-        EXPECT_TRUE(plates[i].pixels == plates[i % 4].pixels) << prologs[i / 4] << i % 4;
-      }
-      plates.resize(4);
+      const std::vector<Plate> plates = take_plates();
+      ASSERT_EQ(plates.size(), 4u);
       EXPECT_EQ(row(plates, 2, colors.size() + 1).back(), Color(4, 0.0));
       for (const auto& [y, intent] : {std::pair(2, one.other_intent), {7, one.picture_intent}}) {
         const Colors printed = row(plates, y, colors.size());
+        for (size_t i = 1; i < std::size(prologs); ++i) {
+          EXPECT_EQ(row(plates, y + 10.0 * double(i), colors.size()), printed) << prologs[i];
+        }
         for (size_t white : {0, 1}) EXPECT_LT(std::ranges::max(printed[white]), 0.01);
         if (y == 2) {
           for (size_t black : {2, 3}) EXPECT_THAT(printed[black], ElementsAre(0, 0, 0, 1));
@@ -240,8 +240,10 @@ TEST_F(ColorSetups, AMonitorHasNoPaper) {
     EXPECT_NE(text, server_.dv.read(file));
     server_.dv.write(file, text);
   };
+  int old_profiles = 0;
   auto print_proof = [&] { print("1 1 1 setrgbcolor 0 0 4 4 rectfill showpage"); };
   auto expect_proof = [&] {
+    EXPECT_EQ(count_of(said(), "install it again"), std::exchange(old_profiles, 1));
     const Plate page = take_plates().at(0);
     const Colors wanted = transicc("-t3 -i " + press + " -o " + monitor, {{0, 0, 0, 0}}, 255);
     for (size_t i = 0; i < 3; ++i) {
@@ -269,6 +271,9 @@ TEST_F(ColorSetups, AMonitorHasNoPaper) {
                {"colorspaces/DeviceRGB/Web", "Devices/TIFF/colorrenderings/TIFF/Screena"}) {
             give_the_monitors_white(file);
           }
+          const std::string sheet = "colorspaces/DeviceCMYK/Sheet";
+          std::string text = server_.dv.read(sheet);
+          server_.dv.write(sheet, text.replace(text.find("/Colorimetric"), 13, "/Perceptual  "));
           print_proof();
         },
         expect_proof});
@@ -302,9 +307,13 @@ TEST_F(ColorSetups, SwitchesLinksAndWhatIsMissing) {
         },
         [&] {
           change_page_setup([](PageSetup& page) { page.color_setup = kNoName; });
-          print(patches(blacks) + "showpage");
+          said();
+          print(patches(blacks) +
+                "showpage /DefaultColorRendering /ColorRendering findresource dup "
+                "currentcolorrendering eq exch /WhitePoint get 2 get 1 gt and { (plain) = } if");
         },
         [&] {
+          EXPECT_THAT(said(), HasSubstr("plain"));
           EXPECT_LT(mean_difference(row(take_plates(), 2, 2), blacks), 0.002);
           setup.rgb = "Lost";
           use(setup);

@@ -113,6 +113,7 @@ class TableSpace : public cie_space {
   Curve input_curves_[4];
   cie_range range_mid_[4];
   ps_object file_ = ps_null();  // null without a table
+  int32_t start_ = 0;           // where to look for the table, in a file that has several
   bool loading_ = false, loaded_ = false;
   grid_table table_;
   PoolArray<cie_range> range_table_;
@@ -179,6 +180,8 @@ bool TableSpace::read_grid(const cie_dictionary& dict) {
   if (!file_is_live(*file) || !file->file->is_input()) return raise_error(PsError::ioerror);
   file_ = *file;
   refer_to(file_);
+  const ps_object* start = dict.find(sys::Start);
+  if (start && start->is(PsType::integer)) start_ = std::max(start->integer, 0);
   return table_.set_grid(sizes, range_mid_, outputs);
 }
 
@@ -199,7 +202,10 @@ bool TableSpace::load() {
   // A file may have a procedure for its source, and that may ask for a colour.
   if (loading_ || !file_is_live(file_)) return raise_error(PsError::ioerror);
   file_record* file = file_.file;
-  if (file_is_seekable(file) && !rewind_source(file_, file)) return false;
+  if (file_is_seekable(file)) {
+    if (!rewind_source(file_, file)) return false;
+    if (start_ && !file->methods->set_position(file, start_)) return raise_error(PsError::ioerror);
+  }
   loading_ = true;
   ProtectedState state(0, 0);
   loaded_ = state.leave(state.ready() && fill_table(file));
