@@ -61,6 +61,9 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
            {"<< /TrapWidth 4 >> all C 0 19 bar Y 0 setlinewidth 10 -9 moveto 10 50 lineto stroke",
             "CCCCCCCCCGYGCCCCCCCC"},
            {"Y 0 19 bar true setoverprint /Cyan spot 6 13 bar", "YYYYYYGGGGGGGGYYYYYY"},
+           // Every plate has the same registration marks, whatever lies below.
+           {"Y 0 19 bar /All spot 6 13 bar", "YYYYYY########YYYYYY"},
+           {"0 19 picture /All spot 6 13 bar", "CCCCCC########CCCCCC"},
            // Soft shadows: they hide neither the edge below nor a trap of their own colour.
            {kBars + "true setoverprint /Black spot 3 16 bar", "CCC15544444444551CCC"},
            {kBars + "true setoverprint 3 0 translate 14 32 scale 1 1 8 matrix <00> image",
@@ -79,6 +82,25 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
        }) {
     EXPECT_EQ(row("<< >> all " + program, device), wanted) << program;
   }
+}
+
+// What overprints leaves the inks below it, also where a rich black is drawn back from its edge.
+TEST_F(Trapping, ARichBlackKeepsTheInksBelowAnOverprintingTint) {
+  using Inks = std::vector<int>;
+  const std::string shadow = "true setoverprint 0 0 0 .3 ink 3 16 bar false setoverprint ",
+                    letter = ".6 .4 .4 1 ink 6 13 bar";
+  auto edge_of = [&](const std::string& program) {
+    row("<< >> all " + program);
+    return kept_pages[0].pixel(6, 16, 4);
+  };
+  EXPECT_EQ(edge_of(shadow + letter), (Inks{0, 0, 0, 255}));
+  EXPECT_EQ(edge_of("Y 0 19 bar " + shadow + letter), (Inks{0, 0, 255, 255}));
+  EXPECT_EQ(edge_of("0 19 picture " + shadow + letter), edge_of("0 19 picture " + letter));
+  // Ink upon it has no edge that could open.
+  row("<< >> all .6 .4 0 1 ink 0 19 bar true setoverprint Y 6 13 bar");
+  EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), (Inks{153, 102, 0, 255}));
+  row("<< >> all .6 .4 .4 1 ink 0 19 bar true setoverprint Y 6 13 bar");
+  EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), (Inks{153, 102, 102, 255}));
 }
 
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {

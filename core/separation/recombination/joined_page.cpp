@@ -172,9 +172,13 @@ bool PageConversion::convert_color(const joined_object& joined) {
     return true;
   }
   float tints[kMostPlates];
-  tints_of_color(*own.color, {tints, size_t(inks_.plate_count())});
+  const std::span<float> each(tints, size_t(inks_.plate_count()));
+  tints_of_color(*own.color, each);
   if (!make_color(tints, own)) return false;
   dl_object_set_color(object, current_dl_color);
+  // What all plates have alike is there for registration, as what a job paints in All.
+  const bool alike = tints[0] > 0 && std::ranges::count(each, tints[0]) == std::ssize(each);
+  if (alike && each.size() > 1) object.trap_role = TrapRole::inert;
   return true;
 }
 

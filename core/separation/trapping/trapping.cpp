@@ -35,6 +35,14 @@ bool has_inks(ProcessModel model) {
   return model != ProcessModel::gray && model != ProcessModel::rgb && model != ProcessModel::lab;
 }
 
+// By these marks the printer lays the plates on each other, so every plate has the same of them.
+bool is_for_registration(const dl_object& object) {
+  dl_color_cursor color = dl_color_open(object.color);
+  uint16_t level;
+  return color.kind() == ColorKind::colorants &&
+         dl_color_colorant_value(color, kColorantAll, level);
+}
+
 float as_size(double points) {
   return static_cast<float>(points < kLargestSize ? points : kLargestSize);
 }
@@ -60,7 +68,8 @@ void trap_note_object(dl_object& object) {
   const bool is_text = painting.text_size != kNone;
   if (is_text && details.suppresses_small_text && painting.text_size < details.small_text) {
     object.trap_role = TrapRole::unseen;
-  } else if (!current_gstate->trap_intent && !(object.flags & kDlErasePaint)) {
+  } else if ((!current_gstate->trap_intent || is_for_registration(object)) &&
+             !(object.flags & kDlErasePaint)) {
     object.trap_role = TrapRole::inert;
   } else if (painting.stroke_width != kNone) {
     object.trap_role = TrapRole::stroke;

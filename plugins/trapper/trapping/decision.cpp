@@ -83,7 +83,6 @@ bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   if (!black) return false;
   SpreadColor& colour = veFillSpreadColor(info.spreader_colour);
   veSetSpreadValue(colour, *black, 1);
-  colour.overprint = 0;
   info.colour = &colour;
   info.scaled = true;
   return true;
@@ -93,6 +92,10 @@ bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
 std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool overprints,
                                               bool receiver_is_opaque) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
+  // Ink upon a rich black has no edge that could open.
+  if (info.spreader_is_above && a.overprints() && b.super_black_separation()) {
+    return SpreadReason::overprints;
+  }
   if (!overprints) {
     if (!receiver_is_opaque && !a.lacks_opaque()) return SpreadReason::spreader_is_opaque;
     return {};
