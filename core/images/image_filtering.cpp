@@ -285,9 +285,12 @@ bool FilteredPart::take(const uint8_t* row) {
   return first_->push(row_.get());
 }
 
+// A picture of one bit, such as a barcode, has no tones. Filters would make some along its edges,
+// and these are screened.
 bool wants_filters(const image_args& part) {
   if (part.is_mask()) return part.interpolate || vm->user.InterpolateAllMasks;
-  return (part.interpolate || vm->user.InterpolateAllImages) && !pdfout_is_active();
+  return (part.interpolate || vm->user.InterpolateAllImages) && part.bits > 1 &&
+         !pdfout_is_active();
 }
 
 bool can_be_filtered(const image_args& args) {

@@ -86,7 +86,7 @@ TEST_F(ImageFiltersTest, masksLoseTheirStairsAndKeepTheirHoles) {
 
 TEST_F(ImageFiltersTest, imagesAreSmoothedWhenTheyOrTheParametersAsk) {
   auto ramp = [](const std::string& keys) {
-    return image_dict(2, 1, 1, "/ImageMatrix [.25 0 0 1 0 0] /DataSource <40> " + keys) + "image";
+    return image_dict(2, 1, 8, "/ImageMatrix [.25 0 0 1 0 0] /DataSource <00ff> " + keys) + "image";
   };
   const std::string smooth = "##9630..", stepped = "####....";
   EXPECT_EQ(picture(8, 1, ramp("")), stepped);
@@ -98,11 +98,19 @@ TEST_F(ImageFiltersTest, imagesAreSmoothedWhenTheyOrTheParametersAsk) {
                         ramp("/Interpolate true /Decode [5 9]")),
             smooth);
   EXPECT_EQ(picture(2, 1,
-                    image_dict(8, 4, 1,
-                               "/ImageMatrix [4 0 0 4 0 0] /DataSource <ab> "
+                    image_dict(8, 4, 8,
+                               "/ImageMatrix [4 0 0 4 0 0] /DataSource <ff00ff00ff00ffff> "
                                "/Interpolate true") +
                         "image"),
             "42");
+  // One of one bit has no tones, and gets none.
+  EXPECT_EQ(picture(8, 1,
+                    "<< /InterpolateAllImages true >> setuserparams " +
+                        image_dict(2, 1, 1,
+                                   "/ImageMatrix [.25 0 0 1 0 0] /DataSource <40> "
+                                   "/Interpolate true") +
+                        "image"),
+            stepped);
   // A job's own controller.
   EXPECT_EQ(picture(8, 1,
                     "/ImageFiltering << /ProcParams 9 dict /RunImageFilterController {pop "
