@@ -36,6 +36,7 @@ bool prepare(int color_type) {
   if (follows && !colorants_follow_paint(color_type)) return false;
   // A colour space may have added a colorant since the screen was made.
   if (!halftone_follow_gstate(current_gstate)) return false;
+  if (follows && !marks_in_all_follow_plates()) return false;
   dl_nothing_to_paint = false;
   if (!clip_elements_prepare()) return false;
   if (dl_nothing_to_paint) return true;

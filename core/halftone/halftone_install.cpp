@@ -403,7 +403,8 @@ bool halftone_follow_gstate(gstate_record* gstate) {
     return true;
   // Elsewhere nothing is screened, and the resolution is not the state's own.
   if (gstate->device_kind != DeviceKind::page &&
-      gstate->device_kind != DeviceKind::page_selection) {
+      gstate->device_kind != DeviceKind::page_selection &&
+      gstate->device_kind != DeviceKind::pattern_cell) {
     return true;
   }
   if (std::exchange(following, true)) return true;

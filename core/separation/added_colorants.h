@@ -17,6 +17,10 @@ struct colorant_set;
 // none or has no room. False after an error.
 [[nodiscard]] bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks);
 
+// Gives the tints of marks in all inks, on plates that have come since, the level and the screen of
+// these. Does nothing while no plate has come. False after an error.
+[[nodiscard]] bool marks_in_all_follow_plates();
+
 // What the name would do in SeparationColorNames: on separated pages the ink has its plate from now
 // on, behind the others, unless the device knows it and leaves it out. False after an error.
 [[nodiscard]] bool colorant_name_spot(colorant_set& set, std::string_view name);
