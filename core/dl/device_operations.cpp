@@ -161,6 +161,7 @@ bool dl_fill_polygon(const int32_t* x, const int32_t* y, int count, bool skip_re
 bool dl_commit_object(int capacity) {
   dl_forms* object = pending.object;
   pending.object = nullptr;
+  announced_objects = std::max(capacity, 1);
   // Plates need not show their text in the same pieces, and each character has its own traps.
   pending.capacity = recombine_is_intercepting() || trapping_is_active() ? 1 : capacity;
   return !object || dl_add_new_object(object, pending.bounds);

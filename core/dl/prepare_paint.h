@@ -2,8 +2,12 @@
 // objects that follow.
 #pragma once
 
+#include <cstdint>
+
 namespace rip {
 
 [[nodiscard]] bool page_prepare_paint(int color_type);
+// The most objects that the coming painting adds, where the characters of a string stay apart.
+inline int32_t announced_objects = 1;
 
 }  // namespace rip

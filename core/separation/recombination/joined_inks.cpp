@@ -53,8 +53,7 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     Colorant colorant = {colorant_painted_as(page, page.process[ink]), 0, 0, true};
     for (size_t plate = 0; plate < inks.size(); ++plate) {
       if (inks[plate].cmyk[ink] == 0) continue;
-      const bool own =
-          names[plate] == colorant_name(page, page.process[ink]) || names[plate] == "Gray";
+      const bool own = names[plate] == colorant_name(page, page.process[ink]);
       (own ? colorant.own : colorant.shared) |= PlateSet{1} << plate;
     }
     colorants_.push_back(colorant);

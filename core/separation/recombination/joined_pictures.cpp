@@ -22,7 +22,7 @@ namespace {
 
 // A bit for each partner.
 using PartnerSet = uint32_t;
-constexpr size_t kMostPartners = 8;
+constexpr size_t kMostPartners = 16;
 
 image_dl_record& record_of(const joined_object& joined) {
   return *static_cast<dl_image&>(*joined.object).record;
@@ -135,16 +135,37 @@ bool MaskComparison::run(std::span<const joined_object> partners) {
   return true;
 }
 
+// What each set of partners is painted as: itself, unless there are too many. The rarest then go
+// with the one that is most like them. Halftones of many plates make every set that there can be.
+std::vector<uint16_t> choose_sets(const std::vector<int64_t>& pixels) {
+  constexpr size_t kMostSets = 256;
+  std::vector<uint16_t> painted_as(pixels.size()), kept;
+  for (size_t set = 1; set < pixels.size(); ++set) {
+    if (pixels[set] > 0) kept.push_back(uint16_t(set));
+  }
+  std::ranges::stable_sort(kept, std::greater(), [&](uint16_t set) { return pixels[set]; });
+  const std::vector<uint16_t> all = kept;
+  kept.resize(std::min(kept.size(), kMostSets));
+  for (uint16_t set : all) {
+    painted_as[set] = *std::ranges::min_element(
+        kept, {}, [&](uint16_t other) { return std::popcount(unsigned(set ^ other)); });
+  }
+  return painted_as;
+}
+
 // A mask for each set that paints something by itself, of those that are there.
 bool separate_masks(std::span<const joined_object> partners, PartnerSet there,
                     std::map<PartnerSet, image_dl_record*>& masks) {
   MaskRows rows(partners);
   std::vector<uint16_t> painters, bits(size_t(rows.columns()));
+  std::vector<int64_t> pixels(there + 1);
   for (int32_t row = 0; row < rows.rows(); ++row) {
     if (!rows.read(row, painters)) return false;
-    for (uint16_t set : painters) {
-      if (set & there) masks[set & there] = nullptr;
-    }
+    for (uint16_t set : painters) ++pixels[set & there];
+  }
+  const std::vector<uint16_t> painted_as = choose_sets(pixels);
+  for (uint16_t set : painted_as) {
+    if (set) masks[set] = nullptr;
   }
   const PlaneFormat format = {rows.columns(), rows.rows(), 1};
   std::vector<uint8_t> packed(format.bytes(format.width));
@@ -156,9 +177,10 @@ bool separate_masks(std::span<const joined_object> partners, PartnerSet there,
   }
   for (int32_t row = 0; row < rows.rows(); ++row) {
     if (!rows.read(row, painters)) return false;
+    for (uint16_t& set : painters) set = painted_as[set & there];
     for (auto& [set, mask] : masks) {
       std::ranges::transform(painters, bits.begin(),
-                             [&](uint16_t own) { return uint16_t((own & there) == set); });
+                             [&](uint16_t own) { return uint16_t(own == set); });
       pack_samples(1, bits.data(), bits.size(), packed.data());
       if (!mask->store.planes[0]->write_row(packed.data())) return false;
     }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "core/devices/monitor_output.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/objects.h"
+#include "core/dl/prepare_paint.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/gstate.h"
 #include "core/graphics/page_frame.h"
@@ -58,6 +60,8 @@ struct HeldPage {
 
 // Made and destroyed with the page, while its memory is there.
 JoinedObjects* objects;
+// Plates of which the first came before the second on a page of the job.
+std::set<std::pair<std::string, std::string>> plate_order;
 int suspensions;
 uint32_t plates_begun;
 
@@ -108,13 +112,22 @@ bool is_neutral(const color_chain_head& head, int color_type) {
 // ---------------------------------------------------------------- plates
 
 bool is_process_name(std::string_view name) {
-  return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black" ||
-         name == "Gray";
+  return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black";
+}
+
+bool has_plate(std::string_view name) {
+  return std::ranges::count(page.plates, name, &Plate::name) > 0;
+}
+
+// Gray is another name for black, unless a black plate stands beside it.
+std::string ink_called(const std::string& name) {
+  return name == "Gray" && !has_plate("Black") ? "Black" : name;
 }
 
 bool stays_a_plate(const Plate& plate) {
   const colorant_set& set = page_colorants(*current_gstate);
-  return !is_process_name(plate.name) && plate.colorant >= 0 && set.model == ProcessModel::cmyk;
+  return !is_process_name(ink_called(plate.name)) && plate.colorant >= 0 &&
+         set.model == ProcessModel::cmyk;
 }
 
 // The job's list may stand in a dictionary that is open only while it paints.
@@ -141,20 +154,38 @@ bool find_negative() {
   return true;
 }
 
+// Jobs leave out plates that are blank, so a page may begin with an ink that the last one lacks. On
+// earlier pages that ink came before one of those.
+bool is_out_of_order(const std::string& name) {
+  return std::ranges::any_of(page.plates, [&](const Plate& plate) {
+    return plate_order.contains({name, plate.name}) && !plate_order.contains({plate.name, name});
+  });
+}
+
+void note_order() {
+  for (size_t i = 1; i < page.plates.size(); ++i) {
+    for (size_t k = 0; k < i; ++k) plate_order.insert({page.plates[k].name, page.plates[i].name});
+  }
+}
+
 bool open_plate(bool colored) {
   const bool tells_ink = page_tells_ink();
   const bool named = !sepdetect_page_name().empty();
   std::string name(named ? sepdetect_page_name() : colored ? "" : sepdetect_ink_of_screen());
   if (name.empty() || name == kCompositePage || name == "All" || name == "None") name = "Black";
-  const bool repeats = std::ranges::count(page.plates, name, &Plate::name) > 0;
-  if (!page.plates.empty() && (repeats || (colored && !named))) {
+  // A page without a name is no plate of those that have names, and what tells no ink is by itself.
+  auto told_otherwise = [&] {
+    return named != page.plates.back().named || tells_ink != page.tells_ink;
+  };
+  if (!page.plates.empty() &&
+      (has_plate(name) || (colored && !named) || told_otherwise() || is_out_of_order(name))) {
     if (!output_joined_page_before_mark()) return false;
     if (named) sepdetect_note_separation_name(name);
   }
   if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
   if (page.plates.empty() && !find_negative()) return false;
   colorant_set& set = *current_gstate->colorants;
-  if (!is_process_name(name) && set.model == ProcessModel::cmyk &&
+  if (!is_process_name(ink_called(name)) && set.model == ProcessModel::cmyk &&
       !colorants_add_plates(set, {&name, 1})) {
     return false;
   }
@@ -183,7 +214,11 @@ bool find_equivalent(size_t number) {
   if (stays_a_plate(plate)) return true;
   look_up_spots(plate);
   DisplayListUse page_stays;
-  if (!process_equivalent(plate.name, plate.equivalent)) return false;
+  if (!process_equivalent(ink_called(plate.name), plate.equivalent)) return false;
+  if (plate.name == "Gray" && plate.equivalent.priority == process_color::none &&
+      !process_equivalent("Black", plate.equivalent)) {
+    return false;
+  }
   page.plates[number].equivalent = plate.equivalent;
   return true;
 }
@@ -204,9 +239,16 @@ bool settle_inks() {
   return true;
 }
 
+bool forget_order_after_job(int level) {
+  if (level <= kServerLevel) plate_order.clear();
+  return true;
+}
+
 }  // namespace
 
 void recombine_init() {
+  register_restore_hook(forget_order_after_job);
+  plate_order.clear();
   objects = nullptr;  // its memory has gone with the last run
   page = {};
   suspensions = 0;
@@ -234,8 +276,9 @@ bool recombine_prepare_paint(int color_type) {
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
   if (!page.open && !open_plate(colored)) return false;
   if (colored && objects->undecided()) return recombine_go_on_without_plates();
-  // Characters may be waiting, too, and then there is the new object.
-  return objects->make_room(vignette_run_length() + 2) || regain_memory();
+  // A character may be waiting, too, and then there is what is new.
+  return objects->make_room(vignette_run_length() + 1 + size_t(announced_objects)) ||
+         regain_memory();
 }
 
 // What a pattern paints on one plate can't be joined with the others. But the angle of black tells
@@ -380,6 +423,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   RecombinationSuspended converting;
   DisplayListUse page_stays;
   copies = wanted ? page.copies : 0;
+  note_order();
   if (!wanted) return recombine_reset(), true;
   if (recombine_found_gray_page()) {
     const bool done = objects->put_on_page();
@@ -389,7 +433,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
   if (!settle_inks() || !objects->finish()) return false;
   std::vector<std::string> names;
-  for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(page.plates[i].name);
+  for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(ink_called(page.plates[i].name));
   const bool done = recombine_convert_page(*objects, names);
   recombine_reset();
   return done;
