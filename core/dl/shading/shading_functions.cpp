@@ -118,6 +118,15 @@ bool steps_for_jumps(Interval t, int32_t most, const shading_params& params, int
   return true;
 }
 
+// A step that is as fine as the raster's levels has half of one. Otherwise its colour may lie just
+// between two, and rounding would leap over levels.
+double finest_change(const shading_params& params) {
+  const bool by_levels = std::ranges::any_of(params.channels, [&](const shading_channel& channel) {
+    return params.smoothness * channel.top < 1.001;
+  });
+  return by_levels ? params.smoothness / 2 : params.smoothness;
+}
+
 struct StepTest {
   bool linear = true;
   double distance = 0;  // the largest between the ends of a step
@@ -169,7 +178,8 @@ bool shading_step_count(Interval t, double points, const shading_params& params,
       if (!test_step(step, int32_t(std::min<int64_t>(wanted, room)), params, test)) return false;
     }
     if (!test.linear) continue;
-    steps *= int32_t(clip(std::ceil(test.distance / params.smoothness - 1e-3), {1, double(room)}));
+    steps *=
+        int32_t(clip(std::ceil(test.distance / finest_change(params) - 1e-3), {1, double(room)}));
     return true;
   }
 }
