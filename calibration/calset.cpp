@@ -59,11 +59,12 @@ bool read_list(const FwCfgNode& node, Channels& channels, Number CalsetChannel::
   return true;
 }
 
-bool read_list(const FwCfgNode& node, Channels& channels, ConfigName CalsetChannel::*field) {
+template <size_t size>
+bool read_list(const FwCfgNode& node, Channels& channels, ConfigText<size> CalsetChannel::*field) {
   std::vector<std::string> names;
   if (!FwCfgGenericConvert(node, names) || names.size() != channels.size()) return false;
   for (size_t i = 0; i < channels.size(); ++i) {
-    if (names[i].size() > sizeof(ConfigName)) return false;
+    if (names[i].size() > size) return false;
     channels[i].*field = names[i];
   }
   return true;
@@ -107,7 +108,8 @@ FwCfgNode list_of(const Channels& channels, Number CalsetChannel::*field) {
   return list;
 }
 
-FwCfgNode list_of(const Channels& channels, ConfigName CalsetChannel::*field) {
+template <size_t size>
+FwCfgNode list_of(const Channels& channels, ConfigText<size> CalsetChannel::*field) {
   FwCfgNode list(Type::array);
   for (const CalsetChannel& channel : channels)
     list.members.emplace_back(Type::string, channel.*field);

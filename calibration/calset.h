@@ -23,7 +23,7 @@ enum class ReadingMode : int32_t {
 struct CalsetChannel {
   enum Kind : int32_t { kProcess = 1, kSpot = 2, kOthers = 4 };
 
-  ConfigName name;
+  ConfigText<128> name;
   int32_t kind = kProcess;
   ConfigName measurement_system = {};
   CurvePoints readings = {};   // a light and the level that gives it: the calibration itself
@@ -66,7 +66,7 @@ struct calset {
   ConfigName screen_name;
   int32_t exposure = 0;
   ConfigName profile;
-  ConfigName viewing_channel;
+  ConfigText<128> viewing_channel;
   ConfigFlag force_solids = false;
   ConfigName resolution_units = "dpi";
   ConfigFlag negative_media = false;  // a patch then has the light of 1 less its level

@@ -32,7 +32,7 @@ struct StyleColorant {
     kRenamable = 0x200,
   };
 
-  ConfigName name;
+  ConfigText<128> name;  // jobs give their inks names of up to 127 bytes
   int32_t print = kYes;
   float angle = 45;
   ConfigName ink_type = "Normal";

@@ -17,6 +17,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/names.h"
 #include "core/interp/string_text.h"
 #include "core/interp/vm.h"
@@ -317,7 +318,7 @@ bool Builder::find_colorants(bool& known) {
   for (int i = 0; i < ncomps_; ++i) {
     const ps_object& name = kind_ == SpaceKind::device_n ? names.array[i] : names;
     if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
-    const std::string_view text = name_or_string_text(name);
+    const std::string text = ink_name_text(name);
     const int32_t number = colorant_set_lookup_index(page_, text);
     const std::span<const int32_t> inks = mapping_of(number);
     const int32_t colorant = inks.empty() ? painted_colorant(page_, text) : number;

@@ -7,6 +7,7 @@
 #include "core/graphics/protected_call.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/names.h"
 #include "core/interp/number.h"
 #include "core/interp/stack.h"
@@ -46,21 +47,25 @@ bool ask_procset(std::string_view text, std::span<const ps_object> operands, boo
 }
 
 bool as_process_name(std::string_view name, std::array<float, 4>& cmyk) {
-  constexpr std::string_view kNames[] = {"Cyan", "Magenta", "Yellow", "Black", "Gray"};
+  constexpr std::string_view kNames[] = {"Cyan", "Magenta", "Yellow", "Black"};
   auto place = size_t(std::ranges::find(kNames, name) - kNames);
   if (place == std::size(kNames)) return false;
   cmyk = {};
-  cmyk[std::min<size_t>(place, 3)] = 1;
+  cmyk[place] = 1;
   return true;
 }
 
-bool as_custom_color(const ps_object& name, std::array<float, 4>& cmyk) {
-  const ps_object* value = &systemdict;
-  for (const ps_object& key : {sys_name(sys::statusdict), sys_name(sys::CMYKCustomColors), name}) {
-    value = value->is(PsType::dict) ? dict_lookup(*value, key) : nullptr;
-    if (!value) return false;
+bool as_custom_color(std::string_view name, std::array<float, 4>& cmyk) {
+  const ps_object* colors = &systemdict;
+  for (const ps_object& key : {sys_name(sys::statusdict), sys_name(sys::CMYKCustomColors)}) {
+    colors = colors->is(PsType::dict) ? dict_lookup(*colors, key) : nullptr;
+    if (!colors) return false;
   }
-  return cmyk_from_array(*value, cmyk);
+  return colors->is(PsType::dict) &&
+         !dict_each(*colors, [&](const ps_object& key, const ps_object& value) {
+           return !key.is(PsType::name) || ink_name_text(key) != name ||
+                  !cmyk_from_array(value, cmyk);
+         });
 }
 
 }  // namespace
@@ -101,11 +106,11 @@ bool process_equivalent(std::string_view name, process_color& color) {
   auto answered = [&](process_color::Priority priority) { return color.priority = priority, true; };
   if (as_process_name(name, color.cmyk)) return answered(process_color::process_name);
   if (color.priority > process_color::custom_colors) return true;
+  if (as_custom_color(name, color.cmyk)) return answered(process_color::custom_colors);
+  if (color.priority > process_color::named_colors) return true;
   name_record* record = cache_name(name);
   if (!record) return false;
   const ps_object key = ps_name(record);
-  if (as_custom_color(key, color.cmyk)) return answered(process_color::custom_colors);
-  if (color.priority > process_color::named_colors) return true;
   bool found;
   ps_object values;
   if (!ask_procset(kLookUpEquivalent, {&key, 1}, found, {&values, 1})) return false;
@@ -122,7 +127,7 @@ void recombine_note_custom_colors(const ps_object& value, std::string_view name,
   if (!std::ranges::all_of(entries, is_entry)) return;
   for (const ps_object& entry : entries) {
     if (!entry.array[4].is(PsType::string)) return;
-    if (string_text(entry.array[4]) != name || !cmyk_from_array(entry, color.cmyk)) continue;
+    if (ink_name_text(entry.array[4]) != name || !cmyk_from_array(entry, color.cmyk)) continue;
     color.priority = process_color::job_array;
     return;
   }

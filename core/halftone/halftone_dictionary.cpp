@@ -11,6 +11,7 @@
 #include "core/halftone/spots/spot_lookup.h"
 #include "core/interp/access.h"
 #include "core/interp/dictmatch.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/number.h"
 #include "core/interp/operands.h"
 #include "core/interp/parameters/system_params.h"
@@ -264,7 +265,7 @@ bool read_mapping(const std::string& colorant, const ps_object& value, halftone_
     return !known || raise_error(PsError::typecheck);
   }
   if (!halftone.separations) return raise_error(PsError::typecheck);
-  halftone.mappings.emplace_back(colorant, is_text ? name_or_string_text(value) : "");
+  halftone.mappings.emplace_back(colorant, is_text ? ink_name_text(value) : "");
   return true;
 }
 
@@ -277,7 +278,7 @@ bool read_type5(const Target& outer, halftone_members& halftone) {
   halftone.separations = keys.flag(sys::Separations);
   return keys.ok && dict_each(outer.dictionary, [&](const ps_object& key, const ps_object& value) {
            if (is_option_of_type5(key)) return true;
-           std::string colorant(key.name->text());
+           const std::string colorant = ink_name_text(key);
            if (!value.is(PsType::dict)) return read_mapping(colorant, value, halftone);
            Target target = {value};
            target.names.member = colorant;

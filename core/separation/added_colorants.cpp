@@ -11,6 +11,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/held_objects.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/string_text.h"
 #include "core/separation/colorant_set.h"
 
@@ -33,7 +34,7 @@ bool find_inks(ps_object& space, std::vector<std::string>& inks) {
   for (int i = 0; i < components; ++i) {
     const ps_object& name = kind == SpaceKind::device_n ? space.array[1].array[i] : space.array[1];
     if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
-    inks.emplace_back(name_or_string_text(name));
+    inks.push_back(ink_name_text(name));
   }
   return true;
 }

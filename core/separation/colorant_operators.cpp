@@ -3,6 +3,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
@@ -13,20 +14,18 @@ namespace rip {
 
 namespace {
 
-bool read_colorant_name(const ps_object& object, std::string_view& name) {
+bool read_colorant_name(const ps_object& object, std::string& name) {
   constexpr size_t kLongestName = 127;
-  if (object.is(PsType::name)) {
-    name = object.name->text();
-  } else if (object.is(PsType::string)) {
-    if (!readable(object)) return raise_error(PsError::invalidaccess);
-    name = string_text(object);
-  } else {
+  if (!object.is(PsType::name) && !object.is(PsType::string)) {
     return raise_error(PsError::typecheck);
   }
-  return name.size() <= kLongestName || raise_error(PsError::limitcheck);
+  if (object.is(PsType::string) && !readable(object)) return raise_error(PsError::invalidaccess);
+  if (name_or_string_text(object).size() > kLongestName) return raise_error(PsError::limitcheck);
+  name = ink_name_text(object);
+  return true;
 }
 
-bool colorant_operand(std::string_view& name) {
+bool colorant_operand(std::string& name) {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   return read_colorant_name(operand(0), name) &&
          (current_gstate->colorants || raise_error(PsError::configurationerror));
@@ -34,7 +33,7 @@ bool colorant_operand(std::string_view& name) {
 
 // One that a mapping may have. With a set it gets its number there.
 bool mapped_colorant(const ps_object& object, colorant_set* set, int32_t& colorant) {
-  std::string_view name;
+  std::string name;
   if (!read_colorant_name(object, name)) return false;
   if (name == "All" || name == "None") return raise_error(PsError::typecheck);
   colorant = set ? colorant_set_index_add(*set, name) : 0;
@@ -47,7 +46,7 @@ bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set
   int32_t colorant;
   if (!mapped_colorant(key, cleared ? nullptr : set, colorant)) return false;
   if (!cleared && !list.is_array()) return raise_error(PsError::typecheck);
-  if (cleared && set) colorant = colorant_set_lookup_index(*set, key.name->text());
+  if (cleared && set) colorant = colorant_set_lookup_index(*set, ink_name_text(key));
   std::vector<int32_t> inks(cleared ? 0 : list.length);
   for (size_t i = 0; i < inks.size(); ++i) {
     if (!mapped_colorant(list.array[i], set, inks[i])) return false;
@@ -59,7 +58,7 @@ bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set
 }  // namespace
 
 bool op::addtoseparationcolornames() {
-  std::string_view name;
+  std::string name;
   if (!colorant_operand(name)) return false;
   const bool special = name.empty() || name == "All" || name == "None";
   colorant_set_keep(*current_gstate->colorants);
@@ -70,7 +69,7 @@ bool op::addtoseparationcolornames() {
 }
 
 bool op::removefromseparationcolornames() {
-  std::string_view name;
+  std::string name;
   if (!colorant_operand(name)) return false;
   colorant_set_keep(*current_gstate->colorants);
   if (!colorant_remove(*current_gstate->colorants, name)) return raise_error(PsError::rangecheck);

@@ -10,8 +10,10 @@
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/number.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/string_text.h"
 #include "core/interp/vm.h"
 #include "core/separation/separation_detection.h"
 #include "core/separation/trapping/trapping_details.h"
@@ -82,11 +84,6 @@ constexpr DictKey kDetailsTemplate[] = {
     {sys::Omit, {{PsType::array, kReadOnly}, {PsType::packed_array, kReadOnly}}},
 };
 
-std::string_view text_of(const ps_object& object) {
-  if (object.is(PsType::name)) return object.name->text();
-  return {reinterpret_cast<const char*>(object.string), object.length};
-}
-
 bool read_model(const ps_object* object, ProcessModel& model) {
   if (!object) return true;
   struct {
@@ -99,7 +96,7 @@ bool read_model(const ps_object* object, ProcessModel& model) {
       {"DeviceN", ProcessModel::device_n},
   };
   for (const auto& entry : kModels) {
-    if (entry.name == text_of(*object)) return model = entry.model, true;
+    if (entry.name == name_or_string_text(*object)) return model = entry.model, true;
   }
   return raise_error(PsError::rangecheck);
 }
@@ -117,7 +114,7 @@ bool enter_names(colorant_set& set, const ps_object& dict, bool reserved) {
     }
     auto number = size_t(value.integer);
     if (set.known.size() <= number) set.known.resize(number + 1);
-    set.known[number] = {std::string(key.name->text()), reserved};
+    set.known[number] = {ink_name_text(key), reserved};
     return true;
   });
 }
@@ -131,7 +128,7 @@ int32_t find_colorant(const colorant_set& set, std::string_view name) {
 bool numbers_of(const colorant_set& set, const ps_object& names, std::vector<int32_t>& numbers) {
   for (int i = 0; i < names.length; ++i) {
     if (!names.array[i].is(PsType::name)) return raise_error(PsError::typecheck);
-    int32_t index = find_colorant(set, names.array[i].name->text());
+    int32_t index = find_colorant(set, ink_name_text(names.array[i]));
     if (index < 0) {  // the device knows the others
       return raise_error_errorinfo_sysname(PsError::rangecheck, sys::SeparationOrder,
                                            names.array[i]);
@@ -188,8 +185,8 @@ bool read_screen_angles(colorant_set& set, const ps_object& page_device) {
     if (!colorant.is(PsType::name) || !entry.is(PsType::dict))
       return raise_error(PsError::typecheck);
     if (!dictmatch(entry, kKeys, values)) return false;
-    set.screen_angles[std::string(colorant.name->text())] = {number_value(*values[0]),
-                                                             values[1] && values[1]->integer};
+    set.screen_angles[ink_name_text(colorant)] = {number_value(*values[0]),
+                                                  values[1] && values[1]->integer};
     return true;
   });
 }
@@ -200,7 +197,7 @@ bool read_plate_details(colorant_set& set, const ps_object* const* details) {
   const ps_object* omit = details[kOmit];
   if (!omit) return true;
   if (!is_array_of_names(*omit)) return raise_error(PsError::typecheck);
-  for (int i = 0; i < omit->length; ++i) set.omit.emplace_back(text_of(omit->array[i]));
+  for (int i = 0; i < omit->length; ++i) set.omit.push_back(ink_name_text(omit->array[i]));
   return true;
 }
 
@@ -214,7 +211,7 @@ bool read_channels(colorant_set& set, const ps_object& own, const ps_object& loo
   const ps_object* names = dict_lookup(own, kRasterChannels);
   if (!names || !is_array_of_names(*names)) return raise_error(PsError::typecheck);
   for (int i = 0; i < names->length; ++i) {
-    produced_colorant channel = {std::string(text_of(names->array[i])), kNoColorant};
+    produced_colorant channel = {ink_name_text(names->array[i]), kNoColorant};
     standard_look(channel);
     if (!read_look(looks, channel)) return false;
     set.channels.push_back(std::move(channel));

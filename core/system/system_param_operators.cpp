@@ -12,6 +12,7 @@
 #include "core/images/image_memory.h"
 #include "core/images/image_paint.h"
 #include "core/interp/access.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/parameters.h"
 #include "core/interp/parameters/passwords.h"
@@ -253,7 +254,7 @@ bool get_transfer_table(ps_object& value) {
 bool set_separation(const ps_object& value) {
   constexpr size_t kLongestName = 127;
   if (name_or_string_text(value).size() > kLongestName) return raise_error(PsError::limitcheck);
-  sepdetect_note_separation_name(name_or_string_text(value));
+  sepdetect_note_separation_name(ink_name_text(value));
   return true;
 }
 

@@ -183,6 +183,37 @@ TEST(PageSetup, PrintsOnlyTheStylesColorants) {
             (std::vector<std::string>{"1. job (K)00.TIF", "1. job (M)00.TIF", "1. job (Y)00.TIF"}));
 }
 
+// A job's program may have written them in Latin-1.
+TEST(PageSetup, KnowsInksByTheirWholeNames) {
+  const struct {
+    const char *row, *ink, *file;
+  } kCases[] = {
+      {"Gr\303\274n", "Gr\\374n", "1. job (Gr\303\274n)00.TIF"},
+      {"Пантон Помаранчевий 021", "Пантон Помаранчевий 021",
+       "1. job (Пантон Помаранчевий 021)00.TIF"},
+  };
+  for (const auto& [row, ink, file] : kCases) {
+    Server server;
+    server.set(Server::kProof, "/CSSID 5");
+    const std::string styles = "Config/Factory Settings/Devices/DevCSS/TIFF";
+    std::string text = server.dv.read(styles);
+    const size_t at = text.find("/ColorantList", text.find("/InternalID 5"));
+    const size_t others = text.find("/ColorantName (\\(Other colors in job\\))", at);
+    ASSERT_NE(others, text.npos);
+    text[text.find("/PrintColorant ", others) + 15] = '0';
+    text.insert(text.rfind("<<", others), "<< /ColorantName (" + std::string(row) +
+                                              ") /PrintColorant 1 /ColorantAngle 45.0 "
+                                              "/ColorantInkType (Normal) /ColorantFlags 2 "
+                                              "/Presence 0 >>\n");
+    server.dv.write(styles, text);
+    server.drop("job", "[/Separation (" + std::string(ink) +
+                           ") cvn /DeviceCMYK { 0 exch dup 0 }] setcolorspace 1 setcolor "
+                           "0 0 9 9 rectfill showpage");
+    const std::string said = server.run();
+    EXPECT_EQ(server.files("Output"), std::vector<std::string>{file}) << said;
+  }
+}
+
 TEST(PageSetup, AStyleWithoutPrintedRowsGivesNoPlates) {
   Server server;
   server.set(Server::kProof, "/CSSID 5");

@@ -12,6 +12,7 @@
 #include "core/graphics/gstate.h"
 #include "core/interp/access.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
@@ -184,7 +185,8 @@ bool calibration_record::read_dictionary(const colorant_set& page) {
   });
   // Reads the curves of the entry with this name, and notes its place.
   auto find = [&](std::string_view name, CurveSet& curves, int& place) {
-    auto ink = std::ranges::find(inks, name, [](const dict_slot& s) { return s.key.name->text(); });
+    auto ink =
+        std::ranges::find(inks, name, [](const dict_slot& s) { return ink_name_text(s.key); });
     if (ink == inks.end()) return true;
     place = static_cast<int>(ink - inks.begin());
     return curves.read(ink->value);
@@ -217,7 +219,7 @@ const calibration_record::Entry* calibration_record::entry_of(std::string_view i
   if (operand.is_array()) return &entries_[count_ == 4 && process ? place / 2 : size_t(default_)];
   for (std::string_view name : {ink, process ? kProcessInks[place ^ 1] : ink}) {
     for (int i = 0; i < count_; ++i) {
-      if (entries_[i].name->text() == name) return &entries_[i];
+      if (ink_name_text(entries_[i].name->text()) == name) return &entries_[i];
     }
   }
   return default_ < 0 ? nullptr : &entries_[default_];

@@ -11,11 +11,13 @@ namespace rip {
 
 namespace {
 
-// A page that was separated before it came is called by a number, but its colorant is the ink.
+// A page that was separated before it came is called by a number, and one of an ink with a long
+// name by a part of that. But its colorant is the ink.
 std::string ink_of(const OutputSettings& settings) {
+  if (settings.colorants.size() != 1) return settings.color_name;
+  const std::string ink = settings.colorants[0].name;
   const bool numbered = settings.color_name.starts_with("Separations-");
-  return numbered && settings.colorants.size() == 1 ? settings.colorants[0].name
-                                                    : settings.color_name;
+  return numbered || ink.size() >= sizeof PageHeader::color_name ? ink : settings.color_name;
 }
 
 // What follows the job's name in queues; nothing for a page that is whole.

@@ -41,21 +41,35 @@ device_param entry(const char* name, ParamType type) {
   return param;
 }
 
-// What a page buffer has room for of an ink's name. Inks that are the same that far get numbers.
+// Without its middle where it is too long: at the end inks have their numbers.
+std::string shortened(const std::string& name, size_t room) {
+  constexpr std::string_view kGap = "...";
+  if (name.size() <= room) return name;
+  size_t end = name.size();
+  for (std::string_view rest = name; name.size() - rest.size() <= room / 2;) {
+    end = rest.size();
+    FwStrGetPrevTextCharacter(rest);
+  }
+  const size_t start = FwStrWholeCharacters(name, room - kGap.size() - (name.size() - end));
+  return name.substr(0, start).append(kGap).append(name, end);
+}
+
+// What a page buffer has room for of an ink's name. Inks that are the same so get numbers.
 std::string cut_name(const PagePlates& plates, const std::string& name, size_t room) {
   if (name.size() <= room) return name;
-  const std::string cut = name.substr(0, FwStrWholeCharacters(name, room));
+  const std::string cut = shortened(name, room);
   std::vector<std::string> alike;
   for (const Plate& plate : plates.plates) {
     for (const produced_colorant& colorant : plate.colorants) {
       const std::string& other = colorant.name;
-      if (other.starts_with(cut) && !std::ranges::count(alike, other)) alike.push_back(other);
+      if (shortened(other, room) == cut && !std::ranges::count(alike, other))
+        alike.push_back(other);
     }
   }
   const auto place = std::ranges::find(alike, name) - alike.begin();
   if (place == 0) return cut;
   const std::string number = "-" + std::to_string(place + 1);
-  return name.substr(0, FwStrWholeCharacters(name, room - number.size())) + number;
+  return shortened(name, room - number.size()) + number;
 }
 
 bool announce_colorant(const PagePlates& plates, const Plate& plate, int32_t number) {

@@ -9,6 +9,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/names.h"
 #include "core/interp/number.h"
 #include "core/interp/operators.h"
@@ -252,8 +253,8 @@ bool current_trap_settings(trap_settings& settings) {
   settings.default_zone = default_zone && default_zone->integer;
   const ps_object* colorants = dict_lookup(dict, sys::ColorantZoneDetails);
   return !colorants || dict_each(*colorants, [&](const ps_object& name, const ps_object& details) {
-    settings.colorants[std::string(name.name->text())] = {
-        number_in(details, sys::StepLimit), number_in(details, sys::TrapColorScaling)};
+    settings.colorants[ink_name_text(name)] = {number_in(details, sys::StepLimit),
+                                               number_in(details, sys::TrapColorScaling)};
     return true;
   });
 }

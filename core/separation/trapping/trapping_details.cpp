@@ -7,6 +7,7 @@
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
+#include "core/interp/ink_names.h"
 #include "core/interp/names.h"
 #include "core/interp/number.h"
 #include "core/separation/colorant_set.h"
@@ -82,7 +83,7 @@ bool read_colorant_details(const ps_object& page_device, colorant_set& set) {
     if (!name.is(PsType::name) || !entry.is(PsType::dict)) {
       return raise_error_errorinfo(PsError::typecheck, name, entry);
     }
-    return read_ink(entry, set.inks[std::string(name.name->text())]);
+    return read_ink(entry, set.inks[ink_name_text(name)]);
   });
 }
 

@@ -1,0 +1,29 @@
+// From the bytes of a job to text.
+#include "core/interp/ink_names.h"
+
+#include <cstdint>
+
+#include "core/interp/string_text.h"
+#include "framework/text.h"
+
+namespace rip {
+
+std::string ink_name_text(std::string_view bytes) {
+  constexpr std::u16string_view kFrom0x80 =
+      u"\u20AC\uFFFD\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152\uFFFD\u017D"
+      u"\uFFFD\uFFFD\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153\uFFFD"
+      u"\u017E\u0178";
+  if (FwStrIsValidText(bytes)) return std::string(bytes);
+  std::u16string wide;
+  for (char byte : bytes) {
+    const auto code = static_cast<uint8_t>(byte);
+    wide += code >= 0x80 && code < 0xA0 ? kFrom0x80[code - 0x80] : char16_t{code};
+  }
+  return FwStrWideToText(wide);
+}
+
+std::string ink_name_text(const ps_object& object) {
+  return ink_name_text(name_or_string_text(object));
+}
+
+}  // namespace rip
