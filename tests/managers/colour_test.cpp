@@ -64,7 +64,7 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     EXPECT_THAT(op->answer(), StartsWith("Changing the selection criteria may invalidate"));
     op->click("ok");
     EXPECT_THAT(op->rows("list"),
-                ElementsAre("Film (a/b) 5% ü|72.0x300.0|(Any)|(Any)|(n/a)|Y|Linear|E"));
+                ElementsAre("Film (a/b) 5% ü|300.0x300.0|(Any)|(Any)|(n/a)|Y|Linear|E"));
     EXPECT_FALSE(op->is_enabled("edit_calibrated"));
     op->click("ok");
 
@@ -72,7 +72,7 @@ TEST_F(Colour, TypedReadingsChangeATintAsTheGraphSays) {
     follow({"calibrations", "#Film (a/b) 5% ü", "delete"});
     EXPECT_THAT(op->answer(), HasSubstr("Use Output -> Calibration Manager to complete task."));
     follow({"select", "ok"});
-    EXPECT_THAT(op->answer("no"), HasSubstr("resolution '72.0x300.0' does not match '72.0x72.0'"));
+    EXPECT_THAT(op->answer("no"), HasSubstr("resolution '300.0x300.0' does not match '72.0x72.0'"));
     follow({"calibrations", "delete"});
     EXPECT_THAT(op->answer(), StartsWith("Unable to delete calibration Film"));
     follow({"edit", "match_resolution", "ok", "ok", "ok", "ok"});

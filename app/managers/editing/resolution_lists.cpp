@@ -74,12 +74,11 @@ void FitResolution(const DeviceConfig& config, std::span<float, 2> resolution) {
 }
 
 void PairHorizontalResolution(const DeviceConfig& config, std::span<float, 2> resolution) {
-  if (!has_pairs(config)) return;
-  const ResolutionList paired = HorizontalResolutions(config, resolution[1]);
-  if (entry_for(paired, resolution[1])) {
+  const ResolutionList offered = HorizontalResolutions(config, resolution[1]);
+  if (entry_for(offered, resolution[1])) {
     resolution[0] = resolution[1];
-  } else if (!entry_for(paired, resolution[0]) && !paired.empty()) {
-    resolution[0] = paired[0].low;
+  } else if (!entry_for(offered, resolution[0]) && !offered.empty()) {
+    resolution[0] = offered[0].low;
   }
 }
 

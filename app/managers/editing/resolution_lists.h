@@ -28,7 +28,7 @@ std::optional<int> ResolutionIndex(const DeviceConfig& config,
                                    std::span<const float, 2> resolution);
 // One that is not offered becomes the lowest that is.
 void FitResolution(const DeviceConfig& config, std::span<float, 2> resolution);
-// After the vertical one has changed.
+// After the vertical one has changed, which the other follows where the device offers it.
 void PairHorizontalResolution(const DeviceConfig& config, std::span<float, 2> resolution);
 
 }  // namespace rip
