@@ -199,6 +199,13 @@ ParamResult set_job_failed(const device_param& param) {
   return set_integer(job_failed, param);
 }
 
+// Its file would be deleted as that of a job without a page.
+ParamResult fail_for_page_left() {
+  NoteJobError(message_text("nobody has shown its page, and \"Auto showpage\" is off"));
+  job_failed = 1;
+  return ParamResult::accepted;
+}
+
 ParamResult set_text(TextParam& field, const device_param& param) {
   if (param.value_type != ParamType::string) return ParamResult::wrong_type;
   if (param.text().size() >= field.size) return ParamResult::out_of_range;
@@ -243,6 +250,7 @@ ParamResult config_device_set_param(device_entry* /*device*/, const device_param
   if (name == "ConfigJobFailed") return set_job_failed(*param);
   if (name == "ConfigLanguageLevel") return set_language_level(*param);
   if (name == "ConfigJobFile") return set_job_file(*param);
+  if (name == "ConfigPageLeft") return fail_for_page_left();
   if (name == "ConfigJobLasted") return parameters_before.reset(), ParamResult::accepted;
   if (name == "ConfigMountInputs") {
     return MountChannelDevices() ? ParamResult::accepted : ParamResult::configuration_error;
