@@ -40,14 +40,14 @@ struct OptionExtras {
 struct PageSetupOptions {
   int32_t language_level = 3;
   ConfigFlag missing_calibration_set = false, missing_fonts = false;  // end the job
-  ConfigFlag auto_showpage = false;
+  ConfigFlag auto_showpage = true;
   ConfigFlag color_extension = true;
   ConfigFlag enable_num_copies = false;
   int32_t num_copies = 1;
   ConfigFlag imagemask_bug = false;
   ConfigName job_prep_file = "AppleLaserPrep6.0";
   ConfigFlag job_prep = false;
-  ConfigFlag poor_pattern = false, vignette_replacement = false, preserve_mono = false;
+  ConfigFlag poor_pattern = false, vignette_replacement = false, preserve_mono = true;
   OptionExtras extras;
 };
 

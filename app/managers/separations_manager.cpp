@@ -100,10 +100,17 @@ void make_colorants(SeparationStyle& style, const std::vector<std::string>& proc
     list.insert(style.ordering & kSpotsFirst ? list.begin() + i : list.end(),
                 MakeStyleColorant(message_text("Spot Color %d", i + 1), kSpotFlags));
   }
-  if (style.fewest_spots < style.most_spots) list.push_back(MakeOthersColorant());
+  if (style.fewest_spots >= style.most_spots) return;
+  list.push_back(MakeOthersColorant());
+  // Whoever orders plates wants one for each ink that a job brings.
+  const bool gives_plates = style.summary.kind != kMonochrome && style.summary.kind != kComposite;
+  if (gives_plates) list.back().print = StyleColorant::kNotBlank;
 }
 
+// Inks whose screens don't go together make moire, whoever has chosen them.
 void take_screening(SeparationStyle& style, std::string_view device) {
+  style.accurate_screens = true;
+  style.override_angles = style.summary.kind != kMonochrome;
   const DeviceUserPrefs prefs = LoadDeviceUserPrefs(device);
   style.dot_shape = ScreenNameUsable(ScreenNameListLoad(device), prefs.screen_name);
   std::ranges::copy(prefs.lpi, style.frequencies);

@@ -1,6 +1,9 @@
 // The operator's RIP, as the tests of the managers run it.
 #include "tests/managers/office.h"
 
+#include <cmath>
+#include <complex>
+#include <numbers>
 #include <sstream>
 
 #include "app/shell/gui_timers.h"
@@ -25,6 +28,25 @@ double Film::ink(double x0, double y0, double x1, double y1) const {
     }
   }
   return sum / count;
+}
+
+double Film::strength_of_screen(double lines_a_pixel, double degrees) const {
+  constexpr int kMargin = 100;
+  constexpr double kWaves = 6;  // more would tell a plain screen's ruling from the one asked for
+  const int side = int(kWaves / lines_a_pixel);
+  double best = 0;
+  for (const double angle : {degrees, -degrees}) {
+    const std::complex<double> wave = std::polar(lines_a_pixel, angle * std::numbers::pi / 180);
+    std::complex<double> sum;
+    for (int y = 0; y < side; ++y) {
+      for (int x = 0; x < side; ++x) {
+        const double mark = pixels.at(size_t((y + kMargin) * width + x + kMargin)) ? -1 : 1;
+        sum += mark * std::polar(1.0, 2 * std::numbers::pi * (x * wave.real() + y * wave.imag()));
+      }
+    }
+    best = std::max(best, 2 * std::abs(sum) / (side * side));
+  }
+  return best;
 }
 
 Office::Office() {
@@ -113,11 +135,11 @@ void Office::save_as(const std::string& name) {
   op->click("ok");
 }
 
-void Office::choose_small_pages() {
+void Office::choose_small_pages(const std::string& width, const std::string& height) {
   op->click("layout");
   op->choose("/PaperType", "Other");
-  op->enter("/PageSize[0]", "1");
-  op->enter("/PageSize[1]", "2");
+  op->enter("/PageSize[0]", width);
+  op->enter("/PageSize[1]", height);
   op->click("ok");
 }
 

@@ -22,6 +22,8 @@ using testing::StartsWith;
 struct Film {
   // The share of ink in a rectangle that is given in shares of the film, from its top left corner.
   double ink(double x0 = 0, double y0 = 0, double x1 = 1, double y1 = 1) const;
+  // How strongly it repeats at this ruling and angle, of either hand; 1 would be a pure wave.
+  double strength_of_screen(double lines_a_pixel, double degrees) const;
 
   std::string name, info;  // what tiffinfo says
   int width = 0, height = 0;
@@ -44,8 +46,8 @@ class Office : public testing::Test {
   void open_page_setup(const std::string& name);
   // In the dialog of a new page setup or colour setup.
   void save_as(const std::string& name);
-  // Makes its pages one inch by two.
-  void choose_small_pages();
+  // Of these inches.
+  void choose_small_pages(const std::string& width = "1", const std::string& height = "2");
   void finish_jobs();
   void print(const std::string& job, const std::string& page_setup);
   // Those that have come since the last call, in their order.

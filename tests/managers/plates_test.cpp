@@ -1,8 +1,4 @@
 // From the windows to the plates: files, devices, styles, effects, cassettes and fonts.
-#include <cmath>
-#include <complex>
-#include <numbers>
-
 #include "app/managers/cassettes.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/output_status.h"
@@ -18,24 +14,6 @@ using Plates = Office;
 
 // Ink in the upper left quarter of an upright page of one inch by two.
 const std::string kCorner = "0 72 36 72 rectfill showpage";
-
-// How strongly the ink repeats at this ruling and angle, of either hand; 1 would be a pure wave.
-double strength_of_screen(const Film& film, double lines_a_pixel, double degrees) {
-  double best = 0;
-  for (const double angle : {degrees, -degrees}) {
-    const std::complex<double> wave = std::polar(lines_a_pixel, angle * std::numbers::pi / 180);
-    std::complex<double> sum;
-    constexpr int kSide = 64;
-    for (int y = 0; y < kSide; ++y) {
-      for (int x = 0; x < kSide; ++x) {
-        const double ink = film.pixels[size_t((y + 100) * film.width + x + 100)] ? -1 : 1;
-        sum += ink * std::polar(1.0, 2 * std::numbers::pi * (x * wave.real() + y * wave.imag()));
-      }
-    }
-    best = std::max(best, 2 * std::abs(sum) / (kSide * kSide));
-  }
-  return best;
-}
 
 TEST_F(Plates, PrintFileTakesSeveralFilesWhateverTheirNames) {
   const Texts names = {"two words.ps", "a (b) [c].ps", "Grüße 100%.ps"};
@@ -124,7 +102,7 @@ TEST_F(Plates, ANewDeviceStyleAndPageSetupGivePlatesAsTheyWereChosen) {
     EXPECT_THAT(op->rows("separations"), Contains("Gold (ü)|Yes|30.0|Normal"));
     select("600.0", "rulings");
     op->enter("frequency", "50");
-    follow({"/OverrideScreenAngles", "ok", "ok"});
+    follow({"/AccurateScreens", "ok", "ok"});  // which would look for a ruling near this one
 
     op->run(OpenPageSetupManager);
     op->click("new");
@@ -156,8 +134,8 @@ TEST_F(Plates, ANewDeviceStyleAndPageSetupGivePlatesAsTheyWereChosen) {
                   testing::AllOf(HasSubstr("Resolution: 600, 600"), HasSubstr("PackBits"),
                                  HasSubstr("Image Width: 600 Image Length: 1200")));
       EXPECT_NEAR(film.ink(), 0.5, 0.03);
-      EXPECT_GT(strength_of_screen(film, 50.0 / 600, angles[plate]), 0.4) << plate;
-      EXPECT_LT(strength_of_screen(film, 50.0 / 600, angles[plate] == 0 ? 45 : 0), 0.2) << plate;
+      EXPECT_GT(film.strength_of_screen(50.0 / 600, angles[plate]), 0.4) << plate;
+      EXPECT_LT(film.strength_of_screen(50.0 / 600, angles[plate] == 0 ? 45 : 0), 0.2) << plate;
     }
   });
 }

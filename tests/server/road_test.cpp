@@ -85,7 +85,9 @@ TEST(Road, PixelsAreRunjobsInEveryStyleAndMode) {
       SCOPED_TRACE(std::string(mode) + ", style " + std::to_string(style.style));
       Server server;
       server.set(Server::kProof, "/HWResolution [576 576] /CSSID " + std::to_string(style.style));
-      server.set("Devices/DevCSS/TIFF", "/AccurateScreens false");
+      server.set("Devices/DevCSS/TIFF",
+                 "/AccurateScreens false /OverrideScreenAngles false /OverrideDotShape false "
+                 "/OverrideFrequency false");
       server.set("ConfigureRIP", "/BandSize 64 /PageBuffering (" + std::string(mode) + ")");
       server.drop("job", job);
       const std::string said = server.run();
