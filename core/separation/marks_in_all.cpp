@@ -28,8 +28,8 @@ namespace {
 
 constexpr int kTints = 1023;
 
-bool level_in_all(const dl_color_entry* color, uint16_t& level) {
-  dl_color_cursor cursor = dl_color_open(const_cast<dl_color_entry*>(color));
+bool level_in_all(dl_color_entry* color, uint16_t& level) {
+  dl_color_cursor cursor = dl_color_open(color);
   return dl_color_colorant_value(cursor, kColorantAll, level);
 }
 
@@ -102,8 +102,10 @@ float PaintedAgain::tint_of(double share) const {
 
 bool PaintedAgain::paint(dl_object& object) {
   const dl_color_entry& old = *object.color;
+  const std::vector<int32_t> missing = missing_plates(old);
+  if (missing.empty()) return true;  // it lies in several bands
   uint16_t further = 0;
-  (void)level_in_all(&old, further);
+  (void)level_in_all(object.color, further);
   const int32_t screen = object.state->screen;
   if (!paint(tint_of(tint_fraction(screen, kColorantAll, further)))) return false;
   std::vector<int32_t> colorants = {kColorantAll};
@@ -111,7 +113,7 @@ bool PaintedAgain::paint(dl_object& object) {
   colorants.insert(colorants.end(), old.colorants(), old.colorants() + old.listed);
   levels.insert(levels.end(), old.levels(), old.levels() + old.listed);
   const dl_state* state = object.state;
-  for (int32_t plate : missing_plates(old)) {
+  for (int32_t plate : missing) {
     uint16_t level = further;
     (void)dl_color_colorant_value(current_dl_color, plate, level);
     colorants.push_back(plate);
@@ -144,8 +146,6 @@ bool marks_in_all_follow_plates() {
       find_tints(*node->object, tints);
   }
   if (tints.empty()) return true;
-  std::ranges::sort(tints);
-  tints.erase(std::unique(tints.begin(), tints.end()), tints.end());
   DetectionSuspended no_marks_of_the_job;
   DisplayListUse page_stays;
   ProtectedState state(0, 0);
