@@ -152,6 +152,18 @@ TEST_F(MediaSavingTest, JobsAndInksAreKeptApartAsTheOrderSays) {
   EXPECT_EQ(layout(), "1: a 0,0; 2: b 0,0 c 100,0; 3: d 0,0 e 100,0; 4: f 0,0");
 }
 
+TEST_F(MediaSavingTest, InksAreToldApartByTheirWholeNames) {
+  set({.strategy = kBySeparation});
+  const std::string name = "The colour of the house, number ";
+  for (const char* number : {"021", "151", "021"}) {
+    PageDescription page = plain_page(100, 100);
+    page.header.colorants = nullptr;
+    set_page_text(page.add_colorant().name, name + number);
+    add(std::move(page), name.c_str());
+  }
+  EXPECT_EQ(layout(), "1: a 0,0 c 100,0; 2: b 0,0");
+}
+
 TEST_F(MediaSavingTest, DeletingPacksAgain) {
   for (int i = 0; i < 4; ++i) add(100, 100);
   folder.write("a.RP0", "");

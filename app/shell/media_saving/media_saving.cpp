@@ -53,10 +53,14 @@ FlatPage flat_page_of(const std::string& name, const PageDescription& described)
   page.y_resolution = float(header.y_resolution) + header.y_res_frac;
   page.device_name = described.device_name;
   page.raster_depth = header.raster_depth;
-  // Plates that were separated before they came are all called the same, but know their ink.
-  const bool numbered = std::string_view(header.color_name).starts_with("Separations-");
-  const bool one_ink = header.colorants && !header.colorants->next;
-  page.color_name = numbered && one_ink ? header.colorants->name : header.color_name;
+  // Plates that were separated before they came are all called the same, and there is no room for
+  // an ink's long name. But they know their ink.
+  page.color_name = header.color_name;
+  if (header.colorants && !header.colorants->next) {
+    const std::string_view ink = header.colorants->name;
+    const bool numbered = std::string_view(header.color_name).starts_with("Separations-");
+    if (numbered || ink.size() >= sizeof header.color_name) page.color_name = ink;
+  }
   page.width = points_of(header.image_width, page.x_resolution);
   page.height = points_of(header.image_height, page.y_resolution);
   page.job_number = header.job_number;

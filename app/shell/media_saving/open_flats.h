@@ -37,7 +37,7 @@ struct FlatPage {
   float y_resolution = 0;
   ConfigName device_name;
   int32_t raster_depth = 0;
-  ConfigName color_name;
+  ConfigText<64> color_name;
   int32_t flat_number = -1;
   float width = 0;  // before it is turned
   float height = 0;
@@ -72,7 +72,7 @@ struct OpenFlat {
   ConfigFlag roll_fed = false;
   ConfigName device_name;
   ConfigName device_type;
-  ConfigName color;
+  ConfigText<64> color;
   int32_t group = 0;  // the flats of one group register with each other
   std::vector<std::string> paper_types;
   FlatCursor cursor;
