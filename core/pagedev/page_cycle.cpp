@@ -32,6 +32,7 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/pagedev/like_devices.h"
+#include "core/pagedev/output/page_output.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/runs/run_settings.h"
@@ -96,18 +97,6 @@ const ps_object* device_value(int system_name) {
 
 // ---------------------------------------------------------------- EndPage and the page procedure
 
-// Runs a procedure so that an error in it goes no further; `failed` tells. False when the job is to
-// end all the same.
-bool run_caught(const ps_object& procedure, bool& failed) {
-  if (!run_stopped(procedure, failed)) return false;
-  const ps_object* name = recorded_error("errorname");
-  if (!failed || !name) return true;
-  PsError error = error_named(*name);
-  if (error == PsError::interrupt || error == PsError::timeout) return raise_error(error);
-  const ps_object* details = systemdict_lookup(sys_name(sys::dollarerror));
-  return dict_insert_name(*details, ps_name(cache_name("newerror")), ps_boolean(false));
-}
-
 bool page_is_marked() {
   return dl_page.has_marks || dl_page_is_marked();
 }
@@ -127,7 +116,7 @@ const RunningEndPage* find_running(const ps_object& procedure) {
   return run;
 }
 
-// Whether the page is to be output. A procedure that fails costs the page, not the job.
+// Whether the page is to be output. An error is the job's, and the page stays as it is.
 bool run_end_page(PageReason reason, bool& output) {
   output = reason != PageReason::deactivation;
   const ps_object* procedure = device_value(sys::EndPage);
@@ -139,26 +128,23 @@ bool run_end_page(PageReason reason, bool& output) {
   }
   const RunningEndPage run = {procedure->array, reason, running_end_page};
   During running(running_end_page, &run);
-  int operands = operand_count(), dictionaries = dictionary_stack.count();
-  bool failed;
+  const int operands = operand_count(), dictionaries = dictionary_stack.count();
   {
     During imposed(page_frame.imposition, false);
     DeviceProcedure context(kDlEndPagePaint);
     RestoresPass pass;  // to what BeginPage has saved
     if (!push_integer(page_device.page_count) || !push_integer(static_cast<int32_t>(reason)) ||
-        !run_caught(*procedure, failed)) {
+        !execute_object(*procedure, true)) {
       return false;
     }
   }
-  if (failed || operand_count() <= operands || dictionary_stack.count() < dictionaries ||
-      !operand(0).is(PsType::boolean)) {
-    monitor_printf("%%%%[ Warning: Error in EndPage procedure - assuming returned false ]%%%%\n");
-    output = false;
-  } else {
-    output = operand(0).integer;
+  if (operand_count() <= operands || dictionary_stack.count() < dictionaries) {
+    return raise_error(PsError::undefined);
   }
+  const ps_object answer = operand(0);
   clear_stacks_to(operands, dictionaries);
-  return true;
+  output = answer.integer;
+  return answer.is(PsType::boolean) || raise_error(PsError::typecheck);
 }
 
 // An EndPage procedure that installs another device lets the page go out by that.
@@ -175,11 +161,29 @@ int32_t page_copy_count() {
   return copies && copies->is(PsType::integer) ? std::max(copies->integer, 0) : 0;
 }
 
-bool output_page(int32_t copies) {
+bool output_page(PageReason reason, int32_t copies) {
   ++pages_output;
   During running(page_procedure, true);
+  During stays(page_device.page_stays, reason == PageReason::copypage);
   VmMode local(false);
   return push_integer(copies) && execute_object(current_gstate->device_object, true);
+}
+
+struct PageEnd {
+  PageReason reason;
+  int event;           // that hooks hear of
+  int32_t copies;      // of the device that the page was painted for
+  bool shows = false;  // whatever EndPage answers
+};
+
+// The end of every page. `output`: what EndPage has said.
+bool end_page(const PageEnd& end, bool& output) {
+  const uint32_t before = pages_output;
+  if (!run_end_page(end.reason, output) || !end_dl_hook_page(end.event)) return false;
+  if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
+  if (page_range.selected()) return output_page(end.reason, end.copies);
+  next_page_number();  // those behind it keep theirs
+  return true;
 }
 
 // ---------------------------------------------------------------- BeginPage
@@ -299,10 +303,7 @@ bool end_joined_page(bool& output) {
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
-  const uint32_t before = pages_output;
-  if (!op::initgraphics() || !run_end_page(PageReason::showpage, output) ||
-      !end_dl_hook_page(sys::showpage) ||
-      (output && copies && !went_out_since(before) && !output_page(copies)) ||
+  if (!op::initgraphics() || !end_page({PageReason::showpage, sys::showpage, copies}, output) ||
       !initgraphics_for_sheet() || (output && !erase_joined_page())) {
     return false;
   }
@@ -368,21 +369,23 @@ bool endrecombination() {
   return true;
 }
 
+// boolean: the page output controller makes the copies that it is told of.
+bool makescopies() {
+  bool makes = false;
+  return page_output_get_boolean("MultipleCopies", makes) && push_boolean(makes);
+}
+
 // ---------------------------------------------------------------- showpage and copypage
 
 bool showpage_core() {
   if (!on_page()) return true;
   if (recombine_is_intercepting()) return show_plate();
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  int32_t copies = page_copy_count();
-  const uint32_t before = pages_output;
   bool output;
-  if (!run_end_page(PageReason::showpage, output) || !end_dl_hook_page(sys::showpage)) return false;
-  if (output && copies && page_range.selected() && !went_out_since(before) &&
-      !output_page(copies)) {
+  if (!end_page({PageReason::showpage, sys::showpage, page_copy_count()}, output) ||
+      !count_page_of_range(true) || !initgraphics_for_sheet()) {
     return false;
   }
-  if (!count_page_of_range(true) || !initgraphics_for_sheet()) return false;
   if (output && !erasepage_core(false, true)) return false;
   ++page_device.page_count;
   return start_next_page(NextPage::after_showpage, output);
@@ -391,13 +394,10 @@ bool showpage_core() {
 bool copypage_core() {
   if (!on_page()) return true;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  bool clears = vm->language_level >= 3;
-  int32_t copies = page_copy_count();
+  const bool clears = vm->language_level >= 3;
+  const PageReason reason = clears ? PageReason::showpage : PageReason::copypage;
   bool output;
-  if (!run_end_page(clears ? PageReason::showpage : PageReason::copypage, output)) return false;
-  if (!end_dl_hook_page(sys::copypage)) return false;
-  During stays(page_device.page_stays, !clears);
-  if (output && copies && page_range.selected() && !output_page(copies)) return false;
+  if (!end_page({reason, sys::copypage, page_copy_count()}, output)) return false;
   if (clears && output) {
     if (!erasepage_core(false, true)) return false;
     ++page_device.page_count;
@@ -433,21 +433,17 @@ bool end_deactivated_page(bool may_show) {
       (recombine_has_separations() && !output_joined_page(false))) {
     return false;
   }
-  bool show = may_show && system_params.AutoShowpage && page_is_marked();
-  int32_t copies = page_copy_count();
-  const uint32_t before = pages_output;
+  const bool shows = may_show && system_params.AutoShowpage && page_is_marked();
   bool output;
-  if (!run_end_page(PageReason::deactivation, output) || !end_dl_hook_page(sys::showpage))
-    return false;
-  return !(output || show) || copies == 0 || !page_range.selected() || went_out_since(before) ||
-         output_page(copies);
+  return end_page({PageReason::deactivation, sys::showpage, page_copy_count(), shows}, output);
 }
 
 }  // namespace
 
 bool page_cycle_init() {
   plate_place.reset();  // its clip has gone with the last run
-  return define_internal_operator<endrecombination>("endrecombination");
+  return define_internal_operator<endrecombination>("endrecombination") &&
+         define_internal_operator<makescopies>("makescopies");
 }
 
 bool drop_abandoned_page() {

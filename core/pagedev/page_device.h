@@ -44,7 +44,8 @@ void page_device_shutdown();
 // `new_colorants` the colorants as well.
 [[nodiscard]] bool page_device_apply(bool new_colorants);
 
-// Of a page that goes out. Page numbers start from 1 with every job.
+// Page numbers start from 1 with every job. A page that is left out takes one, too, so that each
+// has the same whichever others go out.
 int32_t next_page_number();
 int32_t page_job_number();
 

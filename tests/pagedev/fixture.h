@@ -4,6 +4,7 @@
 #include "core/devices/boot_files.h"
 #include "core/interp/dict.h"
 #include "core/interp/operators.h"
+#include "core/pagedev/page_cycle.h"
 #include "core/pagedev/page_device.h"
 #include "tests/devices/fixture.h"
 #include "tests/pagedev/kept_pages.h"
@@ -17,6 +18,7 @@ class PageDeviceTest : public DevicesTest {
   // Once "pagebuffer" is mounted.
   void start_page_device() {
     page_device_init();
+    EXPECT_TRUE(page_cycle_init());
     for (const char* name : {"internal.ps", "statusdict.ps", "pagedev.ps"}) {
       for (const BootFile& file : boot_files()) {
         if (file.name != name) continue;

@@ -95,14 +95,18 @@ TEST_F(PageCycleTest, erasepageAndEraseColor) {
   EXPECT_EQ(kept_pages.back().pixel(3, 3), std::vector{255});
 }
 
-TEST_F(PageCycleTest, anEndPageThatFailsCostsThePageOnly) {
-  for (const char* bad :
-       {"{ pop pop }", "{ pop }", "{ foo }", "{ pop pop end true }", "{ stop }"}) {
-    EXPECT_EQ(run(std::string("device setpagedevice << /EndPage ") + bad + " >> setpagedevice " +
-                  "1 showpage 2"),
-              "1 2")
-        << bad;
-    EXPECT_TRUE(kept_pages.empty()) << bad;
+TEST_F(PageCycleTest, anErrorInEndPageIsTheJobsAndThePageStays) {
+  const std::pair<std::string, std::string> kCases[] = {
+      {"{ pop pop }", "undefined: --"},
+      {"{ pop }", "typecheck: --"},
+  };
+  for (const auto& [bad, error] : kCases) {
+    for (const char* op : {"showpage", "copypage"}) {
+      run("device setpagedevice << /EndPage { dup 2 eq { pop pop false } " + bad +
+          " ifelse } >> setpagedevice" + kMark);
+      EXPECT_EQ(run(std::string(op)), error + op + "--") << bad;
+      EXPECT_TRUE(kept_pages.empty()) << bad;
+    }
   }
 }
 

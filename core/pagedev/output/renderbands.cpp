@@ -40,8 +40,12 @@ bool op::renderbands() {
   PagePlates plates;
   if (!plates_for_output(*current_gstate->colorants, plates)) return false;
   const bool left_out = plates.plates.empty();
-  while (!left_out && count-- > 0) {
-    if (!render_copy(plates, count == 0 && !page_device.page_stays)) return false;
+  while (count-- > 0) {
+    if (left_out) {
+      next_page_number();
+    } else if (!render_copy(plates, count == 0 && !page_device.page_stays)) {
+      return false;
+    }
   }
   if (host_services.page_shown) host_services.page_shown(bare, left_out);
   return true;

@@ -422,7 +422,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   if (!end_vignette_run(VignetteEvents::skip) || !dl_commit_object()) return false;
   RecombinationSuspended converting;
   DisplayListUse page_stays;
-  copies = wanted ? page.copies : 0;
+  copies = page.copies;
   note_order();
   if (!wanted) return recombine_reset(), true;
   if (recombine_found_gray_page()) {
