@@ -12,6 +12,7 @@
 #include "core/interp/number.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/interp/system_words.h"
 
 namespace rip {
 namespace {
@@ -28,7 +29,8 @@ bool ask_procset(std::string_view text, std::span<const ps_object> operands, boo
                  std::span<ps_object> results) {
   const int before = operand_count();
   auto ask = [&] {
-    if (!std::ranges::all_of(operands, push_operand) ||
+    const SystemWords words;
+    if (!words.ready() || !std::ranges::all_of(operands, push_operand) ||
         !call_protected(ps_program(text), operand_count(), 1)) {
       return false;
     }

@@ -139,13 +139,15 @@ bool insert_device_param(device_entry* device, const ps_object& dict, bool& has_
 
 // What network jobs ask for on printers that have such a device.
 bool push_network_address() {
-  constexpr std::string_view kText = "<< /EthernetAddress (0:0:0:0:0:0) >>";
-  ps_object string;
-  if (!make_string(kText.data(), kText.size(), string)) return false;
-  string.set_access(kReadOnly);
-  string.set_executable(true);
-  pop_operands(1);
-  return push_execution(string);
+  constexpr std::string_view kAddress = "0:0:0:0:0:0";
+  ps_object dict, address;
+  name_record* key = cache_name("EthernetAddress");
+  if (!key || !make_string(kAddress.data(), kAddress.size(), address) || !dict_create(1, dict) ||
+      !dict_insert_name(dict, ps_name(key), address)) {
+    return false;
+  }
+  operand(0) = dict;
+  return true;
 }
 
 // ---------------------------------------------------------------- devstatus

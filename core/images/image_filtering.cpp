@@ -16,6 +16,8 @@
 #include "core/interp/names.h"
 #include "core/interp/number.h"
 #include "core/interp/run.h"
+#include "core/interp/string_text.h"
+#include "core/interp/system_words.h"
 #include "core/interp/vm.h"
 #include "core/seams/pdf.h"
 #include "core/separation/colorant_set.h"
@@ -38,11 +40,8 @@ int32_t rounded_size(double size) {
 }
 
 bool run_text(std::string_view text) {
-  ps_object program = ps_simple(ps_tag(PsType::string, kReadOnly, true));
-  program.flags = ps_object::kGlobal;
-  program.length = static_cast<uint16_t>(text.size());
-  program.string = reinterpret_cast<uint8_t*>(const_cast<char*>(text.data()));
-  return execute_object(program, true);
+  const SystemWords words;
+  return words.ready() && execute_object(ps_program(text), true);
 }
 
 bool tell_controller(const ps_object& dict, const image_filter_params& params) {

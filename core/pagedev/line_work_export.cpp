@@ -11,7 +11,10 @@
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
 #include "core/interp/operators.h"
+#include "core/interp/operators/bind.h"
 #include "core/interp/run.h"
+#include "core/interp/string_text.h"
+#include "core/interp/system_words.h"
 
 namespace rip {
 namespace {
@@ -34,18 +37,18 @@ constexpr std::string_view kSetSpace =
     "[ /Indexed /TransparentGray 255 { dup 254 eq { pop -1.0 }{ 255 div 1.0 exch sub}ifelse } ] "
     "setcolorspace ";
 
+bool make_procedure(std::string_view text, ps_object& procedure) {
+  const std::string braced = "{" + std::string(text) + "}";
+  const SystemWords words;
+  if (!words.ready() || !execute_object(ps_program(braced), true)) return false;
+  procedure = operand(0);
+  pop_operands(1);
+  return bind_procedure(procedure) && push_object(procedure, temporary_stack);
+}
+
 // Its procedures are scanned once, however many elements there are.
 bool run_text(std::string_view text, ps_object& procedure) {
-  if (procedure.is(PsType::null)) {
-    const std::string braced = "{" + std::string(text) + "}";
-    ps_object source;
-    if (!make_string(braced.data(), braced.size(), source)) return false;
-    source.set_executable(true);
-    if (!execute_object(source, true)) return false;
-    procedure = operand(0);
-    pop_operands(1);
-    if (!push_object(procedure, temporary_stack)) return false;
-  }
+  if (procedure.is(PsType::null) && !make_procedure(text, procedure)) return false;
   return execute_object(procedure, true);
 }
 

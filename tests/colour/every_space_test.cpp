@@ -34,9 +34,9 @@ const std::string kChart = R"(
 /a [/CIEBasedA << /WhitePoint d65 /DecodeA {2.2 exp} /MatrixA d65
   /RangeLMN [0 0.9505 0 1 0 1.089] >>] def
 % The "profile" is the text of what the converted one gives.
-/TsnImportICC << /InstallJobProfile {
+/TsnImportICC << /InstallJobProfile { 4 dict begin
   3 1 roll pop pop 99 string readstring pop cvx exec /made exch def /device exch def
-  << device made >> setinterceptcolorspace } >> /ProcSet defineresource pop
+  << device made >> setinterceptcolorspace end } >> /ProcSet defineresource pop
 /icc { [/ICCBased 4 2 roll /ReusableStreamDecode filter] } def
 /neutral { dup dup } def
 

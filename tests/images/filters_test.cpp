@@ -37,7 +37,7 @@ class ImageFiltersTest : public ImagesTest {
     std::stringstream text;
     text << std::ifstream(in_project("resources/dv/ProcSet/ImageFiltering")).rdbuf();
     EXPECT_EQ(run("/defineresource {pop userdict 3 1 roll put null} def "
-                  "/findresource {pop load} def " +
+                  "systemdict /findresource {pop load} put " +
                   text.str()),
               "");
   }

@@ -91,10 +91,9 @@ TEST_F(Accelerator, JoinedPlatesKeepTheirOwnScreens) {
 TEST_F(Accelerator, AProcedureBetweenPlatesCannotChangeWhatTheyAre) {
   const std::string program = kNextScreen + scene();
   const Samples wanted = samples(print(kPlates + kBits, program));
-  EXPECT_TRUE(dict_insert_name(systemdict, ps_name(cache_name("serverdict")), systemdict));
   for (const std::string procedure :
        {"<< >> setpagedevice", "(%pagebuffer%) << /RasterDepth 8 >> setdevparams", "grestoreall"}) {
-    run("/serverdict << /logprogressseptime { " + procedure + " } >> def");
+    run("systemdict /serverdict << /logprogressseptime { " + procedure + " } >> put");
     EXPECT_TRUE(samples(print(kPlates + kBoard, program)) == wanted) << procedure;
   }
   run("/other gstate def serverdict /logprogressseptime { other setgstate } put");

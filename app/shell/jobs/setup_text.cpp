@@ -63,7 +63,8 @@ JobSetup BootJobSetup(bool configure) {
                "pop serverdict begin /altout (%monitor%) (w) file def execdict begin /print "
                "/altprint load def end end (Sys/BootDevices)(r&)file cvx exec\n";
   if (const RipOptions& options = rip_configuration.options; options.load_prep_on_startup) {
-    job.before += PutPsString("PrepFiles/" + options.startup_prep.text()) + "(r&)file cvx exec\n";
+    job.before += "userdict begin " + PutPsString("PrepFiles/" + options.startup_prep.text()) +
+                  "(r&)file cvx exec end\n";
   }
   job.after = "false";
   return job;

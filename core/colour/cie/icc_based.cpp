@@ -15,6 +15,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/interp/syntax/binary_data.h"
+#include "core/interp/system_words.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -52,7 +53,10 @@ bool is_device_count(int components) {
 // The procset answers the number of components of the space that it has made an intercept space.
 bool run_procset(const ps_object& stream, int components, job_profile_entry& entry) {
   const int before = operand_count();
-  if (!push_operand(stream) || !execute_object(ps_program(kInstall), true)) return false;
+  const SystemWords words;
+  if (!words.ready() || !push_operand(stream) || !execute_object(ps_program(kInstall), true)) {
+    return false;
+  }
   entry.failed = operand(0).integer;
   bool answered = operand_count() >= before + 2 && operand(1).is(PsType::integer);
   if (!entry.failed && answered && operand(1).integer == components &&

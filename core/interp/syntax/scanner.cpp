@@ -102,6 +102,13 @@ bool guard_string(const file_record* file) {
   return true;
 }
 
+// `bind` exchanges only operators, and jobs may give these words another meaning, too.
+bool push_word(const file_record* file, std::string_view text) {
+  const bool truth = text == "true";
+  const bool constant = (file->flags & kFileOfSystem) && (truth || text == "false");
+  return constant ? push_boolean(truth) : push_name(text, true);
+}
+
 bool push_system_name(int number) {
   return push_operand(sys_name(number, true));
 }
@@ -121,7 +128,7 @@ bool scan_name_or_number(file_record* file, TokenText& text, int first) {
         break;
     }
   }
-  return push_name(text.text(), true);
+  return push_word(file, text.text());
 }
 
 bool push_name_value(const TokenText& text) {

@@ -12,11 +12,10 @@
 #include "core/graphics/protected_call.h"
 #include "core/halftone/screen_log.h"
 #include "core/interp/dict.h"
+#include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
-#include "core/interp/names.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
-#include "core/interp/string_text.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/band_crew.h"
 #include "core/pagedev/output/band_slots.h"
@@ -393,10 +392,16 @@ class SeparationRender {
 
 // Whatever goes wrong in the procedure is no concern of the page.
 bool log_separation_time() {
-  name_record* server = lookup_name("serverdict");
-  if (!server || !systemdict_lookup(ps_name(server))) return true;
-  return call_protected(ps_program("mark serverdict /logprogressseptime get stopped cleartomark"),
-                        0, 0);
+  const ps_object* server = dict_lookup(systemdict, "serverdict");
+  const ps_object* procedure =
+      server && server->is(PsType::dict) ? dict_lookup(*server, "logprogressseptime") : nullptr;
+  if (!procedure) return true;
+  ProtectedState state(0, 0);
+  const int operands = operand_count(), dictionaries = dictionary_stack.count();
+  bool stopped;
+  const bool done = state.ready() && run_stopped(*procedure, stopped);
+  if (done) clear_stacks_to(operands, dictionaries);
+  return state.leave(done);
 }
 
 // Whatever touches the display list in the middle of a render has the page to itself.
