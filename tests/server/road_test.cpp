@@ -122,6 +122,34 @@ TEST(Road, JobsOrderTheirPages) {
       "1. d; 2. d; 3. d");
 }
 
+TEST(Road, PagesKeepTheirNumbersWhicheverGoOut) {
+  Server server;
+  const std::string job =
+      "%!\n0 0 9 9 rectfill showpage showpage 1 1 9 9 rectfill showpage showpage";
+  server.drop("all", job);
+  server.drop("plates", job, "Plates");  // blank ones are left out
+  server.drop("again", "<< /PageRange [3] >> setpagedevice " + job.substr(3));
+  EXPECT_EQ(pages_out(server.run()),
+            "1. all; 2. all; 3. all; 4. all; 1. plates (K); 3. plates (K); 3. again");
+}
+
+TEST(Road, WhatTheRipRunsIsNotTheJobs) {
+  Server server;
+  const std::string own_words = output_of("cat " + in_project("tests/jobs/interp/own_words.ps"));
+  for (const char* channel : {"Proof", "Plates"}) server.drop(channel, own_words, channel);
+  // The same words, for good.
+  server.drop("lasting", "serverdict begin 0 exitserver " +
+                             own_words.substr(0, own_words.find("/scenes")) +
+                             "systemdict { //redefine exec } bind forall");
+  for (const char* channel : {"Proof", "Plates"})
+    server.drop("next", "0 0 9 9 rectfill showpage", channel);
+  const std::string said = server.run();
+  const std::string jobs = "handleerror was called; ";  // which is there for that
+  const std::string next =
+      "serverdict was called; statusdict was called; rectfill was called; showpage was called";
+  EXPECT_EQ(lines_after(said, "The job's "), jobs + jobs + next + "; " + next) << said;
+}
+
 TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
   Server server;
   server.drop("quits", "%!\nshowpage quit");
@@ -161,16 +189,18 @@ TEST(Road, PicturesAreOnePageOfTheirSize) {
   server.set(Server::kProof, "/LanguageLevel 2");
   TestFolder folder;
   output_of("cd " + folder.path() +
-            " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg");
+            " && pgmramp -ellipse 40 21 >ramp && pnmtojpeg -quality=100 ramp >jpeg &&"
+            " pamthreshold -simple ramp >lines");
   server.drop("plain", output_of("pamtogif -quiet " + folder / "ramp"));
   server.drop("laced", output_of("pamtogif -quiet -interlace " + folder / "ramp"));
   server.drop("jpeg", folder.read("jpeg"));
+  server.drop("lines", output_of("pamtogif -quiet " + folder / "lines"));
   const std::string section = "%!PS-Adobe-3.0 EPSF-3.0\n(section) = 0 0 9 9 rectfill\n";
   std::string header("\xC5\xD0\xD3\xC6\x22\0\0\0?\0\0\0", 12);
   header[8] = char(section.size());
   server.drop("eps", header + std::string(22, '}') + section + "}}} a preview");
   const std::string said = server.run();
-  EXPECT_EQ(pages_out(said), "1. plain; 1. laced; 1. jpeg; 1. eps") << said;
+  EXPECT_EQ(pages_out(said), "1. plain; 1. laced; 1. jpeg; 1. lines; 1. eps") << said;
   EXPECT_EQ(server.files("ERROR"), Names()) << said;
   const std::vector<uint8_t> ramp = last_bytes(folder.read("ramp"), 40 * 21);
   for (const std::string name : {"plain", "laced", "jpeg"}) {
@@ -219,6 +249,17 @@ TEST(Road, JobsLeaveNoMemoryBehind) {
   EXPECT_EQ(used, first + "; " + first + "; " + first);
 }
 
+// Only a restore would give it back, and many programs write none around their pages.
+TEST(Road, PagesCostAJobNoMemory) {
+  Server server;
+  const std::string pages =
+      "/pages { 4 { 0 0 9 9 rectfill showpage } repeat vmstatus pop exch pop } def pages pages ";
+  for (const char* channel : {"Proof", "Plates"}) {
+    server.drop(channel, "%!\n" + pages + "exch sub (grown ) print =", channel);
+  }
+  EXPECT_EQ(lines_after(server.run(), "grown "), "0; 0") << server.said();
+}
+
 // They get their page setup when they first need it. Marks that are made inside a save stay.
 TEST(Road, JobsThatLastCostWhatTheyDefine) {
   const std::string tell = "%!\n(used ) print vmstatus pop exch pop =";
@@ -259,6 +300,8 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
       {"(%os%) << /Searchable false >> setdevparams", false},
       {"<< /SystemParamsPassword (x) >> setsystemparams nonsense", true},
       {"(%config%) (r) file read", true},
+      {"<< /EndPage { nonsense } >> setpagedevice showpage", true},
+      {"<< /EndPage { pop } >> setpagedevice 0 0 9 9 rectfill copypage", true},
       {"serverdict begin 0 exitserver (%config%) (r) file read", true},
       {"(%stdin%) devmount pop quit", true},
       {"true 0 startjob pop << /MaxGsaves 1 /MaxInterpreterLevel 1 >> setsystemparams", false},
@@ -390,7 +433,7 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   EXPECT_EQ(rip("bad.ps"),
             "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
   EXPECT_EQ(
-      count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-1-Black.tif\n"), 1);
+      count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
   EXPECT_EQ(rip("liar.ps --out plates"), claims + "too\nplates/liar-1.tif\n0\n");
   EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
   EXPECT_EQ(output_of("ls -A " + folder.path()),
