@@ -306,6 +306,7 @@ void CidWriter::write(std::string_view name) {
   keys("", top, kIdentityKeys);
   if (!top.has(FontBBox)) text_.write("/FontBBox [ 0 0 0 0 ] def\n");  // a CIDFont must have one
   key("", top, StrokeWidth);
+  text_.write("/CDevProc systemdict /stdCDevProc get def\n");  // or it could not be set downwards
   text_.write("/FontInfo 16 dict dup begin\n");
   keys("  ", top, kInfoKeys);
   text_.print("end readonly def\n\n/CIDMapOffset %d def\n\n", static_cast<int>(program_bytes_));

@@ -152,7 +152,8 @@ void Writer::font_keys() {
   text_.print("  /CIDFontType 2 def\n  /CIDCount %d def\n  /CIDMap 0 def\n", info_.glyph_count);
   text_.write(
       "  /CIDSystemInfo 3 dict dup begin\n    /Registry (Adobe) def\n"
-      "    /Ordering (Identity) def\n    /Supplement 0 def\n  end def\n");
+      "    /Ordering (Identity) def\n    /Supplement 0 def\n  end def\n"
+      "  /CDevProc systemdict /stdCDevProc get def\n");  // or it could not be set downwards
 }
 
 void Writer::info_string(const char* key, const std::string& value) {
