@@ -166,6 +166,25 @@ std::string results_text(Request& request, std::string_view summary, bool succes
   return text + (success ? ">>\ntrue\n" : ">>\nfalse\n");
 }
 
+// Whether there is anything that it is to be made into.
+bool has_uses(Request& request) {
+  for (size_t index = 0; index < kUses; ++index) {
+    if (kParams[index] != "Resample" && use_field(request, index)) return true;
+  }
+  return false;
+}
+
+// Of profiles that jobs bring along, their procedure set tells.
+void report_no_use(const Request& request) {
+  if (request.temporary) return;
+  if (has_a_place(request)) {
+    calibration_report("Profile \"%s\" is of no kind that can be installed so\n", request.name);
+  } else {
+    calibration_report("Profile \"%s\" is not installed: there is no device \"%s\"\n", request.name,
+                       request.device);
+  }
+}
+
 // On a copy, so that the parameters stay as they were set for the next profile.
 std::string install(Request request) {
   IccImport import;
@@ -175,10 +194,12 @@ std::string install(Request request) {
   }
   if (request.name.empty()) request.name = import->name;
   request.describe(*import);
+  const bool asked = has_uses(request);
   keep_to_what_is_possible(request);
   IccJobResources job;
-  const bool success =
-      !has_a_place(request) || install_icc_profile(import, request, &job) == IccResult::ok;
+  const bool possible = !asked || (has_a_place(request) && has_uses(request));
+  if (!possible) report_no_use(request);
+  const bool success = possible && install_icc_profile(import, request, &job) == IccResult::ok;
   for (std::string& path : job.files) job_files.push_back({std::move(path), vm->save_level});
   return job.postscript + results_text(request, import->summary, success);
 }
