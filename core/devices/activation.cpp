@@ -137,7 +137,10 @@ void run_beside_job(const ps_object& procedure) {
   SuspendLowMemory suspended;
   VmMode local(false);
   bool stopped = false;
-  if (run_stopped(procedure, stopped)) clear_stacks_to(guard.count(), dictionaries);
+  if (run_stopped(procedure, stopped)) {
+    clear_stacks_to(guard.count(), dictionaries);
+    pending_error = PsError::none;
+  }
   static_cast<void>(guard.leave(false));
   for (; held > 0; pop_object(temporary_stack)) {
     ps_object* value = recorded_error(kErrorKeys[--held]);

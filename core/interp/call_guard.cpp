@@ -36,9 +36,11 @@ bool CallGuard::put_back() {
   return false;
 }
 
-// A run that is unwinding has its own say about what lies on top.
+// A run that is unwinding has its own say about what lies on top. An overflow has emptied the
+// stack: filled up again, it would have no room for what `stopped` answers.
 bool CallGuard::leave(bool done, int results) {
   const PsError error = pending_error;
+  if (!done && error == PsError::unwinding && operand_count() == 0) return false;
   const bool intact = put_back();
   if (done && intact && operand_count() >= count_ + results) return true;
   if (done || error != PsError::unwinding) pop_operands(operand_count() - count_);
