@@ -327,6 +327,98 @@ TEST_F(TrappedPlates, LinesCostTheirCrossings) {
   EXPECT_LT(polls_with(160, star), 24 * polls_with(40, star));
 }
 
+const Colour& of_three(int i) {
+  static const Colour kThree[] = {kCyan, kYellow, cmyk(0.2f, 1, 0, 0)};
+  return kThree[i % 3];
+}
+
+// Where many colours meet, nobody may be compared with all others.
+TEST_F(TrappedPlates, CrowdsCostTheirShapes) {
+  struct Drawing {
+    const char* name;
+    void (*add)(TestHost& host, int count);
+  };
+  const Drawing drawings[] = {
+      {"rings",
+       [](TestHost& host, int count) {
+         for (int i = 0; i < count; i++) {
+           const float share = float(i) / float(count);
+           host.add(circle(60, 60, 55 * (1 - share)), cmyk(share, 1 - share, 0.3f, 0));
+         }
+       }},
+      {"slices of a wheel",
+       [](TestHost& host, int count) {
+         for (int i = 0; i < count; i++) {
+           const GPS_point from = heading(2 * kPi * i / count),
+                           to = heading(2 * kPi * (i + 1) / count);
+           host.add(polygon({{60, 60}, GPS_point{60, 60} + from * 55, GPS_point{60, 60} + to * 55}),
+                    of_three(i));
+         }
+       }},
+      {"dots over each other",
+       [](TestHost& host, int count) {
+         std::minstd_rand random(3);
+         const auto place = [&] { return 10 + 100 * double(random()) / random.max(); };
+         for (int i = 0; i < count; i++) {
+           const double x = place(), y = place();
+           host.add(circle(x, y, 5), of_three(i));
+         }
+       }},
+      {"cells",
+       [](TestHost& host, int count) {
+         const double size = 110 / std::sqrt(count);
+         for (double y = 5; y < 115 - size / 2; y += size) {
+           for (double x = 5; x < 115 - size / 2; x += size) {
+             host.add(rectangle(x, y, x + size, y + size),
+                      cmyk(float(x / 120), 0, float(y / 120), 0));
+           }
+         }
+       }},
+  };
+  for (const auto& [name, add] : drawings) {
+    const auto polls_with = [&](int count) {
+      begin_scene(kMagenta);
+      add(host_, count);
+      // Every step of a long loop then polls.
+      host_.countdown = 0;
+      host_.refused_poll.left = INT64_MAX;
+      trap();
+      return double(INT64_MAX - host_.refused_poll.left);
+    };
+    EXPECT_LT(polls_with(1600), 2.3 * 2.3 * polls_with(400)) << name;
+  }
+}
+
+// Pages with a crowd are trapped in another way. Single edges keep their traps.
+TEST_F(TrappedPlates, ACrowdChangesNoSingleEdge) {
+  for (const Scene& scene : kScenes) {
+    for (const float limit : {1.0f, 0.7f}) {
+      SCOPED_TRACE(testing::Message() << scene.name << limit);
+      host_.params.sliding_trap_limit = limit;
+      const auto paint = [&](int slices) {
+        begin_scene(kCyan);
+        scene.paint(host_, kMagenta, kYellow);
+        for (int i = 0; i < slices; i++) {
+          const GPS_point hub = {112, 112};
+          host_.add(polygon({hub, hub + heading(0.06 * i) * 5, hub + heading(0.06 * i + 0.06) * 5}),
+                    kCyan);
+        }
+        trap();
+        return plates_;
+      };
+      const Plates usual = paint(0), crowded = paint(100), design = host_.plates(false);
+      int differing = 0;
+      for (int y = 0; y < 100; y++) {
+        for (int x = 0; x < 100; x++) {
+          if (crowded.at(x, y) == usual.at(x, y)) continue;
+          differing += colours_near(design, x, y, 2 * kWidth).size() == 2;
+        }
+      }
+      EXPECT_LE(differing, 60);
+    }
+  }
+}
+
 // Charts hatch a bar with a square of long lines, which they clip to it.
 TEST_F(TrappedPlates, HatchingCostsWhatShowsOfIt) {
   const auto polls_with_lines_of = [&](int length) {

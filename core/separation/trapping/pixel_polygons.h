@@ -48,4 +48,7 @@ using PaintStrip = std::function<bool(RenderContext& context)>;
 [[nodiscard]] bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
                                 PixelPolygons& polygons);
 
+// How many runs of pixels it has.
+[[nodiscard]] bool count_pixel_runs(const pixel_box& box, const PaintStrip& paint, int64_t& runs);
+
 }  // namespace rip

@@ -146,14 +146,16 @@ bool add_polygon(std::span<const polygon_point> pixels, PixelPolygons& polygons)
 
 // ---------------------------------------------------------------- strips
 
-class Tracer {
+class Strips {
  public:
-  Tracer(const pixel_box& box, bool inverted) : box_(box), inverted_(inverted) {}
-  ~Tracer() { form_free(mm_pool_temp, strip_); }
-  Tracer(const Tracer&) = delete;
-  Tracer& operator=(const Tracer&) = delete;
+  Strips(const pixel_box& box, bool inverted) : box_(box), inverted_(inverted) {}
+  ~Strips() { form_free(mm_pool_temp, strip_); }
+  Strips(const Strips&) = delete;
+  Strips& operator=(const Strips&) = delete;
 
-  bool scan(const PaintStrip& paint) {
+  // Calls `each` with every row and the columns where its runs begin and end in turn.
+  template <typename Row>
+  bool for_rows(const PaintStrip& paint, Row&& each) {
     constexpr int32_t kLines = 256;
     strip_ = form_alloc(mm_pool_temp, box_.x2 - left_ + 1, std::min(box_.y2 - box_.y1 + 1, kLines));
     if (!strip_) return false;
@@ -161,13 +163,11 @@ class Tracer {
       const int32_t bottom = std::min(top + kLines - 1, box_.y2);
       if (!paint_strip(top, bottom, paint) || !trapping_goes_on()) return false;
       for (int32_t y = top; y <= bottom; ++y) {
-        if (!read_row(y)) return false;
+        if (!read_row(y) || !each(y, std::span<const int32_t>(columns_))) return false;
       }
     }
-    return borders_.add_row(box_.y2 + 1, {});
+    return true;
   }
-
-  Borders& borders() { return borders_; }
 
  private:
   bool paint_strip(int32_t top, int32_t bottom, const PaintStrip& paint) {
@@ -188,7 +188,7 @@ class Tracer {
                  box_.x2 - left_, [&](int32_t first, int32_t last) {
                    done = done && columns_.push(left_ + first) && columns_.push(left_ + last + 1);
                  });
-    return done && borders_.add_row(y, columns_);
+    return done;
   }
 
   pixel_box box_;
@@ -196,16 +196,26 @@ class Tracer {
   int32_t left_ = box_.x1 & ~31;  // the column of a row's first bit
   bitmap_form* strip_ = nullptr;
   GrowingArray<int32_t, 64> columns_;
-  Borders borders_;
 };
 
 }  // namespace
 
 bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
                   PixelPolygons& polygons) {
-  Tracer tracer(box, inverted);
-  return tracer.scan(paint) && tracer.borders().for_borders([&](std::span<polygon_point> pixels) {
-    return add_polygon(pixels, polygons);
+  Borders borders;
+  auto add_row = [&](int32_t y, std::span<const int32_t> columns) {
+    return borders.add_row(y, columns);
+  };
+  return Strips(box, inverted).for_rows(paint, add_row) && borders.add_row(box.y2 + 1, {}) &&
+         borders.for_borders(
+             [&](std::span<polygon_point> pixels) { return add_polygon(pixels, polygons); });
+}
+
+bool count_pixel_runs(const pixel_box& box, const PaintStrip& paint, int64_t& runs) {
+  runs = 0;
+  return Strips(box, false).for_rows(paint, [&](int32_t, std::span<const int32_t> columns) {
+    runs += std::ssize(columns) / 2;
+    return true;
   });
 }
 

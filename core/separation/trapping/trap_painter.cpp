@@ -5,6 +5,7 @@
 #include <cmath>
 #include <string_view>
 
+#include "core/dl/objects.h"
 #include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
@@ -64,9 +65,13 @@ TrapPainter::TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& ar
 bool TrapPainter::set_colour(const SpreadColor& colour) {
   const std::span tints(colour.values(), inks_.size());
   if (!std::ranges::all_of(tints, [](float tint) { return std::isfinite(tint); })) return false;
-  tints_.assign(tints.begin(), tints.end());
-  overprints_ = colour.overprint;
+  set_colour(tints, colour.overprint);
   return true;
+}
+
+void TrapPainter::set_colour(std::span<const float> tints, bool overprints) {
+  tints_.assign(tints.begin(), tints.end());
+  overprints_ = overprints;
 }
 
 // ---------------------------------------------------------------- the path
@@ -170,7 +175,7 @@ bool TrapPainter::outline_of_stroke(double width, path_record& outline) {
   return true;
 }
 
-bool TrapPainter::colour_of_traps(dl_fill& trap) {
+bool TrapPainter::colour_of_traps(dl_object& trap) {
   const dl_object& below = selected_->first();
   const std::vector<std::string_view> shown =
       inks_to_show(area_.zone->settings.highlight, debug_mark_);
@@ -197,6 +202,26 @@ bool TrapPainter::stroke(double width) {
   trap.rule = kFillNonzero;
   return outline_of_stroke(width, outline) && edges_of(outline, trap.edges) &&
          colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
+}
+
+bool TrapPainter::paint_again(const trap_object& object, const trap_object& within) {
+  dl_object& original = object.first();
+  const dl_object& cover = within.first();
+  trap_clip clip = {object.box, original.state->clip->shapes()};
+  clip.cut_to(within.box);
+  if (!areas_.cut_to(area_, clip)) return false;
+  if (clip.empty()) return true;
+  const dl_clip_element* outer = within.is_background() ? nullptr : cover.state->clip->shapes();
+  for (; outer; outer = outer->parent) {
+    if (!clip.add(store_, *outer->shape, outer->rule, outer->outside)) return false;
+  }
+  if (cover.kind == DlKind::fill) {
+    const auto& fill = static_cast<const dl_fill&>(cover);
+    if (!clip.add(store_, *fill.edges, fill.rule, false)) return false;
+  }
+  dl_object* mark = dl_object_alias(store_.pool(), original);
+  return mark && colour_of_traps(*mark) && (mark->state = clip.state_like(store_, mark->state)) &&
+         selected_->traps.add(store_.pool(), {mark, clip.box});
 }
 
 // It has the object's own colour. What has none can't give way.

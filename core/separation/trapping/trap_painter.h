@@ -33,6 +33,7 @@ class TrapPainter {
 
   void select(trap_object& object) { selected_ = &object; }
   [[nodiscard]] bool set_colour(const SpreadColor& colour);
+  void set_colour(std::span<const float> tints, bool overprints);
   // Inks of their own for what follows, to tell it apart; 0 ends that.
   void set_debug_mark(int32_t kind) { debug_mark_ = kind; }
 
@@ -44,6 +45,8 @@ class TrapPainter {
 
   [[nodiscard]] bool stroke(double width);
   [[nodiscard]] bool fill(FillRule rule);
+  // Another object once more in the last colour, as far as a third one of simple shape covers.
+  [[nodiscard]] bool paint_again(const trap_object& object, const trap_object& within);
   [[nodiscard]] bool clip(FillRule rule);
   [[nodiscard]] bool clipsave() { return saved_clips_.push(clips_.size()); }
   [[nodiscard]] bool cliprestore();
@@ -60,7 +63,7 @@ class TrapPainter {
   FillFlags like_selected(FillRule rule) const;
   bool edges_of(const path_record& path, edge_list*& edges);
   bool outline_of_stroke(double width, path_record& outline);
-  bool colour_of_traps(dl_fill& trap);
+  bool colour_of_traps(dl_object& trap);
   bool add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks);
 
   TrapStore& store_;

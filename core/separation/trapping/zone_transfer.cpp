@@ -6,6 +6,7 @@
 #include "core/graphics/page_frame.h"
 #include "core/graphics/paths/edge_builder.h"
 #include "core/images/image_record.h"
+#include "core/separation/trapping/fine_stencils.h"
 #include "core/separation/trapping/object_outlines.h"
 #include "core/separation/trapping/zone_run.h"
 #include "framework/integers.h"
@@ -47,10 +48,13 @@ class Transfer {
            clip_to(area) && name(erase) && fill_box(area, 0) && end_own_clips();
   }
 
-  bool object(const trap_object& object) {
+  bool object(trap_object& object) {
     bool veil;
     if (!is_veil(object, veil)) return false;
     if (veil) return true;
+    bool is_fine;
+    if (!trap_fine_stencil(run_, object, is_fine)) return false;
+    if (is_fine) return true;
     pixel_box box;
     intersect(object.box, run_.reach, box);
     const dl_clip_element* clip = clip_of_outline(object.first());
@@ -309,7 +313,7 @@ bool transfer_zone(zone_run& run, std::span<const uint32_t> objects,
                    std::span<const zone_area> newer) {
   Transfer transfer(run);
   for (uint32_t number : objects) {
-    const trap_object& object = *run.objects.object(number);
+    trap_object& object = *run.objects.object(number);
     const bool sent =
         object.is_background() ? transfer.background(object) : transfer.object(object);
     if (!sent || !trapping_goes_on()) return false;

@@ -45,6 +45,23 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
         cell(x, span.y).push_back(uint32_t(prim->z_order));
     }
   }
+  count_crowding();
+}
+
+// Each edge is compared with all that comes near it, and each of these with the others. But letters
+// are close all the time, with short edges, and paper has no traps.
+void VePageGrid::count_crowding() {
+  constexpr uint64_t kFew = 8;
+  Vec<uint8_t> counts(prims_.size());
+  for (VePrim* prim : prims_) {
+    counts[size_t(prim->z_order)] =
+        prim->object && !vePrimText(*prim) && !RipColour::of(*prim).is_white();
+  }
+  for (const Vec<uint32_t>& members : cells_) {
+    uint64_t shapes = 0;
+    for (const uint32_t number : members) shapes += counts[number];
+    if (shapes > kFew) crowding_ += shapes * shapes * shapes;
+  }
 }
 
 GPS_shape VePageGrid::cells_of(VePrim& prim) const {

@@ -84,6 +84,7 @@ void VeBuildAtomicPrimList(VeVp& vp) {
     for (VePrim* prim : any->atoms) number(*prim, -1);
     any->atoms.clear();
     any->grid.reset();
+    any->borders.reset();
   }
   for_each_shown_prim(vp, [&](VePrim& prim) {
     if (prim.is_group()) return;

@@ -6,6 +6,8 @@
 
 namespace rip::plugin::trapper {
 
+class VeBorders;
+
 struct VePlacement {
   GPS_point centre = {107.95, 139.7};  // where the window's centre lands
   double scale = 1;                    // lengths of the page are divided by it; 0.01 to 100
@@ -17,9 +19,10 @@ struct VePlacement {
 struct VeVp {
   GPS_box box = {0, 0, 215.9, 279.4};  // the window
   VePlacement placement;
-  Vec<VeDl*> display_lists;  // the bottom one first
-  Vec<VePrim*> atoms;        // see VeBuildAtomicPrimList
-  Owned<VePageGrid> grid;    // of these, once it is asked for
+  Vec<VeDl*> display_lists;                // the bottom one first
+  Vec<VePrim*> atoms;                      // see VeBuildAtomicPrimList
+  Owned<VePageGrid> grid;                  // of these, once it is asked for
+  std::optional<VeBorders*> borders = {};  // see veBorders
 
   GPS_matrix to_layout() const;
 };

@@ -4,6 +4,7 @@
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/borders.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/twins.h"
@@ -145,10 +146,27 @@ void RenderSecondPass(VePrim& spreader, const VeView& view) {
   }
 }
 
+void render_border(const VeBorder& border, const VeView& view) {
+  const VeSpreadInfo info =
+      VePrimsShouldSpreadAgainst(*border.spreader, *border.receiver, view.viewport);
+  if (info.from_image_side) return veDoFullSimulSpread(info, view);
+  const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
+  const double line_width = veSpreadLineWidth(info);
+  if (border.place == VeBorder::beside) return stroke_own_trap(info, border.edge, line_width);
+  const bool is_twin = border.place == VeBorder::on_twin;
+  stroke_on_twin(
+      {&info.receiver, is_twin, border.edge, is_twin ? line_width : veLineWidthBehind(info)},
+      *info.colour);
+}
+
 }  // namespace
 
 void veRenderSpreadsAgainst(VePrim& prim, const VeView& view) {
   if (&view.viewport != ve().current_vp) return;
+  if (const VeBorders* borders = veBorders(view.viewport)) {
+    return borders->for_each_painted_with(
+        prim, [&](const VeBorder& border) { render_border(border, view); });
+  }
   render_carried_traps(prim, view);
   if (!prim.takes_no_spread) {
     const Vec<VePrim*> near = veGrid(view.viewport).near(prim);

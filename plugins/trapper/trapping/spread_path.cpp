@@ -7,6 +7,7 @@
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/borders.h"
 #include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/open_edge.h"
 
@@ -74,6 +75,9 @@ PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
 PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport) {
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
+    if (const VeBorders* borders = veBorders(viewport)) {
+      return VeOutline{borders->edge_of_image(info.spreader, info.receiver)};
+    }
     const GPS_box window = viewport.box.grown(line_width);
     return VeOutline{visible_edge(info.lower(), info.upper(), window, viewport)};
   };

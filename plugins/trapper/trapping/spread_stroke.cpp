@@ -45,6 +45,10 @@ void veStrokeClippedSpreadPath(const PathRef& edge, const SpreadColor& colour, d
   ve_check(GPSstroke());
 }
 
+void veAddRoundEnd(GPS_path& edge, GPS_point end) {
+  edge.add_polygon(GPS_box::around(end, end).grown(rip_pixel() / 8).corners());
+}
+
 PathRef ve_stroke_outline(const PathRef& edge, double line_width) {
   const VePageSpace page_space;
   set_up_stroke(edge, line_width);

@@ -17,6 +17,9 @@ inline double veSpreadLineWidth(const VeSpreadInfo& info) {
 // Takes user space for the page, and changes the line parameters.
 void veStrokeClippedSpreadPath(const PathRef& edge, const SpreadColor& colour, double line_width);
 
+// The program's strokes have butt ends, but a tiny ring with round joins is a disc.
+void veAddRoundEnd(GPS_path& edge, GPS_point end);
+
 // What that stroke covers, on the page.
 PathRef ve_stroke_outline(const PathRef& edge, double line_width);
 

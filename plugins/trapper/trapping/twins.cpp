@@ -90,14 +90,12 @@ Vec<GPS_point> open_ends(const GPS_path& edge) {
 
 constexpr auto kEverywhere = [](GPS_point) { return true; };
 
-// Traps that end where a third colour begins must meet there, perhaps round a corner. The program's
-// strokes have butt ends, but a tiny ring with round joins is a disc.
+// Traps that end where a third colour begins must meet there, perhaps round a corner.
 template <typename Wanted>
 PathRef with_round_ends(PathRef edge, Wanted wanted) {
   for (const GPS_point end : open_ends(*edge)) {
     poll_host();
-    if (!wanted(end)) continue;
-    edge.make_private().add_polygon(GPS_box::around(end, end).grown(rip_pixel() / 8).corners());
+    if (wanted(end)) veAddRoundEnd(edge.make_private(), end);
   }
   return edge;
 }
@@ -184,8 +182,7 @@ class TrapFollower {
   };
 
   double line_width_on(const Neighbour& neighbour) const {
-    // By a pixel more than half as far, since the edges of both are rounded to whole ones.
-    if (neighbour.role == Role::other_colour) return GetSpreadAmount(info_) + 2 * rip_pixel();
+    if (neighbour.role == Role::other_colour) return veLineWidthBehind(info_);
     return trapper::line_width_on(*neighbour.prim, info_);
   }
 
@@ -271,6 +268,10 @@ PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
 }
 
 }  // namespace
+
+double veLineWidthBehind(const VeSpreadInfo& info) {
+  return GetSpreadAmount(info) + 2 * rip_pixel();
+}
 
 PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport) {
   const VePathKey key = {.kind = CachedPathKind::choke_edge, .other = &info.spreader};

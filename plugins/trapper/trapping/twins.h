@@ -34,6 +34,10 @@ struct VeTrapCourse {
 // can be so where the pair itself needs no trap, as yellow and red, with magenta behind.
 bool veHasOtherColours(const VeSpreadInfo& info, std::span<VePrim* const> prims);
 
+// Of a trap that goes on behind another colour: by a pixel more than half as far, since the edges
+// of both are rounded to whole ones.
+double veLineWidthBehind(const VeSpreadInfo& info);
+
 // For a trap that is only painted.
 VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport);
 // For one from an image's side, where each twin must give way by itself: the edge that the receiver

@@ -1,0 +1,124 @@
+// Counting specks, and painting them with the inks of their ground.
+#include "core/separation/trapping/fine_stencils.h"
+
+#include <algorithm>
+
+#include "core/graphics/page_frame.h"
+#include "core/separation/trapping/object_outlines.h"
+
+namespace rip {
+
+namespace {
+
+bool is_fine_stencil(const zone_run& run, const trap_object& object, bool& fine) {
+  constexpr int64_t kFewRuns = 10'000;  // their outline costs little
+  constexpr double kTrapsARun = 8;      // with the gap behind it
+  fine = false;
+  if (object.first().kind != DlKind::stencil || object.pieces.size() > 1 || !object.colour)
+    return true;
+  int64_t runs;
+  if (!count_runs_of_object(object.first(), object.box, runs)) return false;
+  const double trap = run.settings.record.trap_width * page_frame.resolution_x / 72;
+  fine = runs > kFewRuns && double(runs) * kTrapsARun * trap > double(pixels_in(object.box));
+  return true;
+}
+
+// What has one colour, and a shape that can be a clip.
+bool is_plain(const trap_object& object, const trap_colour* colour) {
+  const DlKind kind = object.first().kind;
+  return colour && !colour->overprints && !colour->inert && object.pieces.size() == 1 &&
+         (object.is_background() || kind == DlKind::rect || kind == DlKind::fill);
+}
+
+bool covers(const trap_object& object, const pixel_box& box) {
+  const dl_object& first = object.first();
+  if (object.is_background()) return true;
+  pixel_box both;
+  return first.kind == DlKind::rect && !first.state->clip->shapes() &&
+         intersect(object.box, box, both) && both == box;
+}
+
+class SpeckTraps {
+ public:
+  SpeckTraps(zone_run& run, trap_object& stencil)
+      : run_(run), stencil_(stencil), colour_(*run.objects.colour(stencil.colour)) {}
+
+  bool make() {
+    std::span<const uint32_t> found;
+    if (colour_.inert || colour_.overprints) return true;
+    if (!run_.objects.tree().find(stencil_.box, found)) return false;
+    GrowingArray<trap_object*, 16> grounds;  // the top one first
+    const auto own = std::ranges::lower_bound(found, run_.objects.number_of(stencil_));
+    for (auto at = own; at != found.begin();) {
+      constexpr size_t kMost = 64;
+      trap_object& ground = *run_.objects.object(*--at);
+      if (!is_plain(ground, run_.objects.colour(ground.colour)) || grounds.size() == kMost)
+        return true;
+      if (!grounds.push(&ground)) return false;
+      if (covers(ground, stencil_.box)) break;
+    }
+    std::ranges::reverse(grounds);
+    run_.painter.select(stencil_);
+    auto has_lighter_specks = [this](auto* ground) { return takes_specks(colour_of(*ground)); };
+    auto is_trapped = [this](auto* ground) { return needs_trap(colour_of(*ground)); };
+    return (std::ranges::none_of(grounds, has_lighter_specks) || fill_gaps(grounds)) &&
+           (std::ranges::none_of(grounds, is_trapped) || fill_specks(grounds));
+  }
+
+ private:
+  // Each must be the darker one of the two in some ink.
+  bool needs_trap(const trap_colour& ground) const {
+    bool ground_has_more = false, specks_have_more = false;
+    for (size_t i = 0; i < colour_.tints.size(); ++i) {
+      const float below = std::max(ground.tints[i], 0.0f), own = std::max(colour_.tints[i], 0.0f);
+      if (below != own && run_.objects.inks()[i].is_opaque()) return false;
+      (below > own ? ground_has_more : specks_have_more) |= below != own;
+    }
+    return ground_has_more && specks_have_more;
+  }
+
+  const trap_colour& colour_of(const trap_object& ground) const {
+    return *run_.objects.colour(ground.colour);
+  }
+  bool takes_specks(const trap_colour& ground) const {
+    return needs_trap(ground) && ground.density > colour_.density;
+  }
+
+  // Also where there is no trap: the ground may hide another that has one.
+  bool fill_gaps(std::span<trap_object* const> grounds) {
+    return std::ranges::all_of(grounds, [this](const trap_object* ground) {
+      return ground->is_background() ||
+             paint(*ground, colour_of(*ground), takes_specks(colour_of(*ground)), stencil_);
+    });
+  }
+  bool fill_specks(std::span<trap_object* const> grounds) {
+    return std::ranges::all_of(grounds, [this](const trap_object* ground) {
+      const trap_colour& below = colour_of(*ground);
+      return paint(stencil_, colour_, needs_trap(below) && !takes_specks(below), *ground);
+    });
+  }
+
+  // In its own colour, or with the inks of both.
+  bool paint(const trap_object& shape, const trap_colour& own, bool with_both,
+             const trap_object& within) {
+    const trap_colour& other = colour_of(within);
+    std::vector<float> tints(own.tints.begin(), own.tints.end());
+    for (size_t i = 0; with_both && i < tints.size(); ++i) {
+      tints[i] = std::max(tints[i], other.tints[i]);
+    }
+    run_.painter.set_colour(tints, false);
+    return run_.painter.paint_again(shape, within);
+  }
+
+  zone_run& run_;
+  trap_object& stencil_;
+  const trap_colour& colour_;
+};
+
+}  // namespace
+
+bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
+  return is_fine_stencil(run, object, is_fine) && (!is_fine || SpeckTraps(run, object).make());
+}
+
+}  // namespace rip

@@ -1,0 +1,409 @@
+// Each primitive paints its number over those below it. Then one goes along the outline of each
+// that still shows, and looks at the numbers on both sides.
+//
+// The upper one of two neighbours has the edge between them: to the lower one it is hidden or lies
+// a pixel off. So every edge is found once.
+#include "plugins/trapper/trapping/borders.h"
+
+#include "plugins/trapper/graphics/scan.h"
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/crop.h"
+#include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/spread_path.h"
+#include "plugins/trapper/trapping/spread_stroke.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+// A primitive's place in the stacking order, from 1; 0 is nothing.
+using Number = uint32_t;
+
+class PagePixels {
+ public:
+  explicit PagePixels(const GPS_box& page) : page_(page) {
+    constexpr double kMost = 12e6;
+    const double pixels = page.width() * page.height() * ve().scale * ve().scale;
+    scale_ = ve().scale / std::max(1.0, std::ceil(std::sqrt(pixels / kMost)));
+    to_pixels_ = GPStranslatematrix({-page.x0, -page.y0}) * GPSscalematrix(scale_, scale_);
+    bounds_ = GPS_bounds::of(GPS_transform_box(to_pixels_, page));
+    numbers_.resize(size_t(bounds_.xmax + 1) * size_t(bounds_.ymax + 1));
+  }
+
+  void paint(VePrim& prim, Number number) {
+    GPS_shape shape, other, both;
+    GPS_span_target target(shape, bounds_), other_target(other, bounds_);
+    bool is_first = true;
+    for (const VeOutline& outline : veCutPrim({&prim}, page_).outlines) {
+      GPS_shape_clear(other);
+      GPS_fill_path_shape(is_first ? target : other_target, on_pixels(*outline.path), outline.rule,
+                          1);
+      if (!std::exchange(is_first, false)) {
+        GPS_shape_intersect(shape, other, both);
+        std::swap(shape, both);
+      }
+    }
+    for (const GPS_span& span : shape.spans) {
+      poll_host();
+      Number* const row = &numbers_[size_t(span.y) * size_t(bounds_.xmax + 1)];
+      std::fill(row + span.first, row + span.last + 1, number);
+    }
+  }
+
+  Number at(GPS_point p) const {
+    if (!(p.x >= 0 && p.y >= 0 && p.x < bounds_.xmax + 1 && p.y < bounds_.ymax + 1)) return 0;
+    return numbers_[size_t(p.y) * size_t(bounds_.xmax + 1) + size_t(p.x)];
+  }
+
+  const Vec<Number>& numbers() const { return numbers_; }
+  GPS_point place_of(GPS_point p) const { return GPS_transform(to_pixels_, p); }
+  double scale() const { return scale_; }  // pixels for one unit of the page
+
+ private:
+  // The program's outlines go round their outermost pixels. Through the middles of these they touch
+  // hardly any that the shape doesn't have.
+  PathRef on_pixels(const GPS_path& lines) const {
+    const auto middle = [](double v) { return std::floor(v) + 0.5; };
+    PathRef path = GPS_new_path();
+    for (const GPS_segment& segment : lines.segments()) {
+      const GPS_point p = place_of(segment.at), to = {middle(p.x), middle(p.y)};
+      segment.kind == SegmentKind::moveto ? path->moveto(to) : path->lineto(to);
+    }
+    return path;
+  }
+
+  const GPS_box page_;
+  double scale_;
+  GPS_matrix to_pixels_;
+  GPS_bounds bounds_;
+  Vec<Number> numbers_;
+};
+
+// Outlines in steps of a pixel, numbered on.
+class Steps {
+ public:
+  static constexpr uint32_t kSame = 2;  // a gap of so many is none
+
+  struct Run {
+    uint32_t first, last;
+  };
+
+  // Calls `each(step, middle, side)`, with the place in pixels and the way one pixel to the left.
+  template <typename Each>
+  void follow(const VeCutPrim& prim, const PagePixels& pixels, Each each) {
+    lines_.clear();
+    rings_.clear();
+    next_ = 0;
+    for (const VeOutline& outline : prim.outlines) {
+      GPS_point start, pen;
+      const auto line_to = [&](GPS_point to) {
+        if (to == pen) return;
+        const GPS_point from = pixels.place_of(pen), way = pixels.place_of(to) - from;
+        const double size = length(way);
+        const uint32_t count = uint32_t(std::max(1.0, std::ceil(size)));
+        const GPS_point side = turned_left(way) * (1 / size);
+        for (uint32_t i = 0; i < count; i++) {
+          each(next_ + i, from + way * ((i + 0.5) / count), side);
+        }
+        lines_.push_back({pen, to, next_, count});
+        next_ += count;
+        pen = to;
+      };
+      const auto finish = [&] {
+        line_to(start);
+        const size_t first = rings_.empty() ? 0 : rings_.back().end_line;
+        if (first < lines_.size()) rings_.push_back({lines_[first].first, next_, lines_.size()});
+        next_ += 2 * kSame;
+      };
+      for (const GPS_segment& segment : outline.path->segments()) {
+        poll_host();
+        if (segment.kind != SegmentKind::moveto) {
+          line_to(segment.at);
+          continue;
+        }
+        finish();
+        start = pen = segment.at;
+      }
+      finish();
+    }
+  }
+
+  // Appends the stretches of the outlines that these runs are, and tells where they end.
+  void write(std::span<const Run> runs, GPS_path& path, Vec<GPS_point>& ends) const {
+    auto ring = rings_.begin();
+    for (size_t i = 0; i < runs.size();) {
+      while (runs[i].first >= ring->end) ++ring;
+      size_t end = i + 1;
+      while (end < runs.size() && runs[end].first < ring->end) end++;
+      const auto of_ring = runs.subspan(i, end - i);
+      i = end;
+      const bool at_start = of_ring.front().first <= ring->first + kSame;
+      const bool at_end = of_ring.back().last + 1 + kSame >= ring->end;
+      const bool goes_round = at_start && at_end;
+      for (size_t k = goes_round; k < of_ring.size(); k++) {
+        // Where a neighbour begins is known to a pixel.
+        const Run run = {std::max(of_ring[k].first, ring->first + 1) - 1,
+                         std::min(of_ring[k].last + 1, ring->end - 1)};
+        write(run, path, false);
+        const bool goes_on = goes_round && k + 1 == of_ring.size();
+        if (goes_on) write({ring->first, of_ring[0].last}, path, true);
+        ends.push_back(start_of(of_ring[k].first));
+        ends.push_back(start_of(of_ring[goes_on ? 0 : k].last + 1));
+      }
+      if (goes_round && of_ring.size() == 1) {
+        write({ring->first, ring->end - 1}, path, false);
+        path.closepath();
+      }
+    }
+  }
+
+ private:
+  struct Line {
+    GPS_point from, to;
+    uint32_t first, count;  // steps
+  };
+  struct Ring {
+    uint32_t first, end;  // steps
+    size_t end_line;
+  };
+
+  const Line* line_of(uint32_t step) const {
+    return &*std::ranges::upper_bound(lines_, step, {}, &Line::first) - 1;
+  }
+  // Where a ring ends, that is its last line's.
+  GPS_point start_of(uint32_t step) const {
+    const Line& line = *line_of(step);
+    return between(line.from, line.to, double(step - line.first) / line.count);
+  }
+
+  void write(Run run, GPS_path& path, bool goes_on) const {
+    if (!goes_on) path.moveto(start_of(run.first));
+    for (const Line* line = line_of(run.first); line->first + line->count <= run.last; ++line) {
+      path.lineto(line->to);
+    }
+    path.lineto(start_of(run.last + 1));
+  }
+
+  Vec<Line> lines_;
+  Vec<Ring> rings_;
+  uint32_t next_ = 0;
+};
+
+}  // namespace
+
+class VeBorderWalk {
+ public:
+  VeBorderWalk(VeBorders& borders, VeVp& viewport)
+      : borders_(borders), viewport_(viewport), pixels_(viewport.box), relations_(1 << 12) {
+    double widest = 0;
+    for (int index : {kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth}) {
+      widest = std::max(widest, VeGetCurDefaultSpreadWidth(index));
+    }
+    reach_ = widest * pixels_.scale();
+  }
+
+  void go() {
+    const VeFineFlatness fine;
+    const Vec<VePrim*>& prims = viewport_.atoms;
+    for (VePrim* prim : prims) {
+      if (prim->object && hides_others(*prim)) pixels_.paint(*prim, number_of(*prim));
+    }
+    Vec<uint8_t> shows(prims.size() + 1);
+    for (const Number number : pixels_.numbers()) shows[number] = 1;
+    for (VePrim* prim : prims) {
+      if (!shows[number_of(*prim)]) continue;
+      own_ = number_of(*prim);
+      steps_.follow(veCutPrim({prim}, viewport_.box), pixels_,
+                    [this](uint32_t step, GPS_point p, GPS_point side) { look(step, p, side); });
+      add_noted();
+    }
+  }
+
+ private:
+  struct Relation {
+    Number spreader = 0, receiver = 0;
+    bool spreads = false, same_colour = false;
+    bool centre_line = false, from_image = false;
+    double line_width = 0;
+    TrapColour colour = 0;  // of the spreader
+  };
+  struct Note {
+    Number spreader, receiver;
+    VeBorder::Place place;
+    uint32_t step;
+  };
+
+  static Number number_of(const VePrim& prim) { return Number(prim.z_order + 1); }
+  VePrim& prim_of(Number number) const { return *viewport_.atoms[number - 1]; }
+
+  // What overprints hides nothing, unless it replaces all inks that the page has.
+  bool hides_others(const VePrim& prim) {
+    const RipColour colour = RipColour::of(prim);
+    if (colour.only_transparent()) return false;
+    for (int32_t i = 0; colour.overprints() && i < separation_count(); i++) {
+      if (!colour.value(i) && is_used(i)) return false;
+    }
+    return true;
+  }
+
+  bool is_used(int32_t separation) {
+    used_.resize(size_t(separation_count()));
+    std::optional<bool>& used = used_[size_t(separation)];
+    if (!used) {
+      used = std::ranges::any_of(viewport_.atoms, [&](const VePrim* prim) {
+        return prim->object && (vePrimIsIndeterminate(*prim) ||
+                                RipColour::of(*prim).value(separation).value_or(0) > 0);
+      });
+    }
+    return *used;
+  }
+
+  const Relation& relation(Number spreader, Number receiver) {
+    Relation& known = relations_[(spreader * 0x9e3779b1u ^ receiver * 0x85ebca6bu) >> 20];
+    if (known.spreader != spreader || known.receiver != receiver) {
+      VePrim &a = prim_of(spreader), &b = prim_of(receiver);
+      const VeSpreadInfo info = VePrimsShouldSpreadAgainst(a, b, viewport_);
+      const bool same_colour = vePrimIsIndeterminate(a) == vePrimIsIndeterminate(b) &&
+                               RipColour::of(a).has_same_tints(RipColour::of(b));
+      known = {spreader, receiver, bool(info), same_colour, info.centre_line, info.from_image_side};
+      if (info) known.line_width = veSpreadLineWidth(info);
+      known.colour = ask_rip<TrapColour>(callbacks().trapcb_object_color, a.object);
+    }
+    return known;
+  }
+
+  void note(Number spreader, Number receiver, VeBorder::Place place, uint32_t step) {
+    if (relation(spreader, receiver).spreads) notes_.push_back({spreader, receiver, place, step});
+  }
+
+  // What lies behind the receiver within reach of the spreader.
+  void look_behind(Number spreader, Number receiver, uint32_t step, GPS_point p, GPS_point ahead) {
+    const double stride = std::max(1.0, reach_ / 8);
+    Number last = receiver;
+    for (double depth = stride; depth < reach_ + 1; depth += stride) {
+      const Number found = pixels_.at(p + ahead * depth);
+      if (found == last || found == 0 || found == spreader || found == receiver) continue;
+      last = found;
+      const bool is_twin = relation(receiver, found).same_colour;
+      if (!is_twin && depth > reach_ / 2 + 1) return;
+      note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
+    }
+  }
+
+  void look(uint32_t step, GPS_point p, GPS_point side) {
+    // The outline goes round the outermost pixels, so between these it is up to one pixel off.
+    Number between = 0;
+    for (double aside = 0.25; aside < 2; aside += 0.25) {
+      const Number left = pixels_.at(p + side * aside), right = pixels_.at(p - side * aside);
+      if (left != own_ && right != own_) {
+        if (aside >= 1) return;
+        if (between == 0) between = left;
+      }
+      if ((left == own_) == (right == own_)) continue;
+      const Number other = between ? between : left == own_ ? right : left;
+      if (other == 0 || other > own_) return;
+      const GPS_point out = left == own_ ? -side : side;
+      note(other, own_, VeBorder::beside, step);
+      note(own_, other, VeBorder::beside, step);
+      look_behind(own_, other, step, p + out * aside, out);
+      look_behind(other, own_, step, p, -out);
+      return;
+    }
+  }
+
+  void add_noted() {
+    const auto pair_of = [](const Note& note) {
+      return std::tuple(note.spreader, note.receiver, note.place);
+    };
+    std::ranges::sort(notes_, {}, [&](const Note& note) {
+      return std::tuple_cat(pair_of(note), std::tuple(note.step));
+    });
+    for (size_t i = 0; i < notes_.size();) {
+      poll_host();
+      const Note& first = notes_[i];
+      runs_.clear();
+      for (; i < notes_.size() && pair_of(notes_[i]) == pair_of(first); i++) {
+        const uint32_t step = notes_[i].step;
+        if (runs_.empty() || step > runs_.back().last + 1 + Steps::kSame) {
+          runs_.push_back({step, step});
+        } else {
+          runs_.back().last = step;
+        }
+      }
+      add(first);
+    }
+    notes_.clear();
+  }
+
+  void add(const Note& note) {
+    VePrim &spreader = prim_of(note.spreader), &receiver = prim_of(note.receiver);
+    const Relation trap = relation(note.spreader, note.receiver);
+    const bool is_beside = note.place == VeBorder::beside;
+    if (trap.from_image && note.place == VeBorder::behind) return;
+    // A centre-line trap must lie above both.
+    const bool with_upper = trap.centre_line && is_beside;
+    const VePrim& painted_with = with_upper && note.spreader > note.receiver ? spreader : receiver;
+    const VeBorders::Key key = {
+        painted_with.z_order, receiver.z_order, trap.from_image ? VeBorder::beside : note.place,
+        trap.colour,          trap.line_width,  trap.from_image ? spreader.z_order : -1};
+    VeBorder& border = borders_.borders_[key];
+    if (!border.edge) border = {&spreader, &receiver, note.place, GPS_new_path()};
+    if (trap.from_image) {
+      borders_.image_edges_[{spreader.z_order, receiver.z_order}] = border.edge;
+      if (!is_beside) return;
+    }
+    ends_.clear();
+    steps_.write(runs_, *border.edge, ends_);
+    if (trap.from_image) return;
+    for (const GPS_point end : ends_) {
+      if (!with_upper || ends_in_colour(end, note)) {
+        veAddRoundEnd(*border.edge, end);
+      }
+    }
+  }
+
+  // A trap that lies on both sides of its edge would stick out onto paper, and onto any colour that
+  // has no trap with either.
+  bool ends_in_colour(GPS_point end, const Note& pair) {
+    const GPS_point p = pixels_.place_of(end);
+    bool in_colour = false;
+    for (int turn = 0; turn < 8; turn++) {
+      const Number third = pixels_.at(p + heading(turn * kPi / 4) * 1.5);
+      if (third == 0 || third == pair.spreader || third == pair.receiver) continue;
+      if (RipColour::of(prim_of(third)).is_white()) return false;
+      in_colour = in_colour ||
+                  std::ranges::any_of(std::array{pair.spreader, pair.receiver}, [&](Number one) {
+                    return relation(one, third).same_colour || relation(one, third).spreads ||
+                           relation(third, one).spreads;
+                  });
+    }
+    return in_colour;
+  }
+
+  VeBorders& borders_;
+  VeVp& viewport_;
+  PagePixels pixels_;
+  double reach_;                   // of the widest trap, in pixels
+  Vec<std::optional<bool>> used_;  // of the separations, once asked for
+  Vec<Relation> relations_;
+  Steps steps_;
+
+  // Of the primitive at hand.
+  Number own_ = 0;
+  Vec<Note> notes_;
+  Vec<Steps::Run> runs_;
+  Vec<GPS_point> ends_;
+};
+
+VeBorders::VeBorders(VeVp& viewport) {
+  VeBorderWalk(*this, viewport).go();
+}
+
+const VeBorders* veBorders(VeVp& viewport) {
+  VePageGrid& grid = veGrid(viewport);
+  if (!viewport.borders) {
+    viewport.borders = grid.is_crowded() ? create<VeBorders>(viewport) : nullptr;
+  }
+  return *viewport.borders;
+}
+
+}  // namespace rip::plugin::trapper
