@@ -46,12 +46,22 @@ TEST(StyleScreens, GiveTheFirstScreenAndOverrideOnRequest) {
        four("/Euclidean 150.0", rosette)},
       {off, "60 30 /Line setscreen", four("/Line 60.0", {"30.0", "30.0", "30.0", "30.0"})},
       {on + "/DefaultDotShape (Round)", "60 30 /Line setscreen", four("/Round 150.0", rosette)},
+      {off, "currentscreen setscreen", four("/Euclidean 150.0", rosette)},
+      {off, "<< /Separation (Cyan) >> setsystemparams 0.5 setgray 0 0 9 9 rectfill",
+       four("/Euclidean 150.0", {"15.0", "75.0", "0.0", "15.0"})},
   };
   for (const auto& [style, job, screens] : kCases) {
     Plates server("/AccurateScreens false " + style);
     server.job(job + " " + kReport);
     EXPECT_EQ(lines_after(server.run(), "screen "), screens) << style << job;
   }
+}
+
+TEST(StyleScreens, LeaveRoomForTints) {
+  Server server;
+  server.set(Server::kProof, "/CSSID 1 /HWResolution [150 150] /FrequencyIndex 28");
+  server.drop("job", kReport);
+  EXPECT_EQ(lines_after(server.run(), "screen "), "[/Gray /Euclidean 30.0 45.0]");
 }
 
 TEST(StyleScreens, SetTheirParametersAnewForEachJob) {
