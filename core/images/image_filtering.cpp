@@ -162,7 +162,9 @@ bool FilteredPart::add_mask_filters() {
 bool FilteredPart::add_image_filters() {
   SampleSize from = params_.source, to;
   if (!run_image_filter_controller(params_, "ImageInterpolationController", to)) return false;
-  if (to.width >= from.width && to.height >= from.height && to != from &&
+  // A picture of one bit, such as a barcode, has no tones to go on with.
+  const bool has_tones = source_.bits > 1;
+  if (has_tones && to.width >= from.width && to.height >= from.height && to != from &&
       !(may_take(to) && append(interpolation_filter_create(from, to, params_.components), to))) {
     return false;
   }
@@ -284,12 +286,12 @@ bool FilteredPart::take(const uint8_t* row) {
   return first_->push(row_.get());
 }
 
-// A picture of one bit, such as a barcode, has no tones. Filters would make some along its edges,
-// and these are screened.
+// On a page of one bit the tones of an average would be screened, so a picture without tones keeps
+// to its samples.
 bool wants_filters(const image_args& part) {
   if (part.is_mask()) return part.interpolate || vm->user.InterpolateAllMasks;
-  return (part.interpolate || vm->user.InterpolateAllImages) && part.bits > 1 &&
-         !pdfout_is_active();
+  return (part.interpolate || vm->user.InterpolateAllImages) && !pdfout_is_active() &&
+         (part.bits > 1 || page_colorants(*current_gstate).contone());
 }
 
 bool can_be_filtered(const image_args& args) {

@@ -103,14 +103,6 @@ TEST_F(ImageFiltersTest, imagesAreSmoothedWhenTheyOrTheParametersAsk) {
                                "/Interpolate true") +
                         "image"),
             "42");
-  // One of one bit has no tones, and gets none.
-  EXPECT_EQ(picture(8, 1,
-                    "<< /InterpolateAllImages true >> setuserparams " +
-                        image_dict(2, 1, 1,
-                                   "/ImageMatrix [.25 0 0 1 0 0] /DataSource <40> "
-                                   "/Interpolate true") +
-                        "image"),
-            stepped);
   // A job's own controller.
   EXPECT_EQ(picture(8, 1,
                     "/ImageFiltering << /ProcParams 9 dict /RunImageFilterController {pop "
@@ -118,6 +110,18 @@ TEST_F(ImageFiltersTest, imagesAreSmoothedWhenTheyOrTheParametersAsk) {
                     "/TargetHeight 1 put 1 2 3} >> def " +
                         ramp("/Interpolate true")),
             "###44...");
+}
+
+TEST_F(ImageFiltersTest, imagesOfOneBitGetNoTonesThatWouldBeScreened) {
+  auto bits = [](int width, int height, const std::string& keys) {
+    return image_dict(width, height, 1, keys) + "image";
+  };
+  const std::string code = "/ImageMatrix [.25 0 0 1 0 0] /DataSource <40> /Interpolate true";
+  EXPECT_EQ(picture(8, 1, bits(2, 1, code)), "####....");
+  const std::string fine = "/ImageMatrix [4 0 0 4 0 0] /DataSource <ab> /Interpolate ";
+  EXPECT_EQ(picture(2, 1, bits(8, 4, fine + "true")), "42");
+  const std::string screened = std::string(kGray) + " /ValuesPerComponent 2 ";
+  EXPECT_EQ(page(screened, bits(8, 4, fine + "true")), page(screened, bits(8, 4, fine + "false")));
 }
 
 TEST_F(ImageFiltersTest, masksAreSmoothedAloneAndWithTheirImages) {
