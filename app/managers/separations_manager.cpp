@@ -107,10 +107,9 @@ void make_colorants(SeparationStyle& style, const std::vector<std::string>& proc
   if (gives_plates) list.back().print = StyleColorant::kNotBlank;
 }
 
-// Inks whose screens don't go together make moire, whoever has chosen them.
 void take_screening(SeparationStyle& style, std::string_view device) {
-  style.accurate_screens = true;
-  style.override_angles = style.summary.kind != kMonochrome;
+  // Screens that don't go together make moire, whoever has chosen them.
+  style.accurate_screens = style.override_angles = style.summary.kind != kMonochrome;
   const DeviceUserPrefs prefs = LoadDeviceUserPrefs(device);
   style.dot_shape = ScreenNameUsable(ScreenNameListLoad(device), prefs.screen_name);
   std::ranges::copy(prefs.lpi, style.frequencies);

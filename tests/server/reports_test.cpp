@@ -40,6 +40,20 @@ TEST(Reports, EachFileHasItsLine) {
   }
 }
 
+TEST(Reports, APageThatNobodyHasShownFailsItsJob) {
+  Server server;
+  server.set(Server::kProof, "/AutoShowpage false");
+  server.drop("logo.eps", "%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill");
+  server.drop("shown", "%!\n0 0 9 9 rectfill showpage 0 0 5 5 rectfill");
+  server.drop("defines", "%!\n/a 1 def");
+  const std::string said = server.run();
+  EXPECT_EQ(
+      lines_after(said, "File \"logo.eps\" "),
+      "failed after 0 pages: nobody has shown its page, and \"Auto showpage\" is off; it is now " +
+          server.dv / "ERROR/logo.eps");
+  EXPECT_EQ(server.files("ERROR"), Names{"logo.eps"}) << said;
+}
+
 TEST(Reports, NoJobsOnlyCopyIsReplaced) {
   Server server;
   server.set("Inputs", "/DelOK false");
