@@ -39,6 +39,10 @@ struct HostServices {
   std::function<void()> ring_bell;
   // After `quit`: the job has ended, and all that jobs and set-up texts have left behind is gone.
   std::function<void()> server_restarted;
+  // What a job sets in devices from here on lasts no longer than its save, ...
+  std::function<void()> job_save_made;
+  // ... which has just been restored.
+  std::function<void()> job_save_restored;
   // The program's share of the heartbeat; answers as a device type's tickle does.
   std::function<int32_t(bool outermost)> tick;
   // Before each write to a file; false when the job was interrupted meanwhile.

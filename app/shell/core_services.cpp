@@ -137,6 +137,8 @@ void ConnectCoreServices() {
   services.fatal_exit = [](int, std::string_view text) { fatal_exit_text(std::string(text)); };
   services.ring_bell = [] { tell_operator(operator_side.beep); };
   services.server_restarted = ResetConfigDeviceOnQuit;
+  services.job_save_made = KeepDeviceSettings;
+  services.job_save_restored = TakeBackDeviceSettings;
   services.tick = ShellTick;
   services.wait_for_disk_space = WaitForDiskSpace;
   services.wait_on_full_disk = WaitOnFullDisk;

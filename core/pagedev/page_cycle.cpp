@@ -426,7 +426,8 @@ bool is_joined_further(const ps_object& next_device) {
          is_like_device(current_gstate->page_device, next_device);
 }
 
-bool end_deactivated_page(bool may_show) {
+// `wanted`: whether to output it when EndPage answers true.
+bool end_deactivated_page(bool may_show, bool wanted = true) {
   if (!on_page()) return !has_joined_page() || output_joined_page(false);
   const bool shows_plate = may_show && system_params.AutoShowpage && recombine_plate_is_open();
   if ((shows_plate && !recombine_end_plate(page_copy_count())) ||
@@ -435,7 +436,8 @@ bool end_deactivated_page(bool may_show) {
   }
   const bool shows = may_show && system_params.AutoShowpage && page_is_marked();
   bool output;
-  return end_page({PageReason::deactivation, sys::showpage, page_copy_count(), shows}, output);
+  const int32_t copies = wanted ? page_copy_count() : 0;
+  return end_page({PageReason::deactivation, sys::showpage, copies, shows}, output);
 }
 
 }  // namespace
@@ -446,13 +448,27 @@ bool page_cycle_init() {
          define_internal_operator<makescopies>("makescopies");
 }
 
-bool drop_abandoned_page() {
-  const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
-  return on_page() || dl_page.users || !is_left || drop_page();
+bool return_to_page() {
+  if (on_page() || page_frame.serial == 0 || current_gstate->device.serial != page_frame.serial) {
+    return true;
+  }
+  go_to_page();
+  return initmatrix_core() && init_clip();
 }
 
-void output_joined_page_at_quit() {
-  if (has_joined_page() && !output_joined_page(false)) pending_error = PsError::none;
+bool end_last_page() {
+  return return_to_page() && end_vignette_run() && end_deactivated_page(false, page_is_marked());
+}
+
+void leave_page_device() {
+  for (gstate_record* state = current_gstate; state; state = state->next) {
+    state->device_kind = DeviceKind::null_device;
+  }
+  select_device_operations(DeviceKind::null_device);
+  page_frame.serial = 0;
+  vignette_discard_candidates();
+  const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
+  if (is_left && !dl_page.users && !drop_page()) pending_error = PsError::none;
 }
 
 bool output_joined_page_before_mark() {

@@ -33,12 +33,15 @@ PageForRequest page_for_request(const ps_object& request);
 // At start-up: defines what the server calls when a job ends.
 [[nodiscard]] bool page_cycle_init();
 
-// Where the end of a job has led back to the null device, nothing erases what the job has left
-// unshown. Its memory and its files would stay until the next one has been set up.
-[[nodiscard]] bool drop_abandoned_page();
-
-// The interpreter begins again: the plates that have been shown go out.
-void output_joined_page_at_quit();
+// Behind a job, which may have ended on the null device.
+[[nodiscard]] bool return_to_page();
+// The job's page device goes: EndPage is asked for the last time, and may want a sheet that is only
+// half full. Some answer true to everything; a bare page behind the job's last is none all the
+// same.
+[[nodiscard]] bool end_last_page();
+// Until another device is installed nothing paints on a page, whatever state is restored, and what
+// has been left unshown is dropped.
+void leave_page_device();
 // The page being recombined is complete, and the mark that is being prepared begins the next one.
 [[nodiscard]] bool output_joined_page_before_mark();
 // After initgraphics between two plates: the matrix that BeginPage has left for their page.

@@ -116,7 +116,7 @@ bool op::quit() {
   pop_operands(operand_count());
   (void)op::cleardictstack();
   if (end_is_asked_for() && host_services.fatal_exit) host_services.fatal_exit(0, "");
-  if (job_ended_by == PsError::none) output_joined_page_at_quit();
+  end_job_at_quit();
   const bool restored = job_ended_by == PsError::none && vm->save_level > 0 && restore_save(0);
   if (!restored && !restore_without_job(0)) fatal_stop("Fatal Error: The Start Up Routine (11)");
   job_is_running = false;

@@ -1,11 +1,17 @@
 // The save around a job. The server loop makes it and restores it; `startjob` leaves it in the
 // middle of the job's file, and what follows there is another job.
+//
+// Between jobs the server stands on no page. The page setup installs a device inside the save, and
+// what it has made is the ground that the job stands on: a graphics state of the kind that `save`
+// leaves, so that neither `grestoreall` nor a `grestore` too many gets below it.
 #include "core/system/job_save.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "core/devices/files/running_files.h"
+#include "core/graphics/gstate.h"
+#include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/internal_operators.h"
@@ -14,8 +20,10 @@
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/passwords.h"
+#include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/pagedev/page_cycle.h"
 #include "core/system/late_setup.h"
 
 namespace rip {
@@ -62,10 +70,32 @@ void drop_newer_entries(int level) {
   }
 }
 
+// No part of any save.
+system_params_record params_before;
+
 bool enter_save() {
+  params_before = system_params;
+  if (host_services.job_save_made) host_services.job_save_made();
   if (!op::save()) return false;
   pop_operands(1);
   save_is_servers = true;
+  return true;
+}
+
+// Behind the restore of the job's save, or of those that a lasting job has left open. Of what such
+// a job has made of the graphics state only the page device lasts: its keys hold where a page setup
+// asks for nothing, as for the procedures of events.
+bool forget_job() {
+  if (std::exchange(save_is_servers, false)) {
+    system_params = params_before;
+    if (host_services.job_save_restored) host_services.job_save_restored();
+  }
+  gstate_record* servers = saved_gstate;
+  if (servers->save_level < kServerLevel) return true;
+  while (servers->next->save_level == kServerLevel) servers = servers->next;
+  const ps_object device = current_gstate->page_device;
+  if (!gstate_restore(*servers, RestoreHow::pop)) return false;
+  current_gstate->page_device = device;
   return true;
 }
 
@@ -73,16 +103,12 @@ bool leave_save() {
   RunningFiles files;
   files.lift(kServerLevel);
   drop_newer_entries(kServerLevel);
-  const bool restored = restore_save(kServerLevel);
-  save_is_servers = !restored;
+  const bool restored = restore_save(kServerLevel) && forget_job();
   return files.set_down() && restored;
 }
 
-// The job's page setup has gone with its save.
-bool set_up_again() {
-  const bool done = run_page_setup(false);
-  if (done) clear_stacks_to(0, permanent_dictionaries());
-  return done;
+bool end_pages() {
+  return job_ended_by != PsError::none || end_last_page();
 }
 
 // So has its name. The server keeps that in a string, behind its length.
@@ -101,6 +127,7 @@ bool name_again() {
 
 bool begin_job_save() {
   forget_setup();
+  leave_page_device();  // a set-up text may have installed one
   keep_last_reserve(true);
   job_ended_by = PsError::none;
   return job_is_running = enter_save();
@@ -116,9 +143,12 @@ bool ended_by_force = false;  // in its restore, so that nobody knows yet
 // its page and its files end, which may run its procedures.
 bool restore_job() {
   keep_last_reserve(false);
+  leave_page_device();
   const bool in_time = job_ended_by == PsError::none;
-  const bool restored = vm->save_level <= kServerLevel ||
-                        (in_time ? restore_save(kServerLevel) : restore_without_job(kServerLevel));
+  const bool restored =
+      (vm->save_level <= kServerLevel ||
+       (in_time ? restore_save(kServerLevel) : restore_without_job(kServerLevel))) &&
+      forget_job();
   job_is_running = !restored;
   ended_by_force = in_time && job_ended_by != PsError::none;
   return restored && (!ended_by_force || raise_error(job_ended_by));
@@ -128,7 +158,7 @@ bool restore_job() {
 bool drop_job() {
   job_timer_start(0);
   clear_stacks_to(0, permanent_dictionaries());
-  if (!restore_without_job(kServerLevel)) return op::quit();
+  if (!restore_without_job(kServerLevel) || !forget_job()) return op::quit();
   job_is_running = false;
   if (!std::exchange(ended_by_force, false)) return true;
   current_object = ps_operator(sys::restore);
@@ -151,7 +181,7 @@ bool leave_job() {
       dict->dict->header.set_access(kUnlimited);
     }
   }
-  return true;
+  return return_to_page();
 }
 
 // For files of the system's own that are read after the start.
@@ -170,7 +200,17 @@ bool job_save_init() {
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
-         define_internal_operator<drop_job>("dropjob");
+         define_internal_operator<drop_job>("dropjob") &&
+         define_internal_operator<lay_ground>("layground") &&
+         define_internal_operator<end_pages>("EndPage");
+}
+
+void end_job_at_quit() {
+  const ps_object* procedure = dict_lookup(internaldict, ps_name(cache_name("endatquit")));
+  if (job_is_running && procedure && !execute_object(*procedure, true)) {
+    pending_error = PsError::none;
+  }
+  leave_page_device();
 }
 
 bool op::startjob() {
@@ -188,10 +228,15 @@ bool op::startjob() {
   }
   clear_stacks_to(0, permanent_dictionaries());
   forget_setup();
-  if (inside && !leave_save()) return false;
+  if (!end_pages()) return false;
+  leave_page_device();
+  if (!(inside ? leave_save() : forget_job())) return false;
   set_vm_mode(false);
+  if (lasting && !gstate_push(PushKind::save)) return false;
   if (lasting) await_setup();
-  const bool started = lasting ? name_again() : enter_save() && set_up_again();
+  // The job's page setup has gone with its save.
+  const bool started =
+      lasting ? name_again() : enter_save() && run_page_setup(false) && lay_ground();
   // The procedure that called may have gone, and what has run since has said otherwise.
   stay_in_procedure = false;
   return started && push_boolean(true);

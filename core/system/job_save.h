@@ -9,4 +9,7 @@ namespace rip {
 // From the server's save to its restore, whether the job has left that save or not.
 extern bool job_is_running;
 
+// `quit` restores all saves at once. The job's last page goes out before.
+void end_job_at_quit();
+
 }  // namespace rip

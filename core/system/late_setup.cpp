@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/graphics/gstate.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
@@ -69,7 +70,7 @@ bool set_up_first() {
                                             dictionary_stack.next);
   clear_stacks_to(0, permanent);
   const VmMode local(false);
-  const bool done = run_page_setup(true);
+  const bool done = run_page_setup(true) && lay_ground();
   if (!done && run_is_unwinding()) return false;
   const PsError error = pending_error;
   clear_stacks_to(0, permanent);
@@ -99,6 +100,11 @@ bool run_page_setup(bool lasting) {
   const ps_object* procedure =
       has_server ? dict_lookup(*server, ps_name(cache_name("setupjob"))) : nullptr;
   return !procedure || (push_boolean(lasting) && execute_object(*procedure, true));
+}
+
+bool lay_ground() {
+  clear_stacks_to(0, permanent_dictionaries());
+  return gstate_push(PushKind::save);
 }
 
 void await_setup() {

@@ -9,6 +9,9 @@ namespace rip {
 
 // Runs serverdict's `setupjob` at once. It may leave anything on the stacks.
 [[nodiscard]] bool run_page_setup(bool lasting);
+// What has been set up is what `grestoreall` and a `grestore` too many lead back to. Clears the
+// stacks.
+[[nodiscard]] bool lay_ground();
 
 // The next operator that depends on a page setup runs that first.
 void await_setup();

@@ -178,7 +178,7 @@ bool pagecount() {
 // Only a job that has printed counts, and the next one's pages start again from 1.
 bool endofjob() {
   trapzone_list_free();
-  if (!drop_abandoned_page() || !trap_default_zone_renew()) return false;
+  if (!trap_default_zone_renew()) return false;
   if (page_device.pages_rendered < 1) return true;
   page_device.pages_rendered = 0;
   ++status_settings.job_counter;

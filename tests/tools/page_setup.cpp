@@ -151,13 +151,14 @@ std::string page_setup_text(const PageOptions& options) {
     flats = " /MediaSaving true /MediaSize [" + std::to_string(options.flat_width) + " " +
             std::to_string(options.flat_height) + "]";
   }
-  return "currentpagedevice length 0 eq { " + devices +
+  return "serverdict /setupjob { pop " + devices +
          "<< /RasterRDWR (tpPGBRDWRDevice) /PageBufferType (" + kDeviceName + ") " + page + flats +
          " " + kRasters.at(options.raster) + (options.join ? " /Preseparation << >>" : "") +
          (options.run_length ? " /RunLength true /RunPartialOverprint true" : "") +
          " >> setpagedevice " +
-         (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") + "} if\n" +
-         (options.auto_showpage ? "<< /AutoShowpage true >> setsystemparams\n" : "");
+         (options.smooth ? "<< /OverrideResolution true >> setpagedevice " : "") +
+         "<< /AutoShowpage " + (options.auto_showpage ? "true" : "false") +
+         " >> setsystemparams\n" + options.prep + "} bind put\n";
 }
 
 }  // namespace rip

@@ -17,6 +17,7 @@ struct PageOptions {
   bool smooth = false;
   bool join = false;           // the plates of preseparated jobs
   bool auto_showpage = false;  // what a job has painted without showpage is a page, too
+  std::string prep;            // PostScript that runs behind the page setup
   double width = 612;          // points
   double height = 792;
   std::string folder = ".";  // for the pictures
@@ -40,7 +41,7 @@ extern bool pages_failed;  // a page buffer was wrong, or its picture could not 
 // flats that are not full are due as well.
 std::string next_flat(bool all);
 
-// PostScript for the server before each job: the page is gone when quit has started it anew.
+// Has the server set each job up inside its save, as with a page setup.
 std::string page_setup_text(const PageOptions& options);
 
 }  // namespace rip

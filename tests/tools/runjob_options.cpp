@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <sstream>
 
 namespace rip {
 namespace {
@@ -60,6 +62,13 @@ constexpr Option kOptions[] = {
      [](RunOptions& options, char**) { options.pages.join = true; }},
     {"--auto-showpage", "", "what a job leaves without showpage is a page too",
      [](RunOptions& options, char**) { options.pages.auto_showpage = true; }},
+    {"--prep", "FILE", "PostScript that sets up each job behind its page",
+     [](RunOptions& options, char** values) {
+       std::ostringstream text;
+       if (!(text << std::ifstream(values[0]).rdbuf()))
+         refuse(values[0] + std::string(" is no text"));
+       options.pages.prep = text.str();
+     }},
     {"--flats", "W H", "pages are ganged on sheets of that size in points",
      [](RunOptions& options, char** values) {
        options.pages.flat_width = positive(values[0]);

@@ -52,13 +52,7 @@ std::string text;         // that has not been read yet
 
 int32_t debug = 0, job_failed = 0;
 
-// Parameters of the system and of devices are not part of a save. Only a job that has left its own
-// may change them for good.
-struct Parameters {
-  system_params_record system;
-  IccInstallRequest embedded_profiles = {};
-};
-std::optional<Parameters> parameters_before;
+IccInstallRequest embedded_profiles_before = {};
 
 struct TextParam {
   std::string_view name;
@@ -83,21 +77,9 @@ void finish_boot() {
   OpenToRemoteCommands();
 }
 
-void keep_parameters() {
-  parameters_before = Parameters{system_params};
-  if (auto* request = icc_device_request("jobicc")) parameters_before->embedded_profiles = *request;
-}
-
-void put_back(const Parameters& before) {
-  system_params = before.system;
-  if (auto* request = icc_device_request("jobicc")) *request = before.embedded_profiles;
-}
-
 void forget_job_settings() {
   ReleaseServerDevices();
   clear_unheld_accelerator_claims();
-  EndJobOutputState(!parameters_before);
-  if (parameters_before) put_back(*std::exchange(parameters_before, {}));
   // With one the server could not set up the next job.
   system_params.SystemParamsPassword.clear();
   if (device_entry* pages = device_find("pagebuffer"); pages && pages->type)
@@ -127,10 +109,7 @@ bool begin_job() {
     return false;
   }
   job_failed = 0;
-  if (!job.input.empty()) {
-    keep_parameters();
-    ProtectServerDevices();
-  }
+  if (!job.input.empty()) ProtectServerDevices();
   JobStarted(job.number);
   text = SetupText(job);
   if (!job.page_setup.empty()) {
@@ -251,7 +230,6 @@ ParamResult config_device_set_param(device_entry* /*device*/, const device_param
   if (name == "ConfigLanguageLevel") return set_language_level(*param);
   if (name == "ConfigJobFile") return set_job_file(*param);
   if (name == "ConfigPageLeft") return fail_for_page_left();
-  if (name == "ConfigJobLasted") return parameters_before.reset(), ParamResult::accepted;
   if (name == "ConfigMountInputs") {
     return MountChannelDevices() ? ParamResult::accepted : ParamResult::configuration_error;
   }
@@ -276,6 +254,7 @@ ParamResult config_device_get_param(device_entry* /*device*/, device_param* para
 }  // namespace
 
 void ResetConfigDeviceOnQuit() {
+  TakeBackDeviceSettings();
   end_job();
   if (job.kind == JobKind::channel) {
     // The job that belongs to the one before waits for its turn like any other.
@@ -285,6 +264,16 @@ void ResetConfigDeviceOnQuit() {
   job = {};
   phase = Phase::unopened;
   QuiesceInputChannels();
+}
+
+void KeepDeviceSettings() {
+  EndJobOutputState(true);
+  if (auto* request = icc_device_request("jobicc")) embedded_profiles_before = *request;
+}
+
+void TakeBackDeviceSettings() {
+  EndJobOutputState(false);
+  if (auto* request = icc_device_request("jobicc")) *request = embedded_profiles_before;
 }
 
 bool ConfigDeviceRunning() {

@@ -10,6 +10,9 @@ namespace rip {
 
 extern device_type config_device_type;  // 5
 
+// What a job sets here lasts only when it has left its save.
+void KeepDeviceSettings();
+void TakeBackDeviceSettings();
 // `quit` has ended the job, and the server begins again with the boot job.
 void ResetConfigDeviceOnQuit();
 

@@ -1,3 +1,3 @@
 #!/usr/bin/env bash
-# runjob: --dpi 300 --size 245 100 as_plates.inc
+# runjob: --dpi 300 --size 245 100 --prep as_plates.inc
 exec "${0%/*}/../drivers/from_dvips.make"
