@@ -173,6 +173,16 @@ TEST_F(IccJob, ABadProfileIsReportedAndTheNextJobRuns) {
             "File \"x\" not found\n\nfalse\nnext\n");
 }
 
+TEST_F(IccJob, WhatIsNotInstalledIsNotSaidToBe) {
+  const std::string use = " /Name (Web) /InterpretAs true ";
+  EXPECT_EQ(run({install(kSrgb, use + "/DeviceName (Pres)") + "= pop " + install(kSrgb, use) +
+                 "= pop " + install(kSrgb, "/Name (Web) /DeviceName (Press) /DeviceLink true") +
+                 "= pop " + install(kSrgb, "/Name (Web)") + "= pop"}),
+            "Profile \"Web\" is not installed: there is no device \"Pres\"\nfalse\n"
+            "Profile \"Web\" is not installed: there is no device \"\"\nfalse\n"
+            "Profile \"Web\" is of no kind that can be installed so\nfalse\ntrue\n");
+}
+
 TEST_F(IccJob, TheFilesOfAJobGoWithIt) {
   const std::string files = "0 (%fs%tmp/icc*) { pop 1 add } 99 string filenameforall =\n";
   const std::string page = "save " + embedded(kSrgb, 3) + "0 0 1 1 rectfill " + files + "restore ";

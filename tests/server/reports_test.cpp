@@ -31,6 +31,7 @@ TEST(Reports, EachFileHasItsLine) {
   };
   Server server;
   server.set("Page Setups/Plates", "/HWResolution [72 72]");
+  server.set("ConfigureRIP", "/TMPPrefix (/proc/nowhere/)");
   for (const auto& file : kFiles) server.drop(file.name, file.text, file.channel);
   std::string said = server.run();
   for (size_t at; (at = said.find(server.dv.path() + "/")) != said.npos;)
@@ -38,6 +39,7 @@ TEST(Reports, EachFileHasItsLine) {
   for (const auto& file : kFiles) {
     EXPECT_EQ(lines_after(said, "File \"" + std::string(file.name) + "\" "), file.line) << said;
   }
+  EXPECT_EQ(count_of(said, "Workspace folder \"/proc/nowhere/\" can't be written"), 1) << said;
 }
 
 TEST(Reports, APageThatNobodyHasShownFailsItsJob) {
