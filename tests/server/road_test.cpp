@@ -141,13 +141,18 @@ TEST(Road, WhatTheRipRunsIsNotTheJobs) {
   server.drop("lasting", "serverdict begin 0 exitserver " +
                              own_words.substr(0, own_words.find("/scenes")) +
                              "systemdict { //redefine exec } bind forall");
+  server.drop("picture", output_of("pgmramp -lr 9 9 | pamtogif -quiet"));
   for (const char* channel : {"Proof", "Plates"})
     server.drop("next", "0 0 9 9 rectfill showpage", channel);
   const std::string said = server.run();
   const std::string jobs = "handleerror was called; ";  // which is there for that
-  const std::string next =
-      "serverdict was called; statusdict was called; rectfill was called; showpage was called";
-  EXPECT_EQ(lines_after(said, "The job's "), jobs + jobs + next + "; " + next) << said;
+  // What the server looks up is still its own.
+  const std::string setup = "serverdict was called; statusdict was called; ";
+  const std::string next = setup + "rectfill was called; showpage was called";
+  EXPECT_EQ(lines_after(said, "The job's "),
+            jobs + jobs + setup + "runformat was called; " + next + "; " + next)
+      << said;
+  EXPECT_EQ(server.files("Output", "picture00.TIF").size(), 1u) << said;
 }
 
 TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {

@@ -105,8 +105,8 @@ bool guard_string(const file_record* file) {
 // `bind` exchanges only operators, and jobs may give these words another meaning, too.
 bool push_word(const file_record* file, std::string_view text) {
   const bool truth = text == "true";
-  const bool constant = truth || text == "false";
-  return (file->flags & kFileOfSystem) && constant ? push_boolean(truth) : push_name(text, true);
+  if ((file->flags & kFileOfSystem) && (truth || text == "false")) return push_boolean(truth);
+  return push_name(text, true);
 }
 
 bool push_system_name(int number) {
