@@ -99,6 +99,10 @@ TEST_F(LastingJobs, LeaveNothingOnTheNextPages) {
        "/IgnoreSetBlackGeneration true /VignetteReplacement true >> setuserparams "
        "<< /AutoShowpage false /OverrideFrequency 9 /OverrideAngle 9 /PoorPattern true "
        "/AccurateScreens true /ScreenRotate true >> setsystemparams 10 10 30 30 rectfill showpage"},
+      {"CMYK",
+       "true setoverprint << /TrapWidth 5 >> settrapparams 3 5 sethalftonephase "
+       "<< /DetectSeparation true /Separation (Cyan) >> setsystemparams "
+       "10 10 30 30 rectfill showpage"},
   };
   const std::string kJob =
       "0.3 0.2 0.1 0 setcmykcolor 0 0 40 144 rectfill 0.4 0.5 0.6 setrgbcolor 20 20 50 50 rectfill "
