@@ -141,7 +141,7 @@ TEST_F(MadeRenderings, PagesGoOutMeanwhileAndAnInterruptLeavesNothing) {
           progress_dials.position = [](int64_t position, int which, int kind) {
             if (kind == kCrdGenDial && which == 0) dial_moved(position);
           };
-          print("showpage " + gray(50));
+          print("1 0 0 0 setcmykcolor 0 0 4 4 rectfill showpage " + gray(50));
         },
         [&] {
           EXPECT_THAT(said(), HasSubstr("interrupt"));
