@@ -54,6 +54,12 @@ void follow() {
   });
 }
 
+// Proofs may show the paper of the press, which takes all inks.
+bool has_tinted_paper() {
+  const dl_color_entry* paper = dl_page.bands ? dl_page.bands[0].head->object->color : nullptr;
+  return paper && paper->kind == ColorKind::colorants;
+}
+
 }  // namespace
 
 std::string_view sepdetect_ink_of_screen() {
@@ -153,7 +159,7 @@ std::string_view sepdetect_method_name() {
 
 bool sepdetect_single_separation(const colorant_set& page) {
   return system_params.DetectSeparation && may_give_one_plate(page) && !marks.colored &&
-         page_name != kCompositePage;
+         page_name != kCompositePage && !has_tinted_paper();
 }
 
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant) {
