@@ -96,6 +96,10 @@ TEST_F(PressOperator, GetsSoundPlatesFromNewAndFromDeliveredPageSetups) {
       const auto logo =
           plates("%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 9 9\n0 0 9 9 rectfill\n", setup);
       EXPECT_EQ(logo.size(), 1u) << setup;
+      print("%!\n0 0 9 9 rectfill showpage showpage 0 0 9 9 rectfill showpage", setup);
+      std::string numbers;
+      for (const Film& film : take_films()) numbers += film.ink() > 0 ? film.name.substr(0, 3) : "";
+      EXPECT_EQ(numbers, "1. 3. ") << setup;
     }
   });
 }
