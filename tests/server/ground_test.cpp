@@ -127,17 +127,19 @@ TEST(Ground, SheetsThatAreHalfFullComeOutHoweverAJobEnds) {
 
 TEST(Ground, ParametersLastWhenTheyAreSetInTheLastingPart) {
   Server server;
-  const std::string tell = " (memory ) print currentsystemparams /TotalMemoryImages get = ";
-  auto set = [](const char* size) {
-    return "<< /TotalMemoryImages " + std::string(size) + " >> setsystemparams ";
+  const std::string tell =
+      " (set ) print currentsystemparams /TotalMemoryImages get 20 string cvs print "
+      "(%jobicc%) currentdevparams /JobLocal get { ( for the job) } { ( for all) } ifelse = ";
+  auto set = [](const char* size, const char* local) {
+    return "<< /TotalMemoryImages " + std::string(size) + " >> setsystemparams (%jobicc%) " +
+           "<< /JobLocal " + local + " >> setdevparams ";
   };
-  server.drop("a", "%!\n" + set("11000000") + "true 0 startjob pop" + tell + set("22000000") +
-                       "false 0 startjob pop " + set("33000000"));
-  server.drop("b", "%!\n" + tell + set("44000000"));
+  server.drop("a", "%!\n" + set("11000000", "true") + "true 0 startjob pop " +
+                       set("22000000", "false") + "false 0 startjob pop " +
+                       set("33000000", "true"));
+  server.drop("b", "%!\n" + tell + set("44000000", "true"));
   server.drop("c", "%!\n" + tell);
-  const std::string told = lines_after(server.run(), "memory ");
-  EXPECT_EQ(told.substr(told.find(';')), "; 22000000; 22000000") << told;
-  EXPECT_NE(told.substr(0, 8), "11000000");
+  EXPECT_EQ(lines_after(server.run(), "set "), "22000000 for all; 22000000 for all");
 }
 
 }  // namespace
