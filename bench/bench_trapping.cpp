@@ -120,6 +120,102 @@ std::string traced_photograph() {
          ") >> setdevparams 500 700 div dup scale (%traced%bench_trapping.eps) run ";
 }
 
+// ---------------------------------------------------------------- crowds
+
+// Gradients as converters write them: polygons over each other, from the outside in.
+std::string polygon_gradients(int gradients, int steps) {
+  return "/steps" + str(steps) +
+         "def /disc { /r exch def 0 6 359 { /a exch def a cos r mul a sin r mul a 0 eq { moveto } "
+         "{ "
+         "lineto } ifelse } for closepath } def 0 1" +
+         str(gradients - 1) +
+         "{ gsave dup 6 mod 80 mul 45 add exch 6 idiv 80 mul 45 add translate 0 1 steps 1 sub { "
+         "steps "
+         "div dup 1 exch sub dup 3 -1 roll exch .3 0 setcmykcolor newpath 38 mul disc fill } for "
+         "grestore } for ";
+}
+
+std::string wheel(int slices) {
+  return "/N" + str(slices) +
+         "def 0 1 N 1 sub { dup N div 1 1 sethsbcolor 250 250 moveto 250 250 200 4 -1 roll dup 360 "
+         "mul "
+         "N div exch 1 add 360 mul N div arc closepath fill } for ";
+}
+
+std::string heat_map(int cells) {
+  return "/N" + str(std::sqrt(cells)) +
+         "def /s 100 N div def 5 srand 0 1 N 1 sub { 0 1 N 1 sub { 1 index 9 mul sin .3 mul rand "
+         "100 mod 500 div add .4 add dup 0 3 -1 roll 1 exch sub setrgbcolor s mul 100 add 1 index "
+         "s mul 100 "
+         "add exch s s rectfill } for pop } for ";
+}
+
+// Of a function over a plane, as quadrilaterals from the back to the front.
+std::string surface(int lines) {
+  return "/N" + str(lines) +
+         "def /h { N div 720 mul cos exch N div 540 mul sin mul } def /at { /y exch def /x exch "
+         "def x "
+         "y add 150 mul N div 100 add x y sub N add 100 mul N div 80 add x y h 60 mul add } def N "
+         "1 sub "
+         "-1 0 { /v exch def 0 1 N 1 sub { /u exch def u v h 1 add 2 div dup 1 exch sub .2 exch "
+         "setrgbcolor u v at moveto u 1 add v at lineto u 1 add v 1 add at lineto u v 1 add at "
+         "lineto "
+         "closepath fill } for } for ";
+}
+
+std::string scatter_plot(int dots) {
+  return "5 srand /g { 0 6 { rand 1000 mod add } repeat 3000 sub 15 div 250 add } def" + str(dots) +
+         "{ [ { .1 .5 .7 } { 1 .5 0 } { .2 .6 .2 } { .8 .2 .2 } ] rand 4 mod get exec setrgbcolor "
+         "newpath g g 3 0 360 arc fill } repeat ";
+}
+
+std::string guilloche(int lines) {
+  return "0 .2 .1 0 setcmykcolor 0 0 500 500 rectfill .8 0 .1 0 setcmykcolor .25 setlinewidth /N" +
+         str(lines) +
+         "def 0 1 N 1 sub { 360 mul N div /p exch def 0 1 300 { /k exch def k 1.5 mul 25 add k 6 "
+         "mul p "
+         "add sin k 1.6 mul sin 30 mul 60 add mul k 10 mul p 2 mul add sin 25 mul add 250 add k 0 "
+         "eq { "
+         "moveto } { lineto } ifelse } for stroke } for ";
+}
+
+const std::string kDithered =
+    "0 0 1 0 setcmykcolor 0 0 500 500 rectfill 0 0 0 1 setcmykcolor 100 100 translate 288 288 "
+    "scale "
+    "/s 150 string def 1200 1200 true [1200 0 0 1200 0 0] "
+    "{ 0 1 149 { s exch rand 255 and put } for s } imagemask ";
+
+void trap_page(const std::string& name, int dpi, const std::string& program) {
+  must("<< /PageSize [500 500] /HWResolution [" + str(dpi) + str(dpi) + "] >> setpagedevice " +
+       program);
+  if (!end_vignette_run()) exit(2);
+  bench((name + ", at" + str(dpi) + "dpi").c_str(), 1, [] {
+    TrappedPage trapped;
+    if (!trapped.make()) exit(2);
+  });
+}
+
+// Each twice, to see how it grows.
+void measure_crowds() {
+  const struct {
+    const char* name;
+    std::string (*draw)(int);
+    int count;
+  } crowds[] = {
+      {"slices of a colour wheel", wheel, 180},
+      {"cells of a heat map", heat_map, 20000},
+      {"lines a side of a surface", surface, 56},
+      {"dots of a scatter plot", scatter_plot, 4000},
+      {"lines of a guilloche", guilloche, 80},
+      {"steps of a gradient", [](int steps) { return polygon_gradients(1, steps); }, 512},
+      {"gradients of 312 steps", [](int count) { return polygon_gradients(count, 312); }, 17}};
+  for (const auto& [name, draw, count] : crowds) {
+    for (const int times : {1, 2})
+      trap_page(str(count * times).substr(1) + name, 300, draw(count * times));
+  }
+  trap_page("a dithered picture on a tint", 600, kDithered);
+}
+
 // Too long for valgrind.
 void measure_drawings() {
   const std::string photograph = traced_photograph();
@@ -129,14 +225,7 @@ void measure_drawings() {
                                         {"360 rays from a point", kRays},
                                         {"a chart of 320 curves", kChart},
                                         {"a photograph in outlines", photograph}}) {
-      if (program.empty()) continue;
-      must("<< /PageSize [500 500] /HWResolution [" + str(dpi) + str(dpi) + "] >> setpagedevice " +
-           program);
-      if (!end_vignette_run()) exit(2);
-      bench((std::string(name) + ", at" + str(dpi) + "dpi").c_str(), 1, [] {
-        TrappedPage trapped;
-        if (!trapped.make()) exit(2);
-      });
+      if (!program.empty()) trap_page(name, dpi, program);
     }
   }
 }
@@ -156,5 +245,5 @@ int main() {
   measure("black text on paper, a character", 10, 10, false);
   measure("5,000 characters on tints and 1,000 shapes, each", 10, 10, true);
   measure("a tenth of them, each", 2, 5, true);
-  if (!RUNNING_ON_VALGRIND) measure_drawings();
+  if (!RUNNING_ON_VALGRIND) measure_crowds(), measure_drawings();
 }

@@ -484,6 +484,19 @@ TEST_F(TrappedPlates, ColourScalingLightensTheTrap) {
   EXPECT_EQ(band(kYellow, kBlack).tints, inks(0, 0, 1, 1)) << "never against black";
 }
 
+// Labels are printed on tinted or white grounds, on which their fields need no traps.
+TEST_F(TrappedPlates, ACentreLineTrapEndsWhereItsColoursDo) {
+  host_.params.sliding_trap_limit = 0.7f;
+  begin_scene(cmyk(0, 0, 0.1f, 0));
+  host_.add(rectangle(30, 40, 60, 80), cmyk(0.7f, 0, 0.1f, 0));
+  host_.add(rectangle(60, 40, 90, 80), cmyk(0, 0.6f, 0.1f, 0));
+  trap();
+  for (int y = 0; y < 120; y++) {
+    const Tints& tints = plates_.at(60, y);
+    EXPECT_EQ(tints[0] > 0 && tints[1] > 0, y >= 40 && y < 80) << y;
+  }
+}
+
 TEST_F(TrappedPlates, ACentreLineTrapIsPaintedOnceAboveBoth) {
   host_.params.sliding_trap_limit = 0.7f;
   for (const auto& [ground, square] : {std::pair(kCyan, kMagenta), {kMagenta, kCyan}}) {

@@ -172,6 +172,18 @@ TEST_F(StandInTest, NonsenseLosesThePageEvenIfThePluginCarriesOn) {
   }
 }
 
+// An outline would have a point for nearly every pixel.
+TEST_F(StandInTest, ADitheredPictureHasNoOutline) {
+  constexpr int kPlenty = 1'000'000;
+  StandIn::calls_left = kPlenty;
+  page(trapped() + " /PageSize [300 300]",
+       "clippath settrapzone Y 0 0 300 300 rectfill K gsave 300 300 scale 300 300 true "
+       "[300 0 0 300 0 0] { 38 string 0 1 37 { 1 index exch rand 8 idiv 255 and put } for } "
+       "imagemask grestore");
+  EXPECT_GT(StandIn::calls_left, kPlenty - 100);
+  EXPECT_LT(StandIn::calls_left, kPlenty);
+}
+
 TEST_F(StandInTest, AClipThatIsLeftSavedEndsWithItsZone) {
   StandIn::script = [](Callbacks c) {
     return make_trap(c) && c.trapcb_clipsave(nullptr) && c.trapcb_newpath(nullptr) &&

@@ -3,6 +3,7 @@
 
 #include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
@@ -80,6 +81,20 @@ GPS_shape VePageGrid::cells_of(VePrim& prim) const {
   path.make_private().transform(to_cells_);
   GPS_fill_path_shape(target, path, prim.rule, kDoubt);
   return cells;
+}
+
+bool VePageGrid::is_near_image(VePrim& prim) {
+  if (has_image_.empty()) {
+    has_image_.resize(cells_.size());
+    for (size_t i = 0; i < cells_.size(); i++) {
+      has_image_[i] = std::ranges::any_of(
+          cells_[i], [&](uint32_t number) { return vePrimIsIndeterminate(*prims_[number]); });
+    }
+  }
+  return std::ranges::any_of(cells_of(prim).spans, [&](const GPS_span& span) {
+    const auto row = has_image_.begin() + ptrdiff_t(span.y) * (bounds_.xmax + 1);
+    return std::any_of(row + span.first, row + span.last + 1, [](uint8_t has) { return has != 0; });
+  });
 }
 
 Vec<VePrim*> VePageGrid::near(VePrim& prim) {

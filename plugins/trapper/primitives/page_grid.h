@@ -18,6 +18,9 @@ class VePageGrid {
   // The same for what lies within `reach` of the lines of a path.
   Vec<VePrim*> near(const PathRef& path, double reach);
 
+  // Whether an image or gradient shares a cell with the primitive.
+  bool is_near_image(VePrim& prim);
+
   // So many shapes lie close together that comparing them in pairs would take long.
   bool is_crowded() const { return crowding_ > kMostCrowding; }
 
@@ -39,6 +42,7 @@ class VePageGrid {
   GPS_matrix to_cells_;
   GPS_bounds bounds_;         // of the cells
   Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
+  Vec<uint8_t> has_image_;    // of the same cells
   uint64_t crowding_ = 0;     // the cubes of their numbers, where they are many
   Vec<uint32_t> found_in_;    // the last search that has found each
   uint32_t searches_ = 0;

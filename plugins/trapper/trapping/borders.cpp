@@ -6,6 +6,7 @@
 #include "plugins/trapper/trapping/borders.h"
 
 #include "plugins/trapper/graphics/scan.h"
+#include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
@@ -85,6 +86,8 @@ class Steps {
 
   struct Run {
     uint32_t first, last;
+
+    bool goes_on_with(uint32_t step) const { return step <= last + 1 + kSame; }
   };
 
   // Calls `each(step, middle, side)`, with the place in pixels and the way one pixel to the left.
@@ -167,7 +170,7 @@ class Steps {
   };
 
   const Line* line_of(uint32_t step) const {
-    return &*std::ranges::upper_bound(lines_, step, {}, &Line::first) - 1;
+    return &*(std::ranges::upper_bound(lines_, step, {}, &Line::first) - 1);
   }
   // Where a ring ends, that is its last line's.
   GPS_point start_of(uint32_t step) const {
@@ -193,12 +196,11 @@ class Steps {
 class VeBorderWalk {
  public:
   VeBorderWalk(VeBorders& borders, VeVp& viewport)
-      : borders_(borders), viewport_(viewport), pixels_(viewport.box), relations_(1 << 12) {
-    double widest = 0;
-    for (int index : {kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth}) {
-      widest = std::max(widest, VeGetCurDefaultSpreadWidth(index));
-    }
-    reach_ = widest * pixels_.scale();
+      : borders_(borders),
+        viewport_(viewport),
+        pixels_(box_with_edges(viewport)),
+        relations_(1 << 12) {
+    reach_ = widest_trap() * pixels_.scale();
   }
 
   void go() {
@@ -229,8 +231,36 @@ class VeBorderWalk {
   struct Note {
     Number spreader, receiver;
     VeBorder::Place place;
-    uint32_t step;
+    Steps::Run run;
+
+    auto trap() const { return std::tuple(spreader, receiver, place); }
   };
+
+  static double widest_trap() {
+    double widest = 0;
+    for (const int index : {kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth}) {
+      widest = std::max(widest, VeGetCurDefaultSpreadWidth(index));
+    }
+    return widest;
+  }
+
+  // Grounds have them only along the sides of the page.
+  static GPS_box box_with_edges(VeVp& viewport) {
+    const double unit = rip_pixel(), margin = widest_trap() + 4 * unit;
+    const GPS_box inside = viewport.box.grown(-2 * unit);
+    GPS_box edges;
+    for (VePrim* prim : viewport.atoms) {
+      const GPS_box box = veClipCPrim(*prim);
+      const bool is_ground = box.contains(inside) && !veCutPrim({prim}, inside).has_edges;
+      if (prim->object && !is_ground) edges.add(box);
+    }
+    edges = GPS_bbox_intersection(edges.grown(margin), viewport.box);
+    if (edges.empty()) return viewport.box;
+    const auto from = [&](double v, double first) {
+      return first + std::floor((v - first) / unit) * unit;
+    };
+    return {from(edges.x0, viewport.box.x0), from(edges.y0, viewport.box.y0), edges.x1, edges.y1};
+  }
 
   static Number number_of(const VePrim& prim) { return Number(prim.z_order + 1); }
   VePrim& prim_of(Number number) const { return *viewport_.atoms[number - 1]; }
@@ -272,7 +302,16 @@ class VeBorderWalk {
   }
 
   void note(Number spreader, Number receiver, VeBorder::Place place, uint32_t step) {
-    if (relation(spreader, receiver).spreads) notes_.push_back({spreader, receiver, place, step});
+    if (!relation(spreader, receiver).spreads) return;
+    constexpr size_t kAtATime = 8;
+    const Note found = {spreader, receiver, place, {step, step}};
+    for (Note& before : std::span(notes_).last(std::min(notes_.size(), kAtATime))) {
+      if (before.trap() == found.trap() && before.run.goes_on_with(step)) {
+        before.run.last = step;
+        return;
+      }
+    }
+    notes_.push_back(found);
   }
 
   // What lies behind the receiver within reach of the spreader.
@@ -311,22 +350,19 @@ class VeBorderWalk {
   }
 
   void add_noted() {
-    const auto pair_of = [](const Note& note) {
-      return std::tuple(note.spreader, note.receiver, note.place);
-    };
-    std::ranges::sort(notes_, {}, [&](const Note& note) {
-      return std::tuple_cat(pair_of(note), std::tuple(note.step));
+    std::ranges::sort(notes_, {}, [](const Note& note) {
+      return std::tuple_cat(note.trap(), std::tuple(note.run.first));
     });
     for (size_t i = 0; i < notes_.size();) {
       poll_host();
       const Note& first = notes_[i];
       runs_.clear();
-      for (; i < notes_.size() && pair_of(notes_[i]) == pair_of(first); i++) {
-        const uint32_t step = notes_[i].step;
-        if (runs_.empty() || step > runs_.back().last + 1 + Steps::kSame) {
-          runs_.push_back({step, step});
+      for (; i < notes_.size() && notes_[i].trap() == first.trap(); i++) {
+        const Steps::Run run = notes_[i].run;
+        if (!runs_.empty() && runs_.back().goes_on_with(run.first)) {
+          runs_.back().last = std::max(runs_.back().last, run.last);
         } else {
-          runs_.back().last = step;
+          runs_.push_back(run);
         }
       }
       add(first);
@@ -353,30 +389,30 @@ class VeBorderWalk {
     }
     ends_.clear();
     steps_.write(runs_, *border.edge, ends_);
-    if (trap.from_image) return;
+    // Narrow ones meet all the same, for each goes on for a pixel.
+    constexpr double kNarrow = 2.5;
+    if (trap.from_image || trap.line_width * pixels_.scale() < kNarrow) return;
     for (const GPS_point end : ends_) {
-      if (!with_upper || ends_in_colour(end, note)) {
+      if (!with_upper || goes_on_at(end, note)) {
         veAddRoundEnd(*border.edge, end);
       }
     }
   }
 
-  // A trap that lies on both sides of its edge would stick out onto paper, and onto any colour that
-  // has no trap with either.
-  bool ends_in_colour(GPS_point end, const Note& pair) {
+  bool goes_on_at(GPS_point end, const Note& pair) {
     const GPS_point p = pixels_.place_of(end);
-    bool in_colour = false;
+    const RipColour a = RipColour::of(prim_of(pair.spreader)),
+                    b = RipColour::of(prim_of(pair.receiver));
+    bool goes_on = false;
+    Number last = 0;
     for (int turn = 0; turn < 8; turn++) {
       const Number third = pixels_.at(p + heading(turn * kPi / 4) * 1.5);
-      if (third == 0 || third == pair.spreader || third == pair.receiver) continue;
-      if (RipColour::of(prim_of(third)).is_white()) return false;
-      in_colour = in_colour ||
-                  std::ranges::any_of(std::array{pair.spreader, pair.receiver}, [&](Number one) {
-                    return relation(one, third).same_colour || relation(one, third).spreads ||
-                           relation(third, one).spreads;
-                  });
+      if (third == last || third == 0 || third == pair.spreader || third == pair.receiver) continue;
+      last = third;
+      if (!veTrapGoesOnAt(prim_of(third), a, b)) return false;
+      goes_on = true;
     }
-    return in_colour;
+    return goes_on;
   }
 
   VeBorders& borders_;

@@ -20,7 +20,8 @@ bool veTopColorOverPrints(RipColour top, RipColour bottom) {
   return false;
 }
 
-// Paper can show only if each colour is clearly the darker on some separation.
+}  // namespace
+
 bool veColorsRequireTrap(RipColour receiver, RipColour spreader) {
   bool receiver_is_darker = false, spreader_is_darker = false;
   for (int32_t i = 0; i < separation_count(); i++) {
@@ -41,6 +42,8 @@ bool veColorsRequireTrap(RipColour receiver, RipColour spreader) {
   }
   return false;
 }
+
+namespace {
 
 // The larger tint on each separation, pulled towards the receiver's density by the colour scaling.
 SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
@@ -151,6 +154,12 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
     info.reason = VeCalcSpreadColor(info);
   }
   return info;
+}
+
+bool veTrapGoesOnAt(const VePrim& third, RipColour a, RipColour b) {
+  const RipColour colour = RipColour::of(third);
+  return vePrimIsIndeterminate(third) || veColorsRequireTrap(colour, a) ||
+         veColorsRequireTrap(colour, b);
 }
 
 bool CheckCenterLine(RipColour a, RipColour b) {

@@ -52,6 +52,12 @@ struct VeSpreadInfo {
 
 VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp& viewport);
 
+// Paper can show only if each colour is clearly the darker on some separation.
+bool veColorsRequireTrap(RipColour receiver, RipColour spreader);
+// Whether a centre-line trap goes on round the corner, where it ends at a third primitive. Beside
+// one that has no trap with either colour it would stick out.
+bool veTrapGoesOnAt(const VePrim& third, RipColour a, RipColour b);
+
 // Colours of like density share their trap.
 bool CheckCenterLine(RipColour a, RipColour b);
 

@@ -90,9 +90,10 @@ bool vePrimIsRealChoked(VePrim& prim, VeVp& viewport) {
     return false;
   if (!prim.real_choked) {
     bool choked = false;
-    for_each_choking_spread(prim, viewport, [&](const VeSpreadInfo& info) {
+    const auto look_at = [&](const VeSpreadInfo& info) {
       choked = choked || VePrimsZoneIntersect(info.spreader, prim);
-    });
+    };
+    if (veGrid(viewport).is_near_image(prim)) for_each_choking_spread(prim, viewport, look_at);
     prim.real_choked = choked;
   }
   return *prim.real_choked;

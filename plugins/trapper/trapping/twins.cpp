@@ -100,14 +100,14 @@ PathRef with_round_ends(PathRef edge, Wanted wanted) {
   return edge;
 }
 
-// A trap that lies on both sides of its edge would stick out onto paper.
+// Not when it is a trap that lies on both sides of its edge.
 bool ends_in_colour(GPS_point end, std::span<const Neighbour> neighbours,
                     const VeSpreadInfo& info) {
   const GPS_box speck = GPS_box::around(end, end).grown(rip_pixel());
   for (const Neighbour& each : std::views::reverse(neighbours)) {
     if (each.prim == &info.spreader || each.prim == &info.receiver) continue;
     if (!veCutPrim({each.prim}, speck).outlines.empty())
-      return !RipColour::of(*each.prim).is_white();
+      return veTrapGoesOnAt(*each.prim, info.spreader_colour, info.receiver_colour);
   }
   return false;
 }
