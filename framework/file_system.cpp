@@ -6,6 +6,7 @@
 #include "framework/control.h"
 #include "framework/format.h"
 #include "framework/paths.h"
+#include "platform/ending.h"
 #include "platform/files.h"
 #include "platform/permissions.h"
 #include "platform/process.h"
@@ -60,6 +61,13 @@ bool delete_path(fwError& error, const std::string& name) {
   return FwErrorSetSystem(error, code, name);
 }
 
+// A program that was killed has left it. Whoever still writes it holds its lock.
+bool is_abandoned(const std::string& path) {
+  platform::File file;
+  return platform::open_file(path, platform::kWrite, file) == platform::Error::none &&
+         platform::lock_file(file) == platform::Error::none;
+}
+
 // Opens a new file in the folder, under a name that nobody has.
 bool open_temporary(fwError& error, std::string_view folder, std::string& name,
                     platform::File& file) {
@@ -67,7 +75,13 @@ bool open_temporary(fwError& error, std::string_view folder, std::string& name,
   for (int number = 0; number < 1000; ++number) {
     name = FwFormat(FormatMode::plain, "%s.copy%03d", folder, number);
     platform::Error code = platform::open_file(name, kFlags, file);
-    if (code != platform::Error::exists) return FwErrorSetSystem(error, code, name);
+    if (code == platform::Error::exists && is_abandoned(name)) {
+      static_cast<void>(platform::delete_file(name));
+      code = platform::open_file(name, kFlags, file);
+    }
+    if (code == platform::Error::exists) continue;
+    if (code == platform::Error::none) static_cast<void>(platform::lock_file(file));
+    return FwErrorSetSystem(error, code, name);
   }
   return FwErrorSet(error, fwErrorNoTempName);
 }
@@ -81,7 +95,9 @@ bool copy_data(fwError& error, const std::string& from, platform::File& target,
   std::string buffer(0x10000, 0);
   size_t got = buffer.size();
   for (int64_t position = 0; got == buffer.size(); position += static_cast<int64_t>(got)) {
-    if (FcControlPoll(false, true)) return FwErrorSet(error, fwErrorAbort);
+    // It may take longer than a program has that is told to stop.
+    if (FcControlPoll(false, true) || platform::stop_requested())
+      return FwErrorSet(error, fwErrorAbort);
     code = platform::read_at(source, position, buffer.data(), buffer.size(), got);
     if (!FwErrorSetSystem(error, code, from)) return false;
     code = platform::write_at(target, position, buffer.data(), got);
@@ -170,6 +186,7 @@ bool FwFileCopy(fwError& error, const std::string& from, const std::string& to, 
       !open_temporary(error, FwFileParent(target), temporary, file)) {
     return false;
   }
+  const platform::File lock = another_opening(file);  // until the file has its name
   bool copied = copy_data(error, source, file, target);
   if (copied) {
     // Not every volume keeps these; the copy is good without them.

@@ -269,6 +269,8 @@ Error disk_space(const std::string& path, DiskSpace& space) {
   space.total = uint64_t{status.f_blocks} * status.f_frsize;
   space.free = uint64_t{status.f_bavail} * status.f_frsize;
   space.block = static_cast<uint32_t>(status.f_frsize);
+  // Some volumes make room for files as they come, and count none.
+  space.free_files = status.f_files ? status.f_favail : UINT64_MAX;
   return Error::none;
 }
 

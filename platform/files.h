@@ -103,6 +103,7 @@ struct DiskSpace {
   uint64_t total = 0;
   uint64_t free = 0;  // for this user
   uint32_t block = 0;
+  uint64_t free_files = 0;  // that can still be made, however small they are
 };
 Error disk_space(const std::string& path, DiskSpace& space);
 

@@ -137,23 +137,44 @@ unsigned platform_flags(int32_t flags) {
   return result;
 }
 
+size_t free_place() {
+  return static_cast<size_t>(
+      std::ranges::find_if(open_files, [](const OpenFile& open) { return !open.file.is_open(); }) -
+      open_files.begin());
+}
+
+// Other files may be opened and closed meanwhile.
+bool is_tried_again() {
+  return WritesWithoutWaiting::count == 0 && host_services.wait_on_full_disk &&
+         host_services.wait_on_full_disk();
+}
+
+// What has ended the wait for room is not the disk's fault.
+int32_t outcome_of_wait(device_entry* device, platform::Error error) {
+  return error == platform::Error::no_space && !poll_interrupt()
+             ? refuse(device, DeviceError::interrupt)
+             : outcome(device, error);
+}
+
 int32_t os_open(device_entry* device, const char* name, int32_t flags) {
   if (!name || !*name) return refuse(device, DeviceError::undefinedfilename);
-  size_t place = 0;
-  while (place < open_files.size() && open_files[place].file.is_open()) ++place;
   // Jobs leave some to the program, which goes on with its pages and settings meanwhile.
   const size_t most = std::min<size_t>(0xffff, platform::most_open_files() / 4 * 3);
-  if (place >= most) return refuse(device, DeviceError::limitcheck);
+  if (free_place() >= most) return refuse(device, DeviceError::limitcheck);
 
   std::string path = path_of(device, name, flags & kOpenCreate ? PathUse::create : PathUse::search);
   platform::File file;
-  platform::Error error = platform::open_file(path, platform_flags(flags), file);
-  if (error == platform::Error::not_found && (flags & kOpenCreate)) {
-    make_folders_for(path);
+  platform::Error error;
+  do {
     error = platform::open_file(path, platform_flags(flags), file);
-  }
-  if (error != platform::Error::none) return outcome(device, error);
+    if (error == platform::Error::not_found && (flags & kOpenCreate)) {
+      make_folders_for(path);
+      error = platform::open_file(path, platform_flags(flags), file);
+    }
+  } while (error == platform::Error::no_space && is_tried_again());
+  if (error != platform::Error::none) return outcome_of_wait(device, error);
 
+  const size_t place = free_place();
   if (place == open_files.size()) open_files.emplace_back();
   OpenFile& slot = open_files[place];
   slot.file = std::move(file);
@@ -174,12 +195,6 @@ int32_t os_read(device_entry* device, int32_t handle, uint8_t* buffer, int32_t s
   return static_cast<int32_t>(got);
 }
 
-// Other files may be opened and closed meanwhile.
-bool is_tried_again() {
-  return WritesWithoutWaiting::count == 0 && host_services.wait_on_full_disk &&
-         host_services.wait_on_full_disk();
-}
-
 int32_t os_write(device_entry* device, int32_t handle, const uint8_t* buffer, int32_t size) {
   if (WritesWithoutWaiting::count == 0 && host_services.wait_for_disk_space &&
       !host_services.wait_for_disk_space()) {
@@ -191,9 +206,7 @@ int32_t os_write(device_entry* device, int32_t handle, const uint8_t* buffer, in
     platform::Error error = platform::write_at(open->file, open->position, buffer,
                                                static_cast<size_t>(std::max(size, 0)));
     if (error == platform::Error::no_space && is_tried_again()) continue;
-    if (error == platform::Error::no_space && !poll_interrupt())
-      return refuse(device, DeviceError::interrupt);
-    if (outcome(device, error) < 0) return -1;
+    if (outcome_of_wait(device, error) < 0) return -1;
     open->position += size;
     return size;
   }

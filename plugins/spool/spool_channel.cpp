@@ -147,6 +147,13 @@ std::string SpoolChannel::finish_file(const std::string& name, bool failed) {
   return place;
 }
 
+// On its way to another disk it is copied. A program that ends meanwhile must not run it again.
+void SpoolChannel::note_before_move(const std::string& name, bool failed) {
+  if (failed ? config().delete_failed : config().delete_complete) return;
+  table_.keep(name, failed, JobEntry::State::owed);
+  note_ended_files();
+}
+
 const EndedJob& SpoolChannel::end_job(bool failed) {
   text_.clear();
   ended_ = {};
@@ -157,6 +164,7 @@ const EndedJob& SpoolChannel::end_job(bool failed) {
       table_.keep(name, failed, JobEntry::State::owed);
       ended_.place = path;
     } else if (table_.running_file_unchanged()) {
+      note_before_move(name, failed);
       ended_.place = finish_file(name, failed);
     } else if (is_file(path)) {
       ended_.place = path;

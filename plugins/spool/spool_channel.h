@@ -79,6 +79,7 @@ class SpoolChannel {
   // Both answer where it is then.
   std::string take_file_away(const std::string& name, bool failed);
   std::string finish_file(const std::string& name, bool failed);
+  void note_before_move(const std::string& name, bool failed);
   bool lacks_room(const std::string& name, bool failed) const;
   void note_ended_files();
 

@@ -33,8 +33,9 @@ class FullDisk : public testing::Test, public Server {
   }
   void TearDown() override { umount2((dv / "PageBuffers").c_str(), MNT_DETACH); }
 
-  bool resize_disk(int megabytes, unsigned long flags = MS_REMOUNT) {
-    const std::string size = "size=" + std::to_string(megabytes) + "m";
+  bool resize_disk(int megabytes, unsigned long flags = MS_REMOUNT, int files = 0) {
+    const std::string size =
+        "size=" + std::to_string(megabytes) + "m,nr_inodes=" + std::to_string(files);
     return mount("none", (dv / "PageBuffers").c_str(), "tmpfs", flags, size.c_str()) == 0;
   }
 };
@@ -126,6 +127,44 @@ TEST_F(FullDisk, APageThatFailedMeanwhileComesOutWhenThereIsRoom) {
   ASSERT_TRUE(resize_disk(200));
   wait_until([&] { return files("PageBuffers", ".PGB").empty(); });
   EXPECT_EQ(files("Output"), Names{"1. a00.TIF"});
+}
+
+// Small pages use up the files of a disk before its bytes.
+TEST_F(FullDisk, KeptPagesMakeWayForMoreFiles) {
+  constexpr int kFiles = 100;
+  set("ConfigureRIP", "/DiskFree 1");
+  umount2((dv / "PageBuffers").c_str(), MNT_DETACH);
+  ASSERT_TRUE(resize_disk(200, 0, kFiles));
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
+  for (int i = 0; i < 6; ++i) drop(std::to_string(i), "25 { showpage } repeat");
+  start();
+  wait_for("finished on", 150);
+  EXPECT_EQ(files("ERROR"), Names());
+}
+
+// It takes a while, in which the server is stopped, or killed.
+TEST_F(FullDisk, AJobPrintsOnceAlsoWhenItsFileIsJustBeingCopied) {
+  fs::create_directory(dv / "PageBuffers/done");
+  fs::create_directory_symlink(dv / "PageBuffers/done", dv / "Complete");
+  set("Inputs", "/Scan 1 /SizeWait 0 /DelOK false");
+  set("ConfigureRIP", "/DiskFree 0");
+  ASSERT_TRUE(resize_disk(900));
+  const std::string job = "showpage " + std::string(300 << 20, ' ');
+  for (const int signal : {SIGTERM, SIGKILL}) {
+    const std::string name = "job " + std::to_string(signal);
+    drop(name, job);
+    start();
+    wait_until([&] { return !files("Complete", ".copy000").empty(); });
+    stop(signal);
+    EXPECT_EQ(files("Spool"), Names{name});
+    start();
+    wait_until([&] { return files("Spool").empty(); });
+    EXPECT_EQ(count_of(said(), "File \"" + name), 0) << said();
+    stop();
+    EXPECT_EQ(files("Complete"), Names{name});
+    fs::remove(dv / ("Complete/" + name));
+  }
+  EXPECT_EQ(files("Output").size(), 2u);
 }
 
 TEST_F(FullDisk, AFinishedFileFollowsWhenThereIsRoomForItAndPrintsOnce) {

@@ -47,6 +47,7 @@ TEST(Vanishing, AJobPrintsOnceWhateverItsFolderDoes) {
       server.dv.write("go " + name, "");
       server.wait_for("File \"" + name + "\" gave");
       if (ends_meanwhile) way.come_back();
+      server.wait_for("File \"" + name + "-waits\" ");
       server.wait_until([&] { return server.files("Spool").empty(); });
       all.insert(all.end(), {name, name + "-waits"});
     }

@@ -17,6 +17,7 @@
 #include "app/shell/rip_configuration.h"
 #include "app/shell/shutdown.h"
 #include "core/devices/builtin_devices.h"
+#include "platform/contents.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -26,18 +27,31 @@ constexpr int32_t kPeriod = 2000, kRoundsBetweenWarnings = 30;
 constexpr int32_t kLookPeriod = 20;
 // A larger limit is an early warning, below which there is still room to work in.
 constexpr int32_t kMegabytesForJobs = 64;
+// A job, its pages and their output need some at a time.
+constexpr uint64_t kFewestFiles = 64;
 constexpr char kWaiting[] = "Waiting for disk space...\n";
 constexpr char kContinuing[] = "Disk space now available, continuing...\n";
 
 GuiTimer* timer = nullptr;
 bool is_short = false;
+bool refuses_files = false;
 bool jobs_wait = false;
 int rounds_to_warning = 0;
 
 bool space_is_short(int32_t megabytes = rip_configuration.options.disk_free) {
   platform::DiskSpace space;
   const auto limit = static_cast<uint64_t>(std::max(megabytes, 0)) << 20;
-  return disk_space(PageBufferFolder(), space) == platform::Error::none && space.free <= limit;
+  return refuses_files || (disk_space(PageBufferFolder(), space) == platform::Error::none &&
+                           (space.free <= limit || space.free_files < kFewestFiles));
+}
+
+// An account may have a quota, of which only a try tells.
+bool takes_files() {
+  constexpr size_t kSize = 4 << 20;
+  const std::string path = PageBufferFolder() + "ROOM";
+  const platform::Error error = platform::write_contents(path, std::string(kSize, ' '));
+  static_cast<void>(platform::delete_file(path));
+  return error != platform::Error::no_space;
 }
 
 bool has_no_room_for_jobs() {
@@ -72,6 +86,7 @@ bool watch_disk() {
   const bool deletes = GetDeleteMode() == DeleteMode::when_necessary;
   const bool was_short = is_short;
   do {
+    refuses_files = refuses_files && !takes_files();
     is_short = space_is_short();
   } while (is_short && deletes && DeleteOldestHeldPage());
   RetryFailedPages(was_short && !is_short);
@@ -120,9 +135,16 @@ bool WaitForDiskSpace() {
 
 bool WaitOnFullDisk() {
   if (IsAttended() || GuiTimerDepth() > 0 || output_nesting > 0 || !IsJobRunning() ||
-      !IsInterpreterRunning() || !has_no_room_for_jobs() || job_fills_disk()) {
+      !IsInterpreterRunning()) {
     return false;
   }
+  if (!has_no_room_for_jobs()) {
+    if (takes_files()) return false;  // it was another disk
+    if (GetDeleteMode() == DeleteMode::when_necessary && DeleteOldestHeldPage()) return true;
+    refuses_files = true;  // the job may be what fills the quota, so only the next ones wait
+    return false;
+  }
+  if (job_fills_disk()) return false;
   gui_monitor_puts(kWaiting);
   bool going_on = true;
   while (going_on && has_no_room_for_jobs()) going_on = WaitOnce(kLookPeriod);
