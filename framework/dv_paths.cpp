@@ -53,14 +53,17 @@ std::string path_of_element(const std::string& folder, std::string element, Path
     // New files whose names differ only in case are kept apart; their folders are not.
     bool any_case = use != PathUse::exact && !(creates && leaf);
     std::string path = folder + element;
-    if (any_case ? platform::resolve_without_case(folder, element, path) : is_there(path)) {
-      return path;
-    }
+    const bool found =
+        any_case ? platform::resolve_without_case(folder, element, path) : is_there(path);
+    // What has such a name on the disk may be the file of another name.
+    if (found && !KnownPsName(std::string_view(path).substr(folder.size()), kind)) return path;
   }
+  const std::string nowhere(kTooLongForAFile, '?');
   if (creates) {
-    const std::string native = MapPsNameToNative(element, kind);
-    return folder + (native.empty() ? std::string(kTooLongForAFile, '?') : native);
+    const std::string native = MapPsNameToNative(element, kind, folder);
+    return folder + (native.empty() ? nowhere : native);
   }
+  if (KnownPsName(element, kind)) return folder + nowhere;
   std::ranges::replace(element, '/', '?');  // which is no way into another folder
   return folder + element;
 }

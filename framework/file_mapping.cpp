@@ -196,7 +196,7 @@ bool is_free(const std::string& native, unsigned kinds) {
 }
 
 // A stem has 2600 names. Then its end makes way for a number.
-std::string new_native_name(std::string_view element, unsigned kinds) {
+std::string new_native_name(std::string_view element, unsigned kinds, const std::string& folder) {
   constexpr size_t kLongestStem = 8;
   const std::string stem = MakeShortNameStem(element, reductions);
   std::string start = stem;
@@ -204,7 +204,10 @@ std::string new_native_name(std::string_view element, unsigned kinds) {
     for (char letter : std::string_view("XYZABCDEFGHIJKLMNOPQRSTUVW")) {
       for (int number = 0; number < 100; ++number) {
         std::string name = start + '.' + letter + FwFormat(FormatMode::plain, "%02d", number);
-        if (is_free(name, kinds)) return name;
+        platform::FileInfo there;
+        const bool is_taken =
+            !folder.empty() && stat_path(folder + name, there, false) == platform::Error::none;
+        if (!is_taken && is_free(name, kinds)) return name;
       }
     }
     const std::string mark = '~' + std::to_string(round);
@@ -261,7 +264,8 @@ bool remap_below(const std::string& top, const std::string& below, const Pairs& 
     auto found = listed.find(below + name);
     if (found == listed.end()) continue;
     std::string from = top + below + name;
-    std::string to = top + below + MapPsNameToNative(found->second, GetVolumeNameKind(top));
+    std::string to =
+        top + below + MapPsNameToNative(found->second, GetVolumeNameKind(top), top + below);
     if (to == from || platform::rename_path(from, to) == platform::Error::none) continue;
     FcControlWarn(message("Could not rename %s to %s\n", from, to));
     return false;
@@ -323,7 +327,7 @@ NameKind RegisterCanonicalName(std::string_view name, NameKind kind) {
   return kind;
 }
 
-std::string MapPsNameToNative(std::string_view element, NameKind kind) {
+std::string MapPsNameToNative(std::string_view element, NameKind kind, const std::string& folder) {
   if (!tables) return std::string(element);
   if (tables->CheckNameForKind(element, kind) && !tables->in_force(element, kind)) {
     flush_journal();
@@ -335,7 +339,7 @@ std::string MapPsNameToNative(std::string_view element, NameKind kind) {
   auto taken = tables->natives.find(element);
   unsigned kinds = taken == tables->natives.end() ? 0 : taken->second.kinds;
   for (NameKind each : kKinds) kinds |= unsigned{!tables->CheckNameForKind(element, each)} << each;
-  std::string native = new_native_name(element, kinds);
+  std::string native = new_native_name(element, kinds, folder);
   // Unrecorded, it could be made up for another file after the next start.
   if (!flush_journal() || !append_records(PutPsString(element) + PutPsString(native) + "M\n")) {
     return {};

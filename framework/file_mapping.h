@@ -24,8 +24,10 @@ inline NameKind GetVolumeNameKind(std::string_view /*path*/) {
 
 // Both may enter the name, and it is on the disk when they return. While nothing can be written, a
 // name that stands for itself is entered later, and for one that would have to be made up the first
-// answers nothing. The second clears `map` for a name that would not lead back to itself.
-std::string MapPsNameToNative(std::string_view element, NameKind kind);
+// answers nothing. What it makes up is the name of no file in the folder. The second clears `map`
+// for a name that would not lead back to itself.
+std::string MapPsNameToNative(std::string_view element, NameKind kind,
+                              const std::string& folder = {});
 std::string MapNativeNameToPs(std::string_view element, NameKind kind, bool& map);
 NameKind RegisterCanonicalName(std::string_view name, NameKind kind);
 

@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "platform/clock.h"
+#include "platform/process.h"
 
 namespace rip::platform {
 namespace {
@@ -77,7 +78,7 @@ void take_stop_signals(unsigned grace_milliseconds) {
     while (sem_wait(&stop_begun) != 0) {
     }
     sleep_milliseconds(grace_milliseconds);
-    _exit(0);
+    end_process_at_once(0);
   }).detach();
   struct sigaction action = {};
   action.sa_handler = on_stop_signal;
@@ -137,6 +138,7 @@ void end_process(int status) {
 }
 
 void end_process_at_once(int status) {
+  end_shell_command();  // the job that waits for it will run again
   std::_Exit(status);
 }
 

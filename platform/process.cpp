@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <csignal>
@@ -63,6 +64,8 @@ Error spawn(const std::vector<std::string>& arguments, const posix_spawn_file_ac
       posix_spawnp(&child, pointers[0], actions, signals.get(), pointers.data(), environ);
   return code ? error_from_errno(code) : Error::none;
 }
+
+std::atomic<pid_t> shell_command;  // the first of its processes, or 0
 
 // The raw status of a child once it has ended.
 Error wait_for(pid_t child, int& end) {
@@ -247,11 +250,17 @@ Error run_shell(const std::string& command, int& status, const std::function<boo
   pid_t child;
   const Error error = spawn({"/bin/sh", "-c", command}, nullptr, signals, child);
   if (error != Error::none) return error;
+  shell_command = child;
   for (unsigned wait = 1; !has_ended(child, status); wait = std::min(2 * wait, 16u)) {
-    if (!goes_on()) kill(-child, SIGKILL);
+    if (!goes_on()) end_shell_command();
     sleep_milliseconds(wait);
   }
+  shell_command = 0;
   return Error::none;
+}
+
+void end_shell_command() {
+  if (const pid_t command = shell_command) kill(-command, SIGKILL);
 }
 
 }  // namespace rip::platform

@@ -54,5 +54,7 @@ Error read_program(const std::vector<std::string>& arguments, int milliseconds, 
 Error run_shell(
     const std::string& command, int& status,
     const std::function<bool()>& goes_on = [] { return true; });
+// Ends the one that runs. From any thread, for a program that does not come back to it.
+void end_shell_command();
 
 }  // namespace rip::platform

@@ -6,6 +6,8 @@
 
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
+#include "framework/unfinished_page.h"
+#include "platform/contents.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -34,15 +36,20 @@ void RemoveJobFiles() {
 }
 
 void RemoveLeftovers() {
+  // Plug-ins write under such names until a file is complete.
+  constexpr Choice kUnfinished = [](std::string_view name) {
+    return name.ends_with(".TMP") || name.ends_with(".TEM");
+  };
+  std::string unfinished;
+  if (platform::read_contents(DvFolder() + kUnfinishedPageNote, unfinished) ==
+          platform::Error::none &&
+      kUnfinished(unfinished)) {
+    static_cast<void>(platform::delete_file(unfinished));
+  }
   for (const char* own : {"tmp/", "WorkSpace/"}) {
     CreateFoldersForPath(DvFolder() + own + "file");
     remove_files(DvFolder() + own, kAll, 0);
   }
-  // Plug-ins write under such names until a file is complete; without a folder, into the data
-  // folder.
-  constexpr Choice kUnfinished = [](std::string_view name) {
-    return name.ends_with(".TMP") || name.ends_with(".TEM");
-  };
   remove_files(DvFolder(), kUnfinished, 0);
   remove_files(DvFolder() + "Output/", kUnfinished, 3);
 }

@@ -118,6 +118,12 @@ platform::Error LockDataFolder() {
   using platform::Error;
   CreateFoldersForPath(lock_path());
   Error code = open_file(lock_path(), platform::kWrite | platform::kCreate, lock);
+  // Another account's program was killed and has left it.
+  platform::FileInfo folder;
+  if (code == Error::access && stat_path(DvFolder() + "Config/", folder) == Error::none &&
+      folder.writable) {
+    code = open_file(lock_path(), platform::kRead, lock);
+  }
   if (code == Error::none) code = lock_file(lock);
   // A program that ends deletes the file: then the lock would be on one that nobody else can see.
   return code == Error::none && !NativeFileExists(lock_path()) ? Error::busy : code;

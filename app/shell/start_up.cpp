@@ -12,6 +12,7 @@
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/core_services.h"
 #include "app/shell/crash_notes.h"
+#include "app/shell/delivered_files.h"
 #include "app/shell/factory_reset.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
@@ -129,6 +130,7 @@ void load_plugin_messages(const std::string& folder) {
 }
 
 void load_plugins() {
+  ReportOldDataFolder();
   load_output_plugins(DvFolder());
   plugins_load_all(DvFolder());
   for (const auto& plugin : output_plugins()) load_plugin_messages(plugin->folder());

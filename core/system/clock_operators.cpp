@@ -8,7 +8,11 @@
 namespace rip {
 namespace {
 
-// Both count from the first question, and wrap after 24 days.
+// When the program has started. Programs take the time since then for random numbers.
+const int64_t real_start = platform::monotonic_microseconds();
+const int64_t user_start = platform::process_microseconds();
+
+// Wraps after 24 days.
 bool push_milliseconds(int64_t microseconds, int64_t start) {
   return push_integer(static_cast<int32_t>((microseconds - start) / 1000));
 }
@@ -27,13 +31,11 @@ platform::LocalTime now() {
 namespace op {
 
 bool realtime() {
-  static const int64_t start = platform::monotonic_microseconds();
-  return push_milliseconds(platform::monotonic_microseconds(), start);
+  return push_milliseconds(platform::monotonic_microseconds(), real_start);
 }
 
 bool usertime() {
-  static const int64_t start = platform::process_microseconds();
-  return push_milliseconds(platform::process_microseconds(), start);
+  return push_milliseconds(platform::process_microseconds(), user_start);
 }
 
 bool daytime() {

@@ -74,7 +74,7 @@ bool answer_configuration(Selector selector, const DeviceCall& call, void* param
       pfi_key_table_copy(result(), config_keys());
       return true;
     case Selector::config_defaults: {
-      const JetprintConfig config = default_config(call.data_folder);
+      const JetprintConfig config = default_config();
       std::memcpy(result(), &config, sizeof config);
       return true;
     }

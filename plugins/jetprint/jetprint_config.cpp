@@ -104,7 +104,7 @@ std::span<const ConfigKey> config_keys() {
   return kKeys;
 }
 
-JetprintConfig default_config(std::string_view data_folder) {
+JetprintConfig default_config() {
   JetprintConfig config = {};
   set_field(config.calibration_file, "none");
   set_field(config.correction_file, "none");
@@ -119,7 +119,6 @@ JetprintConfig default_config(std::string_view data_folder) {
   config.copies = config.fit_page = config.add_separator = 1;
   set_field(config.file_name, "jetprint");
   set_field(config.file_extension, "RTL");
-  set_field(config.folder, data_folder);
   set_field(config.setup, kSetup);
   return config;
 }

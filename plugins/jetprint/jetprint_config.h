@@ -42,6 +42,6 @@ static_assert(sizeof(JetprintConfig) == 3200 && offsetof(JetprintConfig, copies)
 constexpr std::string_view kTopBin = "Top (Face Down)", kToPort = "Output Port", kToFile = "File";
 
 std::span<const ConfigKey> config_keys();
-JetprintConfig default_config(std::string_view data_folder);
+JetprintConfig default_config();
 
 }  // namespace rip::plugin::jetprint

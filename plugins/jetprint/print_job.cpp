@@ -14,7 +14,7 @@ Status communication(bool went_well) {
 }
 
 JetprintConfig config_of(const DeviceCall& call) {
-  if (!call.page->device_config) return default_config(call.data_folder);
+  if (!call.page->device_config) return default_config();
   JetprintConfig config;
   std::memcpy(&config, call.page->device_config, sizeof config);
   return config;

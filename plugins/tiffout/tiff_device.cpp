@@ -187,10 +187,9 @@ std::vector<ConfigKey> TiffDevice::config_keys() const {
   return {std::begin(kKeys), std::end(kKeys)};
 }
 
-void TiffDevice::config_defaults(const DeviceCall& call, void* record) const {
+void TiffDevice::config_defaults(const DeviceCall&, void* record) const {
   TiffConfig config = {};
   set_field(config.color_gen, chooses_colours() ? "Monochrome" : "None");
-  set_field(config.folder, call.data_folder);
   set_field(config.stem, "TIFF");
   set_field(config.suffix, "TIF");
   set_field(config.format, chooses_colours() ? "PlanarConf=1/multiple strips" : "Multiple strips");

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "framework/unfinished_page.h"
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "plugins/support/host_records.h"
@@ -68,6 +69,18 @@ TiffConfig config_of(const PageHeader& page) {
 }
 
 }  // namespace
+
+UnfinishedPage::UnfinishedPage(const std::string& data_folder, const std::string& path)
+    : note_(data_folder + kUnfinishedPageNote) {
+  platform::File file;
+  constexpr unsigned kFlags = platform::kWrite | platform::kCreate | platform::kTruncate;
+  if (open_file(note_, kFlags, file) != platform::Error::none) return;
+  static_cast<void>(write_at(file, 0, path.data(), path.size()));
+}
+
+UnfinishedPage::~UnfinishedPage() {
+  static_cast<void>(platform::delete_file(note_));
+}
 
 TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy)
     : plugin_(plugin),
@@ -205,7 +218,10 @@ bool TiffPage::create_file(DeviceCall& call) {
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
     const OutputResult result = file_->create(names_.temporary_path());
     file_left_ = !result.failed();
-    if (file_left_) return true;
+    if (file_left_) {
+      unfinished_.emplace(call.data_folder, names_.temporary_path());
+      return true;
+    }
     file_.reset();
     if (result.detail == platform::Error::exists) continue;
     reported_ = result;

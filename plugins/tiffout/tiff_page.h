@@ -38,6 +38,18 @@ struct PageLegacy {
   std::unique_ptr<OutputFile> file;  // closed
 };
 
+// Tells the program of a file that is being written.
+class UnfinishedPage {
+ public:
+  UnfinishedPage(const std::string& data_folder, const std::string& path);
+  ~UnfinishedPage();
+  UnfinishedPage(const UnfinishedPage&) = delete;
+  UnfinishedPage& operator=(const UnfinishedPage&) = delete;
+
+ private:
+  std::string note_;
+};
+
 class TiffPage {
  public:
   TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy);
@@ -91,6 +103,7 @@ class TiffPage {
   std::optional<TiffWriter> writer_;
   std::optional<PageFetcher> fetcher_;  // until it is over
   bool file_left_ = false;              // there is a file under the temporary name
+  std::optional<UnfinishedPage> unfinished_;
   bool failed_ = false;
   bool ending_ = false;
   OutputResult reported_;

@@ -51,6 +51,18 @@ TEST_F(Names, ManyThatBeginAlikeStayApart) {
   EXPECT_EQ(DvFolderFiles("many/").size(), 2u);
 }
 
+TEST_F(Names, AMadeUpOneBelongsToOneFile) {
+  const std::string names[] = {"a:b", "AB.X00", "c:d", "CD.X00"};
+  folder().dv.write("CD.X00", "");
+  for (const std::string& name : names) EXPECT_TRUE(WriteDvFile("own/" + name, name));
+  fs::rename(folder().dv / "CD.X00", folder().dv / "own/CD.X01");
+  EXPECT_TRUE(WriteDvFile("own/cd:", "cd:"));
+  for (const std::string& name : names) {
+    const std::string path = build_dv_path("own/" + name, PathUse::exact);
+    EXPECT_EQ(folder().dv.read(path.substr(DvFolder().size())), name);
+  }
+}
+
 TEST_F(Names, OnAFullDiskTheyAreRecordedLaterOrRefused) {
   ASSERT_TRUE(WriteDvFile("odd/first", ""));
   const std::string before = folder().dv.read("FILEMAP.DAT");

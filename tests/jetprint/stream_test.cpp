@@ -185,7 +185,7 @@ TEST(Papers, AndTrays) {
       {{1170, 1700}, "Auto Select", {"Ledger", "ISO A3", "ISO A3", "ISO A3"}, ""},
   };
   for (const auto& one : cases) {
-    JetprintConfig config = default_config("");
+    JetprintConfig config = default_config();
     set(config.tray, one.setting);
     for (size_t i = 0; i < kTrays; ++i) set(config.tray_papers[i], one.papers[i]);
     const auto choice = choose_paper(one.image, config);
