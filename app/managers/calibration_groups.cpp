@@ -58,19 +58,16 @@ std::vector<CalibrationPlace> all_in(CalibrationFolder folder) {
 
 // Each page setup asks for its set. Hundreds of them lie in one group.
 struct KnownGroup {
-  platform::FileInfo file;
+  ConfigFileStamp file;
   std::vector<std::string> sets;
 };
-std::map<std::string, KnownGroup> known_groups;  // by their files
+std::map<std::string, KnownGroup> known_groups;  // by their paths
 
 const std::vector<std::string>& set_names(const CalibrationPlace& place) {
-  const std::string path = FindResourceFile(FormatCalibrationGroupPath(original, place));
-  platform::FileInfo now;
+  const std::string path = FormatCalibrationGroupPath(original, place);
+  const ConfigFileStamp now = StampOfConfigFile(path);
   KnownGroup& group = known_groups[path];
-  if (platform::stat_path(path, now) != platform::Error::none) {
-    group = {};
-  } else if (now.identity != group.file.identity || now.modified != group.file.modified ||
-             now.size != group.file.size) {
+  if (now != group.file) {
     group = {now, {}};
     for (const calset& set : LoadCalibrationGroup(place, false).value_or(CalibrationGroup())) {
       group.sets.push_back(set.name.text());

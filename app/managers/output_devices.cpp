@@ -114,8 +114,9 @@ void add_single_device(OutputPluginRecord& record) {
 void add_listed_devices(OutputPluginRecord& record) {
   for (const auto& device : record.plugin->devices()) RegisterPluginDeviceType(record, device);
   auto list = load_device_manager_entries(record.name);
-  if (!list) {
-    list.emplace();
+  const bool is_new = !list && FindConfigFile(list_file(record.name)).empty();
+  if (!list) list.emplace();
+  if (is_new) {
     for (const auto& [name, type] : record.types) {
       if (type.config.make_device) list->push_back({name, name, ""});
     }

@@ -17,12 +17,6 @@ constexpr const char* kName = "PageSetup";
 constexpr const char* kPluginRecord = "OutputDeviceParameters";
 constexpr const char* kEncrypted = "EncryptedPassword";
 
-// Files that were stored before the key was there must still open.
-constexpr ConfigKey added_since(ConfigKey key) {
-  key.optional = true;
-  return key;
-}
-
 constexpr ConfigKey kLayoutKeys[] = {
     RIP_KEY(PageLayout, margins, "/Margins"),
     RIP_KEY(PageLayout, page_size, "/PageSize"),
@@ -172,7 +166,7 @@ constexpr ConfigKey kCapabilityKeys[] = {
     RIP_KEY(DeviceCapabilities, x_fed, "/XFed"),
     RIP_KEY(DeviceCapabilities, constraint, "/SetterConstraint"),
     RIP_KEY(DeviceCapabilities, size, "/SetterSize"),
-    added_since(RIP_KEY(DeviceCapabilities, makes_files, "/MakesFiles")),
+    optional_key(RIP_KEY(DeviceCapabilities, makes_files, "/MakesFiles")),
 };
 
 DeviceCapabilities capabilities_of(const DeviceConfig& config) {

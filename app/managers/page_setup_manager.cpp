@@ -87,6 +87,12 @@ bool read_manager() {
   gui_monitor_puts(parsed ? "Failed to load Page Setup Manager\n"
                           : "Loading built-in Page Setup Manager\n");
   KeepBadConfigFile(kFile);
+  // The first is what jobs get that name none: it stays so, as far as can be told.
+  FwCfgNode root;
+  static_cast<void>(ParseConfigFile(kFile, root));
+  if (const FwCfgNode* members = FwCfgNodeFind(root, kFile)) {
+    static_cast<void>(read_names(*members, &page_setup_manager));
+  }
   return false;
 }
 
@@ -105,18 +111,21 @@ void LoadPageSetupManager() {
   std::list<PageSetupEntry>& entries = page_setup_manager.entries;
   const bool listed = read_manager();
   const size_t count = entries.size();
+  const bool was_damaged = !listed && count > 0;
   bool changed = std::erase_if(entries, [](const PageSetupEntry& entry) {
     return !BootFsFileStatus(page_setup_path(SettingsLevel::current, entry.name));
   });
   for (const std::string& name : ListBootFsNames("Page Setup/*")) {
-    if (!FindPageSetupEntry(name)) entries.push_front({name});
+    if (!FindPageSetupEntry(name))
+      entries.insert(was_damaged ? entries.end() : entries.begin(), {name});
   }
   if (entries.empty() || (!listed && only_factory_setups())) {
     if (!FindPageSetupEntry(DefaultPageSetupName())) CreateDefaultPageSetup();
     add_factory_setups();
     changed = true;
   }
-  if ((changed || entries.size() != count) && !SavePageSetupManager()) BootFsDeleteFile(kFile);
+  if ((changed || was_damaged || entries.size() != count) && !SavePageSetupManager())
+    BootFsDeleteFile(kFile);
   ConnectPageSetupRules();
 }
 
@@ -177,6 +186,7 @@ int32_t LoadPageSetup(PageSetupEntry& entry, SettingsLevel store) {
   }
   if (!entry.usable()) return entry.state;
   const std::string path = page_setup_path(store, entry.name);
+  entry.file = StampOfConfigFile(path);
   FwCfgNode root;
   PageSetupReading reading = {int32_t(ParseConfigFile(path, root))};
   if (reading.state == int32_t(FwCfgResult::ok)) reading = ReadPageSetup(root, entry.setup);
@@ -203,15 +213,15 @@ int32_t LoadPageSetup(PageSetupEntry& entry, SettingsLevel store) {
 int32_t SavePageSetup(PageSetupEntry& entry, const PageSetup& setup) {
   FwCfgNode root;
   int32_t state = WritePageSetup(setup, root);
-  if (state == kConfigValid) {
-    state = int32_t(WriteConfigFile(page_setup_path(SettingsLevel::current, entry.name), root));
-  }
+  const std::string path = page_setup_path(SettingsLevel::current, entry.name);
+  if (state == kConfigValid) state = int32_t(WriteConfigFile(path, root));
   if (state != kConfigValid) {
     ReportPageSetupState(kToBoth, {entry.name, state, setup}, "while saving %t%s");
     return state;
   }
   entry.setup = setup;
   entry.pending = false;
+  entry.file = StampOfConfigFile(path);
   return entry.state = state;
 }
 
@@ -225,7 +235,10 @@ std::optional<PageSetup> PeekPageSetup(std::string_view name) {
 }
 
 int32_t RevalidatePageSetup(PageSetupEntry& entry) {
-  return entry.state == kConfigUnverified && !entry.pending ? LoadPageSetup(entry) : entry.state;
+  if (entry.pending) return entry.state;
+  const std::string path = page_setup_path(SettingsLevel::current, entry.name);
+  if (entry.file != StampOfConfigFile(path)) entry.state = kConfigUnverified;
+  return entry.state == kConfigUnverified ? LoadPageSetup(entry) : entry.state;
 }
 
 bool IsPageSetupUsable(std::string_view name, bool lenient) {

@@ -14,6 +14,7 @@ struct PageSetupEntry {
   int32_t state = kConfigUnverified;  // a ConfigState, or what the store has said of its file
   PageSetup setup = {};               // as it was last read or saved
   bool pending = false;               // in a working copy: `setup` is edited, and not saved yet
+  ConfigFileStamp file = {};          // that was read or saved last
 
   bool usable() const { return state == kConfigValid || state == kConfigUnverified; }
 };
@@ -45,7 +46,7 @@ int32_t LoadPageSetup(PageSetupEntry& entry, SettingsLevel store = SettingsLevel
 int32_t SavePageSetup(PageSetupEntry& entry, const PageSetup& setup);
 // Its file as it is, whatever it names. Nothing, and no report, for one that can't be read.
 std::optional<PageSetup> PeekPageSetup(std::string_view name);
-int32_t RevalidatePageSetup(PageSetupEntry& entry);  // reads it if it has not been read
+int32_t RevalidatePageSetup(PageSetupEntry& entry);  // reads it if it has not been read as it is
 // With `lenient` one that has not been read yet counts as usable.
 bool IsPageSetupUsable(std::string_view name, bool lenient = false);
 std::vector<std::string> UsablePageSetups();

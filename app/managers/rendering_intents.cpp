@@ -77,7 +77,9 @@ Intents ReadRenderingIntents() {
   const SettingsLevel level = LoadWithFallBack(SettingsLevel::current, kFile, kList, intents,
                                                "while loading Color Rendering Intents");
   std::erase_if(intents, [](const RenderingIntent& intent) { return intent.style.empty(); });
-  if (level != SettingsLevel::current) SaveRenderingIntents(intents);
+  // Jobs go by the file itself: another list would change their colours without a word.
+  const bool is_new = level != SettingsLevel::current && FindConfigFile(kFile).empty();
+  if (is_new) SaveRenderingIntents(intents);
   return intents;
 }
 

@@ -21,7 +21,9 @@ namespace {
 constexpr const char* kFile = "CSSManager";
 constexpr int32_t kUnresolved = -1, kNoStyle = -2, kMostSpotPlates = 64;
 
-constexpr ConfigKey kDeviceKeys[] = {RIP_KEY(SeparationsDevice, device, "/Device")};
+constexpr ConfigKey kDeviceKeys[] = {
+    RIP_KEY(SeparationsDevice, device, "/Device"),
+    optional_key(RIP_KEY(SeparationsDevice, last_id, "/LastInternalID"))};
 constexpr FwCfgSubRecord kDeviceLists[] = {
     RIP_LIST(SeparationsDevice, styles, kStyleSummaryRecord)};
 constexpr FwCfgRecordDescriptor kDevice = {"Devices", kDeviceKeys, kDeviceLists};
@@ -150,6 +152,7 @@ void add_default_styles(StyleBlock& block) {
 // ---------------------------------------------------------------- the manager
 
 void put_summary(SeparationsDevice& entry, const StyleSummary& summary) {
+  entry.last_id = std::max(entry.last_id, summary.id);
   auto found = std::ranges::find(entry.styles, summary.id, &StyleSummary::id);
   (found == entry.styles.end() ? entry.styles.emplace_back() : *found) = summary;
 }
@@ -206,6 +209,7 @@ void LoadSeparationsManager() {
   FwCfgResult result = ReadConfigRecord(kFile, kSeparationsManagerRecord, &separations_manager);
   if (result != FwCfgResult::ok) {
     if (result != FwCfgResult::file_failed) alert("Failed to load Separations Manager\n");
+    KeepBadConfigFile(kFile);
     separations_manager = {};
   }
   // The devices' own files say what holds: they may have been edited by hand.
@@ -242,9 +246,16 @@ SeparationStyle* StyleBlock::find(int32_t id) {
 }
 
 StyleBlock OpenStyleBlock(SeparationsDevice& entry) {
-  StyleBlock block = {entry.device.text()};
+  StyleBlock block = {.device = entry.device.text(),
+                      .highest_id = std::clamp(entry.last_id, 0, INT32_MAX / 2)};
   const std::string file = file_of(block.device);
+  entry.file = StampOfConfigFile(file);
   const bool own = read_styles(file, block.device, block.styles);
+  entry.damaged = !own && !FindConfigFile(file).empty();
+  if (entry.damaged) {
+    entry.styles.clear();
+    return block;
+  }
   // A list that an older program has left.
   if (!own) block.changed = read_styles(file + ".mig", block.device, block.styles);
   for (SeparationStyle& style : block.styles) {
@@ -265,6 +276,15 @@ bool SaveStyleBlock(StyleBlock& block) {
                     message_text("while saving CSS list for device '%s'", block.device));
   if (block.changed) alert("Failed to save Separation Styles for device '%s'", block.device);
   return !block.changed;
+}
+
+void RefreshSeparationStyles(std::string_view device) {
+  SeparationsDevice* entry = entry_of(device);
+  if (!entry || entry->file == StampOfConfigFile(file_of(device))) return;
+  SeparationsDevice now = *entry;
+  OpenStyleBlock(now);
+  entry->file = now.file;
+  if (!now.damaged) *entry = now;
 }
 
 SeparationStyle BuildSeparationStyle(StyleBlock& block, const StyleSummary& wanted,
@@ -315,7 +335,7 @@ void ScreeningBackToDevice(const SeparationStyle& style, DeviceUserPrefs& prefs)
 SeparationsDevice* GetSeparationsDevice(std::string_view device) {
   if (!DeviceRecordExists(device)) return nullptr;
   SeparationsDevice* entry = entry_of(device);
-  if (entry && !entry->styles.empty()) return entry;
+  if (entry && (entry->damaged || !entry->styles.empty())) return entry;
   if (!entry) entry = &separations_manager.devices.emplace_back(SeparationsDevice{device, {}});
   OpenStyleBlock(*entry);
   SaveSeparationsManager();

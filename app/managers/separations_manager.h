@@ -15,6 +15,9 @@ struct DeviceUserPrefs;
 struct SeparationsDevice {
   ConfigName device;
   std::vector<StyleSummary> styles;  // the first is its default
+  int32_t last_id = 0;               // that a style has had: none gets the number of another
+  bool damaged = false;              // its file can't be read: until that is mended it has no style
+  ConfigFileStamp file = {};         // that was read last
 };
 
 struct SeparationsManager {
@@ -40,9 +43,13 @@ struct StyleBlock {
   SeparationStyle* find(int32_t id);
 };
 
-// A device without a file gets its default styles. `entry` is brought in line with the block.
+// A device without a file gets its default styles, and a file that can't be read stays as it is.
+// `entry` is brought in line with the block.
 StyleBlock OpenStyleBlock(SeparationsDevice& entry);
 bool SaveStyleBlock(StyleBlock& block);  // if it has changed
+// The procedures that set up a job read the file themselves: this takes over what somebody has done
+// to it meanwhile, if it can be read.
+void RefreshSeparationStyles(std::string_view device);
 // A style for the name, families and format in `wanted`, with the block's next number.
 SeparationStyle BuildSeparationStyle(StyleBlock& block, const StyleSummary& wanted,
                                      const SeparationStyle* source = nullptr);

@@ -29,23 +29,25 @@ std::string reason_for(int32_t code, std::string_view missing) {
   }
 }
 
+}  // namespace
+
 // A number without its point is easily taken for right.
-std::string fault_text(int32_t code) {
+std::string ConfigFaultText(int32_t code) {
   const std::string key = std::exchange(config_fault, {});
   const auto result = FwCfgResult(code);
   const bool about_key = result == FwCfgResult::wrong_type || result == FwCfgResult::key_missing ||
                          result == FwCfgResult::array_short || result == FwCfgResult::too_long;
   if (!about_key || key.empty()) return {};
+  if (result == FwCfgResult::too_long)
+    return "\n" + message_text("The value of %s is too long", key);
   return "\n" +
          message_text("The value of %s is missing or of another kind (300 is not 300.0)", key);
 }
 
-}  // namespace
-
 void ReportConfigFileError(unsigned flags, int32_t code, std::string_view doing,
                            std::string_view missing) {
   if (code == int32_t(FwCfgResult::no_memory)) FcMemReportOutOfMemory();
-  report_text(flags, reason_for(code, missing) + std::string(doing) + fault_text(code));
+  report_text(flags, reason_for(code, missing) + std::string(doing) + ConfigFaultText(code));
 }
 
 void ReportFwError(unsigned flags, const fwError& error, std::string_view doing) {
@@ -60,6 +62,13 @@ bool ReadSettingsFile(std::string_view name, const FwCfgRecordDescriptor& descri
   ReportConfigFileError(kToBoth, int32_t(result), doing);
   if (!name.starts_with("Factory/")) KeepBadConfigFile(name);
   return false;
+}
+
+void TakeSoundSettings(std::string_view name, const FwCfgRecordDescriptor& descriptor,
+                       void* record) {
+  FwCfgNode root;  // of a file that is cut off, what stands before that
+  static_cast<void>(ParseConfigFile(name, root));
+  if (descriptor.name) FwCfgReadSoundKeys(root, descriptor, record);
 }
 
 bool SaveSettings(std::string_view name, const FwCfgRecordDescriptor& descriptor,

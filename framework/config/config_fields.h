@@ -53,6 +53,12 @@ constexpr bool is_reserved_name(std::string_view name) {
   return name.starts_with('(') && name.ends_with(')');
 }
 
+// For keys that came later than files which must still open, or that nobody has to write.
+constexpr ConfigKey optional_key(ConfigKey key) {
+  key.optional = true;
+  return key;
+}
+
 template <typename Field>
 constexpr ConfigKey config_key(const char* key, size_t offset, int32_t lower = 0,
                                int32_t upper = 0) {

@@ -118,6 +118,13 @@ FwCfgResult FwCfgWriteFile(fwError& error, const std::string& name, const FwCfgN
   return io.write(error, name, text) ? FwCfgResult::ok : FwCfgResult::file_failed;
 }
 
+void FwCfgSetAside(const std::string& name) {
+  std::string kept = name + ".bad";
+  for (int number = 1; platform::rename_path(name, kept) == platform::Error::exists; ++number) {
+    kept = name + "-" + std::to_string(number) + ".bad";
+  }
+}
+
 void FwCfgReportResult(FwCfgResult result, fwError& error, const std::string& name) {
   if (result == FwCfgResult::ok || error) return;
   if (result == FwCfgResult::file_failed) {

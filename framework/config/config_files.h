@@ -54,6 +54,10 @@ FwCfgResult FwCfgParseFile(fwError& error, const std::string& name, FwCfgNode& r
 FwCfgResult FwCfgWriteFile(fwError& error, const std::string& name, const FwCfgNode& root,
                            const FwCfgWriting& how = {}, const FwCfgIo& io = FwCfgFileIo());
 
+// For a file that can't be read and is about to be replaced: it stays beside the new one as
+// NAME.bad, or under the first such name that is free.
+void FwCfgSetAside(const std::string& name);
+
 // Puts a result into the record, unless that knows more already.
 void FwCfgReportResult(FwCfgResult result, fwError& error, const std::string& name);
 

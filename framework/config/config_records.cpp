@@ -255,6 +255,23 @@ FwCfgResult FwCfgReadRecord(const FwCfgNode& parent, const FwCfgRecordDescriptor
   return node ? read_members(*node, descriptor, record) : result;
 }
 
+void FwCfgReadSoundKeys(const FwCfgNode& parent, const FwCfgRecordDescriptor& descriptor,
+                        void* record) {
+  FwCfgResult result;
+  const FwCfgNode* node = find_container(parent, descriptor.name, Type::dictionary, result);
+  if (!node) return;
+  for (const ConfigKey& key : descriptor.keys) {
+    const FwCfgNode* value = is_stored(key) ? FwCfgNodeFind(*node, key.key + 1) : nullptr;
+    if (!value) continue;
+    const bool lacks_point = key.kind == ConfigKind::real && value->type == Type::integer;
+    static_cast<void>(
+        read_value(lacks_point ? FwCfgNode(float(value->integer)) : *value, key, record));
+  }
+  for (const FwCfgSubRecord& sub : descriptor.records) {
+    if (sub.record && !sub.list) FwCfgReadSoundKeys(*node, *sub.record, at(record, sub.offset));
+  }
+}
+
 void FwCfgWriteRecord(FwCfgNode& parent, const FwCfgRecordDescriptor& descriptor,
                       const void* record) {
   write_members(FwCfgNodeAdd(parent, descriptor.name, FwCfgNode()), descriptor, record);

@@ -65,6 +65,10 @@ struct FwCfgRecordDescriptor {
 // record that fails ends the reading; the fields before it have their new values by then.
 FwCfgResult FwCfgReadRecord(const FwCfgNode& parent, const FwCfgRecordDescriptor& descriptor,
                             void* record);
+// Of a file with errors, which the operator has been told of, what can be read of the record's
+// keys. Here an integer does for a real. Lists stay as they are.
+void FwCfgReadSoundKeys(const FwCfgNode& parent, const FwCfgRecordDescriptor& descriptor,
+                        void* record);
 void FwCfgWriteRecord(FwCfgNode& parent, const FwCfgRecordDescriptor& descriptor,
                       const void* record);
 // Puts the values into what is there, and leaves comments, unknown keys and lists alone.

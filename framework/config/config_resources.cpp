@@ -1,10 +1,12 @@
 // Configuration records in the files of the data folder.
 #include "framework/config/config_resources.h"
 
+#include <set>
+
 #include "framework/dv_files.h"
 #include "framework/dv_paths.h"
-#include "framework/file_system.h"
 #include "framework/resource_paths.h"
+#include "platform/files.h"
 
 namespace rip {
 namespace {
@@ -12,12 +14,21 @@ namespace {
 constexpr std::string_view kPlainFile = "%os%";
 constexpr const char* kTop = "Top";
 
+std::set<std::string> bad_files;  // their paths
+
 }  // namespace
 
 std::string FindConfigFile(std::string_view name) {
   if (!name.starts_with(kPlainFile)) return FindResourceFile(name);
   std::string path = build_dv_path(name.substr(kPlainFile.size()), PathUse::exact);
   return NativeFileExists(path) ? path : "";
+}
+
+ConfigFileStamp StampOfConfigFile(std::string_view name) {
+  platform::FileInfo info;
+  const std::string path = FindConfigFile(name);
+  if (platform::stat_path(path, info) != platform::Error::none) return {};
+  return {info.identity, info.changed};
 }
 
 FwCfgResult ParseConfigFile(std::string_view name, FwCfgNode& root) {
@@ -32,6 +43,7 @@ FwCfgResult WriteConfigFile(std::string_view name, const FwCfgNode& root) {
   std::string path = name.starts_with(kPlainFile) ? build_dv_path(name.substr(kPlainFile.size()))
                                                   : ResourceFileToWrite(name);
   if (path.empty() || !CreateFoldersForPath(path)) return FwCfgResult::file_failed;
+  if (bad_files.erase(path)) FwCfgSetAside(path);
   return FwCfgWriteFile(ignored, path, root);
 }
 
@@ -58,9 +70,8 @@ FwCfgResult ReadConfigRecord(std::string_view name, const FwCfgRecordDescriptor&
 }
 
 void KeepBadConfigFile(std::string_view name) {
-  fwError ignored;
-  std::string path = FindConfigFile(name);
-  if (!path.empty()) FwFileCopy(ignored, path, path + ".bad", true);
+  const std::string path = FindConfigFile(name);
+  if (!path.empty()) bad_files.insert(path);
 }
 
 }  // namespace rip

@@ -13,6 +13,16 @@ namespace rip {
 // The path of the system; empty where there is no such file.
 std::string FindConfigFile(std::string_view name);
 
+// Settings may be edited or put back while the program runs: this tells whether a file is still the
+// one that was read.
+struct ConfigFileStamp {
+  uint64_t identity = 0;
+  int64_t changed = 0;
+
+  bool operator==(const ConfigFileStamp&) const = default;
+};
+ConfigFileStamp StampOfConfigFile(std::string_view name);
+
 // `file_failed` also for a file that is not there.
 FwCfgResult ParseConfigFile(std::string_view name, FwCfgNode& root);
 // The old content stays when the new can't be written. Folders are made as needed.
@@ -29,7 +39,8 @@ inline FwCfgResult WriteConfigRecord(std::string_view name, const FwCfgRecordDes
   return WriteConfigFile(name, ConfigTreeOf(descriptor, record));
 }
 
-// For a file that can't be read and is about to be replaced: a copy stays beside it as NAME.bad.
+// For a file that can't be read: if it is ever written, what it holds now stays beside it as
+// NAME.bad.
 void KeepBadConfigFile(std::string_view name);
 
 // A list of texts among a record's members.

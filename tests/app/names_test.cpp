@@ -52,11 +52,11 @@ TEST_F(Names, ManyThatBeginAlikeStayApart) {
 }
 
 TEST_F(Names, AMadeUpOneBelongsToOneFile) {
-  const std::string names[] = {"a:b", "AB.X00", "c:d", "CD.X00"};
-  folder().dv.write("CD.X00", "");
+  const std::string names[] = {"e:f", "EF.X00", "g:h", "GH.X00"};
+  folder().dv.write("GH.X00", "");
   for (const std::string& name : names) EXPECT_TRUE(WriteDvFile("own/" + name, name));
-  fs::rename(folder().dv / "CD.X00", folder().dv / "own/CD.X01");
-  EXPECT_TRUE(WriteDvFile("own/cd:", "cd:"));
+  fs::rename(folder().dv / "GH.X00", folder().dv / "own/GH.X01");
+  EXPECT_TRUE(WriteDvFile("own/gh:", "gh:"));
   for (const std::string& name : names) {
     const std::string path = build_dv_path("own/" + name, PathUse::exact);
     EXPECT_EQ(folder().dv.read(path.substr(DvFolder().size())), name);

@@ -59,6 +59,53 @@ TEST_F(Stores, ASaveThatFailsLeavesTheOldPageSetup) {
   EXPECT_TRUE(IsPageSetupUsable("Kept"));
 }
 
+TEST_F(Stores, NoStyleGetsTheNumberOfAnother) {
+  std::vector<int32_t> numbers;
+  for (int i = 0; i < 3; ++i) {
+    LoadSeparationsManager();
+    SeparationsDevice& device = *GetSeparationsDevice("TIFF");
+    StyleBlock block = OpenStyleBlock(device);
+    const SeparationStyle source = block.styles.front();
+    const SeparationStyle copy = BuildSeparationStyle(block, source.summary, &source);
+    numbers.push_back(copy.summary.id);
+    PutSeparationStyle(block, device, copy);
+    RemoveSeparationStyle(block, device, copy.summary.id);
+    EXPECT_TRUE(SaveStyleBlock(block) && SaveSeparationsManager());
+  }
+  EXPECT_EQ(numbers, (std::vector<int32_t>{7, 8, 9}));
+}
+
+// One number without its point, in a style that nobody uses.
+TEST_F(Stores, AListOfStylesWithAnErrorStaysAndNothingPrintsWithIt) {
+  const std::string file = "Config/Devices/DevCSS/TIFF", whole = folder().dv.read(file);
+  std::string damaged = whole;
+  damaged.replace(damaged.find("/ColorantAngle 45.0"), 19, "/ColorantAngle 45");
+  for (const bool is_damaged : {true, false}) {
+    folder().dv.write(file, is_damaged ? damaged : whole);
+    told.clear();
+    LoadSeparationsManager();
+    LoadPageSetupManager();
+    EXPECT_EQ(IsPageSetupUsable("Plates"), !is_damaged);
+    EXPECT_EQ(count_of(told, "while loading CSS list for device 'TIFF'") > 0, is_damaged) << told;
+    EXPECT_EQ(folder().dv.read(file), is_damaged ? damaged : whole);
+  }
+}
+
+TEST_F(Stores, OfSettingsWithAnErrorAllElseHoldsAndTheFileIsKept) {
+  LoadRipConfiguration();
+  const std::string whole =
+      Server::changed(folder().dv.read("Config/ConfigureRIP"), "/JobTimeout 777 /DiskFree 33");
+  std::string wrong = whole, cut = whole.substr(0, whole.find("/DiskFree 33") + 13);
+  wrong.replace(wrong.find("/BandFact"), 9, "/BandFart");
+  for (const std::string& text : {wrong, cut}) {
+    folder().dv.write("Config/ConfigureRIP", text);
+    LoadRipConfiguration();
+    EXPECT_EQ(rip_configuration.options.disk_free, 33);
+  }
+  EXPECT_EQ(folder().dv.read("Config/ConfigureRIP.bad"), wrong);
+  EXPECT_EQ(folder().dv.read("Config/ConfigureRIP-1.bad"), cut);
+}
+
 TEST_F(Stores, PageSetupsHoldOnToWhatTheyName) {
   ASSERT_TRUE(CreateDeviceOfType("setter_plugin", "Second", "Setter", ""));
   cassette_manager.put({.number = 7, .name = "Seven", .media_type = "Film"});

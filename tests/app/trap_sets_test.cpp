@@ -88,6 +88,8 @@ TEST_F(TrapSetStore, ADamagedFileIsReportedAndKept) {
   EXPECT_EQ(count_of(told, "Error while loading Trap Sets from Config/Trapping/Edgeward"), 1);
   ASSERT_EQ(list.sets.size(), 1u);
   EXPECT_EQ(list.sets[0].name, "Whole");
+  EXPECT_EQ(folder().dv.read("Config/Trapping/Edgeward"), text);
+  EXPECT_TRUE(SaveTrapSets(list));
   EXPECT_EQ(folder().dv.read("Config/Trapping/Edgeward.bad"), text);
 }
 

@@ -199,6 +199,50 @@ TEST_F(MediaSavingTest, AFlatGoesWhenItsTimeIsUpAndNoViewIsOpen) {
   EXPECT_THAT(queued, ElementsAre("Flat 1"));
 }
 
+TEST_F(MediaSavingTest, ItsTimeGoesOnWhileTheProgramIsOff) {
+  set({.time_out = true, .time = 60});
+  add(10, 10);
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (const int minutes : {59, 61}) {
+    std::filesystem::last_write_time(folder / "a.PGB", now - std::chrono::minutes(minutes));
+    start();
+    saving->output_overdue_flats();
+    EXPECT_EQ(queued.size(), minutes > 60);
+  }
+}
+
+TEST_F(MediaSavingTest, OfAStateWithAnErrorAllElseHolds) {
+  set({.margin = 10});
+  add(50, 50);
+  add(50, 50);
+  const std::string whole = folder.read("MESCNTL");
+  const struct {
+    std::string state, fault, pages;
+    float time;
+  } kCases[] = {
+      {"/MediaSaving << /Strategy 1 /TimeOut true /Time 10 >>", "/Time", "", 10},
+      {"/MediaSaving << /Strategy 1 /TimeOut true /Time 10.0 /Margin", "", "", 10},
+      {std::string(whole).replace(whole.find("/Margin 10.0"), 12, "/Margin 10"), "/Margin",
+       "1: a 0,0 b 60,0", 1},
+  };
+  for (const auto& one : kCases) {
+    folder.write("MESCNTL", one.state);
+    warnings.clear();
+    start();
+    EXPECT_THAT(warnings, HasSubstr("Failed to load Media Saving state"));
+    EXPECT_THAT(warnings, HasSubstr(one.fault));
+    EXPECT_EQ(saving->settings().time, one.time);
+    EXPECT_EQ(saving->settings().strategy, one.pages.empty());
+    EXPECT_EQ(layout(), one.pages);
+    warnings.clear();
+    start();
+    EXPECT_EQ(warnings, "");
+    EXPECT_EQ(saving->settings().time, one.time);
+  }
+  EXPECT_EQ(folder.read("MESCNTL.bad"), kCases[0].state);
+  EXPECT_EQ(folder.read("MESCNTL-2.bad"), kCases[2].state);
+}
+
 TEST_F(MediaSavingTest, ANewStartFindsEveryPage) {
   add(200, 200);
   add(100, 100);

@@ -94,7 +94,7 @@ TEST_F(TiffDeviceTest, Configuration) {
     EXPECT_EQ(field_text(defaults.color_gen), old_program ? "Monochrome" : "None");
     EXPECT_EQ(field_text(defaults.format),
               old_program ? "PlanarConf=1/multiple strips" : "Multiple strips");
-    EXPECT_EQ(field_text(defaults.folder), "/data/");
+    EXPECT_EQ(field_text(defaults.folder), "");  // which goes with the data folder
 
     DialogBlock dialog;
     ASSERT_EQ(call(Selector::dialog, dialog), 0);

@@ -189,17 +189,92 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
             "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
 }
 
+TEST(Endings, WhatAnotherAccountHasLeftIsNoLock) {
+  Server server;
+  fs::create_directories(server.dv / "Config");
+  server.dv.write("Config/inUse", "");
+  fs::permissions(server.dv / "Config/inUse", fs::perms::owner_read);
+  server.drop("job", "showpage");
+  server.run();
+  EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
+}
+
+TEST(Endings, ACommandOfAJobEndsWithTheServer) {
+  Server server;
+  server.drop("job", "(echo $$ >" + server.dv / "command; sleep 1000; true) system");
+  server.start();
+  server.wait_until([&] { return server.dv.read("command").ends_with('\n'); });
+  server.stop();
+  const pid_t command = std::stoi(server.dv.read("command"));
+  for (int waited = 0; kill(command, 0) == 0 && waited < 10000; ++waited)
+    platform::sleep_milliseconds(1);
+  EXPECT_NE(kill(command, 0), 0);
+}
+
+TEST(Endings, APageThatItWasKilledInLeavesNothingInFoldersElsewhere) {
+  Server server;
+  TestFolder output;
+  server.set(Server::kProof,
+             "/HWResolution [2000 2000] /TiffCompress (LZW) /TiffFolder (" + output.path() + "/)");
+  auto files = [&] {
+    Names names;
+    for (const auto& file : fs::directory_iterator(output.path()))
+      names.push_back(file.path().filename());
+    return names;
+  };
+  server.drop("job", "0 1 999 { 0 exch rand 999 mod 1 add 1 rectfill } for showpage");
+  server.start();
+  server.wait_until([&] { return !files().empty(); });
+  server.stop(SIGKILL);
+  server.run();
+  EXPECT_EQ(files(), Names{"1. job00.TIF"});
+}
+
+TEST(Endings, AnOldDataFolderIsNamed) {
+  const fs::path build = fs::path(platform::program_path()).parent_path().parent_path();
+  TestFolder installed;
+  for (const char* folder : {"bin/DV/ProcSet", "bin/DV/Inputs"})
+    fs::create_directories(installed / folder);
+  fs::create_directory_symlink(build / "dv", installed / "dv");
+  fs::create_directory_symlink(build / "bin/Messages", installed / "bin/Messages");
+  fs::copy_file(build / "bin/ripserver", installed / "bin/ripserver");
+  fs::copy_file(build / "dv/Inputs/spool.i32", installed / "bin/DV/Inputs/spool.i32");
+  for (const bool is_old : {false, true}) {
+    if (is_old) installed.write("bin/DV/ProcSet/TsnPageSetup", "% newer");
+    Server server(installed.path());
+    EXPECT_EQ(count_of(server.run(), "of another version than the program"), is_old);
+  }
+}
+
+TEST(Endings, AChannelThatCanNotBeUsedIsOffAloneAndStaysInItsList) {
+  Server server;
+  const std::string name(40, 'x');
+  server.run();
+  const std::string list = server.dv.read("Config/Inputs");
+  const size_t at = list.find("(Plates)", list.find("/PageSetup"));
+  const std::string wrong = std::string(list).replace(at, 8, "(" + name + ")");
+  server.dv.write("Config/Inputs", wrong);
+  server.drop("job", "showpage");
+  server.drop("job", "showpage", "Plates");
+  server.start();
+  server.wait_for("finished on");
+  server.stop();
+  EXPECT_EQ(count_of(server.said(), "The value of /PageSetup is too long"), 1) << server.said();
+  EXPECT_EQ(server.files("Spool"), Names{"job"});
+  EXPECT_EQ(server.dv.read("Config/Inputs"), wrong);
+}
+
 TEST(Endings, SettingsWithAnErrorAreKeptAndResetTakesTheFactorysButForWhatAShopHasMade) {
   Server server;
   server.run();
   server.dv.write("Config/ConfigureRIP", "/ConfigureRIP << /JobTimeout 777 >>");
-  server.dv.write("Config/Inputs", "/InputChannels [ <<");
+  server.dv.write("Config/UIPreferences", "/Preferences <<");
   server.dv.write("Config/Page Setups/Mine", server.dv.read("Config/Page Setups/Proof"));
   server.drop("job", "showpage");
   server.start({"-ResET", "-x", "-L" + server.dv / "copy"});
   server.wait_for("finished on");
   server.stop();
-  EXPECT_EQ(server.dv.read("Config/Inputs.bad"), "/InputChannels [ <<");
+  EXPECT_EQ(server.dv.read("Config/UIPreferences.bad"), "/Preferences <<");
   EXPECT_EQ(server.files("Config/Page Setups"),
             (Names{"Default Page Setup", "Mine", "Plates", "Proof"}));
   EXPECT_NE(server.dv.read("Config/ConfigureRIP").find("/JobTimeout 7200"), std::string::npos);

@@ -231,5 +231,22 @@ TEST(PageSetup, AStyleWithoutPrintedRowsGivesNoPlates) {
   EXPECT_TRUE(server.files("Output").empty());
 }
 
+// From a backup, say. Its style has another colour space.
+TEST(PageSetup, OneThatIsPutBackWhileTheServerRunsHoldsWithTheNextJob) {
+  Server server;
+  server.start();
+  server.wait_for("Publishing", 2);
+  const std::string file = "Config/Page Setups/Proof";
+  for (const auto& [style, channels] : {std::pair{"3", 3}, {"2", 1}, {"4", 4}}) {
+    server.dv.write(file, Server::changed(server.dv.read(file), std::string("/CSSID ") + style));
+    server.drop(style, "0 0 9 9 rectfill showpage");
+    server.wait_for("1. " + std::string(style) + "00.TIF\", finished on");
+    EXPECT_EQ(server.files("Output").size(), 1u) << server.said();
+    const std::string path = server.dv / ("Output/Proof/1. " + std::string(style) + "00.TIF");
+    EXPECT_EQ(TiffFile(path).value(277), uint32_t(channels));
+    fs::remove(path);
+  }
+}
+
 }  // namespace
 }  // namespace rip

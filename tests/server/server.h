@@ -3,6 +3,7 @@
 #pragma once
 
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -101,6 +102,8 @@ class Server {
     process_ = fork();
     if (process_ == 0) {
       prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that is ended leaves no server behind
+      // Where the tests run as root, rights hold for the server all the same.
+      for (int power : {CAP_DAC_OVERRIDE, CAP_DAC_READ_SEARCH}) prctl(PR_CAPBSET_DROP, power);
       dup2(output, 1);
       for (int file = 0; without_output && file < 3; ++file) close(file);
       close_range(3, ~0u, 0);

@@ -4,6 +4,7 @@
 #include "app/managers/page_setup_manager.h"
 #include "app/managers/plugin_values.h"
 #include "app/shell/product.h"
+#include "app/shell/settings_files.h"
 
 namespace rip {
 namespace {
@@ -45,14 +46,18 @@ constexpr FwCfgSubRecord kParts[] = {{.read = read_parameters, .write = write_pa
 constexpr FwCfgRecordDescriptor kEntryRecord = {"InputChannels", kKeys, kParts};
 constexpr const FwCfgRecordDescriptor& kListRecord = kConfigList<Entry, kEntryRecord>;
 
-std::vector<InputChannelSettings> channels_of(const std::vector<Entry>& entries) {
-  std::vector<InputChannelSettings> list;
-  for (const Entry& entry : entries) {
-    const std::string name = ChannelDisplayName(entry.device);
-    if (HasNoInputPluginPrefix(entry.device) || name.empty()) continue;
-    list.push_back({name, entry.channel_class, entry.page_setup, entry.enable, entry.parameters});
-  }
-  return list;
+// Those that this run can't use. They take no jobs, and stay in the file as they are.
+std::vector<FwCfgNode> unusable;
+
+bool read_entry(const FwCfgNode& member, Entry& entry) {
+  FwCfgResult result =
+      member.is_container() ? FwCfgReadKeys(member, kKeys, &entry) : FwCfgResult::wrong_type;
+  if (result == FwCfgResult::ok) result = read_parameters(member, &entry);
+  if (result == FwCfgResult::ok) return true;
+  ReportConfigFileError(kToBoth, int32_t(result),
+                        message_text("while loading input channel %s: it takes no jobs",
+                                     ChannelDisplayName(entry.device)));
+  return false;
 }
 
 std::vector<InputChannelSettings> built_in_list() {
@@ -68,13 +73,35 @@ std::vector<InputChannelSettings> built_in_list() {
 
 }  // namespace
 
+FwCfgResult ReadChannelTree(const FwCfgNode& root, std::vector<InputChannelSettings>& list) {
+  const FwCfgNode* members = FwCfgNodeFind(root, kEntryRecord.name);
+  if (!members || members->type != FwCfgNode::Type::array) return FwCfgResult::key_missing;
+  unusable.clear();
+  for (const FwCfgNode& member : members->members) {
+    if (member.type == FwCfgNode::Type::comment) continue;
+    Entry entry;
+    const bool is_read = read_entry(member, entry);
+    const std::string name = ChannelDisplayName(entry.device);
+    if (!is_read || !FindChannelClass(entry.channel_class)) unusable.push_back(member);
+    if (!is_read || HasNoInputPluginPrefix(entry.device) || name.empty()) continue;
+    list.push_back({name, entry.channel_class, entry.page_setup, entry.enable, entry.parameters});
+  }
+  return FwCfgResult::ok;
+}
+
 std::vector<InputChannelSettings> ReadChannelList(bool& is_current) {
-  std::vector<Entry> entries;
-  const SettingsLevel level =
-      LoadWithFallBack(SettingsLevel::current, kFile, kListRecord, entries,
-                       "while loading %(built in%|factory settings%|current%) input channel list");
-  is_current = level == SettingsLevel::current;
-  return level == SettingsLevel::built_in ? built_in_list() : channels_of(entries);
+  std::vector<InputChannelSettings> list;
+  is_current = !FindConfigFile(kFile).empty();
+  const std::string file = (is_current ? "" : "Factory/") + std::string(kFile);
+  FwCfgNode root;
+  FwCfgResult result = ParseConfigFile(file, root);
+  if (result == FwCfgResult::ok) result = ReadChannelTree(root, list);
+  if (result == FwCfgResult::ok) return list;
+  if (!is_current) return built_in_list();
+  // Those of the factory would print the same folders with other page setups.
+  ReportConfigFileError(kToBoth, int32_t(result), "while loading current input channel list");
+  KeepBadConfigFile(kFile);
+  return {};
 }
 
 void WriteChannelList(const std::vector<InputChannelSettings>& list) {
@@ -83,14 +110,12 @@ void WriteChannelList(const std::vector<InputChannelSettings>& list) {
     entries.push_back({ChannelDeviceName(one.name), one.channel_class, one.page_setup, one.enable,
                        one.parameters});
   }
-  SaveSettings(kFile, kListRecord, &entries, "while saving current input channel list");
-}
-
-FwCfgResult ReadChannelTree(const FwCfgNode& root, std::vector<InputChannelSettings>& list) {
-  std::vector<Entry> entries;
-  const FwCfgResult result = ReadConfigTree(root, kListRecord, &entries);
-  list = channels_of(entries);
-  return result;
+  FwCfgNode root = ConfigTreeOf(kListRecord, &entries);
+  std::vector<FwCfgNode>& members = FwCfgNodeFind(root, kEntryRecord.name)->members;
+  members.insert(members.end(), unusable.begin(), unusable.end());
+  const FwCfgResult result = WriteConfigFile(kFile, root);
+  if (result == FwCfgResult::ok) return;
+  ReportConfigFileError(kToBoth, int32_t(result), "while saving current input channel list");
 }
 
 }  // namespace rip

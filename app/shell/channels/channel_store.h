@@ -8,7 +8,8 @@
 
 namespace rip {
 
-// The current list, else the factory's, else a channel for each of the usual classes.
+// The current list; where there is none the factory's, else a channel for each of the usual
+// classes.
 std::vector<InputChannelSettings> ReadChannelList(bool& is_current);
 void WriteChannelList(const std::vector<InputChannelSettings>& list);
 

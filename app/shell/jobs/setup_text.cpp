@@ -2,6 +2,7 @@
 #include "app/shell/jobs/setup_text.h"
 
 #include "app/managers/page_setup_manager.h"
+#include "app/managers/separations_manager.h"
 #include "app/managers/style_rasters.h"
 #include "app/shell/channels/channel_names.h"
 #include "app/shell/jobs/job_numbers.h"
@@ -44,6 +45,7 @@ std::string rasters_for(std::string_view page_setup) {
       FindPageSetupEntry(page_setup.empty() ? GetDefaultPageSetup() : std::string(page_setup));
   if (!entry) return {};
   RevalidatePageSetup(*entry);
+  RefreshSeparationStyles(entry->setup.device);
   return StyleRasters(entry->setup.device, entry->setup.style);
 }
 

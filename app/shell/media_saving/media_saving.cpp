@@ -6,10 +6,12 @@
 #include <utility>
 
 #include "app/shell/monitor.h"
+#include "app/shell/settings_files.h"
 #include "core/pagedev/buffers/page_buffer.h"
 #include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "framework/format.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 
 namespace rip {
@@ -142,14 +144,27 @@ void MediaSaving::read_pages_of(OpenFlat& flat, std::set<std::string>& placed) {
   flat.coverage = flat_coverage(flat);
 }
 
+// In milliseconds since its first page came, which may have been in an earlier run.
+int64_t MediaSaving::age_of(const OpenFlat& flat) const {
+  int64_t age = 0;
+  for (const FlatPage& page : flat.pages) {
+    platform::FileInfo file;
+    if (stat_path(folder_ + page.pgb_name.text(), file) != platform::Error::none) continue;
+    age = std::max(age, platform::seconds_since_1970() * 1000 - file.modified / 1'000'000);
+  }
+  return age;
+}
+
 void MediaSaving::LoadMediaSavingState() {
   fwError error;
   FwCfgNode root;
   FwCfgError cause;
   const std::string path = folder_ + kStateFile;
-  if (NativeFileExists(path) && (FwCfgParseFile(error, path, root, cause) != FwCfgResult::ok ||
-                                 !read_media_saving_state(root, state_))) {
-    services_.warn("Failed to load Media Saving state");
+  FwCfgResult result = FwCfgResult::ok;
+  if (NativeFileExists(path)) {
+    result = FwCfgParseFile(error, path, root, cause);
+    const FwCfgResult reading = read_media_saving_state(root, state_);
+    if (result == FwCfgResult::ok) result = reading;
   }
   std::set<std::string> placed;
   std::set<int32_t> numbers;
@@ -157,13 +172,18 @@ void MediaSaving::LoadMediaSavingState() {
     if (!numbers.insert(flat.number).second) continue;
     read_pages_of(flat, placed);
     if (flat.pages.empty()) continue;
-    flat.begun = services_.clock();
+    flat.begun = services_.clock() - age_of(flat);
     state_.max_flat_number = std::max(state_.max_flat_number, flat.number);
     if (flat.full) closed_groups_.insert(flat.group);
     (flat.full ? interrupted_ : state_.flats).push_back(std::move(flat));
   }
   if (placed.empty()) state_.max_flat_number = 0;
   list_folder(placed);
+  if (result == FwCfgResult::ok) return;
+  services_.warn(translated("Failed to load Media Saving state") +
+                 ConfigFaultText(int32_t(result)));
+  FwCfgSetAside(path);
+  SaveMediaSavingState();
 }
 
 void MediaSaving::list_folder(const std::set<std::string>& placed) {

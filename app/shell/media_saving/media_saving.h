@@ -75,6 +75,7 @@ class MediaSaving {
   };
 
   void LoadMediaSavingState();
+  int64_t age_of(const OpenFlat& flat) const;
   void read_pages_of(OpenFlat& flat, std::set<std::string>& placed);
   void list_folder(const std::set<std::string>& placed);
   void SaveMediaSavingState();

@@ -89,19 +89,15 @@ constexpr FwCfgSubRecord kFlatRecords[] = {
 constexpr FwCfgRecordDescriptor kFlat = {"Flats", kFlatKeys, kFlatRecords};
 
 // An administrator without windows writes only those that he wants changed.
-constexpr ConfigKey optional(ConfigKey key) {
-  key.optional = true;
-  return key;
-}
 constexpr ConfigKey kStateKeys[] = {
-    optional(RIP_KEY(MediaSavingState, settings.strategy, "/Strategy")),
-    optional(RIP_KEY(MediaSavingState, settings.visible, "/Visible")),
-    optional(RIP_KEY(MediaSavingState, settings.margin_units, "/MarginUnitsName")),
-    optional(RIP_KEY(MediaSavingState, settings.margin, "/Margin", 0, kWidestMargin)),
-    optional(RIP_KEY(MediaSavingState, max_flat_number, "/MaxFlatNumber")),
-    optional(RIP_KEY(MediaSavingState, settings.time_out, "/TimeOut")),
-    optional(RIP_KEY(MediaSavingState, settings.time_units, "/TimeUnitsName")),
-    optional(RIP_KEY(MediaSavingState, settings.time, "/Time")),
+    optional_key(RIP_KEY(MediaSavingState, settings.strategy, "/Strategy")),
+    optional_key(RIP_KEY(MediaSavingState, settings.visible, "/Visible")),
+    optional_key(RIP_KEY(MediaSavingState, settings.margin_units, "/MarginUnitsName")),
+    optional_key(RIP_KEY(MediaSavingState, settings.margin, "/Margin", 0, kWidestMargin)),
+    optional_key(RIP_KEY(MediaSavingState, max_flat_number, "/MaxFlatNumber")),
+    optional_key(RIP_KEY(MediaSavingState, settings.time_out, "/TimeOut")),
+    optional_key(RIP_KEY(MediaSavingState, settings.time_units, "/TimeUnitsName")),
+    optional_key(RIP_KEY(MediaSavingState, settings.time, "/Time")),
 };
 constexpr FwCfgSubRecord kStateRecords[] = {
     {offsetof(MediaSavingState, flats), &kFlat, &kCfgVector<OpenFlat>}};
@@ -156,19 +152,25 @@ MediaSavingSettings within_bounds(MediaSavingSettings settings) {
   return settings;
 }
 
-bool read_media_saving_state(FwCfgNode root, MediaSavingState& state) {
+FwCfgResult read_media_saving_state(FwCfgNode root, MediaSavingState& state) {
   // A file that was written by hand has no flats.
   if (FwCfgNode* record = FwCfgNodeFind(root, kState.name);
       record && record->is_container() && !FwCfgNodeFind(*record, kFlat.name)) {
     FwCfgNodeAdd(*record, kFlat.name, FwCfgNode(FwCfgNode::Type::array));
   }
   MediaSavingState read;
-  if (FwCfgReadRecord(root, kState, &read) != FwCfgResult::ok) return false;
+  const FwCfgResult result = FwCfgReadRecord(root, kState, &read);
+  if (result != FwCfgResult::ok) {
+    FwCfgReadSoundKeys(root, kState, &read);
+    const FwCfgRecordDescriptor flats = {kState.name, {}, kStateRecords};
+    // The pages are in the folder, and go on flats again.
+    if (FwCfgReadRecord(root, flats, &read) != FwCfgResult::ok) read.flats.clear();
+  }
   read.settings = within_bounds(read.settings);
   std::erase_if(read.flats, [](const OpenFlat& flat) { return !makes_sense(flat); });
   read.max_flat_number = std::clamp(read.max_flat_number, 0, INT32_MAX / 2);
   state = std::move(read);
-  return true;
+  return result;
 }
 
 FwCfgNode media_saving_tree(const MediaSavingState& state) {

@@ -78,7 +78,7 @@ struct OpenFlat {
   FlatCursor cursor;
   std::vector<FlatPage> pages;  // in the order of their placing
 
-  int64_t begun = 0;  // in milliseconds; not kept
+  int64_t begun = 0;  // in milliseconds; its oldest page tells
 };
 
 struct MediaSavingSettings {
@@ -99,8 +99,9 @@ struct MediaSavingState {
 
 MediaSavingSettings within_bounds(MediaSavingSettings settings);
 
-// Numbers that make no sense are put right; flats that have such are left out.
-[[nodiscard]] bool read_media_saving_state(FwCfgNode root, MediaSavingState& state);
+// Takes what is sound, also of a file that has an error. Numbers that make no sense are put right;
+// flats that have such are left out.
+FwCfgResult read_media_saving_state(FwCfgNode root, MediaSavingState& state);
 FwCfgNode media_saving_tree(const MediaSavingState& state);
 
 // The job that puts the flat together, and then deletes its pages.
