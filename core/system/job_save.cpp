@@ -70,7 +70,7 @@ void drop_newer_entries(int level) {
   }
 }
 
-// No part of any save.
+// They are no part of any save.
 system_params_record params_before;
 
 bool enter_save() {
@@ -111,7 +111,7 @@ bool end_pages() {
   return job_ended_by != PsError::none || end_last_page();
 }
 
-// So has its name. The server keeps that in a string, behind its length.
+// The job's name has gone with its save. The server keeps it in a string, behind its length.
 bool name_again() {
   const ps_object* server = find(systemdict, "serverdict", PsType::dict);
   const ps_object* status = find(systemdict, "statusdict", PsType::dict);
