@@ -75,12 +75,20 @@ TEST_F(PressOperator, GetsSoundPlatesFromNewAndFromDeliveredPageSetups) {
   for (const char* angle : {"15", "75", "0", "45"}) {
     screened += "133 " + std::string(angle) + " { pop } setscreen" + kPlate;
   }
+  // Until its first colour this could be a plate for magenta.
+  std::string late_colour =
+      "%!\n60 75 { pop } setscreen 0.5 setgray clippath fill true setoverprint ";
+  for (const char* ink : {"Cyan", "Magenta", "Yellow"}) {
+    late_colour += "[/Separation /" + std::string(ink) +
+                   " /DeviceGray { }] setcolorspace 0.5 setcolor clippath fill ";
+  }
+  late_colour += "showpage";
   server_.set("Page Setups/Plates", "/PageSize [0.25 0.25]");
   work([&] {
     make_all_with_new();
     for (const char* setup : {"Plates", "New"}) {
       for (const std::string& job :
-           {"%!\n" + kTints, kDriver + kTints, "%!\ncurrentscreen setscreen " + kTints,
+           {"%!\n" + kTints, kDriver + kTints, late_colour, "%!\ncurrentscreen setscreen " + kTints,
             "%!\ncurrentcolorscreen setcolorscreen " + kTints,
             "%!\ncurrenthalftone sethalftone " + kTints, named, screened}) {
         expect_screens(job, setup);
