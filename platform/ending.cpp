@@ -11,7 +11,9 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 #include <thread>
+#include <utility>
 
 #include "platform/clock.h"
 #include "platform/process.h"
@@ -45,6 +47,32 @@ void write_whole(const char* path, const char* text, size_t size, bool sync = fa
   close(file);
 }
 
+// A call that may never return: when it began, and whether the note is on the disk for it.
+std::atomic<int64_t> call_began;
+bool is_call_noted = false;
+std::mutex call_watch;
+constexpr int kLookSeconds = 10;
+
+void note_call(int64_t least_milliseconds) {
+  const std::lock_guard lock(call_watch);
+  const int64_t began = call_began;
+  if (began == 0 || is_call_noted || monotonic_microseconds() - began < 1000 * least_milliseconds) {
+    return;
+  }
+  is_call_noted = true;
+  write_crash_note();
+}
+
+void wait_for_stop() {
+  for (;;) {
+    timespec end;
+    clock_gettime(CLOCK_MONOTONIC, &end);
+    end.tv_sec += kLookSeconds;
+    if (sem_clockwait(&stop_begun, CLOCK_MONOTONIC, &end) == 0) return;
+    note_call(1000 * kLookSeconds);  // whoever loses patience may not ask, but kill
+  }
+}
+
 struct sigaction before_crash[NSIG];
 
 void on_crash(int signal, siginfo_t* info, void* /*context*/) {
@@ -75,9 +103,9 @@ void take_crash_signals() {
 void take_stop_signals(unsigned grace_milliseconds) {
   sem_init(&stop_begun, 0, 0);
   std::thread([grace_milliseconds] {
-    while (sem_wait(&stop_begun) != 0) {
-    }
+    wait_for_stop();
     sleep_milliseconds(grace_milliseconds);
+    note_call(grace_milliseconds);
     end_process_at_once(0);
   }).detach();
   struct sigaction action = {};
@@ -130,6 +158,16 @@ void set_crash_note(const std::string& path, const std::string& text) {
 
 void write_crash_note() {
   if (size_t size = note_size) write_whole(note_path, note_text, size, true);
+}
+
+void begin_watched_call() {
+  call_began = monotonic_microseconds();
+}
+
+void end_watched_call() {
+  call_began = 0;
+  const std::lock_guard lock(call_watch);
+  if (std::exchange(is_call_noted, false)) unlink(note_path);
 }
 
 void end_process(int status) {

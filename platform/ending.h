@@ -25,6 +25,11 @@ void set_crash_note(const std::string& path, const std::string& text);
 // Writes it now, for an end that is as good as a crash.
 void write_crash_note();
 
+// Around a call that may never return. The crash note is written, too, when the program has to be
+// ended in the middle of it, and beforehand when it takes long. Main thread only.
+void begin_watched_call();
+void end_watched_call();
+
 // Without destructors: the program ends from deep inside its own calls.
 [[noreturn]] void end_process(int status);
 // From any thread: not even for output that another is stuck in does it wait.

@@ -6,6 +6,7 @@
 #include "app/shell/channels/channel_device.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/config_device.h"
+#include "app/shell/jobs/job_file.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/media_saving/media_saving_start.h"
 #include "app/shell/memory_sizes.h"
@@ -23,6 +24,7 @@
 #include "core/devices/device_stubs.h"
 #include "core/interp/run.h"
 #include "core/pagedev/buffers/page_buffer_device.h"
+#include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/runs/screen_info_device.h"
 #include "core/pagedev/slots/flat_device.h"
@@ -86,6 +88,7 @@ void connect_pages(HostServices& services) {
   services.page_shown = NoteShownPage;
   services.prints_page_again = prints_page_again;
   services.current_job_number = CurrentJobNumber;
+  job_has_changed = FailIfOverwritten;
   services.bind_trapping_plugin = bind_trapping_plugin;
   services.flag_job_error = FlagJobError;
 }

@@ -102,9 +102,11 @@ bool NoteJobFile(std::string_view name) {
 
 PageCrashNote::PageCrashNote(uint32_t page_buffer) {
   leave(page_note(page_buffer));
+  if (!IsAttended()) platform::begin_watched_call();
 }
 
 PageCrashNote::~PageCrashNote() {
+  platform::end_watched_call();
   leave(job_note);
 }
 

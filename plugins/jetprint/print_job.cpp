@@ -2,6 +2,7 @@
 #include "plugins/jetprint/print_job.h"
 
 #include "plugins/jetprint/job_stream.h"
+#include "plugins/support/output_folder.h"
 
 namespace rip::plugin::jetprint {
 namespace {
@@ -50,9 +51,15 @@ Status PrintJobs::open_port(const DeviceCall& call) {
   const JetprintConfig& config = job_->config;
   const std::string_view destination = field_text(config.destination);
   std::function<bool(Port&)> open;
+  std::string folder;
   if (destination == kToFile) {
-    std::string folder(field_text(config.folder));
+    folder = field_text(config.folder);
     if (!folder.starts_with('/')) folder.insert(0, call.data_folder);
+    if (!folder.ends_with('/')) folder += '/';
+    if (const std::string lost = lost_output_folder(call.data_folder, folder); !lost.empty()) {
+      messages_.print("Can't write to " + folder + ": " + lost + "\n");
+      return Status::communication;
+    }
     const std::string name = std::string(field_text(config.file_name)) + "." +
                              std::string(field_text(config.file_extension));
     open = [=, continued = job_->was_opened](Port& port) {
@@ -71,7 +78,9 @@ Status PrintJobs::open_port(const DeviceCall& call) {
     };
   }
   writer_.run_first_chance([open](Port& port) { return communication(open(port)); });
-  return writer_.take_failure();
+  const Status status = writer_.take_failure();
+  if (status == Status::none && !folder.empty()) note_output_folder(call.data_folder, folder);
+  return status;
 }
 
 Status PrintJobs::begin_page(const DeviceCall& call) {

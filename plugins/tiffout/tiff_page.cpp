@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/process.h"
 #include "plugins/support/host_records.h"
+#include "plugins/support/output_folder.h"
 #include "plugins/tiffout/post_command.h"
 
 namespace rip::plugin::tiffout {
@@ -87,7 +88,8 @@ TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy)
       legacy_(legacy),
       page_(*call.page),
       config_(config_of(page_)),
-      names_(config_, page_, call.data_folder, legacy.counter) {}
+      data_folder_(call.data_folder),
+      names_(config_, page_, data_folder_, legacy.counter) {}
 
 TiffPage::~TiffPage() {
   fetcher_.reset();
@@ -206,13 +208,18 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
     return refuse(kNoName);
   }
-  if (!make_folder(error, names_.folder())) {
+  std::string obstacle = lost_output_folder(data_folder_, names_.base_folder());
+  if (obstacle.empty() && !make_folder(error, names_.folder())) {
     const HostText reason;
     host::FwErrorPrint(reason, error);
+    obstacle = reason.text();
+  }
+  if (!obstacle.empty()) {
     plugin_.report("TIFF: Can't open directory: %s\n\t%s\n", names_.folder().c_str(),
-                   reason.text().c_str());
+                   obstacle.c_str());
     return refuse(kNoFolder);
   }
+  note_output_folder(data_folder_, names_.base_folder());
   while (names_.next()) {
     if (exists(names_.path())) continue;
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
@@ -401,9 +408,10 @@ void TiffPage::run_command(bool had_file) {
                                                    .time = platform::seconds_since_1970()});
   const std::string& folder = names_.base_folder();
   const HostError error_of_folder;
-  make_folder(error_of_folder, folder);  // no page may have got that far yet
+  const bool lost = !lost_output_folder(data_folder_, folder).empty();
+  if (!lost) make_folder(error_of_folder, folder);  // no page may have got that far yet
   platform::FileInfo info;
-  if (platform::stat_path(folder, info) != platform::Error::none || !info.is_folder) {
+  if (lost || platform::stat_path(folder, info) != platform::Error::none || !info.is_folder) {
     return plugin_.report("Cannot chdir to %s\n", folder.c_str());
   }
   std::string line;

@@ -98,6 +98,7 @@ class TiffPage {
   size_t line_words_ = 0;  // of a plane
   int64_t lines_taken_ = 0;
 
+  std::string data_folder_;
   PageNames names_;
   std::unique_ptr<OutputFile> file_;
   std::optional<TiffWriter> writer_;

@@ -20,6 +20,7 @@ namespace {
 class Queues : public Shell {
  protected:
   Queues() {
+    made = UINT32_MAX;
     SetPageBufferFolder(pages.path() + "/");
     LoadThroughputState();
     SetThroughputSettings({});
@@ -47,6 +48,9 @@ class Queues : public Shell {
     PageDescription page = page_of(job);
     page.set_device_parameters(keys);
     page.header.media_select = cassette;
+    add(page);
+  }
+  static void add(const PageDescription& page) {
     PageBuffer file;
     made = NextPageBufferNumber();
     ASSERT_TRUE(OpenPageBuffer(file, made, kOpenWrite | kOpenCreate | kOpenTruncate));
@@ -231,6 +235,64 @@ TEST_F(Queues, WithoutAnOperatorPagesFollowTheFirstThatGetsToTheirDeviceAgain) {
   RetryFailedPages(true);
   EXPECT_EQ(state(), "|210*|");
   operator_side.ask = operators;
+}
+
+TEST_F(Queues, WithoutAnOperatorNoPageOvertakesAnOlderOneForItsPlace) {
+  const auto operators = std::exchange(operator_side.ask, nullptr);
+  const auto add_plate = [](const char* name, int number, const char* plate) {
+    PageDescription page = page_of(1);
+    page.header.page_number = number;
+    set_page_text(page.header.color_name, plate);
+    set_page_text(page.header.job_name,
+                  std::to_string(number) + ". " + name + " (" + plate[0] + ")");
+    add(page);
+  };
+  const auto finish = [](uint32_t page, PageOutcome outcome) {
+    EXPECT_EQ(TakeNextOutputPage(), page);
+    FinishOutputPage(outcome, stored(page));
+  };
+  add_plate("a", 1, "Cyan");     // 0
+  add_plate("a", 1, "Magenta");  // 1
+  add_plate("a", 2, "Cyan");     // 2
+  add_plate("b", 1, "Cyan");     // 3
+  add_plate("a", 1, "Cyan");     // 4: the correction
+  EnableOutput();
+  finish(0, PageOutcome::held_for_a_time);
+  finish(2, PageOutcome::held_for_a_time);
+  EXPECT_EQ(state(), "34|0*1*2*|");
+  finish(3, PageOutcome::completed);
+  EXPECT_EQ(TakeNextOutputPage(), std::nullopt);
+  EXPECT_EQ(state(), "|0*1*2*34*|");
+  RetryFailedPages(false);
+  finish(0, PageOutcome::held_for_a_time);
+  finish(2, PageOutcome::completed);
+  EXPECT_EQ(TakeNextOutputPage(), std::nullopt);
+  LoadThroughputState();  // the next run
+  for (uint32_t page : {0, 1}) finish(page, PageOutcome::completed);
+  finish(4, PageOutcome::completed);
+  EXPECT_EQ(state(), "|32014|");
+
+  // What has failed for good holds nobody up, and stays behind for good.
+  add_plate("b", 1, "Cyan");
+  add_plate("b", 1, "Cyan");
+  finish(5, PageOutcome::held);
+  finish(6, PageOutcome::completed);
+  LoadThroughputState();
+  EXPECT_EQ(TakeNextOutputPage(), std::nullopt);
+  operator_side.ask = operators;
+}
+
+TEST_F(Queues, AStartKnowsWholePages) {
+  for (int i = 0; i < 2; ++i) add_page(1);
+  const auto copy = [&](const char* name) {
+    std::filesystem::copy_file(pages / "00000001.PGB", pages / name);
+  };
+  copy("00000007.RIP.00000001");
+  copy("00000008.RIP.00000008");
+  copy("00000009.RIP.00000008");
+  LoadThroughputState();
+  EXPECT_EQ(state(), "017||");
+  EXPECT_FALSE(std::filesystem::exists(pages / "00000009.RIP.00000008"));
 }
 
 TEST_F(Queues, APageWaitsForItsCassette) {

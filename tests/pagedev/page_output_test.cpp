@@ -162,6 +162,26 @@ TEST_F(PageOutput, PlatesAreToldApart) {
   EXPECT_EQ(line(finished[3], 5), Bytes(64, 0));
 }
 
+TEST_F(PageOutput, APageLeavesWithAllItsPlatesOrWithNone) {
+  const std::string obstacle = path("00000003.RIP.00000001");
+  host_services.next_page_buffer_number = [&] {
+    if (++number == 3) std::filesystem::create_directories(obstacle + "/full");
+    EXPECT_EQ(finished, Names());
+    return number;
+  };
+  const char* plates =
+      "<< /ProcessColorModel /DeviceCMYK /Separations true >> setpagedevice "
+      "0 0 64 48 rectfill showpage";
+  EXPECT_EQ(run(plates).substr(0, 7), "ioerror");
+  std::filesystem::remove_all(obstacle);
+  EXPECT_EQ(finished, Names());
+  for (const std::string& name : files()) {
+    EXPECT_TRUE(name.ends_with(".RIP")) << name;  // the next page is painted over it
+  }
+  EXPECT_EQ(run(plates), "");
+  EXPECT_EQ(finished, Names({"00000004.PGB", "00000005.PGB", "00000006.PGB", "00000007.PGB"}));
+}
+
 TEST_F(PageOutput, ColorantsCanBeTakenAwayAndGivenBack) {
   const char* page =
       "[/Separation /Gold /DeviceCMYK { 0 exch dup 0 }] setcolorspace 1 setcolor "

@@ -36,8 +36,11 @@ TEST(Reports, EachFileHasItsLine) {
   std::string said = server.run();
   for (size_t at; (at = said.find(server.dv.path() + "/")) != said.npos;)
     said.erase(at, server.dv.path().size() + 1);
+  int job = 0;
   for (const auto& file : kFiles) {
-    EXPECT_EQ(lines_after(said, "File \"" + std::string(file.name) + "\" "), file.line) << said;
+    const std::string line = lines_after(said, "File \"" + std::string(file.name) + "\" ");
+    const std::string origin = std::string(" (") + file.channel + ", job " + std::to_string(++job);
+    EXPECT_EQ(line.substr(0, line.rfind(", ")), file.line + origin) << said;
   }
   EXPECT_EQ(count_of(said, "Workspace folder \"/proc/nowhere/\" can't be written"), 1) << said;
 }

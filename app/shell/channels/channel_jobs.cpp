@@ -66,6 +66,8 @@ size_t take_from_ring(ChannelRing& ring, std::span<uint8_t> data) {
 void TakeChannelJob(InputChannel& channel) {
   channel.block.flags |= ChannelBlock::kJobTaken;
   channel.job_opened = false;
+  channel.job_file.clear();
+  channel.job_file_place.clear();
   ChannelsChanged(false);
 }
 

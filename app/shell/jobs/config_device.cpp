@@ -11,6 +11,7 @@
 #include "app/shell/crash_notes.h"
 #include "app/shell/jobs/dispatcher.h"
 #include "app/shell/jobs/generated_jobs.h"
+#include "app/shell/jobs/job_file.h"
 #include "app/shell/jobs/job_report.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
@@ -88,6 +89,8 @@ void forget_job_settings() {
 
 void end_job() {
   if (!IsJobRunning()) return;
+  // Cut off before its first page it may have ended without an error.
+  if (GetJobOutcome().pages == 0) static_cast<void>(FailIfOverwritten());
   const bool failed = std::exchange(job_failed, 0) != 0 || JobErrorFlagged();
   // The job's file is about to go: its pages must outlast a power cut.
   if (HasJobRippedPages()) SyncPageBufferFolder();
@@ -95,6 +98,7 @@ void end_job() {
   const JobOutcome outcome = GetJobOutcome();
   JobEnded(failed);
   NoteJobFile({});
+  WatchJobFile({});
   forget_job_settings();
   end_config_job(job, failed);
   ReportJob(ended, outcome, failed);
@@ -174,7 +178,7 @@ ParamResult set_job_failed(const device_param& param) {
   }
   std::ranges::replace_if(
       text, [](unsigned char c) { return std::iscntrl(c); }, '?');
-  NoteJobError(text);
+  NoteJobError(IsJobFileOverwritten() ? kOverwritten : text);
   return set_integer(job_failed, param);
 }
 
@@ -210,6 +214,7 @@ ParamResult set_status(TextParam& field, const device_param& param) {
 
 ParamResult set_job_file(const device_param& param) {
   if (param.value_type != ParamType::string) return ParamResult::wrong_type;
+  WatchJobFile(param.text());
   return NoteJobFile(param.text()) ? ParamResult::accepted : ParamResult::configuration_error;
 }
 

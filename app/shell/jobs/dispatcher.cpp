@@ -46,6 +46,7 @@ JobSetup take_from(InputChannel& channel) {
 JobSetup find_job() {
   if (TakeConfigureRipPending()) return ConfigurationJobSetup();
   ApplyDeferredStops();
+  if (!IsPageFolderThere()) return {};
   const unsigned sources = RunningJobSources();
   if (const JobRequest* request = TakeJobRequest(); request && (sources & kRequestSource)) {
     JobSourceStarted(kRequestSource);

@@ -6,6 +6,7 @@
 
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/monitor.h"
+#include "core/system/date_text.h"
 
 namespace rip {
 namespace {
@@ -16,7 +17,7 @@ constexpr const char* kLine =
     "gave %d %(page%|pages%)%|gave %d bare %(page%|pages%)%|"
     "gave %d %(page%|pages%), without those that were bare%|"
     "failed after %d %(page%|pages%)%|failed after %d %(page%|pages%): %s%)"
-    "%(; it is deleted%|; it is now %s%|%)\n";
+    "%(; it is deleted%|; it is now %s%|%) (%(job %d%|%s, job %d%), %s)\n";
 enum Result { kNothing, kAllLeftOut, kPages, kBarePages, kSomeLeftOut, kFailed, kFailedWithError };
 enum Place { kDeleted, kThere, kUntouched };
 
@@ -27,8 +28,10 @@ Result result_of(const JobOutcome& outcome, bool failed) {
   return outcome.bare == outcome.pages ? kBarePages : kPages;
 }
 
-void report(std::string_view file, const JobOutcome& outcome, bool failed, Place place,
-            std::string_view path = {}) {
+// Files of one name are told apart by the channel, the job's number, which their pages have, and
+// the time.
+void report(const JobSetup& job, std::string_view file, const JobOutcome& outcome, bool failed,
+            Place place, std::string_view path = {}) {
   const Result result = result_of(outcome, failed);
   std::vector<FwTextArg> choices = {FwTextArg(int32_t(result))}, values = {FwTextArg(file)};
   if (result >= kPages) {
@@ -38,6 +41,12 @@ void report(std::string_view file, const JobOutcome& outcome, bool failed, Place
   if (result == kFailedWithError) values.emplace_back(std::string_view(outcome.error));
   choices.emplace_back(int32_t(place));
   if (place == kThere) values.emplace_back(path);
+  const bool has_channel = job.kind == JobKind::channel;
+  choices.emplace_back(int32_t(has_channel));
+  if (has_channel) values.emplace_back(std::string_view(job.name));
+  values.emplace_back(job.number);
+  const std::string now = date_text(platform::local_time(platform::seconds_since_1970()));
+  values.emplace_back(std::string_view(now));
   choices.insert(choices.end(), values.begin(), values.end());
   std::string text;
   if (format_template(text, FormatMode::translate, kLine, choices)) gui_monitor_puts(text);
@@ -55,12 +64,12 @@ void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
   // A flat shows no pages that could be counted.
   const bool lost_flat = failed && job.page_setup.empty();
   if (job.kind == JobKind::request && (is_print_job(job) || lost_flat)) {
-    return report(job.name, outcome, failed, kUntouched);
+    return report(job, job.name, outcome, failed, kUntouched);
   }
   const InputChannel* channel = job.kind == JobKind::channel ? FindInputChannel(job.name) : nullptr;
   if (!channel || channel->job_file.empty()) return;
   const std::string& path = channel->job_file_place;
-  report(channel->job_file, outcome, failed, path.empty() ? kDeleted : kThere, path);
+  report(job, channel->job_file, outcome, failed, path.empty() ? kDeleted : kThere, path);
 }
 
 }  // namespace rip

@@ -109,6 +109,20 @@ void LookAtDiskSpace() {
   is_short |= space_is_short();
 }
 
+bool IsPageFolderThere() {
+  static bool was_there = true;
+  if (PageBufferFolder().empty()) return true;
+  const bool there = PreparePageFolder(PageBufferFolder());
+  if (there == was_there || IsOutputActive()) return there && was_there;
+  was_there = there;
+  gui_monitor_printf(there
+                         ? "Pages can be written to %s again.\n"
+                         : "Waiting for the folder of page buffers: pages can't be written to %s\n",
+                     PageBufferFolder());
+  if (there) LoadThroughputState();
+  return there;
+}
+
 bool HasRoomForJob() {
   if (IsAttended()) return true;
   if (!jobs_wait && has_no_room_for_jobs()) {

@@ -6,6 +6,9 @@ namespace rip {
 void StartDiskWatch();
 // Between two of its rounds, for a page that has failed: it is tried again once there is room.
 void LookAtDiskSpace();
+// Before any job begins: all would fail while the folder of page buffers is away, as when its disk
+// is not mounted. Once it is back its pages go on.
+bool IsPageFolderThere();
 // Before a job of a channel begins. Without an operator to stop the channels, all that wait would
 // fail one after the other on a disk that is full.
 bool HasRoomForJob();

@@ -7,6 +7,7 @@
 #include "app/shell/output/page_changes.h"
 #include "app/shell/output/throughput.h"
 #include "core/devices/os_device.h"
+#include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/screen_control.h"
 #include "framework/dv_files.h"
@@ -63,17 +64,36 @@ ScreenControl screens_of_unfinished(const std::string& name) {
   return owns ? screens_of(name) : ScreenControl();
 }
 
+// The last run has ended while a whole page was getting its names.
+void name_waiting_plates() {
+  static_cast<void>(platform::list_folder(folder, [](std::string_view name) {
+    const auto plate = waiting_plate(name);
+    if (!plate || !NativeFileExists(folder + PageBufferName(plate->first))) return;
+    static_cast<void>(
+        platform::rename_path(folder + std::string(name), folder + PageBufferName(plate->number)));
+  }));
+}
+
 }  // namespace
 
 void SetPageBufferFolder(const std::string& path) {
   FinishPageChanges();
   folder = path;
-  CreateFoldersForPath(folder + "CNTL");
+  PreparePageFolder(folder);
   device.emplace(folder);
 }
 
 const std::string& PageBufferFolder() {
   return folder;
+}
+
+bool PreparePageFolder(const std::string& path) {
+  platform::FileInfo info;
+  if (stat_path(path, info) != Error::none) {
+    CreateFoldersForPath(path + "CNTL");
+    if (stat_path(path, info) != Error::none) return false;
+  }
+  return info.is_folder && info.writable;
 }
 
 void SyncPageBufferFolder() {
@@ -99,6 +119,7 @@ bool IsUnfinishedPage(std::string_view name) {
 }
 
 std::vector<uint32_t> TidyPageBufferFolder() {
+  name_waiting_plates();
   std::vector<uint32_t> pages;
   std::vector<std::string> others;
   static_cast<void>(platform::list_folder(folder, [&](std::string_view name) {
@@ -140,6 +161,12 @@ bool CopyIntoPageBufferFolder(const std::string& path, uint32_t number) {
 uint64_t PageBufferSize(uint32_t number) {
   platform::FileInfo info;
   return stat_path(folder + PageBufferName(number), info) == Error::none ? uint64_t(info.size) : 0;
+}
+
+int64_t PageBufferTime(uint32_t number) {
+  platform::FileInfo info;
+  if (stat_path(folder + PageBufferName(number), info) != Error::none) return 0;
+  return (info.created ? info.created : info.modified) / 1'000'000'000;
 }
 
 bool ChangePageDescription(uint32_t number, const std::function<void(PageDescription&)>& change) {

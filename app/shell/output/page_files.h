@@ -15,6 +15,8 @@ namespace rip {
 void SetPageBufferFolder(const std::string& folder);
 const std::string& PageBufferFolder();
 void SyncPageBufferFolder();
+// Makes it if it can. False when pages can't be written there, as while its disk is not mounted.
+bool PreparePageFolder(const std::string& folder);
 
 std::string PageBufferName(uint32_t number);
 std::optional<uint32_t> PageBufferNumberFromName(std::string_view name);
@@ -30,6 +32,7 @@ std::vector<uint32_t> TidyPageBufferFolder();
 // From a path of the system. The page is there whole, or not at all.
 [[nodiscard]] bool CopyIntoPageBufferFolder(const std::string& path, uint32_t number);
 uint64_t PageBufferSize(uint32_t number);
+int64_t PageBufferTime(uint32_t number);  // when it was made, in seconds since 1970; 0 if unknown
 // False, with the file as it was, when that can't be done. Nobody waits for the disk: what a power
 // cut may undo costs no page.
 bool ChangePageDescription(uint32_t number, const std::function<void(PageDescription&)>& change);

@@ -9,24 +9,23 @@
 
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
-#include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/held_up_pages.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
 #include "app/shell/output/throughput_file.h"
 #include "app/shell/output/throughput_log.h"
 #include "app/shell/rip_configuration.h"
+#include "core/system/date_text.h"
 #include "host/screening/screening_devices.h"
 
 namespace rip {
 namespace {
 
 constexpr size_t kEnd = SIZE_MAX;
-// Soon after a short trouble, and not too often for a page that never gets out.
-constexpr int64_t kFirstWait = 2000, kLongestWait = 240'000;
 
 std::array<ThroughputQueue, kQueueCount> queues;
 // How many pages in them need each control file.
@@ -44,15 +43,6 @@ struct LastQueued {
   uint32_t page;
 };
 std::optional<LastQueued> last_queued;
-
-// Pages that have failed on their way to a place that may come back, by their numbers.
-constexpr int64_t kNotDue = INT64_MAX;
-struct Retry {
-  int64_t next_try = kNotDue, wait = 0;
-  std::string destination = {};
-  bool hastened = false;
-};
-std::map<uint32_t, Retry> retries;
 
 void count_screen_user(const ScreenControl& screens, int more) {
   if (screens.name.empty()) return;
@@ -91,7 +81,9 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
 
 // ---------------------------------------------------------------- loading
 
-void load_page(uint32_t number, QueueIndex queue, bool owed = true, bool failed = false) {
+// Without a queue the page itself tells: one that is out must not be printed again.
+void load_page(uint32_t number, std::optional<QueueIndex> queue, bool owed = true,
+               bool failed = false) {
   next_number = std::max(next_number, number + 1);
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) {
@@ -101,9 +93,14 @@ void load_page(uint32_t number, QueueIndex queue, bool owed = true, bool failed 
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
   const bool crashed = PageCausedCrash(number);
   ThroughputEntry entry = make_entry(number, page, file.version());
-  entry.is_out &= !owed;  // before the last of several copies the page itself does not tell
+  if (!queue) {
+    queue = entry.is_out ? kHeldQueue : kActiveQueue;
+  } else {
+    entry.is_out &= !owed;  // before the last of several copies the page does not tell
+  }
   entry.failed = failed && !crashed;
-  InsertQueueEntry({crashed ? kHeldQueue : queue, kEnd}, std::move(entry));
+  if (entry.failed) HoldUpPageOfLastRun(number, file.page());
+  InsertQueueEntry({crashed ? kHeldQueue : *queue, kEnd}, std::move(entry));
   if (!crashed) return;
   gui_monitor_printf("The RIP has stopped in the middle of page \"%s\": it is held.\n",
                      page.job_name);
@@ -164,7 +161,7 @@ void load_pages(ThroughputFile& state) {
       load_page(number, kHeldQueue, owed.contains(number), failed.contains(number));
     }
   }
-  for (uint32_t number : unlisted) load_page(number, kActiveQueue);
+  for (uint32_t number : unlisted) load_page(number, {});
   load_screens();
   changes.plan(entries(kHeldQueue));
 }
@@ -206,6 +203,8 @@ Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
 }
 
 void finish_completed(ThroughputEntry entry, const PageHeader& page) {
+  gui_monitor_printf("Page \"%s\" of job %d is out: %s\n", entry.job_name, entry.job_number,
+                     date_text(platform::local_time(platform::seconds_since_1970())));
   const Copies copies = count_copy(entry, page);
   entry.retried = false;
   if (settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
@@ -221,28 +220,43 @@ void finish_completed(ThroughputEntry entry, const PageHeader& page) {
   }
 }
 
-// The device's settings tell the folder.
-std::string destination_of(const PageDescription& page) {
-  const ConfigData* values = page.header.device_parameters;
-  std::string place = page.device_name;
-  if (values) place.append(reinterpret_cast<const char*>(values->data), size_t(values->size));
-  return place;
-}
+// ---------------------------------------------------------------- versions
 
-void try_again_later(uint32_t number, const PageDescription& page) {
-  Retry& retry = retries[number];
-  retry.wait = std::clamp(2 * retry.wait, kFirstWait, kLongestWait);
-  retry.next_try = GuiClock() + retry.wait;
-  retry.destination = destination_of(page);
-}
-
-// Where one page has arrived the trouble is over. A page that fails all the same has its own, and
-// would be tried behind every other.
-void hasten_pages_to(const std::string& destination) {
-  for (auto& [number, retry] : retries) {
-    if (retry.destination != destination || retry.next_try == kNotDue) continue;
-    if (!std::exchange(retry.hastened, true)) retry.next_try = 0;
+// Whether the first has to wait for an older one, and is held with it.
+bool hold_first_behind_older() {
+  const uint32_t first = entries(kActiveQueue).front().number;
+  PageBuffer file;
+  if (IsAttended() || !AreAnyHeldUp() || !OpenPageBuffer(file, first)) return false;
+  while (const auto older = HeldUpBefore(first, file.page())) {
+    const auto place = FindPageInQueues(*older);
+    if (!place || !entries(place->queue)[place->index].failed) {
+      ForgetHeldUpPage(*older);  // somebody has seen to it
+      continue;
+    }
+    ThroughputEntry entry = RemoveQueueEntry({kActiveQueue, 0});
+    if (HoldUpPageBehind(*older, first, file.page())) {
+      gui_monitor_printf("Page \"%s\" comes behind an older one: it is held.\n", entry.job_name);
+    }
+    entry.failed = true;
+    InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
+    return true;
   }
+  return false;
+}
+
+// One that has failed for good, as on film, would be tried again by the next start, and replace the
+// newer one. True when there was any.
+bool give_up_older_pages(const ThroughputEntry& arrived, const PageDescription& page) {
+  bool any = false;
+  for (ThroughputEntry& entry : entries(kHeldQueue)) {
+    PageBuffer file;
+    if (entry.failed && entry.number < arrived.number && entry.job_name == arrived.job_name &&
+        OpenPageBuffer(file, entry.number) && IsForSamePlace(page, file.page())) {
+      entry.failed = false;
+      any = true;
+    }
+  }
+  return any;
 }
 
 }  // namespace
@@ -290,7 +304,7 @@ void LoadThroughputState() {
   screen_users.clear();
   next_number = 0;
   last_queued.reset();
-  retries.clear();
+  ForgetHeldUpPages();
   ThroughputFile state = {settings};
   if (!ReadThroughputFile(state)) gui_monitor_puts("Loading Empty ThroughPut state\n");
   settings = state.settings;
@@ -313,20 +327,20 @@ void LoadThroughputState() {
 
 void RetryFailedPages(bool all) {
   if (IsAttended()) return;
-  std::set<uint32_t> due;
-  for (auto& [number, retry] : retries) {
-    if (retry.next_try > GuiClock()) continue;
-    retry.next_try = kNotDue;
-    due.insert(number);
-  }
+  const std::vector<uint32_t> due = TakeDuePages();
   if (!all && due.empty()) return;
   std::vector<uint32_t> pages;
   for (const ThroughputEntry& entry : entries(kHeldQueue)) {
-    if (entry.failed && (all || due.contains(entry.number))) pages.push_back(entry.number);
+    if (entry.failed && (all || std::ranges::binary_search(due, entry.number)))
+      pages.push_back(entry.number);
   }
   if (pages.empty()) return;
   for (uint32_t number : pages) {
-    InsertQueueEntry({kActiveQueue, kEnd}, RemoveQueueEntry(*FindPageInQueues(number)));
+    // Not behind a newer one, which may be for the same place.
+    const auto newer = std::ranges::find_if(
+        entries(kActiveQueue), [&](const auto& entry) { return entry.number > number; });
+    const auto index = size_t(newer - entries(kActiveQueue).begin());
+    InsertQueueEntry({kActiveQueue, index}, RemoveQueueEntry(*FindPageInQueues(number)));
   }
   SaveThroughputState();
   OutputNextPage();
@@ -462,26 +476,40 @@ bool DeleteOldestHeldPage() {
 }
 
 std::optional<uint32_t> TakeNextOutputPage() {
-  if (entries(kActiveQueue).empty() || !IsOutputAllowed()) return {};
-  const uint32_t number = entries(kActiveQueue).front().number;
-  // The job may still put pages before it.
-  if (last_queued && last_queued->page == number && last_queued->job == CurrentJobNumber())
-    return {};
-  InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry({kActiveQueue, 0}));
-  return number;
+  bool held_any = false;
+  std::optional<uint32_t> next;
+  while (!next && !entries(kActiveQueue).empty() && IsOutputAllowed()) {
+    const uint32_t number = entries(kActiveQueue).front().number;
+    // The job may still put pages before it.
+    if (last_queued && last_queued->page == number && last_queued->job == CurrentJobNumber()) break;
+    if (hold_first_behind_older()) {
+      held_any = true;
+      continue;
+    }
+    InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry({kActiveQueue, 0}));
+    next = number;
+  }
+  if (held_any) SaveThroughputState();
+  return next;
 }
 
 void FinishOutputPage(PageOutcome outcome, const PageDescription& page) {
   ThroughputEntry entry = RemoveQueueEntry({kOutputQueue, 0});
   entry.failed = outcome == PageOutcome::held || outcome == PageOutcome::held_for_a_time;
   if (outcome == PageOutcome::completed) {
-    retries.erase(entry.number);
-    if (!retries.empty()) hasten_pages_to(destination_of(page));
-    return finish_completed(std::move(entry), page.header);
+    NoteArrivedPage(entry.number, page);
+    const bool changed = give_up_older_pages(entry, page);
+    finish_completed(std::move(entry), page.header);
+    if (changed) SaveThroughputState();
+    return;
   }
   entry.retried = outcome == PageOutcome::again;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
-  if (outcome == PageOutcome::held_for_a_time) try_again_later(entry.number, page);
+  if (outcome == PageOutcome::held_for_a_time) {
+    HoldUpPage(entry.number, page);
+  } else {
+    ForgetHeldUpPage(entry.number);  // nobody knows when it is tried again
+  }
   InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
   if (outcome == PageOutcome::given_up) {
     LockQueueEntry({kHeldQueue, entries(kHeldQueue).size() - 1}, true);

@@ -1,11 +1,17 @@
 // The file that keeps the queues.
 #include "app/shell/output/throughput_file.h"
 
+#include <algorithm>
 #include <charconv>
+#include <iterator>
+#include <sstream>
 
+#include "app/shell/monitor.h"
 #include "app/shell/output/page_files.h"
 #include "framework/config/config_files.h"
+#include "framework/dv_files.h"
 #include "platform/contents.h"
+#include "platform/files.h"
 
 namespace rip {
 namespace {
@@ -14,11 +20,26 @@ std::string path() {
   return PageBufferFolder() + "CNTL";
 }
 
-// False only for a value of the wrong kind.
-template <typename Value>
-bool read_if_there(const FwCfgNode& record, std::string_view key, Value& value) {
-  const FwCfgNode* node = FwCfgNodeFind(record, key);
-  return !node || FwCfgGenericConvert(*node, value);
+void set_aside() {
+  std::string kept = path() + ".bad";
+  for (int n = 1; platform::rename_path(path(), kept) == platform::Error::exists; ++n) {
+    kept = path() + "-" + std::to_string(n) + ".bad";
+  }
+}
+
+// Each key has a line. A wrong word in one, or a missing end, costs no page its place.
+FwCfgNode salvaged(const std::string& text) {
+  FwCfgNode record(FwCfgNode::Type::dictionary);
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    FwCfgNode key;
+    FwCfgError ignored;
+    if (FwCfgParse(line, key, ignored) != FwCfgResult::ok) continue;
+    std::ranges::move(key.members, std::back_inserter(record.members));
+  }
+  FwCfgNode root;
+  FwCfgNodeAdd(root, "ThroughPut", std::move(record));
+  return root;
 }
 
 void append_list(std::string& text, const char* key, const std::vector<uint32_t>& numbers) {
@@ -32,38 +53,56 @@ void append_list(std::string& text, const char* key, const std::vector<uint32_t>
 
 }  // namespace
 
-bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
-  const FwCfgNode* record = FwCfgNodeFind(root, "ThroughPut");
-  ThroughputSettings settings = state.settings;
-  auto mode = static_cast<int32_t>(settings.delete_mode);
-  std::vector<int32_t> active, held, owed, failed, removed;
-  ThroughputLogMark log;
-  if (!record || !read_if_there(*record, "OutputDisabled", settings.output_disabled) ||
-      !read_if_there(*record, "Visible", settings.visible) ||
-      !read_if_there(*record, "DeleteMode", mode) || !read_if_there(*record, "Active", active) ||
-      !read_if_there(*record, "Held", held) || !read_if_there(*record, "Owed", owed) ||
-      !read_if_there(*record, "Failed", failed) || !read_if_there(*record, "Removed", removed) ||
-      !read_if_there(*record, "Log", log.id) ||
-      !read_if_there(*record, "LogRecords", log.records)) {
-    return false;
-  }
-  if (mode >= 0 && mode <= 2) settings.delete_mode = static_cast<DeleteMode>(mode);
-  state = {settings,
-           {active.begin(), active.end()},
-           {held.begin(), held.end()},
-           {owed.begin(), owed.end()},
-           {failed.begin(), failed.end()},
-           {removed.begin(), removed.end()},
-           log};
-  return true;
+std::string_view ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state) {
+  constexpr std::string_view kRecord = "ThroughPut";
+  const FwCfgNode* record = FwCfgNodeFind(root, kRecord);
+  if (!record) return kRecord;
+  std::string_view wrong;
+  const auto read = [&](std::string_view key, auto& value) {
+    auto found = value;
+    const FwCfgNode* node = FwCfgNodeFind(*record, key);
+    if (!node) return;
+    if (FwCfgGenericConvert(*node, found)) {
+      value = std::move(found);
+    } else if (wrong.empty()) {
+      wrong = key;
+    }
+  };
+  const auto read_list = [&](std::string_view key, std::vector<uint32_t>& pages) {
+    std::vector<int32_t> numbers(pages.begin(), pages.end());
+    read(key, numbers);
+    pages.assign(numbers.begin(), numbers.end());
+  };
+  auto mode = static_cast<int32_t>(state.settings.delete_mode);
+  read("OutputDisabled", state.settings.output_disabled);
+  read("Visible", state.settings.visible);
+  read("DeleteMode", mode);
+  if (mode >= 0 && mode <= 2) state.settings.delete_mode = static_cast<DeleteMode>(mode);
+  read_list("Active", state.active);
+  read_list("Held", state.held);
+  read_list("Owed", state.owed);
+  read_list("Failed", state.failed);
+  read_list("Removed", state.removed);
+  read("Log", state.log.id);
+  read("LogRecords", state.log.records);
+  return wrong;
 }
 
 bool ReadThroughputFile(ThroughputFile& state) {
+  if (!NativeFileExists(path())) return false;
   fwError error;
+  std::string text;
   FwCfgNode root;
   FwCfgError cause;
-  return FwCfgParseFile(error, path(), root, cause) == FwCfgResult::ok &&
-         ReadThroughputTree(root, state);
+  bool sound = FwCfgReadText(error, path(), text) == FwCfgResult::ok;
+  sound = sound && FwCfgParse(text, root, cause) == FwCfgResult::ok;
+  if (!sound) root = salvaged(text);
+  const std::string_view wrong = ReadThroughputTree(root, state);
+  if (sound && wrong.empty()) return true;
+  gui_monitor_printf("The file of the queues is damaged, at \"%s\": %s is kept as CNTL.bad.\n",
+                     sound ? std::string(wrong) : "line " + std::to_string(cause.line), path());
+  set_aside();
+  return true;
 }
 
 // Not through a tree: it may list hundreds of thousands.

@@ -17,8 +17,9 @@ struct ThroughputFile {
   ThroughputLogMark log = {};
 };
 
-// What the file lacks stays as it is; after a failure everything does.
-bool ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state);
+// What a file lacks, and what is wrong in it, stays as it is. Answers the first key that is wrong.
+std::string_view ReadThroughputTree(const FwCfgNode& root, ThroughputFile& state);
+// False where there is no file. A damaged one is named to the operator, and set aside.
 bool ReadThroughputFile(ThroughputFile& state);
 bool WriteThroughputFile(const ThroughputFile& state);
 

@@ -2,11 +2,16 @@
 #include "app/shell/windows/configure_dialogs.h"
 
 #include "app/managers/windows/shown_unit.h"
+#include "app/shell/alerts.h"
 #include "app/shell/memory_sizes.h"
+#include "app/shell/monitor.h"
+#include "app/shell/output/page_files.h"
+#include "app/shell/output/throughput.h"
 #include "app/shell/preferences.h"
 #include "app/shell/product.h"
 #include "app/shell/shutdown.h"
 #include "framework/dv_files.h"
+#include "framework/dv_paths.h"
 #include "platform/address_space.h"
 
 namespace rip {
@@ -41,6 +46,22 @@ Names page_buffering_names() {
   return {modes[0].name, modes[1].name, "", single[0], single[1]};
 }
 
+bool queues_pages(const RipConfiguration& configuration) {
+  return std::string_view(configuration.page_buffering).starts_with("Multiple");
+}
+
+// They stay in their folder, where nobody would look for them.
+bool may_leave_pages_behind(const RipConfiguration& changed) {
+  const auto waiting = int32_t(GetActiveQueueLength());
+  const bool leaves = changed.pgb_prefix.text() != rip_configuration.pgb_prefix.text() ||
+                      (queues_pages(rip_configuration) && !queues_pages(changed));
+  return !leaves || waiting == 0 ||
+         confirmf(
+             "%d %(page waits%|pages wait%) for output in %s, and will stay there until this is "
+             "changed back.\nDo you want to change it all the same?",
+             int{waiting > 1}, waiting, PageBufferFolder());
+}
+
 void bind_configuration(Form& form, RipConfiguration& copy) {
   form["/PageBuffering"].choices = page_buffering_names;
   form["compress"].field = {.type = FxType::truth,
@@ -54,6 +75,13 @@ void bind_configuration(Form& form, RipConfiguration& copy) {
   timeout = FxFieldScaled(
       timeout, [] { return 1 / 60.0; }, FxType::integer);
   form.on_press("options", [&] { RunConfigureRipOptionsDialog(copy.options); });
+  form.on_ok = [&] {
+    const std::string folder = NativeFolderOfSetting(copy.pgb_prefix.text());
+    if (!PreparePageFolder(folder)) {
+      return form.refuse("/PGBPrefix", message_text("Pages can't be written to %s", folder));
+    }
+    return may_leave_pages_behind(copy);
+  };
 }
 
 }  // namespace

@@ -8,12 +8,14 @@
 #include "app/managers/output_devices.h"
 #include "app/managers/windows/page_setup_dialogs.h"
 #include "app/managers/windows/shown_unit.h"
+#include "app/shell/monitor.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
 #include "app/shell/windows/figures.h"
 #include "app/shell/windows/roam_colour_dialog.h"
 #include "app/shell/windows/views.h"
+#include "core/system/date_text.h"
 
 namespace rip {
 namespace {
@@ -39,6 +41,7 @@ class InfoDialog {
  private:
   double x_dpi() const { return std::max(header_.x_resolution + double{header_.x_res_frac}, 1.0); }
   double y_dpi() const { return std::max(header_.y_resolution + double{header_.y_res_frac}, 1.0); }
+  std::string origin() const;
   bool has_cassettes() const;
   Names devices() const;
 
@@ -65,6 +68,13 @@ InfoDialog::InfoDialog(uint32_t number, PageDescription& page, bool editable)
   bind_printing();
 }
 
+// Versions of a page have one name. Both stand in the log, too.
+std::string InfoDialog::origin() const {
+  const int64_t seconds = PageBufferTime(number_);
+  const std::string time = seconds ? date_text(platform::local_time(seconds)) : "";
+  return message_text("job %d, %s", header_.job_number, time);
+}
+
 bool InfoDialog::has_cassettes() const {
   const DeviceConfig* config = GetDeviceConfig(page_.device_name);
   return config && !(config->flags & kDeviceHasNoCassettes);
@@ -84,6 +94,7 @@ Names InfoDialog::devices() const {
 
 void InfoDialog::bind_facts() {
   form_.show_text("job", [this] { return header_.job_name; });
+  form_.show_text("made", [text = origin()] { return text; });
   form_.show_text("size", [size = FormatSize(PageBufferSize(number_))] { return size; });
   form_.show_text("printed", [this] { return std::to_string(header_.ct_copies); });
   form_["x_resolution"].field = fixed_field(x_dpi());

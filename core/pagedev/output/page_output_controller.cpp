@@ -593,12 +593,10 @@ int32_t finish_painted(const Page& finished) {
                        settings.redirect_file_named_with_jobname, settings.separation)) {
       return Output::refuse();
     }
-    page_done(false);
   } else if (queues_pages() || !host_services.direct_output) {
     if (!queue_page(device, name, finished.description, settings.reverse_page_order)) {
       return Output::refuse();
     }
-    page_done(true);
   } else if (const PageHeader& header = finished.description.header;
              header.run_length || *header.accelerator) {
     return output_from_file(device, name, screens);

@@ -29,19 +29,6 @@ device_param list_param(std::string_view name, ParamType type, std::span<device_
   return param;
 }
 
-// The controller puts the page's number before it, and the separation's mark behind.
-std::string_view bare_job_name(const PageHeader& page) {
-  std::string_view name = page.job_name;
-  if (const std::string number = std::to_string(page.page_number) + ". ";
-      name.starts_with(number)) {
-    name.remove_prefix(number.size());
-  }
-  const std::string_view plate = page.color_name;
-  const bool whole = plate == "Composite" || (plate == "Gray" && page.num_separations <= 1);
-  const bool marked = !plate.empty() && !whole && name.ends_with(')');
-  return marked ? name.substr(0, name.rfind(" (")) : name;
-}
-
 Params page_params(const PageDescription& described) {
   const PageHeader& page = described.header;
   auto ink = [&](int i) {
@@ -141,6 +128,19 @@ std::optional<device_param> key_param(const ConfigKey& key, const char* record) 
 }
 
 }  // namespace
+
+// The controller puts the page's number before it, and the separation's mark behind.
+std::string_view bare_job_name(const PageHeader& page) {
+  std::string_view name = page.job_name;
+  if (const std::string number = std::to_string(page.page_number) + ". ";
+      name.starts_with(number)) {
+    name.remove_prefix(number.size());
+  }
+  const std::string_view plate = page.color_name;
+  const bool whole = plate == "Composite" || (plate == "Gray" && page.num_separations <= 1);
+  const bool marked = !plate.empty() && !whole && name.ends_with(')');
+  return marked ? name.substr(0, name.rfind(" (")) : name;
+}
 
 ParamResult pgb_set_params(device_entry* controller, const PageDescription& page) {
   ParamResult result = set_all(controller, page_params(page));

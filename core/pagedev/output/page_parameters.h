@@ -15,6 +15,9 @@ ParamResult pgb_set_params(device_entry* controller, const PageDescription& page
 // `failed` for a device that is unknown.
 ParamResult pgb_set_plugin_params(device_entry* controller, const PageDescription& page);
 
+// The document's, without the number of the page and the mark of the plate.
+std::string_view bare_job_name(const PageHeader& page);
+
 // A status without a block size or without sizes is all zeros.
 int32_t CallPageBufferStatusDevice(device_entry* device, device_status_record& status);
 

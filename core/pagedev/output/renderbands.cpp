@@ -7,6 +7,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/output/plate_choice.h"
@@ -19,9 +20,11 @@ namespace rip {
 namespace {
 
 bool render_copy(const PagePlates& plates, bool last) {
+  WholePage page;
   return page_output_set("PageNumber", next_page_number()) &&
          page_output_set("JobNumber", page_job_number()) &&
-         render_page(plates, last ? PageRender::last : PageRender::copy);
+         render_page(plates, last ? PageRender::last : PageRender::copy) &&
+         (page.leave() || raise_error(PsError::ioerror));
 }
 
 }  // namespace
@@ -33,6 +36,8 @@ bool op::renderbands() {
   int32_t count = operand(0).integer;
   pop_operands(1);
   if (count <= 0) return true;
+  // All that makes the page has been read by now.
+  if (job_has_changed && job_has_changed()) return raise_error(PsError::ioerror);
   if (!end_vignette_run() || !dl_commit_object()) return false;
   const bool bare = !dl_page.has_marks && !dl_page_is_marked();
   TrappedPage trapped;

@@ -1,0 +1,114 @@
+// Pages that wait for another try.
+#include "app/shell/output/held_up_pages.h"
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <utility>
+
+#include "app/shell/gui_timers.h"
+#include "core/pagedev/output/page_parameters.h"
+
+namespace rip {
+namespace {
+
+// Soon after a short trouble, and not too often for a page that never gets out.
+constexpr int64_t kFirstWait = 2000, kLongestWait = 240'000;
+constexpr int64_t kNotDue = INT64_MAX;
+
+struct HeldUp {
+  int64_t next_try = kNotDue, wait = 0;
+  std::string destination = {}, document = {};
+  bool hastened = false;
+};
+// By their numbers, which grow with each page that is made.
+std::map<uint32_t, HeldUp> pages;
+
+// The device's settings tell the folder.
+std::string destination_of(const PageDescription& page) {
+  const ConfigData* values = page.header.device_parameters;
+  std::string place = page.device_name;
+  if (values) place.append(reinterpret_cast<const char*>(values->data), size_t(values->size));
+  return place;
+}
+
+std::string document_of(const PageDescription& page) {
+  return std::to_string(page.header.page_number) + " " + std::string(bare_job_name(page.header));
+}
+
+HeldUp& entry_of(uint32_t number, const PageDescription& page) {
+  const auto [found, is_new] = pages.try_emplace(number);
+  if (is_new) {
+    found->second.destination = destination_of(page);
+    found->second.document = document_of(page);
+  }
+  return found->second;
+}
+
+}  // namespace
+
+void ForgetHeldUpPages() {
+  pages.clear();
+}
+
+void ForgetHeldUpPage(uint32_t number) {
+  pages.erase(number);
+}
+
+void HoldUpPage(uint32_t number, const PageDescription& page) {
+  HeldUp& held = entry_of(number, page);
+  held.wait = std::clamp(2 * held.wait, kFirstWait, kLongestWait);
+  held.next_try = GuiClock() + held.wait;
+}
+
+void HoldUpPageOfLastRun(uint32_t number, const PageDescription& page) {
+  entry_of(number, page);
+}
+
+bool HoldUpPageBehind(uint32_t older, uint32_t number, const PageDescription& page) {
+  const bool is_new = !pages.contains(number);
+  // That a page comes is reason enough to look once whether the trouble is over.
+  if (is_new) pages[older].next_try = 0;
+  entry_of(number, page).next_try = pages[older].next_try;
+  return is_new;
+}
+
+// A page that fails all the same has its own trouble, and would be tried behind every other.
+void NoteArrivedPage(uint32_t number, const PageDescription& page) {
+  pages.erase(number);
+  if (pages.empty()) return;
+  const std::string destination = destination_of(page);
+  for (auto& [other, held] : pages) {
+    if (held.destination != destination || held.next_try == kNotDue) continue;
+    if (!std::exchange(held.hastened, true)) held.next_try = 0;
+  }
+}
+
+bool IsForSamePlace(const PageDescription& page, const PageDescription& older) {
+  return document_of(page) == document_of(older) && destination_of(page) == destination_of(older);
+}
+
+std::optional<uint32_t> HeldUpBefore(uint32_t number, const PageDescription& page) {
+  const std::string destination = destination_of(page), document = document_of(page);
+  for (const auto& [older, held] : pages) {
+    if (older >= number) break;
+    if (held.document == document && held.destination == destination) return older;
+  }
+  return {};
+}
+
+bool AreAnyHeldUp() {
+  return !pages.empty();
+}
+
+std::vector<uint32_t> TakeDuePages() {
+  std::vector<uint32_t> due;
+  for (auto& [number, held] : pages) {
+    if (held.next_try > GuiClock()) continue;
+    held.next_try = kNotDue;
+    due.push_back(number);
+  }
+  return due;
+}
+
+}  // namespace rip

@@ -1,0 +1,226 @@
+// Pages that are corrected while their first version is on its way, and folders that go away.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <map>
+#include <random>
+#include <set>
+
+#include "tests/plugins/tiff_reader.h"
+#include "tests/server/server.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+
+// Its width tells the version, on each of four plates.
+std::string version(int width) {
+  return "%!\n<< /PageSize [" + std::to_string(width) +
+         " 20] >> setpagedevice 1 1 1 1 setcmykcolor 2 2 9 9 rectfill showpage\n";
+}
+int version_of(const std::string& path) {
+  const TiffFile file(path);
+  const auto width = file.tags.find(256);
+  return width == file.tags.end() || width->second.empty() ? 0 : int(width->second[0]);
+}
+
+void use_small_plates(Server& server) {
+  server.set("Page Setups/Plates", "/HWResolution [72 72] /TiffCompress (None)");
+}
+
+TEST(Versions, AJobThatIsKilledInAPageLeavesNoPlate) {
+  Server server;
+  server.set("Page Setups/Plates", "/HWResolution [1200 1200]");
+  server.drop("a", "%!\n0 0 9 9 rectfill showpage 1 1 1 1 setcmykcolor 0 0 9 9 rectfill showpage",
+              "Plates");
+  server.start();
+  server.wait_for("Painting separation \"Yellow\"");
+  server.stop(SIGKILL);
+  const Names before = server.files("Output", ".TIF");
+  for (const std::string& name : before) EXPECT_EQ(name.find("2. a"), name.npos) << name;
+  server.start();
+  server.wait_for_all();
+  EXPECT_EQ(server.stop(), 0);
+  int second = 0;
+  for (const std::string& name : server.files("Output")) second += name.starts_with("2. a");
+  EXPECT_EQ(second, 4) << server.said();
+}
+
+TEST(Versions, NoPageIsMadeOfTwoFiles) {
+  Server server;
+  server.set("Inputs", "/Scan 1 /SizeWait 0");
+  const std::string file = "Spool/Proof/a", comment(70000, '%');
+  const std::string old = "%!\n(it begins) = flush { (%os%go) status { exit } if } loop\n" +
+                          comment + "\n0 0 9 9 rectfill showpage\n",
+                    corrected = "%!\n" + comment + "\n<< /PageSize [50 50] >> setpagedevice\n" +
+                                comment + "\n0 0 9 9 rectfill showpage\n";
+  server.drop("a", old);
+  server.start();
+  server.wait_for("it begins");
+  server.dv.write(file, corrected);
+  server.dv.write("go", "");
+  server.wait_until([&] { return server.files("Spool").empty(); });
+  server.wait_for("finished on");
+  server.stop();
+  EXPECT_EQ(count_of(server.said(), "another version was written over it while it was read"), 1)
+      << server.said();
+  ASSERT_EQ(server.files("Output"), Names{"1. a00.TIF"}) << server.said();
+  EXPECT_EQ(version_of(server.dv / "Output/Proof/1. a00.TIF"), 50);
+}
+
+// Beneath a share that is not mounted they would be lost, as in a new folder.
+TEST(Versions, PagesWaitForTheFolderThatTheyKnow) {
+  Server server;
+  const std::string folder = server.dv / "Output/Proof", away = server.dv / "away",
+                    record = "Config/OutputFolders";
+  server.start();
+  server.drop("a", "showpage");
+  server.wait_for("finished on");
+  fs::rename(folder, away);
+  server.drop("b", "showpage");
+  server.wait_for("it is held.");
+  EXPECT_FALSE(fs::exists(folder));
+  fs::rename(away, folder);
+  server.wait_for("finished on", 2);
+  server.stop();
+  EXPECT_FALSE(fs::exists(server.dv / record));
+
+  server.dv.write(record, "\"" + folder + "/\" \"/media/setter\"\n");
+  server.start();
+  server.drop("c", "showpage");
+  server.wait_for("nothing is mounted at /media/setter");
+  server.wait_for("it is held.");
+  server.dv.write(record, "");
+  server.wait_for("finished on");
+  EXPECT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. b00.TIF", "1. c00.TIF"}));
+}
+
+// A plate setter that takes all files away as they come, and a newsroom that corrects its pages,
+// while the setter's folder goes and comes and the server is stopped and killed.
+class Night {
+ public:
+  explicit Night(unsigned seed) : random_(seed) {
+    use_small_plates(server_);
+    server_.set("Inputs", "/Scan 1 /SizeWait 0");
+    fs::create_directory(folder_);
+    server_.set("Page Setups/Plates", "/TiffFolder (" + folder_ + "/)");
+    server_.start();
+    correct();
+    server_.wait_for("is out");  // it knows the folder now
+  }
+
+  void play(int64_t seconds) {
+    const int64_t end = platform::monotonic_microseconds() + seconds * 1'000'000;
+    while (platform::monotonic_microseconds() < end) {
+      const int what = chance(100);
+      if (what < 50) correct();
+      if (what >= 50 && what < 62) switch_folder();
+      if (what >= 62 && what < 67) restart();
+      take_plates();
+      platform::sleep_milliseconds(unsigned(chance(120)));
+    }
+    if (is_away_) switch_folder();
+    correct();  // the first that arrives takes those along that wait for another try
+    server_.wait_until([&] {
+      take_plates();
+      put_back();
+      return server_.files("Spool").empty() && server_.files("PageBuffers", ".PGB").empty() &&
+             server_.files("ERROR").empty();
+    });
+    EXPECT_EQ(server_.stop(), 0);
+    take_plates();
+  }
+
+  void judge() {
+    constexpr const char* kPlates[] = {"C", "M", "Y", "K"};
+    for (const auto& [page, newest] : newest_) {
+      std::set<int> versions[4];
+      for (int plate = 0; plate < 4; ++plate) {
+        const std::vector<int>& came = came_["1. " + page + " (" + kPlates[plate] + ")"];
+        EXPECT_TRUE(std::ranges::is_sorted(came)) << page << kPlates[plate] << listed(came);
+        EXPECT_EQ(came.empty() ? 0 : came.back(), newest) << page << kPlates[plate];
+        versions[plate] = {came.begin(), came.end()};
+        EXPECT_EQ(versions[plate], versions[0]) << page << kPlates[plate] << listed(came);
+      }
+    }
+  }
+  std::string log() const { return server_.dv.read("LOGFILE"); }
+
+ private:
+  static std::string listed(const std::vector<int>& versions) {
+    std::string text;
+    for (int version : versions) text += " " + std::to_string(version);
+    return text;
+  }
+  int chance(int most) { return int(random_() % unsigned(most)); }
+
+  void correct() {
+    const std::string page = "p" + std::to_string(chance(6));
+    const int width = newest_[page] = 100 + ++made_;
+    if (chance(3) > 0) return server_.drop(page, version(width), "Plates");
+    server_.dv.write("Spool/Plates/" + page, version(width));  // as cp does
+  }
+  void switch_folder() {
+    if (is_away_) {
+      fs::remove(folder_);
+      fs::rename(away_, folder_);
+    } else {
+      fs::rename(folder_, away_);
+      if (chance(2)) setter_.write("plates", "in the way");
+    }
+    is_away_ = !is_away_;
+  }
+  void restart() {
+    server_.stop(chance(2) ? SIGKILL : SIGTERM);
+    put_back();
+    server_.start();
+  }
+  // Jobs that were hit twice.
+  void put_back() {
+    for (const std::string& name : server_.files("ERROR")) {
+      const fs::path file = server_.dv / ("ERROR/" + name);
+      const std::string text = server_.dv.read("ERROR/" + name), page = name.substr(0, 2);
+      const fs::path spool = server_.dv / ("Spool/Plates/" + page);
+      const bool is_newest = text == version(newest_[page]);
+      is_newest && !fs::exists(spool) ? fs::rename(file, spool) : void(fs::remove(file));
+    }
+  }
+  // In their order: a number that is free again is taken by a later file.
+  void take_plates() {
+    std::error_code gone;
+    std::set<std::pair<fs::file_time_type, fs::path>> plates;
+    for (const auto& entry : fs::directory_iterator(is_away_ ? away_ : folder_, gone)) {
+      if (entry.path().extension() == ".TIF")
+        plates.insert({entry.last_write_time(), entry.path()});
+    }
+    for (const auto& [time, plate] : plates) {
+      const std::string name = plate.filename();
+      came_[name.substr(0, name.rfind(')') + 1)].push_back(version_of(plate));
+      fs::remove(plate);
+    }
+  }
+
+  Server server_;
+  TestFolder setter_;
+  const std::string folder_ = setter_ / "plates", away_ = setter_ / "away";
+  std::mt19937 random_;
+  int made_ = 0;
+  bool is_away_ = false;
+  std::map<std::string, int> newest_;             // of each page
+  std::map<std::string, std::vector<int>> came_;  // of each plate, in their order
+};
+
+// RIP_NIGHT=3600 plays an hour.
+TEST(Versions, AfterANightEachPlaceHasTheWholeNewestVersion) {
+  const char* seconds = std::getenv("RIP_NIGHT");
+  const unsigned seed = seconds ? std::random_device()() : 1;
+  SCOPED_TRACE(seed);
+  Night night(seed);
+  night.play(seconds ? std::atoi(seconds) : 12);
+  night.judge();
+  if (testing::Test::HasFailure()) std::cout << night.log();
+}
+
+}  // namespace
+}  // namespace rip
