@@ -2,6 +2,7 @@
 #include "core/separation/recombination/joined_inks.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "core/dl/dl_object.h"
 #include "core/separation/colorant_set.h"
@@ -64,6 +65,12 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     spots_ |= PlateSet{1} << plate;
   }
   std::ranges::sort(colorants_, {}, &Colorant::index);
+}
+
+bool JoinedInks::shares_inks() const {
+  return std::ranges::any_of(colorants_, [](const Colorant& colorant) {
+    return std::popcount(colorant.own | colorant.shared) > 1;
+  });
 }
 
 int32_t JoinedInks::colorant_of_plate(int plate) const {

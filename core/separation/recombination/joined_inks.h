@@ -36,6 +36,8 @@ class JoinedInks {
 
   int plate_count() const { return count_; }
   bool separable() const { return separable_; }  // each ink can be painted without the others
+  // Whether several plates go into one ink, as spot colours do that are made of process inks.
+  bool shares_inks() const;
   // Where inks can't be painted apart, an object without any would cover what it never has.
   bool is_dropped_when_blank(const ObjectInks& inks) const {
     return !separable_ && inks.all != all_ && !inks.alone;

@@ -141,7 +141,7 @@ bool PageConversion::bring_inks_together() {
     return current_gstate->colour.heads[color_type]->chain->managed;
   };
   const bool mixed = !inks_.separable() || managed(kFillColor) || managed(kImageColor);
-  if (mixed && !recombine_separate_pictures(joined_)) return false;
+  if ((mixed || inks_.shares_inks()) && !recombine_separate_pictures(joined_)) return false;
   objects_ = joined_.all();
   return recombine_settle_second_colors(joined_, mixed);
 }
