@@ -2,6 +2,8 @@
 #include "core/separation/trapping/fine_stencils.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "core/graphics/page_frame.h"
 #include "core/separation/trapping/object_outlines.h"
@@ -10,18 +12,63 @@ namespace rip {
 
 namespace {
 
-bool is_fine_stencil(const zone_run& run, const trap_object& object, bool& fine) {
-  constexpr int64_t kFewRuns = 10'000;  // their outline costs little
-  constexpr double kTrapsARun = 8;      // with the gap behind it
-  fine = false;
-  if (object.first().kind != DlKind::stencil || object.pieces.size() > 1 || !object.colour)
+// Squares of the picture, and how many runs of pixels begin in each.
+class Specks {
+ public:
+  Specks(const pixel_box& box, double trap)
+      : box_(box), trap_(trap), side_(static_cast<int32_t>(std::clamp(8 * trap, 8.0, 512.0))) {
+    columns_ = (box.x2 - box.x1) / side_ + 1;
+    rows_ = (box.y2 - box.y1) / side_ + 1;
+  }
+
+  bool count(const dl_object& stencil) {
+    if (!counts_.resize(size_t(columns_) * size_t(rows_))) return false;
+    std::ranges::fill(counts_, 0);
+    return for_runs_of_object(stencil, box_, [this](int32_t y, int32_t x) {
+      ++counts_[size_t((y - box_.y1) / side_) * size_t(columns_) + size_t((x - box_.x1) / side_)];
+      ++runs_;
+    });
+  }
+
+  bool are_fine() const {
+    constexpr int64_t kFewRuns = 10'000;  // their outline costs little
+    constexpr double kTrapsARun = 8;      // with the gap behind it
+    return runs_ > kFewRuns && lie_close(runs_, box_, kTrapsARun);
+  }
+
+  // Calls `each` with the parts of the picture where all gaps are as narrow as traps.
+  template <typename Each>
+  bool for_narrow_gaps(Each&& each) const {
+    constexpr double kTrapsARun = 4;
+    for (int32_t row = 0; row < rows_; ++row) {
+      pixel_box part = kNoPixels;
+      for (int32_t column = 0; column < columns_; ++column) {
+        const int32_t x = box_.x1 + column * side_, y = box_.y1 + row * side_;
+        pixel_box square = {x, y, x + side_ - 1, y + side_ - 1};
+        intersect(square, box_, square);
+        const uint32_t runs = counts_[size_t(row) * size_t(columns_) + size_t(column)];
+        if (lie_close(runs, square, kTrapsARun)) {
+          part = unite(part, square);
+        } else if (part != kNoPixels && !each(std::exchange(part, kNoPixels))) {
+          return false;
+        }
+      }
+      if (part != kNoPixels && !each(part)) return false;
+    }
     return true;
-  int64_t runs;
-  if (!count_runs_of_object(object.first(), object.box, runs)) return false;
-  const double trap = run.settings.record.trap_width * page_frame.resolution_x / 72;
-  fine = runs > kFewRuns && double(runs) * kTrapsARun * trap > double(pixels_in(object.box));
-  return true;
-}
+  }
+
+ private:
+  bool lie_close(int64_t runs, const pixel_box& box, double traps_a_run) const {
+    return double(runs) * traps_a_run * trap_ > pixels_in(box);
+  }
+
+  pixel_box box_;
+  double trap_;  // its width in pixels
+  int32_t side_, columns_, rows_;
+  GrowingArray<uint32_t, 64> counts_;
+  int64_t runs_ = 0;
+};
 
 // What has one colour, and a shape that can be a clip.
 bool is_plain(const trap_object& object, const trap_colour* colour) {
@@ -40,8 +87,11 @@ bool covers(const trap_object& object, const pixel_box& box) {
 
 class SpeckTraps {
  public:
-  SpeckTraps(zone_run& run, trap_object& stencil)
-      : run_(run), stencil_(stencil), colour_(*run.objects.colour(stencil.colour)) {}
+  SpeckTraps(zone_run& run, trap_object& stencil, const Specks& specks)
+      : run_(run),
+        stencil_(stencil),
+        specks_(specks),
+        colour_(*run.objects.colour(stencil.colour)) {}
 
   bool make() {
     std::span<const uint32_t> found;
@@ -87,38 +137,48 @@ class SpeckTraps {
   // Also where there is no trap: the ground may hide another that has one.
   bool fill_gaps(std::span<trap_object* const> grounds) {
     return std::ranges::all_of(grounds, [this](const trap_object* ground) {
-      return ground->is_background() ||
-             paint(*ground, colour_of(*ground), takes_specks(colour_of(*ground)), stencil_);
+      const bool with_specks = takes_specks(colour_of(*ground));
+      return ground->is_background() || specks_.for_narrow_gaps([&](const pixel_box& part) {
+        return paint(*ground, colour_of(*ground), with_specks, stencil_, part);
+      });
     });
   }
   bool fill_specks(std::span<trap_object* const> grounds) {
     return std::ranges::all_of(grounds, [this](const trap_object* ground) {
       const trap_colour& below = colour_of(*ground);
-      return paint(stencil_, colour_, needs_trap(below) && !takes_specks(below), *ground);
+      return paint(stencil_, colour_, needs_trap(below) && !takes_specks(below), *ground,
+                   stencil_.box);
     });
   }
 
   // In its own colour, or with the inks of both.
   bool paint(const trap_object& shape, const trap_colour& own, bool with_both,
-             const trap_object& within) {
+             const trap_object& within, const pixel_box& box) {
     const trap_colour& other = colour_of(within);
     std::vector<float> tints(own.tints.begin(), own.tints.end());
     for (size_t i = 0; with_both && i < tints.size(); ++i) {
       tints[i] = std::max(tints[i], other.tints[i]);
     }
     run_.painter.set_colour(tints, false);
-    return run_.painter.paint_again(shape, within);
+    return run_.painter.paint_again(shape, within, box);
   }
 
   zone_run& run_;
   trap_object& stencil_;
+  const Specks& specks_;
   const trap_colour& colour_;
 };
 
 }  // namespace
 
 bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
-  return is_fine_stencil(run, object, is_fine) && (!is_fine || SpeckTraps(run, object).make());
+  is_fine = false;
+  if (object.first().kind != DlKind::stencil || object.pieces.size() > 1 || !object.colour)
+    return true;
+  Specks specks(object.box, run.settings.record.trap_width * page_frame.resolution_x / 72);
+  if (!specks.count(object.first())) return false;
+  is_fine = specks.are_fine();
+  return !is_fine || SpeckTraps(run, object, specks).make();
 }
 
 }  // namespace rip

@@ -275,9 +275,9 @@ const dl_clip_element* clip_of_outline(const dl_object& object) {
   return static_cast<const dl_group&>(object).members.for_members(has_it) ? clip : nullptr;
 }
 
-bool count_runs_of_object(const dl_object& object, const pixel_box& box, int64_t& runs) {
+bool for_runs_of_object(const dl_object& object, const pixel_box& box, const RunStart& each) {
   auto paint = [&](RenderContext& context) { return CoverPainter(context, nullptr).paint(object); };
-  return count_pixel_runs(box, paint, runs);
+  return for_pixel_runs(box, paint, each);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

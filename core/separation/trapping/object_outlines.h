@@ -35,9 +35,9 @@ bool is_even_odd(const dl_clip_element& element);
 // a clip of their own, and its outline is then of what these leave.
 const dl_clip_element* clip_of_outline(const dl_object& object);
 
-// How many runs of pixels the object has within the box.
-[[nodiscard]] bool count_runs_of_object(const dl_object& object, const pixel_box& box,
-                                        int64_t& runs);
+// Goes through the runs of pixels that the object has within the box.
+[[nodiscard]] bool for_runs_of_object(const dl_object& object, const pixel_box& box,
+                                      const RunStart& each);
 
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);

@@ -48,7 +48,9 @@ using PaintStrip = std::function<bool(RenderContext& context)>;
 [[nodiscard]] bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
                                 PixelPolygons& polygons);
 
-// How many runs of pixels it has.
-[[nodiscard]] bool count_pixel_runs(const pixel_box& box, const PaintStrip& paint, int64_t& runs);
+// Calls `each` with the row and the first column of every run of pixels.
+using RunStart = std::function<void(int32_t y, int32_t x)>;
+[[nodiscard]] bool for_pixel_runs(const pixel_box& box, const PaintStrip& paint,
+                                  const RunStart& each);
 
 }  // namespace rip

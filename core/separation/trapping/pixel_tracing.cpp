@@ -211,10 +211,9 @@ bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
              [&](std::span<polygon_point> pixels) { return add_polygon(pixels, polygons); });
 }
 
-bool count_pixel_runs(const pixel_box& box, const PaintStrip& paint, int64_t& runs) {
-  runs = 0;
-  return Strips(box, false).for_rows(paint, [&](int32_t, std::span<const int32_t> columns) {
-    runs += std::ssize(columns) / 2;
+bool for_pixel_runs(const pixel_box& box, const PaintStrip& paint, const RunStart& each) {
+  return Strips(box, false).for_rows(paint, [&](int32_t y, std::span<const int32_t> columns) {
+    for (size_t i = 0; i < columns.size(); i += 2) each(y, columns[i]);
     return true;
   });
 }

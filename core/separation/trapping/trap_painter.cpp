@@ -204,11 +204,13 @@ bool TrapPainter::stroke(double width) {
          colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
 }
 
-bool TrapPainter::paint_again(const trap_object& object, const trap_object& within) {
+bool TrapPainter::paint_again(const trap_object& object, const trap_object& within,
+                              const pixel_box& box) {
   dl_object& original = object.first();
   const dl_object& cover = within.first();
   trap_clip clip = {object.box, original.state->clip->shapes()};
   clip.cut_to(within.box);
+  clip.cut_to(box);
   if (!areas_.cut_to(area_, clip)) return false;
   if (clip.empty()) return true;
   const dl_clip_element* outer = within.is_background() ? nullptr : cover.state->clip->shapes();

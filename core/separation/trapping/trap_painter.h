@@ -45,8 +45,10 @@ class TrapPainter {
 
   [[nodiscard]] bool stroke(double width);
   [[nodiscard]] bool fill(FillRule rule);
-  // Another object once more in the last colour, as far as a third one of simple shape covers.
-  [[nodiscard]] bool paint_again(const trap_object& object, const trap_object& within);
+  // Another object once more in the last colour, within the box and as far as a third one of simple
+  // shape covers.
+  [[nodiscard]] bool paint_again(const trap_object& object, const trap_object& within,
+                                 const pixel_box& box);
   [[nodiscard]] bool clip(FillRule rule);
   [[nodiscard]] bool clipsave() { return saved_clips_.push(clips_.size()); }
   [[nodiscard]] bool cliprestore();
