@@ -47,7 +47,8 @@ class TrappingServer : public testing::Test {
       styles.replace(at, styles.find(')', at) - at, ink);
     }
     server_.dv.write(file, styles);
-    fs::remove_all(server_.dv / "Config/Devices");
+    fs::create_directories(server_.dv / "Config/Devices/DevCSS");
+    server_.dv.write("Config/Devices/DevCSS/TIFF", styles);
   }
 
   // How many pixels of the first row have yellow ink.
