@@ -1,10 +1,10 @@
 // Running the boot files, and quit, which begins again behind them.
 #include "core/system/bootstrap.h"
 
+#include <algorithm>
 #include <string>
 
 #include "core/devices/device.h"
-#include "core/devices/files/file_record.h"
 #include "core/fonts/fonts.h"
 #include "core/graphics/user_paths/user_path_cache.h"
 #include "core/host_services.h"
@@ -21,6 +21,7 @@
 #include "core/interp/save_restore.h"
 #include "core/interp/shadow.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/system/job_save.h"
 
@@ -77,6 +78,14 @@ bool clear_execution_stack() {
   return true;
 }
 
+// Nobody asks for the end of jobs that come behind his own in the same file.
+bool leaves_other_jobs() {
+  return std::any_of(execution_stack.base, execution_stack.next, [](const ps_object& entry) {
+    return entry.is(PsType::file) && file_is_live(entry) && (entry.file->flags & kFileOfJobs) &&
+           other_jobs_follow(entry.file);
+  });
+}
+
 // A program asks for the end of the whole program by leaving this name here.
 bool end_is_asked_for() {
   const ps_object* dict = dict_lookup(systemdict, sys::dollarprinterdict);
@@ -109,6 +118,7 @@ bool run_boot_files(std::string_view& failed) {
 
 // Begins again behind the boot files, with everything that jobs have left behind gone.
 bool op::quit() {
+  if (leaves_other_jobs()) return op::superstop();
   stay_in_procedure = false;
   if (!clear_execution_stack()) return true;
   superexec_active = 0;

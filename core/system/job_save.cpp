@@ -23,6 +23,7 @@
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/system/late_setup.h"
 
@@ -126,6 +127,7 @@ bool name_again() {
 // ---------------------------------------------------------------- for the server loop
 
 bool begin_job_save() {
+  forget_next_job();
   forget_setup();
   leave_page_device();  // a set-up text may have installed one
   keep_last_reserve(true);
@@ -169,7 +171,16 @@ bool drop_job() {
 bool note_program() {
   if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
   operand(0).file->flags |= kFileOfJob;
+  note_job_file(operand(0).file);
   return true;
+}
+
+// - file: of the job that has ended, at the next one; null where there is none. Who interrupts a
+// job means all that is in its file.
+bool next_in_file() {
+  if (job_ended_by == PsError::interrupt) forget_next_job();
+  ps_object file;
+  return open_next_job(file) && push_operand(file);
 }
 
 // Between the job and what the server does behind it. A job that has left its save may have locked
@@ -198,6 +209,7 @@ bool job_save_init() {
          define_internal_operator<leave_job>("leavejob") &&
          define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
+         define_internal_operator<next_in_file>("nextinfile") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
          define_internal_operator<drop_job>("dropjob") &&

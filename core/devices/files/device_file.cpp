@@ -6,6 +6,7 @@
 
 #include "core/devices/files/file_lists.h"
 #include "core/devices/files/file_progress.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -86,6 +87,10 @@ bool devfile_flush_buffer(file_record* file) {
   if (file->is_output()) {
     return file->flags & kFileReadData ? drop_read_ahead(file) : write_out(file);
   }
+  if (file->flags & kFileOfJobs) {
+    skip_to_job_end(file);
+    return !(file->flags & kFileIoError);
+  }
   int64_t end = 0;
   file->flags |= kFileEof;
   buffer_reset(file);
@@ -118,6 +123,7 @@ void devfile_dispose(file_record* file) {
 
 bool devfile_close(file_record* file) {
   progress_note_file_close(file);
+  if (file->flags & kFileOfJobs) note_job_file_close(file);
   file->flags &= ~kFileOpen;
   devfile_dispose(file);
   file->flags |= kFileBusy;  // the device may poll, and no restore must take the file away

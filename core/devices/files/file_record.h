@@ -41,6 +41,7 @@ enum FileFlag : uint32_t {
   kFilePrivate = 0x800000,    // a string or procedure that one filter has underneath
   kFileOfJob = 0x1000000,     // the program that somebody has sent to be printed
   kFileOfSystem = 0x2000000,  // one whose strings no job may change
+  kFileOfJobs = 0x4000000,    // the job's own, and others may follow in it
 };
 
 // Functions that answer bool give true for success. After a failure the caller returns what
@@ -80,7 +81,7 @@ struct file_record {
   int32_t buffer_size;
   int32_t last_fill;  // bytes that the last fill brought; less `count`, what can be given back
   int32_t handle;     // the device's handle of an open file
-  int32_t state;      // of an editor or a filter
+  int32_t state;      // of an editor, a filter, or a file of jobs
   uint16_t generation;
   uint16_t underlying_generation;
   device_entry* device;

@@ -9,6 +9,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/held_objects.h"
 #include "core/interp/names.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/syntax/scanner.h"
 #include "core/interp/syntax/string_tokens.h"
 
@@ -31,12 +32,18 @@ struct {
   int32_t line = 0;
 } continued;
 
+// A job may end in the middle of a line.
+int next_byte(file_record* file) {
+  const int byte = file_getc(file);
+  return byte == kEndsJob && job_ends(file, true) ? kFileEnd : byte;
+}
+
 bool ends_line(int byte) {
   return byte < 0 || byte == '\f' || (character_classes[byte] & kLineEnd);
 }
 
 void finish_line(file_record* file, int byte) {
-  while (!ends_line(byte)) byte = file_getc(file);
+  while (!ends_line(byte)) byte = next_byte(file);
   if (byte >= 0 && byte != '\f') count_line(file, byte);
 }
 
@@ -44,11 +51,11 @@ void finish_line(file_record* file, int byte) {
 Keyword read_keyword(file_record* file, int& byte) {
   Keyword keyword;
   keyword.two_percent = byte == '%';
-  if (keyword.two_percent) byte = file_getc(file);
+  if (keyword.two_percent) byte = next_byte(file);
   while (byte >= 0 && byte != '+' && !(character_classes[byte] & kWhiteSpace) &&
          keyword.text.size() < kLongestKeyword && !keyword.text.ends_with(':')) {
     keyword.text += static_cast<char>(byte);
-    byte = file_getc(file);
+    byte = next_byte(file);
   }
   return keyword;
 }
@@ -84,7 +91,7 @@ bool comment_action_lookup(const Keyword& keyword, ps_object& action, size_t& ma
 
 // False when the line is too long for a string.
 bool read_argument(file_record* file, int& byte, std::string& argument) {
-  for (; !ends_line(byte); byte = file_getc(file)) {
+  for (; !ends_line(byte); byte = next_byte(file)) {
     if (argument.size() == kLongestArgument) return false;
     argument += static_cast<char>(byte);
   }
@@ -94,18 +101,18 @@ bool read_argument(file_record* file, int& byte, std::string& argument) {
 }  // namespace
 
 void skip_comment(file_record* file) {
-  finish_line(file, file_getc(file));
+  finish_line(file, next_byte(file));
 }
 
 CommentResult scan_comment_actions(file_record* file) {
-  int byte = file_getc(file);
+  int byte = next_byte(file);
   Keyword keyword = read_keyword(file, byte);
   const bool continues = keyword.text.empty() && byte == '+' && continued.file == file &&
                          continued.line == file->line_number &&
                          continued.keyword.two_percent == keyword.two_percent;
   if (continues) {
     keyword = continued.keyword;
-    byte = file_getc(file);
+    byte = next_byte(file);
   }
   ps_object action;
   size_t matched;

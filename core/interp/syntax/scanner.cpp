@@ -11,6 +11,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/syntax/binary_tokens.h"
 #include "core/interp/syntax/comment_actions.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/syntax/number_text.h"
 #include "core/interp/syntax/string_tokens.h"
 
@@ -41,12 +42,15 @@ int skip_to_token(file_record* file, bool for_execution) {
     }
     file->flags &= ~kAfterCr;
     if (byte == '%') {
+      note_document(file);
       if (for_execution && system_params.ParseComments) return byte;
       skip_comment(file);
       if (!file->open()) return kFileEnd;
     } else if (!(type & (kWhiteSpace | kSerialEnd)) ||
                ((type & kSerialEnd) && !(file->flags & kFileOfJob))) {
       return byte;
+    } else if (byte == kEndsJob && job_ends(file, false)) {
+      return kFileEnd;
     }
   }
 }
@@ -80,7 +84,10 @@ bool read_regular(file_record* file, TokenText& text) {
         file_ungetc(file);
         return true;
       }
-      if (file->flags & kFileOfJob) return true;
+      if (file->flags & kFileOfJob) {
+        file_ungetc(file);
+        return true;
+      }
     } else if (begins_binary_token(byte, text)) {
       file_ungetc(file);
       return true;

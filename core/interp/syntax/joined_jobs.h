@@ -1,0 +1,31 @@
+// Several jobs may stand in one file, as a serial line has brought them: a byte behind each ends
+// it.
+#pragma once
+
+#include "core/devices/files/file_record.h"
+
+namespace rip {
+
+constexpr int kEndsJob = 4;
+
+// Says so of a file that can be opened again for its next job, and goes to where the first begins.
+void note_job_file(file_record* file);
+
+// For the scanner, which has taken that byte in a comment or between tokens. Where it ends the job
+// it is given back, and the file counts as read to its end.
+[[nodiscard]] bool job_ends(file_record* file, bool in_comment);
+// For the scanner, behind a percent sign: comments tell where other documents stand in the job's
+// own. No byte in them ends it.
+void note_document(file_record* file);
+// Past anything to the byte that ends the job, or to the end of the file.
+void skip_to_job_end(file_record* file);
+
+// Whether others follow the job that is running. It can't go on then.
+[[nodiscard]] bool other_jobs_follow(file_record* file);
+// For the device that closes such a file: the next job begins behind what was read.
+void note_job_file_close(file_record* file);
+// The file at its next job. Null where there is none.
+[[nodiscard]] bool open_next_job(ps_object& file);
+void forget_next_job();
+
+}  // namespace rip
