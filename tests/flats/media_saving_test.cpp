@@ -83,7 +83,9 @@ TEST_F(MediaSavingTest, FillsRowsAndSendsAFullFlat) {
 TEST_F(MediaSavingTest, ARollHasOneRowAsHighAsItsPages) {
   media->roll_fed = true;
   set({.margin = 10});
-  add(90, 300);
+  PageDescription page = plain_page(90, 300);
+  page.header.media_height = 300;  // no matter
+  add(page);
   add(90, 500);
   EXPECT_EQ(layout(), "1: a 0,0 b 100,0");
   EXPECT_EQ(saving->flats()[0].media_height, 510);
@@ -96,14 +98,17 @@ TEST_F(MediaSavingTest, PagesThatDifferGetFlatsOfTheirOwn) {
   for (auto change : {+[](PageHeader&) {}, +[](PageHeader& page) { page.x_resolution = 144; },
                       +[](PageHeader& page) { page.raster_depth = 8; },
                       +[](PageHeader& page) { page.image_negate = 1; },
-                      +[](PageHeader& page) { page.no_copies = 2; }}) {
+                      +[](PageHeader& page) { page.no_copies = 2; },
+                      +[](PageHeader& page) { page.media_width = 180; },
+                      +[](PageHeader& page) { page.media_height = 180; }}) {
     PageDescription page = plain_page(40, 100);
     change(page.header);
     add(page);
     add(page);
   }
   EXPECT_EQ(layout(),
-            "1: a 0,0 b 40,0; 2: c 0,0 d 20,0; 3: e 0,0 f 40,0; 4: g 0,0 h 40,0; 5: i 0,0 j 40,0");
+            "1: a 0,0 b 40,0; 2: c 0,0 d 20,0; 3: e 0,0 f 40,0; 4: g 0,0 h 40,0; 5: i 0,0 j 40,0; "
+            "6: k 0,0 l 40,0; 7: m 0,0 n 40,0");
 }
 
 TEST_F(MediaSavingTest, PlatesKeepTheirPlacesThroughARestartAndAFlatThatHasGone) {

@@ -2,6 +2,7 @@
 #include "app/shell/media_saving/media_saving.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -36,6 +37,13 @@ std::string kind_of(const PageHeader& page) {
     (kind += one->name) += '\n';
   }
   return kind;
+}
+
+// A roll is cut to the length that its pages need.
+bool is_same_sheet(const OpenFlat& a, const OpenFlat& b) {
+  constexpr float kTolerance = 0.5f;  // points
+  return a.roll_fed == b.roll_fed && std::fabs(a.media_width - b.media_width) < kTolerance &&
+         (a.roll_fed || std::fabs(a.media_height - b.media_height) < kTolerance);
 }
 
 bool registers(const OpenFlat& flat) {
@@ -234,7 +242,7 @@ bool MediaSaving::suits(const OpenFlat& flat, const FlatPage& page, const OpenFl
   return flat.strategy == state_.settings.strategy && !flat.full &&
          first.x_resolution == page.x_resolution && first.y_resolution == page.y_resolution &&
          first.raster_depth == page.raster_depth && first.kind == page.kind &&
-         flat.device_name == page.device_name &&
+         flat.device_name == page.device_name && is_same_sheet(flat, blank) &&
          (flat.paper_types.empty() || flat.paper_types == blank.paper_types) &&
          (flat.strategy < kBySeparation || flat.color == page.color_name) &&
          (flat.strategy < kByJob || first.job_number == page.job_number);
