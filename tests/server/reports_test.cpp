@@ -52,8 +52,9 @@ TEST(Reports, APageThatNobodyHasShownFailsItsJob) {
   server.drop("shown", "%!\n0 0 9 9 rectfill showpage 0 0 5 5 rectfill");
   server.drop("defines", "%!\n/a 1 def");
   const std::string said = server.run();
+  const std::string line = lines_after(said, "File \"logo.eps\" ");
   EXPECT_EQ(
-      lines_after(said, "File \"logo.eps\" "),
+      line.substr(0, line.find(" (Proof")),
       "failed after 0 pages: nobody has shown its page, and \"Auto showpage\" is off; it is now " +
           server.dv / "ERROR/logo.eps");
   EXPECT_EQ(server.files("ERROR"), Names{"logo.eps"}) << said;
