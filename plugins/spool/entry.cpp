@@ -177,7 +177,8 @@ void open_job(JobOpenBlock& block) {
 
 void close_job(JobCloseBlock& block) {
   if (block.modes & kJobRead) {
-    const EndedJob& ended = channel_of(block.channel).end_job(block.failed != 0);
+    const EndedJob& ended =
+        channel_of(block.channel).end_job(block.failed != 0, block.without_page != 0);
     if (!ended.file.empty()) block.file = ended.file.c_str();
     if (!ended.place.empty()) block.place = ended.place.c_str();
   }

@@ -154,12 +154,14 @@ void SpoolChannel::note_before_move(const std::string& name, bool failed) {
   note_ended_files();
 }
 
-const EndedJob& SpoolChannel::end_job(bool failed) {
+const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
   text_.clear();
   ended_ = {};
   if (const JobEntry* job = table_.running()) {
     const std::string name = job->name, path = folder(kSpoolFolder) + name;
     ended_.file = name;
+    // Any text may run to its end as a program: one in braces is a single procedure.
+    failed = failed || (without_page && !spool_known_format(path));
     if (table_.running_file_is_away()) {
       table_.keep(name, failed, JobEntry::State::owed);
       ended_.place = path;

@@ -53,7 +53,7 @@ class SpoolChannel {
 
   bool serve();  // scans when it is time, and hands over what it can of the job's text
   bool begin_job();
-  const EndedJob& end_job(bool failed);
+  const EndedJob& end_job(bool failed, bool without_page);
 
   ChannelBlock& block() { return block_; }
   const JobEntry* candidate() const { return table_.candidate(); }

@@ -195,7 +195,10 @@ class CloseCall final : public ChannelCall {
  public:
   CloseCall(InputChannel& channel, int64_t told, int64_t modes, bool failed)
       : ChannelCall(channel),
-        block_{.channel = &channel.block, .failed = failed, .modes = told},
+        block_{.channel = &channel.block,
+               .failed = failed,
+               .modes = told,
+               .without_page = channel.job_without_page},
         modes_(modes) {}
 
  private:

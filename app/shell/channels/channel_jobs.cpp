@@ -65,16 +65,17 @@ size_t take_from_ring(ChannelRing& ring, std::span<uint8_t> data) {
 
 void TakeChannelJob(InputChannel& channel) {
   channel.block.flags |= ChannelBlock::kJobTaken;
-  channel.job_opened = false;
+  channel.job_opened = channel.job_without_page = false;
   channel.job_file.clear();
   channel.job_file_place.clear();
   ChannelsChanged(false);
 }
 
-bool EndChannelJob(InputChannel& channel, bool failed) {
+bool EndChannelJob(InputChannel& channel, bool failed, bool without_page) {
   const auto kept = channel.shared_from_this();
   // One whose set-up has failed would be offered for ever.
   if (!channel.job_opened) OpenChannelJob(channel, kJobRead);
+  channel.job_without_page = without_page;
   const bool was_read = channel.open_modes & kJobRead;
   CloseChannelJob(channel, failed, channel.open_modes);
   channel.block.flags &= ~ChannelBlock::kJobTaken;

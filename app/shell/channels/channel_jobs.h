@@ -11,7 +11,7 @@ namespace rip {
 void TakeChannelJob(InputChannel& channel);
 // The job that was taken is closed only here, when all its pages are safe. True when the channel's
 // next job belongs to it.
-bool EndChannelJob(InputChannel& channel, bool failed);
+bool EndChannelJob(InputChannel& channel, bool failed, bool without_page);
 
 DeviceError OpenChannelJob(InputChannel& channel, int64_t modes);
 DeviceError CloseChannelJob(InputChannel& channel, bool failed, int64_t modes);

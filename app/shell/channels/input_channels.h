@@ -36,6 +36,7 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
   bool restarts = false;      // by itself, so nobody is asked
   int64_t open_modes = 0;
   bool job_opened = false;                         // since the dispatcher has taken it
+  bool job_without_page = false;                   // it has ended, and nothing has come out
   std::string job_file = {}, job_file_place = {};  // of the last job, where it was one
   int64_t next_service = 0;                        // by the timers' clock
   // Of the same name; it takes this one's place when that has stopped.

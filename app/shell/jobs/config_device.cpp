@@ -176,6 +176,13 @@ ParamResult set_job_failed(const device_param& param) {
     const auto word = object ? object_to_text(*object, scratch) : std::nullopt;
     if (word) text += (text.empty() ? "" : " in ") + std::string(*word);
   }
+  // Some errors say in words what is wrong.
+  const ps_object* info = recorded_error("errorinfo");
+  if (info && info->is(PsType::array) && info->length == 2 && info->array[0].is(PsType::null) &&
+      info->array[1].is(PsType::string)) {
+    const auto words = object_to_text(info->array[1], scratch);
+    if (words) text += ": " + std::string(*words);
+  }
   std::ranges::replace_if(
       text, [](unsigned char c) { return std::iscntrl(c); }, '?');
   NoteJobError(IsJobFileOverwritten() ? kOverwritten : text);

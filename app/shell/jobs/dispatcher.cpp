@@ -80,7 +80,7 @@ bool dispatch_next_job(JobSetup& job) {
   return true;
 }
 
-void end_config_job(JobSetup& job, bool failed) {
+void end_config_job(JobSetup& job, bool failed, bool without_page) {
   const JobSetup ended = std::exchange(job, {});
   if (ended.kind == JobKind::executive) {
     tell_operator(operator_side.executive_job_ended);
@@ -91,7 +91,7 @@ void end_config_job(JobSetup& job, bool failed) {
     if (!TakeJobRequest()) StopJobQueue(kRequestSource);
   } else if (ended.kind == JobKind::channel) {
     InputChannel* channel = FindInputChannel(ended.name);
-    if (channel && EndChannelJob(*channel, failed) && HasRoomForJob()) {
+    if (channel && EndChannelJob(*channel, failed, without_page) && HasRoomForJob()) {
       job = take_from(*channel);
     } else {
       JobSourceFinished(kChannelSource);

@@ -12,6 +12,6 @@ namespace rip {
 bool dispatch_next_job(JobSetup& job);
 // Gives the job back to its source. A channel may have another that belongs to it: then `job` is
 // that one afterwards, else none.
-void end_config_job(JobSetup& job, bool failed);
+void end_config_job(JobSetup& job, bool failed, bool without_page = false);
 
 }  // namespace rip
