@@ -7,6 +7,8 @@
 #include "core/devices/files/file_record.h"
 #include "core/images/block_coding.h"
 #include "core/interp/access.h"
+#include "core/interp/error_text.h"
+#include "core/interp/execution_stack.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -31,6 +33,15 @@ bool read_file(const ps_object& object, size_t wanted, uint8_t* to, size_t& size
     if (!progress_note_file_read(file)) return false;
   }
   return true;
+}
+
+// The file that the picture stands in has lost its end, if somebody has sent it to be printed.
+bool job_file_has_ended() {
+  for (const ps_object* entry = execution_stack.next; entry-- > execution_stack.base;) {
+    if (!entry->is(PsType::file) || !(entry->file->flags & kFileOfJob)) continue;
+    return !file_is_live(*entry) || !file_fill_if_empty(entry->file);
+  }
+  return false;
 }
 
 }  // namespace
@@ -112,7 +123,15 @@ DataRead ImageSources::read_files(size_t size, uint8_t* to) {
   return DataRead::done;
 }
 
+// To the language a picture without all of its data is no error.
 DataRead ImageSources::read(size_t size, uint8_t* to) {
+  const DataRead result = read_data(size, to);
+  if (result != DataRead::ended || !job_file_has_ended()) return result;
+  raise_error_with_text(PsError::ioerror, "the file has lost its end");
+  return DataRead::failed;
+}
+
+DataRead ImageSources::read_data(size_t size, uint8_t* to) {
   if (count_ == 0) {
     if (native_.size() < size) return DataRead::ended;
     std::copy_n(native_.begin(), size, to);

@@ -33,6 +33,7 @@ class ImageSources {
     GrowingArray<uint8_t, 8> copy;
   };
 
+  DataRead read_data(size_t size, uint8_t* to);
   DataRead read_files(size_t size, uint8_t* to);
   DataRead next_chunks(size_t wanted);
   DataRead image_source_next(Source& source, size_t wanted, size_t& size, bool& from_file);

@@ -31,6 +31,7 @@
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/document_pages.h"
 #include "core/pagedev/like_devices.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/page_device.h"
@@ -631,11 +632,13 @@ bool erasepage_core(bool imposition, bool ended) {
 namespace op {
 
 bool showpage() {
+  document_pages.note_showpage();
   sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(0) && showpage_core();
 }
 
 bool copypage() {
+  document_pages.note_showpage();
   if (vm->language_level >= 3) sepdetect_clear_separation_name();
   return end_vignette_run() && pdfout_end_page(1) &&
          (page_frame.imposition || recombine_is_intercepting() ? copypage_imposed()

@@ -13,6 +13,7 @@
 #include "core/graphics/gstate.h"
 #include "core/host_services.h"
 #include "core/interp/dictionary_stack.h"
+#include "core/interp/error_text.h"
 #include "core/interp/execution_stack.h"
 #include "core/interp/internal_operators.h"
 #include "core/interp/job_timer.h"
@@ -23,8 +24,10 @@
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
 #include "core/interp/save_restore.h"
+#include "core/interp/syntax/document_pages.h"
 #include "core/interp/syntax/joined_jobs.h"
 #include "core/pagedev/page_cycle.h"
+#include "core/pagedev/page_range.h"
 #include "core/system/late_setup.h"
 
 namespace rip {
@@ -171,8 +174,16 @@ bool drop_job() {
 bool note_program() {
   if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
   operand(0).file->flags |= kFileOfJob;
+  document_pages = {};
   note_job_file(operand(0).file);
   return true;
+}
+
+// The job's file has run to its end. Who prints a range of its pages doesn't read all of it.
+bool check_end_of_file() {
+  if (page_range.given() || !document_pages.are_missing()) return true;
+  current_object = ps_operator(sys::showpage);
+  return raise_error_with_text(PsError::ioerror, "the file has lost its end");
 }
 
 // - file: of the job that has ended, at the next one; null where there is none. Who interrupts a
@@ -210,6 +221,7 @@ bool job_save_init() {
          define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<next_in_file>("nextinfile") &&
+         define_internal_operator<check_end_of_file>("checkendoffile") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
          define_internal_operator<drop_job>("dropjob") &&

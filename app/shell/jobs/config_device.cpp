@@ -100,7 +100,7 @@ void end_job() {
   NoteJobFile({});
   WatchJobFile({});
   forget_job_settings();
-  end_config_job(job, failed);
+  end_config_job(job, failed, outcome.pages + outcome.left_out == 0);
   ReportJob(ended, outcome, failed);
   for (TextParam& param : std::span(status).last(2)) param.value.assign("");  // the job's own
 }

@@ -9,6 +9,7 @@
 #include "core/interp/errors.h"
 #include "core/interp/held_objects.h"
 #include "core/interp/names.h"
+#include "core/interp/syntax/document_pages.h"
 #include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/syntax/scanner.h"
 #include "core/interp/syntax/string_tokens.h"
@@ -98,14 +99,26 @@ bool read_argument(file_record* file, int& byte, std::string& argument) {
   return true;
 }
 
+bool tells_of_document(const file_record* file, int first) {
+  return (file->flags & kFileOfJob) && (first == '%' || first == '!');
+}
+
 }  // namespace
 
 void skip_comment(file_record* file) {
-  finish_line(file, next_byte(file));
+  int byte = next_byte(file);
+  if (tells_of_document(file, byte)) {
+    const Keyword keyword = read_keyword(file, byte);
+    std::string rest;
+    (void)read_argument(file, byte, rest);
+    document_pages.note_comment(keyword.text, rest);
+  }
+  finish_line(file, byte);
 }
 
 CommentResult scan_comment_actions(file_record* file) {
   int byte = next_byte(file);
+  const bool tells = tells_of_document(file, byte);
   Keyword keyword = read_keyword(file, byte);
   const bool continues = keyword.text.empty() && byte == '+' && continued.file == file &&
                          continued.line == file->line_number &&
@@ -119,7 +132,10 @@ CommentResult scan_comment_actions(file_record* file) {
   HeldObjects held;  // reading may run the procedure of a filter
   const bool looked_up = comment_action_lookup(keyword, action, matched) && held.hold(action);
   std::string argument = keyword.text.substr(matched);
-  const bool acts = !action.is(PsType::null) && read_argument(file, byte, argument);
+  const size_t rest = argument.size();
+  bool acts = !action.is(PsType::null);
+  if (acts || tells) acts = read_argument(file, byte, argument) && acts;
+  if (tells) document_pages.note_comment(keyword.text, std::string_view(argument).substr(rest));
   finish_line(file, byte);
   keyword.text.resize(acts ? matched : 0);
   continued = {std::move(keyword), file, file->line_number};

@@ -1,0 +1,28 @@
+// The comments that tell of a document's pages.
+#include "core/interp/syntax/document_pages.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace rip {
+
+DocumentPages document_pages;
+
+void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
+  if (keyword.starts_with("!PS-Adobe-")) {
+    is_eps_ = is_eps_ || (!said_ && rest.find("EPSF-") != rest.npos);
+  } else if (keyword == "Trailer" || keyword == "EOF") {
+    has_end_ = true;
+  } else if (keyword == "Page:" || keyword == "BeginDocument:" || keyword == "EndDocument") {
+    has_end_ = false;
+    said_ = said_.value_or(0);
+  } else if (keyword == "Pages:" && !said_) {
+    rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
+    int32_t pages = 0;
+    std::from_chars(rest.data(), rest.data() + rest.size(), pages);
+    // Its end was to tell how many.
+    said_ = rest.starts_with("(atend)") ? INT32_MAX : pages;
+  }
+}
+
+}  // namespace rip

@@ -1,0 +1,29 @@
+// How many pages the job's file says it has, and whether its end has come. A transfer that has
+// broken off is no error to the language, and would print as a shorter document.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace rip {
+
+class DocumentPages {
+ public:
+  // A comment of the file: its keyword, without the percent signs, and the rest of the line.
+  void note_comment(std::string_view keyword, std::string_view rest);
+  void note_showpage() { ++shown_; }
+
+  // Asked when the file has run to its end.
+  bool are_missing() const { return !is_eps_ && !has_end_ && shown_ < said_.value_or(0); }
+
+ private:
+  bool is_eps_ = false;          // others show its page
+  bool has_end_ = false;         // not that of a document inside, or of another page
+  std::optional<int32_t> said_;  // not by a document inside
+  int32_t shown_ = 0;
+};
+
+extern DocumentPages document_pages;
+
+}  // namespace rip

@@ -1,0 +1,130 @@
+// Files as people send them: in formats of their own, cut short, or under the same name.
+#include <gtest/gtest.h>
+
+#include "tests/plugins/tiff_reader.h"
+#include "tests/server/server.h"
+#include "tests/tools/places.h"
+
+namespace rip {
+namespace {
+
+using Names = std::vector<std::string>;
+
+TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
+  const std::string document =
+                        "%!PS-Adobe-3.0\n%%Pages: 2\n%%Page: 1 1\n0 0 9 9 rectfill showpage\n",
+                    eps = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 9 9\n9 9 scale\n",
+                    picture =
+                        "/s 2 string def 2 2 8 [2 0 0 2 0 0] { currentfile s readhexstring pop } "
+                        "image\n00ff\n",
+                    inner = "%%BeginDocument: a.eps\n%%Pages: 1\n%%Trailer\n%%EOF\n%%EndDocument\n";
+  const struct {
+    const char* name;
+    std::string text, line;
+  } kFiles[] = {
+      {"page", document + "%%Page: 2 2\n0 0 5 5 rectfill", "failed after 1 page"},
+      {"atend", "%!PS-Adobe-3.0\n%%Pages: (atend)\n0 0 9 9 rectfill showpage",
+       "failed after 1 page"},
+      {"figure", document + "%%Page: 2 2\n" + inner + "0 0 5 5 rectfill", "failed after 1 page"},
+      {"hex", "%!\n" + picture, "failed after 0 pages"},
+      {"logo", eps + picture, "failed after 0 pages"},
+      {"base85", eps + "2 2 8 [2 0 0 2 0 0] currentfile /ASCII85Decode filter image\n!!",
+       "failed after 0 pages"},
+      {"shown",
+       "%!\n/go { 2 2 8 [2 0 0 2 0 0] { currentfile 2 string readstring pop } image showpage } def "
+       "go\nab",
+       "failed after 0 pages"},
+      {"whole", document + inner + "0 0 9 9 rectfill showpage", "gave 2 pages; it is deleted"},
+      {"ended", document + "%%Trailer\n%%EOF", "gave 1 page; it is deleted"},
+      {"range",
+       "%!PS-Adobe-3.0\n%%Pages: 3\n<< /PageRange [1] >> setpagedevice 3 { 0 0 9 9 rectfill "
+       "showpage } repeat",
+       "gave 1 page; it is deleted"},
+      {"plain", eps + "0 0 1 1 rectfill", "gave 1 page; it is deleted"},
+      {"short", "%!\n0 0 9 9 rectfill 2 2 8 [2 0 0 2 0 0] { () } image showpage\n%",
+       "gave 1 page; it is deleted"},
+  };
+  Server server;
+  server.set("Page Setups/Plates", "/HWResolution [72 72]");
+  for (const auto& file : kFiles) {
+    for (const char* channel : {"Proof", "Plates"}) server.drop(file.name, file.text, channel);
+  }
+  const std::string said = server.run();
+  for (const auto& file : kFiles) {
+    const std::string told = lines_after(said, "File \"" + std::string(file.name) + "\" ");
+    EXPECT_EQ(count_of(told, file.line), 2) << told;
+    EXPECT_EQ(count_of(told, ": the file has lost its end; it is now " + server.dv / "ERROR/"),
+              file.line[0] == 'f' ? 2 : 0)
+        << told;
+  }
+}
+
+TEST(SentFiles, TextsThatAreNoProgramsStay) {
+  Server server;
+  server.drop("letter.rtf", "{\\rtf1\\ansi My thesis (second version).\\par}");
+  server.drop("data.json", "{ \"a\": 1 }");
+  server.drop("defines", "%!\n/a 1 def");
+  const std::string said = server.run();
+  EXPECT_EQ(server.files("Spool"), (Names{"data.json", "letter.rtf"})) << said;
+}
+
+// A segment with a small TIFF file in it.
+std::string exif(const std::string& order, uint32_t dots, uint16_t unit) {
+  std::string tiff = order;
+  auto put = [&](uint32_t value, int size) {
+    for (int i = 0; i < size; ++i) tiff += char(value >> 8 * (order == "II" ? i : size - 1 - i));
+  };
+  auto entry = [&](int tag, int type, int count) { put(tag, 2), put(type, 2), put(count, 4); };
+  put(42, 2), put(8, 4), put(3, 2);
+  entry(282, 5, 1), put(50, 4);
+  entry(283, 5, 1), put(50, 4);
+  entry(296, 3, 1), put(unit, 2), put(0, 2);
+  put(0, 4), put(dots * 10, 4), put(10, 4);
+  const std::string text = std::string("Exif\0\0", 6) + tiff;
+  return std::string("\xFF\xE1\0", 3) + char(text.size() + 2) + text;
+}
+
+TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
+  const std::string jpeg = output_of("pbmmake -gray 100 40 | pnmtojpeg -density=1x1"),
+                    dense = output_of("pbmmake -gray 100 40 | pnmtojpeg -density=200x200dpi");
+  const std::string start = jpeg.substr(0, 2), jfif = jpeg.substr(2, 18), rest = jpeg.substr(20);
+  const struct {
+    const char* name;
+    std::string text;
+    uint32_t width;
+  } kFiles[] = {
+      {"camera", start + exif("II", 300, 2) + rest, 24},
+      {"metric", start + exif("MM", 100, 3) + rest, 28},
+      {"ratio", start + jfif + exif("MM", 300, 2) + rest, 24},
+      {"both", dense.substr(0, 20) + exif("MM", 300, 2) + rest, 36},
+      {"neither", start + exif("MM", 300, 1) + rest, 100},
+      {"damaged", start + exif("MM", 300, 2).replace(14, 4, "\xFF\xFF\xFF\xFF") + rest, 100},
+  };
+  Server server;
+  for (const auto& file : kFiles) server.drop(file.name, file.text);
+  const std::string said = server.run();
+  for (const auto& file : kFiles) {
+    const TiffFile page(server.dv / "Output/Proof/1. " + file.name + "00.TIF");
+    EXPECT_NEAR(page.value(256), file.width, 1) << file.name << said;
+  }
+}
+
+TEST(SentFiles, OneCallReplacesNoneOfItsPages) {
+  TestFolder folder;
+  fs::create_directories(folder / "a");
+  for (const char* file : {"a/logo.ps", "a/logo.eps"}) {
+    folder.write(file, "%!\n<< /PageSize [72 72] >> setpagedevice 0 0 9 9 rectfill showpage");
+  }
+  const std::string build = fs::path(platform::program_path()).parent_path().parent_path();
+  const std::string call = "cd " + folder.path() + " && RIP_BUILD=" + build + " " +
+                           in_project("rip") + " a/logo.ps a/logo.eps --out pages 2>&1";
+  for (int times = 0; times < 2; ++times) {
+    EXPECT_EQ(output_of(call),
+              "pages/logo-1.tif\n"
+              "rip: the pages of a/logo.eps are called logo_2, as logo is taken\n"
+              "pages/logo_2-1.tif\n");
+  }
+}
+
+}  // namespace
+}  // namespace rip
