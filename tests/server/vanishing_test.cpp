@@ -87,7 +87,7 @@ TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
       server.wait_for("cannot find spool folder");
       fs::rename(away, spool);
       server.wait_until([&] { return server.files("Spool").empty(); });
-      server.drop(name, "(new) =");  // another file of this name
+      server.drop(name, "%!\n(new) =");  // another file of this name
       server.wait_for("File \"");
       EXPECT_EQ(count_of(server.said(), "begun"), 0) << server.said();
       EXPECT_EQ(server.stop(), 0);
