@@ -133,7 +133,8 @@ void PrintFile() {
 
 void StopPrintingFile() {
   FlushJobRequests(false);
-  StopJobQueues(kRequestSource);
+  // The flats behind the running job stop the queue when they are out.
+  if (GetJobRequests().size() <= 1) StopJobQueues(kRequestSource);
 }
 
 void AbortPrintingFile() {

@@ -55,7 +55,10 @@ bool RemoveJobRequest(int32_t number) {
 }
 
 void FlushJobRequests(bool all) {
-  requests.resize(all || requests.empty() ? 0 : 1);
+  const int32_t first = all || requests.empty() ? 0 : requests.front().number;
+  std::erase_if(requests, [&](const JobRequest& one) {
+    return all || (one.number != first && one.kind != JobRequestKind::flat);
+  });
 }
 
 }  // namespace rip

@@ -46,7 +46,7 @@ const JobRequest* TakeJobRequest();
 const std::deque<JobRequest>& GetJobRequests();
 bool IsFileRequested(const std::string& file);
 bool RemoveJobRequest(int32_t number);
-// Without `all` the first stays.
+// Without `all` the first stays, and so do flats: their pages are finished, and on nothing else.
 void FlushJobRequests(bool all);
 
 }  // namespace rip
