@@ -11,6 +11,7 @@
 
 #include "core/devices/device_stubs.h"
 #include "core/interp/errors.h"
+#include "core/interp/job_timer.h"
 #include "remote/bridge/description.h"
 #include "remote/bridge/invocation.h"
 #include "remote/bridge/values.h"
@@ -128,8 +129,8 @@ ParamResult corba_device_set_param(device_entry* device, const device_param* par
 std::string make_call(const SharedInvocation& invocation) {
   const auto raised = std::make_shared<std::string>("Exception");
   if (remote_call_run([=] { *raised = corba_invocation_run(*invocation); }, true)) return *raised;
-  call_attention();  // else the job might end before the interrupt reaches it, and count as well
-  return "Interrupt";
+  call_attention();  // else the job might end before the error reaches it, and count as well
+  return job_timer_expired() ? "Timeout" : "Interrupt";
 }
 
 std::string gather_results(const corba_invocation& invocation, std::deque<Result>& results) try {

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "core/devices/device_stubs.h"
+#include "core/interp/job_timer.h"
 #include "platform/files.h"
 #include "remote/hooks/hooks.h"
 #include "remote/host/host_server.h"
@@ -71,6 +72,11 @@ std::shared_ptr<HostFile> file_of(int32_t handle) {
   return found == open_files.end() ? nullptr : found->second;
 }
 
+// The wait for a host has ended without an answer.
+int32_t refuse_silent() {
+  return Stream::refuse(job_timer_expired() ? DeviceError::timeout : DeviceError::interrupt);
+}
+
 int32_t stream_open(device_entry* /*device*/, const char* name, int32_t flags) {
   const std::string_view whole = name ? name : "";
   if (!whole.starts_with("IOR:")) return Stream::refuse(DeviceError::undefinedfilename);
@@ -80,7 +86,7 @@ int32_t stream_open(device_entry* /*device*/, const char* name, int32_t flags) {
   const auto file = std::make_shared<HostFile>();
   const std::string reference(whole.substr(0, whole.find('/')));
   if (!remote_call_run([=] { file->failure = open_host_file(reference, *file); }, true)) {
-    return Stream::refuse(DeviceError::interrupt);
+    return refuse_silent();
   }
   if (file->failure != DeviceError::none) return Stream::refuse(file->failure);
   last_handle = last_handle % INT32_MAX + 1;
@@ -99,7 +105,7 @@ int32_t stream_read(device_entry* /*device*/, int32_t handle, uint8_t* buffer, i
   } else {
     if (!file->ahead) file->ahead.emplace(file->remote, file->position, file->size);
     if (!wait_alive([&](auto limit) { return file->ahead->wait(limit); }, true)) {
-      return Stream::refuse(DeviceError::interrupt);
+      return refuse_silent();
     }
     got = file->ahead->take({buffer, wanted});
   }

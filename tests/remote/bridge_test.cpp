@@ -195,16 +195,18 @@ TEST_F(Bridge, SaysWhatIsWrongWithADescription) {
   expect(cases);
 }
 
-TEST_F(Bridge, AnInterruptEndsTheWait) {
+TEST_F(Bridge, AnInterruptEndsTheWaitAndSoDoesTheJobsTime) {
   queue("waits", prolog() + "disableinterrupt << >> call dev devdismount");
   probe->journal.wait_for("held");
   rip->kill_job_1();
   server.wait_for("Interrupt false");
-  for (int killed = 1; killed <= 8; ++killed) {  // at the very end of a job
+  queue("late", prolog() + "<< /JobTimeout 1 >> setuserparams << >> call");
+  server.wait_for("Error: timeout");
+  for (int killed = 2; killed <= 8; ++killed) {  // at the very end of a job
     queue("last", prolog() + "/outcome { dev currentdevparams } def << >> call");
     probe->journal.wait_for("held", killed + 1);
     rip->kill_job_1();
-    server.wait_for("Error: interrupt", killed);
+    server.wait_for("Error: interrupt", killed - 1);
   }
   for (int held = 0; held < 9; ++held) probe->gate.write();
   run_one_more();

@@ -160,6 +160,25 @@ TEST_F(Hosts, AJobIsKilledWhileItsHostHangs) {
   gate->hold(false);
 }
 
+TEST_F(Hosts, AHostThatNeverAnswersCostsAJobItsTimeAndTheNextPrints) {
+  server.set("ConfigureRIP", "/JobTimeout 15");
+  start();
+  const auto gate = std::make_shared<Journal>();
+  gate->hold();
+  queue_content({.before_size = [=] { gate->write("size"); }});
+  queue_content({2'000'000, [=](int64_t position, ULong& count) {
+                   if (position > 0) gate->write("read");
+                   std::string text = "<< /JobTimeout 1 >> setuserparams ";
+                   text.resize(count, ' ');
+                   return octets(text);
+                 }});
+  queue("next", "(\nthe next job) =");
+  server.wait_for("the next job");
+  EXPECT_EQ(count_of(server.said(), "failed after 0 pages: timeout"), 2) << server.said();
+  EXPECT_EQ(server.stop(), 0);
+  gate->hold(false);
+}
+
 TEST_F(Hosts, PageBuffersAreOfferedOnceThereIsAHost) {
   NamingService parent;
   names.set_parent(parent);

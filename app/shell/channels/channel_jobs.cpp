@@ -11,6 +11,10 @@
 namespace rip {
 namespace {
 
+DeviceError ended_by() {
+  return job_timer_expired() ? DeviceError::timeout : DeviceError::interrupt;
+}
+
 DeviceError wait_for_class(InputChannel& channel, bool interruptible) {
   auto busy = [&] {
     const bool about_to_run = channel.reserved() && channel.settings.enable && !channel.deleted;
@@ -18,7 +22,7 @@ DeviceError wait_for_class(InputChannel& channel, bool interruptible) {
   };
   while (busy()) {
     if (!ServiceInputChannelsNow()) return DeviceError::undefinedfilename;
-    if (busy() && !WaitForSender(1) && interruptible) return DeviceError::interrupt;
+    if (busy() && !WaitForSender(1) && interruptible) return ended_by();
   }
   return channel_calls_held ? DeviceError::undefinedfilename : DeviceError::none;
 }
@@ -108,9 +112,7 @@ DeviceError ReadChannelJob(InputChannel& channel, std::span<uint8_t> data, size_
     count = take_from_ring(block.ring, data);
     if (count > 0 || block.job_result == ChannelBlock::kJobComplete) return DeviceError::none;
     if (block.job_result == ChannelBlock::kJobFailed) return DeviceError::ioerror;
-    if (asked && !WaitForSender()) {
-      return job_timer_expired() ? DeviceError::timeout : DeviceError::interrupt;
-    }
+    if (asked && !WaitForSender()) return ended_by();
     if (!channel.running || channel_calls_held || !transfer(channel, {}))
       return DeviceError::ioerror;
   }

@@ -29,6 +29,7 @@
 #include "calibration/icc/icc_install.h"
 #include "core/devices/device_stubs.h"
 #include "core/interp/errors.h"
+#include "core/interp/job_timer.h"
 #include "core/interp/parameters/language_level.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/syntax/object_text.h"
@@ -113,7 +114,10 @@ bool begin_job() {
     return false;
   }
   job_failed = 0;
-  if (!job.input.empty()) ProtectServerDevices();
+  if (!job.input.empty()) {
+    ProtectServerDevices();
+    job_timer_start(system_params.JobTimeout);  // whoever has its file may never answer
+  }
   JobStarted(job.number);
   text = SetupText(job);
   if (!job.page_setup.empty()) {
