@@ -189,6 +189,8 @@ TEST(Stream, ASenderThatFallsSilentLosesItsTurn) {
   server.start();
   server.wait_for("stream A: failed");
   EXPECT_EQ(count_of(server.said(), "Error: timeout"), 1) << server.said();
+  // The sender may have gone without an answer.
+  server.wait_for("A job failed after 0 pages: timeout");
 }
 
 TEST(Stream, ChannelsStartTogetherAndSendTheirJobsThroughTheRing) {

@@ -13,7 +13,8 @@ namespace {
 
 // One text for all cases, so that a translation can put each into its own words.
 constexpr const char* kLine =
-    "File \"%s\" %(gave no page: it ended with nothing on it%|gave no page: all plates were bare%|"
+    "%(File \"%s\"%|A job%) "
+    "%(gave no page: it ended with nothing on it%|gave no page: all plates were bare%|"
     "gave %d %(page%|pages%)%|gave %d bare %(page%|pages%)%|"
     "gave %d %(page%|pages%), without those that were bare%|"
     "failed after %d %(page%|pages%)%|failed after %d %(page%|pages%): %s%)"
@@ -33,7 +34,9 @@ Result result_of(const JobOutcome& outcome, bool failed) {
 void report(const JobSetup& job, std::string_view file, const JobOutcome& outcome, bool failed,
             Place place, std::string_view path = {}) {
   const Result result = result_of(outcome, failed);
-  std::vector<FwTextArg> choices = {FwTextArg(int32_t(result))}, values = {FwTextArg(file)};
+  std::vector<FwTextArg> choices = {FwTextArg(int32_t(file.empty())), FwTextArg(int32_t(result))};
+  std::vector<FwTextArg> values;
+  if (!file.empty()) values.emplace_back(file);
   if (result >= kPages) {
     choices.emplace_back(int32_t(outcome.pages != 1));
     values.emplace_back(outcome.pages);
@@ -66,8 +69,10 @@ void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
   if (job.kind == JobKind::request && (is_print_job(job) || lost_flat)) {
     return report(job, job.name, outcome, failed, kUntouched);
   }
-  const InputChannel* channel = job.kind == JobKind::channel ? FindInputChannel(job.name) : nullptr;
-  if (!channel || channel->job_file.empty()) return;
+  if (job.kind != JobKind::channel) return;
+  // A sender on the network has no file, and may have gone without hearing what became of its job.
+  const InputChannel* channel = FindInputChannel(job.name);
+  if (!channel || channel->job_file.empty()) return report(job, {}, outcome, failed, kUntouched);
   const std::string& path = channel->job_file_place;
   report(job, channel->job_file, outcome, failed, path.empty() ? kDeleted : kThere, path);
 }
