@@ -1,7 +1,6 @@
 // The servant of RIPControl. What touches the shell is a command for the main thread.
 #include "remote/server/control.h"
 
-#include <chrono>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -21,8 +20,6 @@ namespace {
 
 using namespace RIPInterface;
 using namespace TsnTypes;
-
-constexpr std::chrono::seconds kTimeToListFonts{30};
 
 class RIPControlServant : public POA_RIPInterface::RIPControl, public server_module_servant {
  public:
@@ -71,7 +68,7 @@ class RIPControlServant : public POA_RIPInterface::RIPControl, public server_mod
   }
 
   UniStringList* uni_list_installed_fonts_13() override {
-    return new UniStringList(uni_string_list(await_font_list(kTimeToListFonts)));
+    return new UniStringList(uni_string_list(await_font_list(kPatienceWithRip)));
   }
 
   void get_input_channels_running_4(CORBA::Boolean& active, CORBA::Boolean& running) override {

@@ -3,8 +3,8 @@
 
 #include <omniORB4/CORBA.h>
 
-#include <deque>
 #include <future>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <system_error>
@@ -24,26 +24,37 @@ using Command = std::packaged_task<void()>;
 
 struct CommandQueue {
   std::mutex mutex;
-  std::deque<Command> waiting;
+  std::map<uint64_t, Command> waiting;  // by the order of their coming
+  uint64_t last = 0;
   bool closed = false;
 };
 CommandQueue& commands = *new CommandQueue;
 
+struct Enqueued {
+  uint64_t number;
+  std::future<void> outcome;
+};
+
 // A command that is dropped breaks its promise.
-std::future<void> enqueue(std::function<void()> work) {
+Enqueued enqueue(std::function<void()> work) {
   Command command(std::move(work));
   std::future<void> outcome = command.get_future();
   std::scoped_lock lock(commands.mutex);
-  if (!commands.closed) commands.waiting.push_back(std::move(command));
-  return outcome;
+  const uint64_t number = ++commands.last;
+  if (!commands.closed) commands.waiting.emplace(number, std::move(command));
+  return {number, std::move(outcome)};
+}
+
+// One that has begun runs to its end.
+void withdraw(uint64_t number) {
+  std::scoped_lock lock(commands.mutex);
+  commands.waiting.erase(number);
 }
 
 Command take_command() {
   std::scoped_lock lock(commands.mutex);
   if (commands.waiting.empty()) return {};
-  Command first = std::move(commands.waiting.front());
-  commands.waiting.pop_front();
-  return first;
+  return std::move(commands.waiting.extract(commands.waiting.begin()).mapped());
 }
 
 }  // namespace
@@ -58,9 +69,11 @@ void worker_run(std::function<void()> routine) {
   }).detach();
 }
 
-void command_queue_run(std::function<void()> command) {
+void command_queue_run(std::function<void()> command, std::chrono::milliseconds patience) {
   try {
-    enqueue(std::move(command)).get();
+    auto [number, outcome] = enqueue(std::move(command));
+    if (outcome.wait_for(patience) != std::future_status::ready) withdraw(number);
+    outcome.get();
   } catch (const std::future_error&) {
     throw CORBA::TRANSIENT(0, CORBA::COMPLETED_NO);
   } catch (const std::bad_alloc&) {

@@ -16,8 +16,13 @@ void worker_run(std::function<void()> routine);
 
 // ---------------------------------------------------------------- to the main thread
 
-// Returns when the command has run, and throws what that has thrown; TRANSIENT when the RIP ends.
-void command_queue_run(std::function<void()> command);
+// For clients, while the main thread waits for an operator or a device.
+inline constexpr std::chrono::seconds kPatienceWithRip{30};
+
+// Returns when the command has run, and throws what that has thrown. TRANSIENT when the RIP ends or
+// the command has not begun in time: then it never runs, so the client may send it again.
+void command_queue_run(std::function<void()> command,
+                       std::chrono::milliseconds patience = kPatienceWithRip);
 void command_queue_post(std::function<void()> command);
 // Starts commands for half of the budget, but at least one.
 void command_queue_drain(int32_t budget_milliseconds);

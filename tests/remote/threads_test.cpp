@@ -43,6 +43,12 @@ TEST(Commands, EndWithWhatTheyRaiseOrWithTransient) {
   rip_font_list_receive("Unasked");
   EXPECT_EQ(drained(outcome([] { await_font_list(20ms); })), "TRANSIENT");
 
+  // The client sends it again, so the first must not run when the device goes on.
+  int runs = 0;
+  EXPECT_EQ(outcome([&] { command_queue_run([&] { ++runs; }, 20ms); }).get(), "TRANSIENT");
+  EXPECT_EQ(drained(outcome([&] { command_queue_run([&] { ++runs; }); })), "");
+  EXPECT_EQ(runs, 1);
+
   auto command = outcome([] { command_queue_run([] {}); });
   auto listing = outcome([] { await_font_list(1h); });
   platform::sleep_milliseconds(20);
