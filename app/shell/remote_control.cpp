@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/managers/page_setup_manager.h"
+#include "app/shell/channels/input_channels.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/calibration_jobs.h"
@@ -46,7 +47,9 @@ int32_t queue_calibration(const RemoteCalibration& calibration, const RemoteJob&
 }
 
 void set_input_channels(bool running) {
-  running ? StartJobQueue(kChannelSource) : StopJobQueue(kChannelSource);
+  if (!running) return StopJobQueue(kChannelSource);
+  StartJobQueue(kChannelSource);
+  LeaveInputStartsUnasked();
 }
 
 InputChannelState input_channels() {
@@ -54,10 +57,11 @@ InputChannelState input_channels() {
   return {.active = running && !(StoppingJobSources() & kChannelSource), .running = running};
 }
 
+// The job's time runs on, or a peer that has lost its power would hold up all others for ever.
 // A job that can take an interrupt gets it from the poll. It must not end for it before that, or
 // the interrupt would come a second time, in the middle of the report.
 bool keep_alive() {
-  return WaitOnce(0) && (interrupts_enabled || !InterruptRequested());
+  return WaitForSender(0) && (interrupts_enabled || !InterruptRequested());
 }
 
 constexpr RemoteServices kServices = {

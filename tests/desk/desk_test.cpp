@@ -9,6 +9,7 @@
 
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/gui_timers.h"
+#include "app/shell/jobs/job_requests.h"
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
@@ -401,6 +402,27 @@ TEST_F(Desk, TheMenusOpenTheManagersAndPrintAFileToThePreview) {
   });
 }
 
+TEST_F(Desk, AFlatComesOutThoughTheFilesBeforeItAreAborted) {
+  set(kProof, "/MediaSaving true /MediaWidth 2 /MediaLength 4 /MediaCenterPageWidth true");
+  fs::create_directories(dv / "MediaSavingDir");
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled false >>");
+  dv.write("five.ps", "%!\n5 { clippath fill showpage } repeat");
+  dv.write("endless.ps", "%!\n(endless) = flush {} loop");
+  dv.write("waiting.ps", "%!\n(wrongly) = flush");
+  work([&] {
+    stop_inputs();
+    menu({kMain, "Print File..."});
+    op->choose("extra", "Proof");
+    op->choose_files({dv / "five.ps", dv / "endless.ps", dv / "waiting.ps"});
+    until_said("endless");
+    until([] { return GetJobRequests().size() == 3; });
+    menu({"Print File", "Abort Printing File"});
+    until([&] { return !files("Output/Proof", ".TIF").empty(); });
+    until([] { return RunningJobSources() == 0; });
+  });
+  EXPECT_THAT(dv.read("LOGFILE"), Not(HasSubstr("wrongly")));
+}
+
 TEST_F(Desk, TheExecutiveAnswersSurvivesAndEnds) {
   work([&] {
     auto answers = [&](const std::string& line, const std::string& answer) {
@@ -474,6 +496,19 @@ TEST_F(Desk, ARestartThatNobodyHasAskedForAsksNothing) {
     until_said("runs", 4);
     until([&] { return files("Spool").empty() && !IsJobRunning(); });
     EXPECT_EQ(FxModalDepth(), 0);
+
+    drop("long", "%!\n(begun) = flush { (%os%go) status { exit } if } loop");
+    drop("next", "%!\n(through the renamed one) = flush");
+    until_said("begun");
+    op->run([] {
+      InputChannel& channel = *FindVisibleInputChannel("Proof");
+      InputChannelSettings settings = channel.settings;
+      settings.name = "Renamed";
+      DeleteInputChannel(channel);
+      AddInputChannel(settings);
+    });
+    dv.write("go", "");
+    until_said("through the renamed one");
   });
 }
 

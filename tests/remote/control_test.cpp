@@ -401,6 +401,14 @@ TEST_F(Control, TheRipWithWindowsServesClientsToo) {
   run_one_more();
   server.wait_for_all();
   EXPECT_EQ(server.files("Output").size(), 1u);
+
+  // Nobody is at its windows to be asked about a file that has come meanwhile.
+  CORBA::Boolean active, running = true;
+  rip->set_input_channels_running_4(false);
+  server.wait_until([&] { return rip->get_input_channels_running_4(active, running), !running; });
+  server.drop("waits", "%!\n(\nit has come) =");
+  rip->set_input_channels_running_4(true);
+  server.wait_for("it has come");
   raised_by([&] { TsnSystem::ServerInfo_var(rip->server_info_1())->process->kill_1(); });
   EXPECT_EQ(server.stop(0), 0);
 }

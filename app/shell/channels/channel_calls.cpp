@@ -2,7 +2,6 @@
 #include "app/shell/channels/channel_calls.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "app/managers/page_setup_manager.h"
@@ -73,8 +72,8 @@ void resolve_start(InputChannel& channel, bool failed) {
 
 class StartCall final : public ChannelCall {
  public:
-  explicit StartCall(InputChannel& channel)
-      : ChannelCall(channel), unasked_(std::exchange(channel.restarts, false)) {
+  explicit StartCall(InputChannel& channel) : ChannelCall(channel) {
+    unasked_ = std::exchange(channel.unasked, false);
     block_.config_id = channel.block.config_id;
     block_.channel = channel.queued ? nullptr : &channel.block;
   }
@@ -84,7 +83,7 @@ class StartCall final : public ChannelCall {
     std::deque<InputChannel*>& queue = channel().channel_class->start_queue;
     block_.queued = std::ssize(queue);
     block_.resolved = 0;
-    const bool done = issue_start();
+    const bool done = issue(Selector::channel_start, block_);
     if (done && block_.channel) {
       queue.push_back(&channel());
       channel().queued = true;
@@ -101,14 +100,7 @@ class StartCall final : public ChannelCall {
     return done;
   }
 
-  bool issue_start() {
-    std::optional<Held> nobody;
-    if (unasked_) nobody.emplace(operator_unasked);
-    return issue(Selector::channel_start, block_);
-  }
-
   ChannelStartBlock block_;
-  bool unasked_;
 };
 
 class StopCall final : public ChannelCall {
@@ -134,6 +126,7 @@ class ChangeCall final : public ChannelCall {
  public:
   ChangeCall(InputChannel& channel, const std::vector<uint32_t>& values)
       : ChannelCall(channel), previous_(channel.parameters), wanted_(channel.settings.parameters) {
+    unasked_ = std::exchange(channel.unasked, false);
     const std::vector<ConfigKey>& keys = channel.channel_class->channel_config.keys;
     for (int32_t row = 0; row < std::ssize(keys); ++row) {
       if (same_config_value(keys[row], values, previous_)) continue;

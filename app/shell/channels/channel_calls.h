@@ -3,8 +3,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
+#include "app/shell/alerts.h"
 #include "app/shell/channels/input_channels.h"
+#include "app/shell/gui_timers.h"
 
 namespace rip {
 
@@ -23,12 +26,15 @@ class ChannelCall {
   virtual bool advance() = 0;
   template <typename Block>
   bool issue(Selector selector, Block& block) {
+    std::optional<Held> nobody;
+    if (unasked_) nobody.emplace(operator_unasked);
     const bool done = ContinueChannelCall(*channel_->channel_class->plugin, selector, block);
     succeeded_ = done && block.error == 0;
     return done;
   }
 
   bool succeeded_ = false;
+  bool unasked_ = false;  // the operator
 
  private:
   std::shared_ptr<InputChannel> channel_;

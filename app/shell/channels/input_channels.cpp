@@ -51,12 +51,17 @@ bool requests_pending() {
 }
 
 // Until another has stopped or changed, it holds the folder or port that this one may want.
-bool must_wait(const InputChannel& channel) {
-  return std::ranges::any_of(channels, [&](const ChannelPointer& other) {
+InputChannel* in_the_way_of(const InputChannel& channel) {
+  auto found = std::ranges::find_if(channels, [&](const ChannelPointer& other) {
     const Request request = request_of(*other);
     return other.get() != &channel && other->running && request != Request::none &&
            other->channel_class == channel.channel_class;
   });
+  return found == channels.end() ? nullptr : found->get();
+}
+
+bool is_in_job(const InputChannel& channel) {
+  return channel.open_modes || channel.job_taken();
 }
 
 void remove(const ChannelPointer& channel) {
@@ -74,9 +79,14 @@ std::shared_ptr<ChannelCall> prepare_call(const ChannelPointer& channel) {
   const bool at_once = channel->reserved() || stop_requested || shutting_down;
   switch (request_of(*channel)) {
     case Request::start:
-      return !channel->queued && must_wait(*channel) ? nullptr : PrepareStart(*channel);
+      if (const InputChannel* other = channel->queued ? nullptr : in_the_way_of(*channel)) {
+        channel->unasked |= is_in_job(*other);  // which may take hours
+        return nullptr;
+      }
+      return PrepareStart(*channel);
     case Request::change:
-      if (channel->open_modes || channel->job_taken()) return nullptr;
+      channel->unasked |= is_in_job(*channel);
+      if (is_in_job(*channel)) return nullptr;
       return PrepareChange(*channel, channel->settings.parameters);
     case Request::cut_off:
       return PrepareClose(*channel, channel->open_modes & ~kJobRead, channel->open_modes, true);
@@ -168,7 +178,7 @@ std::vector<InputChannel*> VisibleInputChannels() {
 
 bool IsInputChannelPending(const InputChannel& channel) {
   return FindInputChannel(channel.name()) != &channel ||
-         (request_of(channel) == Request::start && !channel.queued && must_wait(channel));
+         (request_of(channel) == Request::start && !channel.queued && in_the_way_of(channel));
 }
 
 void ReportDisabledChannels() {
@@ -215,6 +225,7 @@ void DeleteInputChannel(InputChannel& channel) {
 
 void SetChannelEnabled(InputChannel& channel, bool enable) {
   channel.settings.enable = enable;
+  channel.unasked = false;
   ChannelsChanged(!channel.reserved());
 }
 
@@ -224,6 +235,7 @@ void SetChannelPageSetup(InputChannel& channel, std::string_view page_setup) {
 }
 
 void ChangeChannelParameters(InputChannel& channel, std::vector<uint32_t> values) {
+  channel.unasked = false;
   if (values.size() == channel.parameters.size()) channel.settings.parameters = std::move(values);
   ChannelsChanged(false);
 }
@@ -259,7 +271,7 @@ void ShutdownInputChannels() {
 
 void QuiesceInputChannels() {
   if (!enabled) return;
-  for (const ChannelPointer& channel : channels) channel->restarts = channel->running;
+  for (const ChannelPointer& channel : channels) channel->unasked = channel->running;
   stop_requested = true;
   switch_channels(false);
   wait_for_requests();
@@ -268,8 +280,13 @@ void QuiesceInputChannels() {
 }
 
 void EnableInputChannels() {
+  for (const ChannelPointer& channel : channels) channel->unasked = false;
   stop_requested = false;
   switch_channels(true);
+}
+
+void LeaveInputStartsUnasked() {
+  for (const ChannelPointer& channel : channels) channel->unasked = channel->settings.enable;
 }
 
 void DisableInputChannels() {

@@ -33,7 +33,8 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
   bool queued = false;  // to start
   bool deleted = false;
   bool start_failed = false;  // disabled for this run only
-  bool restarts = false;      // by itself, so nobody is asked
+  // No operator has just wanted its next start or change, so none may be there to answer.
+  bool unasked = false;
   int64_t open_modes = 0;
   bool job_opened = false;                         // since the dispatcher has taken it
   bool job_without_page = false;                   // it has ended, and nothing has come out
@@ -79,6 +80,8 @@ void QuiesceInputChannels();
 
 // The channels as a source of jobs.
 void EnableInputChannels();
+// The starts that are due were not wanted at this machine.
+void LeaveInputStartsUnasked();
 void DisableInputChannels();
 bool InputChannelsIdle();
 // The operator's commands; the second does not wait for jobs, not even the running one.
