@@ -5,7 +5,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <signal.h>
-#include <strings.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
@@ -17,6 +16,8 @@
 #include <cstdio>
 #include <utility>
 #include <vector>
+
+#include "platform/folder_names.h"
 
 namespace rip::platform {
 namespace {
@@ -74,19 +75,6 @@ Error read_folder(const std::string& path, Each&& each) {
   Error error = last_error();
   closedir(folder);
   return error;
-}
-
-// The first name in the folder, by its bytes, that differs from `step` in case only. Folders may be
-// large and are asked for every new file, so the names aren't kept.
-bool find_without_case(const std::string& folder, const std::string& step, std::string& found) {
-  std::string first;
-  Error error = read_folder(folder, [&](std::string_view name) {
-    if (name.size() != step.size() || (!first.empty() && name > first)) return;
-    if (strncasecmp(name.data(), step.data(), step.size()) == 0) first = name;
-  });
-  if (error != Error::none || first.empty()) return false;
-  found = first;
-  return true;
 }
 
 }  // namespace

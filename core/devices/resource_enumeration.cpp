@@ -1,5 +1,8 @@
 // The resources of a category: those defined in its directories, and those that lie in files.
-#include <algorithm>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+#include <vector>
 
 #include "core/devices/files/file_names.h"
 #include "core/devices/name_enumeration.h"
@@ -35,7 +38,7 @@ class ResourceList {
 
   void add_name(std::string_view name) {
     if (pattern_ != "*" && !wildcard_match_escaped(pattern_, name)) return;
-    if (std::find(names.begin(), names.end(), name) == names.end()) names.emplace_back(name);
+    if (seen_.emplace(name).second) names.emplace_back(name);
   }
 
   // With a status, each value is an array that begins with one, and only that status counts.
@@ -59,6 +62,7 @@ class ResourceList {
 
  private:
   std::string_view pattern_;
+  std::unordered_set<std::string> seen_;
 };
 
 const ps_object* directory(int name) {

@@ -183,5 +183,25 @@ TEST(Files, NamesAreFoundWithoutRegardToCase) {
   }
 }
 
+// Their names are kept, and must not outlive them.
+TEST(Files, SoTheyAreInLargeFoldersWhateverChangesThere) {
+  TestFolder folder;
+  auto found = [&](const std::string& name) {
+    std::string path;
+    return resolve_without_case(folder.path(), name, path) ? path.substr(folder.path().size() + 1)
+                                                           : "";
+  };
+  for (int i = 0; i < 300; ++i) folder.write("file" + std::to_string(i), "");
+  EXPECT_EQ(found("FILE7") + found("New"), "file7");
+  folder.write("new", "");
+  ASSERT_EQ(make_folder(folder / "NEW"), Error::none);
+  EXPECT_EQ(found("New"), "NEW");
+  ASSERT_EQ(delete_folder(folder / "NEW"), Error::none);
+  ASSERT_EQ(rename((folder / "file7").c_str(), (folder / "moved").c_str()), 0);
+  EXPECT_EQ(found("New") + found("FILE7") + found("Moved"), "newmoved");
+  for (int i = 0; i < 300; ++i) unlink((folder / ("file" + std::to_string(i))).c_str());
+  EXPECT_EQ(found("FILE8") + found("Moved"), "moved");
+}
+
 }  // namespace
 }  // namespace rip::platform
