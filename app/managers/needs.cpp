@@ -32,11 +32,13 @@ using Users = std::vector<User>;
 
 constexpr Need kNeeds[] = {
     {Thing::device, User::flat_page, Need::refused,
-     "Can't delete device %s: page \"%s\" waits for a flat on it. Output its flat first."},
+     "Can't delete or rename device %s: page \"%s\" waits for a flat on it. Output its flat "
+     "first."},
     {Thing::device, User::queued_page, Need::refused,
-     "Can't delete device %s: page \"%s\" is kept for it. Output or remove that page first."},
+     "Can't delete or rename device %s: page \"%s\" is kept for it. Output or remove that "
+     "page first."},
     {Thing::device, User::job, Need::refused,
-     "Can't delete device %s: job \"%s\" is to be printed on it."},
+     "Can't delete or rename device %s: job \"%s\" is to be printed on it."},
     {Thing::device, User::page_setup, Need::asked,
      "Delete device %s even though used by %d page %(setup%|setups%) (which will be deleted):%s ?"},
     {Thing::style, User::page_setup, Need::refused,
