@@ -117,7 +117,7 @@ class Controls : public Office {
     server_.dv.write(file, Server::changed(settings, keys));
     said();
     print(control.job, "Plates");
-    std::string all = said();
+    std::string all = std::regex_replace(said(), std::regex("\\([^()]*job [0-9]+, [^)]*\\)"), "");
     for (const std::string& name : server_.files("PageBuffers", ".PGB")) {
       if (!seen_.insert(name).second) continue;
       all += std::regex_replace(server_.dv.read("PageBuffers/" + name),
