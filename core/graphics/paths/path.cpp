@@ -1,6 +1,8 @@
 // Building paths, segment by segment.
 #include "core/graphics/paths/path.h"
 
+#include <algorithm>
+
 #include "core/graphics/gstate.h"
 #include "core/interp/errors.h"
 #include "core/interp/parameters/system_params.h"
@@ -167,8 +169,16 @@ bool path_moveto(Coordinates how, ps_point user, path_record& path) {
 }
 
 bool path_lineto_device(ps_point point, path_record& path) {
-  if (!admit_points(&point, 1, path)) return false;
   path_segment& last = *path.last_segment;
+  if (path.bbox_state != 0 && path.bbox_state != kDeclaredBox && last.type == seg_lineto) {
+    // Programs ask for the box after each line; a subpath with a line counts in every mode.
+    if (!append_segment(point, seg_lineto, path)) return false;
+    ps_box& box = path.bbox;
+    box = {std::min(box.x1, point.x), std::min(box.y1, point.y), std::max(box.x2, point.x),
+           std::max(box.y2, point.y)};
+    return true;
+  }
+  if (!admit_points(&point, 1, path)) return false;
   if (last.type == seg_implicit_close) {  // nobody asked for it: the subpath goes on
     last.x = point.x;
     last.y = point.y;
