@@ -13,11 +13,19 @@
 namespace rip {
 namespace {
 
+// In the operator's notation, or with the point that number pads give in every language.
+bool read_real(std::string_view& text, double& real) {
+  std::string_view local = text;
+  const bool is_local = FpStrToD(local, real);
+  if (is_local && !local.starts_with('.')) return text = local, true;
+  return FwStrToD(text, real);
+}
+
 std::optional<FxValue> parse(std::string_view text, FxType to) {
   const auto rest_is_blank = [&] { return text.find_first_not_of(" \t") == text.npos; };
   if (to == FxType::real) {
     double real = 0;
-    if (!FpStrToD(text, real) || !rest_is_blank() || !(std::fabs(real) <= FLT_MAX)) return {};
+    if (!read_real(text, real) || !rest_is_blank() || !(std::fabs(real) <= FLT_MAX)) return {};
     return float(real);
   }
   int32_t integer = 0;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "framework/control.h"
+#include "framework/gui/values.h"
 #include "framework/locale.h"
 #include "tests/platform/test_folder.h"
 
@@ -99,6 +100,15 @@ TEST_F(LocaleTest, OnlyTheScreenFollowsIt) {
   text = "1,5";
   EXPECT_TRUE(FwStrToD(text, value));
   EXPECT_EQ(value, 1);
+}
+
+// Number pads give a point in every language.
+TEST_F(LocaleTest, TypedNumbersMayHaveAPoint) {
+  choose("DEU");
+  for (const auto& [typed, number] : {std::pair{"97,25", 97.25f}, {"97.25", 97.25f}, {".5 ", .5f}})
+    EXPECT_EQ(FxValueConvert(std::string(typed), FxType::real, 2), FxValue(number)) << typed;
+  for (const char* typed : {"1.234,5", "1,2.3", "x"})
+    EXPECT_FALSE(FxValueConvert(std::string(typed), FxType::real, 2)) << typed;
 }
 
 TEST_F(LocaleTest, TheEnvironmentChooses) {
