@@ -1,6 +1,7 @@
 // How the program ends.
 #include "app/shell/shutdown.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "app/managers/cassettes.h"
@@ -9,6 +10,7 @@
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/crash_notes.h"
 #include "app/shell/jobs/job_numbers.h"
+#include "app/shell/jobs/job_requests.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/jobs/server_devices.h"
 #include "app/shell/media_saving/media_saving_start.h"
@@ -58,6 +60,12 @@ void close_managers() {
   FinishPageChanges();  // last, since after a signal there is little time
 }
 
+// Files in folders come again.
+bool waits_in_memory(const JobRequest& request) {
+  return request.kind == JobRequestKind::page ||
+         request.kind == JobRequestKind::page_without_media_saving;
+}
+
 [[noreturn]] void shut_down(int status) {
   if (!std::exchange(shutting_down, true)) {
     if (stage >= RunStage::managers_created) close_managers();
@@ -92,11 +100,14 @@ void QuitIfIdle(bool ask) {
   const bool rips = IsJobRunning() && !viewing(ViewState::preview_open);
   const bool roam = viewing(ViewState::reducing_roam),
              preview = viewing(ViewState::reducing_preview);
-  if (ask && (outputs || rips || roam || preview) &&
+  const auto files = int32_t(std::ranges::count_if(GetJobRequests(), waits_in_memory));
+  if (ask && (outputs || rips || roam || preview || files) &&
       !confirmf("The RIP is busy:\n%{  A job is being output\n%}%{  A job is being ripped\n%}"
                 "%{  The roam is being reduced\n%}%{  The preview is being reduced\n%}"
+                "%{  %d %(file%|files%) chosen in Print File would not be printed\n%}"
                 "Do you want to quit?",
-                int{outputs}, int{rips}, int{roam}, int{preview})) {
+                int{outputs}, int{rips}, int{roam}, int{preview}, int{files > 0}, int{files > 1},
+                files)) {
     return;
   }
   fatal_exit();

@@ -488,6 +488,22 @@ TEST_F(Desk, AnEndlessJobShowsItsDialAndIsKilled) {
   EXPECT_FALSE(fs::exists(dv / "Config/inUse"));
 }
 
+TEST_F(Desk, QuitTellsHowManyChosenFilesItForgets) {
+  dv.write("first.ps", "%!\n(runs) = flush {} loop");
+  for (const char* name : {"second.ps", "third.ps"}) dv.write(name, "%!\n(through) = flush");
+  work([&] {
+    menu({kMain, "Print File..."});
+    op->choose_files({dv / "first.ps", dv / "second.ps", dv / "third.ps"});
+    until_said("runs");
+    menu({kMain, "Quit"});
+    EXPECT_EQ(op->answer("no"),
+              "The RIP is busy:\n  A job is being ripped\n"
+              "  3 files chosen in Print File would not be printed\nDo you want to quit?");
+    op->press("Alt+.");
+    until_said("through", 2);
+  });
+}
+
 // Each begins with files in the folders, of which a start would tell and ask.
 TEST_F(Desk, ARestartThatNobodyHasAskedForAsksNothing) {
   work([&] {
