@@ -155,6 +155,17 @@ TEST_F(Sources, ARefusedChangeLeavesASpoolFolderAsItWas) {
   EXPECT_FALSE(channel.block.job_waiting);
 }
 
+TEST_F(Sources, EachStartOfTheInputsNamesTheChannelsThatAreOff) {
+  AddInputChannel({"Off", "Stream", "Proof", false});
+  const int before = count_of(told, "Channel Off is switched off");
+  for (int start = 1; start <= 2; ++start) {
+    StartJobQueue(kChannelSource);
+    EXPECT_EQ(count_of(told, "Channel Off is switched off"), before + start);
+    StopJobQueue(kChannelSource);
+    run_timers_until([] { return InputChannelsIdle(); });
+  }
+}
+
 TEST_F(Sources, AQueuedJobIsKilledWhileNoneRuns) {
   const int32_t number = QueueJob("x", "");
   StartGuiJobQueue();

@@ -20,7 +20,9 @@ bool interrupt_requested = false, interrupt_delivered = false;
 void start_source(JobSource source) {
   running |= source;
   stops_begun &= ~source;
-  if (source == kChannelSource) EnableInputChannels();
+  if (source != kChannelSource) return;
+  EnableInputChannels();
+  ReportDisabledChannels();
 }
 
 void try_to_stop(JobSource source) {
@@ -89,7 +91,6 @@ void ApplyStartupQueues() {
   general_preferences.startup_queues &= kChannelSource;
   if (general_preferences.startup_queues) {
     StartJobQueue(kChannelSource);
-    ReportDisabledChannels();
   } else {
     gui_monitor_puts(
         "The inputs are stopped: no folder is served. They start by the green button, by a remote "
