@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "framework/format.h"
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
 
@@ -80,6 +81,37 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   EXPECT_EQ(pages(server, "next").size(), 1u) << said;
   EXPECT_TRUE(pages(server, "next") == pages(server, "plain"));
   EXPECT_TRUE(server.files("ERROR").empty()) << said;
+}
+
+// An EPS file may have its plates behind what the screen shows, each with its place in the header.
+TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
+  const std::string inks[] = {"Cyan", "Black", "PANTONE 021 C"};
+  const std::string plate = "%!PS-Adobe-3.0 EPSF-3.0\n0 setgray 9 9 9 9 rectfill clear\n%%EOF\n";
+  const std::string start = "%!PS-Adobe-3.0 EPSF-3.0\n",
+                    shown = "%%EndComments\n0 0 50 50 rectfill\n";
+  auto line = [&](const std::string& ink, size_t place) {
+    return FwFormat(FormatMode::plain, "%%%%PlateFile: (%s) EPS #%08d %d\n", ink, int32_t(place),
+                    int32_t(plate.size()));
+  };
+  size_t place = start.size() + shown.size();
+  for (const std::string& ink : inks) place += line(ink, 0).size();
+  std::string header, plates;
+  for (const std::string& ink : inks) {
+    header += line(ink, place + plates.size());
+    plates += plate;
+  }
+  Server server;
+  server.set("Page Setups/Plates", "/HWResolution [72 72]");
+  for (const char* channel : {"Proof", "Plates"})
+    server.drop("plates", start + header + shown + plates, channel);
+  server.drop("plain", "%!\n" + plate + "showpage");
+  const std::string said = server.run();
+  ASSERT_EQ(pages(server, "plates").size(), std::size(inks)) << said;
+  EXPECT_TRUE(pages(server, "plates")[0] == pages(server, "plain")[0]);
+  EXPECT_EQ(server.files("Output/Plates"),
+            (std::vector<std::string>{"1. plates (C)00.TIF", "2. plates (K)00.TIF",
+                                      "3. plates (PANTONE 021 C)00.TIF"}))
+      << said;
 }
 
 }  // namespace
