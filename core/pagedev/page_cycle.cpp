@@ -170,6 +170,9 @@ bool output_page(PageReason reason, int32_t copies) {
   return push_integer(copies) && execute_object(current_gstate->device_object, true);
 }
 
+// Whether EndPage has kept a page for others that come on the same sheet.
+bool sheet_is_begun = false;
+
 struct PageEnd {
   PageReason reason;
   int event;           // that hooks hear of
@@ -181,6 +184,7 @@ struct PageEnd {
 bool end_page(const PageEnd& end, bool& output) {
   const uint32_t before = pages_output;
   if (!run_end_page(end.reason, output) || !end_dl_hook_page(end.event)) return false;
+  sheet_is_begun = end.reason == PageReason::showpage && !output;
   if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
   if (page_range.selected()) return output_page(end.reason, end.copies);
   next_page_number();  // those behind it keep theirs
@@ -427,8 +431,9 @@ bool is_joined_further(const ps_object& next_device) {
          is_like_device(current_gstate->page_device, next_device);
 }
 
-// `wanted`: whether to output it when EndPage answers true.
-bool end_deactivated_page(bool may_show, bool wanted = true) {
+// Some procedures answer true to everything. That makes no page of a bare one, nor, behind a job,
+// of one that has only been begun.
+bool end_deactivated_page(bool may_show, bool behind_job = false) {
   if (!on_page()) return !has_joined_page() || output_joined_page(false);
   const bool shows_plate = may_show && system_params.AutoShowpage && recombine_plate_is_open();
   if ((shows_plate && !recombine_end_plate(page_copy_count())) ||
@@ -437,6 +442,7 @@ bool end_deactivated_page(bool may_show, bool wanted = true) {
   }
   const bool shows = may_show && system_params.AutoShowpage && page_is_marked();
   bool output;
+  const bool wanted = sheet_is_begun || (!behind_job && page_is_marked());
   const int32_t copies = wanted ? page_copy_count() : 0;
   return end_page({PageReason::deactivation, sys::showpage, copies, shows}, output);
 }
@@ -458,7 +464,7 @@ bool return_to_page() {
 }
 
 bool end_last_page() {
-  return return_to_page() && end_vignette_run() && end_deactivated_page(false, page_is_marked());
+  return return_to_page() && end_vignette_run() && end_deactivated_page(false, true);
 }
 
 void leave_page_device() {
@@ -467,6 +473,7 @@ void leave_page_device() {
   }
   select_device_operations(DeviceKind::null_device);
   page_frame.serial = 0;
+  sheet_is_begun = false;
   vignette_discard_candidates();
   const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
   if (is_left && !dl_page.users && !drop_page()) pending_error = PsError::none;

@@ -36,8 +36,7 @@ PageForRequest page_for_request(const ps_object& request);
 // Behind a job, which may have ended on the null device.
 [[nodiscard]] bool return_to_page();
 // The job's page device goes: EndPage is asked for the last time, and may want a sheet that is only
-// half full. Some answer true to everything; a bare page behind the job's last is none all the
-// same.
+// half full.
 [[nodiscard]] bool end_last_page();
 // Until another device is installed nothing paints on a page, whatever state is restored, and what
 // has been left unshown is dropped.

@@ -231,7 +231,8 @@ bool job_save_init() {
 
 void end_job_at_quit() {
   const ps_object* procedure = dict_lookup(internaldict, ps_name(cache_name("endatquit")));
-  if (job_is_running && procedure && !execute_object(*procedure, true)) {
+  const bool in_time = job_is_running && job_ended_by == PsError::none;
+  if (in_time && procedure && !execute_object(*procedure, true)) {
     pending_error = PsError::none;
   }
   leave_page_device();

@@ -125,6 +125,28 @@ TEST(Ground, SheetsThatAreHalfFullComeOutHoweverAJobEnds) {
   EXPECT_EQ(files.size(), 2 * ends.size() + 2) << said;
 }
 
+// Behind a stamp that answers true to everything, also when a page has only been begun.
+TEST(Ground, APageThatNobodyHasShownComesOutOnceUnlessItsJobHasFailed) {
+  const struct {
+    std::string name, job;
+    int pages;
+  } kJobs[] = {{"file", "0 0 9 9 rectfill", 1},
+               {"stop", "%%Pages: 2\n0 0 9 9 rectfill stop", 1},
+               {"paper", "<< /PageSize [50 50] >> setpagedevice 0 0 9 9 rectfill showpage", 1},
+               {"rest", "0 0 9 9 rectfill showpage 0 0 9 9 rectfill", 1},
+               {"error", "0 0 9 9 rectfill nosuchname", 0},
+               {"overflow", "0 0 9 9 rectfill /f { f 1 pop } def f", 0},
+               {"quit", "0 0 9 9 rectfill quit", 1}};
+  Server server;
+  server.set(Server::kProof, "/AutoShowpage true");
+  server.drop("lasts",
+              "%!\nserverdict begin 0 exitserver << /EndPage { pop pop true } >> setpagedevice");
+  for (const auto& [name, job, pages] : kJobs) server.drop(name, "%!\n" + job);
+  const std::string said = server.run();
+  for (const auto& [name, job, pages] : kJobs)
+    EXPECT_EQ(int(server.files("Output", ". " + name + "00.TIF").size()), pages) << job << said;
+}
+
 TEST(Ground, ParametersLastWhenTheyAreSetInTheLastingPart) {
   Server server;
   const std::string tell =

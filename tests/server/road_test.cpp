@@ -1,6 +1,8 @@
 // From a file in a folder to TIFF files.
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
 #include "tests/tools/places.h"
@@ -142,17 +144,23 @@ TEST(Road, WhatTheRipRunsIsNotTheJobs) {
                              own_words.substr(0, own_words.find("/scenes")) +
                              "systemdict { //redefine exec } bind forall");
   server.drop("picture", output_of("pgmramp -lr 9 9 | pamtogif -quiet"));
+  const std::map<std::string, std::string> printer_files = {
+      {"hpgl", "IN;SP1;PU100,100;PD900,900;PU;"}, {"pcl", "\033EText\f"}, {"escp", "\033@Text\f"}};
+  for (const auto& [name, file] : printer_files) server.drop(name, file);
   for (const char* channel : {"Proof", "Plates"})
     server.drop("next", "0 0 9 9 rectfill showpage", channel);
   const std::string said = server.run();
   const std::string jobs = "handleerror was called; ";  // which is there for that
   // What the server looks up is still its own.
   const std::string setup = "serverdict was called; statusdict was called; ";
+  const std::string format = setup + "runformat was called; ";
   const std::string next = setup + "rectfill was called; showpage was called";
   EXPECT_EQ(lines_after(said, "The job's "),
-            jobs + jobs + setup + "runformat was called; " + next + "; " + next)
+            jobs + jobs + format + format + format + format + next + "; " + next)
       << said;
   EXPECT_EQ(server.files("Output", "picture00.TIF").size(), 1u) << said;
+  for (const auto& [name, file] : printer_files)
+    EXPECT_EQ(server.files("Output", name + "00.TIF").size(), 1u) << said;
 }
 
 TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
