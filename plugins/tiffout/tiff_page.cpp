@@ -223,12 +223,11 @@ bool TiffPage::create_file(DeviceCall& call) {
   while (names_.next()) {
     if (exists(names_.path())) continue;
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
+    unfinished_.emplace(data_folder_, names_.temporary_path());
     const OutputResult result = file_->create(names_.temporary_path());
     file_left_ = !result.failed();
-    if (file_left_) {
-      unfinished_.emplace(call.data_folder, names_.temporary_path());
-      return true;
-    }
+    if (file_left_) return true;
+    unfinished_.reset();
     file_.reset();
     if (result.detail == platform::Error::exists) continue;
     reported_ = result;

@@ -170,6 +170,64 @@ TEST(Endings, ADamagedPageIsReportedAndThoseBehindItComeOut) {
   EXPECT_EQ(server.files("Output"), Names{"3. job00.TIF"});
 }
 
+TEST(Endings, NoDamageToTheFileOfTheQueuesPrintsAPageAgain) {
+  Server server;
+  const std::string queues = "PageBuffers/CNTL";
+  server.dv.write(queues, "/ThroughPut << /DeleteMode 0 >>");
+  size_t pages = 0;
+  const auto print_one_more = [&](const std::string& name) {
+    server.drop(name, "showpage");
+    server.start();
+    server.wait_for("\"1. " + name + "\" of job");
+    EXPECT_EQ(server.stop(), 0);
+    EXPECT_EQ(server.files("Output").size(), ++pages) << server.said();
+  };
+  print_one_more("first");
+  const std::string sound = server.dv.read(queues);
+  std::string wrong = sound;
+  wrong.replace(wrong.find("/DeleteMode 0"), 13, "/DeleteMode always");
+  const std::string kinds[] = {wrong, sound.substr(0, sound.size() / 2), "/ThroughPut <<", ""};
+  for (const std::string& damaged : kinds) {
+    server.dv.write(queues, damaged);
+    print_one_more("job" + std::to_string(pages));
+    EXPECT_EQ(count_of(server.said(), "The file of the queues is damaged"), 1) << damaged;
+  }
+  EXPECT_EQ(server.dv.read(queues + ".bad"), wrong);
+  EXPECT_EQ(server.dv.read(queues + "-1.bad"), kinds[1]);
+  server.dv.write(queues, "/ThroughPut << /DeleteMode 1 >>");
+  print_one_more("last");
+}
+
+// What is left of the file doesn't tell it from one that somebody holds.
+TEST(Endings, APageThatWaitsForAnotherTryOutlivesDamageToTheFileOfTheQueues) {
+  Server server;
+  server.dv.write("Output", "in the way");
+  server.drop("a", "showpage");
+  server.start();
+  server.wait_for("it is held");
+  server.stop(SIGKILL);
+  const std::string queues = "PageBuffers/CNTL", text = server.dv.read(queues);
+  server.dv.write(queues, text.substr(0, text.find("/Owed")));
+  fs::remove(server.dv / "Output");
+  server.start();
+  server.wait_for("is out");
+  EXPECT_EQ(server.files("Output"), Names{"1. a00.TIF"});
+}
+
+TEST(Endings, JobsWaitForTheFolderOfPageBuffers) {
+  Server server;
+  const std::string disk = server.dv / "disk";
+  server.dv.write("disk", "not mounted");
+  server.set("ConfigureRIP", "/PGBPrefix (" + disk + "/pages/)");
+  server.drop("a", "showpage");
+  server.start();
+  server.wait_for("pages can't be written to " + disk);
+  EXPECT_EQ(server.files("Spool"), Names{"a"});
+  fs::remove(disk);
+  server.wait_for("finished on");
+  EXPECT_EQ(server.files("Output"), Names{"1. a00.TIF"});
+}
+
 TEST(Endings, WhatKeepsItFromStartingIsSaid) {
   Server server;
   server.start();

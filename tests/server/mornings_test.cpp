@@ -120,9 +120,10 @@ TEST_P(Mornings, BringBackEveryPageAsItWas) {
   ASSERT_EQ(all.size(), 2u) << house.said();
 
   int damaged = 0;
-  for (const auto& entry : fs::recursive_directory_iterator(evening / "Config")) {
+  for (const auto& entry : fs::recursive_directory_iterator(evening.path())) {
     const std::string name = fs::relative(entry, evening.path());
-    if (!entry.is_regular_file() || name.find("Factory") != name.npos) continue;
+    if (!entry.is_regular_file() || name.find("Factory") != name.npos || name.ends_with(".PGB"))
+      continue;
     SCOPED_TRACE(name);
     begin_morning();
     const std::string text = house.dv.read(name);

@@ -60,6 +60,22 @@ TEST(Reports, APageThatNobodyHasShownFailsItsJob) {
   EXPECT_EQ(server.files("ERROR"), Names{"logo.eps"}) << said;
 }
 
+TEST(Reports, AFileThatGoesBeforeItsTurnIsNotTheOneBeforeIt) {
+  Server server;
+  server.set("Inputs", "/Scan 3 /SizeWait 0");
+  server.drop("a", "(it begins) = flush { (%os%go) status { exit } if } loop showpage");
+  server.drop("b", "showpage");
+  server.start();
+  server.wait_for("it begins");
+  fs::remove(server.dv / "Spool/Proof/b");
+  server.dv.write("go", "");
+  server.wait_for("finished on");
+  server.drop("c", "showpage");
+  server.wait_for("File \"c\" gave");
+  EXPECT_EQ(count_of(server.said(), "File \"a\" "), 1) << server.said();
+  EXPECT_EQ(count_of(server.said(), "failed"), 0) << server.said();
+}
+
 TEST(Reports, NoJobsOnlyCopyIsReplaced) {
   Server server;
   server.set("Inputs", "/DelOK false");

@@ -1,5 +1,7 @@
 // An imagesetter with a roll of film. It tells the monitor what it is given, and has the troubles
 // that a page's keys ask for.
+#include <unistd.h>
+
 #include <csignal>
 #include <cstring>
 
@@ -12,14 +14,14 @@ struct Config {
   int32_t status;  // that it reports in the middle of a page
   int32_t times;   // so many pages in a row; below 0, all but the first so many
   int32_t stops;
-  int32_t crash;
+  int32_t crash;   // or, with 2, a call that never returns
   int32_t stalls;  // so many pages get no further than their first band
 };
 constexpr ConfigKey kKeys[] = {
     {ConfigKind::integer, "/SetterStatus", offsetof(Config, status), 0, 0, 0xFFFF},
     {ConfigKind::integer, "/SetterTimes", offsetof(Config, times), 0, -99, 99},
     {ConfigKind::integer, "/SetterStops", offsetof(Config, stops), 0, 0, 99},
-    {ConfigKind::integer, "/SetterCrash", offsetof(Config, crash), 0, 0, 1},
+    {ConfigKind::integer, "/SetterCrash", offsetof(Config, crash), 0, 0, 2},
     {ConfigKind::integer, "/SetterStalls", offsetof(Config, stalls), 0, 0, 99},
 };
 
@@ -61,7 +63,8 @@ class Setter final : public OutputDevice {
     troubled_ = false;
     pages_ += !is_feed_;
     stalled_ = !is_feed_ && config_.stalls > 0 && stalls_++ < config_.stalls;
-    if (config_.crash) std::raise(SIGILL);
+    if (config_.crash == 1) std::raise(SIGILL);
+    while (config_.crash) pause();
   }
 
   // It is slow: one band for each call.

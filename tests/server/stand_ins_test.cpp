@@ -165,6 +165,14 @@ TEST_F(Setter, APageThatItDiedOfIsHeld) {
   EXPECT_EQ(count_of(run_to_the_end(), "middle of page \"1. a\": it is held"), 1);
 }
 
+TEST_F(Setter, APageInWhichItHadToBeEndedIsHeld) {
+  drop("a", "<< /OutputDeviceParameters << /SetterCrash 2 >> >> setpagedevice showpage");
+  start();
+  wait_for("Outputting...");
+  EXPECT_EQ(stop(), 0);
+  EXPECT_EQ(count_of(run_to_the_end(), "middle of page \"1. a\": it is held"), 1);
+}
+
 TEST_F(Setter, AJobThatItDiedOfIsNotRunAgain) {
   set("ConfigureRIP", "/PageBuffering (Single)");
   drop("a", "%!\n<< /OutputDeviceParameters << /SetterCrash 1 >> >> setpagedevice showpage");

@@ -11,20 +11,12 @@
 #include "framework/config/config_files.h"
 #include "framework/dv_files.h"
 #include "platform/contents.h"
-#include "platform/files.h"
 
 namespace rip {
 namespace {
 
 std::string path() {
   return PageBufferFolder() + "CNTL";
-}
-
-void set_aside() {
-  std::string kept = path() + ".bad";
-  for (int n = 1; platform::rename_path(path(), kept) == platform::Error::exists; ++n) {
-    kept = path() + "-" + std::to_string(n) + ".bad";
-  }
 }
 
 // Each key has a line. A wrong word in one, or a missing end, costs no page its place.
@@ -49,6 +41,16 @@ void append_list(std::string& text, const char* key, const std::vector<uint32_t>
     text.append(digits, std::to_chars(digits + 1, std::end(digits), number).ptr);
   }
   text += " ]\r\n";
+}
+
+std::string text_of_lists(const ThroughputFile& state) {
+  std::string text;
+  append_list(text, "Active", state.active);
+  append_list(text, "Held", state.held);
+  if (!state.owed.empty()) append_list(text, "Owed", state.owed);
+  if (!state.failed.empty()) append_list(text, "Failed", state.failed);
+  if (!state.removed.empty()) append_list(text, "Removed", state.removed);
+  return text + "\t/Log ";
 }
 
 }  // namespace
@@ -101,7 +103,12 @@ bool ReadThroughputFile(ThroughputFile& state) {
   if (sound && wrong.empty()) return true;
   gui_monitor_printf("The file of the queues is damaged, at \"%s\": %s is kept as CNTL.bad.\n",
                      sound ? std::string(wrong) : "line " + std::to_string(cause.line), path());
-  set_aside();
+  FwCfgSetAside(path());
+  // Some of the lists can't tell a page that waits for another try from one that somebody holds:
+  // then the pages themselves tell.
+  if (text.find(text_of_lists(state)) == text.npos) {
+    state = {.settings = state.settings, .removed = std::move(state.removed)};
+  }
   return true;
 }
 
@@ -111,12 +118,7 @@ bool WriteThroughputFile(const ThroughputFile& state) {
   std::string text = "/ThroughPut <<\r\n\t/OutputDisabled " + flag(state.settings.output_disabled) +
                      "\r\n\t/Visible " + flag(state.settings.visible) + "\r\n\t/DeleteMode " +
                      std::to_string(static_cast<int>(state.settings.delete_mode)) + "\r\n";
-  append_list(text, "Active", state.active);
-  append_list(text, "Held", state.held);
-  if (!state.owed.empty()) append_list(text, "Owed", state.owed);
-  if (!state.failed.empty()) append_list(text, "Failed", state.failed);
-  if (!state.removed.empty()) append_list(text, "Removed", state.removed);
-  text += "\t/Log " + std::to_string(state.log.id) + "\r\n\t/LogRecords " +
+  text += text_of_lists(state) + std::to_string(state.log.id) + "\r\n\t/LogRecords " +
           std::to_string(state.log.records) + "\r\n>>\r\n";
   return platform::replace_contents(path(), text) == platform::Error::none;
 }
