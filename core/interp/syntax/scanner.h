@@ -30,8 +30,8 @@ enum CharacterClass : uint8_t {
   kTokenEnd = 0x08,  // white space, delimiters, and what may be
   kLineEnd = 0x10,
   // Drivers end a job, and often begin it, with the byte that does so on a serial line, and some
-  // systems end a text with another. They are white space in the job's own file, where captured
-  // files may have been joined, and part of names elsewhere.
+  // systems end a text with another. In the job's own file they are white space where no other job
+  // begins (joined_jobs.h), and elsewhere part of names.
   kSerialEnd = 0x20,
 };
 
