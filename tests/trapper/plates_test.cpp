@@ -419,6 +419,30 @@ TEST_F(TrappedPlates, ACrowdChangesNoSingleEdge) {
   }
 }
 
+TEST_F(TrappedPlates, AGroundThatOverprintsHasItsTrapsBesideACrowd) {
+  const Colour spot = {{kNo, kNo, kNo, kNo, 0.7f, kNo}, true};
+  for (const Colour& ground : {Colour{kYellow.tints, true}, spot}) {
+    const auto paint = [&](int slices) {
+      square_on(ground, kCyan);
+      host_.add_glyph(glyph_figure("NimbusSans-Bold", 'g', 30), {10, 15}, kMagenta);
+      for (int i = 0; i < slices; i++) {
+        const GPS_point hub = {112, 112};
+        host_.add(polygon({hub, hub + heading(0.06 * i) * 5, hub + heading(0.06 * i + 0.06) * 5}),
+                  of_three(i));
+      }
+      trap();
+      return plates_;
+    };
+    const Plates usual = paint(0), crowded = paint(100), design = host_.plates(false);
+    EXPECT_NE(usual.at(41, 60), design.at(41, 60));
+    int differing = 0;
+    for (int y = 0; y < 90; y++) {
+      for (int x = 0; x < 90; x++) differing += crowded.at(x, y) != usual.at(x, y);
+    }
+    EXPECT_EQ(differing, 0);
+  }
+}
+
 // Charts hatch a bar with a square of long lines, which they clip to it.
 TEST_F(TrappedPlates, HatchingCostsWhatShowsOfIt) {
   const auto polls_with_lines_of = [&](int length) {

@@ -340,6 +340,7 @@ class VeBorderWalk {
       if ((left == own_) == (right == own_)) continue;
       const Number other = between ? between : left == own_ ? right : left;
       if (other == 0 || other > own_) return;
+      if (!veHaveBorders(prim_of(own_), prim_of(other), viewport_)) return;
       const GPS_point out = left == own_ ? -side : side;
       note(other, own_, VeBorder::beside, step);
       note(own_, other, VeBorder::beside, step);
@@ -440,6 +441,13 @@ const VeBorders* veBorders(VeVp& viewport) {
     viewport.borders = grid.is_crowded() ? create<VeBorders>(viewport) : nullptr;
   }
   return *viewport.borders;
+}
+
+bool veHaveBorders(const VePrim& a, const VePrim& b, VeVp& viewport) {
+  const VePageGrid& grid = veGrid(viewport);
+  if (!grid.is_crowded()) return false;
+  const bool overprints = RipColour::of(a).overprints() || RipColour::of(b).overprints();
+  return !overprints || (grid.is_in_crowd(a) && grid.is_in_crowd(b));
 }
 
 }  // namespace rip::plugin::trapper
