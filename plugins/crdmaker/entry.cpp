@@ -7,6 +7,7 @@
 
 #include "plugins/crdmaker/generation.h"
 #include "plugins/crdmaker/refusal.h"
+#include "plugins/support/blocks.h"
 #include "plugins/support/config_keys.h"
 #include "plugins/support/messages.h"
 #include "plugins/support/services.h"
@@ -26,11 +27,6 @@ struct crd_plugin_state {
   std::unique_ptr<Generation> generation;
 };
 std::unique_ptr<crd_plugin_state> state;
-
-template <class Block>
-Block& block_of(void* parameters) {
-  return *static_cast<Block*>(parameters);
-}
 
 bool is_supported(int64_t selector) {
   return selector == 13 || selector == 14 || (selector >= 21 && selector <= 30) || selector == 40 ||

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <exception>
 
+#include "plugins/support/blocks.h"
 #include "plugins/support/config_keys.h"
 #include "plugins/support/services.h"
 
@@ -30,11 +31,6 @@ bool is_supported(int64_t selector) {
   return std::any_of(std::begin(kRanges), std::end(kRanges), [=](const int64_t(&range)[2]) {
     return selector >= range[0] && selector <= range[1];
   });
-}
-
-template <class Block>
-Block& block_of(void* parameters) {
-  return *static_cast<Block*>(parameters);
 }
 
 template <size_t count>
