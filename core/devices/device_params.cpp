@@ -172,6 +172,22 @@ bool device_param_to_object(const device_param& param, ps_object& value) {
   }
 }
 
+bool param_result_to_ps(ParamResult result) {
+  switch (result) {
+    case ParamResult::accepted:
+    case ParamResult::ignored:
+      return true;
+    case ParamResult::wrong_type:
+      return raise_error(PsError::typecheck);
+    case ParamResult::out_of_range:
+      return raise_error(PsError::rangecheck);
+    case ParamResult::configuration_error:
+      return raise_error(PsError::configurationerror);
+    default:
+      return raise_error(PsError::unregistered);
+  }
+}
+
 bool set_one_device_param(device_entry* device, const ps_object& key, const ps_object& value) {
   for (int builtin : {sys::Password, sys::DeviceType, sys::Mounted, sys::Enable, sys::Searchable,
                       sys::SearchOrder}) {
@@ -183,19 +199,10 @@ bool set_one_device_param(device_entry* device, const ps_object& key, const ps_o
   const std::string_view name = param.get()->key();
   if ((device->flags & kDevicePermanent) && (name == "Prefix" || name == "IODevice"))
     return raise_error(PsError::invalidaccess);
-  switch (device->type->set_param(device, param.get())) {
-    case ParamResult::accepted:
-    case ParamResult::ignored:
-      return true;
-    case ParamResult::wrong_type:
-      return raise_error(PsError::typecheck);
-    case ParamResult::out_of_range:
-      return raise_error(PsError::rangecheck);
-    case ParamResult::configuration_error:
-      return raise_error_errorinfo(PsError::configurationerror, key, value);
-    default:
-      return raise_error(PsError::unregistered);
-  }
+  const ParamResult result = device->type->set_param(device, param.get());
+  return result == ParamResult::configuration_error
+             ? raise_error_errorinfo(PsError::configurationerror, key, value)
+             : param_result_to_ps(result);
 }
 
 }  // namespace rip

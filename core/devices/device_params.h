@@ -24,6 +24,10 @@ class DeviceParam {
 
 [[nodiscard]] bool device_param_to_object(const device_param& param, ps_object& value);
 
+// Raises what a device's refusal of a parameter comes to; true when there was none. With `failed`
+// its last error knows more.
+[[nodiscard]] bool param_result_to_ps(ParamResult result);
+
 // Gives one entry of a dictionary to a device.
 [[nodiscard]] bool set_one_device_param(device_entry* device, const ps_object& key,
                                         const ps_object& value);

@@ -18,6 +18,13 @@
 
 namespace rip {
 
+bool prepare_shape(bool covers_page, int color_type) {
+  page_frame.covered = covers_page;
+  const bool ready = device_ops.prepare_paint(color_type);
+  page_frame.covered = false;
+  return ready;
+}
+
 bool fill_into_dl(const fill_request& request) {
   pixel_box box;
   bool small = false;
@@ -54,10 +61,7 @@ bool fill_path_to_dl(const fill_request& request) {
   const bool hooked = !(options & kFillNoHooks) && dl_hooks_active();
   bool watched = hooked || (!(options & kFillNoPdf) && pdfout_is_active());
   if (current_gstate->device_kind == DeviceKind::null_device && !watched) return true;
-  page_frame.covered = covers_page;
-  const bool ready = (options & kFillPrepared) || device_ops.prepare_paint(request.color_type);
-  page_frame.covered = false;
-  if (!ready) return false;
+  if (!(options & kFillPrepared) && !prepare_shape(covers_page, request.color_type)) return false;
   if (dl_nothing_to_paint && !watched) return true;
 
   bool delayed = false;

@@ -25,6 +25,9 @@ struct fill_request {
 };
 // Paints the path as its device and the collectors in force want it. The path stays.
 [[nodiscard]] bool fill_path_to_dl(const fill_request& request);
+// Readies the device to paint a shape. One that covers the page is as good as erasing it, which
+// the joining of plates goes by.
+[[nodiscard]] bool prepare_shape(bool covers_page, int color_type);
 // Straight to the device in the prepared colour.
 [[nodiscard]] bool fill_into_dl(const fill_request& request);
 

@@ -73,10 +73,7 @@ class RectanglePainter {
     bool covers = single_ && !(options_ & kFillNoRectangle) && !page_frame.erasing &&
                   rect_covers_page(box, color_type_);
     if (gstate.device_kind == DeviceKind::null_device) return true;
-    page_frame.covered = covers;
-    const bool ready = prepare();
-    page_frame.covered = false;
-    if (!ready) return false;
+    if (!prepare(covers)) return false;
     if (dl_nothing_to_paint) return true;
     bool capture = false;
     if (!(options_ & kFillNoVignette) &&
@@ -90,10 +87,10 @@ class RectanglePainter {
   }
 
  private:
-  bool prepare() {
+  bool prepare(bool covers_page) {
     bool prepared = options_ & kFillPrepared;
     options_ |= kFillPrepared;
-    return prepared || device_ops.prepare_paint(color_type_);
+    return prepared || prepare_shape(covers_page, color_type_);
   }
 
   bool paint_path(const DeviceCorners& corners) {

@@ -1,6 +1,8 @@
 // Talking to the page output controller, whose refusals may ask for another try.
 #include "core/pagedev/output/page_output.h"
 
+#include "core/devices/device_params.h"
+#include "core/devices/device_stubs.h"
 #include "core/devices/monitor_output.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
@@ -24,20 +26,12 @@ device_entry* controller() {
   return entry;
 }
 
-device_param named(std::string_view name, ParamType type) {
-  device_param param = {};
-  param.name = name.data();
-  param.name_length = static_cast<int32_t>(name.size());
-  param.value_type = type;
-  return param;
-}
-
 // Asks for a parameter of the given type; false when the controller has none to tell.
 bool get(std::string_view name, ParamType type, device_param& param, bool& failed) {
   failed = false;
   device_entry* entry = controller();
   if (!entry) return !(failed = true);
-  param = named(name, type);
+  param = named_param(name, type);
   ParamResult result = entry->type->get_param(entry, &param);
   if (result == ParamResult::ignored) return false;
   if (result == ParamResult::accepted && param.value_type == type) return true;
@@ -52,45 +46,27 @@ bool get(std::string_view name, ParamType type, device_param& param, bool& faile
 bool page_output_set(const device_param& param) {
   device_entry* entry = controller();
   if (!entry) return false;
-  switch (entry->type->set_param(entry, &param)) {
-    case ParamResult::accepted:
-    case ParamResult::ignored:
-      return true;
-    case ParamResult::wrong_type:
-      return raise_error(PsError::typecheck);
-    case ParamResult::out_of_range:
-      monitor_printf("RANGECHECK caused by send pagebuffer\n");
-      return raise_error(PsError::rangecheck);
-    case ParamResult::configuration_error:
-      return raise_error(PsError::configurationerror);
-    default:
-      return raise_error(PsError::unregistered);
+  const ParamResult result = entry->type->set_param(entry, &param);
+  if (result == ParamResult::out_of_range) {
+    monitor_printf("RANGECHECK caused by send pagebuffer\n");
   }
+  return param_result_to_ps(result);
 }
 
 bool page_output_set(std::string_view name, int32_t value) {
-  device_param param = named(name, ParamType::integer);
-  param.value.integer = value;
-  return page_output_set(param);
+  return page_output_set(integer_param(name, value));
 }
 
 bool page_output_set_boolean(std::string_view name, bool value) {
-  device_param param = named(name, ParamType::boolean);
-  param.value.boolean = value;
-  return page_output_set(param);
+  return page_output_set(boolean_param(name, value));
 }
 
 bool page_output_set_real(std::string_view name, double value) {
-  device_param param = named(name, ParamType::real);
-  param.value.real = static_cast<float>(value);
-  return page_output_set(param);
+  return page_output_set(real_param(name, static_cast<float>(value)));
 }
 
 bool page_output_set_text(std::string_view name, std::string_view value) {
-  device_param param = named(name, ParamType::string);
-  param.value.string = value.data();
-  param.length = static_cast<int32_t>(value.size());
-  return page_output_set(param);
+  return page_output_set(string_param(name, value));
 }
 
 bool page_output_get(std::string_view name, int32_t& value) {
@@ -259,8 +235,7 @@ void page_output_delete_separations(int32_t count) {
   device_entry* entry = device_find("pagebuffer");
   if (!entry || !entry->type) return;
   for (int32_t separation = 1; separation <= count; ++separation) {
-    device_param param = named("Separation", ParamType::integer);
-    param.value.integer = separation;
+    const device_param param = integer_param("Separation", separation);
     entry->type->set_param(entry, &param);
     entry->type->delete_file(entry, "");
   }

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <optional>
 
-#include "core/devices/device_stubs.h"
 #include "core/host_services.h"
+#include "core/pagedev/output/colorant_param.h"
 #include "core/pagedev/output/output_device.h"
 
 namespace rip {
@@ -20,13 +20,6 @@ ParamResult set_all(device_entry* controller, const Params& params) {
     if (result != ParamResult::accepted) return result;
   }
   return ParamResult::accepted;
-}
-
-device_param list_param(std::string_view name, ParamType type, std::span<device_param> entries) {
-  device_param param = named_param(name, type);
-  param.value.entries = entries.data();
-  param.length = static_cast<int32_t>(entries.size());
-  return param;
 }
 
 Params page_params(const PageDescription& described) {
@@ -96,17 +89,9 @@ Params page_params(const PageDescription& described) {
 }
 
 ParamResult set_colorant(device_entry* controller, const PageColorant& colorant, int32_t index) {
-  Params looks, inks;
-  for (float value : colorant.srgb_equivalent) looks.push_back(real_param("", value));
-  for (float value : colorant.cmyk_equivalent) inks.push_back(real_param("", value));
-  Params entries = {integer_param("Colorant", index),
-                    integer_param("Channel", colorant.channel),
-                    string_param("ColorantName", colorant.name),
-                    integer_param("SpecialHandling", colorant.special_handling),
-                    real_param("NeutralDensity", colorant.neutral_density),
-                    list_param("sRGB", ParamType::array, looks),
-                    list_param("CMYK", ParamType::array, inks)};
-  return set_all(controller, {list_param("Colorant", ParamType::dictionary, entries)});
+  ColorantParam told(index, colorant.channel, colorant.name, colorant.srgb_equivalent,
+                     colorant.cmyk_equivalent, colorant.special_handling, colorant.neutral_density);
+  return set_all(controller, {told.param()});
 }
 
 ParamResult set_paper_types(device_entry* controller, const PagePaperType* type) {

@@ -19,6 +19,7 @@
 #include "core/pagedev/band_geometry.h"
 #include "core/pagedev/output/band_crew.h"
 #include "core/pagedev/output/band_slots.h"
+#include "core/pagedev/output/colorant_param.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_output_controller.h"
 #include "core/pagedev/output/page_trim.h"
@@ -31,14 +32,6 @@ namespace rip {
 namespace {
 
 // ---------------------------------------------------------------- what the controller is told
-
-device_param entry(const char* name, ParamType type) {
-  device_param param = {};
-  param.name = name;
-  param.name_length = static_cast<int32_t>(std::string_view(name).size());
-  param.value_type = type;
-  return param;
-}
 
 // Without its middle where it is too long: at the end inks have their numbers.
 std::string shortened(const std::string& name, size_t room) {
@@ -74,38 +67,11 @@ std::string cut_name(const PagePlates& plates, const std::string& name, size_t r
 bool announce_colorant(const PagePlates& plates, const Plate& plate, int32_t number) {
   const produced_colorant& colorant = plate.colorants[size_t(number)];
   const std::string name = cut_name(plates, colorant.name, sizeof PageColorant::name - 1);
-  const int32_t channel = plate.sheet ? 0 : number;
-  bool known = colorant.srgb[0] >= 0 && !plate.detected;
-  static constexpr float kBlack[4] = {0, 0, 0, 1};
-  device_param srgb[3], cmyk[4];
-  for (int i = 0; i < 3; ++i) {
-    srgb[i] = entry("", ParamType::real);
-    srgb[i].value.real = known ? colorant.srgb[i] : 0;
-  }
-  for (int i = 0; i < 4; ++i) {
-    cmyk[i] = entry("", ParamType::real);
-    cmyk[i].value.real = known ? colorant.cmyk[i] : kBlack[i];
-  }
-  device_param values[] = {
-      entry("Colorant", ParamType::integer),        entry("ColorantName", ParamType::string),
-      entry("Channel", ParamType::integer),         entry("sRGB", ParamType::array),
-      entry("SpecialHandling", ParamType::integer), entry("CMYK", ParamType::array),
-      entry("NeutralDensity", ParamType::real),
-  };
-  values[0].value.integer = number;
-  values[1].value.string = name.data();
-  values[1].length = static_cast<int32_t>(name.size());
-  values[2].value.integer = channel;
-  values[3].value.entries = srgb;
-  values[3].length = 3;
-  values[4].value.integer = 0;
-  values[5].value.entries = cmyk;
-  values[5].length = 4;
-  values[6].value.real = colorant.neutral_density;
-  device_param param = entry("Colorant", ParamType::dictionary);
-  param.value.entries = values;
-  param.length = 7;
-  return page_output_set(param);
+  const bool known = colorant.srgb[0] >= 0 && !plate.detected;
+  static constexpr float kNoLight[3] = {}, kBlack[4] = {0, 0, 0, 1};
+  ColorantParam told(number, plate.sheet ? 0 : number, name, known ? colorant.srgb : kNoLight,
+                     known ? colorant.cmyk : kBlack, 0, colorant.neutral_density);
+  return page_output_set(told.param());
 }
 
 bool announce_runs(bool partial) {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/devices/device_params.h"
 #include "core/devices/device_stubs.h"
 #include "core/devices/files/file_lists.h"
 #include "core/devices/monitor_output.h"
@@ -16,19 +17,7 @@ namespace rip {
 namespace {
 
 bool raise_answer(device_entry* device, ParamResult result) {
-  switch (result) {
-    case ParamResult::accepted:
-    case ParamResult::ignored:
-      return true;
-    case ParamResult::wrong_type:
-      return raise_error(PsError::typecheck);
-    case ParamResult::out_of_range:
-      return raise_error(PsError::rangecheck);
-    case ParamResult::configuration_error:
-      return raise_error(PsError::configurationerror);
-    default:
-      return device_error_to_ps(device);
-  }
+  return result == ParamResult::failed ? device_error_to_ps(device) : param_result_to_ps(result);
 }
 
 std::string_view flag_of(Screening side) {
