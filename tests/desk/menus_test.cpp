@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <set>
+#include <string_view>
 
 #include "app/shell/windows/main_menus.h"
 #include "framework/control.h"
@@ -12,26 +13,36 @@
 namespace rip {
 namespace {
 
-// Each item as the driver writes it, by its menu's and its own first letters.
-std::set<std::string> entries(const FcMenuElement& bar) {
-  std::set<std::string> all;
+using Labels = std::set<std::string>;
+
+// Each item as "Menu: Item", behind "-" when it is hidden, "(" when disabled, and "+" when checked.
+Labels labels_of(const FcMenuElement& bar) {
+  Labels all;
   for (const auto& menu : bar.children) {
     for (const auto& item : menu->children) {
       const uint32_t flags = FcMenuEffectiveFlags(*item);
       if (item->label.empty() || is_edit_command(item->kind)) continue;
       const char* mark = flags & kFxHidden ? "-" : flags & kFxDisabled ? "(" : "";
-      const std::string key = item->accelerator.key == "." ? "." : "";
-      all.insert(mark + std::string(item->checked ? "+" : "") + menu->label.substr(0, 1) + ":" +
-                 item->label.substr(0, 9) + key);
+      const char* key = item->accelerator.key == "." ? " (A-.)" : "";
+      all.insert(mark + std::string(item->checked ? "+" : "") + menu->label + ": " + item->label +
+                 key);
     }
   }
   return all;
 }
 
-std::string changed(const std::set<std::string>& from, const std::set<std::string>& to) {
-  std::string text;
-  for (const std::string& entry : to) text += from.contains(entry) ? "" : entry + "|";
-  return text;
+bool is_marked(const std::string& label) {
+  return std::string_view("-(+").find(label[0]) != std::string_view::npos;
+}
+
+Labels changed(const Labels& from, Labels to) {
+  for (const std::string& label : from) to.erase(label);
+  return to;
+}
+
+Labels merged(Labels labels, const Labels& others) {
+  labels.insert(others.begin(), others.end());
+  return labels;
 }
 
 void go_through_states() {
@@ -39,71 +50,94 @@ void go_through_states() {
   start_test_gui();
   FxDialogRecord window("view");
   MainMenus menus(window);
-  for (const std::string& entry : entries(*window.menu_bar)) {
-    EXPECT_TRUE(entry[0] == '(' || entry[0] == '-' || entry == "C:Quit" || entry[0] == '+')
-        << entry;
+  for (const std::string& label : labels_of(*window.menu_bar)) {
+    EXPECT_TRUE(is_marked(label) || label == "Corvel RIP: Quit") << label;
   }
   auto look = [&](const MenuState& state) {
     menus.update(state);
-    return entries(*window.menu_bar);
+    return labels_of(*window.menu_bar);
   };
   const auto idle = look({}), inputs = look({.sources = 1}), files = look({.sources = 2});
-  std::string unusual;
-  for (const std::string& entry : idle) unusual += entry[1] == ':' ? "" : entry + "|";
+  Labels unusual = idle;
+  std::erase_if(unusual, [](const std::string& label) { return !is_marked(label); });
 
-  const std::string
-      kSetUp = "(C:Color Ren|(C:Color Set|(C:Configure|",
-      kFonts = "(F:Delete Fo|(F:Install F|(F:List Font|(F:Proof Fon|(O:Calibrati|(O:Print Cal|";
-  const std::string kRunning = kSetUp +
-                               "(C:Device Ma|(C:Executive|(C:Export Co|(C:Install I|"
-                               "(C:Language.|(C:Page Setu|(C:Separatio|(C:Uninstall|";
-  auto without_set_up = [&](std::string text) {
-    for (const std::string& all : {kRunning, kFonts}) {
-      for (size_t at = 0; at < all.size(); at += 13) {
-        const size_t found = text.find(all.substr(at, 13));
-        found == text.npos ? void(text += "!" + all.substr(at, 13)) : void(text.erase(found, 13));
-      }
+  const Labels kSetUp = {"(Color: Color Rendering Intent Manager...",
+                         "(Color: Color Setup Manager...", "(Corvel RIP: Configure RIP..."},
+               kFonts = {"(Fonts: Delete Fonts...",
+                         "(Fonts: Install Fonts...",
+                         "(Fonts: List Fonts",
+                         "(Fonts: Proof Fonts...",
+                         "(Output: Calibration Manager...",
+                         "(Output: Print Calibration..."};
+  const Labels kRunning =
+      merged(kSetUp, {"(Corvel RIP: Device Manager...", "(Corvel RIP: Executive",
+                      "(Color: Export Color Setup...", "(Color: Install ICC Profile...",
+                      "(Corvel RIP: Language...", "(Corvel RIP: Page Setup Manager...",
+                      "(Color: Separations Manager...", "(Color: Uninstall ICC Profiles..."});
+  auto without_set_up = [&](Labels labels) {
+    for (const std::string& label : merged(kRunning, kFonts)) {
+      if (!labels.erase(label)) labels.insert("!" + label);
     }
-    return text;
+    return labels;
   };
-  const std::pair<std::string, std::string> cases[] = {
+  const std::pair<Labels, Labels> cases[] = {
       {unusual,
-       "(N:Select Ca|+C:RIP Monit|-I:Abort Inp|-I:Kill Curr|-I:Stop Inpu|-O:Hold and |"
-       "-P:Abort Pri|-P:Kill Curr|-P:Stop Prin|"},
+       {"(No Device: Select Cassette...", "+Corvel RIP: RIP Monitor",
+        "-Input Queue: Abort Input Queue", "-Input Queue: Kill Current Job",
+        "-Input Queue: Stop Input Queue", "-Output: Hold and Reprint",
+        "-Print File: Abort Printing File", "-Print File: Kill Current Job",
+        "-Print File: Stop Printing File"}},
       {without_set_up(changed(idle, inputs)),
-       "(I:Abort Inp|(I:Kill Curr|+C:Start Inp|I:Stop Inpu|"},
-      {without_set_up(changed(idle, files)), "(P:Abort Pri|(P:Kill Curr|(P:Stop Prin|"},
-      {changed(inputs, look({.sources = 1, .current = 1})), "I:Abort Inp|I:Kill Curr.|"},
-      {changed(inputs, look({.sources = 1, .current = 1, .view = true, .preview = true})), ""},
+       {"(Input Queue: Abort Input Queue", "(Input Queue: Kill Current Job",
+        "+Corvel RIP: Start Inputs...", "Input Queue: Stop Input Queue"}},
+      {without_set_up(changed(idle, files)),
+       {"(Print File: Abort Printing File", "(Print File: Kill Current Job",
+        "(Print File: Stop Printing File"}},
+      {changed(inputs, look({.sources = 1, .current = 1})),
+       {"Input Queue: Abort Input Queue", "Input Queue: Kill Current Job (A-.)"}},
+      {changed(inputs, look({.sources = 1, .current = 1, .view = true, .preview = true})), {}},
       {changed(inputs, look({.sources = 1, .current = 1, .stopping = 1})),
-       "(+C:Start Inp|(+I:Stop Inpu|I:Abort Inp|I:Kill Curr.|"},
-      {changed(files, look({.sources = 2, .current = 2})), "P:Abort Pri|P:Kill Curr.|P:Stop Prin|"},
-      {changed(files, look({.sources = 2, .current = 2, .preview = true})), "P:Stop Prin|"},
+       {"(+Corvel RIP: Start Inputs...", "(+Input Queue: Stop Input Queue",
+        "Input Queue: Abort Input Queue", "Input Queue: Kill Current Job (A-.)"}},
+      {changed(files, look({.sources = 2, .current = 2})),
+       {"Print File: Abort Printing File", "Print File: Kill Current Job (A-.)",
+        "Print File: Stop Printing File"}},
+      {changed(files, look({.sources = 2, .current = 2, .preview = true})),
+       {"Print File: Stop Printing File"}},
       {changed(files, look({.sources = 2, .current = 2, .stopping = 2})),
-       "(+P:Stop Prin|P:Abort Pri|P:Kill Curr.|"},
+       {"(+Print File: Stop Printing File", "Print File: Abort Printing File",
+        "Print File: Kill Current Job (A-.)"}},
       {without_set_up(changed(idle, look({.sources = 4}))),
-       "(+C:Executive|(C:Print Fil|(C:Start Inp|!(C:Executive|"},
+       {"(+Corvel RIP: Executive", "(Corvel RIP: Print File...", "(Corvel RIP: Start Inputs...",
+        "!(Corvel RIP: Executive"}},
       {changed(idle, look({.busy = true})),
-       "(C:Configure|(C:Device Ma|(C:Install I|(C:Language.|(C:Separatio|(C:Uninstall|(N:Select "
-       "De|"},
+       {"(Corvel RIP: Configure RIP...", "(Corvel RIP: Device Manager...",
+        "(Color: Install ICC Profile...", "(Corvel RIP: Language...",
+        "(Color: Separations Manager...", "(Color: Uninstall ICC Profiles...",
+        "(No Device: Select Device..."}},
       {changed(look({.busy = true}), look({.busy = true, .can_print_file_when_outputting = false})),
-       "(C:Print Fil|"},
+       {"(Corvel RIP: Print File..."}},
       {changed(idle, look({.locked = true})),
-       kSetUp + "(C:Export Co|(C:Install I|(C:Language.|(C:Page Setu|(C:Quit|(C:Uninstall|" +
-           kFonts},
-      {changed(idle, look({.view = true})), "(C:Configure|(C:Language.|"},
+       merged(merged(kSetUp, kFonts),
+              {"(Color: Export Color Setup...", "(Color: Install ICC Profile...",
+               "(Corvel RIP: Language...", "(Corvel RIP: Page Setup Manager...",
+               "(Corvel RIP: Quit", "(Color: Uninstall ICC Profiles..."})},
+      {changed(idle, look({.view = true})),
+       {"(Corvel RIP: Configure RIP...", "(Corvel RIP: Language..."}},
       {changed(idle, look({.page_buffering = false, .hold_and_reprint = true})),
-       "+O:Hold and |-O:Output Co|"},
+       {"+Output: Hold and Reprint", "-Output: Output Controller"}},
       {changed(idle, look({.page_buffering = false, .reduced = true})),
-       "-C:Executive|-N:Select Ca|-N:Select De|-O:Cassette |-O:Media Man|-O:Media Mon|-O:Output "
-       "Co|"},
+       {"-Corvel RIP: Executive", "-No Device: Select Cassette...", "-No Device: Select Device...",
+        "-Output: Cassette Manager...", "-Output: Media Manager...", "-Output: Media Monitor",
+        "-Output: Output Controller"}},
       {changed(idle, look({.manages_media = true,
                            .input_controller = true,
                            .logo = true,
                            .media_monitor = true,
                            .output_controller = true,
                            .media_saving = true})),
-       "+C:Input Con|+C:Logo|+O:Media Mon|+O:Media Sav|+O:Output Co|N:Select Ca|"},
+       {"+Corvel RIP: Input Controller...", "+Corvel RIP: Logo", "+Output: Media Monitor",
+        "+Output: Media Saving", "+Output: Output Controller", "No Device: Select Cassette..."}},
   };
   for (const auto& [found, expected] : cases) EXPECT_EQ(found, expected);
   menus.show_device("Film, 70 cm");

@@ -1,8 +1,14 @@
 // Filters: chains in both directions, their ends, and their operands.
+#include <fstream>
+#include <iterator>
+#include <regex>
+#include <set>
+
 #include "core/devices/device_stubs.h"
 #include "core/devices/filters/external_filter.h"
 #include "memory/mm.h"
 #include "tests/devices/fixture.h"
+#include "tests/tools/places.h"
 
 namespace rip {
 namespace {
@@ -284,6 +290,31 @@ TEST_F(FiltersTest, Operands) {
     std::string result = run(test.program);
     EXPECT_EQ(result.substr(0, result.find(':')), test.error) << test.program;
   }
+}
+
+// `resourcestatus` knows them from a list in the boot files.
+TEST(FilterTable, JobsFindItsFiltersAsResources) {
+  auto contents = [](const char* file) {
+    std::ifstream stream(in_project(file));
+    return std::string(std::istreambuf_iterator<char>(stream), {});
+  };
+  const std::set<std::string> internal = {"EExecEncode",  "StreamEncode",   "StreamDecode",
+                                          "RC4Encode",    "RC4Decode",      "ramdcs",
+                                          "PCLRowDecode", "ZiredOZAZavEVID"};
+  const std::string table = contents("core/devices/filters/filter_table.cpp");
+  const std::string boot = contents("resources/boot/resources.ps");
+  const size_t end = boot.find("] /Filter addimplicit");
+  ASSERT_NE(end, std::string::npos);
+  const std::string listed = boot.substr(boot.rfind('[', end), end - boot.rfind('[', end));
+  const std::regex row("\n    \\{\"(\\w+)\"");
+  int rows = 0;
+  for (std::sregex_iterator it(table.begin(), table.end(), row), last; it != last; ++it, ++rows) {
+    const std::string name = (*it)[1];
+    EXPECT_NE(internal.contains(name), listed.find("/" + name + " ") != std::string::npos ||
+                                           listed.find("/" + name + "\n") != std::string::npos)
+        << name;
+  }
+  EXPECT_GT(rows, 20);
 }
 
 }  // namespace

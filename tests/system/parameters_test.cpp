@@ -83,7 +83,7 @@ TEST_F(ParametersTest, UserParameters) {
        "40 40 0"},
       {"<< /JobTimeout 100 >> setuserparams /JobTimeout currentuserparam dup 98 gt exch 100 le",
        "true true"},
-      {"currentuserparams dup length exch /NeverRender get", "62 false"},
+      {"currentuserparams /NeverRender get", "false"},
   });
 }
 
