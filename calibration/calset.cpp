@@ -10,7 +10,7 @@ namespace {
 
 using Type = FwCfgNode::Type;
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kSetKeys[] = {
     RIP_KEY(calset, status, "/EditStatus"),
     RIP_KEY(calset, smoothed, "/Smoothed"),
     RIP_KEY(calset, resolution, "/HWResolution"),
@@ -139,7 +139,7 @@ void write_channels(FwCfgNode& members, const void* data) {
 
 constexpr FwCfgSubRecord kLists[] = {
     {.offset = offsetof(calset, channels), .read = read_channels, .write = write_channels}};
-constexpr FwCfgRecordDescriptor kSet = {"CalibrationGroup", kKeys, kLists};
+constexpr FwCfgRecordDescriptor kSet = {"CalibrationGroup", kSetKeys, kLists};
 
 }  // namespace
 

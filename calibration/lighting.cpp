@@ -6,10 +6,10 @@
 namespace rip {
 namespace {
 
-std::string error_text;
+std::string lighting_error;
 
 std::nullopt_t lighting_set_error(std::string_view reason) {
-  error_text = "Error processing lighting file - " + std::string(reason);
+  lighting_error = "Error processing lighting file - " + std::string(reason);
   return std::nullopt;
 }
 
@@ -25,7 +25,7 @@ bool read_key(const FwCfgNode& dictionary, const char* key, bool (*read)(const F
 }  // namespace
 
 std::optional<lighting_record> lighting_parse(std::string_view text) {
-  error_text.clear();
+  lighting_error.clear();
   FwCfgNode root;
   if (FwCfgError error; FwCfgParse(text, root, error) != FwCfgResult::ok) {
     return lighting_set_error(parse_failure_text(error));
@@ -52,7 +52,7 @@ std::optional<lighting_record> lighting_read(std::string_view path) {
 }
 
 const std::string& lighting_error_text() {
-  return error_text;
+  return lighting_error;
 }
 
 }  // namespace rip

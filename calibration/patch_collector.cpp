@@ -9,8 +9,8 @@ namespace {
 using Type = FwCfgNode::Type;
 
 // By PatchCollector::Key.
-constexpr std::string_view kKeys[] = {"", "NumPatches", "PatchName", "PatchColor",
-                                      "MeasurementXYZ"};
+constexpr std::string_view kPatchKeys[] = {"", "NumPatches", "PatchName", "PatchColor",
+                                           "MeasurementXYZ"};
 constexpr int kListDepth = 2, kPatchDepth = 3;
 
 bool inconsistent() {
@@ -24,12 +24,12 @@ FwCfgVerdict PatchCollector::calprofile_color_data_hook(const FwCfgNode& node, b
   FwCfgVerdict verdict = FwCfgVerdict::skip;
   if (key_ == Key::none) {
     const bool may_select = depth_ == 1 && node.is_key && node.type == Type::name;
-    const auto* key =
-        may_select ? std::find(kKeys + 1, std::end(kKeys), node.text) : std::end(kKeys);
-    if (key == std::end(kKeys)) {
+    const auto* key = may_select ? std::find(kPatchKeys + 1, std::end(kPatchKeys), node.text)
+                                 : std::end(kPatchKeys);
+    if (key == std::end(kPatchKeys)) {
       verdict = FwCfgVerdict::keep;
     } else {
-      key_ = Key(key - kKeys);
+      key_ = Key(key - kPatchKeys);
       in_list_ = 0;
       if (key_ == Key::colors) color_values.clear();
     }
@@ -66,7 +66,7 @@ bool PatchCollector::take_of_list(const FwCfgNode& node, bool ended) {
     if (is_array) return ended ? end_patch() : begin_patch();
     if (float number; FwCfgGenericConvert(node, number)) return take_number(number);
   }
-  return calprofile_set_error("/%s array is invalid", kKeys[int(key_)]);
+  return calprofile_set_error("/%s array is invalid", kPatchKeys[int(key_)]);
 }
 
 bool PatchCollector::take_number(float number) {

@@ -61,7 +61,9 @@ target_link_libraries(rip_gui PUBLIC rip_framework PRIVATE Qt6::Widgets Qt6::Svg
 file(GLOB manager_windows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/app/managers/windows/*.cpp)
 add_library(rip_manager_windows STATIC ${manager_windows})
 target_link_libraries(rip_manager_windows PUBLIC rip_app rip_gui)
+rip_units(rip_manager_windows)
 
 file(GLOB shell_windows CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/app/shell/windows/*.cpp)
 add_library(rip_shell_windows STATIC ${shell_windows})
 target_link_libraries(rip_shell_windows PUBLIC rip_manager_windows)
+rip_units(rip_shell_windows)

@@ -1,14 +1,7 @@
-# Makes the builds under a sanitizer quicker, which are most of the time of ./check. The release build
-# has no precompiled headers, so that a missing include is still found.
-set(usual_headers <algorithm> <array> <cmath> <cstring> <functional> <map> <memory> <optional> <span>
-                  <string> <vector>)
-set(test_headers ${usual_headers} <gtest/gtest.h> <filesystem> <fstream> <random>)
-
-foreach(target rip_framework rip_core rip_calibration rip_app rip_manager_windows rip_shell_windows)
-  if(TARGET ${target})
-    target_precompile_headers(${target} PRIVATE ${usual_headers})
-  endif()
-endforeach()
+# Makes the tests' builds under a sanitizer quicker; the programs' sources are compiled folder by folder
+# there, RIP_UNITS. The release build has neither, so that a missing include is still found.
+set(test_headers <algorithm> <array> <cmath> <cstring> <functional> <map> <memory> <optional> <span>
+                 <string> <vector> <gtest/gtest.h> <filesystem> <fstream> <random>)
 
 if(RIP_TESTS)
   get_directory_property(tests DIRECTORY tests BUILDSYSTEM_TARGETS)

@@ -17,7 +17,7 @@ struct Item {
   size_t next = 0;  // of an alternative or passage: where it ends
 };
 
-bool is_text(char letter) {
+bool is_text_letter(char letter) {
   return letter == 's' || letter == 't';
 }
 
@@ -156,7 +156,7 @@ class Matcher {
       length = has_point ? end - point - 1 : 0;
     } else if (letter == 'g' || letter == 'G') {
       length -= has_point;
-    } else if (!is_text(letter)) {
+    } else if (!is_text_letter(letter)) {
       length -= written.starts_with('-');
     }
     return static_cast<int32_t>(length);

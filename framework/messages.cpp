@@ -35,9 +35,9 @@ struct Entry {
 // The texts of all files under a key, those of the latest file first.
 using Table = std::unordered_map<std::string, std::vector<Entry>>;
 
-std::list<MessageFile> files;  // the latest first
-Table fixed_strings;           // by the whole text
-Table templates;               // by the text's first characters
+std::list<MessageFile> message_files;  // the latest first
+Table fixed_strings;                   // by the whole text
+Table templates;                       // by the text's first characters
 
 constexpr int kKeyCharacters = 6;
 
@@ -254,7 +254,7 @@ bool has_held_texts(const MessageFile& file) {
 }
 
 std::list<MessageFile>::iterator find_file(const std::string& path) {
-  return std::find_if(files.begin(), files.end(),
+  return std::find_if(message_files.begin(), message_files.end(),
                       [&](const MessageFile& file) { return file.path == path; });
 }
 
@@ -307,7 +307,7 @@ bool translate_lines(std::string_view text, std::string& out) {
 }  // namespace
 
 bool FwMessageFileLoad(fwError& error, const std::string& path) {
-  if (find_file(path) != files.end()) return true;
+  if (find_file(path) != message_files.end()) return true;
   MessageFile file;
   file.path = path;
   Lines lines;
@@ -317,13 +317,13 @@ bool FwMessageFileLoad(fwError& error, const std::string& path) {
       !read_section(error, lines, "Message Templates", file, patterns)) {
     return false;
   }
-  files.push_front(std::move(file));
+  message_files.push_front(std::move(file));
   for (Entry& entry : strings) {
-    entry.file = &files.front();
+    entry.file = &message_files.front();
     insert(fixed_strings[entry.us], entry);
   }
   for (Entry& entry : patterns) {
-    entry.file = &files.front();
+    entry.file = &message_files.front();
     std::optional<std::string> key = template_key(entry.us);
     if (!key) {
       warn("ERROR: %% in first %d characters of template '%s'\n", kKeyCharacters, entry.us);
@@ -338,17 +338,17 @@ bool FwMessageFileCheck(const std::string& path) {
   file.path = path;
   Lines lines;
   fwError ignored;
-  return find_file(path) != files.end() ||
+  return find_file(path) != message_files.end() ||
          (read_lines(ignored, path, lines) && read_header(ignored, lines, file));
 }
 
 bool FwMessageFileUnload(fwError& error, const std::string& path, bool force) {
   auto file = find_file(path);
-  if (file == files.end()) return true;
+  if (file == message_files.end()) return true;
   if (!force && has_held_texts(*file)) return FwErrorSet(error, fwErrorInUse, "File", path);
   remove_file(fixed_strings, *file);
   remove_file(templates, *file);
-  files.erase(file);
+  message_files.erase(file);
   return true;
 }
 
@@ -368,7 +368,7 @@ bool FwMessageTranslate(std::string_view text, std::string& out) {
 }
 
 FwFont FwMessageFont() {
-  for (MessageFile& file : files) {
+  for (MessageFile& file : message_files) {
     FwFont font;
     font.name = file.header["Font Name"];
     std::string_view size = file.header["Font Size"];

@@ -49,7 +49,7 @@ constexpr std::array<std::string_view, 5> kTargets = {"%h%fTargets/%c/%t", "%h%f
                                                       "%h%fTargets/%c/Target", "%h%fTargets/Target",
                                                       "!Config/%fTargets/Device%c"};
 
-constexpr ResourceKind kKinds[] = {
+constexpr ResourceKind kResourceKinds[] = {
     {"CSSManager", optional_leaf, {"Config/%fDevices/DevCSS/%l", "Config/%fCSSManager"}},
     {"Calibration", calibration, {"Config/%fDevices/%s/%d/%c/%l", "Config/%fDevices/%s/%l"}},
     {"CassetteManager", alone, {"Config/%fCassette Manager"}},
@@ -103,7 +103,7 @@ constexpr ResourceKind kKinds[] = {
     {"tmp", leaf, {"tmp//%l"}},
 };
 
-constexpr size_t kLongestName = 31, kLongestColourSpace = 63;
+constexpr size_t kLongestResource = 31, kLongestColourSpace = 63;
 
 // ---------------------------------------------------------------- reading a path
 
@@ -123,8 +123,8 @@ bool take_kind(Elements& elements, ResourceRequest& request) {
   for (bool space_given = false; !elements.empty() && !request.kind;) {
     std::string word = std::move(elements.front());
     elements.erase(elements.begin());
-    const ResourceKind* kind = std::ranges::find(kKinds, word, &ResourceKind::word);
-    if (kind != std::end(kKinds)) {
+    const ResourceKind* kind = std::ranges::find(kResourceKinds, word, &ResourceKind::word);
+    if (kind != std::end(kResourceKinds)) {
       request.kind = kind;
     } else if (word == "Factory") {
       request.factory = true;
@@ -152,7 +152,7 @@ bool take_elements(Elements elements, ResourceRequest& request) {
   bool two = elements.size() == 2;
   if (two || names_only || form == type_leaf || form == plugin_leaf) request.named = elements[0];
   if (two || !(names_only || form == plugin_leaf)) request.rest = elements.back();
-  return request.named.size() <= kLongestName;
+  return request.named.size() <= kLongestResource;
 }
 
 std::optional<ResourceHome> home_of(const ResourceHomes::Finder& finder, std::string_view name) {

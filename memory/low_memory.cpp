@@ -34,7 +34,7 @@ constexpr size_t kMegabyte = 0x100000;
 // is kept for the next.
 constexpr size_t kSpareLimit = kMegabyte;
 
-Arena* arena = nullptr;
+Arena* limited_arena = nullptr;
 LowMemoryHandler low_handler = nullptr;
 
 std::array<CommitLevel, 2> levels;
@@ -77,7 +77,7 @@ bool raise_commit_limit(uint32_t mode) {
     if (entered > level_count || (levels[entered - 1].flags & mode)) return false;
     const CommitLevel& level = levels[entered - 1];
     limit += std::min(level.step, level.upper - limit);
-  } while (!arena->set_commit_limit(limit));
+  } while (!limited_arena->set_commit_limit(limit));
   commit_limit = limit;
   levels_entered = entered;
   note_state();
@@ -92,7 +92,7 @@ void lower_commit_limit() {
     }
     const CommitLevel& level = levels[levels_entered - 1];
     const size_t limit = commit_limit - std::min(level.step, commit_limit - level.lower);
-    if (!arena->set_commit_limit(limit)) break;
+    if (!limited_arena->set_commit_limit(limit)) break;
     commit_limit = limit;
   }
 }
@@ -127,7 +127,7 @@ size_t highest_limit() {
 
 void* allocate_under_pressure(AllocationAttempt attempt, mm_pool* pool, size_t size) {
   // Nothing that can be purged makes room for what is larger than everything.
-  if (size > arena->size()) return report_failure();
+  if (size > limited_arena->size()) return report_failure();
   uint32_t mode = mm_low_memory_mode;
   if (mm_low_forbidden(mode)) return report_failure();
   void* block = attempt(pool, size);
@@ -173,28 +173,28 @@ size_t mm_base_commit() {
 }
 
 size_t mm_free_estimate() {
-  size_t free = highest_limit() + arena->spare();
+  size_t free = highest_limit() + limited_arena->spare();
   for (const Reserve& reserve : reserves) {
     if (reserve.block) free += reserve.size;
   }
-  return free - std::min(free, arena->committed());
+  return free - std::min(free, limited_arena->committed());
 }
 
 size_t mm_committed() {
-  return arena ? arena->committed() : 0;
+  return limited_arena ? limited_arena->committed() : 0;
 }
 
 SparePages::SparePages(size_t bytes) {
-  arena->set_spare_limit(bytes);
+  limited_arena->set_spare_limit(bytes);
 }
 SparePages::~SparePages() {
-  arena->set_spare_limit(kSpareLimit);
+  limited_arena->set_spare_limit(kSpareLimit);
 }
 
 // ---------------------------------------------------------------- start and end
 
 bool start_commit_levels(Arena& new_arena, const MemoryConfiguration& configuration) {
-  arena = &new_arena;
+  limited_arena = &new_arena;
   const size_t base = configuration.base_commit;
   const size_t extra = configuration.extra_commit;
   level_count = 0;
@@ -206,13 +206,14 @@ bool start_commit_levels(Arena& new_arena, const MemoryConfiguration& configurat
     top = base + extra;
     levels[level_count++] = {base, top, round_up(whole_step, 0x40000), kNoCommitLevels};
   }
-  if (configuration.whole_arena && arena->size() > top) {
-    levels[level_count++] = {top, arena->size(), round_up(arena->size() / 128, kMegabyte),
+  if (configuration.whole_arena && limited_arena->size() > top) {
+    levels[level_count++] = {top, limited_arena->size(),
+                             round_up(limited_arena->size() / 128, kMegabyte),
                              kNoWholeArena | kNoCommitLevels};
   }
   commit_limit = base;
-  arena->set_spare_limit(kSpareLimit);
-  return arena->set_commit_limit(base);
+  limited_arena->set_spare_limit(kSpareLimit);
+  return limited_arena->set_commit_limit(base);
 }
 
 bool start_reserves(const MemoryConfiguration& configuration) {
@@ -226,7 +227,7 @@ bool start_reserves(const MemoryConfiguration& configuration) {
                {0x10000, kNoReserves, nullptr},
                {0x10000, kNoReserves | kNoLastReserve, nullptr}}};
   reserves_released = reserves.size();
-  reserve_pool = new BlockPool(*arena, BlockPlacement{false, false}, 0x10000, 0x200, 8, 0);
+  reserve_pool = new BlockPool(*limited_arena, BlockPlacement{false, false}, 0x10000, 0x200, 8, 0);
   take_reserves_back();
   note_state();
   return reserves_released == 0;
@@ -239,7 +240,7 @@ void stop_low_memory() {
   reserves_released = 0;
   level_count = levels_entered = 0;
   commit_limit = 0;
-  arena = nullptr;
+  limited_arena = nullptr;
   mm_is_low = false;
 }
 

@@ -16,7 +16,7 @@
 namespace rip {
 namespace {
 
-constexpr const char* kFile = "CassetteManager";
+constexpr const char* kCassetteFile = "CassetteManager";
 constexpr const char* kDoing =
     "while %(loading%|saving%) %(built in%|factory settings%|current%) cassette configuration";
 
@@ -30,13 +30,14 @@ constexpr ConfigKey kCassetteKeys[] = {
     RIP_KEY(Cassette, name, "/Name"),
     RIP_KEY(Cassette, media_type, "/MediaType"),
 };
-constexpr ConfigKey kManagerKeys[] = {
+constexpr ConfigKey kCassetteManagerKeys[] = {
     RIP_KEY(CassetteManager, current, "/CurrentCassette", 0, INT32_MAX),
     RIP_KEY(CassetteManager, last_new, "/LastNewCassette", 1, INT32_MAX),
     RIP_KEY(CassetteManager, units, "/CassetteUnits"),
     RIP_KEY(CassetteManager, edit_units, "/CassetteEditUnits"),
 };
-constexpr FwCfgSubRecord kManagerLists[] = {RIP_LIST(CassetteManager, cassettes, kCassetteRecord)};
+constexpr FwCfgSubRecord kCassetteManagerLists[] = {
+    RIP_LIST(CassetteManager, cassettes, kCassetteRecord)};
 
 constexpr ConfigKey kActiveKeys[] = {{ConfigKind::integer, "/ActiveCassette", 0}};
 constexpr FwCfgRecordDescriptor kActive = {"ActiveCassette", kActiveKeys};
@@ -49,7 +50,8 @@ std::string active_file(std::string_view device) {
 
 CassetteManager cassette_manager;
 constinit const FwCfgRecordDescriptor kCassetteRecord = {"Cassette", kCassetteKeys};
-constinit const FwCfgRecordDescriptor kCassetteManagerRecord = {kFile, kManagerKeys, kManagerLists};
+constinit const FwCfgRecordDescriptor kCassetteManagerRecord = {kCassetteFile, kCassetteManagerKeys,
+                                                                kCassetteManagerLists};
 
 Cassette* CassetteManager::find(int32_t number) {
   auto found = std::ranges::find(cassettes, number, &Cassette::number);
@@ -82,17 +84,18 @@ void CassetteManager::put(const Cassette& cassette) {
 }
 
 void LoadCassetteManager() {
-  LoadWithFallBack(SettingsLevel::current, kFile, kCassetteManagerRecord, cassette_manager,
+  LoadWithFallBack(SettingsLevel::current, kCassetteFile, kCassetteManagerRecord, cassette_manager,
                    "while loading %(built in%|factory settings%|current%) cassette configuration");
   std::ranges::stable_sort(cassette_manager.cassettes, {}, &Cassette::number);
 }
 
 bool SaveCassetteManager() {
-  return SaveSettings(kFile, kCassetteManagerRecord, &cassette_manager, message_text(kDoing, 1, 2));
+  return SaveSettings(kCassetteFile, kCassetteManagerRecord, &cassette_manager,
+                      message_text(kDoing, 1, 2));
 }
 
 bool ResetCassettesToFactory() {
-  return BootFsDeleteFile(kFile);
+  return BootFsDeleteFile(kCassetteFile);
 }
 
 Cassette& GetCassette(int32_t number) {

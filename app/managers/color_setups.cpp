@@ -12,7 +12,7 @@
 namespace rip {
 namespace {
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kColorSetupKeys[] = {
     RIP_KEY(ColorSetup, type, "/Type"),
     RIP_KEY(ColorSetup, name, "/SetupName"),
     RIP_KEY(ColorSetup, set_page_to_source_white, "/SetPageToSourceWhite"),
@@ -31,9 +31,9 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(ColorSetup, preserve_black, "/PreserveBlack"),
     RIP_KEY(ColorSetup, override_color_management, "/OverrideColorManagement"),
 };
-constexpr FwCfgRecordDescriptor kSetup = {"TCMS", kKeys};
+constexpr FwCfgRecordDescriptor kSetup = {"TCMS", kColorSetupKeys};
 
-std::string file_of(std::string_view device, std::string_view space) {
+std::string color_setups_file(std::string_view device, std::string_view space) {
   return "%os%Config/Devices/DevTCMS/" + FwPsPathEscaped(device) + "/" + FwPsPathEscaped(space);
 }
 
@@ -56,14 +56,14 @@ constinit const FwCfgRecordDescriptor kColorSetupRecord = kSetup;
 std::vector<ColorSetup> LoadColorSetups(std::string_view device, std::string_view space) {
   std::vector<ColorSetup> setups;
   if (space.empty()) return setups;
-  LoadSettings(file_of(device, space), kConfigList<ColorSetup, kSetup>, setups,
+  LoadSettings(color_setups_file(device, space), kConfigList<ColorSetup, kSetup>, setups,
                message_text("while loading setup list for device '%s'", device));
   return setups;
 }
 
 bool SaveColorSetups(std::string_view device, std::string_view space,
                      const std::vector<ColorSetup>& setups) {
-  return SaveSettings(file_of(device, space), kConfigList<ColorSetup, kSetup>, &setups,
+  return SaveSettings(color_setups_file(device, space), kConfigList<ColorSetup, kSetup>, &setups,
                       "while saving TCMS Setups");
 }
 

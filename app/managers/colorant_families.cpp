@@ -6,30 +6,30 @@
 namespace rip {
 namespace {
 
-constexpr const char* kFile = "ConfigDIR/ColorantData";
+constexpr const char* kFamiliesFile = "ConfigDIR/ColorantData";
 
-FwCfgResult read_names(const FwCfgNode& members, void* data) {
+FwCfgResult read_colorants(const FwCfgNode& members, void* data) {
   bool found = FwCfgGenericFind(members, "Names", static_cast<Colorant*>(data)->names);
   return found ? FwCfgResult::ok : FwCfgResult::key_missing;
 }
-void write_names(FwCfgNode& members, const void* data) {
+void write_colorants(FwCfgNode& members, const void* data) {
   WriteConfigTexts(members, "Names", static_cast<const Colorant*>(data)->names);
 }
 
-constexpr ConfigKey kColorantKeys[] = {
+constexpr ConfigKey kKnownColorantKeys[] = {
     RIP_KEY(Colorant, srgb, "/sRGB"),
     RIP_KEY(Colorant, presence, "/Presence"),
     RIP_KEY(Colorant, type, "/ColorantType"),
 };
-constexpr FwCfgSubRecord kColorantLists[] = {{.read = read_names, .write = write_names}};
-constexpr FwCfgRecordDescriptor kColorant = {"Colorants", kColorantKeys, kColorantLists};
+constexpr FwCfgSubRecord kColorantLists[] = {{.read = read_colorants, .write = write_colorants}};
+constexpr FwCfgRecordDescriptor kKnownColorant = {"Colorants", kKnownColorantKeys, kColorantLists};
 
 constexpr ConfigKey kTypeKeys[] = {
     RIP_KEY(ColorantDeviceType, type, "/DeviceType"),
     RIP_KEY(ColorantDeviceType, plugin, "/Plugin"),
     RIP_KEY(ColorantDeviceType, custom_conversions, "/CustomConversions"),
 };
-constexpr FwCfgSubRecord kTypeLists[] = {RIP_LIST(ColorantDeviceType, colorants, kColorant)};
+constexpr FwCfgSubRecord kTypeLists[] = {RIP_LIST(ColorantDeviceType, colorants, kKnownColorant)};
 constexpr FwCfgRecordDescriptor kType = {"DeviceTypes", kTypeKeys, kTypeLists};
 
 constexpr ConfigKey kFamilyKeys[] = {RIP_KEY(ColorantFamily, name, "/ColorantFamilyName")};
@@ -59,8 +59,9 @@ constinit const FwCfgRecordDescriptor kColorantFamiliesRecord =
     kConfigList<ColorantFamily, kFamily>;
 
 void LoadColorantFamilies() {
-  if (ReadConfigRecord(kFile, kColorantFamiliesRecord, &families) == FwCfgResult::ok) return;
-  KeepBadConfigFile(kFile);
+  if (ReadConfigRecord(kFamiliesFile, kColorantFamiliesRecord, &families) == FwCfgResult::ok)
+    return;
+  KeepBadConfigFile(kFamiliesFile);
   families.clear();
 }
 
@@ -75,7 +76,7 @@ bool RegisterColorantDeviceType(std::string_view name, ColorantDeviceType type) 
     if (known.type == type.type && known.plugin == type.plugin) return false;
   }
   family->types.push_back(std::move(type));
-  static_cast<void>(WriteConfigRecord(kFile, kColorantFamiliesRecord, &families));
+  static_cast<void>(WriteConfigRecord(kFamiliesFile, kColorantFamiliesRecord, &families));
   return true;
 }
 

@@ -17,7 +17,6 @@ namespace rip {
 namespace {
 
 constexpr const char* kFolder = "Config/Devices/DevPrefs/";
-constexpr const char* kPluginRecord = "OutputDeviceParameters";
 
 using Prefs = DeviceUserPrefs;
 
@@ -40,7 +39,7 @@ void write_plugin_values(FwCfgNode& members, const void* data) {
   WritePluginValues(members, kPluginRecord, device->keys(), prefs.plugin_values);
 }
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kPrefsKeys[] = {
     RIP_KEY(Prefs, cassette, "/CurrentCassette"),
     RIP_KEY(Prefs, exposure, "/Exposure"),
     RIP_KEY(Prefs, x_resolution, "/XResolution"),
@@ -62,7 +61,8 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(Prefs, lpi_above, "/LPIRange2"),
     RIP_KEY(Prefs, color_setup, "/TCMSSetup"),
 };
-constexpr FwCfgSubRecord kRecords[] = {{.read = read_plugin_values, .write = write_plugin_values}};
+constexpr FwCfgSubRecord kPrefsRecords[] = {
+    {.read = read_plugin_values, .write = write_plugin_values}};
 
 std::string DeviceUserPrefsPath(std::string_view device) {
   return std::string("%os%") + kFolder + FwPsPathEscaped(device);
@@ -98,7 +98,8 @@ Prefs default_prefs(std::string_view name) {
 
 }  // namespace
 
-constinit const FwCfgRecordDescriptor kDeviceUserPrefsRecord = {"DeviceUserPrefs", kKeys, kRecords};
+constinit const FwCfgRecordDescriptor kDeviceUserPrefsRecord = {"DeviceUserPrefs", kPrefsKeys,
+                                                                kPrefsRecords};
 
 DeviceUserPrefs LoadDeviceUserPrefs(std::string_view device) {
   const std::string path = DeviceUserPrefsPath(device);

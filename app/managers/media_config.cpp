@@ -15,10 +15,10 @@
 namespace rip {
 namespace {
 
-constexpr const char* kFile = "MediaConfig";
+constexpr const char* kMediaFile = "MediaConfig";
 constexpr int32_t kMost = 9999999;
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kMediaKeys[] = {
     RIP_KEY(MediaConfig, disabled, "/DisableMediaManagement"),
     RIP_KEY(MediaConfig, on_line_developer, "/OnLineDeveloper"),
     RIP_KEY(MediaConfig, cut_after_job, "/CutAfterJob"),
@@ -40,8 +40,8 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(MediaConfig, feed_unit, "/MediaFeedUnit"),
 };
 
-std::string file_of(std::string_view device) {
-  return device.empty() ? kFile : std::string(kFile) + "/" + FwPsPathEscaped(device);
+std::string media_file(std::string_view device) {
+  return device.empty() ? kMediaFile : std::string(kMediaFile) + "/" + FwPsPathEscaped(device);
 }
 
 std::string doing(bool saving, std::string_view device) {
@@ -93,7 +93,7 @@ void warn_of_length_cut(const MediaConfig& old, const MediaConfig& now, std::str
 }  // namespace
 
 MediaConfig media_config;
-constinit const FwCfgRecordDescriptor kMediaConfigRecord = {kFile, kKeys};
+constinit const FwCfgRecordDescriptor kMediaConfigRecord = {kMediaFile, kMediaKeys};
 
 bool IsMediaManagedDevice(std::string_view device) {
   const DeviceConfig* config = GetDeviceConfig(device);
@@ -106,8 +106,8 @@ MediaConfig LoadMediaConfig(std::string_view device) {
   config.disabled = !IsMediaManagedDevice(device);
   if (config.disabled) return config;
   if (device.empty() ||
-      !LoadSettings(file_of(device), kMediaConfigRecord, config, doing(false, device))) {
-    LoadWithFallBack(SettingsLevel::current, kFile, kMediaConfigRecord, config,
+      !LoadSettings(media_file(device), kMediaConfigRecord, config, doing(false, device))) {
+    LoadWithFallBack(SettingsLevel::current, kMediaFile, kMediaConfigRecord, config,
                      "while loading %(built in%|factory settings%|default%) media configuration");
   }
   std::ranges::sort(config.warnings, std::greater());
@@ -116,7 +116,7 @@ MediaConfig LoadMediaConfig(std::string_view device) {
 
 bool SaveMediaConfig(MediaConfig config, std::string_view device) {
   std::ranges::sort(config.warnings, std::greater());
-  return SaveSettings(file_of(device), kMediaConfigRecord, &config, doing(true, device));
+  return SaveSettings(media_file(device), kMediaConfigRecord, &config, doing(true, device));
 }
 
 bool ChangeMediaConfig(const MediaConfig& config, std::string_view device) {
@@ -139,8 +139,8 @@ bool ChangeMediaConfig(const MediaConfig& config, std::string_view device) {
 }
 
 bool ResetMediaConfigToFactory() {
-  const bool all = DeleteBootFsFiles(kFile);
-  BootFsDeleteFile(kFile);
+  const bool all = DeleteBootFsFiles(kMediaFile);
+  BootFsDeleteFile(kMediaFile);
   return all;
 }
 

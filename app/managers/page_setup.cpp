@@ -14,7 +14,6 @@ CalibrationChecks calibration_checks;
 namespace {
 
 constexpr const char* kName = "PageSetup";
-constexpr const char* kPluginRecord = "OutputDeviceParameters";
 constexpr const char* kEncrypted = "EncryptedPassword";
 
 constexpr ConfigKey kLayoutKeys[] = {

@@ -19,7 +19,7 @@ PageSetupManager page_setup_manager;
 
 namespace {
 
-constexpr const char* kFile = "PageSetupManager";
+constexpr const char* kSetupsFile = "PageSetupManager";
 constexpr const char* kNotAllSaved = "Failed to save all of Page Setup Manager state";
 
 bool lacks_keys(const FwCfgNode& stored, const FwCfgNode& whole) {
@@ -52,9 +52,10 @@ void write_names(FwCfgNode& members, const void* data) {
   WriteConfigTexts(members, "Setups", names);
 }
 
-constexpr ConfigKey kKeys[] = {config_key<ConfigName>("/ResolutionUnits", 0)};  // the first member
+constexpr ConfigKey kSetupsKeys[] = {
+    config_key<ConfigName>("/ResolutionUnits", 0)};  // the first member
 constexpr FwCfgSubRecord kLists[] = {{.read = read_names, .write = write_names}};
-constexpr FwCfgRecordDescriptor kRecord = {kFile, kKeys, kLists};
+constexpr FwCfgRecordDescriptor kSetupsRecord = {kSetupsFile, kSetupsKeys, kLists};
 
 std::string page_setup_path(SettingsLevel store, std::string_view name) {
   return (store == SettingsLevel::factory ? "Factory/Page Setup/" : "Page Setup/") +
@@ -81,16 +82,16 @@ void add_factory_setups() {
 // False when there is no list: then it has never been made whole.
 bool read_manager() {
   page_setup_manager = {};
-  FwCfgResult result = ReadConfigRecord(kFile, kRecord, &page_setup_manager);
+  FwCfgResult result = ReadConfigRecord(kSetupsFile, kSetupsRecord, &page_setup_manager);
   if (result == FwCfgResult::ok) return true;
   bool parsed = result != FwCfgResult::file_failed && result != FwCfgResult::parse_failed;
   gui_monitor_puts(parsed ? "Failed to load Page Setup Manager\n"
                           : "Loading built-in Page Setup Manager\n");
-  KeepBadConfigFile(kFile);
+  KeepBadConfigFile(kSetupsFile);
   // The first is what jobs get that name none: it stays so, as far as can be told.
   FwCfgNode root;
-  static_cast<void>(ParseConfigFile(kFile, root));
-  if (const FwCfgNode* members = FwCfgNodeFind(root, kFile)) {
+  static_cast<void>(ParseConfigFile(kSetupsFile, root));
+  if (const FwCfgNode* members = FwCfgNodeFind(root, kSetupsFile)) {
     static_cast<void>(read_names(*members, &page_setup_manager));
   }
   return false;
@@ -125,17 +126,17 @@ void LoadPageSetupManager() {
     changed = true;
   }
   if ((changed || was_damaged || entries.size() != count) && !SavePageSetupManager())
-    BootFsDeleteFile(kFile);
+    BootFsDeleteFile(kSetupsFile);
   ConnectPageSetupRules();
 }
 
 bool SavePageSetupManager() {
-  return WriteConfigRecord(kFile, kRecord, &page_setup_manager) == FwCfgResult::ok;
+  return WriteConfigRecord(kSetupsFile, kSetupsRecord, &page_setup_manager) == FwCfgResult::ok;
 }
 
 void DeleteAllPageSetups() {
   DeleteBootFsFiles("Page Setup/");
-  BootFsDeleteFile(kFile);
+  BootFsDeleteFile(kSetupsFile);
 }
 
 PageSetupEntry* FindPageSetupEntry(std::string_view name, PageSetupManager& manager) {

@@ -10,6 +10,9 @@
 
 namespace rip {
 
+// The record's name for those of an output device.
+constexpr const char* kPluginRecord = "OutputDeviceParameters";
+
 // Adds them to `members` as a record of that name.
 void WritePluginValues(FwCfgNode& members, std::string_view name, std::span<const ConfigKey> keys,
                        std::span<const uint32_t> values);

@@ -14,7 +14,7 @@ namespace rip {
 namespace {
 
 using Intents = std::vector<RenderingIntent>;
-constexpr const char* kFile = "ColorRenderingIntents";
+constexpr const char* kIntentsFile = "ColorRenderingIntents";
 
 FwCfgResult read_properties(const FwCfgNode& members, void* data) {
   RenderingIntent& intent = *static_cast<RenderingIntent*>(data);
@@ -37,7 +37,7 @@ void write_properties(FwCfgNode& members, const void* data) {
   WritePluginValues(members, "Properties", config->keys, own ? intent.properties : config->values);
 }
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kIntentKeys[] = {
     RIP_KEY(RenderingIntent, name, "/RenderingIntentName"),
     RIP_KEY(RenderingIntent, style, "/RenderingIntentStyle"),
     RIP_KEY(RenderingIntent, characteristics, "/Characteristics"),
@@ -49,8 +49,8 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(RenderingIntent, lightness, "/Lightness", -100, 100),
 };
 constexpr FwCfgSubRecord kProperties[] = {{.read = read_properties, .write = write_properties}};
-constexpr FwCfgRecordDescriptor kIntent = {"ColorRenderingIntents", kKeys, kProperties};
-constexpr const FwCfgRecordDescriptor& kList = kConfigList<RenderingIntent, kIntent>;
+constexpr FwCfgRecordDescriptor kIntent = {"ColorRenderingIntents", kIntentKeys, kProperties};
+constexpr const FwCfgRecordDescriptor& kIntentList = kConfigList<RenderingIntent, kIntent>;
 
 std::vector<std::string> names;
 
@@ -74,17 +74,18 @@ bool operator==(const RenderingIntent& a, const RenderingIntent& b) {
 
 Intents ReadRenderingIntents() {
   Intents intents;
-  const SettingsLevel level = LoadWithFallBack(SettingsLevel::current, kFile, kList, intents,
-                                               "while loading Color Rendering Intents");
+  const SettingsLevel level = LoadWithFallBack(SettingsLevel::current, kIntentsFile, kIntentList,
+                                               intents, "while loading Color Rendering Intents");
   std::erase_if(intents, [](const RenderingIntent& intent) { return intent.style.empty(); });
   // Jobs go by the file itself: another list would change their colours without a word.
-  const bool is_new = level != SettingsLevel::current && FindConfigFile(kFile).empty();
+  const bool is_new = level != SettingsLevel::current && FindConfigFile(kIntentsFile).empty();
   if (is_new) SaveRenderingIntents(intents);
   return intents;
 }
 
 bool SaveRenderingIntents(const Intents& intents) {
-  if (!SaveSettings(kFile, kList, &intents, "while saving Color Rendering Intents")) return false;
+  if (!SaveSettings(kIntentsFile, kIntentList, &intents, "while saving Color Rendering Intents"))
+    return false;
   keep_names(intents);
   return true;
 }
@@ -99,7 +100,7 @@ const std::vector<std::string>& RenderingIntentNames() {
 }
 
 void DeleteRenderingIntents() {
-  BootFsDeleteFile(kFile);
+  BootFsDeleteFile(kIntentsFile);
   names.clear();
 }
 

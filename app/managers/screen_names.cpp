@@ -8,13 +8,13 @@
 namespace rip {
 namespace {
 
-const std::string kFile = "ConfigDIR/Screen Names";
+const std::string kScreensFile = "ConfigDIR/Screen Names";
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kScreenKeys[] = {
     RIP_KEY(ScreenName, internal, "/InternalName"), RIP_KEY(ScreenName, external, "/ExternalName"),
     RIP_KEY(ScreenName, type, "/Type"), RIP_KEY(ScreenName, enabled, "/Enabled")};
-constexpr FwCfgRecordDescriptor kRecord = {"Screening", kKeys};
-constexpr const FwCfgRecordDescriptor& kList = kConfigList<ScreenName, kRecord>;
+constexpr FwCfgRecordDescriptor kScreenRecord = {"Screening", kScreenKeys};
+constexpr const FwCfgRecordDescriptor& kScreenList = kConfigList<ScreenName, kScreenRecord>;
 
 ScreenNameList plugin_screens;  // the newest first
 
@@ -58,11 +58,11 @@ ScreenNameList default_list() {
 }
 
 bool read_list(const std::string& name, ScreenNameList& list) {
-  return LoadSettings(name, kList, list, "while loading Screen Names");
+  return LoadSettings(name, kScreenList, list, "while loading Screen Names");
 }
 
 void write_list(const ScreenNameList& list) {
-  SaveSettings(kFile, kList, &list, "while saving Screen Names");
+  SaveSettings(kScreensFile, kScreenList, &list, "while saving Screen Names");
 }
 
 const ScreenName* find(const ScreenNameList& list, ConfigName ScreenName::*which,
@@ -86,15 +86,16 @@ std::string_view name_of(const ScreenName* entry, ConfigName ScreenName::*which)
 
 void ScreenNameListEnsure() {
   ScreenNameList list;
-  if (read_list(kFile, list)) return;
-  write_list(read_list("Factory/" + kFile, list) ? list : default_list());
+  if (read_list(kScreensFile, list)) return;
+  write_list(read_list("Factory/" + kScreensFile, list) ? list : default_list());
 }
 
 ScreenNameList ScreenNameListLoad(std::string_view set) {
   const std::string own = "ScreenNames/" + std::string(set);
   ScreenNameList list;
   // A set that is no device has the common list, which the defaults must not replace.
-  if (!read_list(own, list) && !read_list("Factory/" + own, list) && !read_list(kFile, list)) {
+  if (!read_list(own, list) && !read_list("Factory/" + own, list) &&
+      !read_list(kScreensFile, list)) {
     list = default_list();
     write_list(list);
   }

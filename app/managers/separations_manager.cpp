@@ -18,7 +18,7 @@ namespace rip {
 SeparationsManager separations_manager;
 namespace {
 
-constexpr const char* kFile = "CSSManager";
+constexpr const char* kStylesFile = "CSSManager";
 constexpr int32_t kUnresolved = -1, kNoStyle = -2, kMostSpotPlates = 64;
 
 constexpr ConfigKey kDeviceKeys[] = {
@@ -30,8 +30,8 @@ constexpr FwCfgRecordDescriptor kDevice = {"Devices", kDeviceKeys, kDeviceLists}
 constexpr ConfigKey kManagerKeys[] = {RIP_KEY(SeparationsManager, device, "/Device")};
 constexpr FwCfgSubRecord kManagerLists[] = {RIP_LIST(SeparationsManager, devices, kDevice)};
 
-std::string file_of(std::string_view device) {
-  return std::string(kFile) + "/" + FwPsPathEscaped(device);
+std::string styles_file(std::string_view device) {
+  return std::string(kStylesFile) + "/" + FwPsPathEscaped(device);
 }
 
 bool read_styles(const std::string& file, std::string_view device,
@@ -42,7 +42,7 @@ bool read_styles(const std::string& file, std::string_view device,
 
 std::vector<SeparationStyle> factory_styles(std::string_view device) {
   std::vector<SeparationStyle> styles;
-  read_styles("Factory/" + file_of(device), device, styles);
+  read_styles("Factory/" + styles_file(device), device, styles);
   return styles;
 }
 
@@ -167,7 +167,7 @@ SeparationsDevice* entry_of(std::string_view device) {
 void on_device_list(void*, const void*, const FcEvent& event, void*) {
   const auto& change = static_cast<const DeviceListEvent&>(event);
   if (change.added) return void(GetSeparationsDevice(change.device));
-  BootFsDeleteFile(file_of(change.device));
+  BootFsDeleteFile(styles_file(change.device));
   if (separations_manager.device == change.device) separations_manager.device = "";
   std::erase_if(separations_manager.devices,
                 [&](auto& entry) { return entry.device == change.device; });
@@ -201,15 +201,16 @@ void add_spot_colorants(SeparationsDevice& entry, std::string_view family,
 
 }  // namespace
 
-constinit const FwCfgRecordDescriptor kSeparationsManagerRecord = {kFile, kManagerKeys,
+constinit const FwCfgRecordDescriptor kSeparationsManagerRecord = {kStylesFile, kManagerKeys,
                                                                    kManagerLists};
 
 void LoadSeparationsManager() {
   separations_manager = {};
-  FwCfgResult result = ReadConfigRecord(kFile, kSeparationsManagerRecord, &separations_manager);
+  FwCfgResult result =
+      ReadConfigRecord(kStylesFile, kSeparationsManagerRecord, &separations_manager);
   if (result != FwCfgResult::ok) {
     if (result != FwCfgResult::file_failed) alert("Failed to load Separations Manager\n");
-    KeepBadConfigFile(kFile);
+    KeepBadConfigFile(kStylesFile);
     separations_manager = {};
   }
   // The devices' own files say what holds: they may have been edited by hand.
@@ -226,7 +227,7 @@ void LoadSeparationsManager() {
 }
 
 bool SaveSeparationsManager() {
-  if (WriteConfigRecord(kFile, kSeparationsManagerRecord, &separations_manager) ==
+  if (WriteConfigRecord(kStylesFile, kSeparationsManagerRecord, &separations_manager) ==
       FwCfgResult::ok) {
     return true;
   }
@@ -235,8 +236,8 @@ bool SaveSeparationsManager() {
 }
 
 bool DeleteAllSeparationStyles() {
-  DeleteBootFsFiles(kFile);
-  BootFsDeleteFile(kFile);
+  DeleteBootFsFiles(kStylesFile);
+  BootFsDeleteFile(kStylesFile);
   return true;
 }
 
@@ -248,7 +249,7 @@ SeparationStyle* StyleBlock::find(int32_t id) {
 StyleBlock OpenStyleBlock(SeparationsDevice& entry) {
   StyleBlock block = {.device = entry.device.text(),
                       .highest_id = std::clamp(entry.last_id, 0, INT32_MAX / 2)};
-  const std::string file = file_of(block.device);
+  const std::string file = styles_file(block.device);
   entry.file = StampOfConfigFile(file);
   const bool own = read_styles(file, block.device, block.styles);
   entry.damaged = !own && !FindConfigFile(file).empty();
@@ -272,7 +273,7 @@ StyleBlock OpenStyleBlock(SeparationsDevice& entry) {
 bool SaveStyleBlock(StyleBlock& block) {
   block.changed =
       block.changed &&
-      !SaveSettings(file_of(block.device), kSeparationStylesRecord, &block.styles,
+      !SaveSettings(styles_file(block.device), kSeparationStylesRecord, &block.styles,
                     message_text("while saving CSS list for device '%s'", block.device));
   if (block.changed) alert("Failed to save Separation Styles for device '%s'", block.device);
   return !block.changed;
@@ -280,7 +281,7 @@ bool SaveStyleBlock(StyleBlock& block) {
 
 void RefreshSeparationStyles(std::string_view device) {
   SeparationsDevice* entry = entry_of(device);
-  if (!entry || entry->file == StampOfConfigFile(file_of(device))) return;
+  if (!entry || entry->file == StampOfConfigFile(styles_file(device))) return;
   SeparationsDevice now = *entry;
   OpenStyleBlock(now);
   entry->file = now.file;

@@ -12,7 +12,7 @@
 namespace rip {
 namespace {
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kTrapKeys[] = {
     RIP_KEY(TrapPrefs, name, "/Name"),
     RIP_KEY(TrapPrefs, method, "/TrapMethod"),
     RIP_KEY(TrapPrefs, trap_width, "/TrapWidth", 0, 100),
@@ -33,8 +33,8 @@ constexpr ConfigKey kKeys[] = {
     RIP_KEY(TrapPrefs, highlight_traps, "/HighlightTraps"),
     RIP_KEY(TrapPrefs, highlight_color, "/HighlightColor"),
 };
-constexpr FwCfgRecordDescriptor kSet = {"TrapPrefs", kKeys};
-constexpr const FwCfgRecordDescriptor& kFile = kConfigList<TrapPrefs, kSet>;
+constexpr FwCfgRecordDescriptor kSet = {"TrapPrefs", kTrapKeys};
+constexpr const FwCfgRecordDescriptor& kTrapList = kConfigList<TrapPrefs, kSet>;
 
 std::string path_of(std::string_view method) {
   return "Config/Trapping/" + std::string(method);
@@ -46,7 +46,7 @@ bool accepted(const char* refusal) {
 }
 
 void read_sets(TrapSets& list) {
-  const FwCfgResult result = ReadConfigRecord(list.method, kFile, &list.sets);
+  const FwCfgResult result = ReadConfigRecord(list.method, kTrapList, &list.sets);
   if (result == FwCfgResult::ok || FindConfigFile(list.method).empty()) return;
   alert("Error while loading Trap Sets from %s", path_of(list.method));
   KeepBadConfigFile(list.method);
@@ -57,7 +57,7 @@ void read_sets(TrapSets& list) {
 }  // namespace
 
 constinit const FwCfgRecordDescriptor kTrapPrefsRecord = kSet;
-constinit const FwCfgRecordDescriptor kTrapSetsRecord = kFile;
+constinit const FwCfgRecordDescriptor kTrapSetsRecord = kTrapList;
 
 bool IsBuiltInTrapMethod(std::string_view name) {
   return std::ranges::any_of(std::span(kTrapMethods).first(2), [&](const char* method) {
@@ -160,7 +160,7 @@ std::optional<TrapSets> LoadTrapSets(std::string_view method) {
 }
 
 bool SaveTrapSets(const TrapSets& list) {
-  if (WriteConfigRecord(list.method, kFile, &list.sets) == FwCfgResult::ok) return true;
+  if (WriteConfigRecord(list.method, kTrapList, &list.sets) == FwCfgResult::ok) return true;
   alert("Error writing Trap set to %s\n", path_of(list.method));
   return false;
 }

@@ -13,12 +13,12 @@
 namespace rip {
 namespace {
 
-constexpr const char* kFile = "ConfigDIR/SelLang";
-constexpr ConfigKey kKeys[] = {
+constexpr const char* kLanguageFile = "ConfigDIR/SelLang";
+constexpr ConfigKey kLanguageKeys[] = {
     RIP_KEY(UiLanguage, code, "/LanguageCode"),
     RIP_KEY(UiLanguage, name, "/LanguageName"),
 };
-constexpr FwCfgRecordDescriptor kEntry = {"SelLang", kKeys};
+constexpr FwCfgRecordDescriptor kLanguage = {"SelLang", kLanguageKeys};
 
 std::string_view name_of(std::string_view code) {
   constexpr std::pair<std::string_view, std::string_view> kNames[] = {
@@ -59,16 +59,16 @@ bool can_be_loaded(const std::string& code) {
 
 }  // namespace
 
-constinit const FwCfgRecordDescriptor kLanguageList = kConfigList<UiLanguage, kEntry>;
+constinit const FwCfgRecordDescriptor kLanguageList = kConfigList<UiLanguage, kLanguage>;
 
 bool LanguageListExists() {
-  return !FindConfigFile(kFile).empty();
+  return !FindConfigFile(kLanguageFile).empty();
 }
 
 std::vector<UiLanguage> LoadLanguageList() {
   std::vector<UiLanguage> languages;
   const bool exists = LanguageListExists();
-  if (exists && ReadConfigRecord(kFile, kLanguageList, &languages) != FwCfgResult::ok) {
+  if (exists && ReadConfigRecord(kLanguageFile, kLanguageList, &languages) != FwCfgResult::ok) {
     alert("Failed to read in Language Database");
     languages.clear();
   }
@@ -91,7 +91,7 @@ std::vector<UiLanguage> LoadLanguageList() {
 }
 
 void SaveLanguageList(const std::vector<UiLanguage>& languages) {
-  SaveSettings(kFile, kLanguageList, &languages, "while saving the Language Database");
+  SaveSettings(kLanguageFile, kLanguageList, &languages, "while saving the Language Database");
 }
 
 std::string CurrentLanguageCode() {

@@ -11,7 +11,7 @@
 namespace rip {
 namespace {
 
-constexpr const char* kFile = "ConfigureRIP";
+constexpr const char* kRipFile = "ConfigureRIP";
 
 constexpr ConfigKey kOptionKeys[] = {
     RIP_KEY(RipOptions, stop_start, "/StopStart"),
@@ -31,7 +31,7 @@ constexpr ConfigKey kOptionKeys[] = {
     RIP_KEY(RipOptions, limit_memory, "/LimitMemory"),
 };
 
-constexpr ConfigKey kKeys[] = {
+constexpr ConfigKey kRipKeys[] = {
     RIP_KEY(RipConfiguration, compress_bands, "/CompressBands"),
     RIP_KEY(RipConfiguration, job_timeout, "/JobTimeout", 300, 599940),
     RIP_KEY(RipConfiguration, network_buffer, "/NetworkBuffer", 64, 1048576),
@@ -79,18 +79,19 @@ auto boot_values(const RipConfiguration& all) {
 
 constinit const FwCfgRecordDescriptor kRipOptionsRecord = {"Options", kOptionKeys};
 RipConfiguration rip_configuration;
-constinit const FwCfgRecordDescriptor kRipConfigurationRecord = {"ConfigureRIP", kKeys, kRecords};
+constinit const FwCfgRecordDescriptor kRipConfigurationRecord = {"ConfigureRIP", kRipKeys,
+                                                                 kRecords};
 
 void LoadRipConfiguration(SettingsLevel level) {
   level =
-      LoadWithFallBack(level, kFile, kRipConfigurationRecord, rip_configuration,
+      LoadWithFallBack(level, kRipFile, kRipConfigurationRecord, rip_configuration,
                        "while loading %(built in%|factory settings%|current%) RIP configuration");
   if (level != SettingsLevel::current) SaveRipConfiguration();
   put_into_effect();
 }
 
 bool SaveRipConfiguration() {
-  if (!SaveSettings(kFile, kRipConfigurationRecord, &rip_configuration,
+  if (!SaveSettings(kRipFile, kRipConfigurationRecord, &rip_configuration,
                     "while saving current RIP configuration")) {
     return false;
   }

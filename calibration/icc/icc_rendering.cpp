@@ -9,7 +9,7 @@ namespace rip {
 namespace {
 
 constexpr int32_t kRenderingIdentity = 3;
-constexpr size_t kEntriesALine = 32, kLongestString = 65535;
+constexpr size_t kTableEntriesALine = 32, kLongestString = 65535;
 
 void begin_dictionary(IccText& out, const IccProfile& profile, size_t intent, const char* helper) {
   const IccDate& date = profile.header.date;
@@ -73,7 +73,7 @@ bool put_inverted_curve(IccText& out, const IccCurve& curve) {
   int32_t highest = -1;
   out.text += "    { {";
   for (size_t j = 0; j < curve.size(); ++j) {
-    if (j > 0 && j % kEntriesALine == 0) out.text += "\n      ";
+    if (j > 0 && j % kTableEntriesALine == 0) out.text += "\n      ";
     if (curve[j] <= highest) continue;
     highest = curve[j];
     out.put(" %f %f", highest / 65535.0, double(j) / double(curve.size() - 1));
@@ -123,7 +123,7 @@ void put_input_curves(IccText& out, const IccProfile& profile, const IccLut& lut
             maximum / encoding.divisor * encoding.scale / factors[i]);
     const IccCurve& curve = lut.input_curves[i];
     for (size_t j = 0; j < curve.size(); ++j) {
-      if (j > 0 && j % kEntriesALine == 0) out.text += "\n      ";
+      if (j > 0 && j % kTableEntriesALine == 0) out.text += "\n      ";
       out.text.append(" ").append(std::to_string(curve[j]));
     }
     out.text += "} //interpop} bind\n";

@@ -68,7 +68,7 @@ struct AbsoluteDevice {
   int32_t refuse_for(device_entry* failed) { return refuse(failed->type->last_error(failed)); }
 };
 
-AbsoluteDevice& self(device_entry* device) {
+AbsoluteDevice& absolute_of(device_entry* device) {
   return *static_cast<AbsoluteDevice*>(device->private_data);
 }
 
@@ -82,7 +82,7 @@ bool remove_device(device_entry* hidden) {
 }
 
 std::string hidden_name(device_entry* device, int32_t number) {
-  std::string prefix(self(device).params[kPrefixParam]->get().text());
+  std::string prefix(absolute_of(device).params[kPrefixParam]->get().text());
   if (prefix.empty()) prefix = "Abs" + std::string(device->name).substr(0, kNamePart);
   while (device_find(prefix + std::to_string(number))) ++number;
   return prefix + std::to_string(number);
@@ -99,7 +99,7 @@ bool configure(device_entry* hidden, const AbsoluteDevice& state, const char* pa
 }
 
 device_entry* make_device(device_entry* device, const char* path, int32_t number) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   device_type* type = device_type_by_number(state.params[kTypeParam]->get().value.integer);
   state.refuse();
   device_entry* hidden = type ? device_entry_create(hidden_name(device, number)) : nullptr;
@@ -115,7 +115,7 @@ device_entry* make_device(device_entry* device, const char* path, int32_t number
 // ---------------------------------------------------------------- files
 
 int32_t absolute_open(device_entry* device, const char* path, int32_t flags) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   if (!path) return state.refuse();
   int32_t number = 0;
   while (state.handles.contains(number)) ++number;
@@ -136,7 +136,7 @@ int32_t absolute_open(device_entry* device, const char* path, int32_t flags) {
 // `failure` is what the method answers then.
 template <auto method, int32_t failure, typename... Arguments>
 int32_t passed_on(device_entry* device, int32_t number, Arguments... arguments) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   auto found = state.handles.find(number);
   if (found == state.handles.end()) {
     state.refuse();
@@ -150,7 +150,7 @@ int32_t passed_on(device_entry* device, int32_t number, Arguments... arguments) 
 
 template <auto method>
 int32_t absolute_close(device_entry* device, int32_t number) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   auto node = state.handles.extract(number);
   if (!node) return state.refuse();
   const OpenPath& open = node.mapped();
@@ -160,7 +160,7 @@ int32_t absolute_close(device_entry* device, int32_t number) {
 }
 
 int32_t absolute_status(device_entry* device, const char* path, file_status_record* status) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   device_entry* hidden = path ? state.device_of(path) : nullptr;
   if (!hidden) return state.refuse();
   return hidden->type->status_file(hidden, path, status) < 0 ? state.refuse_for(hidden) : 0;
@@ -192,7 +192,7 @@ ParamResult check_param(AbsoluteDevice& state, size_t place, const device_param&
 }
 
 ParamResult absolute_set_param(device_entry* device, const device_param* param) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   if (param->key() == "Filename") return ParamResult::ignored;
   size_t place = place_of(state, param->key());
   ParamResult result = check_param(state, place, *param);
@@ -209,7 +209,7 @@ ParamResult absolute_set_param(device_entry* device, const device_param* param) 
 }
 
 ParamResult absolute_get_param(device_entry* device, device_param* param) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   size_t place = param->name ? place_of(state, param->key()) : state.next_param++;
   if (place >= state.params.size()) return ParamResult::ignored;
   *param = state.params[place]->get();
@@ -224,7 +224,7 @@ int32_t absolute_init(device_entry* device) {
 }
 
 int32_t absolute_dismount(device_entry* device) {
-  AbsoluteDevice& state = self(device);
+  AbsoluteDevice& state = absolute_of(device);
   while (!state.handles.empty()) {
     if (device->type->abort_file(device, state.handles.begin()->first) < 0) return -1;
   }
@@ -238,7 +238,7 @@ constinit device_type absolute_device_type = [] {
   device_type type = DeviceStubs<AbsoluteDevice>::type(
       17, kDeviceHasNames | kDeviceWriteable | kDeviceNotSearchable);
   type.private_size = sizeof(AbsoluteDevice);
-  type.last_error = [](device_entry* device) { return self(device).error; };
+  type.last_error = [](device_entry* device) { return absolute_of(device).error; };
   type.init_device = absolute_init;
   type.open_file = absolute_open;
   type.read_file = passed_on<&device_type::read_file, -1>;
@@ -249,17 +249,17 @@ constinit device_type absolute_device_type = [] {
   type.abort_file = absolute_close<&device_type::abort_file>;
   type.status_file = absolute_status;
   type.start_file_list = [](device_entry* device, const char*) -> void* {
-    self(device).refuse();
+    absolute_of(device).refuse();
     return nullptr;
   };
   type.rename_file = [](device_entry* device, const char*, const char*) {
-    return self(device).refuse();
+    return absolute_of(device).refuse();
   };
-  type.delete_file = [](device_entry* device, const char*) { return self(device).refuse(); };
+  type.delete_file = [](device_entry* device, const char*) { return absolute_of(device).refuse(); };
   type.set_param = absolute_set_param;
   type.start_param = [](device_entry* device) {
-    self(device).next_param = 0;
-    return static_cast<int32_t>(self(device).params.size());
+    absolute_of(device).next_param = 0;
+    return static_cast<int32_t>(absolute_of(device).params.size());
   };
   type.get_param = absolute_get_param;
   type.status_device = [](device_entry*, device_status_record* status) {

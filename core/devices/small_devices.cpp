@@ -98,50 +98,50 @@ device_entry* single_os() {
   single_forwarded = true;
   return device_list;
 }
-device_type& os() {
+device_type& os_type() {
   return os_device_type;
 }
 
 constexpr device_type make_single_file_type() {
   device_type type = Single::type(10, kDeviceWriteable);
   type.last_error = [](device_entry*) {
-    return single_forwarded ? os().last_error(device_list) : Single::error;
+    return single_forwarded ? os_type().last_error(device_list) : Single::error;
   };
   type.init_device = [](device_entry*) {
     single_forwarded = false;
     return Single::accept();
   };
   type.open_file = [](device_entry* device, const char*, int32_t flags) {
-    return os().open_file(single_os(), device->name, flags);
+    return os_type().open_file(single_os(), device->name, flags);
   };
   type.read_file = [](device_entry*, int32_t handle, uint8_t* buffer, int32_t size) {
-    return os().read_file(single_os(), handle, buffer, size);
+    return os_type().read_file(single_os(), handle, buffer, size);
   };
   type.write_file = [](device_entry*, int32_t handle, const uint8_t* buffer, int32_t size) {
-    return os().write_file(single_os(), handle, buffer, size);
+    return os_type().write_file(single_os(), handle, buffer, size);
   };
   type.close_file = [](device_entry*, int32_t handle) {
-    return os().close_file(single_os(), handle);
+    return os_type().close_file(single_os(), handle);
   };
   type.abort_file = [](device_entry*, int32_t handle) {
-    return os().abort_file(single_os(), handle);
+    return os_type().abort_file(single_os(), handle);
   };
   type.seek_file = [](device_entry*, int32_t handle, int64_t* position, Whence whence) {
-    return os().seek_file(single_os(), handle, position, whence);
+    return os_type().seek_file(single_os(), handle, position, whence);
   };
   type.bytes_file = [](device_entry*, int32_t handle, int64_t* count, Bytes which) {
-    return os().bytes_file(single_os(), handle, count, which);
+    return os_type().bytes_file(single_os(), handle, count, which);
   };
   type.status_file = [](device_entry* device, const char*, file_status_record* status) {
-    return os().status_file(single_os(), device->name, status);
+    return os_type().status_file(single_os(), device->name, status);
   };
   type.delete_file = [](device_entry* device, const char*) {
-    return os().delete_file(single_os(), device->name);
+    return os_type().delete_file(single_os(), device->name);
   };
   type.status_device = [](device_entry*, device_status_record* status) {
-    return os().status_device(single_os(), status);
+    return os_type().status_device(single_os(), status);
   };
-  type.buffer_size = [](device_entry*) { return os().buffer_size(single_os()); };
+  type.buffer_size = [](device_entry*) { return os_type().buffer_size(single_os()); };
   // The rest is refused here, and the reason must not be looked for at the os device.
   type.rename_file = [](device_entry*, const char*, const char*) {
     single_forwarded = false;

@@ -15,7 +15,7 @@
 namespace rip {
 namespace {
 
-constexpr int kInks = 4, kGray = 3;
+constexpr int kInkCount = 4, kGray = 3;
 constexpr int kSingleKeys[3] = {sys::Frequency, sys::Angle, sys::SpotFunction};
 
 bool set_dictionary(halftone_source& source, const ps_object& dictionary, int operands) {
@@ -32,7 +32,7 @@ bool set_screens(int count) {
   halftone_source source;
   source.kind = count == 1 ? HalftoneKind::one_screen : HalftoneKind::four_screens;
   int dictionaries = 0;
-  for (int i = 0; i < kInks; ++i) {
+  for (int i = 0; i < kInkCount; ++i) {
     int depth = count == 1 ? 0 : 3 * (kGray - i);
     if (!screen_operands_check(operand(depth + 2), operand(depth + 1), operand(depth),
                                source.screens[i])) {
@@ -42,14 +42,14 @@ bool set_screens(int count) {
   }
   if (dictionaries == 0) return set_halftone_core(source, 3 * count);
   // A dictionary in place of the spot function is what currentscreen gave for a halftone.
-  if (dictionaries < kInks) return raise_error(PsError::typecheck);
+  if (dictionaries < kInkCount) return raise_error(PsError::typecheck);
   source.inherits = true;
   return set_dictionary(source, operand(0), 3 * count);
 }
 
 const ps_object* type5_member(const ps_object& halftone, int ink) {
-  static constexpr int kNames[2][kInks] = {{sys::Cyan, sys::Magenta, sys::Yellow, sys::Black},
-                                           {sys::Red, sys::Green, sys::Blue, sys::Gray}};
+  static constexpr int kNames[2][kInkCount] = {{sys::Cyan, sys::Magenta, sys::Yellow, sys::Black},
+                                               {sys::Red, sys::Green, sys::Blue, sys::Gray}};
   for (int name : {kNames[0][ink], kNames[1][ink], int{sys::Default}}) {
     const ps_object* member = dict_lookup(halftone, name);
     if (member && member->is(PsType::dict)) return member;
@@ -75,7 +75,7 @@ screen_operands screen_of_dictionary(const ps_object& halftone, int ink) {
 bool push_screens(int first) {
   const halftone_source& source = halftone_of(*current_gstate).source;
   int before = operand_count();
-  for (int i = first; i < kInks; ++i) {
+  for (int i = first; i < kInkCount; ++i) {
     screen_operands screen = source.kind == HalftoneKind::dictionary
                                  ? screen_of_dictionary(source.dictionary, i)
                                  : source.screens[i];
@@ -92,11 +92,11 @@ bool push_screens(int first) {
 bool dictionary_of_screens(const halftone_state& state, ps_object& halftone) {
   VmMode mode(vm->global && !halftone_state_refers_local(state));
   bool single = state.source.kind == HalftoneKind::one_screen;
-  if (!dict_create(single ? 4 : 3 * kInks + 1, halftone) ||
+  if (!dict_create(single ? 4 : 3 * kInkCount + 1, halftone) ||
       !dict_insert_name(halftone, sys::HalftoneType, ps_integer(single ? 1 : 2))) {
     return false;
   }
-  for (int i = single ? kGray : 0; i < kInks; ++i) {
+  for (int i = single ? kGray : 0; i < kInkCount; ++i) {
     const screen_operands& screen = state.source.screens[i];
     const int* keys = single ? kSingleKeys : kComponentKeys[i];
     if (!dict_insert_name(halftone, keys[0], ps_real(screen.frequency)) ||
@@ -131,7 +131,7 @@ bool setscreen() {
   return set_screens(1);
 }
 bool setcolorscreen() {
-  return set_screens(kInks);
+  return set_screens(kInkCount);
 }
 bool currentscreen() {
   return push_screens(kGray);

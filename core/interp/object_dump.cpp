@@ -14,7 +14,7 @@ namespace rip {
 namespace {
 
 // An array may contain itself, or more than anybody wants to read.
-constexpr int kDeepest = 10;
+constexpr int kDeepestDump = 10;
 constexpr size_t kLongest = 10000;
 
 std::string file_text(const ps_object& object) {
@@ -38,7 +38,7 @@ void append(std::string& text, const ps_object& object, bool on_execution_stack,
 void append_elements(std::string& text, const ps_object& array, int depth) {
   text += "{ ";
   for (int i = 0; i < array.length; ++i) {
-    if (depth == kDeepest || text.size() > kLongest) {
+    if (depth == kDeepestDump || text.size() > kLongest) {
       text += "... ";
       break;
     }

@@ -13,13 +13,13 @@
 namespace rip {
 namespace {
 
-constexpr int kDeepest = 32;
+constexpr int kDeepestPair = 32;
 
 // The pairs that enclose the one in hand, by depth.
 struct Pair {
   ps_object a, b;
 };
-using Memo = Pair[kDeepest];
+using Memo = Pair[kDeepestPair];
 
 bool ps_object_equal_at(const ps_object& a, const ps_object& b, int depth, Memo& memo);
 
@@ -101,7 +101,7 @@ bool arrays_equal(const ps_object& a, const ps_object& b, int depth, Memo& memo)
 }
 
 bool ps_object_equal_at(const ps_object& a, const ps_object& b, int depth, Memo& memo) {
-  if (depth >= kDeepest) return raise_error(PsError::limitcheck);
+  if (depth >= kDeepestPair) return raise_error(PsError::limitcheck);
   if (a.type() != b.type()) return false;
   const bool same = a.bits == b.bits;
   switch (a.type()) {

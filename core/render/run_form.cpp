@@ -77,9 +77,9 @@ class RunWriter {
   uint8_t digits_ = 0;  // the first of a byte
 };
 
-class RunReader {
+class CodeReader {
  public:
-  RunReader(const uint8_t* code, size_t length) : code_(code), end_(code + length) {}
+  CodeReader(const uint8_t* code, size_t length) : code_(code), end_(code + length) {}
 
   bool next_run(int32_t& first, int32_t& last) {
     if (code_ == end_) return false;
@@ -123,7 +123,7 @@ void draw_runs(RenderContext& context, const bitmap_form& form, int32_t x, int32
     int32_t first_row = std::max(top, clip.y1), last_row = std::min(bottom, clip.y2);
     if (first_row <= last_row) {
       context.place(first_row);
-      RunReader reader(code + kHeader, length);
+      CodeReader reader(code + kHeader, length);
       for (int32_t first, last; reader.next_run(first, last);) {
         first = std::max(first + x, clip.x1);
         last = std::min(last + x, clip.x2);

@@ -26,7 +26,7 @@ status_settings_record status_settings;
 
 namespace {
 
-using S = status_settings_record;
+using Status = status_settings_record;
 
 template <auto Field>
 bool push_setting() {
@@ -90,61 +90,62 @@ bool outside_nested_saves() {
 namespace op {
 
 bool blink() {
-  return push_setting<&S::blink>();
+  return push_setting<&Status::blink>();
 }
 bool setblink() {
-  return set_integer<&S::blink>(0, 10);
+  return set_integer<&Status::blink>(0, 10);
 }
 bool hardwareiomode() {
-  return push_setting<&S::hardware_io_mode>();
+  return push_setting<&Status::hardware_io_mode>();
 }
 bool sethardwareiomode() {
-  return set_integer<&S::hardware_io_mode>(0, 2);
+  return set_integer<&Status::hardware_io_mode>(0, 2);
 }
 bool softwareiomode() {
-  return push_setting<&S::software_io_mode>();
+  return push_setting<&Status::software_io_mode>();
 }
 bool setsoftwareiomode() {
-  return set_integer<&S::software_io_mode>(0, 5);
+  return set_integer<&Status::software_io_mode>(0, 5);
 }
 bool userdiskpercent() {
-  return push_setting<&S::user_disk_percent>();
+  return push_setting<&Status::user_disk_percent>();
 }
 bool setuserdiskpercent() {
-  return set_integer<&S::user_disk_percent>(0, 100);
+  return set_integer<&Status::user_disk_percent>(0, 100);
 }
 bool pagetype() {
-  return push_setting<&S::page_type>();
+  return push_setting<&Status::page_type>();
 }
 bool setpagetype() {
-  return integer_operands(1, 0, 1) && outside_nested_saves() && set_integer<&S::page_type>(0, 1);
+  return integer_operands(1, 0, 1) && outside_nested_saves() &&
+         set_integer<&Status::page_type>(0, 1);
 }
 bool switchsetting() {
-  return push_setting<&S::switch_setting>();
+  return push_setting<&Status::switch_setting>();
 }
 bool dosysstart() {
-  return push_setting<&S::do_system_start>();
+  return push_setting<&Status::do_system_start>();
 }
 bool setdosysstart() {
-  return set_boolean<&S::do_system_start>();
+  return set_boolean<&Status::do_system_start>();
 }
 bool dostartpage() {
-  return push_setting<&S::do_start_page>();
+  return push_setting<&Status::do_start_page>();
 }
 bool setdostartpage() {
-  return set_boolean<&S::do_start_page>();
+  return set_boolean<&Status::do_start_page>();
 }
 bool pagestackorder() {
-  return push_setting<&S::page_stack_order>();
+  return push_setting<&Status::page_stack_order>();
 }
 bool setpagestackorder() {
-  return set_boolean<&S::page_stack_order>();
+  return set_boolean<&Status::page_stack_order>();
 }
 bool getsccconfig() {
-  return push_setting<&S::serial_configuration>();
+  return push_setting<&Status::serial_configuration>();
 }
 bool setsccconfig() {
-  return set_boolean<&S::serial_configuration>();
+  return set_boolean<&Status::serial_configuration>();
 }
 
 bool margins() {

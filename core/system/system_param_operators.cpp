@@ -21,6 +21,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
 #include "core/separation/separation_detection.h"
+#include "core/system/colour_field.h"
 #include "core/system/date_text.h"
 #include "memory/mm.h"
 
@@ -45,18 +46,6 @@ bool text_object(std::string_view text, ps_object& value) {
 }
 
 // ---------------------------------------------------------------- kinds of fields
-
-template <auto Field>
-bool set_colour_field(const ps_object& value) {
-  bool wanted = value.integer != 0;
-  if (FieldOf<Field>::value() != wanted) color_setup_changed = true;
-  FieldOf<Field>::value() = wanted;
-  return true;
-}
-template <auto Field>
-constexpr Parameter colour_field(sys::Number key) {
-  return {{key, {PsType::boolean}}, set_colour_field<Field>, get_field<Field>};
-}
 
 template <auto Field>
 bool set_fraction(const ps_object& value) {

@@ -15,19 +15,19 @@ system_stats_record system_stats;
 
 namespace {
 
-using S = system_stats_record;
+using Stats = system_stats_record;
 
 struct Counter {
   sys::Number key;
-  uint32_t S::*value;
+  uint32_t Stats::*value;
 };
 struct Area {
   sys::Number key;
-  double S::*value;
+  double Stats::*value;
 };
 
 #define FIELD(name) \
-  { sys::name, &S::name }
+  { sys::name, &Stats::name }
 
 constexpr Counter kCounters[] = {FIELD(Fills),
                                  FIELD(CharFills),

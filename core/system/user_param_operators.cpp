@@ -14,6 +14,7 @@
 #include "core/interp/parameters/statusdict.h"
 #include "core/interp/stack.h"
 #include "core/interp/string_text.h"
+#include "core/system/colour_field.h"
 
 namespace rip {
 
@@ -27,19 +28,6 @@ namespace {
 using U = user_params;
 
 // ---------------------------------------------------------------- kinds of fields
-
-// A change is seen by every colour that is set from now on.
-template <auto Field>
-bool set_colour_field(const ps_object& value) {
-  bool wanted = value.integer != 0;
-  if (FieldOf<Field>::value() != wanted) color_setup_changed = true;
-  FieldOf<Field>::value() = wanted;
-  return true;
-}
-template <auto Field>
-constexpr Parameter colour_field(sys::Number key) {
-  return {{key, {PsType::boolean}}, set_colour_field<Field>, get_field<Field>};
-}
 
 // Stacks grow in whole segments.
 template <auto Field>

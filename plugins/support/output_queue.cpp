@@ -11,7 +11,7 @@ namespace {
 using Action = OutputRequest::Action;
 using State = OutputRequest::State;
 
-constexpr OutputStatusText kTexts[] = {
+constexpr OutputStatusText kUsualTexts[] = {
     {kStatusSuccess, "Success", "No error detected"},
     {kStatusCancelled, "Cancelled", "Request was cancelled"},
     {kStatusTimeout, "Timeout", "Request did not complete within specified interval"},
@@ -150,7 +150,7 @@ std::vector<OutputQueue::Channel> OutputQueue::channels(int time_limit) {
 }
 
 const OutputStatusText* OutputQueue::status_text(int status) const {
-  for (std::span<const OutputStatusText> texts : {back_end_.status_texts(), {kTexts}}) {
+  for (std::span<const OutputStatusText> texts : {back_end_.status_texts(), {kUsualTexts}}) {
     const auto found = std::ranges::find(texts, status, &OutputStatusText::status);
     if (found != texts.end()) return &*found;
   }

@@ -16,68 +16,68 @@ struct RunningJob {
   bool has_output = false;
   bool error = false;
   JobOutcome outcome = {};
-} job;
+} running_job;
 
 }  // namespace
 
 void JobStarted(int32_t number) {
   JobEnded(false);
-  job = {true, number};
+  running_job = {true, number};
   remote_job_started(number);
 }
 
 void JobEnded(bool failed) {
-  if (!job.running) return;
+  if (!running_job.running) return;
   EndJobProgress();
-  job.running = false;
-  if (job.has_output) OutputJobEnd();
-  remote_job_finished(job.number, failed);
+  running_job.running = false;
+  if (running_job.has_output) OutputJobEnd();
+  remote_job_finished(running_job.number, failed);
   ClearInterruptRequest();
-  job = {};
+  running_job = {};
 }
 
 void JobPageRipped(int32_t page, bool has_output) {
-  job.has_ripped = true;
-  job.has_output |= has_output;
-  remote_job_ripped_page(job.number, page);
+  running_job.has_ripped = true;
+  running_job.has_output |= has_output;
+  remote_job_ripped_page(running_job.number, page);
 }
 
 void MarkJobProducedOutput() {
-  job.has_output = true;
+  running_job.has_output = true;
 }
 
 void FlagJobError() {
-  job.error = true;
+  running_job.error = true;
 }
 
 bool JobErrorFlagged() {
-  return job.error;
+  return running_job.error;
 }
 
 const JobOutcome& GetJobOutcome() {
-  return job.outcome;
+  return running_job.outcome;
 }
 
 void NoteShownPage(bool bare, bool left_out) {
-  JobOutcome& outcome = job.outcome;
+  JobOutcome& outcome = running_job.outcome;
   ++(left_out ? outcome.left_out : outcome.pages);
   outcome.bare += bare && !left_out;
 }
 
 void NoteJobError(const std::string& error) {
-  if (job.outcome.error.empty()) job.outcome.error = error;
+  if (running_job.outcome.error.empty()) running_job.outcome.error = error;
 }
 
 bool IsJobRunning() {
-  return job.running;
+  return running_job.running;
 }
 
 int32_t CurrentJobNumber() {
-  return job.running ? job.number : 0;
+  return running_job.running ? running_job.number : 0;
 }
 
 bool HasJobRippedPages() {
-  return job.has_ripped;
+  return running_job.has_ripped;
 }
 
 }  // namespace rip

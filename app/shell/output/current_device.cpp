@@ -9,7 +9,7 @@
 namespace rip {
 namespace {
 
-std::string current = "No Device", in_menu = kPreviewDevice;
+std::string current_name = "No Device", in_menu = kPreviewDevice;
 int busy = 0;
 
 void show_busy() {
@@ -20,15 +20,15 @@ void show_busy() {
 }  // namespace
 
 const std::string& GetCurrentDeviceName() {
-  return current;
+  return current_name;
 }
 
 bool SetCurrentDevice(std::string_view name) {
   const OutputDeviceRecord* device = find_device_record(name);
-  if (!device || name == current) return device;
-  current = name;
-  media_config = LoadMediaConfig(current);
-  if (IsMediaManagedDevice(current) && device->cassette >= 0) {
+  if (!device || name == current_name) return device;
+  current_name = name;
+  media_config = LoadMediaConfig(current_name);
+  if (IsMediaManagedDevice(current_name) && device->cassette >= 0) {
     SelectCassette(device->cassette, false);
   } else {
     ClearCurrentCassette();
@@ -43,7 +43,7 @@ const std::string& GetMenuDeviceName() {
 
 void SelectMenuDevice(std::string_view name) {
   if (busy > 0 || !SetCurrentDevice(name)) return;
-  in_menu = current;
+  in_menu = current_name;
   ShellChanged(ShellChange::current_device);
 }
 
@@ -61,7 +61,7 @@ int GetOutputBusyCount() {
 
 DevicePlugin* select_output_device(std::string_view name) {
   const OutputDeviceRecord* device = find_device_record(name);
-  return device && (busy == 0 || name == current) ? PointPluginAt(*device) : nullptr;
+  return device && (busy == 0 || name == current_name) ? PointPluginAt(*device) : nullptr;
 }
 
 LoadedMedia QueryLoadedMedia(std::string_view name, LoadedMedia known) {

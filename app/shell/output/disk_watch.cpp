@@ -32,7 +32,7 @@ constexpr uint64_t kFewestFiles = 64;
 constexpr char kWaiting[] = "Waiting for disk space...\n";
 constexpr char kContinuing[] = "Disk space now available, continuing...\n";
 
-GuiTimer* timer = nullptr;
+GuiTimer* disk_timer = nullptr;
 bool is_short = false;
 bool refuses_files = false;
 bool jobs_wait = false;
@@ -102,7 +102,7 @@ bool watch_disk() {
 }  // namespace
 
 void StartDiskWatch() {
-  StartGuiTimer(timer, periodic_timers_held, kPeriod, watch_disk);
+  StartGuiTimer(disk_timer, periodic_timers_held, kPeriod, watch_disk);
 }
 
 void LookAtDiskSpace() {
@@ -142,7 +142,7 @@ bool WaitForDiskSpace() {
   while (must_wait()) {
     if (!WaitOnce()) return false;
   }
-  FireGuiTimerNow(timer);
+  FireGuiTimerNow(disk_timer);
   if (!is_short) gui_monitor_puts(kContinuing);
   return true;
 }

@@ -46,7 +46,7 @@ struct OpenJob {
 std::optional<OpenJob> open_job;
 std::optional<DeviceJobEnd> job_end;
 
-GuiTimer* timer = nullptr;
+GuiTimer* output_timer = nullptr;
 int64_t last_progress = 0;
 
 enum class Turn { progress, waiting, nothing_to_do };
@@ -206,16 +206,16 @@ bool OutputBandStep() {
     if (last_progress - start >= (IsAttended() ? kAttendedStepBudget : kStepBudget)) return true;
   }
   const int64_t longest = std::max(rip_configuration.throughput_period, 1);
-  SetGuiTimerPeriod(timer,
+  SetGuiTimerPeriod(output_timer,
                     int32_t(std::clamp<int64_t>((GuiClock() - last_progress) / 8, 1, longest)));
-  if (turn == Turn::nothing_to_do) StopGuiTimer(timer);
+  if (turn == Turn::nothing_to_do) StopGuiTimer(output_timer);
   return false;
 }
 
 }  // namespace
 
 void OutputNextPage() {
-  StartGuiTimer(timer, output_nesting, 1, OutputBandStep);
+  StartGuiTimer(output_timer, output_nesting, 1, OutputBandStep);
 }
 
 void OutputJobEnd() {
@@ -250,7 +250,7 @@ bool OutputWaitsForAccelerator() {
 }
 
 bool IsOutputDue() {
-  return timer != nullptr;
+  return output_timer != nullptr;
 }
 
 bool IsOutputFlowing() {

@@ -11,18 +11,18 @@
 namespace rip {
 namespace {
 
-constexpr int32_t kSlice = 10, kPeriod = 40;
+constexpr int32_t kSlice = 10, kChangePeriod = 40;
 
 using Change = std::function<void(PageDescription&)>;
 std::map<uint32_t, std::vector<std::shared_ptr<const Change>>> waiting;  // each page's in order
-GuiTimer* timer = nullptr;
+GuiTimer* change_timer = nullptr;
 int held = 0;  // a hold of its own: a dialog may stay open for hours
 
 bool change_some() {
   for (const int64_t end = GuiClock() + kSlice; !waiting.empty() && GuiClock() < end;) {
     FinishPageChange(waiting.begin()->first);
   }
-  if (waiting.empty()) StopGuiTimer(timer);
+  if (waiting.empty()) StopGuiTimer(change_timer);
   return false;
 }
 
@@ -31,7 +31,7 @@ bool change_some() {
 void ChangePagesInTurn(std::span<const uint32_t> pages, const Change& change) {
   const auto shared = std::make_shared<const Change>(change);
   for (uint32_t page : pages) waiting[page].push_back(shared);
-  if (!waiting.empty()) StartGuiTimer(timer, held, kPeriod, change_some);
+  if (!waiting.empty()) StartGuiTimer(change_timer, held, kChangePeriod, change_some);
 }
 
 void FinishPageChange(uint32_t page) {

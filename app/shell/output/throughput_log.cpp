@@ -17,7 +17,7 @@ using platform::Error;
 enum Kind : uint8_t { kBegin, kListed, kKept, kForgotten, kActive, kKnown };
 constexpr size_t kSizeBytes = 4;
 
-std::string path() {
+std::string log_path() {
   return PageBufferFolder() + "CNTL.LOG";
 }
 
@@ -94,7 +94,7 @@ ThroughputLog::Contents ThroughputLog::read(const ThroughputLogMark& known) {
   file_ = {};
   known_.clear();
   std::string text;
-  static_cast<void>(platform::read_contents(path(), text));
+  static_cast<void>(platform::read_contents(log_path(), text));
   std::string_view log = text;
   if (take_record(log) != number_record(kBegin, uint32_t(known.id)).substr(kSizeBytes, 5))
     return {};
@@ -133,10 +133,10 @@ void ThroughputLog::plan(const std::deque<ThroughputEntry>& kept) {
 void ThroughputLog::begin() {
   using namespace platform;
   if (planned_.empty()) return;
-  const std::string text = std::exchange(planned_, {}), fresh = path() + ".NEW";
+  const std::string text = std::exchange(planned_, {}), fresh = log_path() + ".NEW";
   if (open_file(fresh, kWrite | kCreate | kTruncate, file_) != Error::none ||
       write_at(file_, 0, text.data(), text.size()) != Error::none ||
-      replace_file(fresh, path()) != Error::none) {
+      replace_file(fresh, log_path()) != Error::none) {
     file_ = {};
   }
   end_ = std::ssize(text);

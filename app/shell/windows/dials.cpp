@@ -18,10 +18,10 @@ enum Kind { kRead = 0, kOutput = 4, kThroughput = 5, kPaint = 6, kPublishing = 8
 enum Value { kDone, kBuffered, kTotal };
 constexpr int kReducesRoam = 3;
 
-struct Wording {
+struct DialWording {
   const char *position, *title, *label;
 };
-constexpr Wording kWordings[] = {
+constexpr DialWording kWordings[] = {
     {"ReadDial", "Read Dial", "Reading from:"},
     {"HalftoneDial", "Halftone Dial", "Precision Screening:"},
     {"TrappingDial", "Trapping Dial", "Trapping:"},

@@ -13,8 +13,8 @@
 namespace rip {
 namespace {
 
-struct Row {
-  bool operator==(const Row&) const = default;
+struct ChannelRow {
+  bool operator==(const ChannelRow&) const = default;
   std::string cell(int column) const {
     const std::string cells[] = {name, translated(channel_class), page_setup,
                                  translated(enabled ? "On" : "Off"), translated(state)};
@@ -34,19 +34,19 @@ const char* state_of(const InputChannel& channel) {
   return channel.block.job_waiting ? "Waiting" : "Idle";
 }
 
-std::vector<Row> all_rows() {
+std::vector<ChannelRow> all_rows() {
   std::vector<InputChannel*> channels = VisibleInputChannels();
   for (InputChannel* channel : InputChannels()) {
     if (!std::ranges::count(channels, channel)) channels.push_back(channel);
   }
-  std::vector<Row> rows;
+  std::vector<ChannelRow> rows;
   for (const InputChannel* channel : channels) {
     const InputChannelSettings& settings = channel->settings;
     rows.push_back({settings.name.text(), settings.channel_class.text(), settings.page_setup.text(),
                     settings.enable, state_of(*channel),
                     channel->deleted + 2 * channel->reserved()});
   }
-  std::ranges::stable_sort(rows, {}, &Row::rank);
+  std::ranges::stable_sort(rows, {}, &ChannelRow::rank);
   return rows;
 }
 
@@ -72,12 +72,12 @@ class InputController : public ShellWindow {
 
  private:
   // None while a protected one is among them.
-  std::vector<Row> selected();
+  std::vector<ChannelRow> selected();
   void act(std::string_view button, std::function<void()> command);
   void for_selected(const std::function<void(InputChannel&)>& change);
   void edit(bool as_copy);
 
-  std::vector<Row> rows_;
+  std::vector<ChannelRow> rows_;
   bool shows_protected_ = false, has_protected_ = false;
 };
 
@@ -111,8 +111,9 @@ InputController::InputController() : ShellWindow("input_controller", {290, 470})
     act(on ? "on" : "off", [this, on] {
       for_selected([on](InputChannel& channel) { SetChannelEnabled(channel, on); });
     });
-    enable_when(on ? "on" : "off",
-                [this, on] { return std::ranges::count(selected(), !on, &Row::enabled) > 0; });
+    enable_when(on ? "on" : "off", [this, on] {
+      return std::ranges::count(selected(), !on, &ChannelRow::enabled) > 0;
+    });
   }
   on_close = [] {
     ToggleInputController();
@@ -121,15 +122,15 @@ InputController::InputController() : ShellWindow("input_controller", {290, 470})
 }
 
 void InputController::read_channels() {
-  std::vector<Row> rows = all_rows();
+  std::vector<ChannelRow> rows = all_rows();
   has_protected_ = !rows.empty() && rows.back().rank > 0;
-  if (!shows_protected_) std::erase_if(rows, [](const Row& row) { return row.rank > 0; });
+  if (!shows_protected_) std::erase_if(rows, [](const ChannelRow& row) { return row.rank > 0; });
   if (std::exchange(rows_, rows) != rows) FxControlListChanged((*this)["list"]);
   refresh();
 }
 
-std::vector<Row> InputController::selected() {
-  std::vector<Row> rows;
+std::vector<ChannelRow> InputController::selected() {
+  std::vector<ChannelRow> rows;
   for (int row : FxListSelection((*this)["list"])) {
     if (size_t(row) >= rows_.size() || rows_[size_t(row)].rank > 0) return {};
     rows.push_back(rows_[size_t(row)]);
@@ -145,13 +146,13 @@ void InputController::act(std::string_view button, std::function<void()> command
 }
 
 void InputController::for_selected(const std::function<void(InputChannel&)>& change) {
-  for (const Row& row : selected()) {
+  for (const ChannelRow& row : selected()) {
     if (InputChannel* channel = FindVisibleInputChannel(row.name)) change(*channel);
   }
 }
 
 void InputController::edit(bool as_copy) {
-  const std::vector<Row> rows = selected();
+  const std::vector<ChannelRow> rows = selected();
   const InputChannel* channel = rows.size() == 1 ? FindVisibleInputChannel(rows[0].name) : nullptr;
   if (!channel) return;
   InputChannelSettings settings = channel->settings;

@@ -15,8 +15,8 @@ namespace {
 constexpr UnitKind kMinutes = {"StandardTimes", "minutes"};
 constexpr double kLargestMargin = 99999;
 
-struct Row {
-  bool operator==(const Row&) const = default;
+struct FlatRow {
+  bool operator==(const FlatRow&) const = default;
   int32_t flat;
   std::string file;  // of a page; empty in a flat's own row
   Names cells;
@@ -26,8 +26,8 @@ std::string whole(float number) {
   return FwFormat(FormatMode::plain, "%.0f", double{number});
 }
 
-std::vector<Row> rows_of(const MediaSaving& saving) {
-  std::vector<Row> rows;
+std::vector<FlatRow> rows_of(const MediaSaving& saving) {
+  std::vector<FlatRow> rows;
   for (const OpenFlat& flat : saving.flats()) {
     rows.push_back(
         {flat.number,
@@ -50,17 +50,17 @@ class MediaSavingWindow : public ShellWindow {
 
  private:
   // None unless all that are selected are pages, or all are flats.
-  std::vector<Row> selected(bool pages);
+  std::vector<FlatRow> selected(bool pages);
   void bind_list();
   void bind_settings();
   void store(bool with_numbers);
 
   MediaSaving& saving_;
   MediaSavingSettings edited_;
-  std::vector<Row> rows_;
+  std::vector<FlatRow> rows_;
 };
 
-MediaSavingWindow* window = nullptr;
+MediaSavingWindow* saving_window = nullptr;
 
 MediaSavingWindow::MediaSavingWindow(MediaSaving& saving)
     : ShellWindow("media_saving", {660, 300}), saving_(saving), edited_(saving.settings()) {
@@ -73,13 +73,13 @@ MediaSavingWindow::MediaSavingWindow(MediaSaving& saving)
 }
 
 void MediaSavingWindow::read_flats() {
-  const std::vector<Row> rows = rows_of(saving_);
+  const std::vector<FlatRow> rows = rows_of(saving_);
   if (std::exchange(rows_, rows) != rows) FxControlListChanged((*this)["list"]);
   refresh();
 }
 
-std::vector<Row> MediaSavingWindow::selected(bool pages) {
-  std::vector<Row> rows;
+std::vector<FlatRow> MediaSavingWindow::selected(bool pages) {
+  std::vector<FlatRow> rows;
   for (int row : FxListSelection((*this)["list"])) {
     if (size_t(row) >= rows_.size() || rows_[size_t(row)].file.empty() == pages) return {};
     rows.push_back(rows_[size_t(row)]);
@@ -93,23 +93,23 @@ void MediaSavingWindow::bind_list() {
       .cell = [this](int row, int column) { return rows_[size_t(row)].cells[size_t(column)]; },
       .identity =
           [this](int index) {
-            const Row& row = rows_[size_t(index)];
+            const FlatRow& row = rows_[size_t(index)];
             return row.file.empty() ? row.flat : int64_t(std::hash<std::string>()(row.file));
           }};
   enable_when("roam", [this] { return selected(true).size() == 1 && !ViewsHoldUpOutput(); });
   enable_when("delete", [this] { return !selected(true).empty() && !IsRoamViewOpen(); });
   enable_when("print", [this] { return !selected(false).empty() && !IsRoamViewOpen(); });
   on_press("roam", [this] {
-    for (const Row& page : selected(true)) StartRoam(saving_.folder(), {page.file});
+    for (const FlatRow& page : selected(true)) StartRoam(saving_.folder(), {page.file});
   });
   on_press("delete", [this] {
     Names files;
-    for (const Row& page : selected(true)) files.push_back(page.file);
+    for (const FlatRow& page : selected(true)) files.push_back(page.file);
     saving_.delete_pages(files);
     read_flats();
   });
   on_press("print", [this] {
-    for (const Row& flat : selected(false)) saving_.OutputFlat(flat.flat);
+    for (const FlatRow& flat : selected(false)) saving_.OutputFlat(flat.flat);
     read_flats();
   });
 }
@@ -153,10 +153,10 @@ void MediaSavingWindow::store(bool with_numbers) {
 
 void ShowMediaSavingWindow() {
   if (!GetMediaSaving()) return;
-  if (!window) window = new MediaSavingWindow(*GetMediaSaving());
-  window->read_flats();
-  window->show(IsMediaSavingWindowOpen());
-  if (window->is_shown()) OfferUnprocessedPages();
+  if (!saving_window) saving_window = new MediaSavingWindow(*GetMediaSaving());
+  saving_window->read_flats();
+  saving_window->show(IsMediaSavingWindowOpen());
+  if (saving_window->is_shown()) OfferUnprocessedPages();
 }
 
 void ToggleMediaSavingWindow() {
@@ -173,7 +173,7 @@ bool IsMediaSavingWindowOpen() {
 }
 
 void UpdateMediaSavingWindow() {
-  if (window && window->is_shown() && GetMediaSaving()) window->read_flats();
+  if (saving_window && saving_window->is_shown() && GetMediaSaving()) saving_window->read_flats();
 }
 
 }  // namespace rip

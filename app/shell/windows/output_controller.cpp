@@ -73,7 +73,7 @@ class OutputController : public ShellWindow {
   void remove();
 };
 
-OutputController* controller = nullptr;
+OutputController* throughput_window = nullptr;
 
 OutputController::OutputController() : ShellWindow("output_controller", {640, 32, 620, 400}) {
   for (QueueIndex queue : kQueues) bind_list(queue);
@@ -200,8 +200,8 @@ void OutputController::remove() {
 }  // namespace
 
 void ShowThroughputWindow() {
-  if (!controller) controller = new OutputController;
-  controller->show(IsThroughputWindowOpen());
+  if (!throughput_window) throughput_window = new OutputController;
+  throughput_window->show(IsThroughputWindowOpen());
 }
 
 void ToggleThroughputWindow() {
@@ -217,15 +217,15 @@ bool IsThroughputWindowOpen() {
 
 void UpdateThroughputWindow() {
   ShowThroughputWindow();
-  for (const char* list : kLists) FxControlListChanged((*controller)[list]);
-  controller->refresh();
+  for (const char* list : kLists) FxControlListChanged((*throughput_window)[list]);
+  throughput_window->refresh();
 }
 
 void TickThroughputWindow() {
-  if (!controller || !controller->is_shown()) return;
-  controller->blink = !controller->blink;
-  controller->disk_free = free_above_limit();
-  controller->refresh();
+  if (!throughput_window || !throughput_window->is_shown()) return;
+  throughput_window->blink = !throughput_window->blink;
+  throughput_window->disk_free = free_above_limit();
+  throughput_window->refresh();
 }
 
 void NoteOutputStatus() {
@@ -235,14 +235,14 @@ void NoteOutputStatus() {
     std::erase_if(messages, [&](const auto& old) { return old.first == kind; });
     if (message.second.empty()) continue;
     messages.push_back(message);
-    if (controller) controller->blink = false;
+    if (throughput_window) throughput_window->blink = false;
   }
 }
 
 void ShowReportProgress(const ProgressSlot* report) {
-  if (!controller) return;
-  controller->report = report ? std::optional(*report) : std::nullopt;
-  controller->refresh();
+  if (!throughput_window) return;
+  throughput_window->report = report ? std::optional(*report) : std::nullopt;
+  throughput_window->refresh();
 }
 
 }  // namespace rip

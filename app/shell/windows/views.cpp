@@ -25,26 +25,26 @@
 namespace rip {
 namespace {
 
-constexpr int32_t kReductionPeriod = 200, kSlice = 20, kLongestSleep = 20;
+constexpr int32_t kReductionPeriod = 200, kSlice = 20, kLongestWait = 20;
 
-struct Wording {
+struct ViewWording {
   const char *status, *title, *reduced_title, *options_title, *activity;
   const char *menu, *reduce, *close;
   const char *reduced_menu, *close_reduced;
 };
-constexpr Wording kRoam = {"ROAMING...",      "Roam ",
-                           "Reduced Roam ",   "Roam Options",
-                           "Reduced Roam",    "R,,Roam",
-                           "d,,Reduced Roam", "C,C-W,Close Roam",
-                           "R,,Reduced Roam", "l,C-W,Close Reduced Roam"};
-constexpr Wording kPreview = {"PREVIEWING",         "Preview ",
-                              "Reduced Preview ",   "Preview Options",
-                              "Reduced Preview",    "r,,Preview",
-                              "d,,Reduced Preview", "C,C-W,Close Preview",
-                              "r,,Reduced Preview", "l,C-W,Close Reduced Preview"};
+constexpr ViewWording kRoam = {"ROAMING...",      "Roam ",
+                               "Reduced Roam ",   "Roam Options",
+                               "Reduced Roam",    "R,,Roam",
+                               "d,,Reduced Roam", "C,C-W,Close Roam",
+                               "R,,Reduced Roam", "l,C-W,Close Reduced Roam"};
+constexpr ViewWording kPreview = {"PREVIEWING",         "Preview ",
+                                  "Reduced Preview ",   "Preview Options",
+                                  "Reduced Preview",    "r,,Preview",
+                                  "d,,Reduced Preview", "C,C-W,Close Preview",
+                                  "r,,Reduced Preview", "l,C-W,Close Reduced Preview"};
 
 struct Views {
-  const Wording& words;
+  const ViewWording& words;
   std::string folder;
   std::vector<std::string> files;
   std::unique_ptr<ViewWindow> full = {}, reduced = {};
@@ -142,7 +142,7 @@ void StartReducedView() {
     if (!views->full->is_shown()) ShowFullView();
     views->full->centre_on(x, y);
   };
-  const Wording& words = views->words;
+  const ViewWording& words = views->words;
   FcMenuElement& menu =
       add_view_menu(window, words.reduced_menu, words.menu, ShowFullView, words.close_reduced);
   views->reduced_options_item = menu.children[1].get();
@@ -188,7 +188,7 @@ void SetViewSeparations() {
   }
 }
 
-void open_views(const Wording& words, const std::string& folder, const Names& files) {
+void open_views(const ViewWording& words, const std::string& folder, const Names& files) {
   if (views || files.empty()) return;
   auto pages = open_pages(folder, files, size_t(GetPrinterBufferKb()) * 1024);
   if (!pages) return;
@@ -216,7 +216,7 @@ bool WaitForPreview() {
   preview_waits = true;
   if (must_wait()) gui_monitor_puts("Preview Pending - Waiting for Output or Roam to complete.\n");
   ShellChanged(ShellChange::queues);
-  while (must_wait() && !InterruptRequested()) WaitWithoutPolling(kLongestSleep);
+  while (must_wait() && !InterruptRequested()) WaitWithoutPolling(kLongestWait);
   preview_waits = false;
   return !must_wait();
 }
@@ -247,7 +247,7 @@ void PreviewPage(const std::string& file) {
     open_views(kPreview, PageBufferFolder(), {file});
   }
   while (IsPreviewViewOpen()) {
-    WaitWithoutPolling(kLongestSleep);
+    WaitWithoutPolling(kLongestWait);
     if (InterruptRequested()) CloseViews();
   }
   LetOutputGoOn();

@@ -22,8 +22,8 @@ constexpr int kMostStems = 96;
 // clang-format off
 enum Operator {
   hstem = 1, vstem = 3, vmoveto, rlineto, hlineto, vlineto, rrcurveto, callsubr = 10, return_,
-  escape, endchar = 14, blend = 16, hstemhm = 18, hintmask, cntrmask, rmoveto, hmoveto, vstemhm,
-  rcurveline, rlinecurve, vvcurveto, hhcurveto, shortint, callgsubr, vhcurveto, hvcurveto,
+  escape_code, endchar = 14, blend = 16, hstemhm = 18, hintmask, cntrmask, rmoveto, hmoveto,
+  vstemhm, rcurveline, rlinecurve, vvcurveto, hhcurveto, shortint, callgsubr, vhcurveto, hvcurveto,
   hflex = 34, flex, hflex1, flex1,  // behind the escape
 };
 // clang-format on
@@ -141,7 +141,7 @@ bool type2_context::obey(int code, CharstringReader& reader, int depth) {
   if (code == callgsubr) return call(global_subroutines_, depth);
   if (code == blend) return stack_.blend();
   bool done;
-  if (code == escape) {
+  if (code == escape_code) {
     if (reader.at_end()) return false;
     code = reader.byte();
     if (Type2Stack::computes(code)) return stack_.compute(code);

@@ -46,7 +46,7 @@ void remove_glyphs(int32_t fid, int32_t first, int32_t last) {
   if (font && font->remove(first, last)) cache_forget_cids(fid, first, last);
 }
 
-bool forget_restored(int level) {
+bool forget_bitmap_fonts(int level) {
   fonts.drop([level](BitmapFont& font) {
     if (!mm_vm_is_newer(level / 2, font.defined)) return false;
     font.remove(INT32_MIN, INT32_MAX);
@@ -117,7 +117,7 @@ const bitmap_glyph* bitmap_cid_glyph_source(int32_t fid, int32_t cid) {
 
 void bitmap_glyphs_init() {
   fonts.forget();
-  register_restore_hook(forget_restored);
+  register_restore_hook(forget_bitmap_fonts);
 }
 
 namespace op {

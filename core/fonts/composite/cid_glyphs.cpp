@@ -140,7 +140,7 @@ cid_data_record* cid_data_select(const ps_object& font, int key) {
   return opened ? kept_data.add(std::move(made)) : nullptr;
 }
 
-bool forget_restored(int level) {
+bool forget_cid_data(int level) {
   kept_data.drop([level](cid_data_record& data) {
     if (data.save_level <= level) return false;
     data.save_level = level;
@@ -253,7 +253,7 @@ bool cid_data_purge(size_t kept) {
 
 void cid_data_init() {
   kept_data.forget();
-  register_restore_hook(forget_restored);
+  register_restore_hook(forget_cid_data);
 }
 
 }  // namespace rip

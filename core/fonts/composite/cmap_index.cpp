@@ -105,7 +105,7 @@ Place first_interval_with(const Index& index, const cmap_code& code) {
   return first;
 }
 
-bool forget_restored(int level) {
+bool forget_indexes(int level) {
   indexes.drop(
       [level](const Index& index) { return mm_vm_is_newer(level / 2, index.mappings.array); });
   return true;
@@ -135,7 +135,7 @@ bool cmap_indexes_purge(size_t kept) {
 
 void cmap_indexes_init() {
   indexes.forget();
-  register_restore_hook(forget_restored);
+  register_restore_hook(forget_indexes);
 }
 
 }  // namespace rip

@@ -5,7 +5,7 @@
 namespace rip {
 namespace {
 
-constexpr int kDeepest = 16;  // composites within composites
+constexpr int kDeepestComposite = 16;  // composites within composites
 
 enum PointFlag : uint8_t {
   kOnCurve = 0x01,
@@ -110,7 +110,7 @@ std::optional<uint16_t> lender_of_metrics(ByteSpan description) {
 TtError tt_glyph_metrics_lookup(const TtFont& font, tt_font_record& record, uint16_t glyph,
                                 TtGlyphMetrics& metrics) {
   std::optional<uint16_t> next = glyph;
-  for (int depth = 0; next && depth <= kDeepest; ++depth) {
+  for (int depth = 0; next && depth <= kDeepestComposite; ++depth) {
     Fragment description;
     TtSideMetrics side;
     if (TtError error = font.glyph_data(record, *next, description, side); failed(error))
@@ -142,7 +142,7 @@ TtError TtGlyphLoader::load(uint16_t glyph, TtZone& outline) {
 }
 
 TtError TtGlyphLoader::load_part(uint16_t glyph, const TtShape& shape, int depth) {
-  if (depth > kDeepest) return TtError::too_many_contours;
+  if (depth > kDeepestComposite) return TtError::too_many_contours;
   Part part = {point_count_, contour_count_, shape};
   Fragment description;
   if (TtError error = font_.glyph_data(record_, glyph, description, part.metrics); failed(error)) {

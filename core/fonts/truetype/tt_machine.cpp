@@ -27,7 +27,7 @@ enum Opcode : uint8_t {
 };
 // clang-format on
 
-constexpr int kDeepest = 64;  // calls within calls
+constexpr int kDeepestCall = 64;  // calls within calls
 
 TtVector direction(TtVector line, bool across) {
   TtVector unit = tt_unit_vector(line);
@@ -58,7 +58,7 @@ bool TtMachine::run(TtProgram kind, ByteSpan program) {
 // ---------------------------------------------------------------- the flow of control
 
 void TtMachine::execute(ByteSpan program) {
-  if (nesting_ == kDeepest) return fail();
+  if (nesting_ == kDeepestCall) return fail();
   ++nesting_;
   Code code = {program.data(), program.data(), program.data() + program.size()};
   while (code.next < code.end && --memory_.budget >= 0) step(*code.next++, code);

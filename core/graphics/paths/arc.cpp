@@ -19,7 +19,7 @@ namespace {
 
 constexpr double kPi = std::numbers::pi;
 constexpr double kQuarter = kPi / 2;
-constexpr double kNear = 1e-5;
+constexpr double kNearAngle = 1e-5;
 // Further turns paint the same circle again; a path of them would grow without end.
 constexpr double kMostTurns = 16;
 
@@ -98,24 +98,24 @@ bool path_append_arc(const arc_shape& given, ArcStart start, path_record& path) 
 
   ArcPath out(arc, path);
   if (!out.begin(start)) return false;
-  if (remaining < kNear || arc.radius == 0) return true;
+  if (remaining < kNearAngle || arc.radius == 0) return true;
 
   // The first axis met on the way.
   double angle = arc.start;
   double axis = std::trunc(angle / kQuarter) * kQuarter;
-  if (sign * (angle - axis) > kNear) axis += sign * kQuarter;
+  if (sign * (angle - axis) > kNearAngle) axis += sign * kQuarter;
   double step = std::fabs(axis - angle);
   if (step < remaining) {
     remaining -= step;
     angle = axis;
-    if (step > kNear && !out.piece(sign * step, angle)) return false;
+    if (step > kNearAngle && !out.piece(sign * step, angle)) return false;
     ps_point radius{arc.radius * std::cos(angle), arc.radius * std::sin(angle)};
-    for (; remaining + kNear >= kQuarter; remaining -= kQuarter) {
+    for (; remaining + kNearAngle >= kQuarter; remaining -= kQuarter) {
       if (!out.quarter(radius, sign)) return false;
       angle += sign * kQuarter;
     }
   }
-  return remaining <= kNear || out.piece(sign * remaining, angle + sign * remaining);
+  return remaining <= kNearAngle || out.piece(sign * remaining, angle + sign * remaining);
 }
 
 arc_shape arc_in_degrees(std::span<const double, 5> v, bool clockwise) {
@@ -157,7 +157,7 @@ bool round_corner(const Corner& corner, ps_point (&tangents)[2], path_record& pa
   ps_point u = unit({from.x - p1.x, from.y - p1.y});
   ps_point v = unit({p2.x - p1.x, p2.y - p1.y});
   double cross = v.x * u.y - v.y * u.x;
-  if (!(std::fabs(cross) >= kNear)) {
+  if (!(std::fabs(cross) >= kNearAngle)) {
     tangents[0] = tangents[1] = p1;
     return path_lineto(Coordinates::absolute, p1, path);
   }
@@ -169,7 +169,7 @@ bool round_corner(const Corner& corner, ps_point (&tangents)[2], path_record& pa
   ps_point t2{centre.x + s * r * v.y, centre.y - s * r * v.x};
   tangents[0] = t1;
   tangents[1] = t2;
-  bool here = std::fabs(t1.x - from.x) < kNear && std::fabs(t1.y - from.y) < kNear;
+  bool here = std::fabs(t1.x - from.x) < kNearAngle && std::fabs(t1.y - from.y) < kNearAngle;
   if (vm->user.AdobeArct) {
     if (!here && !path_lineto(Coordinates::absolute, t1, path)) return false;
     double g = 4 * k / (3 * (k + 1));

@@ -2,18 +2,12 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/strokes/dash.h"
 #include "core/graphics/strokes/stroke_shapes.h"
+#include "core/graphics/strokes/vectors.h"
 #include "core/interp/parameters/system_params.h"
 
 namespace rip {
 
 namespace {
-
-ps_point plus(ps_point p, ps_point v) {
-  return {p.x + v.x, p.y + v.y};
-}
-ps_point minus(ps_point p, ps_point v) {
-  return {p.x - v.x, p.y - v.y};
-}
 
 class PieceStroker {
  public:

@@ -10,19 +10,13 @@
 #include "core/graphics/paths/edge_builder.h"
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/strokes/stroke_pen.h"
+#include "core/graphics/strokes/vectors.h"
 #include "core/interp/errors.h"
 #include "memory/growing_array.h"
 
 namespace rip {
 
 namespace {
-
-ps_point plus(ps_point p, ps_point v) {
-  return {p.x + v.x, p.y + v.y};
-}
-ps_point minus(ps_point p, ps_point v) {
-  return {p.x - v.x, p.y - v.y};
-}
 
 // One side of the line as part of a path. The side that the outline comes back on grows at its
 // front.

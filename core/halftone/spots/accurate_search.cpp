@@ -17,7 +17,7 @@
 namespace rip {
 namespace {
 
-constexpr double kSmall = 1e-5;
+constexpr double kSameAngle = 1e-5;
 constexpr size_t kMostCandidates = 1 << 16;
 
 using Candidates = std::vector<found_screen>;
@@ -37,8 +37,9 @@ int32_t screen_angle_set_class() {
   std::ranges::sort(set);
   if (set[0] == 15 && set[1] == 45 && set[2] == 75) return 1;
   if (set[0] == 0 && set[1] == 30 && set[2] == 60) return 2;
-  return std::abs(set[1] - set[0] - 30) < kSmall && std::abs(set[2] - set[1] - 30) < kSmall ? 0
-                                                                                            : -1;
+  return std::abs(set[1] - set[0] - 30) < kSameAngle && std::abs(set[2] - set[1] - 30) < kSameAngle
+             ? 0
+             : -1;
 }
 
 // Polls may run anything, so it keeps what it was started with.
@@ -105,7 +106,7 @@ class Search {
 template <typename Visit>
 bool Search::scan_deviations(double frequency, double angle, int32_t multiplier, Visit&& visit) {
   double band = settings_.deviation * frequency;
-  if (band <= kSmall) return true;
+  if (band <= kSameAngle) return true;
   for (int axis = 0; axis < (resolution_.x == resolution_.y ? 1 : 2); ++axis) {
     double twice = 2 * (axis ? resolution_.y : resolution_.x);
     for (double step : {1.0, -1.0}) {
@@ -249,8 +250,8 @@ std::optional<found_screen> Search::in_standard_set(double angle, ZeroAdjust zer
   if (!set) return settings_.within_tolerance ? std::nullopt : std::optional(nearest_cell(angle));
   double ruling = set->first.achieved_frequency;
   if (zero == ZeroAdjust::from_set) return at_ruling(ruling, angle);
-  if (std::abs(angle - first_angle) < kSmall) return set->first;
-  if (std::abs(angle - second_angle) < kSmall) return set->second;
+  if (std::abs(angle - first_angle) < kSameAngle) return set->first;
+  if (std::abs(angle - second_angle) < kSameAngle) return set->second;
   return tolerated(screen_cell_search(ruling, angle, false), ruling);
 }
 
@@ -306,7 +307,7 @@ found_screen measure_screen(device_resolution resolution, double frequency, doub
   }
   auto ruling = [&](double pixels_an_inch, int32_t cosine, int32_t sine) {
     double length = cosine * cos_degrees(angle) + sine * sin_degrees(angle);
-    return length < kSmall ? pixels_an_inch : multiplier * pixels_an_inch / length;
+    return length < kSameAngle ? pixels_an_inch : multiplier * pixels_an_inch / length;
   };
   double achieved = root_mean_square(ruling(resolution.x, cell.cx, cell.sx),
                                      ruling(resolution.y, cell.cy, cell.sy));

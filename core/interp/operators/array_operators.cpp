@@ -8,7 +8,7 @@
 namespace rip {
 namespace {
 
-constexpr int kMaxLength = 65535;
+constexpr int kLongestArray = 65535;
 
 }  // namespace
 
@@ -19,7 +19,7 @@ bool array() {
   ps_object& top = operand(0);
   if (!top.is(PsType::integer)) return raise_error(PsError::typecheck);
   if (top.integer < 0) return raise_error(PsError::rangecheck);
-  if (top.integer > kMaxLength) return raise_error(PsError::limitcheck);
+  if (top.integer > kLongestArray) return raise_error(PsError::limitcheck);
   return make_array(static_cast<size_t>(top.integer), top);
 }
 
@@ -30,7 +30,7 @@ bool leftbracket() {
 bool rightbracket() {
   int count = operands_above_mark();
   if (count < 0) return raise_error(PsError::unmatchedmark);
-  if (count > kMaxLength) return raise_error(PsError::limitcheck);
+  if (count > kLongestArray) return raise_error(PsError::limitcheck);
   ps_object result;
   if (!array_of(operand_stack.next - count, count, ps_tag(PsType::array, kUnlimited), result))
     return false;
@@ -44,7 +44,7 @@ bool packedarray() {
   if (!operand(0).is(PsType::integer)) return raise_error(PsError::typecheck);
   int count = operand(0).integer;
   if (count < 0) return raise_error(PsError::rangecheck);
-  if (count > kMaxLength) return raise_error(PsError::limitcheck);
+  if (count > kLongestArray) return raise_error(PsError::limitcheck);
   if (count > operand_count() - 1) return raise_error(PsError::stackunderflow);
   ps_object result;
   if (!array_of(&operand(count), count, ps_tag(PsType::packed_array, kReadOnly), result))

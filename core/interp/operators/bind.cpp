@@ -14,7 +14,7 @@ namespace rip {
 namespace {
 
 // Procedures of a program's text are never nested deeper than this.
-constexpr int kDeepest = 1000;
+constexpr int kDeepestBind = 1000;
 
 // Null when the name denotes anything else than an operator, whatever lies below that.
 const ps_object* operator_of(const ps_object& name) {
@@ -101,7 +101,7 @@ bool Binder::bind_elements(const ps_object& procedure, int depth) {
 bool Binder::bind(ps_object& procedure, int depth) {
   if (procedure.length == 0) return true;
   uint8_t access = procedure.access();
-  if (access < (procedure.is(PsType::array) ? kUnlimited : kReadOnly) || depth > kDeepest ||
+  if (access < (procedure.is(PsType::array) ? kUnlimited : kReadOnly) || depth > kDeepestBind ||
       was_bound(procedure)) {
     sign_procedure(procedure);
     return true;

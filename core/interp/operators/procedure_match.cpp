@@ -11,7 +11,7 @@ namespace rip {
 
 namespace {
 
-constexpr int kDeepest = 16;
+constexpr int kDeepestMatch = 16;
 constexpr int kMostVariables = 3;
 
 const ps_object* defined_for_job(const ps_object& name) {
@@ -27,7 +27,7 @@ class Matcher {
       : definitions_(definitions), captured_(captured) {}
 
   bool match(ps_object job, ps_object known, int depth) {
-    for (; depth <= kDeepest; ++depth) {
+    for (; depth <= kDeepestMatch; ++depth) {
       if (job.is_number()) {
         return known.is_number() && std::abs(number_value(job) - number_value(known)) < 1e-5;
       }

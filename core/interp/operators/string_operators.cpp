@@ -12,7 +12,7 @@
 namespace rip {
 namespace {
 
-constexpr int kMaxLength = 65535;
+constexpr int kLongestString = 65535;
 
 bool check_length_operand() {
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
@@ -51,7 +51,7 @@ namespace op {
 bool string() {
   if (!check_length_operand()) return false;
   ps_object& top = operand(0);
-  if (top.integer > kMaxLength) return raise_error(PsError::limitcheck);
+  if (top.integer > kLongestString) return raise_error(PsError::limitcheck);
   return make_string(static_cast<size_t>(top.integer), top);
 }
 

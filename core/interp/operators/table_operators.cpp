@@ -26,7 +26,7 @@ bool element(const ps_object& table, int i, double& value) {
   return true;
 }
 
-bool leave(double result) {
+bool leave_value(double result) {
   pop_operands(1);
   operand(0) = ps_real(result);
   return true;
@@ -44,16 +44,16 @@ bool abcop() {
   if (table.length < 4 || table.length % 2) return raise_error(PsError::rangecheck);
   double x0 = 0, y0 = 0;
   if (!element(table, 0, x0) || !element(table, 1, y0)) return false;
-  if (x < x0) return leave(y0);
+  if (x < x0) return leave_value(y0);
   for (int i = 2; i < table.length; i += 2) {
     double x1 = 0, y1 = 0;
     if (!element(table, i, x1) || !element(table, i + 1, y1)) return false;
     if (x1 < x0) return raise_error(PsError::rangecheck);
-    if (x <= x1) return leave(x1 == x0 ? y1 : y0 + (y1 - y0) * (x - x0) / (x1 - x0));
+    if (x <= x1) return leave_value(x1 == x0 ? y1 : y0 + (y1 - y0) * (x - x0) / (x1 - x0));
     x0 = x1;
     y0 = y1;
   }
-  return leave(y0);
+  return leave_value(y0);
 }
 
 // The table holds samples from 0 to 1 at equal distances.
@@ -65,9 +65,9 @@ bool interpop() {
   int i = static_cast<int>(position);
   double low = 0, high = 0;
   if (!element(table, i, low)) return false;
-  if (i == table.length - 1) return leave(low);
+  if (i == table.length - 1) return leave_value(low);
   if (!element(table, i + 1, high)) return false;
-  return leave(low + (high - low) * (position - i));
+  return leave_value(low + (high - low) * (position - i));
 }
 
 }  // namespace op

@@ -40,7 +40,7 @@ bool read_integer(file_record* file, size_t size, bool big_endian, TokenGroup gr
   return push_integer(static_cast<int8_t>(bytes[0]));
 }
 
-bool read_real(file_record* file, bool big_endian, TokenGroup group) {
+bool read_binary_real(file_record* file, bool big_endian, TokenGroup group) {
   uint8_t bytes[4];
   if (!read_bytes(file, bytes, 4)) return raise_token_error(file, group);
   ps_object real;
@@ -188,11 +188,11 @@ bool read_binary_token(int first, file_record* file, bool& sequence) {
     case 137:
       return read_fixed(file);
     case 138:
-      return read_real(file, true, kBigEndianToken);
+      return read_binary_real(file, true, kBigEndianToken);
     case 139:
-      return read_real(file, false, kLittleEndianToken);
+      return read_binary_real(file, false, kLittleEndianToken);
     case 140:
-      return read_real(file, false, kByteToken);
+      return read_binary_real(file, false, kByteToken);
     case 141:
       return read_boolean(file);
     case 142:

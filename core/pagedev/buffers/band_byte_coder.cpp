@@ -20,10 +20,10 @@ namespace rip {
 
 namespace {
 
-constexpr uint8_t kEnd = 0xFF, kPadding = 0xA3;
+constexpr uint8_t kEndByte = 0xFF, kPadding = 0xA3;
 constexpr size_t kLongestRun = 0xFFFF, kLongestShortRun = 40;
-constexpr size_t kLongestLiteral = 47;
-constexpr size_t kLongestCode = 1 + kLongestLiteral + (kLongestLiteral + 7) / 8;
+constexpr size_t kLiteralBytes = 47;
+constexpr size_t kLongestCode = 1 + kLiteralBytes + (kLiteralBytes + 7) / 8;
 
 static_assert(std::endian::native == std::endian::little,
               "masks of bytes and counts are taken from words");
@@ -173,7 +173,7 @@ class Encoder {
       if (!room_for(kLongestCode)) return std::nullopt;
       Window window = stretch.window(at);
       // The last byte is kept for the end, which needs no mask of zeros.
-      size_t longest = std::min(kLongestLiteral, band_.size() - at - 1);
+      size_t longest = std::min(kLiteralBytes, band_.size() - at - 1);
       auto first_run = static_cast<size_t>(std::countr_zero(window.run_starts()));
       size_t literal = std::min(longest, first_run);
       if (literal) put_literal(window, literal);
@@ -195,7 +195,7 @@ class Encoder {
     uint8_t* to = &out_[length_];
     if (count - count_bits(present) <= (count + 7) / 8) {
       *to = static_cast<uint8_t>(0xC8 + count);
-      std::memcpy(to + 1, window.bytes, kLongestLiteral + 1);  // a fixed size is quicker
+      std::memcpy(to + 1, window.bytes, kLiteralBytes + 1);  // a fixed size is quicker
       length_ += 1 + count;
       return;
     }
@@ -238,7 +238,7 @@ class Encoder {
     if (out_.size() - length_ < (left ? left + 1 : 0) + 2) return std::nullopt;
     if (left) put(static_cast<uint8_t>(0xC8 + left));
     for (; at < band_.size(); ++at) put(band_[at]);
-    put(kEnd);
+    put(kEndByte);
     if (length_ % 2) put(kPadding);
     return length_;
   }
@@ -263,7 +263,7 @@ class Decoder {
     for (;;) {
       if (in_.empty()) return false;
       uint8_t code = take();
-      if (code == kEnd) return out_.empty();
+      if (code == kEndByte) return out_.empty();
       if (!decode(code)) return false;
     }
   }

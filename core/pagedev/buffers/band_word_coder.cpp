@@ -10,8 +10,8 @@ namespace rip {
 
 namespace {
 
-constexpr uint32_t kEnd = 0x8000, kRepeat = 32766;
-constexpr size_t kLongestLiteral = 32760, kLongestRepeat = 32761;
+constexpr uint32_t kEndWord = 0x8000, kRepeat = 32766;
+constexpr size_t kLiteralWords = 32760, kLongestRepeat = 32761;
 
 class WordEncoder {
  public:
@@ -25,7 +25,7 @@ class WordEncoder {
     while (at < words_) {
       size_t repeat = repeat_at(at);
       if (repeat < 3) {
-        if (++at - literal < kLongestLiteral) continue;
+        if (++at - literal < kLiteralWords) continue;
         repeat = 0;
       }
       if (!put_literal(literal, at)) return std::nullopt;
@@ -33,7 +33,7 @@ class WordEncoder {
       literal = at += repeat;
     }
     if (!put_literal(literal, at)) return std::nullopt;
-    put(kEnd);
+    put(kEndWord);
     return length_;
   }
 
@@ -91,8 +91,8 @@ bool decode_band_words(std::span<const uint8_t> coded, std::span<uint8_t> band) 
   };
   while (left()) {
     uint32_t control = take();
-    if (control == kEnd) return out == band.size();
-    bool literal = control < kEnd;
+    if (control == kEndWord) return out == band.size();
+    bool literal = control < kEndWord;
     size_t words = literal ? control + 1 : control - kRepeat;
     if (2 * words > band.size() - out || left() < (literal ? words : 1)) return false;
     if (literal) {

@@ -13,7 +13,6 @@ OutputSettings controller_settings;
 
 namespace {
 
-OutputSettings& settings = controller_settings;
 int32_t next_param = 0;
 
 // The device must be there, and one for page buffers must know where it has its files.
@@ -22,26 +21,25 @@ bool can_paint_on(const device_param& param) {
   if (!device || device->type->device_number != page_buffer_device_type.device_number) {
     return device;
   }
-  constexpr std::string_view kName = "IODevice";
-  device_param files = {};
-  files.name = kName.data();
-  files.name_length = static_cast<int32_t>(kName.size());
+  device_param files = named_param("IODevice", {});
   return device->type->get_param(device, &files) == ParamResult::accepted && files.length > 0;
 }
 
 // What the renderer may leave to the controller.
 void derive_settings() {
   bool queued = queues_pages();
-  bool converted = settings.resampling_factor > 1 || settings.multi_level_bits_per_sample != 0;
-  settings.multiple_copies = queued;
-  settings.write_all_output =
-      settings.page_buffer_type == "Preview" || (settings.print_page && (!queued || converted));
-  settings.dynamic_bands = !queued && settings.print_page;
+  bool converted = controller_settings.resampling_factor > 1 ||
+                   controller_settings.multi_level_bits_per_sample != 0;
+  controller_settings.multiple_copies = queued;
+  controller_settings.write_all_output = controller_settings.page_buffer_type == "Preview" ||
+                                         (controller_settings.print_page && (!queued || converted));
+  controller_settings.dynamic_bands = !queued && controller_settings.print_page;
   if (host_services.printer_buffer_size) {
     size_t kilobytes = host_services.printer_buffer_size() / 2 / 1024;
-    settings.max_band_memory = static_cast<int32_t>(std::min<size_t>(kilobytes, INT32_MAX));
+    controller_settings.max_band_memory =
+        static_cast<int32_t>(std::min<size_t>(kilobytes, INT32_MAX));
   }
-  settings.band_memory = settings.min_band_compress_ratio;
+  controller_settings.band_memory = controller_settings.min_band_compress_ratio;
 }
 
 }  // namespace
@@ -52,14 +50,14 @@ device_entry* device_for_pages(const std::string& name) {
 }
 
 device_entry* painting_files() {
-  device_entry* device = device_for_pages(settings.raster_rdwr);
+  device_entry* device = device_for_pages(controller_settings.raster_rdwr);
   return device ? page_buffer_files(device) : nullptr;
 }
 
 std::string paint_file_name() {
-  uint32_t number = settings.page_buffer_type == "Preview"
+  uint32_t number = controller_settings.page_buffer_type == "Preview"
                         ? UINT32_MAX
-                        : static_cast<uint32_t>(settings.separation) & 0xFFF;
+                        : static_cast<uint32_t>(controller_settings.separation) & 0xFFF;
   return FwFormat(FormatMode::plain, "%08X.RIP", number);
 }
 
@@ -69,13 +67,13 @@ PageBuffering page_buffering() {
 
 bool queues_pages() {
   PageBuffering buffering = page_buffering();
-  return !settings.override_throughput &&
+  return !controller_settings.override_throughput &&
          (buffering == PageBuffering::parallel || buffering == PageBuffering::multiple);
 }
 
 const OutputDevice* output_device() {
   return host_services.find_output_device
-             ? host_services.find_output_device(settings.page_buffer_type)
+             ? host_services.find_output_device(controller_settings.page_buffer_type)
              : nullptr;
 }
 
@@ -85,29 +83,32 @@ ParamResult controller_set_param(device_entry* /*device*/, const device_param* p
   if (paints && param->value_type == ParamType::string && !can_paint_on(*param)) {
     return ParamResult::configuration_error;
   }
-  ParamResult result = set_output_setting(settings, *param);
+  ParamResult result = set_output_setting(controller_settings, *param);
   const OutputDevice* device = output_device();
   if (result == ParamResult::ignored && device) {
-    return set_device_setting(device->keys, settings.device_values, *param);
+    return set_device_setting(device->keys, controller_settings.device_values, *param);
   }
   if (result != ParamResult::accepted) return result;
-  if (name == "RasterRDWR") settings.raster_redirect_rdwr = settings.raster_rdwr;
+  if (name == "RasterRDWR")
+    controller_settings.raster_redirect_rdwr = controller_settings.raster_rdwr;
   // Each page says anew what is special about it.
-  if (name == "BandWidth") settings.collate_copies = settings.reverse_page_order = false;
+  if (name == "BandWidth")
+    controller_settings.collate_copies = controller_settings.reverse_page_order = false;
   if (name == "PageBufferType") {
-    settings.run_length = settings.plugin_decompression = false;
-    settings.device_values.clear();
-    if (device) settings.device_values.assign(device->values.begin(), device->values.end());
+    controller_settings.run_length = controller_settings.plugin_decompression = false;
+    controller_settings.device_values.clear();
+    if (device)
+      controller_settings.device_values.assign(device->values.begin(), device->values.end());
   }
   // The plug-in may have a key of the same name. What that can't take is still good for the page.
-  if (device) set_device_setting(device->keys, settings.device_values, *param);
+  if (device) set_device_setting(device->keys, controller_settings.device_values, *param);
   return result;
 }
 
 int32_t controller_start_param(device_entry* /*device*/) {
   next_param = 0;
   int32_t count = 0;
-  while (!output_setting_name(settings, count).empty()) ++count;
+  while (!output_setting_name(controller_settings, count).empty()) ++count;
   return ControllerStubs::accept(count);
 }
 
@@ -119,11 +120,11 @@ ParamResult controller_get_param(device_entry* /*device*/, device_param* param) 
   }
   derive_settings();
   if (!param->name) {
-    std::string_view name = output_setting_name(settings, next_param++);
+    std::string_view name = output_setting_name(controller_settings, next_param++);
     param->name = name.data();
     param->name_length = static_cast<int32_t>(name.size());
   }
-  return get_output_setting(settings, *param);
+  return get_output_setting(controller_settings, *param);
 }
 
 }  // namespace rip

@@ -38,7 +38,7 @@ std::string name_after_job(const PageHeader& page) {
   return result + "-" + number;
 }
 
-struct Plate {
+struct FinishedPlate {
   device_entry* device;
   std::string name;  // while it waits
   PageDescription page;
@@ -48,7 +48,7 @@ struct Plate {
 };
 
 struct Waiting {
-  std::vector<Plate> plates = {};
+  std::vector<FinishedPlate> plates = {};
   Waiting* outer = nullptr;  // a page that a procedure has interrupted
 };
 Waiting* waiting = nullptr;
@@ -58,7 +58,7 @@ std::string queue_name(int number) {
 }
 
 // Numbers come twice: a job can have its pages counted from 1 again.
-std::string free_name(const Plate& plate) {
+std::string free_name(const FinishedPlate& plate) {
   std::string name = plate.stem + ".PGB";
   for (int n = 1; exists(plate.device, name); ++n) {
     name = plate.stem + "+" + std::to_string(n) + ".PGB";
@@ -66,13 +66,13 @@ std::string free_name(const Plate& plate) {
   return name;
 }
 
-void delete_plates(const std::vector<Plate>& plates) {
-  for (const Plate& plate : plates)
+void delete_plates(const std::vector<FinishedPlate>& plates) {
+  for (const FinishedPlate& plate : plates)
     plate.device->type->delete_file(plate.device, plate.name.c_str());
 }
 
-bool give_lasting_names(std::vector<Plate>& plates) {
-  for (Plate& plate : plates) {
+bool give_lasting_names(std::vector<FinishedPlate>& plates) {
+  for (FinishedPlate& plate : plates) {
     const std::string name = plate.stem.empty() ? queue_name(plate.number) : free_name(plate);
     if (replace_device_file(plate.device, plate.name, name) != DeviceError::none) return false;
     plate.name = name;
@@ -80,7 +80,7 @@ bool give_lasting_names(std::vector<Plate>& plates) {
   return true;
 }
 
-void announce(const Plate& plate) {
+void announce(const FinishedPlate& plate) {
   const bool queued = plate.stem.empty();
   if (!queued && host_services.page_buffer_redirected) {
     host_services.page_buffer_redirected(plate.device->name, plate.name, plate.page);
@@ -92,10 +92,10 @@ void announce(const Plate& plate) {
 }
 
 // What is painted next may take its old name.
-bool add_plate(const std::string& painted, Plate plate) {
+bool add_plate(const std::string& painted, FinishedPlate plate) {
   std::optional<WholePage> alone;
   if (!waiting) alone.emplace();
-  std::vector<Plate>& plates = waiting->plates;
+  std::vector<FinishedPlate>& plates = waiting->plates;
   const int first = plates.empty() ? plate.number : plates.front().number;
   const auto place = static_cast<int>(plates.size());
   plate.name = plate.stem.empty()
@@ -121,7 +121,7 @@ WholePage::~WholePage() {
 bool WholePage::leave() {
   if (!give_lasting_names(waiting->plates)) return false;
   // Whoever hears of them may poll.
-  for (const Plate& plate : std::exchange(waiting->plates, {})) announce(plate);
+  for (const FinishedPlate& plate : std::exchange(waiting->plates, {})) announce(plate);
   return true;
 }
 

@@ -14,7 +14,7 @@ namespace rip {
 
 namespace {
 
-constexpr double kSamePlace = 1e-5;  // in lengths of the first axis
+constexpr double kSameCut = 1e-5;  // in lengths of the first axis
 constexpr size_t kMostJoined = 256;
 
 struct Piece {
@@ -60,18 +60,18 @@ bool shading_join_axial_pair(const Piece& first, Piece& second) {
   double places[2];
   for (int i = 0; i < 2; ++i) {
     const ps_point end = second.axis->ends[i] - origin;
-    if (std::abs(cross(along, end)) >= kSamePlace * dot(along, along)) return false;
+    if (std::abs(cross(along, end)) >= kSameCut * dot(along, along)) return false;
     places[i] = dot(along, end) / dot(along, along);
   }
   second.span = {places[0], places[1]};
-  return places[1] - places[0] > kSamePlace;
+  return places[1] - places[0] > kSameCut;
 }
 
 // One colour beyond an end can't go with a gradient there.
 bool extend_alike(std::span<const Piece> pieces, Interval all) {
   for (int end = 0; end < 2; ++end) {
     auto is_outermost = [&](const Piece& piece) {
-      return (end ? all.high - piece.span.high : piece.span.low - all.low) <= kSamePlace;
+      return (end ? all.high - piece.span.high : piece.span.low - all.low) <= kSameCut;
     };
     const bool extends = std::ranges::find_if(pieces, is_outermost)->axis->extend[end];
     for (const Piece& piece : pieces) {
@@ -106,7 +106,7 @@ const sample_tree* table_within(const Piece& own, int plate, std::span<const Pie
   for (const Piece* other : others) {
     for (double end : {other->span.low, other->span.high}) {
       if (std::ranges::none_of(cuts,
-                               [end](double cut) { return std::abs(cut - end) <= kSamePlace; }) &&
+                               [end](double cut) { return std::abs(cut - end) <= kSameCut; }) &&
           end > own.span.low && end < own.span.high) {
         cuts.push_back(end);
       }
@@ -132,8 +132,8 @@ bool take_tables(const Piece& own, std::span<const Piece> pieces) {
     const int plate = std::countr_zero(lacking);
     std::vector<const Piece*> others;
     for (const Piece& other : pieces) {
-      if ((other.plates >> plate & 1) && other.span.low < own.span.high - kSamePlace &&
-          other.span.high > own.span.low + kSamePlace) {
+      if ((other.plates >> plate & 1) && other.span.low < own.span.high - kSameCut &&
+          other.span.high > own.span.low + kSameCut) {
         others.push_back(&other);
         own.info->smoothness = std::min(own.info->smoothness, other.info->smoothness);
       }

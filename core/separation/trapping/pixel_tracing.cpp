@@ -19,7 +19,7 @@ namespace {
 // ---------------------------------------------------------------- borders
 
 // An upright piece of a border, between two columns. Right sides are walked down, left ones up.
-struct Side {
+struct PixelSide {
   static constexpr uint32_t kWalked = UINT32_MAX;
 
   int32_t x;  // the column to its right
@@ -38,9 +38,9 @@ class Borders {
   // The columns where runs begin and end in turn, ends excluded. Rows follow each other, and the
   // last one is empty.
   bool add_row(int32_t y, std::span<const int32_t> columns) {
-    const std::span<Side> above(sides_.begin() + above_, sides_.end());
-    if (std::ranges::equal(above, columns, {}, &Side::x)) {
-      for (Side& side : above) side.bottom = y;
+    const std::span<PixelSide> above(sides_.begin() + above_, sides_.end());
+    if (std::ranges::equal(above, columns, {}, &PixelSide::x)) {
+      for (PixelSide& side : above) side.bottom = y;
       return true;
     }
     const auto below = static_cast<uint32_t>(sides_.size());
@@ -55,7 +55,7 @@ class Borders {
   template <typename Function>
   bool for_borders(Function&& each) {
     for (uint32_t first = 0; first < sides_.size(); ++first) {
-      if (sides_[first].next == Side::kWalked) continue;
+      if (sides_[first].next == PixelSide::kWalked) continue;
       if (!walk(first) || !each(std::span(pixels_)) || !trapping_goes_on()) return false;
     }
     return true;
@@ -85,7 +85,7 @@ class Borders {
 
   // Along a side, and on to where the next begins.
   bool follow(uint32_t number) {
-    const Side& side = sides_[number];
+    const PixelSide& side = sides_[number];
     const bool down = is_right(number);
     for (int32_t i = 0; i <= side.bottom - side.top; ++i) {
       if (!(down ? add(side.x - 1, side.top + i) : add(side.x, side.bottom - i))) return false;
@@ -103,14 +103,14 @@ class Borders {
   // It ends with its first pixel.
   bool walk(uint32_t side) {
     pixels_.clear();
-    for (; sides_[side].next != Side::kWalked;
-         side = std::exchange(sides_[side].next, Side::kWalked)) {
+    for (; sides_[side].next != PixelSide::kWalked;
+         side = std::exchange(sides_[side].next, PixelSide::kWalked)) {
       if (!follow(side)) return false;
     }
     return add(pixels_[0].x, pixels_[0].y);
   }
 
-  GrowingArray<Side, 128> sides_;
+  GrowingArray<PixelSide, 128> sides_;
   uint32_t above_ = 0;  // the first side of the last row
   PixelPolygons pixels_;
 };
