@@ -96,10 +96,6 @@ bool end_is_asked_for() {
 
 }  // namespace
 
-std::span<const char* const> boot_file_order() {
-  return kOrder;
-}
-
 void push_permanent_entries() {
   (void)push_execution(built_in_operator(sys::quit));
   (void)push_execution(ps_mark());

@@ -2,13 +2,9 @@
 // going.
 #pragma once
 
-#include <span>
 #include <string_view>
 
 namespace rip {
-
-// In the order in which they run.
-std::span<const char* const> boot_file_order();
 
 // What never leaves the execution stack: a stopped context, and `quit` for what it has caught.
 void push_permanent_entries();
