@@ -42,7 +42,8 @@ constexpr ConfigKey kKeys[] = {
 #undef SWITCH
 
 // Runs before each job. The printer makes the copies, so the RIP must make none: NumCopies stays 1,
-// and what a job asks for is kept in CM-dict.
+// and what a job asks for is kept in CM-dict. Only collated ones come from the RIP, set by set: the
+// printer repeats single pages.
 constexpr std::string_view kSetup = R"(
 userdict /CM-dict 4 dict put
 CM-dict begin
@@ -53,14 +54,20 @@ CM-dict begin
 <<
   /NumCopies device /NumCopies get
   /SensePageDevice {
-    dup /NumCopies known {
-      dup length dict copy
-      dup /NumCopies get dup type /integertype ne { pop 1 } if
-      dup 0 gt {
-        dup 1 eq { pop //CM-dict /copies undef } { //CM-dict /copies 3 -1 roll put } ifelse
-        dup /NumCopies 1 put
-      } { pop } ifelse
-    } if
+    dup length 1 add dict copy
+    dup /NumCopies known { dup /NumCopies get } {
+      //CM-dict /copies known { //CM-dict /copies get } { currentpagedevice /NumCopies get } ifelse
+    } ifelse
+    dup type /integertype ne { pop 1 } if
+    dup 0 gt {
+      //CM-dict /copies undef
+      1 index /Collate known { 1 index } { currentpagedevice } ifelse
+      /Collate 2 copy known { get } { pop pop false } ifelse true ne {
+        dup 1 ne { //CM-dict /copies 2 index put } if
+        pop 1
+      } if
+      1 index /NumCopies 3 -1 roll put
+    } { pop } ifelse
     //CM-dict /previous get dup null eq { pop } { exec } ifelse
   } bind
   /StartRender <<

@@ -21,7 +21,7 @@ std::string quoted(std::string_view name) {
 }
 
 void place_raster(std::string& out, const PagePlan& plan, int64_t lift) {
-  const Extent paper = plan.sheet.paper->size;
+  const Extent paper = plan.sheet.size();
   command(out, "*p", plan.x * 254 / plan.resolution, 'X');
   command(out, "*p", plan.y * 254 / plan.resolution - lift, 'Y');
   command(out, "*c", 0, 'T');
@@ -70,7 +70,7 @@ void write_page_setup(std::string& out, const PagePlan& plan, int32_t copies) {
   out += "\033E";
   command(out, "*t", plan.resolution, 'R');
   command(out, "*r", 0, 'F');
-  command(out, "&l", 0, 'O');
+  command(out, "&l", plan.sheet.turned, 'O');
   command(out, "&l", plan.duplex, 'S');
   command(out, "&l", plan.sheet.tray_code, 'H');
   command(out, "&l", plan.sheet.paper->code, 'A');

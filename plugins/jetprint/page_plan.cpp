@@ -29,7 +29,7 @@ bool has_planes_of_bytes(const PageHeader& page, const PagePlan& plan) {
 }
 
 void place_image(const PageHeader& page, Extent image, bool fit, PagePlan& plan) {
-  const Extent paper = plan.sheet.paper->size;
+  const Extent paper = plan.sheet.size();
   int64_t x = page.left_margin, y = page.top_margin;
   if (page.media_center_page_width == 1)
     x = (paper.width - image.width) / 2 * plan.resolution / 100;
@@ -71,7 +71,7 @@ Status plan_page(const PageHeader& page, const JetprintConfig& config, PagePlan&
   if (!sheet) return Status::does_not_fit;
   plan.sheet = *sheet;
   place_image(page, image, config.fit_page != 0, plan);
-  const bool on_paper = plan.x * 100 / plan.resolution < sheet->paper->size.width;
+  const bool on_paper = plan.x * 100 / plan.resolution < sheet->size().width;
   return on_paper ? Status::none : Status::does_not_fit;
 }
 

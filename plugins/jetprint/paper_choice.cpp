@@ -55,9 +55,7 @@ std::optional<PaperChoice> choose_tray(Extent image, const Paper* wanted,
   return choice;
 }
 
-}  // namespace
-
-std::optional<PaperChoice> choose_paper(Extent image, const JetprintConfig& config) {
+std::optional<PaperChoice> choose_upright(Extent image, const JetprintConfig& config) {
   const Paper* wanted = closest_paper(image);
   if (!wanted) return {};
   TrayPapers papers;
@@ -70,6 +68,20 @@ std::optional<PaperChoice> choose_paper(Extent image, const JetprintConfig& conf
     return from_tray(papers, tray);
   }
   return choose_tray(image, wanted, papers);
+}
+
+int64_t area(const PaperChoice& choice) {
+  return choice.paper->size.width * choice.paper->size.height;
+}
+
+}  // namespace
+
+std::optional<PaperChoice> choose_paper(Extent image, const JetprintConfig& config) {
+  const std::optional<PaperChoice> upright = choose_upright(image, config);
+  std::optional<PaperChoice> turned = choose_upright({image.height, image.width}, config);
+  if (!turned || (upright && area(*upright) <= area(*turned))) return upright;
+  turned->turned = true;
+  return turned;
 }
 
 }  // namespace rip::plugin::jetprint

@@ -42,11 +42,17 @@ inline constexpr Tray kTraySettings[1 + kTrays] = {{"Auto Select", 7},
 struct PaperChoice {
   const Paper* paper;
   int tray_code;
+  bool turned = false;  // the image lies across it
+
+  Extent size() const {  // as the image sees it
+    return turned ? Extent{paper->size.height, paper->size.width} : paper->size;
+  }
 
   bool operator==(const PaperChoice&) const = default;
 };
 
-// Nothing when the image fits no paper, or none in the trays that may be used.
+// An image is turned where it fits no paper otherwise, or a smaller one so. Nothing when it fits
+// none, or none in the trays that may be used.
 std::optional<PaperChoice> choose_paper(Extent image, const JetprintConfig& config);
 
 }  // namespace rip::plugin::jetprint

@@ -182,6 +182,9 @@ TEST(Papers, AndTrays) {
       {{850, 1100}, "Main Tray", {"Letter", "ISO A4", "Letter", "Letter"}, ""},
       {{850, 1100}, "Auto Select", {"ISO A4", "ISO A4", "ISO A4", "Separator"}, ""},
       {{1150, 1690}, "Auto Select", {"Ledger", "ISO A3", "ISO A3", "ISO A3"}, ""},
+      {{1169, 826}, "Auto Select", {"ISO A4", "ISO A4", "ISO A4", "ISO A3"}, "ISO A4 2 turned"},
+      {{1169, 826}, "Auto Select", {"ISO A3", "ISO A3", "ISO A3", "ISO A3"}, "ISO A3 2"},
+      {{1169, 826}, "Main Tray", {"ISO A3", "ISO A4", "ISO A3", "ISO A3"}, "ISO A4 1 turned"},
       {{1170, 1700}, "Auto Select", {"Ledger", "ISO A3", "ISO A3", "ISO A3"}, ""},
   };
   for (const auto& one : cases) {
@@ -189,9 +192,10 @@ TEST(Papers, AndTrays) {
     set(config.tray, one.setting);
     for (size_t i = 0; i < kTrays; ++i) set(config.tray_papers[i], one.papers[i]);
     const auto choice = choose_paper(one.image, config);
-    EXPECT_EQ(
-        choice ? std::string(choice->paper->name) + " " + std::to_string(choice->tray_code) : "",
-        one.chosen)
+    EXPECT_EQ(choice ? std::string(choice->paper->name) + " " + std::to_string(choice->tray_code) +
+                           (choice->turned ? " turned" : "")
+                     : "",
+              one.chosen)
         << &one - cases;
   }
 }
