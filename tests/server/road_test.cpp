@@ -118,10 +118,11 @@ TEST(Road, JobsOrderTheirPages) {
   server.drop("b", job("/NumCopies 2 /Collate true"));
   server.drop("c", job("/ReversePageOrder true"));
   server.drop("d", job(""));
+  server.drop("e", job("/NumCopies 2 /Collate true") + "<< /NumCopies 1 >> setpagedevice showpage");
   EXPECT_EQ(
       pages_out(server.run()),
       "1. a; 1. a; 2. a; 2. a; 3. a; 3. a; 1. b; 2. b; 3. b; 1. b; 2. b; 3. b; 3. c; 2. c; 1. c; "
-      "1. d; 2. d; 3. d");
+      "1. d; 2. d; 3. d; 1. e; 2. e; 3. e; 4. e; 1. e; 2. e; 3. e");
 }
 
 TEST(Road, PagesKeepTheirNumbersWhicheverGoOut) {

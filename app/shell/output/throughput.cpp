@@ -41,6 +41,7 @@ uint32_t next_number = 0;
 struct LastQueued {
   int32_t job;
   uint32_t page;
+  bool collated;
 };
 std::optional<LastQueued> last_queued;
 
@@ -401,8 +402,10 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
     beside = last_index(kActiveQueue,
                         [](const auto& entry) { return entry.number == last_queued->page; });
   }
+  // A page without copies belongs to the first set.
+  const bool collated = header.collate_copies || (beside && last_queued->collated);
   last_queued.reset();
-  if (reverse_order || header.collate_copies) last_queued = {header.job_number, number};
+  if (reverse_order || collated) last_queued = {header.job_number, number, collated};
   const size_t index = last_queued && beside ? *beside + !reverse_order : kEnd;
   const bool is_last = index >= GetActiveQueueLength();
   ThroughputEntry entry = make_entry(number, header, PageHeader::kVersion);
