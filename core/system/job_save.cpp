@@ -194,6 +194,15 @@ bool next_in_file() {
   return open_next_job(file) && push_operand(file);
 }
 
+// - left bottom right top true, or false: the box of an EPS file.
+bool document_box() {
+  const auto box = document_pages.box();
+  for (size_t i = 0; box && i < box->size(); ++i) {
+    if (!push_real((*box)[i])) return false;
+  }
+  return push_boolean(box.has_value());
+}
+
 // Between the job and what the server does behind it. A job that has left its save may have locked
 // the dictionaries that the server writes on.
 bool leave_job() {
@@ -222,6 +231,7 @@ bool job_save_init() {
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<next_in_file>("nextinfile") &&
          define_internal_operator<check_end_of_file>("checkendoffile") &&
+         define_internal_operator<document_box>("documentbox") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
          define_internal_operator<drop_job>("dropjob") &&

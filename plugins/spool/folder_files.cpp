@@ -14,7 +14,8 @@ using namespace std::string_view_literals;
 
 constexpr uint32_t kForReading = 1;
 constexpr std::string_view kFirstBytes[] = {
-    "%!", "\4%!", "GIF", "\xFF\xD8\xFF", "%PDF", "\xC5\xD0\xD3\xC6", "II*\0"sv, "MM\0*"sv,
+    "%!",           "\4%!", "\xEF\xBB\xBF%",    "\4\xC5\xD0\xD3", "GIF",
+    "\xFF\xD8\xFF", "%PDF", "\xC5\xD0\xD3\xC6", "II*\0"sv,        "MM\0*"sv,
 };
 
 // Nothing when the file can't be opened.

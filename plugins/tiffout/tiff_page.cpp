@@ -103,7 +103,9 @@ void TiffPage::fail(DeviceCall& call, TiffError error) {
 }
 
 void TiffPage::fail_as_too_large(DeviceCall& call) {
-  plugin_.report("TIFF: The page is too large for a TIFF file, which can't have more than 4 GB\n");
+  plugin_.report(
+      "TIFF: The page is too large for a TIFF file, which can't have more than 4 GB: choose a "
+      "compression\n");
   call.in_vain = 1;
   fail(call, kWriteError);
 }

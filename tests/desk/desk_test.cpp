@@ -554,7 +554,7 @@ TEST_F(Desk, ChannelsAreMadeEditedAndDeleted) {
     op->click("ok");
     op->click("ok");
     until([] { return count_running() == 3; });
-    drop("a", "(through more) = flush", "More");
+    drop("a", "%!\n(through more) = flush", "More");
     until_said("through more");
     op->select_rows("list", {int(count)});
     look_at("input_controller");
@@ -600,7 +600,7 @@ TEST_F(Desk, AChannelThatIsEditedGoesOnInItsNewFolderOrInTheOldOne) {
     until_window("Input Controller");
     move_to("Plates", "Spool/New");
     until_changed();
-    drop("a", "(through the new folder) = flush", "New");
+    drop("a", "%!\n(through the new folder) = flush", "New");
     until_said("through the new folder");
     EXPECT_THAT(dv.read("LOGFILE"), HasSubstr("Setup loaded: \"Plates\""));
 
@@ -608,7 +608,7 @@ TEST_F(Desk, AChannelThatIsEditedGoesOnInItsNewFolderOrInTheOldOne) {
     until([&] { return op->has_alert(); });
     EXPECT_THAT(op->answer("no"), HasSubstr("Proceed although already files in"));
     until_changed();
-    drop("b", "(through the old one) = flush", "New");
+    drop("b", "%!\n(through the old one) = flush", "New");
     until_said("through the old one");
   });
   EXPECT_THAT(dv.read("Config/Inputs"), HasSubstr("Spool/New"));

@@ -12,7 +12,7 @@ namespace {
 
 TEST(JetprintRunjob, PrintsThePixelsOfThePageAndGoesOnAfterAnError) {
   const TestFolder folder;
-  folder.write("large.ps", "<< /PageSize [900 9] >> setpagedevice showpage");
+  folder.write("large.ps", "<< /PageSize [1210 9] >> setpagedevice showpage");
   folder.write("a.ps", "0.3 setgray 9 9 moveto 60 20 lineto 30 70 lineto fill showpage");
   int status = 0;
   platform::run_shell(

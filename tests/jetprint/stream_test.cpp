@@ -150,7 +150,7 @@ TEST_F(Printer, TurnsTheBackOfASheet) {
 }
 
 TEST_F(Printer, EachPageHasItsOwnSizeAndOtherPaperBeginsAPair) {
-  const MadePage pages[] = {{10, 5}, {90, 7}, {30, 3}, {3400, 2}, {3300, 4}};
+  const MadePage pages[] = {{10, 5}, {90, 7}, {30, 3}, {3400, 2500}, {3300, 4}};
   for (const MadePage& page : pages) ASSERT_EQ(print(page), 0);
   PclReader reader = printed();
   std::string pairs;
@@ -159,7 +159,7 @@ TEST_F(Printer, EachPageHasItsOwnSizeAndOtherPaperBeginsAPair) {
     if (reader.pages[i].was_reset) pairs += " " + std::to_string(reader.pages[i].values["&lA"]);
     pairs += "|";
   }
-  EXPECT_EQ(pairs, " 26|| 26| 27||");
+  EXPECT_EQ(pairs, " 26|| 26| 27| 26|");
 }
 
 TEST(Papers, AndTrays) {
@@ -201,7 +201,7 @@ TEST(Papers, AndTrays) {
 }
 
 TEST_F(Printer, RefusesPagesThatItCannotPrint) {
-  EXPECT_EQ(print({3600, 2}), 0x3FFE);
+  EXPECT_EQ(print({5100, 2}), 0x3FFE);
   EXPECT_TRUE(said.ends_with("The image does not fit to print on the selected media.\n"));
   MadePage bits(64, 2), oblong(64, 2);
   bits.header.raster_depth = 1;

@@ -68,6 +68,63 @@ TEST(SentFiles, TextsThatAreNoProgramsStay) {
   EXPECT_EQ(server.files("Spool"), (Names{"data.json", "letter.rtf"})) << said;
 }
 
+TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
+  using namespace std::string_literals;
+  const std::pair<const char*, std::string> kFormats[] = {
+      {"PNG", "\x89PNG\r\n\x1A\n"},
+      {"PSD", "8BPS\0\1"s},
+      {"ZIP", "PK\3\4"},
+      {"SVG", "<svg xmlns"},
+      {"XML", "<?xml ?>"},
+      {"HEIC",
+       "\0\0\0\x24"
+       "ftypheic"s},
+      {"RTF", "{\\rtf1\\ansi}"},
+  };
+  const std::string section = "%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill\n";
+  std::string header("\4\xC5\xD0\xD3\xC6\x1E\0\0\0?\0\0\0", 13);
+  header[9] = char(section.size());
+  Server server;
+  for (const auto& [name, text] : kFormats) server.drop(name, text + "\n");
+  server.drop("mark", "\xEF\xBB\xBF%!\n0 0 9 9 rectfill showpage");
+  server.drop("eps", header + std::string(18, '}') + section);
+  const std::string said = server.run();
+  for (const auto& [name, text] : kFormats) {
+    EXPECT_EQ(count_of(said, name + " files can't be printed by this RIP"s), 1) << name;
+  }
+  EXPECT_EQ(server.files("Spool").size(), std::size(kFormats));
+  EXPECT_EQ(server.files("Output").size(), 2u) << said;
+}
+
+TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
+  const std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: ", marks = "\n0 0 9 9 rectfill";
+  Server server;
+  server.drop("large", eps + "0 0 4256 2352" + marks);
+  server.drop("left", eps + "(atend)" + marks + "\n%%Trailer\n%%BoundingBox: -40 -40 40 40\n");
+  server.drop("inside", eps + "0 0 72 144" + marks);
+  server.drop("plot", "IN;SP1;PA0,0;PD3000,1016;PU;");
+  server.drop("small", "IN;SP1;PA0,0;PD500,500;PU;");
+  const std::string said = server.run();
+  EXPECT_EQ(lines_after(said, "%%[ Warning: The page cuts the "),
+            "EPS file, whose box is 0 0 4256 2352 and the page's 0 0 72 144 ]%%; "
+            "EPS file, whose box is -40 -40 40 40 and the page's 0 0 72 144 ]%%; "
+            "plot, whose box is 0 0 213 72 and the page's 0 0 72 144 ]%%")
+      << said;
+}
+
+TEST(SentFiles, AFlatCountsAsAPage) {
+  Server server;
+  server.drop("page", "0 0 9 9 rectfill showpage");
+  server.drop("flats", R"(%!TsnFlatDescription
+    /Flats [ << /Background << /Device (tpPGBRDWRDevice) /Filename () /Width 840 /Height 595 >>
+      /Slots [ << /Device (tpPGBRDWRDevice) /Filename (00000000.PGB) /X 0 /Y 0 /Width 0 /Height 0
+                  /Orientation (Normal) /Operation (Overwrite) /Color (Composite) >> ] >> ])");
+  server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 2 >>");
+  const std::string said = server.run();
+  EXPECT_EQ(count_of(lines_after(said, "File \"flats\" "), "gave 1 page; it is deleted"), 1)
+      << said;
+}
+
 // A segment with a small TIFF file in it.
 std::string exif(const std::string& order, uint32_t dots, uint16_t unit) {
   std::string tiff = order;

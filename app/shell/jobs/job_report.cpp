@@ -64,7 +64,7 @@ bool is_print_job(const JobSetup& job) {
 }  // namespace
 
 void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
-  // A flat shows no pages that could be counted.
+  // Of flats that the program makes by itself only a failure is news.
   const bool lost_flat = failed && job.page_setup.empty();
   if (job.kind == JobKind::request && (is_print_job(job) || lost_flat)) {
     return report(job, job.name, outcome, failed, kUntouched);

@@ -8,9 +8,26 @@ namespace rip {
 
 DocumentPages document_pages;
 
+namespace {
+
+std::optional<std::array<double, 4>> read_box(std::string_view text) {
+  std::array<double, 4> box;
+  for (double& value : box) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc()) return {};
+    text.remove_prefix(size_t(end - text.data()));
+  }
+  return box;
+}
+
+}  // namespace
+
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
   if (keyword.starts_with("!PS-Adobe-")) {
     is_eps_ = is_eps_ || (!said_ && rest.find("EPSF-") != rest.npos);
+  } else if (keyword == "BoundingBox:" && !box_) {
+    box_ = read_box(rest);
   } else if (keyword == "Trailer" || keyword == "EOF") {
     has_end_ = true;
   } else if (keyword == "Page:" || keyword == "BeginDocument:" || keyword == "EndDocument") {

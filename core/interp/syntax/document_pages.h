@@ -1,7 +1,9 @@
-// How many pages the job's file says it has, and whether its end has come. A transfer that has
-// broken off is no error to the language, and would print as a shorter document.
+// What the job's file says about its pages: how many there are, where the marks of an EPS file lie,
+// and whether its end has come. A transfer that has broken off is no error to the language, and
+// would print as a shorter document.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -14,6 +16,9 @@ class DocumentPages {
   void note_comment(std::string_view keyword, std::string_view rest);
   void note_showpage() { ++shown_; }
 
+  // Of an EPS file: left, bottom, right, top.
+  std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
+
   // Asked when the file has run to its end.
   bool are_missing() const { return !is_eps_ && !has_end_ && shown_ < said_.value_or(0); }
 
@@ -22,6 +27,7 @@ class DocumentPages {
   bool has_end_ = false;         // not that of a document inside, or of another page
   std::optional<int32_t> said_;  // not by a document inside
   int32_t shown_ = 0;
+  std::optional<std::array<double, 4>> box_;
 };
 
 extern DocumentPages document_pages;

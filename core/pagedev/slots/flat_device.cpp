@@ -7,6 +7,7 @@
 
 #include "core/devices/device_stubs.h"
 #include "core/devices/files/file_record.h"
+#include "core/host_services.h"
 #include "core/pagedev/slots/flat_assembly.h"
 #include "framework/text.h"
 
@@ -31,6 +32,7 @@ int32_t flat_close(device_entry* /*device*/, int32_t /*handle*/) {
   if (closing_files != ClosingFiles::none) return Flat::accept();
   std::string reason;
   const bool done = flat_assemble(request, flat.limits, reason);
+  if (done && host_services.page_shown) host_services.page_shown(false, false);
   flat.error_string = reason.substr(0, FwStrWholeCharacters(reason, kLongestErrorString));
   return done ? Flat::accept() : Flat::refuse();
 }
