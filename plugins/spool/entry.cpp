@@ -114,6 +114,7 @@ class SpoolPlugin : public InputPlugin {
         channel_of(block.channel).end_job(block.failed != 0, block.without_page != 0);
     if (!ended.file.empty()) block.file = ended.file.c_str();
     if (!ended.place.empty()) block.place = ended.place.c_str();
+    block.stays = ended.stays;
   }
 
   bool serve(ChannelBlock& channel) override { return channel_of(&channel).serve(); }

@@ -171,6 +171,7 @@ const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
     } else if (is_file(path)) {
       ended_.place = path;
     }
+    ended_.stays = ended_.place == path;
     note_ended_files();
   }
   spooler_.spool_select_next();

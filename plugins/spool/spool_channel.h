@@ -38,6 +38,7 @@ struct Opening {
 struct EndedJob {
   std::string file;   // its name
   std::string place;  // the path where it is now; empty when it is deleted
+  bool stays = false;
 };
 
 class SpoolChannel {

@@ -26,7 +26,7 @@ TEST(Reports, EachFileHasItsLine) {
       {"bad", "Proof", "%!\nshowpage (a\nb) cvn load",
        "failed after 1 page: undefined in load; it is now ERROR/bad"},
       {"%!odd", "Proof", "\033%-12345X",
-       "failed after 0 pages: undefined in ?; it is now Spool/Proof/%!odd"},
+       "failed after 0 pages: undefined in ?; it stays at Spool/Proof/%!odd"},
       {"stops", "Proof", "%!\nstop", "gave no page: it ended with nothing on it; it is deleted"},
   };
   Server server;

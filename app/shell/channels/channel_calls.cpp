@@ -202,6 +202,7 @@ class CloseCall final : public ChannelCall {
     if (!(modes_ & kJobRead)) return true;
     closed.job_file = block_.file ? block_.file : "";
     closed.job_file_place = block_.place ? block_.place : "";
+    closed.job_file_stays = block_.stays != 0;
     closed.block.ring = {};
     closed.ring = {};
     closed.block.flags &= ~ChannelBlock::kJobTaken;

@@ -39,6 +39,7 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
   bool job_opened = false;                         // since the dispatcher has taken it
   bool job_without_page = false;                   // it has ended, and nothing has come out
   std::string job_file = {}, job_file_place = {};  // of the last job, where it was one
+  bool job_file_stays = false;                     // where it was
   int64_t next_service = 0;                        // by the timers' clock
   // Of the same name; it takes this one's place when that has stopped.
   std::shared_ptr<InputChannel> replacement;

@@ -18,9 +18,9 @@ constexpr const char* kLine =
     "gave %d %(page%|pages%)%|gave %d bare %(page%|pages%)%|"
     "gave %d %(page%|pages%), without those that were bare%|"
     "failed after %d %(page%|pages%)%|failed after %d %(page%|pages%): %s%)"
-    "%(; it is deleted%|; it is now %s%|%) (%(job %d%|%s, job %d%), %s)\n";
+    "%(; it is deleted%|; it is now %s%|; it stays at %s%|%) (%(job %d%|%s, job %d%), %s)\n";
 enum Result { kNothing, kAllLeftOut, kPages, kBarePages, kSomeLeftOut, kFailed, kFailedWithError };
-enum Place { kDeleted, kThere, kUntouched };
+enum Place { kDeleted, kMoved, kStays, kUntouched };
 
 Result result_of(const JobOutcome& outcome, bool failed) {
   if (failed) return outcome.error.empty() ? kFailed : kFailedWithError;
@@ -43,7 +43,7 @@ void report(const JobSetup& job, std::string_view file, const JobOutcome& outcom
   }
   if (result == kFailedWithError) values.emplace_back(std::string_view(outcome.error));
   choices.emplace_back(int32_t(place));
-  if (place == kThere) values.emplace_back(path);
+  if (place == kMoved || place == kStays) values.emplace_back(path);
   const bool has_channel = job.kind == JobKind::channel;
   choices.emplace_back(int32_t(has_channel));
   if (has_channel) values.emplace_back(std::string_view(job.name));
@@ -74,7 +74,8 @@ void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
   const InputChannel* channel = FindInputChannel(job.name);
   if (!channel || channel->job_file.empty()) return report(job, {}, outcome, failed, kUntouched);
   const std::string& path = channel->job_file_place;
-  report(job, channel->job_file, outcome, failed, path.empty() ? kDeleted : kThere, path);
+  const Place place = path.empty() ? kDeleted : channel->job_file_stays ? kStays : kMoved;
+  report(job, channel->job_file, outcome, failed, place, path);
 }
 
 }  // namespace rip
