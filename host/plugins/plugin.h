@@ -3,7 +3,7 @@
 //
 // A plug-in is a shared library with one function, PLUGIN. It links nothing of the program; what it
 // needs of it comes through the resolver that selector `messages` hands over. All calls come on the
-// program's main thread, one at a time.
+// program's main thread, one at a time, and none may wait: nothing else is printed meanwhile.
 //
 // Records that hold addresses consist of 64-bit words, records that hold none of 32-bit words. The
 // records named DeviceConfig, PluginCapabilities and so on are fixed to the byte.
