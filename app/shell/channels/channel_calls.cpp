@@ -174,6 +174,7 @@ class OpenCall final : public ChannelCall {
     if (!issue(Selector::job_open, block_)) return false;
     if (succeeded_) {
       channel().open_modes |= block_.modes;
+      if (block_.modes & kJobRead) channel().job_was_there = true;
     } else if (block_.modes & kJobRead) {
       channel().block.ring = {};
       forget_job(channel());

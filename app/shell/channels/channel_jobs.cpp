@@ -69,7 +69,7 @@ size_t take_from_ring(ChannelRing& ring, std::span<uint8_t> data) {
 
 void TakeChannelJob(InputChannel& channel) {
   channel.block.flags |= ChannelBlock::kJobTaken;
-  channel.job_opened = channel.job_without_page = false;
+  channel.job_opened = channel.job_was_there = channel.job_without_page = false;
   channel.job_file.clear();
   channel.job_file_place.clear();
   ChannelsChanged(false);

@@ -37,6 +37,7 @@ struct InputChannel : std::enable_shared_from_this<InputChannel> {
   bool unasked = false;
   int64_t open_modes = 0;
   bool job_opened = false;                         // since the dispatcher has taken it
+  bool job_was_there = false;                      // and had not gone before its turn
   bool job_without_page = false;                   // it has ended, and nothing has come out
   std::string job_file = {}, job_file_place = {};  // of the last job, where it was one
   bool job_file_stays = false;                     // where it was

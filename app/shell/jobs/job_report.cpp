@@ -72,6 +72,7 @@ void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
   if (job.kind != JobKind::channel) return;
   // A sender on the network has no file, and may have gone without hearing what became of its job.
   const InputChannel* channel = FindInputChannel(job.name);
+  if (channel && !channel->job_was_there) return;
   if (!channel || channel->job_file.empty()) return report(job, {}, outcome, failed, kUntouched);
   const std::string& path = channel->job_file_place;
   const Place place = path.empty() ? kDeleted : channel->job_file_stays ? kStays : kMoved;
