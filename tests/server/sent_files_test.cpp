@@ -120,9 +120,11 @@ TEST(SentFiles, AFlatCountsAsAPage) {
       /Slots [ << /Device (tpPGBRDWRDevice) /Filename (00000000.PGB) /X 0 /Y 0 /Width 0 /Height 0
                   /Orientation (Normal) /Operation (Overwrite) /Color (Composite) >> ] >> ])");
   server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 2 >>");
-  const std::string said = server.run();
-  EXPECT_EQ(count_of(lines_after(said, "File \"flats\" "), "gave 1 page; it is deleted"), 1)
-      << said;
+  server.start();
+  server.wait_for("Page \"1. flats\" of job 2 is out");
+  EXPECT_EQ(count_of(lines_after(server.said(), "File \"flats\" "), "gave 1 page; it is deleted"),
+            1)
+      << server.said();
 }
 
 // A segment with a small TIFF file in it.
