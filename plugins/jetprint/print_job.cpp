@@ -1,8 +1,8 @@
 // Jobs and their pages: which commands go to which port.
 #include "plugins/jetprint/print_job.h"
 
+#include "platform/output_folder.h"
 #include "plugins/jetprint/job_stream.h"
-#include "plugins/support/output_folder.h"
 
 namespace rip::plugin::jetprint {
 namespace {
@@ -56,7 +56,8 @@ Status PrintJobs::open_port(const DeviceCall& call) {
     folder = field_text(config.folder);
     if (!folder.starts_with('/')) folder.insert(0, call.data_folder);
     if (!folder.ends_with('/')) folder += '/';
-    if (const std::string lost = lost_output_folder(call.data_folder, folder); !lost.empty()) {
+    if (const std::string lost = platform::lost_output_folder(call.data_folder, folder);
+        !lost.empty()) {
       messages_.print("Can't write to " + folder + ": " + lost + "\n");
       return Status::communication;
     }
@@ -79,7 +80,8 @@ Status PrintJobs::open_port(const DeviceCall& call) {
   }
   writer_.run_first_chance([open](Port& port) { return communication(open(port)); });
   const Status status = writer_.take_failure();
-  if (status == Status::none && !folder.empty()) note_output_folder(call.data_folder, folder);
+  if (status == Status::none && !folder.empty())
+    platform::note_output_folder(call.data_folder, folder);
   return status;
 }
 

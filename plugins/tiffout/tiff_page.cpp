@@ -6,9 +6,9 @@
 
 #include "framework/unfinished_page.h"
 #include "platform/clock.h"
+#include "platform/output_folder.h"
 #include "platform/process.h"
 #include "plugins/support/host_records.h"
-#include "plugins/support/output_folder.h"
 #include "plugins/tiffout/post_command.h"
 
 namespace rip::plugin::tiffout {
@@ -210,7 +210,7 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
     return refuse(kNoName);
   }
-  std::string obstacle = lost_output_folder(data_folder_, names_.base_folder());
+  std::string obstacle = platform::lost_output_folder(data_folder_, names_.base_folder());
   if (obstacle.empty() && !make_folder(error, names_.folder())) {
     const HostText reason;
     host::FwErrorPrint(reason, error);
@@ -221,7 +221,7 @@ bool TiffPage::create_file(DeviceCall& call) {
                    obstacle.c_str());
     return refuse(kNoFolder);
   }
-  note_output_folder(data_folder_, names_.base_folder());
+  platform::note_output_folder(data_folder_, names_.base_folder());
   while (names_.next()) {
     if (exists(names_.path())) continue;
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
@@ -409,7 +409,7 @@ void TiffPage::run_command(bool had_file) {
                                                    .time = platform::seconds_since_1970()});
   const std::string& folder = names_.base_folder();
   const HostError error_of_folder;
-  const bool lost = !lost_output_folder(data_folder_, folder).empty();
+  const bool lost = !platform::lost_output_folder(data_folder_, folder).empty();
   if (!lost) make_folder(error_of_folder, folder);  // no page may have got that far yet
   platform::FileInfo info;
   if (lost || platform::stat_path(folder, info) != platform::Error::none || !info.is_folder) {

@@ -97,6 +97,20 @@ TEST(Versions, PagesWaitForTheFolderThatTheyKnow) {
   EXPECT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. b00.TIF", "1. c00.TIF"}));
 }
 
+TEST(Versions, JobsWaitForTheDiskOfThePageBuffers) {
+  Server server;
+  const std::string record = "Config/OutputFolders", folder = server.dv / "PageBuffers/";
+  server.dv.write(record, "\"" + folder + "\" \"/media/pages\"\n");
+  fs::remove_all(folder);
+  server.drop("a", "showpage");
+  server.start();
+  server.wait_for("Waiting for the folder of page buffers");
+  EXPECT_FALSE(fs::exists(folder));
+  server.dv.write(record, "");
+  server.wait_for("finished on");
+  EXPECT_EQ(server.files("Output"), Names{"1. a00.TIF"});
+}
+
 // A plate setter that takes all files away as they come, and a newsroom that corrects its pages,
 // while the setter's folder goes and comes and the server is stopped and killed.
 class Night {

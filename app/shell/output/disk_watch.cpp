@@ -17,8 +17,10 @@
 #include "app/shell/rip_configuration.h"
 #include "app/shell/shutdown.h"
 #include "core/devices/builtin_devices.h"
+#include "framework/dv_paths.h"
 #include "platform/contents.h"
 #include "platform/files.h"
+#include "platform/output_folder.h"
 
 namespace rip {
 namespace {
@@ -119,6 +121,8 @@ bool IsPageFolderThere() {
                          ? "Pages can be written to %s again.\n"
                          : "Waiting for the folder of page buffers: pages can't be written to %s\n",
                      PageBufferFolder());
+  const std::string lost = platform::lost_volume(DvFolder(), PageBufferFolder());
+  if (!lost.empty()) gui_monitor_printf("\t%s\n", lost);
   if (there) LoadThroughputState();
   return there;
 }

@@ -11,8 +11,10 @@
 #include "core/pagedev/runs/accelerator.h"
 #include "core/pagedev/runs/screen_control.h"
 #include "framework/dv_files.h"
+#include "framework/dv_paths.h"
 #include "framework/format.h"
 #include "platform/files.h"
+#include "platform/output_folder.h"
 
 namespace rip {
 namespace {
@@ -79,7 +81,7 @@ void name_waiting_plates() {
 void SetPageBufferFolder(const std::string& path) {
   FinishPageChanges();
   folder = path;
-  PreparePageFolder(folder);
+  if (PreparePageFolder(folder)) platform::note_output_folder(DvFolder(), folder);
   device.emplace(folder);
 }
 
@@ -88,6 +90,7 @@ const std::string& PageBufferFolder() {
 }
 
 bool PreparePageFolder(const std::string& path) {
+  if (!platform::lost_volume(DvFolder(), path).empty()) return false;
   platform::FileInfo info;
   if (stat_path(path, info) != Error::none) {
     CreateFoldersForPath(path + "CNTL");

@@ -5,13 +5,15 @@
 
 #include <string>
 
-namespace rip::plugin {
+namespace rip::platform {
 
 // Why nothing may be written there, or made; empty when all is well. Both paths end in a separator.
+// The first looks at the volume alone, for folders that may be made anew.
+std::string lost_volume(const std::string& data_folder, const std::string& folder);
 std::string lost_output_folder(const std::string& data_folder, const std::string& folder);
 
 // It is there now. A record tells later runs of those that don't belong to the data folder: what is
 // missing there was left out of a copy or a backup, and is made anew.
 void note_output_folder(const std::string& data_folder, const std::string& folder);
 
-}  // namespace rip::plugin
+}  // namespace rip::platform

@@ -1,5 +1,5 @@
 // What is known of the folders that pages go to.
-#include "plugins/support/output_folder.h"
+#include "platform/output_folder.h"
 
 #include <iomanip>
 #include <map>
@@ -10,7 +10,7 @@
 #include "platform/files.h"
 #include "platform/volumes.h"
 
-namespace rip::plugin {
+namespace rip::platform {
 namespace {
 
 std::set<std::string> seen;  // in this run
@@ -22,7 +22,7 @@ std::string record_path(const std::string& data_folder) {
 // The mount point of each, as it was last.
 std::map<std::string, std::string> read_record(const std::string& data_folder) {
   std::string text;
-  static_cast<void>(platform::read_contents(record_path(data_folder), text));
+  static_cast<void>(read_contents(record_path(data_folder), text));
   std::istringstream lines(text);
   std::map<std::string, std::string> volumes;
   for (std::string folder, volume; lines >> std::quoted(folder) >> std::quoted(volume);) {
@@ -33,23 +33,27 @@ std::map<std::string, std::string> read_record(const std::string& data_folder) {
 
 }  // namespace
 
-std::string lost_output_folder(const std::string& data_folder, const std::string& folder) {
+std::string lost_volume(const std::string& data_folder, const std::string& folder) {
   const auto volumes = read_record(data_folder);
   const auto known = volumes.find(folder);
-  if (known != volumes.end() && platform::mount_point(folder) != known->second) {
-    return "nothing is mounted at " + known->second + ", where it was";
-  }
-  platform::FileInfo info;
-  const bool gone = stat_path(folder, info) == platform::Error::not_found;
-  return gone && (known != volumes.end() || seen.contains(folder))
+  return known == volumes.end() || mount_point(folder) == known->second
+             ? ""
+             : "nothing is mounted at " + known->second + ", where it was";
+}
+
+std::string lost_output_folder(const std::string& data_folder, const std::string& folder) {
+  if (std::string lost = lost_volume(data_folder, folder); !lost.empty()) return lost;
+  FileInfo info;
+  const bool gone = stat_path(folder, info) == Error::not_found;
+  return gone && (seen.contains(folder) || read_record(data_folder).contains(folder))
              ? "it was there, and has been moved or deleted"
              : "";
 }
 
 void note_output_folder(const std::string& data_folder, const std::string& folder) {
   if (!seen.insert(folder).second) return;
-  const std::string volume = platform::mount_point(folder);
-  const bool own = folder.starts_with(data_folder) && volume == platform::mount_point(data_folder);
+  const std::string volume = mount_point(folder);
+  const bool own = folder.starts_with(data_folder) && volume == mount_point(data_folder);
   auto volumes = read_record(data_folder);
   const auto before = volumes;
   own ? void(volumes.erase(folder)) : void(volumes[folder] = volume);
@@ -58,7 +62,7 @@ void note_output_folder(const std::string& data_folder, const std::string& folde
   for (const auto& [path, place] : volumes) {
     lines << std::quoted(path) << ' ' << std::quoted(place) << '\n';
   }
-  static_cast<void>(platform::replace_contents(record_path(data_folder), lines.str()));
+  static_cast<void>(replace_contents(record_path(data_folder), lines.str()));
 }
 
-}  // namespace rip::plugin
+}  // namespace rip::platform
