@@ -178,7 +178,7 @@ ParamResult set_job_failed(const device_param& param) {
   for (const char* key : {"errorname", "command"}) {
     const ps_object* object = recorded_error(key);
     const auto word = object ? object_to_text(*object, scratch) : std::nullopt;
-    if (word) text += (text.empty() ? "" : " in ") + std::string(*word);
+    if (word && !word->empty()) text += (text.empty() ? "" : " in ") + std::string(*word);
   }
   // Some errors say in words what is wrong.
   const ps_object* info = recorded_error("errorinfo");
