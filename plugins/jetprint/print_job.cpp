@@ -93,8 +93,9 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
   if (!job_) job_ = {header.job_number, config};
 
-  const bool is_second =
-      job_->is_open && job_->expects_second_page && plan.pairs_with(job_->last_page);
+  const bool begins_set = header.collate_copies && header.page_number <= job_->last_number;
+  const bool is_second = job_->is_open && job_->expects_second_page && !begins_set &&
+                         plan.pairs_with(job_->last_page);
   auto page = std::make_shared<PageRows>(plan);
   const std::string own_folder = std::string(call.data_folder) + call.plugin_folder;
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder)) return Status::unknown;
@@ -110,6 +111,7 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   is_second ? write_short_page_setup(commands, plan)
             : write_page_setup(commands, plan, plan.copies);
   job_->last_page = plan;
+  job_->last_number = header.page_number;
   job_->expects_second_page = !is_second;
   writer_.add([page, commands = std::move(commands)](Port& port) {
     return port.write_to_port(commands) ? page->print(port) : Status::communication;

@@ -34,6 +34,7 @@ class PrintJobs {
     bool is_open = false;  // its port, as far as this thread knows
     std::string name = {};
     PagePlan last_page = {};
+    int32_t last_number = 0;
     bool expects_second_page = false;
 
     std::string printer() const;  // empty unless it goes to the spooler
