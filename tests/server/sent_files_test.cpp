@@ -101,7 +101,7 @@ TEST(SentFiles, WhoeverIsCutByThePageIsTold) {
   Server server;
   server.drop("large", eps + "0 0 4256 2352" + marks);
   server.drop("left", eps + "(atend)" + marks + "\n%%Trailer\n%%BoundingBox: -40 -40 40 40\n");
-  server.drop("inside", eps + "0 0 72 144" + marks);
+  server.drop("inside", eps + "0 0 72 144\n8 8 scale" + marks);
   server.drop("plot", "IN;SP1;PA0,0;PD3000,1016;PU;");
   server.drop("small", "IN;SP1;PA0,0;PD500,500;PU;");
   const std::string said = server.run();
