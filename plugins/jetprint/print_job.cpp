@@ -94,8 +94,8 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   if (!job_) job_ = {header.job_number, config};
 
   const bool begins_set = header.collate_copies && header.page_number <= job_->last_number;
-  const bool is_second = job_->is_open && job_->expects_second_page && !begins_set &&
-                         plan.pairs_with(job_->last_page);
+  const bool is_second =
+      job_->is_open && job_->expects_second_page && !begins_set && plan.pairs_with(job_->last_page);
   auto page = std::make_shared<PageRows>(plan);
   const std::string own_folder = std::string(call.data_folder) + call.plugin_folder;
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder)) return Status::unknown;

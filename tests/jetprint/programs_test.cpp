@@ -66,8 +66,10 @@ TEST_F(JetprintServer, ThePrinterMakesTheCopies) {
   job("new",
       "<< /NumCopies 4 >> setpagedevice showpage << /NumCopies null >> setpagedevice "
       "/#copies 2 def showpage");
+  job("sets", "<< /NumCopies 2 /Collate true >> setpagedevice showpage");
   const std::string text = run();
   EXPECT_EQ(copies("plain") + copies("old") + copies("new"), "1 3 4 2 ") << text;
+  EXPECT_EQ(count_of(dv.read("Output/Printer/sets.RTL"), "\033&l1X"), 2) << "sheets";
   EXPECT_EQ(pages("plain").at(0).rows.at(150).substr(300, 3), std::string("\0\xff\xff", 3));
   EXPECT_TRUE(dv.read("Output/Printer/new.RTL").ends_with("\033%-12345X"));
 }
