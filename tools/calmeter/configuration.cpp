@@ -107,7 +107,7 @@ bool write_configuration(const std::string& path, const Configuration& configura
                          Operator& op) {
   fwError error;
   return FwCfgWrite(error, kRecord, path, &configuration) ||
-         op.fail(Failure::saving_configuration, "Failed to save configuration data");
+         op.fail(Failure::saving_configuration, "Failed to save configuration data: %s", path);
 }
 
 bool MeasurementSystems::read(std::string_view text) {
