@@ -57,10 +57,10 @@ class ColorSetups : public Shop {
     }
     return job;
   }
-  static Colors row(const std::vector<Plate>& plates, double y, size_t count) {
+  static Colors row(const std::vector<MeasuredPlate>& plates, double y, size_t count) {
     Colors colors(count);
     for (size_t i = 0; i < count; ++i) {
-      for (const Plate& plate : plates) colors[i].push_back(plate.at(double(2 * i + 1), y));
+      for (const MeasuredPlate& plate : plates) colors[i].push_back(plate.at(double(2 * i + 1), y));
     }
     return colors;
   }
@@ -83,7 +83,7 @@ TEST_F(ColorSetups, AnRgbJobInTheSpoolFolderGetsThePressesValues) {
           "restore 0 0 0 setrgbcolor /Helvetica-Bold 36 selectfont 0 12 moveto (I) show showpage",
       "Plates");
   const std::string said = server_.run();
-  const std::vector<Plate> plates = take_plates();
+  const std::vector<MeasuredPlate> plates = take_plates();
   ASSERT_EQ(plates.size(), 4u) << said;
   const std::string profiles = " -i " + kSrgb + " -o " + kPress;
   const Colors perceptual = transicc("-t0" + profiles, colors, 100);
@@ -158,7 +158,7 @@ TEST_F(ColorSetups, ColoursAreThePressesWhateverAJobSaysAboutThem) {
     });
     steps.push_back([&] {
       SCOPED_TRACE(one.type + (" " + std::string(one.other)) + (one.paper ? " with paper" : ""));
-      const std::vector<Plate> plates = take_plates();
+      const std::vector<MeasuredPlate> plates = take_plates();
       ASSERT_EQ(plates.size(), 4u);
       EXPECT_EQ(row(plates, 2, colors.size() + 1).back(), Color(4, 0.0));
       for (const auto& [y, intent] : {std::pair(2, one.other_intent), {7, one.picture_intent}}) {
@@ -211,7 +211,7 @@ TEST_F(ColorSetups, TheAlternativeOfAProfileThatCantBeConvertedIsManaged) {
           print(job + "showpage " + plain + "showpage");
         },
         [&] {
-          const std::vector<Plate> plates = take_plates();
+          const std::vector<MeasuredPlate> plates = take_plates();
           ASSERT_EQ(plates.size(), 8u);
           EXPECT_EQ(count_of(said(), "its alternative color space is used"), 3);
           EXPECT_GT(plates[0].at(1, 9), 0.8);
@@ -244,7 +244,7 @@ TEST_F(ColorSetups, AMonitorHasNoPaper) {
   auto print_proof = [&] { print("1 1 1 setrgbcolor 0 0 4 4 rectfill showpage"); };
   auto expect_proof = [&] {
     EXPECT_EQ(count_of(said(), "install it again"), std::exchange(old_profiles, 1));
-    const Plate page = take_plates().at(0);
+    const MeasuredPlate page = take_plates().at(0);
     const Colors wanted = transicc("-t3 -i " + press + " -o " + monitor, {{0, 0, 0, 0}}, 255);
     for (size_t i = 0; i < 3; ++i) {
       EXPECT_NEAR(uint8_t(page.pixels.at(i)) / 255.0, wanted[0].at(i), 0.006);
@@ -295,7 +295,7 @@ TEST_F(ColorSetups, SwitchesLinksAndWhatIsMissing) {
           print(patches(blacks) + patches(lights) + "showpage");
         },
         [&] {
-          const std::vector<Plate> plates = take_plates();
+          const std::vector<MeasuredPlate> plates = take_plates();
           EXPECT_GT(row(plates, 2, 1)[0].at(0), 0.3);
           EXPECT_LT(mean_difference(row(plates, 7, 2), blacks), 0.002);
           EXPECT_LT(mean_difference({row(plates, 2, 3)[2]},
@@ -369,7 +369,7 @@ TEST_F(ColorSetups, TheSourcesPaperCanLieUnderThePage) {
           print("showpage " + patches({{1, 1, 1}}) + "showpage");
         },
         [&] {
-          std::vector<Plate> plates = take_plates();
+          std::vector<MeasuredPlate> plates = take_plates();
           ASSERT_EQ(plates.size(), 8u);
           EXPECT_GT(plates[0].at(30, 9), 0.03);
           EXPECT_EQ(plates[4].at(30, 9), plates[0].at(30, 9));

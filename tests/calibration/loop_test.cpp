@@ -26,7 +26,7 @@ const std::string kTints =
     "true setoverprint currentpagedevice /Private get /SeparationOrder get { tints } forall "
     "showpage";
 
-double tint_on(const Plate& plate, int percent) {
+double tint_on(const MeasuredPlate& plate, int percent) {
   return plate.at(percent / 5 * 3 + 1.5, 9);
 }
 
@@ -40,7 +40,7 @@ class Loop : public Shop {
 
   // As the measuring tool does it: by the word that the last job has left.
   void measure(const std::string& system, const Meter& meter) {
-    const std::vector<Plate> plates = take_plates();
+    const std::vector<MeasuredPlate> plates = take_plates();
     const std::vector<std::string> pending = server_.files("caldata/trgetpnd");
     ASSERT_EQ(pending.size(), 1u);
     FwCfgNode root;
@@ -63,7 +63,7 @@ class Loop : public Shop {
       if (colorants[i] == "None") continue;
       file += "\n#Colorant: " + colorants[i] + "\n#Measurement System: " + system +
               "\n#Filter: Visual\n#Readings: 21\n";
-      const Plate& plate = plates.at(colorants[i] == "Gray" ? 3 : i);
+      const MeasuredPlate& plate = plates.at(colorants[i] == "Gray" ? 3 : i);
       for (size_t patch : caltarget_patches_of(*target, target->channels[i])) {
         const double ink =
             plate.at(target->patch_origin_x[patch] + 9, target->patch_origin_y[patch] + 9);
@@ -114,9 +114,9 @@ class Loop : public Shop {
     print(kTints);
   }
   void expect_true_tints(const Meter& area, size_t count = kInks) {
-    const std::vector<Plate> plates = take_plates();
+    const std::vector<MeasuredPlate> plates = take_plates();
     ASSERT_EQ(plates.size(), count);
-    for (const Plate& plate : plates) {
+    for (const MeasuredPlate& plate : plates) {
       for (int tint = 0; tint <= 100; tint += 5) {
         EXPECT_NEAR(area(tint_on(plate, tint)), tint / 100.0, 0.01);
       }
@@ -331,7 +331,8 @@ TEST_F(Loop, ASweepHasAPageForEachExposureAndEachSpotItsOwn) {
         },
         [&] {
           std::string solids;
-          for (const Plate& plate : take_plates()) solids += plate.at(340, 530) > 0.9 ? '#' : '.';
+          for (const MeasuredPlate& plate : take_plates())
+            solids += plate.at(340, 530) > 0.9 ? '#' : '.';
           EXPECT_EQ(solids, "....#......#");
           EXPECT_THAT(server_.dv.read("caldata/trgetpnd/Target3"), HasSubstr("(None) (Silver)"));
           fs::remove_all(server_.dv / "tmp");
@@ -369,7 +370,7 @@ TEST_F(Loop, EachStyleHasItsTargetAndItsSets) {
       EXPECT_EQ(count_of(log, "Uncalibrated screens"), style == 1);
       EXPECT_THAT(server_.dv.read("caldata/trgetpnd/Target1"), HasSubstr(colorants));
       fs::remove_all(server_.dv / "caldata");
-      const Plate page = take_plates().at(0);
+      const MeasuredPlate page = take_plates().at(0);
       if (style != 3) return;
       EXPECT_NEAR(uint8_t(page.pixels.at(size_t(3 * (305 * page.width + 30)))) / 255.0, 0.7, 0.005);
     });

@@ -15,7 +15,7 @@
 
 namespace rip {
 
-struct Plate {
+struct MeasuredPlate {
   // The share of ink at a place, in points from the lower left corner.
   double at(double x, double y) const {
     return 1 - uint8_t(pixels.at(size_t(height - 1 - int(y)) * size_t(width) + size_t(x))) / 255.0;
@@ -84,14 +84,14 @@ class Shop : public testing::Test {
   }
 
   // Those that have come since the last call, in their order.
-  std::vector<Plate> take_plates() {
-    std::vector<Plate> plates;
+  std::vector<MeasuredPlate> take_plates() {
+    std::vector<MeasuredPlate> plates;
     std::vector<std::string> names = server_.files("Output/Plates", ".TIF");
     const std::string log = all_ + server_.said();
     std::ranges::sort(names, {}, [&](const std::string& name) { return log.rfind(name); });
     for (const std::string& name : names) {
       std::istringstream file(shell(server_.dv, "tifftopnm 'Output/Plates/" + name + "'"));
-      Plate& plate = plates.emplace_back();
+      MeasuredPlate& plate = plates.emplace_back();
       std::string word;
       file >> word >> plate.width >> plate.height >> word;
       plate.pixels = file.str().substr(size_t(file.tellg()) + 1);

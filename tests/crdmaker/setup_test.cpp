@@ -38,7 +38,7 @@ class MadeRenderings : public Shop {
            "/BitsPerComponent 8 /Decode [ currentcolor pop pop dup 0 0 0 0 ] "
            "/ImageMatrix [ 1 0 0 1 0 -5 ] /DataSource { <00> } >> image restore showpage ";
   }
-  static Inks inks_at(const std::vector<Plate>& plates, double y) {
+  static Inks inks_at(const std::vector<MeasuredPlate>& plates, double y) {
     Inks inks;
     for (size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = plates.at(ink).at(1, y);
     return inks;
@@ -60,7 +60,7 @@ TEST_F(MadeRenderings, TheyAreMadeWhenFirstUsedAndKeptUntilSomethingChanges) {
   print_in_server("showpage");
   EXPECT_EQ(kept().size(), 1u);
 
-  const std::vector<Plate> plates = print_in_server(gray(80));
+  const std::vector<MeasuredPlate> plates = print_in_server(gray(80));
   EXPECT_LT(length(device_.lab(inks_at(plates, kFill)) - Lab{80, 0, 0}), 2);
   EXPECT_NEAR(device_.lab(inks_at(plates, kPicture)).l, 77, 1.5);
   ASSERT_EQ(kept().size(), 2u);
@@ -108,7 +108,7 @@ TEST_F(MadeRenderings, TheOperatorsStylesAndAnEmulationCount) {
           print(gray(50));
         },
         [&] {
-          const std::vector<Plate> plates = take_plates();
+          const std::vector<MeasuredPlate> plates = take_plates();
           const Inks fill = inks_at(plates, kFill);
           EXPECT_LE(fill[0] + fill[1] + fill[2] + fill[3], 2.01);
           EXPECT_NEAR(device_.lab(fill).l, 49, 3);
