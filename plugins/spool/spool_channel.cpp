@@ -125,11 +125,12 @@ bool SpoolChannel::lacks_room(const std::string& name, bool failed) const {
   return !is_deleted && !has_room_for(folder(kSpoolFolder) + name, folder(role));
 }
 
-std::string SpoolChannel::finish_file(const std::string& name, bool failed) {
+std::string SpoolChannel::finish_file(const std::string& name, bool failed, bool without_page) {
   const std::string path = folder(kSpoolFolder) + name;
   if (failed && may_be_read(path) && !spool_known_format(path)) {
     spooler_.messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", name));
-    table_.keep(name, failed, JobEntry::State::ignored);
+    // At the next start its pages would come once more.
+    table_.keep(name, failed, without_page ? JobEntry::State::ignored : JobEntry::State::kept);
     return path;
   }
   const std::string place = take_file_away(name, failed);
@@ -167,7 +168,7 @@ const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
       ended_.place = path;
     } else if (table_.running_file_unchanged()) {
       note_before_move(name, failed);
-      ended_.place = finish_file(name, failed);
+      ended_.place = finish_file(name, failed, without_page);
     } else if (is_file(path)) {
       ended_.place = path;
     }

@@ -379,6 +379,21 @@ TEST(Endings, AFileThatIsReplacedWhileItRunsIsANewJob) {
   server.wait_for_all();
 }
 
+// A job that says quit has the folders read anew, as a start has.
+TEST(Endings, AFileThatStaysGivesItsPagesOnce) {
+  Server server;
+  server.drop("plain", "0 0 9 9 rectfill showpage nonsense");
+  server.drop("quits", "%!\n0 0 9 9 rectfill showpage quit");
+  std::string said = server.run();
+  server.drop("next", "%!\n0 0 9 9 rectfill showpage");
+  server.start();
+  server.wait_for("finished on");
+  server.stop();
+  said += server.said();
+  EXPECT_EQ(server.files("Spool"), std::vector<std::string>{"plain"}) << said;
+  EXPECT_EQ(server.files("Output").size(), 3u) << said;
+}
+
 TEST(Endings, AChannelWithoutAFolderIsRefused) {
   Server server;
   server.set("Inputs", "/Folder ()");
