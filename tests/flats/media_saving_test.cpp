@@ -162,8 +162,7 @@ TEST_F(MediaSavingTest, InksAreToldApartByTheirWholeNames) {
   const std::string name = "The colour of the house, number ";
   for (const char* number : {"021", "151", "021"}) {
     PageDescription page = plain_page(100, 100);
-    page.header.colorants = nullptr;
-    set_page_text(page.add_colorant().name, name + number);
+    set_page_text(page.header.colorants->name, name + number);
     add(std::move(page), name.c_str());
   }
   EXPECT_EQ(layout(), "1: a 0,0 c 100,0; 2: b 0,0");
