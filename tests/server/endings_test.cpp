@@ -179,6 +179,7 @@ TEST(Endings, NoDamageToTheFileOfTheQueuesPrintsAPageAgain) {
     server.drop(name, "showpage");
     server.start();
     server.wait_for("\"1. " + name + "\" of job");
+    server.wait_until([&] { return server.files("Spool").empty(); });  // or it would run again
     EXPECT_EQ(server.stop(), 0);
     EXPECT_EQ(server.files("Output").size(), ++pages) << server.said();
   };
