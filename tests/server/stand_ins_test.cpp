@@ -166,7 +166,13 @@ TEST_F(Setter, APageThatItDiedOfIsHeld) {
 }
 
 TEST_F(Setter, APageInWhichItHadToBeEndedIsHeld) {
-  drop("a", "<< /OutputDeviceParameters << /SetterCrash 2 >> >> setpagedevice showpage");
+  drop("a",
+       "true 0 startjob pop (%pagefiles%) << /OutputState (Off) >> setdevparams false 0 startjob "
+       "pop "
+       "<< /OutputDeviceParameters << /SetterCrash 2 >> >> setpagedevice showpage");
+  start();
+  wait_until([&] { return files("Spool").empty(); });
+  EXPECT_EQ(stop(), 0);
   start();
   wait_for("Outputting...");
   EXPECT_EQ(stop(), 0);
