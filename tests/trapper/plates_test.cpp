@@ -444,6 +444,25 @@ TEST_F(TrappedPlates, AGroundThatOverprintsHasItsTrapsBesideACrowd) {
 }
 
 // Charts hatch a bar with a square of long lines, which they clip to it.
+TEST_F(TrappedPlates, ACrowdHasItsTrapsOnAGroundThatOverprintsPaper) {
+  const auto paint = [&](bool overprints) {
+    begin_scene({{kNo, kNo, kNo, kNo, 0.7f, kNo}, overprints});
+    std::minstd_rand random(7);
+    const auto place = [&] { return 10 + 100 * double(random()) / random.max(); };
+    for (int i = 0; i < 300; i++) {
+      const double x = place(), y = place();
+      host_.add(circle(x, y, 9), of_three(i));
+    }
+    trap();
+    return plates_;
+  };
+  const Plates usual = paint(false), overprinted = paint(true);
+  for (int y = 0; y < usual.size; y++) {
+    for (int x = 0; x < usual.size; x++)
+      ASSERT_EQ(overprinted.at(x, y), usual.at(x, y)) << x << ' ' << y;
+  }
+}
+
 TEST_F(TrappedPlates, HatchingCostsWhatShowsOfIt) {
   const auto polls_with_lines_of = [&](int length) {
     begin_scene(kCyan);

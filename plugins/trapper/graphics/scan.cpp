@@ -41,7 +41,8 @@ struct Chain {
 
 class ChainSet {
  public:
-  explicit ChainSet(const GPS_bounds& visible) : visible_(visible) {}
+  ChainSet(const GPS_bounds& visible, decltype(dda_edge) cover_edge)
+      : visible_(visible), cover_edge_(cover_edge) {}
 
   // Of a closed polygon, whose last point repeats the first.
   void add_polygon(std::span<const GPS_point> points) {
@@ -98,7 +99,8 @@ class ChainSet {
     covers_.resize(covers_.size() + size_t(chain.last_row - chain.first_row) + 1);
     for (size_t i = 1; i < points.size(); i++) {
       poll_host();
-      dda_edge(points[i - 1], points[i], std::span(covers_).subspan(chain.covers), chain.first_row);
+      cover_edge_(points[i - 1], points[i], std::span(covers_).subspan(chain.covers),
+                  chain.first_row);
     }
     chains_.push_back(chain);
   }
@@ -119,6 +121,7 @@ class ChainSet {
   }
 
   GPS_bounds visible_;
+  decltype(&dda_edge) cover_edge_;
   Vec<Chain> chains_;
   Vec<RowCover> covers_;
 };
@@ -191,13 +194,36 @@ void dda_edge(GPS_point from, GPS_point to, std::span<RowCover> rows, int32_t fi
   }
 }
 
+void nearest_edge(GPS_point from, GPS_point to, std::span<RowCover> rows, int32_t first_row) {
+  if (to.y < from.y) std::swap(from, to);
+  const int64_t x = pixel(from.x), y = pixel(from.y), dx = pixel(to.x) - x;
+  const int64_t width = std::abs(dx), height = pixel(to.y) - y;
+  const int64_t begin = std::max<int64_t>(y, first_row);
+  const int64_t end = std::min(y + height + 1, first_row + int64_t(rows.size()));
+  for (int64_t row = begin; row < end; row++) {
+    // Of the pixels across, the first and the last one on this row.
+    int64_t first = 0, last = width;
+    if (height >= width && width > 0) {
+      const int64_t along = 2 * width * (row - y);
+      first = -floor_divide(height - along, 2 * height);
+      last = floor_divide(height + along, 2 * height);
+    } else if (height > 0) {
+      const int64_t along = width * (2 * (row - y) + 1);
+      if (row > y) first = -floor_divide(2 * width - along, 2 * height);
+      if (row < y + height) last = floor_divide(along, 2 * height);
+    }
+    if (dx < 0) first = -std::exchange(last, -first);
+    widen(rows[size_t(row - first_row)], x + first, x + last);
+  }
+}
+
 void GPS_fill_path_shape(GPS_span_target& target, const PathRef& path, FillRule rule,
-                         double flatness) {
+                         double flatness, decltype(dda_edge) cover_edge) {
   const GPS_box visible = target.bounds().box();
   if (visible.empty() || !path->box().meets(visible.grown(1))) return;
   // Not to what is visible: a line with other ends might pass through other pixels.
   const PathRef bounded = GPS_bound_path_to(GPS_flatten_path(path, flatness), kScanBox);
-  ChainSet chains(target.bounds());
+  ChainSet chains(target.bounds(), cover_edge);
   Vec<GPS_point> points;
   const auto finish_subpath = [&] {
     if (points.size() > 1) {

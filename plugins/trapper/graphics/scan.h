@@ -35,10 +35,13 @@ struct RowCover {
 // Widens the covers by the staircase of pixels that a line passes through. `rows` begins with
 // `first_row`; the line may reach beyond them.
 void dda_edge(GPS_point from, GPS_point to, std::span<RowCover> rows, int32_t first_row);
+// The same as the program paints it: from pixel to pixel, a line touches only those that it comes
+// nearest to, and both where it runs half-way between two.
+void nearest_edge(GPS_point from, GPS_point to, std::span<RowCover> rows, int32_t first_row);
 
 // Into an empty shape the spans come normalised.
 void GPS_fill_path_shape(GPS_span_target& target, const PathRef& path, FillRule rule,
-                         double flatness);
+                         double flatness, decltype(dda_edge) cover_edge = dda_edge);
 
 // Convex figures. A quadrilateral leaves out a last row that it only touches; a triangle does not.
 void GPS_quad_render(GPS_span_target& target, const std::array<GPS_point, 4>& corners);

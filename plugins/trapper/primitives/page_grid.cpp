@@ -54,7 +54,6 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
 void VePageGrid::count_crowding() {
   constexpr uint64_t kFew = 8;
   Vec<uint8_t> counts(prims_.size());
-  in_crowd_.resize(prims_.size());
   for (VePrim* prim : prims_) {
     counts[size_t(prim->z_order)] =
         prim->object && !vePrimText(*prim) && !RipColour::of(*prim).is_white();
@@ -62,9 +61,7 @@ void VePageGrid::count_crowding() {
   for (const Vec<uint32_t>& members : cells_) {
     uint64_t shapes = 0;
     for (const uint32_t number : members) shapes += counts[number];
-    if (shapes <= kFew) continue;
-    crowding_ += shapes * shapes * shapes;
-    for (const uint32_t number : members) in_crowd_[number] = 1;
+    if (shapes > kFew) crowding_ += shapes * shapes * shapes;
   }
 }
 

@@ -23,8 +23,6 @@ class VePageGrid {
 
   // So many shapes lie close together that comparing them in pairs would take long.
   bool is_crowded() const { return crowding_ > kMostCrowding; }
-  // Whether the primitive has a part in one of the places that are.
-  bool is_in_crowd(const VePrim& prim) const { return in_crowd_[size_t(prim.z_order)]; }
 
   // What its croppers leave of a primitive. Good until the next call.
   const VeArea& area_of(VePrim& prim);
@@ -46,7 +44,6 @@ class VePageGrid {
   Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
   Vec<uint8_t> has_image_;    // of the same cells
   uint64_t crowding_ = 0;     // the cubes of their numbers, where they are many
-  Vec<uint8_t> in_crowd_;     // of those with a part there
   Vec<uint32_t> found_in_;    // the last search that has found each
   uint32_t searches_ = 0;
   Vec<Owned<VeArea>> areas_;  // those that were asked for

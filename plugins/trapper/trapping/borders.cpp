@@ -1,83 +1,23 @@
-// Each primitive paints its number over those below it. Then one goes along the outline of each
-// that still shows, and looks at the numbers on both sides.
+// One goes along the outline of each primitive that still shows, and looks at what is on both
+// sides.
 //
 // The upper one of two neighbours has the edge between them: to the lower one it is hidden or lies
 // a pixel off. So every edge is found once.
 #include "plugins/trapper/trapping/borders.h"
 
-#include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/page_pixels.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 
 namespace rip::plugin::trapper {
 namespace {
 
-// A primitive's place in the stacking order, from 1; 0 is nothing.
-using Number = uint32_t;
-
-class PagePixels {
- public:
-  explicit PagePixels(const GPS_box& page) : page_(page) {
-    constexpr double kMost = 12e6;
-    const double pixels = page.width() * page.height() * ve().scale * ve().scale;
-    scale_ = ve().scale / std::max(1.0, std::ceil(std::sqrt(pixels / kMost)));
-    to_pixels_ = GPStranslatematrix({-page.x0, -page.y0}) * GPSscalematrix(scale_, scale_);
-    bounds_ = GPS_bounds::of(GPS_transform_box(to_pixels_, page));
-    numbers_.resize(size_t(bounds_.xmax + 1) * size_t(bounds_.ymax + 1));
-  }
-
-  void paint(VePrim& prim, Number number) {
-    GPS_shape shape, other, both;
-    GPS_span_target target(shape, bounds_), other_target(other, bounds_);
-    bool is_first = true;
-    for (const VeOutline& outline : veCutPrim({&prim}, page_).outlines) {
-      GPS_shape_clear(other);
-      GPS_fill_path_shape(is_first ? target : other_target, on_pixels(*outline.path), outline.rule,
-                          1);
-      if (!std::exchange(is_first, false)) {
-        GPS_shape_intersect(shape, other, both);
-        std::swap(shape, both);
-      }
-    }
-    for (const GPS_span& span : shape.spans) {
-      poll_host();
-      Number* const row = &numbers_[size_t(span.y) * size_t(bounds_.xmax + 1)];
-      std::fill(row + span.first, row + span.last + 1, number);
-    }
-  }
-
-  Number at(GPS_point p) const {
-    if (!(p.x >= 0 && p.y >= 0 && p.x < bounds_.xmax + 1 && p.y < bounds_.ymax + 1)) return 0;
-    return numbers_[size_t(p.y) * size_t(bounds_.xmax + 1) + size_t(p.x)];
-  }
-
-  const Vec<Number>& numbers() const { return numbers_; }
-  GPS_point place_of(GPS_point p) const { return GPS_transform(to_pixels_, p); }
-  double scale() const { return scale_; }  // pixels for one unit of the page
-
- private:
-  // The program's outlines go round their outermost pixels. Through the middles of these they touch
-  // hardly any that the shape doesn't have.
-  PathRef on_pixels(const GPS_path& lines) const {
-    const auto middle = [](double v) { return std::floor(v) + 0.5; };
-    PathRef path = GPS_new_path();
-    for (const GPS_segment& segment : lines.segments()) {
-      const GPS_point p = place_of(segment.at), to = {middle(p.x), middle(p.y)};
-      segment.kind == SegmentKind::moveto ? path->moveto(to) : path->lineto(to);
-    }
-    return path;
-  }
-
-  const GPS_box page_;
-  double scale_;
-  GPS_matrix to_pixels_;
-  GPS_bounds bounds_;
-  Vec<Number> numbers_;
-};
+using Number = PagePixels::Number;
+using Sight = PagePixels::Sight;
 
 // Outlines in steps of a pixel, numbered on.
 class Steps {
@@ -207,10 +147,9 @@ class VeBorderWalk {
     const VeFineFlatness fine;
     const Vec<VePrim*>& prims = viewport_.atoms;
     for (VePrim* prim : prims) {
-      if (prim->object && hides_others(*prim)) pixels_.paint(*prim, number_of(*prim));
+      if (prim->object) pixels_.paint(*prim);
     }
-    Vec<uint8_t> shows(prims.size() + 1);
-    for (const Number number : pixels_.numbers()) shows[number] = 1;
+    const Vec<uint8_t> shows = pixels_.shown(prims.size());
     for (VePrim* prim : prims) {
       if (!shows[number_of(*prim)]) continue;
       own_ = number_of(*prim);
@@ -265,28 +204,6 @@ class VeBorderWalk {
   static Number number_of(const VePrim& prim) { return Number(prim.z_order + 1); }
   VePrim& prim_of(Number number) const { return *viewport_.atoms[number - 1]; }
 
-  // What overprints hides nothing, unless it replaces all inks that the page has.
-  bool hides_others(const VePrim& prim) {
-    const RipColour colour = RipColour::of(prim);
-    if (colour.only_transparent()) return false;
-    for (int32_t i = 0; colour.overprints() && i < separation_count(); i++) {
-      if (!colour.value(i) && is_used(i)) return false;
-    }
-    return true;
-  }
-
-  bool is_used(int32_t separation) {
-    used_.resize(size_t(separation_count()));
-    std::optional<bool>& used = used_[size_t(separation)];
-    if (!used) {
-      used = std::ranges::any_of(viewport_.atoms, [&](const VePrim* prim) {
-        return prim->object && (vePrimIsIndeterminate(*prim) ||
-                                RipColour::of(*prim).value(separation).value_or(0) > 0);
-      });
-    }
-    return *used;
-  }
-
   const Relation& relation(Number spreader, Number receiver) {
     Relation& known = relations_[(spreader * 0x9e3779b1u ^ receiver * 0x85ebca6bu) >> 20];
     if (known.spreader != spreader || known.receiver != receiver) {
@@ -317,35 +234,42 @@ class VeBorderWalk {
   // What lies behind the receiver within reach of the spreader.
   void look_behind(Number spreader, Number receiver, uint32_t step, GPS_point p, GPS_point ahead) {
     const double stride = std::max(1.0, reach_ / 8);
-    Number last = receiver;
+    Sight last = 0;
     for (double depth = stride; depth < reach_ + 1; depth += stride) {
-      const Number found = pixels_.at(p + ahead * depth);
-      if (found == last || found == 0 || found == spreader || found == receiver) continue;
-      last = found;
-      const bool is_twin = relation(receiver, found).same_colour;
-      if (!is_twin && depth > reach_ / 2 + 1) return;
-      note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
+      const Sight sight = pixels_.at(p + ahead * depth);
+      if (sight == last || pixels_.has(sight, spreader) || pixels_.has(sight, receiver)) continue;
+      last = sight;
+      for (Sight each = sight; each; each = pixels_.below(each)) {
+        const Number found = pixels_.top(each);
+        const bool is_twin = relation(receiver, found).same_colour;
+        if (!is_twin && depth > reach_ / 2 + 1) return;
+        note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
+      }
     }
   }
 
   void look(uint32_t step, GPS_point p, GPS_point side) {
     // The outline goes round the outermost pixels, so between these it is up to one pixel off.
-    Number between = 0;
+    Sight off_left = 0, off_right = 0;
     for (double aside = 0.25; aside < 2; aside += 0.25) {
-      const Number left = pixels_.at(p + side * aside), right = pixels_.at(p - side * aside);
-      if (left != own_ && right != own_) {
+      const Sight left = pixels_.at(p + side * aside), right = pixels_.at(p - side * aside);
+      const bool on_left = pixels_.has(left, own_), on_right = pixels_.has(right, own_);
+      if (!on_left && !on_right) {
         if (aside >= 1) return;
-        if (between == 0) between = left;
+        off_left = left, off_right = right;
       }
-      if ((left == own_) == (right == own_)) continue;
-      const Number other = between ? between : left == own_ ? right : left;
-      if (other == 0 || other > own_) return;
-      if (!veHaveBorders(prim_of(own_), prim_of(other), viewport_)) return;
-      const GPS_point out = left == own_ ? -side : side;
-      note(other, own_, VeBorder::beside, step);
-      note(own_, other, VeBorder::beside, step);
-      look_behind(own_, other, step, p + out * aside, out);
-      look_behind(other, own_, step, p, -out);
+      if (on_left == on_right) continue;
+      const GPS_point out = on_left ? -side : side;
+      Sight each = on_left ? off_left : off_right;
+      if (!each) each = on_left ? right : left;
+      for (; each; each = pixels_.below(each)) {
+        const Number other = pixels_.top(each);
+        if (other > own_) continue;
+        note(other, own_, VeBorder::beside, step);
+        note(own_, other, VeBorder::beside, step);
+        look_behind(own_, other, step, p + out * aside, out);
+        look_behind(other, own_, step, p, -out);
+      }
       return;
     }
   }
@@ -371,21 +295,29 @@ class VeBorderWalk {
     notes_.clear();
   }
 
+  VeBorder& border_of(Number spreader, Number receiver, VeBorder::Place place) {
+    const Relation& trap = relation(spreader, receiver);
+    // A centre-line trap must lie above both.
+    const bool with_upper = trap.centre_line && place == VeBorder::beside;
+    const VeBorders::Key key = {
+        prim_of(with_upper ? std::max(spreader, receiver) : receiver).z_order,
+        prim_of(receiver).z_order,
+        trap.from_image ? VeBorder::beside : place,
+        trap.colour,
+        trap.line_width,
+        trap.from_image ? prim_of(spreader).z_order : -1};
+    VeBorder& border = borders_.borders_[key];
+    if (!border.edge) border = {&prim_of(spreader), &prim_of(receiver), place, GPS_new_path()};
+    return border;
+  }
+
   void add(const Note& note) {
-    VePrim &spreader = prim_of(note.spreader), &receiver = prim_of(note.receiver);
     const Relation trap = relation(note.spreader, note.receiver);
     const bool is_beside = note.place == VeBorder::beside;
     if (trap.from_image && note.place == VeBorder::behind) return;
-    // A centre-line trap must lie above both.
-    const bool with_upper = trap.centre_line && is_beside;
-    const VePrim& painted_with = with_upper && note.spreader > note.receiver ? spreader : receiver;
-    const VeBorders::Key key = {
-        painted_with.z_order, receiver.z_order, trap.from_image ? VeBorder::beside : note.place,
-        trap.colour,          trap.line_width,  trap.from_image ? spreader.z_order : -1};
-    VeBorder& border = borders_.borders_[key];
-    if (!border.edge) border = {&spreader, &receiver, note.place, GPS_new_path()};
+    VeBorder& border = border_of(note.spreader, note.receiver, note.place);
     if (trap.from_image) {
-      borders_.image_edges_[{spreader.z_order, receiver.z_order}] = border.edge;
+      borders_.image_edges_[{border.spreader->z_order, border.receiver->z_order}] = border.edge;
       if (!is_beside) return;
     }
     ends_.clear();
@@ -394,33 +326,52 @@ class VeBorderWalk {
     constexpr double kNarrow = 2.5;
     if (trap.from_image || trap.line_width * pixels_.scale() < kNarrow) return;
     for (const GPS_point end : ends_) {
-      if (!with_upper || goes_on_at(end, note)) {
+      if (!is_beside || !trap.centre_line || goes_on_at(end, note)) {
         veAddRoundEnd(*border.edge, end);
       }
+      if (is_beside && !trap.centre_line) go_round(end, note);
+    }
+  }
+
+  // Calls `each(number)` for what meets a pair at the end of its edge.
+  template <typename Each>
+  void for_others_at(GPS_point end, const Note& pair, Each each) {
+    const GPS_point p = pixels_.place_of(end);
+    Number last = 0;
+    for (int turn = 0; turn < 8; turn++) {
+      Sight sight = pixels_.at(p + heading(turn * kPi / 4) * 1.5);
+      while (pixels_.top(sight) == pair.spreader || pixels_.top(sight) == pair.receiver) {
+        sight = pixels_.below(sight);
+      }
+      const Number other = pixels_.top(sight);
+      if (other && std::exchange(last, other) != other) each(other);
     }
   }
 
   bool goes_on_at(GPS_point end, const Note& pair) {
-    const GPS_point p = pixels_.place_of(end);
     const RipColour a = RipColour::of(prim_of(pair.spreader)),
                     b = RipColour::of(prim_of(pair.receiver));
-    bool goes_on = false;
-    Number last = 0;
-    for (int turn = 0; turn < 8; turn++) {
-      const Number third = pixels_.at(p + heading(turn * kPi / 4) * 1.5);
-      if (third == last || third == 0 || third == pair.spreader || third == pair.receiver) continue;
-      last = third;
-      if (!veTrapGoesOnAt(prim_of(third), a, b)) return false;
-      goes_on = true;
-    }
-    return goes_on;
+    bool has_others = false, all_go_on = true;
+    for_others_at(end, pair, [&](Number third) {
+      has_others = true;
+      all_go_on = all_go_on && veTrapGoesOnAt(prim_of(third), a, b);
+    });
+    return has_others && all_go_on;
+  }
+
+  // A corner may have the receiver's colour all round it, in several primitives.
+  void go_round(GPS_point end, const Note& pair) {
+    for_others_at(end, pair, [&](Number third) {
+      if (!relation(pair.receiver, third).same_colour || !relation(pair.spreader, third).spreads)
+        return;
+      veAddRoundEnd(*border_of(pair.spreader, third, VeBorder::on_twin).edge, end);
+    });
   }
 
   VeBorders& borders_;
   VeVp& viewport_;
   PagePixels pixels_;
-  double reach_;                   // of the widest trap, in pixels
-  Vec<std::optional<bool>> used_;  // of the separations, once asked for
+  double reach_;  // of the widest trap, in pixels
   Vec<Relation> relations_;
   Steps steps_;
 
@@ -441,13 +392,6 @@ const VeBorders* veBorders(VeVp& viewport) {
     viewport.borders = grid.is_crowded() ? create<VeBorders>(viewport) : nullptr;
   }
   return *viewport.borders;
-}
-
-bool veHaveBorders(const VePrim& a, const VePrim& b, VeVp& viewport) {
-  const VePageGrid& grid = veGrid(viewport);
-  if (!grid.is_crowded()) return false;
-  const bool overprints = RipColour::of(a).overprints() || RipColour::of(b).overprints();
-  return !overprints || (grid.is_in_crowd(a) && grid.is_in_crowd(b));
 }
 
 }  // namespace rip::plugin::trapper

@@ -59,8 +59,4 @@ class VeBorders {
 // Null for a page that has few outlines in one place.
 const VeBorders* veBorders(VeVp& viewport);
 
-// Whether the traps between the two are found there. What overprints hides nothing, so it is
-// compared in pairs as on other pages, except within the crowd.
-bool veHaveBorders(const VePrim& a, const VePrim& b, VeVp& viewport);
-
 }  // namespace rip::plugin::trapper

@@ -164,16 +164,14 @@ void render_border(const VeBorder& border, const VeView& view) {
 void veRenderSpreadsAgainst(VePrim& prim, const VeView& view) {
   if (&view.viewport != ve().current_vp) return;
   if (const VeBorders* borders = veBorders(view.viewport)) {
-    borders->for_each_painted_with(prim,
-                                   [&](const VeBorder& border) { render_border(border, view); });
+    return borders->for_each_painted_with(
+        prim, [&](const VeBorder& border) { render_border(border, view); });
   }
   render_carried_traps(prim, view);
   if (!prim.takes_no_spread) {
     const Vec<VePrim*> near = veGrid(view.viewport).near(prim);
     for (VePrim* neighbour : near) {
-      if (neighbour->renderable && !veHaveBorders(*neighbour, prim, view.viewport)) {
-        TrySpreading(*neighbour, prim, near, view);
-      }
+      if (neighbour->renderable) TrySpreading(*neighbour, prim, near, view);
     }
   }
   RenderSecondPass(prim, view);

@@ -1,0 +1,119 @@
+// Each primitive paints its number over those below it.
+#include "plugins/trapper/trapping/page_pixels.h"
+
+#include <ranges>
+
+#include "plugins/trapper/graphics/gstate.h"
+#include "plugins/trapper/graphics/path_cut.h"
+#include "plugins/trapper/graphics/scan.h"
+#include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
+#include "plugins/trapper/primitives/crop.h"
+#include "plugins/trapper/primitives/rip_queries.h"
+
+namespace rip::plugin::trapper {
+namespace {
+
+bool hides_all(const VePrim& prim) {
+  const RipColour colour = RipColour::of(prim);
+  return !colour.overprints() && !colour.only_transparent();
+}
+
+// It has an ink that none above it replaces.
+bool shows_through(std::span<VePrim* const> above, const VePrim& prim) {
+  const RipColour colour = RipColour::of(prim);
+  const bool is_image = vePrimIsIndeterminate(prim);
+  for (int32_t i = 0; i < separation_count(); i++) {
+    const auto replaces = [i](VePrim* other) { return RipColour::of(*other).value(i).has_value(); };
+    if (!is_image && colour.value(i).value_or(0) <= 0) continue;
+    if (std::ranges::none_of(above, replaces)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+PagePixels::PagePixels(const GPS_box& page) : page_(page), layers_(1) {
+  constexpr double kMost = 12e6;
+  const double pixels = page.width() * page.height() * ve().scale * ve().scale;
+  scale_ = ve().scale / std::max(1.0, std::ceil(std::sqrt(pixels / kMost)));
+  to_pixels_ = GPStranslatematrix({-page.x0, -page.y0}) * GPSscalematrix(scale_, scale_);
+  bounds_ = GPS_bounds::of(GPS_transform_box(to_pixels_, page));
+  sights_.resize(size_t(bounds_.xmax + 1) * size_t(bounds_.ymax + 1));
+}
+
+void PagePixels::paint(VePrim& prim) {
+  GPS_shape shape, cropper, both;
+  const GPS_box box = GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), page_);
+  const auto fill = [&](GPS_shape& into, const GPS_cut& cut, FillRule rule) {
+    GPS_span_target target(into, GPS_bounds::of(GPS_transform_box(to_pixels_, box)));
+    GPS_fill_path_shape(target, on_pixels(*cut.path), rule, 1, nearest_edge);
+  };
+  // A line's pixels depend on its ends, so it keeps them.
+  const auto cut = [&](const VeOutline& outline) {
+    return GPS_cut_path(GPS_flatten_path(outline.path, gstate().flatness), box);
+  };
+  if (box.empty()) return;
+  const VeOutline whole = VeGetPrimPath({&prim});
+  fill(shape, cut(whole), whole.rule);
+  veForEachCropper(prim, [&](const VeOutline& outline) {
+    const GPS_cut part = cut(outline);
+    if (part.covers_all(outline.rule)) return true;
+    GPS_shape_clear(cropper);
+    fill(cropper, part, outline.rule);
+    GPS_shape_intersect(shape, cropper, both);
+    std::swap(shape, both);
+    return !shape.spans.empty();
+  });
+  const Sight alone = hides_all(prim) ? add(prim, 0) : 0;
+  for (const GPS_span& span : shape.spans) {
+    poll_host();
+    Sight* const row = &sights_[size_t(span.y) * size_t(bounds_.xmax + 1)];
+    if (alone) {
+      std::fill(row + span.first, row + span.last + 1, alone);
+    } else {
+      for (int32_t x = span.first; x <= span.last; x++) row[x] = covered(row[x], prim);
+    }
+  }
+}
+
+Vec<uint8_t> PagePixels::shown(size_t prims) const {
+  Vec<uint8_t> is_seen(layers_.size()), shown(prims + 1);
+  for (const Sight sight : sights_) is_seen[sight] = 1;
+  for (Sight i = 0; i < layers_.size(); i++) {
+    for (Sight sight = is_seen[i] ? i : 0; sight; sight = below(sight)) shown[top(sight)] = 1;
+  }
+  return shown;
+}
+
+// The program's outlines go round their outermost pixels, and it paints by the middles of these.
+PathRef PagePixels::on_pixels(const GPS_path& lines) const {
+  const auto middle = [](double v) { return std::floor(v) + 0.5; };
+  PathRef path = GPS_new_path();
+  for (const GPS_segment& segment : lines.segments()) {
+    const GPS_point p = place_of(segment.at), to = {middle(p.x), middle(p.y)};
+    segment.kind == SegmentKind::moveto ? path->moveto(to) : path->lineto(to);
+  }
+  return path;
+}
+
+PagePixels::Sight PagePixels::add(VePrim& prim, Sight below) {
+  layers_.push_back({.prim = &prim, .number = Number(prim.z_order + 1), .below = below});
+  return Sight(layers_.size() - 1);
+}
+
+PagePixels::Sight PagePixels::covered(Sight sight, VePrim& prim) {
+  const Number number = Number(prim.z_order + 1);
+  if (layers_[sight].covered_by == number) return layers_[sight].covered;
+  Vec<VePrim*> shown = {&prim};
+  for (Sight each = sight; each; each = below(each)) {
+    VePrim& lower = *layers_[each].prim;
+    if (shows_through(shown, lower)) shown.push_back(&lower);
+  }
+  Sight made = 0;
+  for (VePrim* each : std::views::reverse(shown)) made = add(*each, made);
+  layers_[sight].covered_by = number;
+  return layers_[sight].covered = made;
+}
+
+}  // namespace rip::plugin::trapper
