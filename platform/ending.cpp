@@ -24,28 +24,17 @@ namespace {
 std::atomic<bool> stop_asked;
 sem_t stop_begun;
 
-// A handler can't rely on the heap.
-char file_of_run[PATH_MAX];
-std::atomic<bool> has_file_of_run;
-
 void on_stop_signal(int /*signal*/) {
   const int error = errno;
   stop_asked = true;
-  if (has_file_of_run) unlink(file_of_run);
   sem_post(&stop_begun);
   errno = error;
 }
 
+// A handler can't rely on the heap.
 char note_path[PATH_MAX];
 char note_text[2 * PATH_MAX];
 std::atomic<size_t> note_size;
-
-void write_whole(const char* path, const char* text, size_t size, bool sync = false) {
-  int file = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-  if (file < 0) return;
-  if (write(file, text, size) > 0 && sync) fsync(file);
-  close(file);
-}
 
 // A call that may never return: when it began, and whether the note is on the disk for it.
 std::atomic<int64_t> call_began;
@@ -137,17 +126,6 @@ void request_stop() {
   raise(SIGTERM);
 }
 
-void write_until_stopped(const std::string& path, const std::string& text) {
-  if (!has_file_of_run) {
-    if (path.size() >= sizeof file_of_run) return;
-    file_of_run[path.copy(file_of_run, path.size())] = 0;
-    has_file_of_run = true;
-  }
-  if (!text.empty()) write_whole(file_of_run, text.data(), text.size());
-  // Either this sees that a signal has come, or its handler sees the file.
-  if (text.empty() || stop_asked) unlink(file_of_run);
-}
-
 void set_crash_note(const std::string& path, const std::string& text) {
   static const bool taken = (take_crash_signals(), true);
   note_size = 0;
@@ -157,7 +135,12 @@ void set_crash_note(const std::string& path, const std::string& text) {
 }
 
 void write_crash_note() {
-  if (size_t size = note_size) write_whole(note_path, note_text, size, true);
+  const size_t size = note_size;
+  if (size == 0) return;
+  const int file = open(note_path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+  if (file < 0) return;
+  if (write(file, note_text, size) > 0) fsync(file);
+  close(file);
 }
 
 void begin_watched_call() {

@@ -14,11 +14,6 @@ void request_stop();  // as the first of these signals does
 // The last of that alone, for when a library has seen to it in its own way.
 void survive_broken_pipes();
 
-// Writes a file that is gone once one of these signals has come, so one that is found later tells
-// of a run that was killed. Without a text it is deleted. Always the same path, and main thread
-// only.
-void write_until_stopped(const std::string& path, const std::string& text);
-
 // What a crash writes into a new file of that path before it takes its course; nothing while the
 // text is empty. Main thread only.
 void set_crash_note(const std::string& path, const std::string& text);

@@ -5,8 +5,10 @@
 #include <string>
 #include <utility>
 
+#include "app/shell/jobs/running_job.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/throughput.h"
 #include "framework/config/config_files.h"
 #include "framework/dv_paths.h"
 #include "platform/ending.h"
@@ -18,8 +20,9 @@ namespace {
 std::string last_run;  // its note
 std::string job_note;
 
-// How often each job was begun that has not come to its end; the running one is among them. What
-// ends the program without a word, as the system does when memory runs out, leaves them behind.
+// How often each job was begun that has not come to its end; the running one is among them. They
+// are left behind when the program ends without a word, as by the system when memory runs out, and
+// when a stop finds it where it never returns from.
 std::map<std::string, int> begun;
 constexpr int kMostTries = 2;
 
@@ -44,7 +47,12 @@ void read_begun() {
 void write_begun() {
   std::string text;
   for (const auto& [note, tries] : begun) text += char('0' + tries) + note + '\0';
-  platform::write_until_stopped(begun_path(), text);
+  if (text.empty()) return void(platform::delete_file(begun_path()));
+  platform::File file;  // not synced: a power cut is no job's fault
+  if (open_file(begun_path(), platform::kWrite | platform::kCreate | platform::kTruncate, file) ==
+      platform::Error::none) {
+    static_cast<void>(write_at(file, 0, text.data(), text.size()));
+  }
 }
 
 void leave(const std::string& note) {
@@ -68,22 +76,31 @@ std::string file_note(std::string_view name) {
          "\n";
 }
 
+constexpr std::string_view kPage = "page ";
+
 std::string page_note(uint32_t page_buffer) {
-  return "page " + std::to_string(page_buffer) + "\n";
+  return std::string(kPage) + std::to_string(page_buffer) + "\n";
 }
 
 }  // namespace
 
 void ReadCrashNote() {
   if (IsAttended()) return;
+  read_begun();
   fwError none;
   FwCfgReadText(none, note_path(), last_run);
-  if (last_run.empty()) read_begun();  // else it is known what was to blame
+  if (!last_run.starts_with(kPage)) return;
+  const size_t end = last_run.find('\n') + 1;
+  if (const auto blameless = begun.find(last_run.substr(end)); blameless != begun.end()) {
+    --blameless->second;
+  }
+  last_run.resize(end);
 }
 
 bool NoteJobFile(std::string_view name) {
   std::string note = file_note(name);
   if (was_noted(note)) {
+    begun.erase(note);
     gui_monitor_printf("The RIP has stopped in the middle of \"%s\": it is not run again.\n", name);
     return false;
   }
@@ -100,8 +117,9 @@ bool NoteJobFile(std::string_view name) {
   return tries <= kMostTries;
 }
 
-PageCrashNote::PageCrashNote(uint32_t page_buffer) {
-  leave(page_note(page_buffer));
+PageCrashNote::PageCrashNote(const ThroughputEntry& page) {
+  // The job that runs stands behind it as blameless, unless it would make this page again.
+  leave(page_note(page.number) + (page.job_number == CurrentJobNumber() ? "" : job_note));
   if (!IsAttended()) platform::begin_watched_call();
 }
 

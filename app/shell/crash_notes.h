@@ -1,12 +1,15 @@
 // Without an operator nothing may stop the program for good. When it dies of its own fault it
-// leaves word of what it was at, and the next run keeps away from that. When it is killed the job
-// may be at fault or not, so that gets one more try.
+// leaves word of what it was at, and the next run keeps away from that. When it is killed, or a
+// stop has to end it by force, the job may be at fault or not, so that gets one more try; so does
+// the job of a page that the program has died of.
 #pragma once
 
 #include <cstdint>
 #include <string_view>
 
 namespace rip {
+
+struct ThroughputEntry;
 
 // Takes over what the last run has left.
 void ReadCrashNote();
@@ -15,10 +18,10 @@ void ReadCrashNote();
 // in good order. False, with a message, for one that earlier runs died of.
 bool NoteJobFile(std::string_view name);
 
-// While it lives, the page is to blame and not the job.
+// While it lives, the page is to blame.
 class PageCrashNote {
  public:
-  explicit PageCrashNote(uint32_t page_buffer);
+  explicit PageCrashNote(const ThroughputEntry& page);
   ~PageCrashNote();
   PageCrashNote(const PageCrashNote&) = delete;
   PageCrashNote& operator=(const PageCrashNote&) = delete;

@@ -3,7 +3,10 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
+#include <string>
 
 #include "plugins/support/trellis.h"
 
@@ -64,6 +67,7 @@ class Setter final : public OutputDevice {
     pages_ += !is_feed_;
     stalled_ = !is_feed_ && config_.stalls > 0 && stalls_++ < config_.stalls;
     if (config_.crash == 1) std::raise(SIGILL);
+    if (config_.crash) std::ofstream(std::getenv("RIP_DV") + std::string("/hangs"));
     while (config_.crash) pause();
   }
 

@@ -188,6 +188,27 @@ TEST_F(Setter, AJobThatItDiedOfIsNotRunAgain) {
   EXPECT_EQ(files("ERROR"), std::vector<std::string>{"a"});
 }
 
+class HangingSetter : public Setter, public testing::WithParamInterface<const char*> {};
+
+// Even where its pages are held, the job would make them again.
+TEST_P(HangingSetter, GetsAJobThatAlwaysMeetsItOnlyTwice) {
+  set("ConfigureRIP", "/PageBuffering (" + std::string(GetParam()) + ")");
+  drop("a",
+       "%!\n<< /OutputDeviceParameters << /SetterCrash 2 >> >> setpagedevice 2 { showpage } repeat "
+       "{ } loop");
+  std::string told;
+  for (int starts = 0; starts < 6 && count_of(told, "a\": it is not run again") == 0; ++starts) {
+    start();
+    wait_until([&] { return fs::remove(dv / "hangs") || files("Spool").empty(); });
+    EXPECT_EQ(stop(), 0);
+    told += said();
+  }
+  EXPECT_EQ(count_of(told, "a\": it is run once more"), 1) << told;
+  EXPECT_EQ(files("ERROR"), std::vector<std::string>{"a"});
+}
+
+INSTANTIATE_TEST_SUITE_P(All, HangingSetter, testing::Values("Multiple", "Single"));
+
 std::string channel(const std::string& name, const std::string& count) {
   return "<< /Device (%ip:" + name +
          "%) /ChannelClass (Stream) /PageSetup (Proof) /Enable true "

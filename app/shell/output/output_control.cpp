@@ -167,7 +167,7 @@ Turn send_page() {
 
 Turn take_turn() {
   if (current) {
-    const PageCrashNote blame(current->number);
+    const PageCrashNote blame(GetQueue(kOutputQueue).entries.front());
     if (!current->page) return start_page();
     return current->sender ? send_page() : close_page();
   }
@@ -181,7 +181,7 @@ Turn take_turn() {
   }
   const auto number = TakeNextOutputPage();
   if (!number) return Turn::nothing_to_do;
-  const PageCrashNote blame(*number);
+  const PageCrashNote blame(GetQueue(kOutputQueue).entries.front());
   return OutputPage(*number);
 }
 
