@@ -35,11 +35,12 @@ bool read_file(const ps_object& object, size_t wanted, uint8_t* to, size_t& size
   return true;
 }
 
-// The file that the picture stands in has lost its end, if somebody has sent it to be printed.
+// Whether somebody has tried to read the file that the picture stands in beyond its end, if it was
+// sent to be printed.
 bool job_file_has_ended() {
   for (const ps_object* entry = execution_stack.next; entry-- > execution_stack.base;) {
     if (!entry->is(PsType::file) || !(entry->file->flags & kFileOfJob)) continue;
-    return !file_is_live(*entry) || !file_fill_if_empty(entry->file);
+    return !file_is_live(*entry) || (entry->file->flags & kFileEof);
   }
   return false;
 }
@@ -63,6 +64,7 @@ bool image_check_source(const ps_object& source) {
 bool ImageSources::open(std::span<const ps_object> sources) {
   sources_ = pool_array<Source>(mm_pool_temp, sources.size());
   if (!sources_) return false;
+  file_had_ended_ = job_file_has_ended();
   count_ = sources.size();
   for (size_t i = 0; i < count_; ++i) sources_[i].object = sources[i];
   return true;
@@ -126,7 +128,7 @@ DataRead ImageSources::read_files(size_t size, uint8_t* to) {
 // To the language a picture without all of its data is no error.
 DataRead ImageSources::read(size_t size, uint8_t* to) {
   const DataRead result = read_data(size, to);
-  if (result != DataRead::ended || !job_file_has_ended()) return result;
+  if (result != DataRead::ended || file_had_ended_ || !job_file_has_ended()) return result;
   raise_error_with_text(PsError::ioerror, "the file has lost its end");
   return DataRead::failed;
 }

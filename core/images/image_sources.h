@@ -42,6 +42,7 @@ class ImageSources {
   size_t count_ = 0;
   size_t left_ = 0;  // of what each gave last
   std::span<const uint8_t> native_;
+  bool file_had_ended_ = false;  // the job's, before anything was read
 };
 
 }  // namespace rip

@@ -17,6 +17,10 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
                     picture =
                         "/s 2 string def 2 2 8 [2 0 0 2 0 0] { currentfile s readhexstring pop } "
                         "image\n00ff\n",
+                    sheets =
+                        "%!PS-Adobe-3.0\n/n 0 def /show2 /showpage load def /showpage { /n n 1 add "
+                        "def n 2 mod 0 eq { show2 } if } def\n%%Pages: ",
+                    two = "\n%%Page: 1 1\n0 0 9 9 rectfill showpage\n%%Page: 2 2\nshowpage\n",
                     inner = "%%BeginDocument: a.eps\n%%Pages: 1\n%%Trailer\n%%EOF\n%%EndDocument\n";
   const struct {
     const char* name;
@@ -34,6 +38,13 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
        "%!\n/go { 2 2 8 [2 0 0 2 0 0] { currentfile 2 string readstring pop } image showpage } def "
        "go\nab",
        "failed after 0 pages"},
+      {"sheet", sheets + "(atend)" + two + "%%Page: 3 3\nshowpage", "failed after 1 page"},
+      {"sheets", sheets + "3" + two, "failed after 1 page"},
+      {"two on a sheet", sheets + "2" + two, "gave 1 page; it is deleted"},
+      {"no trailer", sheets + "(atend)" + two, "gave 1 page; it is deleted"},
+      {"poor picture", eps + "2 2 8 [2 0 0 2 0 0] { () } image\n", "gave no page"},
+      {"poorer picture", eps + "0 0 1 1 rectfill 2 2 8 [2 0 0 2 0 0] { () } image",
+       "gave 1 page; it is deleted"},
       {"whole", document + inner + "0 0 9 9 rectfill showpage", "gave 2 pages; it is deleted"},
       {"ended", document + "%%Trailer\n%%EOF", "gave 1 page; it is deleted"},
       {"range",

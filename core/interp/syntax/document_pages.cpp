@@ -33,12 +33,15 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
   } else if (keyword == "Page:" || keyword == "BeginDocument:" || keyword == "EndDocument") {
     has_end_ = false;
     said_ = said_.value_or(0);
+    if (keyword == "Page:") {
+      ++begun_;
+      is_unfinished_ = true;
+    }
   } else if (keyword == "Pages:" && !said_) {
     rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
     int32_t pages = 0;
     std::from_chars(rest.data(), rest.data() + rest.size(), pages);
-    // Its end was to tell how many.
-    said_ = rest.starts_with("(atend)") ? INT32_MAX : pages;
+    said_ = rest.starts_with("(atend)") ? kAtEnd : pages;
   }
 }
 

@@ -14,19 +14,28 @@ class DocumentPages {
  public:
   // A comment of the file: its keyword, without the percent signs, and the rest of the line.
   void note_comment(std::string_view keyword, std::string_view rest);
-  void note_showpage() { ++shown_; }
+  void note_showpage() {
+    ++shown_;
+    is_unfinished_ = false;
+  }
 
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
-  // Asked when the file has run to its end.
-  bool are_missing() const { return !is_eps_ && !has_end_ && shown_ < said_.value_or(0); }
+  // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
+  // its end how many it has.
+  bool are_missing() const {
+    const bool has_all = begun_ > 0 && !is_unfinished_ && (said_ == kAtEnd || begun_ >= said_);
+    return !is_eps_ && !has_end_ && shown_ < said_.value_or(0) && !has_all;
+  }
 
  private:
-  bool is_eps_ = false;          // others show its page
-  bool has_end_ = false;         // not that of a document inside, or of another page
+  bool is_eps_ = false;   // others show its page
+  bool has_end_ = false;  // not that of a document inside, or of another page
+  static constexpr int32_t kAtEnd = INT32_MAX;
   std::optional<int32_t> said_;  // not by a document inside
-  int32_t shown_ = 0;
+  int32_t begun_ = 0, shown_ = 0;
+  bool is_unfinished_ = false;  // the page that was begun last
   std::optional<std::array<double, 4>> box_;
 };
 
