@@ -139,15 +139,16 @@ TEST(SentFiles, AFlatCountsAsAPage) {
 }
 
 // A segment with a small TIFF file in it.
-std::string exif(const std::string& order, uint32_t dots, uint16_t unit) {
+std::string exif(const std::string& order, uint32_t dots, uint16_t unit, uint32_t turned = 1) {
   std::string tiff = order;
   auto put = [&](uint32_t value, int size) {
     for (int i = 0; i < size; ++i) tiff += char(value >> 8 * (order == "II" ? i : size - 1 - i));
   };
   auto entry = [&](int tag, int type, int count) { put(tag, 2), put(type, 2), put(count, 4); };
-  put(42, 2), put(8, 4), put(3, 2);
-  entry(282, 5, 1), put(50, 4);
-  entry(283, 5, 1), put(50, 4);
+  put(42, 2), put(8, 4), put(4, 2);
+  entry(274, 3, 1), put(turned, 2), put(0, 2);
+  entry(282, 5, 1), put(62, 4);
+  entry(283, 5, 1), put(62, 4);
   entry(296, 3, 1), put(unit, 2), put(0, 2);
   put(0, 4), put(dots * 10, 4), put(10, 4);
   const std::string text = std::string("Exif\0\0", 6) + tiff;
@@ -177,6 +178,44 @@ TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
     const TiffFile page(server.dv / "Output/Proof/1. " + file.name + "00.TIF");
     EXPECT_NEAR(page.value(256), file.width, 1) << file.name << said;
   }
+}
+
+TEST(SentFiles, PhotosStandUprightHoweverTheCameraWasHeld) {
+  constexpr int kWidth = 60, kHeight = 40;
+  std::string upright = "P5 60 40 255\n";
+  for (int i = 0; i < kWidth * kHeight; ++i) upright += char(2 * (i % kWidth) + 3 * (i / kWidth));
+  // What the camera has stored, for each orientation from 1 on.
+  const char* const kTurns[] = {"-null",
+                                "-leftright",
+                                "-rotate180",
+                                "-topbottom",
+                                "-transpose",
+                                "-rotate90",
+                                "-xform=transpose,leftright,topbottom",
+                                "-rotate270"};
+  Server server;
+  server.dv.write("upright.pgm", upright);
+  for (uint32_t i = 0; i < std::size(kTurns); ++i) {
+    const std::string jpeg = output_of("pamflip " + std::string(kTurns[i]) + " " +
+                                       server.dv / "upright.pgm" + " | pnmtojpeg -quality=100");
+    const std::string tags = exif(i % 2 ? "II" : "MM", 72, 2, i + 1);
+    server.drop("camera" + std::to_string(i + 1), jpeg.substr(0, 2) + tags + jpeg.substr(20));
+    server.drop("phone" + std::to_string(i + 1), jpeg.substr(0, 20) + tags + jpeg.substr(20));
+  }
+  const std::string said = server.run();
+  for (const std::string& name : server.files("Output/Proof")) {
+    const TiffFile page(server.dv / "Output/Proof/" + name);
+    ASSERT_EQ(page.value(256), kWidth) << name;
+    ASSERT_EQ(page.value(257), kHeight) << name;
+    const std::vector<uint8_t> pixels = page.data();
+    int furthest = 0;
+    for (size_t i = 0; i < pixels.size(); ++i) {
+      const int light = uint8_t(upright[upright.size() - pixels.size() + i]);
+      furthest = std::max(furthest, std::abs(255 - pixels[i] - light));
+    }
+    EXPECT_LE(furthest, 2) << name;
+  }
+  EXPECT_EQ(server.files("Output/Proof").size(), 2 * std::size(kTurns)) << said;
 }
 
 TEST(SentFiles, OneCallReplacesNoneOfItsPages) {
