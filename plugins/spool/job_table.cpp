@@ -2,6 +2,7 @@
 #include "plugins/spool/job_table.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 #include <tuple>
 
@@ -16,15 +17,13 @@ constexpr size_t kMostEntries = 254;
 // Copying begins with an empty file, may pause, and may give the permissions last.
 constexpr int32_t kScansToReport = 5, kScansOfPause = 60;
 
-int64_t milliseconds(const FileStamp& stamp) {
-  return stamp.written / 10'000;
-}
-
 }  // namespace
 
 bool comes_before(const JobEntry& a, const JobEntry& b) {
-  return std::tuple(a.generation, milliseconds(a.stamp), std::string_view(a.name)) <
-         std::tuple(b.generation, milliseconds(b.stamp), std::string_view(b.name));
+  const auto age = std::tie(a.generation, a.stamp.written);
+  const auto other = std::tie(b.generation, b.stamp.written);
+  // A program writes dozens of files between two ticks of the file system's clock.
+  return age != other ? age < other : strverscmp(a.name.c_str(), b.name.c_str()) < 0;
 }
 
 void JobTable::configure(std::string folder, int32_t wait) {

@@ -109,6 +109,18 @@ std::string pages_out(const std::string& said) {
   return pages;
 }
 
+TEST(Road, FilesOfOneMomentRunAsTheyAreNumbered) {
+  Server server;
+  const auto moment = fs::file_time_type::clock::now() - std::chrono::hours(1);
+  const std::vector<std::string> names = {"b10", "b9", "b100", "first", "b1"};
+  for (const std::string& name : names) {
+    server.drop(name, "showpage");
+    fs::last_write_time(server.dv / ("Spool/Proof/" + name),
+                        name == "first" ? moment - std::chrono::microseconds(100) : moment);
+  }
+  EXPECT_EQ(pages_out(server.run()), "1. first; 1. b1; 1. b9; 1. b10; 1. b100");
+}
+
 TEST(Road, JobsOrderTheirPages) {
   Server server;
   auto job = [](const std::string& keys) {
@@ -162,6 +174,22 @@ TEST(Road, WhatTheRipRunsIsNotTheJobs) {
   EXPECT_EQ(server.files("Output", "picture00.TIF").size(), 1u) << said;
   for (const auto& [name, file] : printer_files)
     EXPECT_EQ(server.files("Output", name + "00.TIF").size(), 1u) << said;
+}
+
+// As an EPS file is put under each page, whose own showpage has to do nothing.
+TEST(Road, ALetterheadLiesUnderPagesOfEveryLanguage) {
+  const std::vector<std::pair<std::string, std::string>> kFiles = {
+      {"ps", "%!\n0 0 9 9 rectfill showpage"},
+      {"hpgl", "IN;SP1;PU100,100;PD900,900;PU;"},
+      {"pcl", "\033EText\f"},
+      {"escp", "\033@Text\f"}};
+  Server server;
+  server.set(Server::kProof, "/Feature true /FeatureFile (Head)");
+  server.dv.write("Page Features/Head",
+                  "<< /BeginPage { pop save userdict /showpage { } put"
+                  " (0 0 9 9 rectfill showpage) cvx exec restore } >> setpagedevice");
+  for (const auto& [name, file] : kFiles) server.drop(name, file);
+  EXPECT_EQ(pages_out(server.run()), "1. ps; 1. hpgl; 1. pcl; 1. escp");
 }
 
 TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
