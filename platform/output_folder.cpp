@@ -25,8 +25,10 @@ std::map<std::string, std::string> read_record(const std::string& data_folder) {
   static_cast<void>(read_contents(record_path(data_folder), text));
   std::istringstream lines(text);
   std::map<std::string, std::string> volumes;
-  for (std::string folder, volume; lines >> std::quoted(folder) >> std::quoted(volume);) {
-    volumes[folder] = volume;
+  for (std::string line; std::getline(lines, line);) {  // people edit them
+    std::istringstream words(line);
+    std::string folder, volume;
+    if (words >> std::quoted(folder) >> std::quoted(volume)) volumes[folder] = volume;
   }
   return volumes;
 }
@@ -38,7 +40,7 @@ std::string lost_volume(const std::string& data_folder, const std::string& folde
   const auto known = volumes.find(folder);
   return known == volumes.end() || mount_point(folder) == known->second
              ? ""
-             : "nothing is mounted at " + known->second + ", where it was";
+             : "nothing is mounted at " + known->second + ", where Config/OutputFolders has it";
 }
 
 std::string lost_output_folder(const std::string& data_folder, const std::string& folder) {

@@ -2,6 +2,7 @@
 #include "plugins/spool/ended_files.h"
 
 #include <iomanip>
+#include <limits>
 #include <sstream>
 #include <utility>
 
@@ -13,11 +14,18 @@ EndedFiles::EndedFiles(std::string record) : record_(std::move(record)) {
   std::string text;
   static_cast<void>(platform::read_contents(record_, text));
   std::istringstream lines(text);
-  std::string folder;
-  for (EndedFile file; lines >> file.failed >> file.stamp.written >> file.stamp.created >>
-                       file.stamp.size >> file.home.device >> file.home.number >>
-                       std::quoted(folder) >> std::quoted(file.name);) {
-    folders_[folder].push_back(file);
+  while (lines >> std::ws) {
+    const auto start = lines.tellg();
+    std::string folder;
+    EndedFile file;
+    if (lines >> file.failed >> file.stamp.written >> file.stamp.created >> file.stamp.size >>
+        file.home.device >> file.home.number >> std::quoted(folder) >> std::quoted(file.name)) {
+      folders_[folder].push_back(file);
+    } else {  // a damaged line costs no other
+      lines.clear();
+      lines.seekg(start);
+      lines.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+    }
   }
 }
 

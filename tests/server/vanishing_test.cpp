@@ -82,6 +82,7 @@ TEST(Vanishing, TheNextStartDoesNotPrintAgainWhatHasEndedMeanwhile) {
       fs::remove(record + ".NEW");
       server.wait_until([&] { return server.dv.read("Config/EndedJobs").size() > 1; });
       server.stop(signal);
+      server.dv.write("Config/EndedJobs", "1 damaged\n" + server.dv.read("Config/EndedJobs"));
       fs::remove(server.dv / "go");
       server.start();
       server.wait_for("cannot find spool folder");

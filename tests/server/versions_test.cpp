@@ -87,7 +87,7 @@ TEST(Versions, PagesWaitForTheFolderThatTheyKnow) {
   server.stop();
   EXPECT_FALSE(fs::exists(server.dv / record));
 
-  server.dv.write(record, "\"" + folder + "/\" \"/media/setter\"\n");
+  server.dv.write(record, "\"/elsewhere/\n\"" + folder + "/\" \"/media/setter\"\n");
   server.start();
   server.drop("c", "showpage");
   server.wait_for("nothing is mounted at /media/setter");
