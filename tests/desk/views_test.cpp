@@ -44,7 +44,7 @@ uint32_t expected_pixel(const std::vector<MadePage>& pages, int x, int y, int si
                         int hidden = -1) {
   uint32_t pixel = 0;
   for (int part = 0; part < 3; ++part) {
-    int value = pages[0].is_rgb() ? 0 : 255, index = 0;
+    int left = 255, index = 0;  // of the paper's light, or of the dark on a screen
     for (const MadePage& page : pages) {
       for (int channel = 0; channel < page.channels; ++channel) {
         if (index++ == hidden) continue;
@@ -55,11 +55,12 @@ uint32_t expected_pixel(const std::vector<MadePage>& pages, int x, int y, int si
         const bool is_light = page.depth == 8 && page.style != 4;
         if (page.negative != (page.is_rgb() && !is_light)) amount = 255 - amount;
         const int solid = page.colour(channel, part);
-        value = page.is_rgb() ? std::max(value, (solid * amount + 127) / 255)
-                              : std::min(value, 255 - ((255 - solid) * amount + 127) / 255);
+        const int depth = ((page.is_rgb() ? solid : 255 - solid) * amount + 127) / 255;
+        left = page.depth == 1 && side == 1 ? std::min(left, 255 - depth)
+                                            : (left * (255 - depth) + 127) / 255;
       }
     }
-    pixel = pixel << 8 | uint32_t(value);
+    pixel = pixel << 8 | uint32_t(pages[0].is_rgb() ? 255 - left : left);
   }
   return pixel;
 }

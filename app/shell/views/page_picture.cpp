@@ -1,7 +1,8 @@
 // Draws pages through a cache of tiles, a row of which is made from one reading of its bands.
 //
-// Inks are overlaid by taking the least of each of red, green and blue, lights by taking the most.
-// The ramps of lights are complemented, and so are their finished tiles: one kernel does both.
+// Where solid inks meet, the least of each of red, green and blue is seen. A tint lets through its
+// share of what the others leave, or black would hide the colours of a photograph. The ramps of
+// lights are complemented, and so are their finished tiles: the same kernels do both.
 // Inks lie over the lights.
 #include "app/shell/views/page_picture.h"
 
@@ -24,6 +25,17 @@ void darken(uint32_t* pixels, const uint32_t* by) {
   std::memcpy(pixels, &old, sizeof old);
 }
 
+void shine_through(uint32_t* pixels, const uint32_t* by) {
+  using FourWide = uint16_t __attribute__((vector_size(32)));
+  FourPixels old, other;
+  std::memcpy(&old, pixels, sizeof old);
+  std::memcpy(&other, by, sizeof other);
+  const FourWide product =
+      __builtin_convertvector(old, FourWide) * __builtin_convertvector(other, FourWide) + 128;
+  old = __builtin_convertvector((product + (product >> 8)) >> 8, FourPixels);  // divided by 255
+  std::memcpy(pixels, &old, sizeof old);
+}
+
 void overlay_bits(const uint8_t* line, int width, const uint32_t* ramp, uint32_t* to) {
   for (int x = 0; x < width; x += 32, line += 4) {
     uint32_t word;
@@ -38,12 +50,12 @@ void overlay_samples(const uint8_t* line, size_t step, int width, const uint32_t
   for (; x + 4 <= width; x += 4, line += 4 * step) {
     const uint32_t four[] = {ramp[line[0]], ramp[line[step]], ramp[line[2 * step]],
                              ramp[line[3 * step]]};
-    darken(to + x, four);
+    shine_through(to + x, four);
   }
   if (x == width) return;
   uint32_t rest[] = {kWhite, kWhite, kWhite, kWhite};
   for (int i = 0; x + i < width; ++i, line += step) rest[i] = ramp[*line];
-  darken(to + x, rest);
+  shine_through(to + x, rest);
 }
 
 void complement(uint32_t* pixels, size_t count) {
