@@ -80,12 +80,16 @@ void SpoolChannel::report_stuck_files() {
 bool SpoolChannel::serve() {
   // The program asks once a second, by a clock that may be a tick ahead of this one.
   constexpr uint32_t kTick = 20;
-  if (now() - last_scan_ + kTick >= uint32_t(config().scan) * 1000) {
+  // A look at tens of thousands of files takes long. While others are ready, most of the time is
+  // theirs.
+  const uint32_t pause = candidate() ? 10 * scan_took_ : 0;
+  if (now() - last_scan_ + kTick >= std::max(uint32_t(config().scan) * 1000, pause)) {
     last_scan_ = now();
     if (spool_check_folder(kSpoolFolder) && spool_check_folder(kErrorFolder) &&
         spool_check_folder(kCompleteFolder) && spool_scan_folder()) {
       ++spooler_.generation;
     }
+    scan_took_ = now() - last_scan_;
     note_ended_files();
   }
   spooler_.spool_select_next();

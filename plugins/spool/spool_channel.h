@@ -90,7 +90,7 @@ class SpoolChannel {
   bool reported_[3] = {};  // that files lie there already
   JobTable table_;
   JobTable previous_;  // of the folder that the operator may want back
-  uint32_t last_scan_ = 0;
+  uint32_t last_scan_ = 0, scan_took_ = 0;
   std::string text_;  // of the job, as far as the program doesn't have it yet
   EndedJob ended_;    // the last
 };
