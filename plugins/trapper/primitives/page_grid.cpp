@@ -74,7 +74,7 @@ GPS_shape VePageGrid::cells_of(VePrim& prim) const {
               std::min(own.ymax, bounds_.ymax)});
   // In so few cells the outline would tell no more.
   if (box.width() <= 2 && box.height() <= 2) {
-    GPS_quad_render(target, box.corners());
+    for (int32_t y = own.ymin; y <= own.ymax; y++) target.add({y, own.xmin, own.xmax});
     return cells;
   }
   PathRef path = VeGetPrimPath({&prim}).path;

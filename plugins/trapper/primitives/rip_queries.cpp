@@ -1,6 +1,8 @@
 // The questions that take more than a line.
 #include "plugins/trapper/primitives/rip_queries.h"
 
+#include <bit>
+
 namespace rip::plugin::trapper {
 
 std::optional<int32_t> RipColour::super_black_separation() const {
@@ -26,6 +28,16 @@ int32_t separation_count() {
     ve().separation_count = count;
   }
   return ve().separation_count;
+}
+
+// For the program that is a logarithm, and a page has few tints.
+float tint_density(int32_t separation, float tint) {
+  const uint32_t place = (std::bit_cast<uint32_t>(tint) + uint32_t(separation)) * 0x9e3779b1u;
+  VeTintDensity& known = ve().tint_densities[place >> 24];
+  if (known.separation != separation || known.tint != tint) {
+    known = {separation, tint, ask_rip<float>(callbacks().trapcb_tint_density, separation, tint)};
+  }
+  return known.density;
 }
 
 SpreadColor& veClearSpreadColor() {

@@ -65,9 +65,7 @@ class RipColour {
 };
 
 int32_t separation_count();
-inline float tint_density(int32_t separation, float tint) {
-  return ask_rip<float>(callbacks().trapcb_tint_density, separation, tint);
-}
+float tint_density(int32_t separation, float tint);
 
 // The one colour that is being made for a trap or a fill: knocking out, and without separations.
 SpreadColor& veClearSpreadColor();

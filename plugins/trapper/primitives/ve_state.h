@@ -17,6 +17,11 @@ enum SpreadWidthIndex { kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth 
 // How the colour of a trap against an image is chosen from the flat colour's inks.
 enum class ColourAlgorithm { none, darkest_separation, special1, special2 };
 
+struct VeTintDensity {
+  int32_t separation = -1;
+  float tint = 0, density = 0;
+};
+
 struct VeState {
   GPS_state gps;
 
@@ -48,6 +53,7 @@ struct VeState {
   const VeVp* numbered_vp = nullptr;     // whose stacking order the primitives carry
   bool has_indeterminate_prims = false;  // images or gradients
   SpreadColor* spread_colour = nullptr;
+  std::array<VeTintDensity, 256> tint_densities;  // some that were asked for
   bool interrupted = false;
 };
 

@@ -162,7 +162,7 @@ class VeBorderWalk {
  private:
   struct Relation {
     Number spreader = 0, receiver = 0;
-    bool spreads = false, same_colour = false;
+    bool spreads = false;
     bool centre_line = false, from_image = false;
     double line_width = 0;
     TrapColour colour = 0;  // of the spreader
@@ -209,13 +209,17 @@ class VeBorderWalk {
     if (known.spreader != spreader || known.receiver != receiver) {
       VePrim &a = prim_of(spreader), &b = prim_of(receiver);
       const VeSpreadInfo info = VePrimsShouldSpreadAgainst(a, b, viewport_);
-      const bool same_colour = vePrimIsIndeterminate(a) == vePrimIsIndeterminate(b) &&
-                               RipColour::of(a).has_same_tints(RipColour::of(b));
-      known = {spreader, receiver, bool(info), same_colour, info.centre_line, info.from_image_side};
+      known = {spreader, receiver, bool(info), info.centre_line, info.from_image_side};
       if (info) known.line_width = veSpreadLineWidth(info);
       known.colour = ask_rip<TrapColour>(callbacks().trapcb_object_color, a.object);
     }
     return known;
+  }
+
+  bool are_twins(Number one, Number other) const {
+    const VePrim &a = prim_of(one), &b = prim_of(other);
+    return vePrimIsIndeterminate(a) == vePrimIsIndeterminate(b) &&
+           RipColour::of(a).has_same_tints(RipColour::of(b));
   }
 
   void note(Number spreader, Number receiver, VeBorder::Place place, uint32_t step) {
@@ -241,7 +245,7 @@ class VeBorderWalk {
       last = sight;
       for (Sight each = sight; each; each = pixels_.below(each)) {
         const Number found = pixels_.top(each);
-        const bool is_twin = relation(receiver, found).same_colour;
+        const bool is_twin = are_twins(receiver, found);
         if (!is_twin && depth > reach_ / 2 + 1) return;
         note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
       }
@@ -267,6 +271,7 @@ class VeBorderWalk {
         if (other > own_) continue;
         note(other, own_, VeBorder::beside, step);
         note(own_, other, VeBorder::beside, step);
+        if (!reaches_behind_) continue;
         look_behind(own_, other, step, p + out * aside, out);
         look_behind(other, own_, step, p, -out);
       }
@@ -362,9 +367,9 @@ class VeBorderWalk {
   // A corner may have the receiver's colour all round it, in several primitives.
   void go_round(GPS_point end, const Note& pair) {
     for_others_at(end, pair, [&](Number third) {
-      if (!relation(pair.receiver, third).same_colour || !relation(pair.spreader, third).spreads)
-        return;
-      veAddRoundEnd(*border_of(pair.spreader, third, VeBorder::on_twin).edge, end);
+      if (are_twins(pair.receiver, third) && relation(pair.spreader, third).spreads) {
+        veAddRoundEnd(*border_of(pair.spreader, third, VeBorder::on_twin).edge, end);
+      }
     });
   }
 
@@ -372,6 +377,8 @@ class VeBorderWalk {
   VeVp& viewport_;
   PagePixels pixels_;
   double reach_;  // of the widest trap, in pixels
+  // A trap of one of the program's pixels ends where anything behind the receiver begins.
+  const bool reaches_behind_ = widest_trap() * ve().scale >= 1.5;
   Vec<Relation> relations_;
   Steps steps_;
 

@@ -5,6 +5,7 @@
 
 #include "plugins/trapper/graphics/gstate.h"
 #include "plugins/trapper/graphics/path_cut.h"
+#include "plugins/trapper/graphics/path_operators.h"
 #include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
@@ -47,6 +48,12 @@ void PagePixels::paint(VePrim& prim) {
   const GPS_box box = GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), page_);
   const auto fill = [&](GPS_shape& into, const GPS_cut& cut, FillRule rule) {
     GPS_span_target target(into, GPS_bounds::of(GPS_transform_box(to_pixels_, box)));
+    if (GPS_path_is_rect(*cut.path)) {
+      const GPS_box part = GPS_bbox_intersection(cut.path->box(), box);
+      const GPS_bounds rows = GPS_bounds::of(GPS_transform_box(to_pixels_, part));
+      for (int32_t y = rows.ymin; y <= rows.ymax; y++) target.add({y, rows.xmin, rows.xmax});
+      return;
+    }
     GPS_fill_path_shape(target, on_pixels(*cut.path), rule, 1, nearest_edge);
   };
   // A line's pixels depend on its ends, so it keeps them.
