@@ -141,6 +141,7 @@ bool dl_page_reset(int32_t render_bands, int32_t lines_per_band, int32_t bands_p
   dl_page.has_marks =
       mode == PageReset::partial_render && (dl_page.has_marks || dl_page_is_marked());
   dl_page.rendered_since_mark = mode == PageReset::partial_render && !dl_bands_unchanged();
+  dl_page.covered &= mode == PageReset::partial_render;
   ++dl_page.generation;
   if (mode != PageReset::partial_render) {
     dl_page.marked = kNoPixels;
@@ -197,10 +198,11 @@ bool dl_page_is_rendered_in_parts() {
   return dl_page.bands && dl_color_is_none(dl_page.bands[0].head->object->color);
 }
 
-bool dl_mark_bands() {
+bool dl_mark_bands(bool covered) {
   if (!end_vignette_run()) return false;
   for (int32_t i = 0; i < dl_page.band_count; ++i) dl_page.bands[i].mark = dl_page.bands[i].tail;
   dl_page.rendered_since_mark = false;
+  dl_page.covered = covered;
   return true;
 }
 

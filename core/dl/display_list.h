@@ -34,6 +34,7 @@ struct display_list_page {
   pixel_box marked;     // around all that was painted; empty with x1 above x2
   bool has_marks;       // the job has marked the page, even if that part has been rendered already
   bool rendered_since_mark;  // something that came after dl_mark_bands has left the bands
+  bool covered;              // the mark lies above a fill of the whole page, so that isn't blank
 };
 
 // The page being painted. All of it lies in mm_pool_dl.
@@ -83,9 +84,9 @@ bool dl_page_is_marked();
 bool dl_page_has_objects();
 // True when the earlier marks of the page are in the page buffer only.
 bool dl_page_is_rendered_in_parts();
-// Remembers the end of every band list.
-[[nodiscard]] bool dl_mark_bands();
-// True when nothing has been added since the page began.
+// Remembers the end of every band list. `covered` when a fill has just given the page a background.
+[[nodiscard]] bool dl_mark_bands(bool covered = false);
+// True when nothing has been added since the page began, or since that fill.
 bool dl_bands_unchanged();
 
 }  // namespace rip

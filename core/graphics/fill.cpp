@@ -86,7 +86,7 @@ bool fill_path_to_dl(const fill_request& request) {
   // What comes next is compared with what lies above the page's new background: another fill of the
   // whole page is one more background, and not a step of a blend. The pixels are the same either
   // way.
-  return !page_frame.imposition || dl_mark_bands();
+  return !page_frame.imposition || dl_mark_bands(true);
 }
 
 namespace op {

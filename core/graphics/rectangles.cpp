@@ -83,7 +83,7 @@ class RectanglePainter {
     const bool painted = device_ops.fill_rectangle(box);
     if (capture) return vignette_offer_rectangle(corners.p, {color_type_, painted});
     if (!painted) return false;
-    return !(covers && trapping_is_active()) || dl_mark_bands();
+    return !(covers && trapping_is_active()) || dl_mark_bands(true);
   }
 
  private:

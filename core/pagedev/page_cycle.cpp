@@ -590,7 +590,7 @@ namespace {
 
 // After a partial paint the background lies in the page buffer, and has no colour here.
 bool is_erased_already(int32_t screen) {
-  if (!dl_page.bands || !dl_bands_unchanged()) return false;
+  if (!dl_page.bands || dl_page.covered || !dl_bands_unchanged()) return false;
   const dl_object& background = *dl_page.bands[0].head->object;
   bool screened = background.color->kind == ColorKind::colorants &&
                   (!page_colorants(*current_gstate).contone() || page_runs.run_length);
