@@ -283,12 +283,12 @@ void ResetConfigDeviceOnQuit() {
 }
 
 void KeepDeviceSettings() {
-  EndJobOutputState(true);
+  KeepOutputState();
   if (auto* request = icc_device_request("jobicc")) embedded_profiles_before = *request;
 }
 
 void TakeBackDeviceSettings() {
-  EndJobOutputState(false);
+  TakeBackOutputState();
   if (auto* request = icc_device_request("jobicc")) *request = embedded_profiles_before;
 }
 

@@ -99,8 +99,12 @@ void InitThroughput() {
   set_os_device_owner("pagefiles", &parameters);
 }
 
-void EndJobOutputState(bool lasts) {
-  if (std::exchange(switched_off_by_job, false) && !lasts && !IsAttended()) EnableOutput();
+void KeepOutputState() {
+  switched_off_by_job = false;
+}
+
+void TakeBackOutputState() {
+  if (std::exchange(switched_off_by_job, false) && !IsAttended()) EnableOutput();
 }
 
 bool SetListingFilterBypass(bool on) {

@@ -5,9 +5,10 @@ namespace rip {
 
 // Before the interpreter starts. The queues are loaded when %pagefiles% gets its `Prefix`.
 void InitThroughput();
-// At the end of a job. Output that it has switched off goes on, unless that is to last, or there is
-// an operator to see to it.
-void EndJobOutputState(bool lasts);
+// Output that a job has switched off within its save goes on behind that, unless there is an
+// operator to see to it.
+void KeepOutputState();
+void TakeBackOutputState();
 // While it is set the device lists all its files; answers what it was.
 bool SetListingFilterBypass(bool bypass);
 
