@@ -30,12 +30,6 @@ std::string FwFileJoin(std::string_view path, std::string_view element) {
   return joined += element;
 }
 
-std::string_view FwFileExtension(std::string_view path) {
-  std::string_view leaf = FwFileLeafname(path);
-  size_t stop = leaf.rfind('.');
-  return stop == std::string_view::npos ? std::string_view() : leaf.substr(stop + 1);
-}
-
 bool FwFileReplaceExtension(std::string& path, std::string_view extension) {
   size_t stop = path.rfind('.');
   if (stop == std::string::npos || path.find('/', stop) != std::string::npos) return false;

@@ -28,10 +28,8 @@ bool FwFileStripTrailingSeparator(std::string& path);   // not that of the volum
 // Exactly one separator comes between the two.
 std::string FwFileJoin(std::string_view path, std::string_view element);
 
-// What follows the last full stop of the leaf name.
-std::string_view FwFileExtension(std::string_view path);
-// Puts another extension in its place, or with an empty one removes it and the full stop. False
-// for a name that has none.
+// Puts another extension in the place of the name's own, or with an empty one removes it and the
+// full stop. False for a name that has none.
 bool FwFileReplaceExtension(std::string& path, std::string_view extension);
 
 }  // namespace rip

@@ -203,12 +203,6 @@ AddressRange FreeRanges::find_lowest(size_t size) const {
   return node ? node->range() : AddressRange{};
 }
 
-AddressRange FreeRanges::find_highest(size_t size) const {
-  const FreeRange* node =
-      find_fit(root_, std::max(size, size_t{1}), &FreeRange::right, &FreeRange::left);
-  return node ? node->range() : AddressRange{};
-}
-
 AddressRange FreeRanges::find_largest() const {
   return find_lowest(largest_in(root_));
 }

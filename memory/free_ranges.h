@@ -64,9 +64,8 @@ class FreeRanges {
   // end. Null when none has.
   char* take_lowest(size_t size, bool from_high_end);
   char* take_highest(size_t size, bool from_high_end);
-  // The same ranges, and the lowest of the largest, whole and left where they are.
+  // The lowest that has them, and the lowest of the largest, whole and left where they are.
   AddressRange find_lowest(size_t size) const;
-  AddressRange find_highest(size_t size) const;
   AddressRange find_largest() const;
 
   // The first range that ends above `address`; empty when there is none.

@@ -180,10 +180,6 @@ void advise_sequential(const File& file) {
   posix_fadvise(file.descriptor(), 0, 0, POSIX_FADV_SEQUENTIAL);
 }
 
-void advise_needed(const File& file, int64_t position, int64_t size) {
-  posix_fadvise(file.descriptor(), position, size, POSIX_FADV_WILLNEED);
-}
-
 Error stat_path(const std::string& path, FileInfo& info, bool follow_links) {
   struct statx status;
   int flags = follow_links ? 0 : AT_SYMLINK_NOFOLLOW;

@@ -63,9 +63,8 @@ Error lock_file(const File& file, Lock kind = Lock::exclusive);
 // Whether a process has the file open for writing. False where the system doesn't tell: it does for
 // one's own files on local disks.
 bool is_being_written(const std::string& path);
-// Hints for the system's read-ahead; nothing depends on them.
+// A hint for the system's read-ahead; nothing depends on it.
 void advise_sequential(const File& file);
-void advise_needed(const File& file, int64_t position, int64_t size);
 
 struct FileInfo {
   bool is_folder = false;

@@ -90,11 +90,6 @@ std::vector<std::string> ColorantSelection::family_names() const {
   return names;
 }
 
-size_t ColorantSelection::device_n_count() const {
-  const ColorantDeviceType* own = type_in(family_named("DeviceN"), type_, plugin_);
-  return own ? own->colorants.size() : 0;
-}
-
 ColorantDeviceType ColorantSelection::colorants(std::string_view name) const {
   const ColorantFamily* family = family_named(name);
   const ColorantDeviceType* entry = type_in(family, type_, plugin_);

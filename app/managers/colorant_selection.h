@@ -46,7 +46,6 @@ class ColorantSelection {
 
   // Of the whole table, but for "DeviceN".
   std::vector<std::string> family_names() const;
-  size_t device_n_count() const;
   // Each has a name.
   ColorantDeviceType colorants(std::string_view family) const;
   std::vector<std::string> colorant_names(std::string_view family) const;

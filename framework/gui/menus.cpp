@@ -98,11 +98,6 @@ FcMenuElement& create(FcMenuElement& parent, Form form, std::string_view text, u
   return element;
 }
 
-auto place_in_parent(const FcMenuElement& element) {
-  return std::ranges::find(element.parent->children, &element,
-                           &std::unique_ptr<FcMenuElement>::get);
-}
-
 }  // namespace
 
 FcMenuElement& FcMenuBarCreate(FxDialogRecord& dialog) {
@@ -142,20 +137,11 @@ FcMenuElement& FcMenuSeparatorCreate(FcMenuElement& parent, uint32_t options) {
   return create(parent, Form::separator, {}, options);
 }
 
-void FcMenuElementMove(FcMenuElement& element, const FcMenuElement* behind) {
-  if (behind == &element) return;
-  auto& siblings = element.parent->children;
-  const auto from = place_in_parent(element);
-  std::unique_ptr<FcMenuElement> moved = std::move(*from);
-  siblings.erase(from);
-  siblings.insert(behind ? place_in_parent(*behind) + 1 : siblings.begin(), std::move(moved));
-  changed(element);
-}
-
 void FcObjectDestroy(FcMenuElement& element) {
   changed(element);
   if (element.parent) {
-    element.parent->children.erase(place_in_parent(element));
+    std::erase_if(element.parent->children,
+                  [&](const auto& child) { return child.get() == &element; });
   } else {
     element.dialog->menu_bar.reset();
   }

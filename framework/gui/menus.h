@@ -68,8 +68,6 @@ FcMenuElement& FcMenuCheckItemCreate(FcMenuElement& parent, std::string_view tex
                                      FcMenuHandler handler, bool checked = false,
                                      uint32_t options = 0);
 FcMenuElement& FcMenuSeparatorCreate(FcMenuElement& parent, uint32_t options = 0);
-// Behind a sibling, or with null to the front.
-void FcMenuElementMove(FcMenuElement& element, const FcMenuElement* behind);
 void FcObjectDestroy(FcMenuElement& element);  // with all below it
 
 // What is hidden or disabled hides or disables all below it, which keep their own states.

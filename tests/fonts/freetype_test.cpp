@@ -211,22 +211,6 @@ TEST_F(JudgedTest, a_whole_truetype_file_has_its_glyphs_under_their_names) {
   }
 }
 
-TEST_F(JudgedTest, the_scaler_maps_codes_to_glyphs) {
-  const std::string file = file_contents(kLiberation);
-  Judge judge(file);
-  TtFileInMemory record(bytes_of(file));
-  for (int i = 0; i < judge.face->num_charmaps; ++i) {
-    FT_CharMap map = judge.face->charmaps[i];
-    FT_Set_Charmap(judge.face, map);
-    TtFont font;
-    ASSERT_EQ(font.open(record, map->platform_id, map->encoding_id), TtError::none);
-    for (uint16_t code = 0, glyph; code < 0xFFFF; ++code) {
-      ASSERT_EQ(font.glyph_for_code(record, code, glyph), TtError::none);
-      ASSERT_EQ(glyph, FT_Get_Char_Index(judge.face, code)) << code;
-    }
-  }
-}
-
 TEST_F(JudgedTest, cff_glyphs) {
   for (std::string name : {"NimbusRoman-Italic", "Z003-MediumItalic", "D050000L", "C059-Bold"}) {
     const std::string file =

@@ -279,26 +279,7 @@ TEST_F(TrueTypeTest, small_text_is_as_bold_whatever_the_font_box_says) {
   }
 }
 
-TEST(TrueTypeMaps, bytes_and_high_bytes) {
-  std::string bytes = numbers(2, {0, 0, 0}) + std::string(65, 0) + "\2" + std::string(190, 0);
-  std::string keys(512, 0);
-  keys[2 * 0x81 + 1] = 8;
-  std::string high =
-      numbers(2, {2, 0, 0}) + keys + numbers(2, {65, 1, 0, 10, 64, 2, 1, 4, 1, 0, 2});
-  std::string file =
-      SfntBuilder{{"", "", "", ""},
-                  {{"cmap", numbers(2, {0, 2, 1, 0, 0, 20, 1, 1, 0, 282}) + bytes + high}}}
-          .file();
-  TtFileInMemory record(bytes_of(file));
-  const std::tuple<uint16_t, uint16_t, int> kCases[] = {
-      {0, 65, 2}, {0, 321, 0}, {1, 0x4100, 1}, {1, 0x8140, 0}, {1, 0x8141, 3}, {1, 0x8142, 0}};
-  for (auto [encoding, code, wanted] : kCases) {
-    TtFont font;
-    uint16_t glyph;
-    ASSERT_EQ(font.open(record, 1, encoding), TtError::none);
-    ASSERT_EQ(font.glyph_for_code(record, code, glyph), TtError::none);
-    EXPECT_EQ(glyph, wanted) << code;
-  }
+TEST(GlyphList, names_codes) {
   EXPECT_EQ(glyph_name_for_code(0x20), "space");
   EXPECT_EQ(glyph_name_for_code(0xFB4B), "afii57700");
   EXPECT_EQ(glyph_name_for_code(0x1F), "");

@@ -289,8 +289,6 @@ TEST(Paths, Names) {
   path = "dir.d/x";
   EXPECT_FALSE(FwFileReplaceExtension(path, "pdf"));
   EXPECT_EQ(path, "dir.d/x");
-  EXPECT_EQ(FwFileExtension("dir.d/x.tar.gz"), "gz");
-  EXPECT_EQ(FwFileExtension("dir.d/x"), "");
 }
 
 TEST_F(FrameworkFiles, LinesOfEverySystem) {

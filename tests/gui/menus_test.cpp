@@ -47,14 +47,12 @@ TEST_F(Menus, StatesAreInheritedAndKept) {
   FcMenuCommandCreate(more, "Never", noting("never"), kFxHidden);
   FcMenuSeparatorCreate(file);
   FcMenuElement& mark = FcMenuCheckItemCreate(file, ",F5,Mark", noting("mark"));
-  FcMenuElement& once =
-      FcMenuCommandCreate(file, "Once", [&] { FcObjectDestroy(*file.children[0]); });
+  FcMenuCommandCreate(file, "Once", [&] { FcObjectDestroy(*file.children.back()); });
   show(main, [&](Driver& op) {
     op.press("F5");
-    FcMenuElementMove(once, nullptr);
     FcMenuElementShow(more, false);
     op.press("Ctrl+A");
-    EXPECT_THAT(op.menu({"File"}), ElementsAre("Once", "-", "+Mark"));
+    EXPECT_THAT(op.menu({"File"}), ElementsAre("-", "+Mark", "Once"));
     FcMenuElementShow(more, true);
     FcMenuElementEnable(mark, false);
     op.press("F5, Ctrl+A");

@@ -33,9 +33,8 @@ TEST_F(FreeRangesTest, findsWithoutTaking) {
     ranges.insert(at(base), at(limit));
   }
   EXPECT_EQ(ranges.find_lowest(17).base, at(32));
-  EXPECT_EQ(ranges.find_highest(17).base, at(200));
   EXPECT_EQ(ranges.find_largest().base, at(32));
-  EXPECT_FALSE(ranges.find_highest(65));
+  EXPECT_FALSE(ranges.find_lowest(65));
   EXPECT_EQ(ranges.total(), 184u);
   EXPECT_EQ(ranges.take_highest(24, false), at(200));
 }

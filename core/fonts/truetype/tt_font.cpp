@@ -21,10 +21,9 @@ TtError TtFont::whole_table(tt_font_record& record, Table table, Fragment& fragm
 
 TtError TtFont::read_directory(tt_font_record& record) {
   constexpr size_t kMostTables = 256;
-  constexpr uint32_t kTags[kTables] = {tt_tag("head"), tt_tag("hhea"), tt_tag("loca"),
-                                       tt_tag("maxp"), tt_tag("cvt "), tt_tag("prep"),
-                                       tt_tag("glyf"), tt_tag("hmtx"), tt_tag("cmap"),
-                                       tt_tag("fpgm"), tt_tag("gdir")};
+  constexpr uint32_t kTags[kTables] = {
+      tt_tag("head"), tt_tag("hhea"), tt_tag("loca"), tt_tag("maxp"), tt_tag("cvt "),
+      tt_tag("prep"), tt_tag("glyf"), tt_tag("hmtx"), tt_tag("fpgm"), tt_tag("gdir")};
   Fragment fragment;
   if (!record.get_fragment(0, 12, fragment)) return TtError::missing_bytes;
   size_t count = ByteReader(fragment.bytes, 4).u16();
@@ -63,10 +62,9 @@ TtError TtFont::read_headers(tt_font_record& record) {
   return TtError::none;
 }
 
-TtError TtFont::open(tt_font_record& record, uint16_t platform, uint16_t encoding) {
+TtError TtFont::open(tt_font_record& record) {
   if (TtError error = read_directory(record); failed(error)) return error;
-  if (TtError error = read_headers(record); failed(error)) return error;
-  return select_character_map(record, platform, encoding);
+  return read_headers(record);
 }
 
 // The last glyphs share an advance, and have their bearings behind the pairs.

@@ -16,11 +16,9 @@ enum class [[nodiscard]] TtError : int{
     too_many_points = 0x1401,
     too_many_contours = 0x1403,
     bad_head = 0x1405,
-    no_character_map = 0x1406,
     bad_contour_count = 0x1407,
     missing_bytes = 0x1408,
     missing_table = 0x1409,
-    unknown_character_map = 0x140A,
 };
 inline bool failed(TtError error) {
   return error != TtError::none;
@@ -73,10 +71,9 @@ struct TtLimits {
 
 class TtFont {
  public:
-  enum Table { head, hhea, loca, maxp, cvt, prep, glyf, hmtx, cmap, fpgm, gdir, kTables };
-  static constexpr uint16_t kNoCharacterMap = 0xFFFF;  // as a platform
+  enum Table { head, hhea, loca, maxp, cvt, prep, glyf, hmtx, fpgm, gdir, kTables };
 
-  TtError open(tt_font_record& record, uint16_t platform, uint16_t encoding);
+  TtError open(tt_font_record& record);
 
   TtError table_part(tt_font_record& record, Table table, uint64_t offset, size_t count,
                      Fragment& fragment) const;
@@ -87,8 +84,6 @@ class TtFont {
   TtError glyph_data(tt_font_record& record, uint16_t glyph, Fragment& description,
                      TtSideMetrics& metrics) const;
   bool has_glyph_directory() const { return tables_[gdir].present || tables_[loca].length == 0; }
-  // Through the character map that was asked for; 0 for a code that it doesn't have.
-  TtError glyph_for_code(tt_font_record& record, uint16_t code, uint16_t& glyph) const;
 
   int32_t units_per_em = 0;
   bool whole_ppem = false;                             // hinted for whole sizes only
@@ -104,13 +99,11 @@ class TtFont {
 
   TtError read_directory(tt_font_record& record);
   TtError read_headers(tt_font_record& record);
-  TtError select_character_map(tt_font_record& record, uint16_t platform, uint16_t encoding);
   TtError side_metrics(tt_font_record& record, uint16_t glyph, TtSideMetrics& metrics) const;
 
   Place tables_[kTables];
   bool long_offsets_ = false;
   uint16_t metric_pairs_ = 0;
-  std::optional<uint32_t> character_map_;  // where in `cmap`
 };
 
 }  // namespace rip

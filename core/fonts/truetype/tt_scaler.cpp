@@ -73,8 +73,7 @@ TtError TtScaler::run(Prepared& prepared, TtProgram kind, const Array<uint8_t>& 
 }
 
 TtError TtScaler::open(tt_font_record& record) {
-  // Glyphs are asked for by their index.
-  TtError error = font_.open(record, TtFont::kNoCharacterMap, 0);
+  TtError error = font_.open(record);
   if (!failed(error)) error = keep_table(record, TtFont::fpgm, font_program_);
   if (!failed(error)) error = keep_table(record, TtFont::prep, control_program_);
   if (!failed(error)) error = keep_table(record, TtFont::cvt, control_units_);
