@@ -2,6 +2,7 @@
 #include "plugins/tiffout/page_names.h"
 
 #include <algorithm>
+#include <ranges>
 #include <vector>
 
 #include "plugins/support/text.h"
@@ -99,12 +100,9 @@ std::string PageNames::base_within(int room) const {
   return std::string(whole_characters(title, size - kept)) + base_.substr(title.size());
 }
 
-bool PageNames::next() {
-  if (tried_ > counter_limit_) return false;
-  tried_++;
-  std::string number = std::to_string(counter_);
+void PageNames::form(uint32_t counter) {
+  std::string number = std::to_string(counter);
   if (number.size() < 2) number.insert(0, 1, '0');
-  counter_ = counter_ < counter_limit_ ? counter_ + 1 : 0;
 
   // Without an extension the counter is one.
   const std::string& extension = extension_.empty() ? number : extension_;
@@ -113,7 +111,28 @@ bool PageNames::next() {
   stem_ = extension_.empty() ? base_within(room) : numbered;
   name_ = stem_ + '.' + extension;
   temporary_name_ = numbered + (extension == "TMP" ? ".TEM" : ".TMP");
+}
+
+bool PageNames::next() {
+  if (tried_ > counter_limit_) return false;
+  tried_++;
+  form(counter_);
+  counter_ = counter_ < counter_limit_ ? counter_ + 1 : 0;
   return true;
+}
+
+bool PageNames::next_free(const std::function<bool(const std::string& path)>& is_taken) {
+  constexpr int kTriedInTurn = 20;
+  for (int taken = 0; next(); ++taken) {
+    if (!is_taken(path())) return true;
+    if (taken != kTriedInTurn) continue;
+    // Where thousands of pages share a stem they have their numbers in a row, which ends here.
+    const auto rest = std::views::iota(counter_, counter_limit_ + 1);
+    const auto end = std::ranges::partition_point(
+        rest, [&](uint32_t number) { return form(number), is_taken(path()); });
+    if (end != rest.end()) counter_ = *end;
+  }
+  return false;
 }
 
 }  // namespace rip::plugin::tiffout

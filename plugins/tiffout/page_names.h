@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +26,8 @@ class PageNames {
   bool folder_too_long() const { return stem_limit_ < 1; }
   // Forms the next name; false when all have been tried.
   bool next();
+  // The same without those that are taken.
+  bool next_free(const std::function<bool(const std::string& path)>& is_taken);
 
   // Both end in a separator; a page may go to a folder of its resolution below the first.
   const std::string& base_folder() const { return base_folder_; }
@@ -37,6 +40,7 @@ class PageNames {
 
  private:
   std::string base_within(int room) const;
+  void form(uint32_t number);
 
   std::string base_folder_, folder_;
   std::string base_, extension_;

@@ -222,8 +222,7 @@ bool TiffPage::create_file(DeviceCall& call) {
     return refuse(kNoFolder);
   }
   platform::note_output_folder(data_folder_, names_.base_folder());
-  while (names_.next()) {
-    if (exists(names_.path())) continue;
+  while (names_.next_free(exists)) {
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
     unfinished_.emplace(data_folder_, names_.temporary_path());
     const OutputResult result = file_->create(names_.temporary_path());

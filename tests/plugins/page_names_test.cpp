@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <ctime>
+#include <set>
 
 #include "plugins/tiffout/post_command.h"
 
@@ -36,6 +37,28 @@ TEST(PageNames, JobNames) {
   EXPECT_EQ(clean_job_name("12. Brochure \xC3\xBC", true, true), "Brochure \xC3\xBC");
   EXPECT_EQ(clean_job_name("\xC3\xBC\xC3\xBCx", true, true), "x") << "two characters, not bytes";
   EXPECT_EQ(clean_job_name("...", false, false), "");
+}
+
+TEST(PageNames, FreeNumbersAreFoundAtOnceBehindThousandsThatAreTaken) {
+  Naming naming;
+  std::strcpy(naming.page.job_name, "1. letter");
+  std::set<std::string> taken;
+  int looks = 0;
+  for (int page = 0; page < 5000; page++) {
+    PageNames names(naming.config, naming.page, "/dv/", naming.counter);
+    ASSERT_TRUE(names.next_free([&](const std::string& path) {
+      ++looks;
+      return taken.contains(path);
+    }));
+    const std::string number = (page < 10 ? "0" : "") + std::to_string(page);
+    ASSERT_EQ(names.path(), "/out/TIFF" + number + ".TIF");
+    taken.insert(names.path());
+  }
+  EXPECT_LT(looks, 5000 * 50);
+  taken.erase("/out/TIFF07.TIF");
+  PageNames names(naming.config, naming.page, "/dv/", naming.counter);
+  EXPECT_TRUE(names.next_free([&](const std::string& path) { return taken.contains(path); }));
+  EXPECT_EQ(names.name(), "TIFF07.TIF");
 }
 
 TEST(PageNames, CountersAndExtensions) {
