@@ -1,5 +1,6 @@
 foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center
-             recombined imposed small_text specks random_drawings meeting_colours crowds)
+             recombined imposed small_text specks specks_on_artwork
+             random_drawings meeting_colours crowds)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})
   set_tests_properties(trapping.plates.${case} PROPERTIES TIMEOUT 300)

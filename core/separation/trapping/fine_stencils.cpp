@@ -36,13 +36,16 @@ class Specks {
     return runs_ > kFewRuns && lie_close(runs_, box_, kTrapsARun);
   }
 
-  // Calls `each` with the parts of the picture where all gaps are as narrow as traps.
+  // Calls `each` with the parts of the picture near a box where all gaps are as narrow as traps.
   template <typename Each>
-  bool for_narrow_gaps(Each&& each) const {
+  bool for_narrow_gaps(const pixel_box& near, Each&& each) const {
     constexpr double kTrapsARun = 4;
-    for (int32_t row = 0; row < rows_; ++row) {
+    pixel_box both;
+    if (!intersect(near, box_, both)) return true;
+    for (int32_t row = (both.y1 - box_.y1) / side_; row <= (both.y2 - box_.y1) / side_; ++row) {
       pixel_box part = kNoPixels;
-      for (int32_t column = 0; column < columns_; ++column) {
+      for (int32_t column = (both.x1 - box_.x1) / side_; column <= (both.x2 - box_.x1) / side_;
+           ++column) {
         const int32_t x = box_.x1 + column * side_, y = box_.y1 + row * side_;
         pixel_box square = {x, y, x + side_ - 1, y + side_ - 1};
         intersect(square, box_, square);
@@ -94,21 +97,24 @@ class SpeckTraps {
         colour_(*run.objects.colour(stencil.colour)) {}
 
   bool make() {
+    run_.painter.select(stencil_);
     std::span<const uint32_t> found;
-    if (colour_.inert || colour_.overprints) return true;
     if (!run_.objects.tree().find(stencil_.box, found)) return false;
     GrowingArray<trap_object*, 16> grounds;  // the top one first
+    constexpr double kMostLayers = 64;
+    double left = kMostLayers * pixels_in(stencil_.box);
     const auto own = std::ranges::lower_bound(found, run_.objects.number_of(stencil_));
     for (auto at = own; at != found.begin();) {
-      constexpr size_t kMost = 64;
       trap_object& ground = *run_.objects.object(*--at);
-      if (!is_plain(ground, run_.objects.colour(ground.colour)) || grounds.size() == kMost)
-        return true;
+      pixel_box both;
+      if (intersect(ground.box, stencil_.box, both)) left -= pixels_in(both);
+      if (left < 0 || !is_plain(ground, run_.objects.colour(ground.colour))) {
+        return !is_black() || overprint();
+      }
       if (!grounds.push(&ground)) return false;
       if (covers(ground, stencil_.box)) break;
     }
     std::ranges::reverse(grounds);
-    run_.painter.select(stencil_);
     auto has_lighter_specks = [this](auto* ground) { return takes_specks(colour_of(*ground)); };
     auto is_trapped = [this](auto* ground) { return needs_trap(colour_of(*ground)); };
     return (std::ranges::none_of(grounds, has_lighter_specks) || fill_gaps(grounds)) &&
@@ -134,13 +140,33 @@ class SpeckTraps {
     return needs_trap(ground) && ground.density > colour_.density;
   }
 
+  // Nothing is seen under black. But an opaque ink that is printed later would hide it.
+  bool is_black() const {
+    const std::vector<trap_ink>& inks = run_.objects.inks();
+    bool black = false;
+    for (size_t i = 0; i < inks.size(); ++i) {
+      black |= inks[i].is_black(colour_.tints[i], run_.settings.record);
+    }
+    return black && std::ranges::none_of(inks, &trap_ink::is_opaque);
+  }
+
+  // Whatever lies below goes on under the specks.
+  bool overprint() {
+    std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
+    std::ranges::replace(tints, 0.0f, SpreadColor::kAbsent);
+    run_.painter.set_colour(tints, true);
+    return run_.painter.replace_selected() &&
+           run_.painter.paint_again(stencil_, run_.objects.all()[0], stencil_.box);
+  }
+
   // Also where there is no trap: the ground may hide another that has one.
   bool fill_gaps(std::span<trap_object* const> grounds) {
     return std::ranges::all_of(grounds, [this](const trap_object* ground) {
       const bool with_specks = takes_specks(colour_of(*ground));
-      return ground->is_background() || specks_.for_narrow_gaps([&](const pixel_box& part) {
-        return paint(*ground, colour_of(*ground), with_specks, stencil_, part);
-      });
+      return ground->is_background() ||
+             specks_.for_narrow_gaps(ground->box, [&](const pixel_box& part) {
+               return paint(*ground, colour_of(*ground), with_specks, stencil_, part);
+             });
     });
   }
   bool fill_specks(std::span<trap_object* const> grounds) {

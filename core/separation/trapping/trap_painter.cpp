@@ -226,18 +226,22 @@ bool TrapPainter::paint_again(const trap_object& object, const trap_object& with
          selected_->traps.add(store_.pool(), {mark, clip.box});
 }
 
+bool TrapPainter::replace_selected() {
+  trap_object& object = *selected_;
+  if (object.chokes && object.chokes->area == &area_) return true;
+  const trap_choke* choke = store_.copy(trap_choke{&area_, object.chokes});
+  if (choke) object.chokes = choke;
+  return choke;
+}
+
 // It has the object's own colour. What has none can't give way.
 bool TrapPainter::fill(FillRule rule) {
   if (!selected_) return false;
   trap_object& object = *selected_;
   if (object.is_background() || object.is_varied() || object.is_inert()) return true;
-  if (!object.chokes || object.chokes->area != &area_) {
-    const trap_choke* choke = store_.copy(trap_choke{&area_, object.chokes});
-    if (!choke) return false;
-    object.chokes = choke;
-  }
   dl_fill rest = {object.first(), nullptr, like_selected(rule)};
-  return edges_of(path_, rest.edges) && add_mark(rest, object.box, object.fills);
+  return replace_selected() && edges_of(path_, rest.edges) &&
+         add_mark(rest, object.box, object.fills);
 }
 
 }  // namespace rip

@@ -45,6 +45,8 @@ class TrapPainter {
 
   [[nodiscard]] bool stroke(double width);
   [[nodiscard]] bool fill(FillRule rule);
+  // In this zone, only what is painted for the selected object is left of it.
+  [[nodiscard]] bool replace_selected();
   // Another object once more in the last colour, within the box and as far as a third one of simple
   // shape covers.
   [[nodiscard]] bool paint_again(const trap_object& object, const trap_object& within,
