@@ -29,6 +29,18 @@ std::string name_of_file(std::string_view path) {
   return std::string(leaf.substr(0, leaf.rfind('.')));
 }
 
+std::vector<std::string> paths_made_by(const IccInstallRequest& request) {
+  std::vector<std::string> paths;
+  auto add = [&](int32_t use, IccResource resource) {
+    if (use) paths.push_back(icc_install_path(request, resource));
+  };
+  add(request.emulation, IccResource::emulation);
+  add(request.interpret, IccResource::input_space);
+  add(request.device_link, IccResource::device_link);
+  add(request.calibration, IccResource::calibration_profile);
+  return paths;
+}
+
 }  // namespace
 
 std::function<void(bool running)> on_icc_install;
@@ -97,6 +109,14 @@ const char* CheckIccInstallation(const IccInstallRequest& request) {
   }
   const bool lacks_device = request.device.empty() && (request.calibration || request.device_link);
   return lacks_device ? "Select a device or deselect Device Profile box." : nullptr;
+}
+
+bool ReplacesIccProfile(const IccInstallRequest& request) {
+  return std::ranges::any_of(paths_made_by(request), [](const std::string& path) {
+    return BootFsFileStatus(path) || std::ranges::any_of(pending, [&](const IccInstallation& one) {
+             return std::ranges::count(paths_made_by(one.request), path) > 0;
+           });
+  });
 }
 
 bool QueueIccInstall(IccInstallation installation) {

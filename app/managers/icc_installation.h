@@ -27,6 +27,8 @@ std::vector<std::string> IccInstallationDevices(const IccInstallation& installat
 std::vector<std::string> ChooseLinearCalibration(IccInstallation& installation);
 // Why it can't be installed as it is, or null.
 const char* CheckIccInstallation(const IccInstallRequest& request);
+// Whether another profile, installed or still waiting for that, has its name and one of its uses.
+bool ReplacesIccProfile(const IccInstallRequest& request);
 
 // False, after an alert, for one that does not pass that check.
 bool QueueIccInstall(IccInstallation installation);

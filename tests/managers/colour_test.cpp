@@ -6,6 +6,8 @@
 namespace rip {
 namespace {
 
+using testing::UnorderedElementsAre;
+
 class Colour : public Office {
  protected:
   static double printed(double percent) { return percent + 0.72 * percent * (1 - percent / 100); }
@@ -388,6 +390,37 @@ TEST_F(Colour, AProfileStaysForPagesAndSetsAndOneThatIsLostCanBeReplaced) {
     EXPECT_THAT(op->answer(), StartsWith("Error reading profile"));
     EXPECT_FALSE(op->is_enabled("ok"));
     follow({"profile=Linear", "ok", "ok"});
+  });
+}
+
+TEST_F(Colour, AProfileTakesAnothersPlaceOnlyAfterAQuestion) {
+  // Two papers, whose names differ only behind what a name has room for.
+  const std::string name = "Inkjet proof paper, semimatt, 2";
+  for (const char* weight : {"25 g", "85 g"}) {
+    fs::copy_file(kPress, server_.dv / (name + weight + ".icc"));
+  }
+  work([&] {
+    auto ask_to_install = [&](const std::string& weight, const std::string& use) {
+      op->run(DoInstallIccProfile);
+      op->choose_files({server_.dv / (name + weight + ".icc")});
+      follow({use, "ok"});
+    };
+    // The first still waits for the interpreter when the second comes.
+    ask_to_install("25 g", "/EmulationCheck");
+    ask_to_install("85 g", "/EmulationCheck");
+    EXPECT_THAT(op->answer("no"), HasSubstr(name));
+    EXPECT_EQ(op->focused(), "/Name");
+    op->enter("/Name", "Heavy");
+    op->click("ok");
+    finish_jobs();
+    ask_to_install("85 g", "/EmulationCheck");
+    EXPECT_THAT(op->answer("no"), HasSubstr(name));
+    // Another use takes nothing away.
+    follow({"/EmulationCheck", "/InterpretAs", "ok"});
+    finish_jobs();
+    op->run(DoUninstallIccProfiles);
+    EXPECT_THAT(op->rows("profiles"), UnorderedElementsAre("Heavy", name));
+    op->click("cancel");
   });
 }
 

@@ -4,6 +4,7 @@
 #include "app/managers/output_devices.h"
 #include "app/managers/windows/commands.h"
 #include "app/managers/windows/form.h"
+#include "app/shell/alerts.h"
 #include "app/shell/monitor.h"
 #include "calibration/services.h"
 #include "framework/gui/file_selection.h"
@@ -54,9 +55,17 @@ void RunInstallIccDialog(const std::string& file) {
     const char* fault = CheckIccInstallation(request);
     const bool lacks_device =
         request.device.empty() && (request.calibration || request.device_link);
-    return !fault ||
-           form.refuse(!request.name.empty() && lacks_device ? "/ProfileForDevice" : "/Name",
-                       fault);
+    if (fault) {
+      return form.refuse(!request.name.empty() && lacks_device ? "/ProfileForDevice" : "/Name",
+                         fault);
+    }
+    // The names of two files may differ only behind what a name has room for.
+    if (!ReplacesIccProfile(request) ||
+        confirmf_default_no("Do you wish to overwrite profile \"%s\"?", request.name)) {
+      return true;
+    }
+    FxControlFocus(form["/Name"]);
+    return false;
   };
   if (run_dialog(form)) QueueIccInstall(std::move(*installation));
 }
