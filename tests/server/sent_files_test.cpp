@@ -157,7 +157,8 @@ std::string exif(const std::string& order, uint32_t dots, uint16_t unit, uint32_
 
 TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
   const std::string jpeg = output_of("pbmmake -gray 100 40 | pnmtojpeg -density=1x1"),
-                    dense = output_of("pbmmake -gray 100 40 | pnmtojpeg -density=200x200dpi");
+                    dense = output_of("pbmmake -gray 100 40 | pnmtojpeg -density=200x200dpi"),
+                    field = output_of("pbmmake -gray 100 40 | pnmtojpeg -density=1x1dpi");
   const std::string start = jpeg.substr(0, 2), jfif = jpeg.substr(2, 18), rest = jpeg.substr(20);
   const struct {
     const char* name;
@@ -169,6 +170,7 @@ TEST(SentFiles, PhotosAreAsLargeAsTheirProgramsHaveThem) {
       {"ratio", start + jfif + exif("MM", 300, 2) + rest, 24},
       {"both", dense.substr(0, 20) + exif("MM", 300, 2) + rest, 36},
       {"neither", start + exif("MM", 300, 1) + rest, 100},
+      {"field", field.substr(0, 20) + exif("MM", 1, 2) + rest, 100},
       {"damaged", start + exif("MM", 300, 2).replace(14, 4, "\xFF\xFF\xFF\xFF") + rest, 100},
   };
   Server server;
