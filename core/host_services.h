@@ -76,7 +76,7 @@ struct HostServices {
   std::function<std::string(trapping_binding& binding)> bind_trapping_plugin;
 
   std::function<int()> current_job_number;  // 0: no job
-  std::function<void()> flag_job_error;
+  std::function<void()> page_lost;          // the device won't have it, though the job goes on
 };
 
 // The record in force, from the start of the interpreter on.

@@ -2,6 +2,8 @@
 #include "app/managers/media_rules.h"
 
 #include <cmath>
+#include <optional>
+#include <string>
 #include <utility>
 
 #include "app/managers/media_config.h"
@@ -25,7 +27,14 @@ struct JobMedia {
   int pages = 0;
   int pages_at_failure = 0;
 } job;
-bool wrong_cassette_reported = false;
+
+// What the operator was last told of. Only this he has seen to when output goes on.
+struct WrongCassette {
+  std::string device;
+  int32_t wanted, mounted;
+  bool operator==(const WrongCassette&) const = default;
+};
+std::optional<WrongCassette> reported;
 
 double page_length(const PageHeader& page, bool x_fed) {
   const double pixels = x_fed ? double(page.image_width) + page.left_margin + page.right_margin
@@ -37,13 +46,15 @@ double page_length(const PageHeader& page, bool x_fed) {
 // A page that is tried again after the report finds its cassette mounted, by the operator's word.
 bool mount_cassette_for(int32_t wanted) {
   const int32_t mounted = GetMountedCassette(GetCurrentDeviceName());
-  if (media_config.disabled || std::exchange(wrong_cassette_reported, false)) {
+  const WrongCassette here = {std::string(GetCurrentDeviceName()), wanted, mounted};
+  if (media_config.disabled || std::exchange(reported, std::nullopt) == here) {
     SelectCassette(wanted > 0 ? wanted : mounted, true);
     return true;
   }
   if (mounted > 0 && mounted != GetCurrentCassetteNumber()) SelectCassette(mounted, true);
-  wrong_cassette_reported = wanted > 0 && wanted != mounted;
-  return !wrong_cassette_reported;
+  if (wanted <= 0 || wanted == mounted) return true;
+  reported = here;
+  return false;
 }
 
 bool reaches_cut_length(double length) {
@@ -134,7 +145,7 @@ int32_t PreparePageMedia(PageDescription& page) {
 }
 
 void ForgetWrongCassette() {
-  wrong_cassette_reported = false;
+  reported.reset();
 }
 
 void AccountBuiltInFeed() {

@@ -90,7 +90,7 @@ void connect_pages(HostServices& services) {
   services.current_job_number = CurrentJobNumber;
   job_has_changed = FailIfOverwritten;
   services.bind_trapping_plugin = bind_trapping_plugin;
-  services.flag_job_error = FlagJobError;
+  services.page_lost = FlagLostPage;
 }
 
 std::optional<ResourceHome> home_of(std::string_view device, std::string_view type,

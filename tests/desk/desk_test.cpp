@@ -108,6 +108,16 @@ class Desk : public testing::Test, public Server {
     set("Media Manager", "/OnLineDeveloper true");
     dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled false >>");
   }
+  // Numbers 2 and 3.
+  void add_cassettes() {
+    std::string rolls;
+    for (const char* roll : {"/Number 1 /Name (A)", "/Number 2 /Name (B)", "/Number 3 /Name (C)"}) {
+      rolls += "<< " + std::string(roll) +
+               " /PagesSinceCut 0 /JustCutMedia false /Width 12.0 /Remaining 1000.0 /Exposed 0.0 "
+               "/MediaType () >> ";
+    }
+    set("Cassette Manager", "/Cassette [ " + rolls + "]");
+  }
   void choose_setter() {
     menu({"Preview", "Select Device..."});
     const Texts devices = op->rows("list");
@@ -740,6 +750,55 @@ TEST_F(Desk, WithoutQueuesTheOutputDialShowsWhatTheDeviceHasTaken) {
     op->press("Alt+.");
     until_said("setter: dropped 1. a");
     until_said("Error: interrupt");
+  });
+}
+
+TEST_F(Desk, OnlyThePageThatWasReportedFindsItsCassetteMounted) {
+  use_setter();
+  add_cassettes();
+  drop_later("a", "[2 3] { << exch /Cassette exch >> setpagedevice showpage } forall");
+  work([&] {
+    until_rows("active", 2);
+    until([] { return !IsOutputEnabled(); });
+    op->run([] {});
+    op->drag("active", 0, "held", 0);
+    op->click("disable");
+    until([] { return !IsOutputEnabled(); });
+    op->run([] {});
+    EXPECT_EQ(count_of(dv.read("LOGFILE"), "setter: exposed"), 0);
+    op->click("disable");
+    until_said("setter: exposed 2. a");
+    until_said("cassette 3");
+  });
+}
+
+class DeskWithoutQueues : public Desk, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(All, DeskWithoutQueues, testing::Values("Single (if required)", "Single"),
+                         [](const auto& info) { return std::to_string(info.index); });
+
+TEST_P(DeskWithoutQueues, AJobWaitsUntilItsDeviceHasBeenPutRight) {
+  use_setter();
+  add_cassettes();
+  set("ConfigureRIP", "/PageBuffering (" + std::string(GetParam()) + ")");
+  work([&] {
+    const auto answer = [&](const char* button) {
+      until([] { return FxModalDepth() > 0; });
+      return op->answer(button);
+    };
+    const std::string plates = "<< /Cassette 2 >> setpagedevice 2 { showpage } repeat ";
+    drop("a", plates);
+    EXPECT_THAT(answer("no"), StartsWith("A page was not output: wrongcassette (B)\n"));
+    until_said("File \"a\" failed after 0 pages: wrongcassette (B)");
+    EXPECT_EQ(count_of(dv.read("LOGFILE"), "setter: exposed"), 0);
+
+    drop("b", plates +
+                  "<< /OutputDeviceParameters << /SetterStatus 16#3031 /SetterTimes 1 >> >> "
+                  "setpagedevice 2 { showpage } repeat");
+    EXPECT_THAT(answer("yes"), StartsWith("A page was not output: wrongcassette (B)\n"));
+    EXPECT_THAT(answer("yes"), StartsWith("A page was not output: nomedia (B)\n"));
+    until_said("File \"b\" gave 4 bare pages");
+    EXPECT_EQ(lines_after(dv.read("LOGFILE"), "setter: "),
+              "exposed 1. b; exposed 2. b; dropped 3. b; exposed 3. b; exposed 4. b; end of job");
   });
 }
 

@@ -1,6 +1,8 @@
 // The job that is running.
 #include "app/shell/jobs/running_job.h"
 
+#include <utility>
+
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/progress_slots.h"
@@ -15,6 +17,7 @@ struct RunningJob {
   bool has_ripped = false;
   bool has_output = false;
   bool error = false;
+  bool lost_page = false;
   JobOutcome outcome = {};
 } running_job;
 
@@ -50,6 +53,10 @@ void FlagJobError() {
   running_job.error = true;
 }
 
+void FlagLostPage() {
+  running_job.error = running_job.lost_page = true;
+}
+
 bool JobErrorFlagged() {
   return running_job.error;
 }
@@ -59,6 +66,7 @@ const JobOutcome& GetJobOutcome() {
 }
 
 void NoteShownPage(bool bare, bool left_out) {
+  if (std::exchange(running_job.lost_page, false)) return;
   JobOutcome& outcome = running_job.outcome;
   ++(left_out ? outcome.left_out : outcome.pages);
   outcome.bare += bare && !left_out;

@@ -12,8 +12,9 @@ void JobEnded(bool failed);
 // device.
 void JobPageRipped(int32_t page, bool has_output);
 void MarkJobProducedOutput();
-// A page of it could not be output: it ends as failed, though it may run to its end.
+// It ends as failed, though it may run to its end.
 void FlagJobError();
+void FlagLostPage();  // the same, for the page in progress does not go out
 bool JobErrorFlagged();
 
 // What is told of a job when it has ended.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/managers/media_rules.h"
+#include "app/shell/alerts.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
 #include "app/shell/jobs/running_job.h"
@@ -70,20 +71,22 @@ class Driver final : public DirectOutput {
     if (failed) page->fail();
     page->begin_close();
     while (page->closing()) RunGuiTimersOrSleep(1);
-    const int result = page->verdict().failed && !given_up ? failure() : 0;
+    page->finish_media();
+    const PageVerdict verdict = page->verdict();
+    const int32_t cassette = page->header().media_select;
+    page.reset();
+    const int result = verdict.failed && !given_up ? failure(verdict, cassette) : 0;
     if (result == kOutputSendAgain) {
       tell_operator(operator_side.beep);
       gui_monitor_puts("PrinterError: re-sending page\n");
     }
-    page->finish_media();
-    page.reset();
     return result;
   }
 
   std::string message(int& status) override {
     const DeviceOutput::Status& last = page->verdict().status;
     status = last.word;
-    return last.text.empty() ? PrinterStatusName(status) : last.text;
+    return PrinterStatusText(status, last.text);
   }
 
   std::optional<DevicePage> page;
@@ -105,9 +108,9 @@ class Driver final : public DirectOutput {
     was_painted_ = was_painted;
     page.emplace(*device, description);
     if (!page->prepare_media()) {
-      if (!IsAttended()) ForgetWrongCassette();
+      const PageVerdict verdict = page->verdict();
       page.reset();
-      return kOutputJobError;
+      return failure(verdict, description.header.media_select);
     }
     last_device = device->name;
     return 0;
@@ -127,18 +130,31 @@ class Driver final : public DirectOutput {
     return 0;
   }
 
-  int answer() const {
+  // What a page that can't go on has come to is only asked once it has left its device.
+  int answer() {
     const PageVerdict& verdict = page->verdict();
     if (!verdict.failed) return page->pending();
-    return verdict.over ? failure() : kOutputDeviceError;
+    return verdict.over ? close(true) : kOutputDeviceError;
   }
 
-  // A device that could not wait for the renderer may keep up with the disk.
-  int failure() const {
-    const PageVerdict& verdict = page->verdict();
+  // A device that could not wait for the renderer may keep up with the disk. Otherwise the job has
+  // lost its page, unless somebody puts the device right first.
+  int failure(const PageVerdict& verdict, int32_t cassette) const {
     if (!verdict.hold && !verdict.disable) return kOutputSendAgain;
-    const bool too_slow = verdict.status.word == kDataUnderrun || verdict.status.word == 0;
-    return too_slow && !was_painted_ ? kOutputPaintToDisk : kOutputJobError;
+    const int32_t status = verdict.status.word;
+    const bool too_slow = status == kDataUnderrun || status == 0;
+    if (too_slow && !was_painted_) return kOutputPaintToDisk;
+    std::string trouble = PrinterStatusText(status ? status : kStopped, verdict.status.text);
+    if (cassette > 0) trouble += " (" + std::string(GetCassette(cassette).name) + ")";
+    const bool may_help = IsAttended() && !verdict.in_vain;
+    if (may_help &&
+        confirmf_default_no("A page was not output: %t\nDo you want to output it again?",
+                            std::string_view(trouble))) {
+      return kOutputSendAgain;
+    }
+    ForgetWrongCassette();
+    NoteJobError(trouble);
+    return may_help ? kOutputInterrupted : kOutputJobError;
   }
 
   bool was_painted_ = false;

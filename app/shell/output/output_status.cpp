@@ -80,9 +80,12 @@ void ClearOutputStatus(StatusKind kind) {
   show(kind, {}, {});
 }
 
+std::string PrinterStatusText(int32_t status, std::string_view text) {
+  return text.empty() || text == "Unknown error" ? PrinterStatusName(status) : std::string(text);
+}
+
 void ShowPrinterStatus(int32_t status, std::string_view text) {
-  const std::string name = PrinterStatusName(status);
-  show(StatusKind::printer, text.empty() || text == "Unknown error" ? name : text, name);
+  show(StatusKind::printer, PrinterStatusText(status, text), PrinterStatusName(status));
 }
 
 void ShowMediaWarning(int level) {

@@ -20,6 +20,8 @@ constexpr int32_t kStatusCodeBits = 0xFFF, kDataUnderrun = 0x2063, kStopped = 10
 
 // That of its icon.
 std::string PrinterStatusName(int32_t status);
+// `text` is the device's own, if it has one.
+std::string PrinterStatusText(int32_t status, std::string_view text);
 
 enum class StatusKind { media = 1, activity = 2, printer = 3 };
 struct OutputStatus {
@@ -30,7 +32,6 @@ const OutputStatus& GetOutputStatus(StatusKind kind);
 
 void SetOutputStatus(StatusKind kind, std::string_view text);
 void ClearOutputStatus(StatusKind kind);
-// `text` is the device's own, if it has one.
 void ShowPrinterStatus(int32_t status, std::string_view text = {});
 void ShowMediaWarning(int level);  // 1 to 3
 

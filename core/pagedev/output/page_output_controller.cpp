@@ -117,7 +117,7 @@ int32_t device_failure(int result) {
     case kOutputSendAgain:
       return ask_for_page_again("re-sending page");
     case kOutputJobError:
-      if (host_services.flag_job_error) host_services.flag_job_error();
+      if (host_services.page_lost) host_services.page_lost();
       return refuse(kOutputPageFinished);
     default:
       return Output::refuse();
@@ -570,7 +570,7 @@ int32_t output_from_file(device_entry* device, const std::string& name,
   delete_screen_control(screens);
   if (result == kOutputInterrupted) return Output::refuse(DeviceError::interrupt);
   if (result != kOutputJobError) return result == 0 ? Output::accept() : Output::refuse();
-  if (host_services.flag_job_error) host_services.flag_job_error();
+  if (host_services.page_lost) host_services.page_lost();
   return refuse(kOutputPageFinished);
 }
 
