@@ -2,6 +2,7 @@
 #include "app/managers/cassettes.h"
 #include "app/managers/media_config.h"
 #include "app/managers/media_rules.h"
+#include "app/managers/output_devices.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
@@ -308,6 +309,19 @@ TEST_F(Queues, APageWaitsForItsCassette) {
   EXPECT_EQ(count_of(told, "fed 300 lines"), 1);
   EXPECT_NEAR(GetCassette(2).remaining, 50 - 0.32 - 3, 1e-4);
   EXPECT_EQ(GetOutputBusyCount(), 0);
+}
+
+TEST_F(Queues, APageForAnotherDeviceTakesTheCassetteThatIsMountedThere) {
+  cassette_manager.put({.number = 2, .name = "Two", .media_type = "Film"});
+  cassette_manager.current = 1;  // on the device used last
+  MountCassette("Setter", 2);
+  PageDescription page = page_of(1);
+  OutputPluginRecord& plugin = *find_device_record("Setter")->plugin;
+  int32_t& usual = plugin.types.begin()->second.capabilities.cassette;
+  const int32_t before = std::exchange(usual, 0);
+  ChangePageDevice(page, "Setter");
+  usual = before;
+  EXPECT_EQ(page.header.media_select, 2);
 }
 
 TEST_F(Queues, AChangeGoesToTheWholeJob) {

@@ -221,7 +221,7 @@ void ChangePageDevice(PageDescription& page, std::string_view name) {
   set_page_text(page.device_address, device->address);
   page.set_device_parameters(LoadDeviceUserPrefs(name).plugin_values);
   const PluginCapabilities& usual = device->capabilities();
-  page.header.media_select = usual.cassette != 0 ? usual.cassette : GetCurrentCassetteNumber();
+  page.header.media_select = usual.cassette != 0 ? usual.cassette : GetMountedCassette(name);
   if (!has_cassettes(page)) page.header.media_select = -1;
   if (!is_exposure_sweep_job(page.header.job_name))
     page.header.exposure = std::max(usual.exposure, -1);
