@@ -66,6 +66,10 @@ std::string crossing_lines(int count) {
          "{ 4 { rand 500 mod } repeat moveto lineto stroke } repeat ";
 }
 
+const std::string kScribble = std::string(kGround) +
+                              "5 srand 250 250 moveto 1000 { 2 { rand 500 mod } repeat lineto } "
+                              "repeat 0 setlinewidth stroke ";
+
 const std::string kRays = std::string(kGround) +
                           "360 { 250 250 moveto 240 0 rlineto stroke "
                           "250 250 translate 1 rotate -250 -250 translate } repeat ";
@@ -222,6 +226,7 @@ void measure_drawings() {
   for (const int dpi : {300, 2400}) {
     for (const auto& [name, program] : {std::pair("300 lines that cross", crossing_lines(300)),
                                         {"1,000 lines that cross", crossing_lines(1000)},
+                                        {"one path of 1,000 lines", kScribble},
                                         {"360 rays from a point", kRays},
                                         {"a chart of 320 curves", kChart},
                                         {"a photograph in outlines", photograph}}) {

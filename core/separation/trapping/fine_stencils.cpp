@@ -12,7 +12,7 @@ namespace rip {
 
 namespace {
 
-// Squares of the picture, and how many runs of pixels begin in each.
+// Squares of the picture, and how many runs of pixels begin or end in each.
 class Specks {
  public:
   Specks(const pixel_box& box, double trap)
@@ -24,22 +24,25 @@ class Specks {
   bool count(const dl_object& stencil) {
     if (!counts_.resize(size_t(columns_) * size_t(rows_))) return false;
     std::ranges::fill(counts_, 0);
-    return for_runs_of_object(stencil, box_, [this](int32_t y, int32_t x) {
-      ++counts_[size_t((y - box_.y1) / side_) * size_t(columns_) + size_t((x - box_.x1) / side_)];
+    return for_runs_of_object(stencil, box_, [this](int32_t y, int32_t x1, int32_t x2) {
+      uint32_t* row = &counts_[size_t((y - box_.y1) / side_) * size_t(columns_)];
+      ++row[(x1 - box_.x1) / side_];
+      ++row[(x2 - box_.x1) / side_];
       ++runs_;
     });
   }
 
+  // How many traps there is room for in a run of pixels and the gap behind it, on the average.
+  static constexpr double kFilled = 4, kFine = 8, kWithGaps = 32;
+
   bool are_fine() const {
     constexpr int64_t kFewRuns = 10'000;  // their outline costs little
-    constexpr double kTrapsARun = 8;      // with the gap behind it
-    return runs_ > kFewRuns && lie_close(runs_, box_, kTrapsARun);
+    return runs_ > kFewRuns && lie_close(double(runs_), box_, kFine);
   }
 
-  // Calls `each` with the parts of the picture near a box where all gaps are as narrow as traps.
+  // Calls `each` with the parts near a box where runs have room for so few.
   template <typename Each>
-  bool for_narrow_gaps(const pixel_box& near, Each&& each) const {
-    constexpr double kTrapsARun = 4;
+  bool for_parts(double traps_a_run, const pixel_box& near, Each&& each) const {
     pixel_box both;
     if (!intersect(near, box_, both)) return true;
     for (int32_t row = (both.y1 - box_.y1) / side_; row <= (both.y2 - box_.y1) / side_; ++row) {
@@ -49,8 +52,8 @@ class Specks {
         const int32_t x = box_.x1 + column * side_, y = box_.y1 + row * side_;
         pixel_box square = {x, y, x + side_ - 1, y + side_ - 1};
         intersect(square, box_, square);
-        const uint32_t runs = counts_[size_t(row) * size_t(columns_) + size_t(column)];
-        if (lie_close(runs, square, kTrapsARun)) {
+        const uint32_t ends = counts_[size_t(row) * size_t(columns_) + size_t(column)];
+        if (lie_close(ends / 2.0, square, traps_a_run)) {
           part = unite(part, square);
         } else if (part != kNoPixels && !each(std::exchange(part, kNoPixels))) {
           return false;
@@ -62,8 +65,8 @@ class Specks {
   }
 
  private:
-  bool lie_close(int64_t runs, const pixel_box& box, double traps_a_run) const {
-    return double(runs) * traps_a_run * trap_ > pixels_in(box);
+  bool lie_close(double runs, const pixel_box& box, double traps_a_run) const {
+    return runs * traps_a_run * trap_ > pixels_in(box);
   }
 
   pixel_box box_;
@@ -97,6 +100,7 @@ class SpeckTraps {
         colour_(*run.objects.colour(stencil.colour)) {}
 
   bool make() {
+    if (colour_.inert || colour_.overprints) return true;
     run_.painter.select(stencil_);
     std::span<const uint32_t> found;
     if (!run_.objects.tree().find(stencil_.box, found)) return false;
@@ -161,29 +165,50 @@ class SpeckTraps {
 
   // Also where there is no trap: the ground may hide another that has one.
   bool fill_gaps(std::span<trap_object* const> grounds) {
-    return std::ranges::all_of(grounds, [this](const trap_object* ground) {
-      const bool with_specks = takes_specks(colour_of(*ground));
+    const trap_object& page = run_.objects.all()[0];
+    return std::ranges::all_of(grounds, [&](const trap_object* ground) {
+      const trap_colour& own = colour_of(*ground);
+      const trap_colour* specks = takes_specks(own) ? &colour_ : nullptr;
       return ground->is_background() ||
-             specks_.for_narrow_gaps(ground->box, [&](const pixel_box& part) {
-               return paint(*ground, colour_of(*ground), with_specks, stencil_, part);
+             specks_.for_parts(Specks::kFilled, ground->box, [&](const pixel_box& part) {
+               return paint(*ground, own, specks, page, part);
              });
     });
   }
+
+  // In another ink than black, large specks would show what is added to them.
   bool fill_specks(std::span<trap_object* const> grounds) {
-    return std::ranges::all_of(grounds, [this](const trap_object* ground) {
-      const trap_colour& below = colour_of(*ground);
-      return paint(stencil_, colour_, needs_trap(below) && !takes_specks(below), *ground,
-                   stencil_.box);
-    });
+    TrapPainter& painter = run_.painter;
+    if (!painter.clipsave() || (!is_black() && !clip_to_parts_with_gaps())) return false;
+    return std::ranges::all_of(grounds,
+                               [this](const trap_object* ground) {
+                                 const trap_colour& below = colour_of(*ground);
+                                 const bool adds = needs_trap(below) && !takes_specks(below);
+                                 return paint(stencil_, colour_, adds ? &below : nullptr, *ground,
+                                              stencil_.box);
+                               }) &&
+           painter.cliprestore();
   }
 
-  // In its own colour, or with the inks of both.
-  bool paint(const trap_object& shape, const trap_colour& own, bool with_both,
+  bool clip_to_parts_with_gaps() {
+    TrapPainter& painter = run_.painter;
+    painter.newpath();
+    auto place = [this](int32_t x, int32_t y) {
+      return ps_point{(x + 0.5) * run_.scale.x, (y + 0.5) * run_.scale.y};
+    };
+    return specks_.for_parts(Specks::kWithGaps, stencil_.box, [&](const pixel_box& part) {
+      return painter.moveto(place(part.x1, part.y1)) && painter.lineto(place(part.x2, part.y1)) &&
+             painter.lineto(place(part.x2, part.y2)) && painter.lineto(place(part.x1, part.y2)) &&
+             painter.closepath();
+    }) && painter.clip(kFillNonzero);
+  }
+
+  // In its own colour, or with the inks of another as well.
+  bool paint(const trap_object& shape, const trap_colour& own, const trap_colour* added,
              const trap_object& within, const pixel_box& box) {
-    const trap_colour& other = colour_of(within);
     std::vector<float> tints(own.tints.begin(), own.tints.end());
-    for (size_t i = 0; with_both && i < tints.size(); ++i) {
-      tints[i] = std::max(tints[i], other.tints[i]);
+    for (size_t i = 0; added && i < tints.size(); ++i) {
+      tints[i] = std::max(tints[i], added->tints[i]);
     }
     run_.painter.set_colour(tints, false);
     return run_.painter.paint_again(shape, within, box);

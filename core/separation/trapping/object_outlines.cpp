@@ -275,7 +275,7 @@ const dl_clip_element* clip_of_outline(const dl_object& object) {
   return static_cast<const dl_group&>(object).members.for_members(has_it) ? clip : nullptr;
 }
 
-bool for_runs_of_object(const dl_object& object, const pixel_box& box, const RunStart& each) {
+bool for_runs_of_object(const dl_object& object, const pixel_box& box, const PixelRunCall& each) {
   auto paint = [&](RenderContext& context) { return CoverPainter(context, nullptr).paint(object); };
   return for_pixel_runs(box, paint, each);
 }

@@ -37,7 +37,7 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 
 // Goes through the runs of pixels that the object has within the box.
 [[nodiscard]] bool for_runs_of_object(const dl_object& object, const pixel_box& box,
-                                      const RunStart& each);
+                                      const PixelRunCall& each);
 
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);

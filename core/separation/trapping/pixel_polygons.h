@@ -48,9 +48,9 @@ using PaintStrip = std::function<bool(RenderContext& context)>;
 [[nodiscard]] bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
                                 PixelPolygons& polygons);
 
-// Calls `each` with the row and the first column of every run of pixels.
-using RunStart = std::function<void(int32_t y, int32_t x)>;
+// Calls `each` with the row of every run of pixels, and its first and last column.
+using PixelRunCall = std::function<void(int32_t y, int32_t x1, int32_t x2)>;
 [[nodiscard]] bool for_pixel_runs(const pixel_box& box, const PaintStrip& paint,
-                                  const RunStart& each);
+                                  const PixelRunCall& each);
 
 }  // namespace rip

@@ -211,9 +211,9 @@ bool trace_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
              [&](std::span<polygon_point> pixels) { return add_polygon(pixels, polygons); });
 }
 
-bool for_pixel_runs(const pixel_box& box, const PaintStrip& paint, const RunStart& each) {
+bool for_pixel_runs(const pixel_box& box, const PaintStrip& paint, const PixelRunCall& each) {
   return Strips(box, false).for_rows(paint, [&](int32_t y, std::span<const int32_t> columns) {
-    for (size_t i = 0; i < columns.size(); i += 2) each(y, columns[i]);
+    for (size_t i = 0; i < columns.size(); i += 2) each(y, columns[i], columns[i + 1] - 1);
     return true;
   });
 }

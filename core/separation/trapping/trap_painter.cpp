@@ -146,15 +146,19 @@ bool TrapPainter::cliprestore() {
 
 // ---------------------------------------------------------------- painting
 
+bool TrapPainter::add_shapes_to(trap_clip& clip) {
+  return std::ranges::all_of(clips_, [&](const Clip& each) {
+    return !each.shape || clip.add(store_, *each.shape, each.rule, false);
+  });
+}
+
 bool TrapPainter::add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks) {
   trap_clip clip;
   if (!mark.edges || !edge_list_bounds(*mark.edges, clip_box(), clip.box)) return true;
   clip.cut_to(within);
   if (!areas_.cut_to(area_, clip)) return false;
   if (clip.empty()) return true;
-  for (const Clip& each : clips_) {
-    if (each.shape && !clip.add(store_, *each.shape, each.rule, false)) return false;
-  }
+  if (!add_shapes_to(clip)) return false;
   mark.kind = DlKind::fill;
   mark.state = clip.state_like(store_, selected_->first().state);
   dl_fill* object = mark.state ? store_.copy(mark) : nullptr;
@@ -211,8 +215,10 @@ bool TrapPainter::paint_again(const trap_object& object, const trap_object& with
   trap_clip clip = {object.box, original.state->clip->shapes()};
   clip.cut_to(within.box);
   clip.cut_to(box);
+  clip.cut_to(clip_box());
   if (!areas_.cut_to(area_, clip)) return false;
   if (clip.empty()) return true;
+  if (!add_shapes_to(clip)) return false;
   const dl_clip_element* outer = within.is_background() ? nullptr : cover.state->clip->shapes();
   for (; outer; outer = outer->parent) {
     if (!clip.add(store_, *outer->shape, outer->rule, outer->outside)) return false;

@@ -68,6 +68,7 @@ class TrapPainter {
   bool edges_of(const path_record& path, edge_list*& edges);
   bool outline_of_stroke(double width, path_record& outline);
   bool colour_of_traps(dl_object& trap);
+  bool add_shapes_to(trap_clip& clip);
   bool add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks);
 
   TrapStore& store_;

@@ -25,6 +25,25 @@ double cell_size(std::span<VePrim* const> prims, const GPS_box& page) {
   return std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0) * rip_pixel();
 }
 
+// The corners of a path, and about as many crossings as it has if its lines are spread evenly.
+double corners_of(const GPS_path& path) {
+  double whole = 0;
+  GPS_point main_way;  // with each angle doubled, so that both ways along a line are one
+  GPS_point from = path.segments().front().at;
+  for (const GPS_segment& segment : path.segments()) {
+    const GPS_point way = segment.at - from;
+    const double size = length(way);
+    from = segment.at;
+    if (segment.kind == SegmentKind::moveto || !(size > 0)) continue;
+    whole += size;
+    main_way = main_way + GPS_point{way.x * way.x - way.y * way.y, 2 * way.x * way.y} * (1 / size);
+  }
+  const double corners = double(path.segments().size());
+  const double area = std::max(path.box().width() * path.box().height(), 1e-9);
+  const double crossings = (whole * whole - squared(main_way)) / (kPi * area);
+  return corners + std::min(crossings, corners * corners);
+}
+
 }  // namespace
 
 VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
@@ -50,13 +69,18 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
 }
 
 // Each edge is compared with all that comes near it, and each of these with the others. But letters
-// are close all the time, with short edges, and paper has no traps.
+// are close all the time, with short edges, and paper has no traps. One shape that has
+// very many corners is a crowd by itself.
 void VePageGrid::count_crowding() {
   constexpr uint64_t kFew = 8;
+  constexpr double kMostCorners = 40'000;
   Vec<uint8_t> counts(prims_.size());
   for (VePrim* prim : prims_) {
     counts[size_t(prim->z_order)] =
         prim->object && !vePrimText(*prim) && !RipColour::of(*prim).is_white();
+    if (prim->path && !prim->path->empty() && corners_of(*prim->path) > kMostCorners) {
+      crowding_ = kMostCrowding + 1;
+    }
   }
   for (const Vec<uint32_t>& members : cells_) {
     uint64_t shapes = 0;
