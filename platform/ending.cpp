@@ -40,14 +40,18 @@ std::atomic<size_t> note_size;
 std::atomic<int64_t> call_began;
 bool is_call_noted = false;
 std::mutex call_watch;
-constexpr int kLookSeconds = 10;
+constexpr int kLookSeconds = 10, kStuckSeconds = 5;
 
-void note_call(int64_t least_milliseconds) {
+std::atomic<int64_t> last_chance;
+
+bool has_passed(int seconds, int64_t since) {
+  return monotonic_microseconds() - since >= 1000000 * int64_t{seconds};
+}
+
+void note_call(int least_seconds) {
   const std::lock_guard lock(call_watch);
   const int64_t began = call_began;
-  if (began == 0 || is_call_noted || monotonic_microseconds() - began < 1000 * least_milliseconds) {
-    return;
-  }
+  if (began == 0 || is_call_noted || !has_passed(least_seconds, began)) return;
   is_call_noted = true;
   write_crash_note();
 }
@@ -58,7 +62,7 @@ void wait_for_stop() {
     clock_gettime(CLOCK_MONOTONIC, &end);
     end.tv_sec += kLookSeconds;
     if (sem_clockwait(&stop_begun, CLOCK_MONOTONIC, &end) == 0) return;
-    note_call(1000 * kLookSeconds);  // whoever loses patience may not ask, but kill
+    note_call(kLookSeconds);  // whoever loses patience may not ask, but kill
   }
 }
 
@@ -89,12 +93,12 @@ void take_crash_signals() {
 
 }  // namespace
 
-void take_stop_signals(unsigned grace_milliseconds) {
+void take_stop_signals(unsigned grace_milliseconds, void (*excuse)()) {
   sem_init(&stop_begun, 0, 0);
-  std::thread([grace_milliseconds] {
+  std::thread([=] {
     wait_for_stop();
     sleep_milliseconds(grace_milliseconds);
-    note_call(grace_milliseconds);
+    has_passed(kStuckSeconds, last_chance) ? note_call(kStuckSeconds) : excuse();
     end_process_at_once(0);
   }).detach();
   struct sigaction action = {};
@@ -120,6 +124,10 @@ void survive_broken_pipes() {
 
 bool stop_requested() {
   return stop_asked.load(std::memory_order_relaxed);
+}
+
+void note_chance_to_end() {
+  last_chance.store(monotonic_microseconds(), std::memory_order_relaxed);
 }
 
 void request_stop() {

@@ -6,9 +6,13 @@
 namespace rip::platform {
 
 // From here on SIGTERM, SIGINT and SIGHUP only ask. A program that has not ended so many
-// milliseconds later ends with status 0 wherever it is. A reader of its output that goes away no
-// longer ends it.
-void take_stop_signals(unsigned grace_milliseconds);
+// milliseconds later ends with status 0 wherever it is. If it could have ended only seconds ago it
+// isn't stuck, but slow, as its machine may be: then `excuse` is called, on a thread of its own. A
+// reader of its output that goes away no longer ends it.
+void take_stop_signals(
+    unsigned grace_milliseconds, void (*excuse)() = [] {});
+// The program could end here.
+void note_chance_to_end();
 bool stop_requested();
 void request_stop();  // as the first of these signals does
 // The last of that alone, for when a library has seen to it in its own way.
@@ -20,8 +24,8 @@ void set_crash_note(const std::string& path, const std::string& text);
 // Writes it now, for an end that is as good as a crash.
 void write_crash_note();
 
-// Around a call that may never return. The crash note is written, too, when the program has to be
-// ended in the middle of it, and beforehand when it takes long. Main thread only.
+// Around a call that may never return. The crash note is written, too, when the program is stuck in
+// it and has to be ended, and beforehand when it takes long. Main thread only.
 void begin_watched_call();
 void end_watched_call();
 

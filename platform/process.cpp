@@ -17,6 +17,7 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 #include "platform/clock.h"
@@ -128,6 +129,12 @@ size_t usable_cores() {
   const bool known = sched_getaffinity(0, sizeof allowed, &allowed) == 0;
   const size_t cores = known ? size_t(CPU_COUNT(&allowed)) : std::thread::hardware_concurrency();
   return std::clamp<size_t>(cores, 1, control_group_cores());
+}
+
+std::string machine_run() {
+  std::string text;
+  std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), text);
+  return text;
 }
 
 Error set_niceness(int niceness) {

@@ -17,6 +17,8 @@ std::string host_name();
 // How many processors it may keep busy: those that it may run on, within its control group's share.
 size_t usable_cores();
 int process_id();
+// Another each time that the machine has been started.
+std::string machine_run();
 size_t most_open_files();
 Error set_niceness(int niceness);
 // The user's folder for settings ($XDG_CONFIG_HOME, else ~/.config); empty when there is none.

@@ -13,6 +13,7 @@
 #include "framework/dv_paths.h"
 #include "platform/ending.h"
 #include "platform/files.h"
+#include "platform/process.h"
 
 namespace rip {
 namespace {
@@ -34,21 +35,23 @@ std::string begun_path() {
   return DvFolder() + "Config/Running";
 }
 
-// Names may have line ends.
+// Behind the run of the machine. Names may have line ends.
 void read_begun() {
   std::string text;
   fwError none;
   FwCfgReadText(none, begun_path(), text);
-  for (size_t at = 0, end; (end = text.find('\0', at)) != text.npos; at = end + 1) {
+  const std::string same_run = platform::machine_run() + '\0';
+  if (!text.starts_with(same_run)) return;
+  for (size_t at = same_run.size(), end; (end = text.find('\0', at)) != text.npos; at = end + 1) {
     begun.emplace(text.substr(at + 1, end - at - 1), text[at] - '0');
   }
 }
 
 void write_begun() {
-  std::string text;
+  if (begun.empty()) return void(platform::delete_file(begun_path()));
+  std::string text = platform::machine_run() + '\0';
   for (const auto& [note, tries] : begun) text += char('0' + tries) + note + '\0';
-  if (text.empty()) return void(platform::delete_file(begun_path()));
-  platform::File file;  // not synced: a power cut is no job's fault
+  platform::File file;
   if (open_file(begun_path(), platform::kWrite | platform::kCreate | platform::kTruncate, file) ==
       platform::Error::none) {
     static_cast<void>(write_at(file, 0, text.data(), text.size()));
@@ -117,6 +120,10 @@ bool NoteJobFile(std::string_view name) {
   return tries <= kMostTries;
 }
 
+void ExcuseRunningJob() {
+  static_cast<void>(platform::delete_file(begun_path()));
+}
+
 PageCrashNote::PageCrashNote(const ThroughputEntry& page) {
   // The job that runs stands behind it as blameless, unless it would make this page again.
   leave(page_note(page.number) + (page.job_number == CurrentJobNumber() ? "" : job_note));
@@ -129,7 +136,11 @@ PageCrashNote::~PageCrashNote() {
 }
 
 bool PageCausedCrash(uint32_t page_buffer) {
-  return was_noted(page_note(page_buffer));
+  return last_run == page_note(page_buffer);
+}
+
+void ForgetPageOfCrash() {
+  if (last_run.starts_with(kPage)) was_noted(std::string(last_run));
 }
 
 }  // namespace rip

@@ -1,7 +1,7 @@
 // Without an operator nothing may stop the program for good. When it dies of its own fault it
-// leaves word of what it was at, and the next run keeps away from that. When it is killed, or a
-// stop has to end it by force, the job may be at fault or not, so that gets one more try; so does
-// the job of a page that the program has died of.
+// leaves word of what it was at, and the next run keeps away from that. When it is killed, or is
+// stuck when it is to stop, the job may be at fault or not, so that gets one more try; so does the
+// job of a page that the program has died of. A power cut is no job's fault.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +18,9 @@ void ReadCrashNote();
 // in good order. False, with a message, for one that earlier runs died of.
 bool NoteJobFile(std::string_view name);
 
+// The program is ended in the middle of the job, which has done nothing wrong. From any thread.
+void ExcuseRunningJob();
+
 // While it lives, the page is to blame.
 class PageCrashNote {
  public:
@@ -28,5 +31,7 @@ class PageCrashNote {
 };
 // True once, for the page that the last run died of.
 bool PageCausedCrash(uint32_t page_buffer);
+// Once all pages have been asked for: another one may get its number.
+void ForgetPageOfCrash();
 
 }  // namespace rip

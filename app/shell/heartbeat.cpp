@@ -33,8 +33,9 @@ bool waits_for_operator() {
 // Where timers are suspended a device is in the middle of something, and not for long unless it
 // has asked a question.
 void end_when_asked() {
-  if (!platform::stop_requested() || IsShuttingDown()) return;
-  if (!gui_timers_suspended || waits_for_operator()) fatal_exit();
+  if (gui_timers_suspended && !waits_for_operator()) return;
+  platform::note_chance_to_end();
+  if (platform::stop_requested() && !IsShuttingDown()) fatal_exit();
 }
 
 bool runs_timers_in_poll() {

@@ -200,7 +200,7 @@ void StartShell(const std::vector<std::string>& arguments, unsigned program) {
 }
 
 void boot_gui_rip(const std::vector<std::string>& arguments, unsigned program) {
-  platform::take_stop_signals(kGraceMilliseconds);
+  platform::take_stop_signals(kGraceMilliseconds, ExcuseRunningJob);
   StartShell(arguments, program);
   SetBusyIndicator(BusyIndicator::interpreter, true);
   SetRunStage(RunStage::interpreting);

@@ -176,9 +176,9 @@ void page_device_init() {
 
 // Graphics states go with their memory; what they share outside of it has to be let go of.
 void page_device_shutdown() {
+  render_memory_release();  // with its workers, who may be painting the page
   recombine_reset();
   image_memory.page_reset(false);
-  render_memory_release();
   gstates_forall([](gstate_record& gstate) {
     if (gstate.colorants) colorant_set_release(gstate.colorants);
     gstate.colorants = nullptr;

@@ -105,14 +105,33 @@ TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
   server.wait_for("good runs");
   EXPECT_EQ(lines_after(server.said(), killed), "bad\": it is not run again.");
   EXPECT_EQ(server.files("ERROR"), Names{"bad"});
-  server.stop();  // which is nobody's fault
+  server.stop();
 
+  // Neither a stop nor a power cut is its fault.
   fs::rename(server.dv / "ERROR/bad", server.dv / "Spool/Proof/bad");
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < 6; ++i) {
     server.start();
     server.wait_for("bad runs");
-    server.stop();
+    server.stop(i < 3 ? SIGTERM : SIGKILL);
     EXPECT_EQ(count_of(server.said(), "killed"), 0);
+    if (i >= 3) server.dv.write("Config/Running", "b" + server.dv.read("Config/Running").substr(1));
+  }
+}
+
+// Its workers are at the page when the memory goes.
+TEST(Endings, ItCanBeStoppedWhilePicturesArePainted) {
+  Server server;
+  server.drop(
+      "long",
+      "%!\n{ 99 { << /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 500 500] /Function "
+      "<< /FunctionType 2 /Domain [0 1] /C0 [1 0 0 0] /C1 [0 1 1 0] /N 1 >> >> shfill } "
+      "repeat showpage } loop",
+      "Plates");
+  for (int i = 0; i < 6; ++i) {
+    server.start();
+    server.wait_for("Painting separation");
+    platform::sleep_milliseconds(100 + unsigned(i) * 30);
+    EXPECT_EQ(server.stop(), 0);
   }
 }
 

@@ -166,6 +166,8 @@ TEST_F(Setter, APageThatItDiedOfIsHeld) {
   EXPECT_EQ(count_of(run_to_the_end(), "middle of page \"1. a\": it is held"), 1);
 }
 
+constexpr unsigned kStuck = 4000;  // before a stop, to be told from what is only slow
+
 TEST_F(Setter, APageInWhichItHadToBeEndedIsHeld) {
   drop("a",
        "true 0 startjob pop (%pagefiles%) << /OutputState (Off) >> setdevparams false 0 startjob "
@@ -176,6 +178,7 @@ TEST_F(Setter, APageInWhichItHadToBeEndedIsHeld) {
   EXPECT_EQ(stop(), 0);
   start();
   wait_for("Outputting...");
+  platform::sleep_milliseconds(kStuck);
   EXPECT_EQ(stop(), 0);
   EXPECT_EQ(count_of(run_to_the_end(), "middle of page \"1. a\": it is held"), 1);
 }
@@ -189,23 +192,41 @@ TEST_F(Setter, AJobThatItDiedOfIsNotRunAgain) {
   EXPECT_EQ(files("ERROR"), std::vector<std::string>{"a"});
 }
 
-class HangingSetter : public Setter, public testing::WithParamInterface<const char*> {};
+class HangingSetter : public Setter, public testing::WithParamInterface<const char*> {
+ protected:
+  void drop_job_that_meets_it() {
+    set("ConfigureRIP", "/PageBuffering (" + std::string(GetParam()) + ")");
+    drop("a",
+         "%!\n<< /OutputDeviceParameters << /SetterCrash 2 >> >> setpagedevice 2 { showpage } "
+         "repeat { } loop");
+  }
+  std::string stopped_after(unsigned milliseconds) {
+    start();
+    wait_until([&] { return fs::remove(dv / "hangs") || files("Spool").empty(); });
+    platform::sleep_milliseconds(milliseconds);
+    EXPECT_EQ(stop(), 0);
+    return said();
+  }
+};
 
 // Even where its pages are held, the job would make them again.
 TEST_P(HangingSetter, GetsAJobThatAlwaysMeetsItOnlyTwice) {
-  set("ConfigureRIP", "/PageBuffering (" + std::string(GetParam()) + ")");
-  drop("a",
-       "%!\n<< /OutputDeviceParameters << /SetterCrash 2 >> >> setpagedevice 2 { showpage } repeat "
-       "{ } loop");
+  drop_job_that_meets_it();
   std::string told;
   for (int starts = 0; starts < 6 && count_of(told, "a\": it is not run again") == 0; ++starts) {
-    start();
-    wait_until([&] { return fs::remove(dv / "hangs") || files("Spool").empty(); });
-    EXPECT_EQ(stop(), 0);
-    told += said();
+    told += stopped_after(kStuck);
   }
   EXPECT_EQ(count_of(told, "a\": it is run once more"), 1) << told;
   EXPECT_EQ(files("ERROR"), std::vector<std::string>{"a"});
+}
+
+// On a busy machine, or with a disk that takes its time, good jobs don't end sooner.
+TEST_P(HangingSetter, IsNobodysFaultWhenItMayOnlyBeSlow) {
+  drop_job_that_meets_it();
+  std::string told;
+  for (int starts = 0; starts < 4; ++starts) told += stopped_after(0);
+  EXPECT_EQ(count_of(told, "The RIP "), 0) << told;
+  EXPECT_EQ(files("Spool"), std::vector<std::string>{"a"});
 }
 
 INSTANTIATE_TEST_SUITE_P(All, HangingSetter, testing::Values("Multiple", "Single"));

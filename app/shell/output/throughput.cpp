@@ -321,6 +321,7 @@ void LoadThroughputState() {
   loaded = true;
   // At once: the numbers of pages that are gone will be given out again.
   SaveThroughputState();
+  ForgetPageOfCrash();
   RetryFailedPages(true);
   ShellChanged(ShellChange::queues);
   OutputNextPage();
