@@ -104,8 +104,9 @@ void TiffPage::fail(DeviceCall& call, TiffError error) {
 
 void TiffPage::fail_as_too_large(DeviceCall& call) {
   plugin_.report(
-      "TIFF: The page is too large for a TIFF file, which can't have more than 4 GB: choose a "
-      "compression\n");
+      "TIFF: The page is too large for a TIFF file, which can't have more than 4 GB: %s\n",
+      layout_.compression == TiffCompression::none ? "choose a compression"
+                                                   : "print it in parts, or at a lower resolution");
   call.in_vain = 1;
   fail(call, kWriteError);
 }
