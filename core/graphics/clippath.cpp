@@ -119,6 +119,19 @@ void drop_page_rectangles(std::vector<clip_record*>& records) {
   }
 }
 
+bool same_shape(const clip_record* a, const clip_record* b) {
+  auto kind = [](const path_segment* s) {
+    return s->type == seg_implicit_close ? seg_closepath : s->type;
+  };
+  const subpath_record *one = a->path.first_subpath, *other = b->path.first_subpath;
+  for (; one && other; one = one->next, other = other->next) {
+    const path_segment *s = one->first, *t = other->first;
+    while (s && t && kind(s) == kind(t) && s->x == t->x && s->y == t->y) s = s->next, t = t->next;
+    if (s || t) return false;
+  }
+  return !one && !other && a->flags == b->flags;
+}
+
 // A clip that lets nothing through: no path at all in the first language level, a point since.
 bool empty_clip(path_record& out) {
   return vm->language_level == 1 || append_rectangle({0, 0, 0, 0}, false, out);
@@ -155,6 +168,8 @@ bool make_clip_path(path_record& out) {
     rectangle = record;
     ++rectangles;
   }
+  // Some programs clip to the clip path, again and again.
+  shapes.erase(std::unique(shapes.begin(), shapes.end(), same_shape), shapes.end());
   if (shapes.empty()) {
     bool alone = rectangles == 1 && !system_params.PoorClippath[0];
     return alone ? copy_record(*rectangle, out) : append_rectangle(box, of_page && mirrored, out);

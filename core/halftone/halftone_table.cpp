@@ -10,9 +10,12 @@
 namespace rip {
 namespace {
 
+// Of the entry for all other colorants. Many rulings come to the same form.
+using DefaultScreen = std::pair<const halftone_form*, double>;
+
 struct Table {
   std::map<int32_t, screen_record> screens;
-  std::multimap<const halftone_form*, int32_t> by_default_form;
+  std::multimap<DefaultScreen, int32_t> by_default;  // with the ruling that was asked for
   std::map<std::tuple<int32_t, int32_t, int32_t>, int32_t> merges;  // of this page
   int32_t last_number = 0;
   int32_t uses = 0;
@@ -28,13 +31,14 @@ bool entries_equal(const screen_entry& a, const screen_entry& b) {
          a.colorant_name == b.colorant_name && a.phase == b.phase;
 }
 
-const halftone_form* default_form(const screen_record& screen) {
-  return screen.find(kDefaultColorant)->form.get();
+DefaultScreen default_of(const screen_record& screen) {
+  const screen_entry* entry = screen.find(kDefaultColorant);
+  return {entry->form.get(), entry->description.frequency};
 }
 
 void delete_screen(int32_t number) {
-  auto [first, end] = table.by_default_form.equal_range(default_form(table.screens.at(number)));
-  table.by_default_form.erase(
+  auto [first, end] = table.by_default.equal_range(default_of(table.screens.at(number)));
+  table.by_default.erase(
       std::find_if(first, end, [&](const auto& one) { return one.second == number; }));
   table.screens.erase(number);
 }
@@ -74,7 +78,7 @@ void halftone_table_init() {
 int32_t screen_file(std::vector<screen_entry> entries) {
   screen_record screen = {std::move(entries), 1};
   std::ranges::stable_sort(screen.entries, {}, &screen_entry::colorant);
-  auto [first, end] = table.by_default_form.equal_range(default_form(screen));
+  auto [first, end] = table.by_default.equal_range(default_of(screen));
   for (; first != end; ++first) {
     screen_record& known = table.screens.at(first->second);
     if (!std::ranges::equal(known.entries, screen.entries, entries_equal)) continue;
@@ -82,7 +86,7 @@ int32_t screen_file(std::vector<screen_entry> entries) {
     return first->second;
   }
   int32_t number = next_number();
-  table.by_default_form.emplace(default_form(screen), number);
+  table.by_default.emplace(default_of(screen), number);
   table.screens.emplace(number, std::move(screen));
   return number;
 }
