@@ -10,12 +10,18 @@ namespace {
 
 constexpr double kLargest = INT32_MAX;
 
+// By how much neighbours overlap, so that they leave no gap. Images have rounded edges: with half a
+// pixel, the last sample of a long cell would come so near to the next pixel that it begins there.
+double overlap_of(double length) {
+  constexpr double kLong = 2048;
+  return length < 100 ? length * 0.005 : (length < kLong ? 0.5 : 0.49);
+}
+
 // The multiple of `unit` nearest to a length, and the matrix entry that makes a step a little
-// longer than that, so that neighbours leave no gap.
+// longer than that.
 double fit_length(double length, double unit, double step, double& entry) {
   const double fitted = std::floor(std::trunc(length + unit / 2) / unit) * unit;
-  const double overlap = length < 100 ? length * 0.005 : 0.5;
-  entry = std::copysign((fitted + overlap) / step, entry);
+  entry = std::copysign((fitted + overlap_of(length)) / step, entry);
   return fitted;
 }
 
