@@ -21,7 +21,6 @@ enum Step : int64_t {
   kReportError = 7,  // and behind it the Complete folder
 };
 
-constexpr FolderRole kRoles[] = {kSpoolFolder, kErrorFolder, kCompleteFolder};
 constexpr const char* kRoleNames[] = {"spool folder", "spool error folder",
                                       "spool complete folder"};
 constexpr int32_t kUsualSeconds = 5;

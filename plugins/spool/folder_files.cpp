@@ -56,7 +56,8 @@ std::optional<std::vector<FileFacts>> files_in(const std::string& folder) {
   // A link that leads nowhere must not end the listing, so it is asked for names only.
   while (host::FwDirNext(error, listing, name, nullptr, 0) == 1) {
     std::optional<FileFacts> facts = facts_of(folder + name.text());
-    if (facts && facts->is_file) files.push_back(std::move(*facts));
+    if (facts && !facts->is_file) facts->stamp = {};
+    if (facts) files.push_back(std::move(*facts));
     host::FwStrRecordShorten(name, 0);
   }
   host::FwDirClose(error, listing);

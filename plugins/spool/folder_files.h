@@ -39,6 +39,7 @@ inline bool is_file(const std::string& path) {
 // Both take a folder that ends in a separator, and answer nothing when it is away or may not be
 // entered.
 std::optional<FolderIdentity> identity_of(const std::string& folder);
+// Folders are listed as empty files that never change.
 std::optional<std::vector<FileFacts>> files_in(const std::string& folder);
 
 bool may_be_read(const std::string& path);

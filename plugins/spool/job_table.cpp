@@ -56,8 +56,10 @@ void JobTable::note_wait(JobEntry& entry, bool in_vain) {
     return;
   }
   if (entry.reported || ++entry.scans_in_vain < wait_ + kScansToReport) return;
-  const Obstacle obstacle = entry.stamp.size == 0                  ? Obstacle::empty
-                            : !may_be_read(folder_ + entry.name)   ? Obstacle::unreadable
+  const std::string path = folder_ + entry.name;
+  const Obstacle obstacle = !is_file(path)                         ? Obstacle::is_folder
+                            : entry.stamp.size == 0                ? Obstacle::empty
+                            : !may_be_read(path)                   ? Obstacle::unreadable
                             : entry.scans_in_vain >= kScansOfPause ? Obstacle::being_written
                                                                    : Obstacle::none;
   if (obstacle == Obstacle::none) return;

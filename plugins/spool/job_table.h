@@ -38,7 +38,7 @@ struct JobEntry {
 };
 
 // Why a file does not become a job, however long it stays as it is.
-enum class Obstacle { none, unreadable, empty, being_written };
+enum class Obstacle { none, unreadable, empty, being_written, is_folder };
 
 // Files found earlier go first, then those written earlier, then those with lower numbers in their
 // names.

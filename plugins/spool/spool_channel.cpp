@@ -36,6 +36,11 @@ std::string SpoolChannel::folder(FolderRole role) const {
   return path.ends_with('/') ? path : path + '/';
 }
 
+bool SpoolChannel::uses(const std::string& path) const {
+  return std::ranges::any_of(kRoles,
+                             [&](FolderRole role) { return is_same_folder(path, folder(role)); });
+}
+
 uint32_t SpoolChannel::now() const {
   return __atomic_load_n(spooler_.context.milliseconds, __ATOMIC_RELAXED);
 }
@@ -70,10 +75,14 @@ void SpoolChannel::note_ended_files() {
 
 void SpoolChannel::report_stuck_files() {
   for (const auto& [name, obstacle] : table_.take_stuck()) {
-    spooler_.messages.print(host_format(
-        "Spool folder Input Plugin: Can't take %s: "
-        "%(%|it may not be read%|it is empty%|a program still has it open for writing%) \n",
-        int32_t(obstacle), folder(kSpoolFolder) + name));
+    const std::string path = folder(kSpoolFolder) + name;
+    const auto uses_it = [&](const SpoolChannel* channel) { return channel->uses(path); };
+    if (std::ranges::any_of(spooler_.open_channels, uses_it)) continue;
+    spooler_.messages.print(
+        host_format("Spool folder Input Plugin: Can't take %s: "
+                    "%(%|it may not be read%|it is empty%|a program still has it open for writing%|"
+                    "it is a folder%) \n",
+                    int32_t(obstacle), path));
   }
 }
 
@@ -143,7 +152,7 @@ std::string SpoolChannel::finish_file(const std::string& name, bool failed, bool
     return place;
   }
   JobEntry::State state = lacks_room(name, failed) ? JobEntry::State::owed : JobEntry::State::kept;
-  for (FolderRole role : {kSpoolFolder, kErrorFolder, kCompleteFolder}) {
+  for (FolderRole role : kRoles) {
     if (look_at(role) == FolderState::usable) continue;
     states_[role] = FolderState::unchecked;
     state = JobEntry::State::owed;

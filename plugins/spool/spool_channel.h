@@ -25,6 +25,7 @@ struct Spooler {
 };
 
 enum FolderRole { kSpoolFolder, kErrorFolder, kCompleteFolder };
+constexpr FolderRole kRoles[] = {kSpoolFolder, kErrorFolder, kCompleteFolder};
 
 // How far the opening of a channel has come. It lies in the words that the call keeps for the
 // plug-in.
@@ -65,6 +66,7 @@ class SpoolChannel {
   SpoolConfig& config() const { return *static_cast<SpoolConfig*>(block_.parameters); }
   const char* folder_setting(FolderRole role) const;
   std::string folder(FolderRole role) const;  // ends in a separator
+  bool uses(const std::string& path) const;
   uint32_t now() const;
 
   bool folders_are_sound();

@@ -93,11 +93,13 @@ TEST(Reports, NoJobsOnlyCopyIsReplaced) {
 TEST(Reports, FilesThatNobodyTakesAreNamedOnce) {
   Server server;
   server.dv.write("Spool/Proof/empty", "");
+  server.dv.write("Spool/Proof/pictures/one.ps", "%!");
   server.start();
   server.wait_for("Can't take " + server.dv / "Spool/Proof/empty: it is empty");
+  server.wait_for("Can't take " + server.dv / "Spool/Proof/pictures: it is a folder");
   server.drop("job", "showpage");
   server.wait_for("File \"job\" gave");
-  EXPECT_EQ(count_of(server.said(), "Can't take"), 1);
+  EXPECT_EQ(count_of(server.said(), "Can't take"), 2);
 }
 
 TEST(Reports, AStartSaysWhatIsNotServedAndWhy) {
