@@ -181,6 +181,23 @@ TEST_F(GuiTest, ArrowsLeadFromAButtonOnlyToAnother) {
   });
 }
 
+TEST_F(GuiTest, TheKeyboardStaysWhereTheOperatorWorks) {
+  FxDialogRecord dialog(
+      layout_of("dialog \"A\"\n text a \"A:\"\n text b \"B:\"\n button off \"&Off\"\n"
+                " choice c \"C:\" entries \"1\" \"2\"\n check d \"D\""));
+  make_up_values(dialog);
+  dialog["off"].on_activate = [&] { FxControlEnable(dialog["off"], false); };
+  show(dialog, [&](Driver& op) {
+    op.focus("b");
+    const std::string before = op.text("b");
+    op.press("Alt+Z");
+    EXPECT_EQ(op.text("b"), before);
+    op.press("Alt+O");
+    EXPECT_FALSE(op.is_enabled("off"));
+    EXPECT_EQ(op.focused(), "b");
+  });
+}
+
 TEST_F(GuiTest, AWindowIsAsHighAsWhatItShowsWhenItComesBack) {
   FxDialogRecord dialog(
       layout_of("dialog \"A\"\n label \"Stays\"\n row gone\n  label \"Goes\"\n  label \"too\"\n"));
@@ -196,16 +213,20 @@ TEST_F(GuiTest, AWindowIsAsHighAsWhatItShowsWhenItComesBack) {
 }
 
 TEST_F(GuiTest, MoreThanAScreenHoldsScrolls) {
-  std::string text = "dialog \"Long\"\n ok\n";
-  for (int line = 0; line < 200; line++) text += " text t" + std::to_string(line) + " \"Text:\"\n";
-  FxDialogRecord dialog(layout_of(text));
-  make_up_values(dialog);
-  const int result = run_modal(dialog, [&](Driver& op) {
-    EXPECT_LT(op.window_rect().height, 768);
-    EXPECT_THAT(op.flaws(), IsEmpty());
-    op.click("ok");
-  });
-  EXPECT_EQ(result, 1);
+  for (const auto& [lines, across] : {std::pair(200, 1), {2, 20}, {80, 20}}) {
+    std::string text = "dialog \"Large\"\n ok\n grid across " + std::to_string(across) + "\n";
+    for (int t = 0; t < lines * across; t++)
+      text += "  text t" + std::to_string(t) + " \"Text:\"\n";
+    FxDialogRecord dialog(layout_of(text));
+    make_up_values(dialog);
+    const int result = run_modal(dialog, [&](Driver& op) {
+      EXPECT_LT(op.window_rect().width, 1366);
+      EXPECT_LT(op.window_rect().height, 768);
+      EXPECT_THAT(op.flaws(), IsEmpty());
+      op.click("ok");
+    });
+    EXPECT_EQ(result, 1);
+  }
 }
 
 }  // namespace

@@ -308,7 +308,8 @@ void Driver::press(const std::string& keys) {
     state_.step([&] {
       QWidget* window = state_.window();
       ASSERT_TRUE(window) << "no window for " << keys;
-      const bool types = key.key() < 0x7F && !key.keyboardModifiers();
+      // As from a keyboard, a letter comes with Alt too.
+      const bool types = key.key() < 0x7F && !(key.keyboardModifiers() & ~Qt::AltModifier);
       const QString text = types ? QString(QChar(key.key()).toLower()) : QString();
       QTest::sendKeyEvent(QTest::Click, window->windowHandle(), key.key(), text,
                           key.keyboardModifiers());

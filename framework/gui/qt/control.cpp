@@ -77,6 +77,11 @@ QString plain_tool_tip(const QString& text) {
   return "<p style='white-space:pre'>" + text.toHtmlEscaped() + "</p>";
 }
 
+void set_tip(QWidget& widget, const QString& text) {
+  widget.setToolTip(plain_tool_tip(text));
+  widget.setAccessibleDescription(text);  // or a screen reader gets the markup
+}
+
 QString fitted(const QString& text, FxFit fit, int width, const QFontMetrics& metrics) {
   if (metrics.horizontalAdvance(text) <= width) return text;
   const auto measure = [&](std::string_view part) {

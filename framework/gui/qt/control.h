@@ -57,6 +57,7 @@ QString to_qt(std::string_view text);
 std::string from_qt(const QString& text);
 QString translated(std::string_view text);
 QString plain_tool_tip(const QString& text);  // Qt would take "<b>" for markup
+void set_tip(QWidget& widget, const QString& text);
 QString fitted(const QString& text, FxFit fit, int width, const QFontMetrics& metrics);
 
 // Sizes in a layout count characters and lines of the widget's font.

@@ -133,7 +133,7 @@ class Label : public QLabel, public Control {
       return setText(wrapped(whole_, font(), width_of(*this, item_.width ? item_.width : 50)));
     }
     setText(shortens() ? fitted(whole_, item_.fit(), width(), fontMetrics()) : whole_);
-    setToolTip(plain_tool_tip(text() == whole_ ? translated(item_.tip) : whole_));
+    set_tip(*this, text() == whole_ ? translated(item_.tip) : whole_);
   }
 
   void resizeEvent(QResizeEvent*) override {

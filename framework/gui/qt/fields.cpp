@@ -39,6 +39,13 @@ class Typed : public Widget, public Control {
     settle();
   }
 
+  // With Alt a letter is a mnemonic, also where no label has it; Qt would type it.
+  void keyPressEvent(QKeyEvent* event) override {
+    const bool has_alt = (event->modifiers() & ~Qt::ShiftModifier) == Qt::AltModifier;
+    if (has_alt && !event->text().isEmpty() && event->text()[0].isPrint()) return event->ignore();
+    Widget::keyPressEvent(event);
+  }
+
   void focusOutEvent(QFocusEvent* event) override {
     // An alert or a menu that comes between leaves the operator in the middle of the text.
     const Qt::FocusReason reason = event->reason();

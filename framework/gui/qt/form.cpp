@@ -182,7 +182,7 @@ QWidget* Form::make_control(const FxControlItem& item, QWidget& parent) {
   line.widget = make_widget(item);
   line.control = dynamic_cast<Control*>(line.widget);
   line.widget->setObjectName(to_qt(item.name));
-  line.widget->setToolTip(plain_tool_tip(translated(item.tip)));
+  set_tip(*line.widget, translated(item.tip));
   const bool fills = above || grows_across(item) ||
                      (item.kind == FxKind::button && kind_around(item) == FxKind::column);
   box->addWidget(line.widget, fills);
@@ -348,15 +348,19 @@ void Form::set_least_width(int width) {
   frame_->addStrut(width);
 }
 
-void Form::make_scrollable() {
-  auto* area = new QScrollArea(frame_->parentWidget());
-  area->setFrameShape(QFrame::NoFrame);
-  area->setFocusPolicy(Qt::NoFocus);
-  area->setWidgetResizable(true);
-  area->setMinimumWidth(body_->minimumSizeHint().width() +
-                        area->verticalScrollBar()->sizeHint().width());
-  delete frame_->replaceWidget(body_, area);
-  area->setWidget(body_);
+QSize Form::make_scrollable() {
+  scrolled_ = new QScrollArea(frame_->parentWidget());
+  scrolled_->setFrameShape(QFrame::NoFrame);
+  scrolled_->setFocusPolicy(Qt::NoFocus);
+  scrolled_->setWidgetResizable(true);
+  delete frame_->replaceWidget(body_, scrolled_);
+  scrolled_->setWidget(body_);
+  return {scrolled_->verticalScrollBar()->sizeHint().width(),
+          scrolled_->horizontalScrollBar()->sizeHint().height()};
+}
+
+void Form::scroll_to(QWidget& control) {
+  if (scrolled_ && body_->isAncestorOf(&control)) scrolled_->ensureWidgetVisible(&control);
 }
 
 }  // namespace rip

@@ -7,6 +7,7 @@
 
 class QBoxLayout;
 class QGridLayout;
+class QScrollArea;
 
 namespace rip {
 
@@ -31,8 +32,10 @@ class Form {
   bool show_states();
   bool grows_down(const FxControlItem& item) const;
   void set_least_width(int width);
-  // For more than a screen holds: all but the closing buttons gets a scroll bar.
-  void make_scrollable();
+  // For more than a screen holds: all but the closing buttons gets scroll bars. Returns their room.
+  QSize make_scrollable();
+  bool is_scrollable() const { return scrolled_; }
+  void scroll_to(QWidget& control);
 
  private:
   using Items = std::vector<const FxControlItem*>;
@@ -53,6 +56,7 @@ class Form {
   std::vector<Line> lines_;
   QBoxLayout* frame_;
   QWidget* body_;
+  QScrollArea* scrolled_ = nullptr;  // around the body, if it is more than the screen holds
   int least_width_ = 0;
   bool states_changed_ = true;
   bool visibility_changed_ = false;

@@ -87,9 +87,11 @@ void MenuBar::apply_children(const FcMenuElement& parent, QWidget& menu) {
     QAction* action = known ? known.mapped() : make_action(*element);
     wanted << (actions_[element->serial] = action);
     const uint32_t flags = FcMenuEffectiveFlags(*element);
-    action->setText(to_qt(FcMenuEntryText(*element)));
+    const bool is_hidden = flags & kFxHidden;
+    // Its mnemonic would still take the keyboard to the bar, and leave it there.
+    action->setText(is_hidden ? QString() : to_qt(FcMenuEntryText(*element)));
     action->setChecked(element->checked);
-    action->setVisible(!(flags & kFxHidden));
+    action->setVisible(!is_hidden);
     if (!is_edit_command(element->kind)) action->setEnabled(!(flags & kFxDisabled));
     if (QMenu* below = action->menu()) apply_children(*element, *below);
   }

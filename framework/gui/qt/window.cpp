@@ -17,8 +17,6 @@
 namespace rip {
 namespace {
 
-constexpr int kLowestScreen = 768;  // that layouts are made for
-
 FxRect rect_of(const QRect& rect) {
   return {rect.x(), rect.y(), rect.width(), rect.height()};
 }
@@ -31,6 +29,10 @@ Qt::WindowFlags flags_for(const FxDialogRecord& dialog) {
 
 bool takes_enter_itself(const FxControlItem& item) {
   return item.has(kFxTakesInput) || (item.kind == FxKind::text && item.lines > 1);
+}
+
+bool is_push_button(QWidget* widget) {
+  return qobject_cast<QAbstractButton*>(widget) && !qobject_cast<QCheckBox*>(widget);
 }
 
 bool is_enter(const QKeyEvent& event) {
@@ -51,10 +53,16 @@ class Window : public QDialog {
   void take_down();
   void remember(FxPlacement& placement) const;
   void focus(const FxControlItem& item);
+  void keep_focus();
 
  private:
+  QSize room_on(const QScreen& screen) const;
+  bool outgrows(QSize room) const {
+    return minimumWidth() > room.width() || minimumHeight() > room.height();
+  }
   void place();
   void focus_first();
+  void note_focus(QWidget* now);
   void press_enter();
   bool closes_on_escape() const;
   void send(FxEvent kind) const { FxSendControlEvent(&dialog_, {.kind = kind}); }
@@ -69,6 +77,7 @@ class Window : public QDialog {
   Form form_;
   MenuBar* menus_ = nullptr;
   QPointer<QWidget> owner_;
+  QPointer<QWidget> worked_in_;  // the last control with the focus that is no button
   bool is_placed_ = false;
   bool waits_for_main_window_ = false;
   QSize own_size_;  // as the kit made it, which is not worth remembering
@@ -85,6 +94,7 @@ Window::Window(FxDialogRecord& dialog)
     : QDialog(nullptr, flags_for(dialog)), dialog_(dialog), form_(dialog, *this) {
   if (dialog.window->modal) setWindowModality(Qt::ApplicationModal);
   setAttribute(Qt::WA_ShowWithoutActivating, dialog.items[0].has(kFxPassive));
+  connect(qApp, &QApplication::focusChanged, this, [this](auto*, auto* now) { note_focus(now); });
   for (QWidget* widget : findChildren<QWidget*>()) {
     const auto* control = dynamic_cast<Control*>(widget);
     if (control && !takes_enter_itself(control->item())) widget->installEventFilter(this);
@@ -101,12 +111,18 @@ void Window::apply_menus() {
 
 // A window with nothing that could use more room is as high as what it shows.
 void Window::fit_height() {
-  if (!is_placed_ || isMaximized() || form_.grows_down(dialog_.items[0])) return;
+  if (!is_placed_ || isMaximized() || form_.is_scrollable()) return;
+  if (form_.grows_down(dialog_.items[0])) return;
   QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
   layout()->activate();
   const bool was_own = size() == own_size_;
   resize(width(), sizeHint().height());
   if (was_own) own_size_ = size();
+}
+
+// What a screen holds within a frame and its title.
+QSize Window::room_on(const QScreen& screen) const {
+  return screen.availableSize() - QSize(width_of(*this, 4), height_of(*this, 4));
 }
 
 void Window::place() {
@@ -127,10 +143,10 @@ void Window::place() {
   // Room for the title between the buttons of the frame.
   const int title = fontMetrics().horizontalAdvance(windowTitle()) * 4 / 3 + width_of(*this, 18);
   natural.setWidth(std::max(natural.width(), std::min(title, width_of(*this, 70))));
-  if (const int room = std::max(screens[0].height, kLowestScreen); minimumHeight() > room) {
-    form_.make_scrollable();
+  const QSize room = room_on(*first);
+  if (outgrows(room)) {
+    natural = (natural + form_.make_scrollable()).boundedTo(room);
     layout()->activate();
-    natural.setHeight(room * 7 / 8);
   }
   const FxRect rect =
       FxDialogPlaceWindow(placement, rect_of({{}, natural}), rect_of({{}, minimumSize()}),
@@ -180,6 +196,22 @@ void Window::focus_first() {
   }
 }
 
+void Window::note_focus(QWidget* now) {
+  if (!now || now->window() != this) return;
+  form_.scroll_to(*now);
+  if (dynamic_cast<Control*>(now) && !is_push_button(now)) worked_in_ = now;
+}
+
+// Qt leaves the keyboard with nobody when a button disables itself, as most do that act on a
+// selection. It goes back to where the operator came from.
+void Window::keep_focus() {
+  if (focusWidget() || !isVisible() || dialog_.items[0].has(kFxPassive)) return;
+  if (worked_in_ && worked_in_->isEnabled() && worked_in_->isVisible()) {
+    return worked_in_->setFocus(Qt::OtherFocusReason);
+  }
+  focus_first();
+}
+
 void Window::bring_up() {
   Window* main = window_of(FxGetMainWindow());
   waits_for_main_window_ = main && main != this && main->isMinimized() && !isModal();
@@ -212,8 +244,7 @@ void Window::take_down() {
 }
 
 void Window::press_enter() {
-  auto* focused = qobject_cast<QAbstractButton*>(focusWidget());
-  if (focused && !qobject_cast<QCheckBox*>(focused)) return focused->click();
+  if (is_push_button(focusWidget())) return static_cast<QAbstractButton*>(focusWidget())->click();
   commit_typing(*this);
   // Whether it is enabled counts when the field's value has been taken, so the kit looks at that.
   for (const FxControlItem& item : dialog_.items) {
@@ -260,6 +291,11 @@ bool Window::event(QEvent* event) {
   if (type == QEvent::Move || type == QEvent::Resize || type == QEvent::WindowStateChange) {
     send(FxEvent::placed);
   }
+  // A choice may have got longer entries.
+  if (type == QEvent::LayoutRequest && isVisible() && !form_.is_scrollable() &&
+      outgrows(room_on(*screen()))) {
+    place();
+  }
   if (type == QEvent::WindowStateChange && dialog_.items[0].has(kFxMainWindow) && !isMinimized()) {
     for (const FxDialogRecord* other : FxOpenDialogs()) {
       Window* window = window_of(other);
@@ -280,6 +316,7 @@ class WindowView : public FxWindowView {
   }
   void applied() override {
     if (window_.form().show_states()) window_.fit_height();
+    window_.keep_focus();
   }
   void apply_menus() override { window_.apply_menus(); }
   void append_to_log(const FxControlItem& log, std::string_view text) override {
