@@ -3,17 +3,22 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
+#include <optional>
+#include <string_view>
 #include <utility>
 
 #include "core/boot_settings.h"
 #include "core/dl/display_list.h"
 #include "core/fonts/fonts.h"
+#include "core/fonts/type1/indexed_file.h"
 #include "core/graphics/gstate.h"
 #include "core/interp/low_memory.h"
 #include "core/interp/names.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/run.h"
+#include "core/interp/string_text.h"
 #include "core/interp/vm.h"
 #include "core/render/run_form.h"
 #include "core/separation/colorant_set.h"
@@ -35,11 +40,12 @@ struct cache_font_identity {
 struct cache_font_entry {
   int32_t fid;
   cache_font_identity identity;
-  bool private_metrics;   // its glyphs suit no other font
-  const dict_body* font;  // null: it is gone, and one of the same UniqueID may follow it
+  bool private_metrics;  // its glyphs suit no other font
+  ps_object font;        // null: it is gone, but may be defined again
   cache_matrix_entry* matrices;
   cache_link<cache_font_entry> listed = {};
   cache_font_entry* chained = nullptr;  // in the hash table of bound or of unbound fonts
+  uint32_t contents = 0;                // of one that waits to be defined again
 };
 
 bool cache_over_limit = false;
@@ -67,7 +73,7 @@ uint32_t matrix_hash(const cache_matrix_entry& entry) {
 
 // Fonts are listed by what a restore does to them, so that it looks at no others: while their
 // dictionary is there, by its level of PostScript VM.
-constexpr int kUnbound = kHighestLevel / 2 + 1;  // waiting for another of the same UniqueID
+constexpr int kUnbound = kHighestLevel / 2 + 1;  // waiting to be defined again
 constexpr int kLost = kUnbound + 1;              // waiting for the end of the page
 
 struct Index {
@@ -132,8 +138,47 @@ bool has_private_metrics(const gstate_text& text) {
          !(text.cdevproc.is(PsType::null) || is_standard_cdevproc(text.cdevproc));
 }
 
+// What a font is made of, down to its charstrings or procedures, for its UniqueID alone proves
+// nothing: font editors keep it. 0 when there is too much to tell.
+class FontContents {
+ public:
+  uint32_t hash(const ps_object& font) {
+    const uint32_t sum = of(font, 0);
+    return left_ > 0 ? std::max(sum, 1u) : 0;
+  }
+
+ private:
+  uint32_t of(const ps_object& object, int depth) {
+    constexpr int kDeepest = 16;
+    if (depth > kDeepest) left_ = 0;
+    if (left_ <= 0) return 0;
+    --left_;
+    uint32_t hash = hash_mix(0, object.tag & ps_object::kTypeMask);
+    if (object.is(PsType::name)) return hash_mix(hash, text_hash(object.name->text()));
+    if (is_any_string(object)) return hash_mix(hash, text_hash(string_text(object)));
+    if (object.is(PsType::dict)) {
+      dict_each(object, [&](const ps_object& key, const ps_object& value) {
+        if (!is_sys_name(key, sys::FID)) hash += hash_mix(of(key, depth + 1), of(value, depth + 1));
+        return left_ > 0;
+      });
+    } else if (object.is_array()) {
+      for (int i = 0; i < object.length && left_ > 0; ++i) {
+        hash = hash_mix(hash, of(object.array[i], depth + 1));
+      }
+    } else if (!object.is_composite()) {
+      hash = hash_mix(hash, object.bits);
+    }
+    return hash;
+  }
+  static size_t text_hash(std::string_view text) { return std::hash<std::string_view>()(text); }
+
+  int left_ = 100'000;  // objects
+};
+
+// Those that may keep their charstrings in a file can find others there the next time.
 bool can_be_bound_again(const cache_font_entry& font) {
-  return font.identity.unique_id >= 0 && !font.private_metrics;
+  return font.identity.unique_id >= 0 && !font.private_metrics &&
+         !keeps_programs_in_file(font.identity.font_type) && !is_cid_keyed(font.identity.font_type);
 }
 
 template <auto kLink, typename Entry>
@@ -153,18 +198,18 @@ void leave_list(Entry& entry) {
 // Off its list and out of its table.
 void delist(cache_font_entry& font) {
   leave_list<&cache_font_entry::listed>(font);
-  if (font.font) {
+  if (!font.font.is(PsType::null)) {
     cached.bound.remove(font);
-  } else if (can_be_bound_again(font)) {
+  } else if (font.contents) {
     cached.unbound.remove(font);
   }
 }
 
 cache_font_entry* bind_font(cache_font_entry& font, const gstate_text& text) {
   font.fid = text.fid;
-  font.font = original_font(text.font).dict;
+  font.font = original_font(text.font);
   int level = 0;
-  while (mm_vm_is_newer(level, font.font)) ++level;
+  while (mm_vm_is_newer(level, font.font.dict)) ++level;
   enlist<&cache_font_entry::listed>(font, cached.lists[level]);
   cached.bound.add(font);
   return &font;
@@ -178,10 +223,14 @@ cache_font_entry* find_font(int32_t fid) {
 // A font that was defined again after a restore finds its glyphs.
 cache_font_entry* rebind_font(const gstate_text& text) {
   if (text.unique_id < 0 || has_private_metrics(text)) return nullptr;
-  cache_font_identity identity = identity_of(text);
+  const cache_font_identity identity = identity_of(text);
+  std::optional<uint32_t> contents;
   cache_font_entry* font =
-      cached.unbound.find(number_hash(text.unique_id),
-                          [&](const cache_font_entry& one) { return one.identity == identity; });
+      cached.unbound.find(number_hash(text.unique_id), [&](const cache_font_entry& one) {
+        if (one.identity != identity) return false;
+        if (!contents) contents = FontContents().hash(original_font(text.font));
+        return one.contents == *contents;
+      });
   if (!font) return nullptr;
   delist(*font);
   return bind_font(*font, text);
@@ -190,7 +239,7 @@ cache_font_entry* rebind_font(const gstate_text& text) {
 cache_font_entry* new_font(const gstate_text& text) {
   auto* font = new_entry<cache_font_entry>();
   if (!font) return nullptr;
-  *font = {text.fid, identity_of(text), has_private_metrics(text), nullptr, nullptr};
+  *font = {text.fid, identity_of(text), has_private_metrics(text), ps_null(), nullptr};
   ++usage.fonts;
   return bind_font(*font, text);
 }
@@ -316,10 +365,10 @@ void forget_names_above(int level) {
 
 void unbind(cache_font_entry& font) {
   delist(font);
-  font.font = nullptr;
-  bool waits = can_be_bound_again(font);
-  enlist<&cache_font_entry::listed>(font, cached.lists[waits ? kUnbound : kLost]);
-  if (waits) cached.unbound.add(font);
+  font.contents = can_be_bound_again(font) ? FontContents().hash(font.font) : 0;
+  font.font = ps_null();
+  enlist<&cache_font_entry::listed>(font, cached.lists[font.contents ? kUnbound : kLost]);
+  if (font.contents) cached.unbound.add(font);
 }
 
 bool restore_cache(int level) {

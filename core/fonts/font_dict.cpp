@@ -198,6 +198,8 @@ ps_object original_font(const ps_object& font) {
   for (int i = 0; i < kLongestChain; ++i) {
     const ps_object* original = dict_lookup(first, sys::OrigFont);
     if (!original || !original->is(PsType::dict)) break;
+    // A copy that was defined as a font of its own may have other glyphs.
+    if (font_value(*original, sys::FID).bits != font_value(font, sys::FID).bits) break;
     first = *original;
   }
   return first;

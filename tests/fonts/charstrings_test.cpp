@@ -149,6 +149,20 @@ TEST_F(CharstringsTest, stemsFallOnPixels) {
   EXPECT_EQ(draw({5, 9, 2, 7, 1, 1, kHstem3}, true), "0:");
 }
 
+// Three equal gaps stay equal. Where a font has the hint for stems that lie in one another, each
+// stays in its place.
+TEST_F(CharstringsTest, threeStemsKeepTheirPlaces) {
+  auto heights = [&](Program stems, const std::vector<int>& at) {
+    stems.insert(stems.end(), {kHstem3, 0, 0, kRmoveto});
+    int y = 0;
+    for (int next : at) stems.insert(stems.end(), {next - std::exchange(y, next), kVlineto});
+    return draw(stems, true);
+  };
+  EXPECT_EQ(heights({0, 30, 170, 30, 340, 30}, {30, 170, 200, 340, 370}),
+            "0: m0,0 l0,40 l0,160 l0,200 l0,320 l0,360");
+  EXPECT_EQ(heights({270, 540, 0, 810, 0, 540}, {270, 540, 810}), "0: m0,0 l0,260 l0,530 l0,800");
+}
+
 // Whatever the bytes are, the answer is an outline or "broken".
 TEST_F(CharstringsTest, nonsense) {
   std::mt19937 random(7);

@@ -147,17 +147,19 @@ void GlyphHints::add(Axis axis, int32_t position, int32_t width) {
   fit(stem);
 }
 
-// The gaps between three stems are equal, and stay so.
+// Gaps between three stems that are equal stay so. Some fonts give the hint to stems with other
+// gaps, or that lie in one another; their difference stays, too.
 void GlyphHints::add_three(Axis axis, const int32_t (&pairs)[6]) {
   for (int i = 0; i < 6; i += 2) add(axis, pairs[i], pairs[i + 1]);
   if (count_ > kStems) return;
   Stem* three[3] = {&stems_[count_ - 3], &stems_[count_ - 2], &stems_[count_ - 1]};
   std::sort(three, three + 3, [](Stem* a, Stem* b) { return a->position < b->position; });
-  auto gap = [](const Stem& a, const Stem& b) {
-    return b.position + b.low - (double(a.position) + a.width + a.high);
-  };
-  double first = std::trunc(gap(*three[0], *three[1]));
-  double difference = std::trunc(gap(*three[1], *three[2]) - first);
+  double gaps[2], fitted[2];
+  for (int i = 0; i < 2; ++i) {
+    gaps[i] = three[i + 1]->position - (double(three[i]->position) + three[i]->width);
+    fitted[i] = gaps[i] + three[i + 1]->low - three[i]->high;
+  }
+  double difference = std::trunc(fitted[1] - std::trunc(fitted[0]) - (gaps[1] - gaps[0]));
   three[2]->low -= difference;
   three[2]->high -= difference;
 }
