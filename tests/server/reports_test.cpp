@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "tests/server/server.h"
 
 namespace rip {
@@ -93,7 +95,7 @@ TEST(Reports, NoJobsOnlyCopyIsReplaced) {
 TEST(Reports, FilesThatNobodyTakesAreNamedOnce) {
   Server server;
   server.dv.write("Spool/Proof/empty", "");
-  server.dv.write("Spool/Proof/pictures/one.ps", "%!");
+  std::filesystem::create_directory(server.dv / "Spool/Proof/pictures");
   server.start();
   server.wait_for("Can't take " + server.dv / "Spool/Proof/empty: it is empty");
   server.wait_for("Can't take " + server.dv / "Spool/Proof/pictures: it is a folder");
