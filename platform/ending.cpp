@@ -111,6 +111,11 @@ void take_stop_signals(unsigned grace_milliseconds, void (*excuse)()) {
     sigaction(SIGHUP, &action, nullptr);
   }
   survive_broken_pipes();
+  // They go to that thread: no signal reaches one that waits for a mount which hangs.
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&signals, signal);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
 // Caught, not ignored: programs that this one starts would inherit that.
@@ -131,7 +136,7 @@ void note_chance_to_end() {
 }
 
 void request_stop() {
-  raise(SIGTERM);
+  kill(getpid(), SIGTERM);
 }
 
 void set_crash_note(const std::string& path, const std::string& text) {

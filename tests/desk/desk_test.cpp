@@ -2,6 +2,7 @@
 #include "app/shell/windows/desk.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <set>
 #include <source_location>
@@ -945,8 +946,8 @@ TEST_F(Desk, EachDialShowsItsLines) {
 }
 
 TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
-  const std::function<void()> endings[] = {[] { raise(SIGTERM); }, [] { raise(SIGHUP); },
-                                           FcMenuQuit};
+  const std::function<void()> endings[] = {[] { kill(getpid(), SIGTERM); },
+                                           [] { kill(getpid(), SIGHUP); }, FcMenuQuit};
   signal(SIGHUP, SIG_DFL);
   const fs::path unwritable = dv / "Config/Media Monitor";
   for (const auto& ending : endings) {

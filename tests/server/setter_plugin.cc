@@ -1,5 +1,6 @@
 // An imagesetter with a roll of film. It tells the monitor what it is given, and has the troubles
 // that a page's keys ask for.
+#include <sys/prctl.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -27,6 +28,14 @@ constexpr ConfigKey kKeys[] = {
     {ConfigKind::integer, "/SetterCrash", offsetof(Config, crash), 0, 0, 2},
     {ConfigKind::integer, "/SetterStalls", offsetof(Config, stalls), 0, 0, 99},
 };
+
+// As on a mount that hangs: no signal reaches a thread whose child runs in its place.
+void hang() {
+  if (vfork() == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    for (;;) pause();
+  }
+}
 
 class Setter final : public OutputDevice {
  public:
@@ -68,7 +77,7 @@ class Setter final : public OutputDevice {
     stalled_ = !is_feed_ && config_.stalls > 0 && stalls_++ < config_.stalls;
     if (config_.crash == 1) std::raise(SIGILL);
     if (config_.crash) std::ofstream(std::getenv("RIP_DV") + std::string("/hangs"));
-    while (config_.crash) pause();
+    if (config_.crash) hang();
   }
 
   // It is slow: one band for each call.
