@@ -4,7 +4,7 @@
 namespace rip {
 namespace {
 
-struct Case {
+struct BindCase {
   const char* program;
   const char* left;
 };
@@ -12,8 +12,8 @@ struct Case {
 class BindTest : public InterpreterTest {
  protected:
   template <size_t N>
-  void check(const Case (&cases)[N]) {
-    for (const Case& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
+  void check(const BindCase (&cases)[N]) {
+    for (const BindCase& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
   }
 };
 

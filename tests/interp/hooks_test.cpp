@@ -4,7 +4,7 @@
 namespace rip {
 namespace {
 
-struct Case {
+struct HookCase {
   const char* program;
   const char* left;
 };
@@ -12,8 +12,8 @@ struct Case {
 class HooksTest : public InterpreterTest {
  protected:
   template <size_t N>
-  void check(const Case (&cases)[N]) {
-    for (const Case& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
+  void check(const HookCase (&cases)[N]) {
+    for (const HookCase& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
   }
 };
 

@@ -5,7 +5,7 @@
 namespace rip {
 namespace {
 
-struct Case {
+struct OperatorCase {
   const char* program;
   const char* left;
 };
@@ -13,8 +13,8 @@ struct Case {
 class OperatorsTest : public InterpreterTest {
  protected:
   template <size_t N>
-  void check(const Case (&cases)[N]) {
-    for (const Case& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
+  void check(const OperatorCase (&cases)[N]) {
+    for (const OperatorCase& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
   }
 };
 

@@ -7,7 +7,7 @@
 namespace rip {
 namespace {
 
-struct Case {
+struct SystemCase {
   const char* program;
   const char* left;
 };
@@ -19,8 +19,8 @@ class SystemOperatorsTest : public InterpreterTest {
         "/findresource {exch 2 copy} def end");
   }
   template <size_t N>
-  void check(const Case (&cases)[N]) {
-    for (const Case& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
+  void check(const SystemCase (&cases)[N]) {
+    for (const SystemCase& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
   }
 };
 

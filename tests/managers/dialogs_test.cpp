@@ -23,7 +23,7 @@ Texts in_plates(Texts steps) {
   steps.insert(steps.begin(), kPlates.begin(), kPlates.end());
   return steps;
 }
-const Texts kScreened = {"device=TIFF", "#CMYK separations, 1 bit", "edit"};
+const Texts kScreenedStyle = {"device=TIFF", "#CMYK separations, 1 bit", "edit"};
 
 const Way kWays[] = {
     {"page_setup", OpenPageSetupManager, kPlates, {"device", "style", "color", "calibration"}},
@@ -35,7 +35,7 @@ const Way kWays[] = {
     {"edgeward_options", OpenPageSetupManager, in_plates({"color_options", "configure"})},
     {"tiff", OpenPageSetupManager, in_plates({"configure"}), {"101", "118", "119"}},
     {"device", DoDeviceManager, {"plugin=tiffout", "#Spare", "edit"}},
-    {"screened_style", DoSeparationsManager, kScreened, {"/RejectPreseparatedJobs"}},
+    {"screened_style", DoSeparationsManager, kScreenedStyle, {"/RejectPreseparatedJobs"}},
     {"precision", DoSeparationsManager, {"device=TIFF", "#Gray, 1 bit", "edit", "precision"}},
     {"contone_style", DoSeparationsManager, {"device=TIFF", "#CMYK", "edit"}},
     {"cassette", DoCassetteManager, {"#Cassette 1", "edit"}},

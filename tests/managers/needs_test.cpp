@@ -28,7 +28,7 @@ struct Holder {
   const char* says;             // when the thing is to go
   std::function<void()> leave;  // so that it is the next that holds it
 };
-struct Held {
+struct NeededThing {
   Thing::Kind kind;
   void (*window)();
   Texts way;                    // to its row, and then what deletes it
@@ -60,8 +60,8 @@ class Needs : public Office {
   void install_press_profile();
   static void make_settings();
   void leave_pages();
-  std::vector<Held> table();
-  void try_to_take_away(const Held& held);
+  std::vector<NeededThing> table();
+  void try_to_take_away(const NeededThing& held);
 };
 
 void Needs::install_press_profile() {
@@ -120,7 +120,7 @@ void Needs::leave_pages() {
   });
 }
 
-std::vector<Held> Needs::table() {
+std::vector<NeededThing> Needs::table() {
   auto stays = [] {};
   auto leaves_flat = [] {
     std::vector<std::string> pages;
@@ -206,7 +206,7 @@ std::vector<Held> Needs::table() {
 }
 
 // Also under another name it would be gone.
-void Needs::try_to_take_away(const Held& held) {
+void Needs::try_to_take_away(const NeededThing& held) {
   for (const Holder& holder : held.holders) {
     SCOPED_TRACE(holder.says);
     const char* no = std::string_view(holder.says).ends_with('?') ? "no" : "ok";
@@ -238,7 +238,7 @@ TEST_F(Needs, WhatOneNeedsAnotherCantTakeAway) {
     op->run(make_settings);
     op->run([] { DisableOutput(); });
     std::set<std::pair<int, int>> tried, possible;
-    for (const Held& held : table()) {
+    for (const NeededThing& held : table()) {
       if (held.kind == Thing::cassette || held.kind == Thing::page_setup ||
           held.kind == Thing::device)
         leave_pages();

@@ -11,16 +11,18 @@
 namespace rip {
 namespace {
 
-constexpr size_t kMegabyte = 0x100000;
+constexpr size_t kPoolMegabyte = 0x100000;
 
 class PoolsTest : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_TRUE(mm_init({4096 * kMegabyte, 1024 * kMegabyte, 0, true})); }
+  void SetUp() override {
+    ASSERT_TRUE(mm_init({4096 * kPoolMegabyte, 1024 * kPoolMegabyte, 0, true}));
+  }
   void TearDown() override { mm_shutdown(); }
 };
 
 TEST_F(PoolsTest, anArenaCostsNothingUntilItIsUsed) {
-  EXPECT_LT(mm_committed(), 4 * kMegabyte);
+  EXPECT_LT(mm_committed(), 4 * kPoolMegabyte);
 }
 
 // Blocks of all sizes come and go; none overlaps another, and little is committed beyond them.
@@ -56,14 +58,14 @@ TEST_F(PoolsTest, mixedUseStaysCompact) {
   EXPECT_LT(mm_committed() - before, live * 13 / 10);
 #endif
   for (const Block& block : blocks) mm_free(mm_pool_temp, block.base, block.size);
-  EXPECT_LT(mm_committed() - before, 2 * kMegabyte);
+  EXPECT_LT(mm_committed() - before, 2 * kPoolMegabyte);
 }
 
 TEST_F(PoolsTest, aWhollyFreeSegmentGoesBack) {
   const size_t before = mm_pool_size(mm_pool_temp);
-  void* block = mm_alloc(mm_pool_temp, 3 * kMegabyte);
-  EXPECT_GT(mm_pool_size(mm_pool_temp), before + 3 * kMegabyte - 1);
-  mm_free(mm_pool_temp, block, 3 * kMegabyte);
+  void* block = mm_alloc(mm_pool_temp, 3 * kPoolMegabyte);
+  EXPECT_GT(mm_pool_size(mm_pool_temp), before + 3 * kPoolMegabyte - 1);
+  mm_free(mm_pool_temp, block, 3 * kPoolMegabyte);
   EXPECT_EQ(mm_pool_size(mm_pool_temp), before);
 }
 

@@ -9,11 +9,11 @@
 namespace rip {
 namespace {
 
-constexpr size_t kMegabyte = 0x100000;
+constexpr size_t kVmMegabyte = 0x100000;
 
 class VmTest : public testing::Test {
  protected:
-  void SetUp() override { ASSERT_TRUE(mm_init({1024 * kMegabyte, 512 * kMegabyte, 0, true})); }
+  void SetUp() override { ASSERT_TRUE(mm_init({1024 * kVmMegabyte, 512 * kVmMegabyte, 0, true})); }
   void TearDown() override { mm_shutdown(); }
 };
 

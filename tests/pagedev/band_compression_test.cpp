@@ -12,7 +12,7 @@
 namespace rip {
 namespace {
 
-using Bytes = std::vector<uint8_t>;
+using BandBytes = std::vector<uint8_t>;
 
 class BandCompression : public testing::Test {
  protected:
@@ -25,9 +25,9 @@ class BandCompression : public testing::Test {
   }
 
   // As one line, so that nothing is differenced.
-  static Bytes compress(const Bytes& band) { return compress(band, band.size()); }
-  static Bytes compress(const Bytes& band, size_t row_bytes, size_t capacity = 0) {
-    Bytes coded(capacity ? capacity : 2 * band.size() + 100);
+  static BandBytes compress(const BandBytes& band) { return compress(band, band.size()); }
+  static BandBytes compress(const BandBytes& band, size_t row_bytes, size_t capacity = 0) {
+    BandBytes coded(capacity ? capacity : 2 * band.size() + 100);
     coded.resize(compress1PageBuffer(band, row_bytes, coded).value_or(0));
     return coded;
   }
@@ -36,25 +36,25 @@ class BandCompression : public testing::Test {
 };
 
 TEST_F(BandCompression, GivesTheBytesThatOtherReadersKnow) {
-  const std::pair<Bytes, Bytes> kCases[] = {
-      {Bytes(100, 0), {0x07, 0xFB, 0x64, 0xFF}},
+  const std::pair<BandBytes, BandBytes> kCases[] = {
+      {BandBytes(100, 0), {0x07, 0xFB, 0x64, 0xFF}},
       {{0, 0, 0, 5, 0, 0, 0, 0}, {0x07, 0x00, 0x05, 0xFB, 0x04, 0xFF}},
       {{0, 0, 0, 5, 7, 8, 9, 10}, {0x07, 0x4C, 5, 7, 8, 0xCA, 9, 10, 0xFF, 0xA3}},
-      {Bytes(300, 0xFF), {0x07, 0xFE, 0x2C, 0x01, 0xFF, 0xA3}},
+      {BandBytes(300, 0xFF), {0x07, 0xFE, 0x2C, 0x01, 0xFF, 0xA3}},
       // Nine bytes, four of them not zero: a mask for each eight.
       {{1, 0, 0, 2, 0, 0, 3, 0, 4, 5}, {0x07, 0xA0, 0x49, 1, 2, 3, 0x01, 4, 0xC9, 5, 0xFF, 0xA3}},
   };
   for (const auto& [band, coded] : kCases) EXPECT_EQ(compress(band), coded);
 
-  Bytes same(40, 0x12), expected = {0x07, 0xEF};
+  BandBytes same(40, 0x12), expected = {0x07, 0xEF};
   expected.insert(expected.end(), 39, 0x12);
   expected.insert(expected.end(), {0xC9, 0x12, 0xFF});
   EXPECT_EQ(compress(same), expected);
 
   set_compress_mode(kCompressWords);
-  Bytes words(80000, 0x55);
+  BandBytes words(80000, 0x55);
   EXPECT_EQ(compress(words),
-            Bytes({0, 0, 0xF7, 0xFF, 0x55, 0x55, 0x45, 0x9C, 0x55, 0x55, 0, 0x80}));
+            BandBytes({0, 0, 0xF7, 0xFF, 0x55, 0x55, 0x45, 0x9C, 0x55, 0x55, 0, 0x80}));
 }
 
 // Bands of every texture and of sizes around the limits of runs and literals.
@@ -64,7 +64,7 @@ TEST_F(BandCompression, ComesBackAsItWas) {
     for (int round = 0; round < 2000; ++round) {
       size_t row = 4 * (1 + random() % 40), lines = 1 + random() % 60;
       if (round % 100 == 0) row = 70000;
-      Bytes band(row * lines);
+      BandBytes band(row * lines);
       unsigned busy = random() % 101;
       for (size_t i = 0; i < band.size();) {
         size_t run = random() % 100 < busy ? 1 : random() % 400;
@@ -72,14 +72,14 @@ TEST_F(BandCompression, ComesBackAsItWas) {
         for (; run > 0 && i < band.size(); --run) band[i++] = value;
       }
       set_compress_mode(mode);
-      Bytes coded = compress(band, row), back(band.size(), 0xAA);
+      BandBytes coded = compress(band, row), back(band.size(), 0xAA);
       ASSERT_EQ(coded.size() % 2, 0u);
       ASSERT_EQ(coded[0], mode);
       ASSERT_TRUE(decompress1PageBuffer(coded, row, back)) << alerts;
       ASSERT_EQ(back, band) << "round " << round;
       // In less room it either fits as well or isn't stored.
       size_t room = 1 + random() % coded.size();
-      Bytes shorter = compress(band, row, room);
+      BandBytes shorter = compress(band, row, room);
       if (!shorter.empty()) {
         EXPECT_EQ(shorter, coded);
       }
@@ -88,7 +88,7 @@ TEST_F(BandCompression, ComesBackAsItWas) {
 }
 
 TEST_F(BandCompression, RefusesWhatIsNoBand) {
-  const Bytes kDamaged[] = {
+  const BandBytes kDamaged[] = {
       {},
       {7},
       {7, 0xFF},                        // nothing
@@ -107,8 +107,8 @@ TEST_F(BandCompression, RefusesWhatIsNoBand) {
       {1, 0},
       {9, 9, 9},
   };
-  for (const Bytes& coded : kDamaged) {
-    Bytes band(100);
+  for (const BandBytes& coded : kDamaged) {
+    BandBytes band(100);
     alerts.clear();
     EXPECT_FALSE(decompress1PageBuffer(coded, 100, band));
     EXPECT_NE(alerts, "");
@@ -116,7 +116,7 @@ TEST_F(BandCompression, RefusesWhatIsNoBand) {
   // Whatever the data is, it stays within the band; the sanitizers watch.
   std::mt19937 random(2);
   for (int round = 0; round < 20000; ++round) {
-    Bytes coded(2 + random() % 60), band(random() % 300);
+    BandBytes coded(2 + random() % 60), band(random() % 300);
     for (uint8_t& byte : coded) byte = static_cast<uint8_t>(random());
     coded[0] = random() % 2 ? 7 : 0;
     static_cast<void>(decompress1PageBuffer(coded, 4, band));
@@ -125,11 +125,11 @@ TEST_F(BandCompression, RefusesWhatIsNoBand) {
 
 TEST_F(BandCompression, ModesWithoutACoder) {
   set_compress_mode(1);
-  EXPECT_EQ(compress(Bytes(100, 0))[0], kCompressWords);
-  EXPECT_EQ(compress(Bytes(100, 0))[0], kCompressWords);
+  EXPECT_EQ(compress(BandBytes(100, 0))[0], kCompressWords);
+  EXPECT_EQ(compress(BandBytes(100, 0))[0], kCompressWords);
   EXPECT_EQ(alerts, "compress1PageBuffer() - Bad compression mode 1");  // once
   set_compress_mode(4);
-  EXPECT_TRUE(compress(Bytes(100, 0)).empty());
+  EXPECT_TRUE(compress(BandBytes(100, 0)).empty());
 }
 
 }  // namespace

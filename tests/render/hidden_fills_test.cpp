@@ -13,7 +13,7 @@ namespace {
 
 // Stacks of large marks, with what can't be held back between them: stencils, small marks and
 // colours that leave inks alone.
-constexpr const char* kJob = R"(
+constexpr const char* kHidingJob = R"(
   1234 srand
   /upto { rand exch mod } def
   /tint { 4 { rand 256 mod 900 div } repeat setcmykcolor } def
@@ -64,7 +64,7 @@ class HiddenFillsTest : public PagesTest {
     boot_settings.omit_hidden_fills = omit;
     kept_pages.clear();
     EXPECT_EQ(run("<< " + device +
-                  " /PageSize [300 400] /HWResolution [100 100] >> setpagedevice " + kJob),
+                  " /PageSize [300 400] /HWResolution [100 100] >> setpagedevice " + kHidingJob),
               "");
     std::vector<Bands> all;
     for (const KeptPage& page : kept_pages) all.push_back(page.bands);

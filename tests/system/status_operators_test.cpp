@@ -8,7 +8,7 @@
 namespace rip {
 namespace {
 
-struct Case {
+struct StatusCase {
   const char* program;
   const char* left;
 };
@@ -25,8 +25,8 @@ class StatusOperatorsTest : public InterpreterTest {
   ~StatusOperatorsTest() override { system_params = {}; }
 
   template <size_t N>
-  void check(const Case (&cases)[N]) {
-    for (const Case& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
+  void check(const StatusCase (&cases)[N]) {
+    for (const StatusCase& test : cases) EXPECT_EQ(run(test.program), test.left) << test.program;
   }
 };
 

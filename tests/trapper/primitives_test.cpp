@@ -19,7 +19,7 @@
 namespace rip::plugin::trapper {
 namespace {
 
-const Colour kCyan = cmyk(1, 0, 0, 0), kYellow = cmyk(0, 0, 1, 0);
+const Colour kCyanFill = cmyk(1, 0, 0, 0), kYellowFill = cmyk(0, 0, 1, 0);
 
 template <typename Action>
 int32_t failure_of(Action action) {
@@ -50,8 +50,8 @@ class Ve : public testing::Test {
   // A yellow square on cyan, whose trap lies from 37 to 40 around it.
   void record_square() {
     host_.params.trap_width = host_.points(3);
-    host_.add(rectangle(10, 10, 90, 90), kCyan);
-    host_.add(rectangle(40, 40, 60, 70), kYellow);
+    host_.add(rectangle(10, 10, 90, 90), kCyanFill);
+    host_.add(rectangle(40, 40, 60, 70), kYellowFill);
     ASSERT_TRUE(host_.send_scene());
   }
   VeDev& show_on_raster() {
@@ -195,11 +195,11 @@ TEST_F(Ve, ContoursOfEditPaths) {
 }
 
 TEST_F(Ve, WhatShowsOfAPrimitive) {
-  host_.add(rectangle(0.5, 0.5, 99.5, 49.5), kCyan).clips = {rectangle(0, 0, 49.5, 99)};
-  host_.add(rectangle(0, 0, 10, 50), kYellow);
-  host_.add(rectangle(30, 0, 50, 50), kYellow);
-  host_.add(rectangle(0, 60, 50, 70), kCyan);
-  host_.add(rectangle(40, 60, 50, 70), kYellow);
+  host_.add(rectangle(0.5, 0.5, 99.5, 49.5), kCyanFill).clips = {rectangle(0, 0, 49.5, 99)};
+  host_.add(rectangle(0, 0, 10, 50), kYellowFill);
+  host_.add(rectangle(30, 0, 50, 50), kYellowFill);
+  host_.add(rectangle(0, 60, 50, 70), kCyanFill);
+  host_.add(rectangle(40, 60, 50, 70), kYellowFill);
   ASSERT_TRUE(host_.send_scene());
   const auto box = [&](size_t object, ClipMode mode) {
     return veGetClippedPrimPath({&prim(object)}, *ve().current_vp, mode).path->box();
@@ -234,7 +234,7 @@ TEST_F(Ve, TheFourColourAlgorithms) {
               expected);
     EXPECT_TRUE(trap.overprint);
   }
-  host_.add({}, kCyan);
+  host_.add({}, kCyanFill);
   flat = cmyk(0.4f, 0, 0, 0);
   EXPECT_FALSE(VeSetIndeterminantSpreadColor(RipColour(2), RipColour(3), veClearSpreadColor()));
   flat.tints.fill(kNo);
