@@ -183,7 +183,8 @@ dict_slot* free_slot(dict_body* body, bool extension, const ps_object& key) {
     if (++index == body->capacity) index = 0;
     ++distance;
   }
-  body->reach = std::max(body->reach, distance);
+  body->reach = std::max(body->reach, static_cast<uint16_t>(distance));
+  body->free_end = std::min(body->free_end, static_cast<uint16_t>(body->capacity - 1 - index));
   return &body->slots()[index];
 }
 
@@ -235,6 +236,13 @@ bool dict_create(int capacity, ps_object& dict) {
   dict.length = static_cast<uint16_t>(capacity);
   dict.dict = body;
   return true;
+}
+
+uint32_t dict_end(dict_body* body) {
+  uint32_t end = body->capacity - body->free_end;
+  while (end > 0 && !is_used(body->slots()[end - 1])) --end;
+  body->free_end = static_cast<uint16_t>(std::min(body->capacity - end, 0xffffu));
+  return end;
 }
 
 uint32_t dict_capacity(const ps_object& dict) {

@@ -17,13 +17,18 @@ struct dict_body {
   uint32_t capacity;  // slots, the same as the object's length
   uint32_t used;
   uint32_t stack_uses;  // how many times it stands on the dictionary stack
-  uint32_t reach;       // no key lies further than this from where its probe starts
+  uint16_t reach;       // no key lies further than this from where its probe starts
+  uint16_t free_end;    // at least so many slots at the end are free, see dict_end
   ps_object link;       // extension dictionary, or type 0
   ps_object header;     // access and stamp of the dictionary; every dictionary object defers to it
 
   dict_slot* slots() { return reinterpret_cast<dict_slot*>(this + 1); }
 };
 static_assert(sizeof(dict_body) % 16 == 0);
+
+// Behind the last used slot. Programs that take off a dictionary what forall gives them first would
+// otherwise pass over ever more free ones.
+uint32_t dict_end(dict_body* body);
 
 // A dictionary in the current VM.
 [[nodiscard]] bool dict_create(int capacity, ps_object& dict);

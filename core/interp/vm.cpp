@@ -195,6 +195,7 @@ void put_back_dict(saved_slots& saved) {
   auto* body = static_cast<dict_body*>(saved.place);
   auto* copy = saved.copies<saved_dict>();
   body->used = copy->used;
+  body->free_end = 0;
   body->link = copy->link;
   body->header = copy->header;
   std::memcpy(body->slots(), copy + 1, body->capacity * sizeof(dict_slot));

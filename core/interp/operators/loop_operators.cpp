@@ -176,7 +176,7 @@ bool forall() {
   }
   if (!readable(object) || !may_execute(procedure)) return raise_error(PsError::invalidaccess);
   if (object.is(PsType::dict)) {
-    ps_object slot = ps_integer(static_cast<int32_t>(object.dict->capacity));
+    ps_object slot = ps_integer(static_cast<int32_t>(dict_end(object.dict)));
     pushed = push_loop({slot, procedure, object}, sys::xdforall);
   } else if (object.is(PsType::long_string)) {
     pushed = push_loop({ps_integer(0), procedure, object}, sys::xlsforall);
@@ -223,7 +223,7 @@ bool xdforall() {
     }
     if (!dict.dict->link.is(PsType::dict)) return end_loop(4);
     dict = ps_object(dict.dict->link);
-    slot.integer = static_cast<int32_t>(dict.dict->capacity);
+    slot.integer = static_cast<int32_t>(dict_end(dict.dict));
   }
 }
 
