@@ -81,6 +81,7 @@ enum FxChanges : uint32_t {
   kFxLabelChanged = 16,
   kFxSelectionChanged = 32,  // by the owner, which also brings it into sight
   kFxAllChanged = 63,
+  kFxTextRefused = 64,  // what was typed is no value, and stays to be corrected
 };
 
 // What a control shows. The kit keeps it, the toolkit reads it.

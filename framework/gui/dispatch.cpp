@@ -146,6 +146,8 @@ void change_value(FxControlItem& item, FxControlEvent event) {
   std::optional<FxValue> value = FxValueConvert(event.value, item.field.type, item.decimals);
   if (!value || !fit_into_field(item, *value)) {
     if (event.quiet) return;
+    // Were the old value shown again, a second Enter would store that.
+    item.shown.changes |= kFxTextRefused;
     const auto most = int32_t(item.field.size - 1);
     constexpr auto kTooLong = "The path is too long: It should have at most %d bytes";
     FxControlRefuse(item, value ? FwFormat(FormatMode::translate, kTooLong, most) : "");

@@ -89,16 +89,17 @@ TEST_F(Dialog, ARefusedValueTakesTheFocusBackAndDropsThePress) {
     std::string name, typed, button, message, shown;
   };
   const std::string out_of_range = "Value out of range: \"Copies\" should be between 1 and 24";
-  const Case cases[] = {{"/Copies", "30", "ok", out_of_range, "30"},
-                        {"/Copies", "0", "more", out_of_range, "0"},
-                        {"/Copies", "3x", "ok", "", "1"},
-                        {"/Copies", "99999999999", "more", "", "1"},
-                        {"/Copies", "", "Return", "", "1"},
-                        {"/Margins[0]", "1e99", "ok", "", "0.12"},
-                        {"/Margins[1]", "9.5", "Return",
-                         "Value out of range: It should be between -9.00 and 9.00", "9.50"},
-                        {"/Folder", "/a/folder/of/just/24/by", "ok",
-                         "The path is too long: It should have at most 23 bytes", "/work/"}};
+  const Case cases[] = {
+      {"/Copies", "30", "ok", out_of_range, "30"},
+      {"/Copies", "0", "more", out_of_range, "0"},
+      {"/Copies", "3x", "ok", "", "3x"},
+      {"/Copies", "99999999999", "more", "", "99999999999"},
+      {"/Copies", "", "Return", "", ""},
+      {"/Margins[0]", "1e99", "ok", "", "1e99"},
+      {"/Margins[1]", "9.5", "Return", "Value out of range: It should be between -9.00 and 9.00",
+       "9.50"},
+      {"/Folder", "/a/folder/of/just/24/by", "ok",
+       "The path is too long: It should have at most 23 bytes", "/a/folder/of/just/24/by"}};
   for (const Case& c : cases) {
     SCOPED_TRACE(c.typed);
     settings = {};
@@ -109,11 +110,15 @@ TEST_F(Dialog, ARefusedValueTakesTheFocusBackAndDropsThePress) {
       EXPECT_EQ(op.has_alert() ? op.answer() : "", c.message);
       EXPECT_EQ(op.focused(), c.name);
       EXPECT_EQ(op.selected_text(c.name), c.shown);
+      if (c.message.empty()) {
+        op.press("Return");  // as who has not heard the beep does
+        EXPECT_EQ(op.focused(), c.name);
+      }
       op.type("nonsense that is far too long for any of them");
       op.click("cancel");  // without a further complaint
     });
     EXPECT_EQ(result + presses, 0);
-    EXPECT_EQ(beeps, 1);
+    EXPECT_EQ(beeps, c.message.empty() ? 2 : 1);
   }
 }
 

@@ -31,6 +31,9 @@ class Typed : public Widget, public Control {
   virtual void set_typed_text(const QString& text) = 0;
   bool is_half_typed() const { return typed_text() != settled_; }
   void settle() { settled_ = typed_text(); }
+  void note_refusal(uint32_t changes) {
+    if (changes & kFxTextRefused) settled_ = to_qt(item_.shown.text);
+  }
 
   void show_value() {
     if (is_half_typed()) return;
@@ -72,6 +75,7 @@ class LineField : public Typed<QLineEdit> {
   }
 
   void apply(uint32_t changes) override {
+    note_refusal(changes);
     if (changes & kFxValueChanged) show_value();
     if (changes & kFxEnablingChanged) show_read_only(item_.has(kFxReadOnly));
   }
@@ -139,6 +143,7 @@ class Choice : public Typed<QComboBox> {
     if (changes & kFxLabelChanged) name_for_screen_readers();
     if (changes & kFxListChanged) show_entries();
     if (changes & kFxEnablingChanged) setEnabled(!item_.has(kFxReadOnly));
+    note_refusal(changes);
     if (!(changes & kFxValueChanged) || is_half_typed()) return;
     setCurrentIndex(int(item_.shown.number));
     settle();
