@@ -103,6 +103,7 @@ TEST_P(SetterTrouble, EndsAsItsClassSays) {
   EXPECT_EQ(without_job_ends(lines_after(text, "setter: ")),
             trouble.seen + std::string("; exposed 1. z"));
   EXPECT_GE(count_of(text, trouble.said), 1) << text;
+  EXPECT_EQ(count_of(text, " is out: "), count_of(text, "setter: exposed")) << text;
 }
 
 INSTANTIATE_TEST_SUITE_P(

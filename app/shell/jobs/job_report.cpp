@@ -6,6 +6,7 @@
 
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/monitor.h"
+#include "core/pagedev/buffers/page_description.h"
 #include "core/system/date_text.h"
 
 namespace rip {
@@ -29,6 +30,10 @@ Result result_of(const JobOutcome& outcome, bool failed) {
   return outcome.bare == outcome.pages ? kBarePages : kPages;
 }
 
+std::string time_of_log() {
+  return date_text(platform::local_time(platform::seconds_since_1970()));
+}
+
 // Files of one name are told apart by the channel, the job's number, which their pages have, and
 // the time.
 void report(const JobSetup& job, std::string_view file, const JobOutcome& outcome, bool failed,
@@ -48,7 +53,7 @@ void report(const JobSetup& job, std::string_view file, const JobOutcome& outcom
   choices.emplace_back(int32_t(has_channel));
   if (has_channel) values.emplace_back(std::string_view(job.name));
   values.emplace_back(job.number);
-  const std::string now = date_text(platform::local_time(platform::seconds_since_1970()));
+  const std::string now = time_of_log();
   values.emplace_back(std::string_view(now));
   choices.insert(choices.end(), values.begin(), values.end());
   std::string text;
@@ -77,6 +82,11 @@ void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed) {
   const std::string& path = channel->job_file_place;
   const Place place = path.empty() ? kDeleted : channel->job_file_stays ? kStays : kMoved;
   report(job, channel->job_file, outcome, failed, place, path);
+}
+
+void ReportPageOut(const PageHeader& page) {
+  gui_monitor_printf("Page \"%s\" of job %d is out: %s\n", page.job_name, page.job_number,
+                     time_of_log());
 }
 
 }  // namespace rip

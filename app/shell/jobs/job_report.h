@@ -1,4 +1,4 @@
-// The line of the log that tells what has become of a file.
+// The lines of the log that tell what has become of a file, and of each of its pages.
 #pragma once
 
 #include <string>
@@ -8,7 +8,11 @@
 
 namespace rip {
 
+struct PageHeader;
+
 // After the job's source has got it back.
 void ReportJob(const JobSetup& job, const JobOutcome& outcome, bool failed);
+// Its device has it: one copy, whichever way it went.
+void ReportPageOut(const PageHeader& page);
 
 }  // namespace rip

@@ -7,6 +7,7 @@
 #include "app/shell/alerts.h"
 #include "app/shell/gui_timers.h"
 #include "app/shell/heartbeat.h"
+#include "app/shell/jobs/job_report.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
@@ -73,6 +74,7 @@ class Driver final : public DirectOutput {
     while (page->closing()) RunGuiTimersOrSleep(1);
     page->finish_media();
     const PageVerdict verdict = page->verdict();
+    if (!verdict.failed) ReportPageOut(page->header());
     const int32_t cassette = page->header().media_select;
     page.reset();
     const int result = verdict.failed && !given_up ? failure(verdict, cassette) : 0;

@@ -10,6 +10,7 @@
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
 #include "app/shell/jobs/job_numbers.h"
+#include "app/shell/jobs/job_report.h"
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/held_up_pages.h"
@@ -19,7 +20,6 @@
 #include "app/shell/output/throughput_file.h"
 #include "app/shell/output/throughput_log.h"
 #include "app/shell/rip_configuration.h"
-#include "core/system/date_text.h"
 #include "host/screening/screening_devices.h"
 
 namespace rip {
@@ -204,8 +204,7 @@ Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
 }
 
 void finish_completed(ThroughputEntry entry, const PageHeader& page) {
-  gui_monitor_printf("Page \"%s\" of job %d is out: %s\n", entry.job_name, entry.job_number,
-                     date_text(platform::local_time(platform::seconds_since_1970())));
+  ReportPageOut(page);
   const Copies copies = count_copy(entry, page);
   entry.retried = false;
   if (settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
