@@ -9,6 +9,7 @@
 #include "memory/poison.h"
 #include "memory/sweep_group.h"
 #include "platform/address_space.h"
+#include "platform/clock.h"
 
 namespace rip {
 
@@ -135,7 +136,10 @@ char* Arena::commit(char* base, char* limit) {
         purge_spare();
         continue;
       }
-      if (!borrowed_ && platform::commit_pages(base, size) != platform::Error::none) return base;
+      if (!borrowed_ &&
+          (!machine_has(size) || platform::commit_pages(base, size) != platform::Error::none)) {
+        return base;
+      }
       committed_ += size;
     }
     if (spare_base < spare_limit) spare_.remove(spare_base, spare_limit);
@@ -144,9 +148,29 @@ char* Arena::commit(char* base, char* limit) {
   return base;
 }
 
+// The limit says what the RIP may take of the machine, but other programs take their part as well.
+// Pages can be committed beyond what is left, and the system then ends the process that fills them.
+bool Arena::machine_has(size_t size) {
+  constexpr size_t kLeft = 0xC000000;  // for what lies outside the arena, and is filled meanwhile
+  const size_t wanted = committed_ + size;
+  if (wanted <= next_look_) return true;
+  const int64_t now = platform::monotonic_microseconds();
+  if (wanted >= refused_ && now < refused_until_) return false;
+  const size_t left = platform::memory_left();
+  if (left < kLeft || left - kLeft < size) {
+    refused_ = wanted;
+    refused_until_ = now + 50000;
+    return false;
+  }
+  refused_ = SIZE_MAX;
+  next_look_ = wanted + kBetweenLooks;
+  return true;
+}
+
 void Arena::decommit(char* base, size_t size) {
   if (!borrowed_) platform::decommit_pages(base, size);
   committed_ -= size;
+  next_look_ = std::clamp(committed_ + kBetweenLooks, kFirstLook, std::max(next_look_, kFirstLook));
 }
 
 char* Arena::take(size_t size, bool high) {

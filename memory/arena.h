@@ -86,6 +86,9 @@ class Arena {
     Segment** page_of(const void* address) const { return &pages[offset(address) / kPage]; }
   };
 
+  // Small jobs run on a machine that is full, too.
+  static constexpr size_t kFirstLook = 0x4000000, kBetweenLooks = 0x1000000;
+
   static Block reserve_block(size_t size);
   static Block borrow_block(void* base, size_t size);
   Arena(const Block& block, bool borrowed);
@@ -97,6 +100,7 @@ class Arena {
   void make_spare(char* base, char* limit);
   void purge_spare();
   void decommit(char* base, size_t size);
+  bool machine_has(size_t size);
 
   Block first_;
   std::vector<Block> blocks_;  // all of them, by address
@@ -111,6 +115,9 @@ class Arena {
   char* high_reach_;    // and from the high end
   size_t committed_ = 0;
   size_t commit_limit_ = SIZE_MAX;
+  size_t next_look_ = kFirstLook;  // at how much committed memory the machine is asked again
+  size_t refused_ = SIZE_MAX;      // how much it had no room for when it was asked last,
+  int64_t refused_until_ = 0;      // which holds for a moment
   size_t spare_limit_ = 0;
 };
 

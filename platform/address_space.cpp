@@ -9,7 +9,9 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <fstream>
 #include <memory>
+#include <string>
 
 #include "platform/control_groups.h"
 
@@ -56,6 +58,17 @@ size_t memory_limit() {
   rlimit addresses = {RLIM_INFINITY, RLIM_INFINITY};
   getrlimit(RLIMIT_AS, &addresses);
   return std::min({machine, control_group_memory(), static_cast<size_t>(addresses.rlim_cur / 2)});
+}
+
+size_t memory_left() {
+  std::ifstream file("/proc/meminfo");
+  size_t available = SIZE_MAX, swap = 0, kilobytes = 0;
+  for (std::string name, rest; file >> name >> kilobytes; std::getline(file, rest)) {
+    if (name == "MemAvailable:") available = kilobytes * 1024;
+    if (name == "SwapFree:") swap = kilobytes * 1024;
+  }
+  const size_t left = std::min(available, control_group_memory_left());
+  return left + std::min(swap, SIZE_MAX - left);
 }
 
 }  // namespace rip::platform

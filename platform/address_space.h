@@ -21,5 +21,8 @@ void prefer_large_pages(void* start, size_t size);
 // The least of the machine's memory, what its control group grants this process, and what it may
 // sensibly use of a limited address space.
 size_t memory_limit();
+// What is left of it now, beside all other programs and with the swap space: who takes more is
+// ended by the system. SIZE_MAX where nobody tells.
+size_t memory_left();
 
 }  // namespace rip::platform

@@ -37,15 +37,36 @@ size_t strictest(const std::string& controller, LimitIn limit_in) {
   return limit;
 }
 
+// In both, "max" and a missing file are no limit.
+size_t memory_in(const std::string& folder, bool unified) {
+  std::ifstream file(folder + (unified ? "/memory.max" : "/memory.limit_in_bytes"));
+  size_t bytes = 0;
+  return file >> bytes ? bytes : SIZE_MAX;
+}
+
+size_t memory_left_in(const std::string& folder, bool unified) {
+  const size_t limit = memory_in(folder, unified);
+  size_t used = 0;
+  std::ifstream usage(folder + (unified ? "/memory.current" : "/memory.usage_in_bytes"));
+  if (limit == SIZE_MAX || !(usage >> used)) return SIZE_MAX;
+  const std::string prefix = unified ? "" : "total_";  // that counts the groups below it as well
+  std::ifstream statistics(folder + "/memory.stat");
+  size_t files = 0, bytes = 0;
+  for (std::string name; statistics >> name >> bytes;) {
+    if (name == prefix + "active_file" || name == prefix + "inactive_file") files += bytes;
+  }
+  used -= std::min(files, used);
+  return limit - std::min(used, limit);
+}
+
 }  // namespace
 
-// In both, "max" and a missing file are no limit.
 size_t control_group_memory() {
-  return strictest("memory", [](const std::string& folder, bool unified) -> size_t {
-    std::ifstream file(folder + (unified ? "/memory.max" : "/memory.limit_in_bytes"));
-    size_t bytes = 0;
-    return file >> bytes ? bytes : SIZE_MAX;
-  });
+  return strictest("memory", memory_in);
+}
+
+size_t control_group_memory_left() {
+  return strictest("memory", memory_left_in);
 }
 
 size_t control_group_cores() {
