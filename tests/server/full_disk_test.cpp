@@ -1,4 +1,5 @@
-// The disk of the page buffers is short of room, and has some again.
+// The disk of the page buffers is short of room, and has some again; the machine is short of
+// memory.
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
@@ -199,6 +200,32 @@ TEST(TiffPages, OneThatIsTooLargeIsHeldUntilSomebodyAsks) {
   server.wait_for("finished on");
   EXPECT_EQ(count_of(server.said(), "large"), 0) << server.said();
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // these need memory themselves
+// The system would end the server, which has a limit that goes by the size of the machine.
+TEST(FullMachine, SamplesGoToDiskWhenOtherProgramsHaveTheMemory) {
+  Server server;
+  server.dv.write("meminfo", "MemTotal: 2000000 kB\nMemAvailable: 50000 kB\nSwapFree: 0 kB\n");
+  if (!have_own_mounts() ||
+      mount((server.dv / "meminfo").c_str(), "/proc/meminfo", nullptr, MS_BIND, nullptr) != 0) {
+    GTEST_SKIP() << "nothing can be mounted here";
+  }
+  server.drop("a",
+              "%!\n/row 12000 string def 0 1 11999 { row exch rand 255 and put } for 72 144 scale "
+              "5 { 4000 4000 8 [4000 0 0 20000 0 0] { row } false 3 colorimage 0 .2 translate } "
+              "repeat showpage");
+  server.start();
+  server.wait_for("gave 1 page");
+  std::ifstream status("/proc/" + std::to_string(server.process()) + "/status");
+  std::string name;
+  int most = 0;
+  while (status >> name && name != "VmHWM:") continue;
+  status >> most;
+  umount2("/proc/meminfo", MNT_DETACH);
+  EXPECT_GT(most, 0);
+  EXPECT_LT(most, 200000) << "kilobytes, of 240000 in pictures";
+}
+#endif
 
 }  // namespace
 }  // namespace rip
