@@ -146,6 +146,27 @@ TEST(Endings, APageComesOutWhenItsFolderIsBack) {
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
 }
 
+TEST(Endings, PagesThatWaitInTheUsualFolderAreNamedWhenAnotherIsSet) {
+  Server server;
+  server.dv.write("Output", "in the way");
+  server.drop("job", "showpage");
+  server.start();
+  server.wait_for("it is held");
+  server.wait_until([&] { return server.files("Spool").empty(); });
+  server.stop();
+  fs::remove(server.dv / "Output");
+  const std::string settings = "Config/ConfigureRIP";
+  server.dv.write(settings, Server::changed(server.dv.read(settings), "/PGBPrefix (new/)"));
+  server.start();
+  server.wait_for("There are pages in " + server.dv / "PageBuffers/");
+  server.stop();
+  fs::remove_all(server.dv / "new");
+  fs::rename(server.dv / "PageBuffers", server.dv / "new");
+  server.start();
+  server.wait_for("\"1. job\" of job");
+  EXPECT_EQ(count_of(server.said(), "There are pages in"), 0);
+}
+
 // It must not go into whatever has been opened in its place.
 TEST(Endings, AllPrintsWhenNobodyTakesWhatIsSaid) {
   Server server;

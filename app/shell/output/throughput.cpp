@@ -20,7 +20,9 @@
 #include "app/shell/output/throughput_file.h"
 #include "app/shell/output/throughput_log.h"
 #include "app/shell/rip_configuration.h"
+#include "framework/dv_paths.h"
 #include "host/screening/screening_devices.h"
+#include "platform/files.h"
 
 namespace rip {
 namespace {
@@ -124,6 +126,19 @@ void load_screens() {
       [](const ScreenControl& screens) { static_cast<void>(confirm_screen_control(screens)); });
   tidy_screen_database();
   for_pages(raise_screen_generation);
+}
+
+// Whoever has named another folder may not know that pages wait in the usual one.
+void report_pages_left() {
+  const std::string usual = DvFolder() + "PageBuffers/";
+  bool any = false;
+  static_cast<void>(platform::list_folder(
+      usual, [&](std::string_view name) { any |= PageBufferNumberFromName(name).has_value(); }));
+  if (!any || PageBufferFolder() == usual) return;
+  gui_monitor_printf(
+      "There are pages in %s: for those that are not out yet, move its files to %s while the RIP "
+      "is stopped\n",
+      usual, PageBufferFolder());
 }
 
 // Pages that the file does not list have come since it was written.
@@ -306,7 +321,10 @@ void LoadThroughputState() {
   last_queued.reset();
   ForgetHeldUpPages();
   ThroughputFile state = {settings};
-  if (!ReadThroughputFile(state)) gui_monitor_puts("Loading Empty ThroughPut state\n");
+  if (!ReadThroughputFile(state)) {
+    gui_monitor_puts("Loading Empty ThroughPut state\n");
+    report_pages_left();
+  }
   settings = state.settings;
   load_pages(state);
   if (!IsAttended()) settings.output_disabled = false;
