@@ -31,6 +31,11 @@ MenuBar::MenuBar(const FxDialogRecord& dialog, QWidget& window)
   });
 }
 
+// As the window, it hears nothing of the focus while it is taken down.
+MenuBar::~MenuBar() {
+  disconnect(qApp, nullptr, this, nullptr);
+}
+
 QWidget* MenuBar::editor() const {
   QWidget* widget = focused_ ? focused_.data() : window()->focusWidget();
   const auto* combo = qobject_cast<QComboBox*>(widget);

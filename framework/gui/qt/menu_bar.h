@@ -12,6 +12,7 @@ namespace rip {
 class MenuBar : public QMenuBar {
  public:
   MenuBar(const FxDialogRecord& dialog, QWidget& window);
+  ~MenuBar() override;
 
   // Changes only what differs, so a menu that is open stays open.
   void apply();

@@ -42,6 +42,9 @@ bool is_enter(const QKeyEvent& event) {
 class Window : public QDialog {
  public:
   explicit Window(FxDialogRecord& dialog);
+  // The focus still moves while Qt takes the controls down, when there is no longer anything to
+  // note.
+  ~Window() override { disconnect(qApp, nullptr, this, nullptr); }
 
   FxDialogRecord& dialog() const { return dialog_; }
   Form& form() { return form_; }
