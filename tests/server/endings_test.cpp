@@ -135,12 +135,17 @@ TEST(Endings, ItCanBeStoppedWhilePicturesArePainted) {
   }
 }
 
-TEST(Endings, APageComesOutWhenItsFolderIsBack) {
-  Server server;
+// Its folder can't be made.
+void hold_a_page(Server& server) {
   server.dv.write("Output", "in the way");
   server.drop("job", "showpage");
   server.start();
   server.wait_for("it is held");
+}
+
+TEST(Endings, APageComesOutWhenItsFolderIsBack) {
+  Server server;
+  hold_a_page(server);
   fs::remove(server.dv / "Output");
   server.wait_until([&] { return server.files("PageBuffers", ".PGB").empty(); });
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
@@ -148,10 +153,7 @@ TEST(Endings, APageComesOutWhenItsFolderIsBack) {
 
 TEST(Endings, PagesThatWaitInTheUsualFolderAreNamedWhenAnotherIsSet) {
   Server server;
-  server.dv.write("Output", "in the way");
-  server.drop("job", "showpage");
-  server.start();
-  server.wait_for("it is held");
+  hold_a_page(server);
   server.wait_until([&] { return server.files("Spool").empty(); });
   server.stop();
   fs::remove(server.dv / "Output");
@@ -242,17 +244,14 @@ TEST(Endings, NoDamageToTheFileOfTheQueuesPrintsAPageAgain) {
 // What is left of the file doesn't tell it from one that somebody holds.
 TEST(Endings, APageThatWaitsForAnotherTryOutlivesDamageToTheFileOfTheQueues) {
   Server server;
-  server.dv.write("Output", "in the way");
-  server.drop("a", "showpage");
-  server.start();
-  server.wait_for("it is held");
+  hold_a_page(server);
   server.stop(SIGKILL);
   const std::string queues = "PageBuffers/CNTL", text = server.dv.read(queues);
   server.dv.write(queues, text.substr(0, text.find("/Owed")));
   fs::remove(server.dv / "Output");
   server.start();
   server.wait_for("is out");
-  EXPECT_EQ(server.files("Output"), Names{"1. a00.TIF"});
+  EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
 }
 
 TEST(Endings, JobsWaitForTheFolderOfPageBuffers) {

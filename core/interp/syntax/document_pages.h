@@ -30,9 +30,10 @@ class DocumentPages {
   }
 
  private:
-  bool is_eps_ = false;   // others show its page
-  bool has_end_ = false;  // not that of a document inside, or of another page
-  static constexpr int32_t kAtEnd = INT32_MAX;
+  static constexpr int32_t kAtEnd = INT32_MAX;  // its end is to tell how many
+
+  bool is_eps_ = false;          // others show its page
+  bool has_end_ = false;         // not that of a document inside, or of another page
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
   bool is_unfinished_ = false;  // the page that was begun last
