@@ -70,6 +70,35 @@ TEST(Versions, NoPageIsMadeOfTwoFiles) {
   EXPECT_EQ(version_of(server.dv / "Output/Proof/1. a00.TIF"), 50);
 }
 
+// What a driver sends ends with Ctrl-D, and others may follow in the file.
+TEST(Versions, AJobsFileIsReadToItsEndWhateverTakesItsName) {
+  const std::string waits = "%!\n(it begins) = flush { (%os%go) status { exit } if } loop\n";
+  for (const bool replaced : {true, false}) {
+    Server server;
+    server.set("Inputs", "/Scan 1 /SizeWait 0");
+    server.drop("a", waits + version(40) + "\4" + version(41) + "\4");
+    server.start();
+    server.wait_for("it begins");
+    if (replaced) {
+      server.dv.write("new", version(50) + std::string(500, ' ') + version(51) + "\4");
+      fs::rename(server.dv / "new", server.dv / "Spool/Proof/a");
+    } else {
+      fs::remove(server.dv / "Spool/Proof/a");
+    }
+    server.dv.write("go", "");
+    server.wait_for("File \"a\"", replaced ? 2 : 1);
+    server.wait_for_all();
+    server.stop();
+    std::set<int> versions;
+    for (const std::string& name : server.files("Output")) {
+      versions.insert(version_of(server.dv / "Output/Proof/" + name));
+    }
+    EXPECT_EQ(versions, replaced ? std::set({40, 41, 50, 51}) : std::set({40, 41}))
+        << server.said();
+    EXPECT_EQ(count_of(server.said(), "Error"), 0) << server.said();
+  }
+}
+
 // Beneath a share that is not mounted they would be lost, as in a new folder.
 TEST(Versions, PagesWaitForTheFolderThatTheyKnow) {
   Server server;

@@ -123,9 +123,10 @@ void devfile_dispose(file_record* file) {
 
 bool devfile_close(file_record* file) {
   progress_note_file_close(file);
-  if (file->flags & kFileOfJobs) note_job_file_close(file);
+  const bool goes_on = (file->flags & kFileOfJobs) && keep_for_next_job(file);
   file->flags &= ~kFileOpen;
   devfile_dispose(file);
+  if (goes_on) return true;
   file->flags |= kFileBusy;  // the device may poll, and no restore must take the file away
   const bool closed = type_of(file).close_file(file->device, file->handle) >= 0;
   file->flags &= ~kFileBusy;

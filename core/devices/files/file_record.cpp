@@ -15,6 +15,7 @@
 #include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -127,6 +128,7 @@ ps_object file_object(file_record* file, bool global) {
 }
 
 bool device_files_closed(device_entry* entry) {
+  if (next_job_is_on(entry)) return false;
   for (file_record* head : file_lists) {
     for (file_record* file = head; file; file = file->next) {
       if (file->device != entry) continue;
@@ -375,6 +377,7 @@ size_t file_name_room(const file_record& file) {
 void close_all_files() {
   Closing for_good(ClosingFiles::for_good);
   for (file_record*& list : file_lists) drop_list(list, -1);
+  forget_next_job();
 }
 
 bool file_open_named(std::string_view name, int32_t open_flags, uint32_t direction, bool append,
@@ -388,8 +391,13 @@ bool file_open_named(std::string_view name, int32_t open_flags, uint32_t directi
   }
   device_entry* device = nullptr;
   int32_t handle = -1;
-  if (!open_device_file(parts, open_flags, append, device, handle)) return false;
-  file_record* file = record_for(parts.file, reusable);
+  return open_device_file(parts, open_flags, append, device, handle) &&
+         file_adopt(device, handle, parts.file, direction, reusable, result);
+}
+
+bool file_adopt(device_entry* device, int32_t handle, const std::string& name, uint32_t direction,
+                bool reusable, ps_object& result) {
+  file_record* file = record_for(name, reusable);
   if (!file) {
     device->type->close_file(device, handle);
     return false;

@@ -157,6 +157,9 @@ ps_object file_object(file_record* file, bool global);
 // kFileOutput or both, `open_flags` those of DeviceOpenFlag.
 [[nodiscard]] bool file_open_named(std::string_view name, int32_t open_flags, uint32_t direction,
                                    bool append, bool reusable, ps_object& result);
+// A file of what the device has opened. Without VM for it that is closed.
+[[nodiscard]] bool file_adopt(device_entry* device, int32_t handle, const std::string& name,
+                              uint32_t direction, bool reusable, ps_object& result);
 // Writes what is buffered and closes; a file that is closed already is no error.
 [[nodiscard]] bool file_close_object(const ps_object& object);
 

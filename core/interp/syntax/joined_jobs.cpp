@@ -77,7 +77,9 @@ bool skip_blanks(file_record* file) {
 }
 
 struct {
-  std::string name;  // empty when none follows
+  device_entry* device = nullptr;  // none follows without it
+  int32_t handle = -1;
+  std::string name;
   int64_t place = 0;
   bool at_end = false;  // of the job before it
   int32_t open_documents = 0;
@@ -139,22 +141,32 @@ bool other_jobs_follow(file_record* file) {
   return true;
 }
 
-void note_job_file_close(file_record* file) {
+bool keep_for_next_job(file_record* file) {
+  forget_next_job();
   int64_t place = 0, size = 0;
   if (!file->methods->position(file, &place) ||
       !file->device->type->bytes_file(file->device, file->handle, &size, Bytes::total) ||
       place >= size) {
-    return forget_next_job();
+    return false;
   }
-  next_job = {"%" + std::string(file->device->name) + "%" + std::string(file->text()), place,
-              (file->flags & kFileEof) != 0, open_documents(file)};
+  next_job = {file->device,
+              file->handle,
+              std::string(file->text()),
+              place,
+              (file->flags & kFileEof) != 0,
+              open_documents(file)};
+  return true;
+}
+
+bool next_job_is_on(const device_entry* device) {
+  return device == next_job.device;
 }
 
 bool open_next_job(ps_object& file) {
   file = ps_null();
   const auto next = std::exchange(next_job, {});
-  if (next.name.empty()) return true;
-  if (!file_open_named(next.name, kOpenRead, kFileInput, false, true, file)) return false;
+  if (!next.device) return true;
+  if (!file_adopt(next.device, next.handle, next.name, kFileInput, true, file)) return false;
   file_record* record = file.file;
   if (!record->methods->set_position(record, next.place))
     return record->methods->last_error(record);
@@ -170,7 +182,8 @@ bool open_next_job(ps_object& file) {
 }
 
 void forget_next_job() {
-  next_job = {};
+  const auto next = std::exchange(next_job, {});
+  if (next.device) next.device->type->close_file(next.device, next.handle);
 }
 
 }  // namespace rip

@@ -8,7 +8,7 @@ namespace rip {
 
 constexpr int kEndsJob = 4;
 
-// Says so of a file that can be opened again for its next job, and goes to where the first begins.
+// Says so of a file that can be read on for its next job, and goes to where the first begins.
 void note_job_file(file_record* file);
 
 // For the scanner, which has taken that byte in a comment or between tokens. Where it ends the job
@@ -22,8 +22,10 @@ void skip_to_job_end(file_record* file);
 
 // Whether others follow the job that is running. It can't go on then.
 [[nodiscard]] bool other_jobs_follow(file_record* file);
-// For the device that closes such a file: the next job begins behind what was read.
-void note_job_file_close(file_record* file);
+// For the device that closes such a file: whether it is to leave it open, as the next job begins
+// behind what was read. By its name another one may be found by then.
+[[nodiscard]] bool keep_for_next_job(file_record* file);
+bool next_job_is_on(const device_entry* device);
 // The file at its next job. Null where there is none.
 [[nodiscard]] bool open_next_job(ps_object& file);
 void forget_next_job();
