@@ -120,6 +120,24 @@ TEST(MediaSavingServer, KilledAgainAndAgainItLosesNoPage) {
   EXPECT_EQ(grays.size(), kPages + 1u);
 }
 
+// The newer may have the corrected pages of the older, whose next try may be far away.
+TEST(MediaSavingServer, FlatsArriveInTheirOrderAfterTroubleWithTheirFolder) {
+  GangingServer server;
+  const std::string folder = server.dv / "Output/Proof", away = server.dv / "away";
+  server.drop_pages(1, 5);
+  server.start();
+  server.wait_for("Page \"1. Flat 1\" of job");
+  fs::rename(folder, away);
+  server.drop_pages(6, 9);
+  server.wait_for("Page \"1. Flat 2\" has failed: it is held.");
+  server.drop_pages(10, 13);
+  server.wait_for("Page \"1. Flat 3\" comes behind an older one: it is held.");
+  fs::rename(away, folder);
+  server.wait_for("is out", 3);
+  const std::string said = server.said();
+  EXPECT_LT(said.find("\"1. Flat 2\" of job"), said.find("\"1. Flat 3\" of job")) << said;
+}
+
 TEST(MediaSavingServer, APageThatIsTooLargeIsHeldWhole) {
   GangingServer server("/PageSize [3 5]");
   server.drop_pages(7, 7);

@@ -349,7 +349,7 @@ void MediaSaving::take_for_output(size_t index) {
 }
 
 bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {
-  const std::string name = FwFormat(FormatMode::plain, "%s %d", "Flat", flat.number);
+  const std::string name = flat_name(flat.number);
   if (fwError error;
       FwCfgWriteText(error, folder_ + name, flat_description(flat)) != FwCfgResult::ok) {
     return false;

@@ -11,6 +11,7 @@ namespace rip {
 namespace {
 
 constexpr int32_t kWidestMargin = 99999;
+constexpr std::string_view kFlatName = "Flat ";
 
 constexpr ConfigKey kPositionKeys[] = {
     RIP_KEY(PagePosition, x, "/X"),
@@ -177,6 +178,15 @@ FwCfgNode media_saving_tree(const MediaSavingState& state) {
   FwCfgNode root;
   FwCfgWriteRecord(root, kState, &state);
   return root;
+}
+
+std::string flat_name(int32_t number) {
+  return std::string(kFlatName) + std::to_string(number);
+}
+
+bool is_flat_name(std::string_view job) {
+  return job.starts_with(kFlatName) &&
+         job.find_first_not_of("0123456789", kFlatName.size()) == job.npos;
 }
 
 std::string flat_description(const OpenFlat& flat) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "framework/config/config_fields.h"
@@ -103,6 +104,9 @@ MediaSavingSettings within_bounds(MediaSavingSettings settings);
 // flats that have such are left out.
 FwCfgResult read_media_saving_state(FwCfgNode root, MediaSavingState& state);
 FwCfgNode media_saving_tree(const MediaSavingState& state);
+
+std::string flat_name(int32_t number);
+bool is_flat_name(std::string_view job);
 
 // The job that puts the flat together, and then deletes its pages.
 std::string flat_description(const OpenFlat& flat);

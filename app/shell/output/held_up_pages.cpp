@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/shell/gui_timers.h"
+#include "app/shell/media_saving/open_flats.h"
 #include "core/pagedev/output/page_parameters.h"
 
 namespace rip {
@@ -32,7 +33,13 @@ std::string destination_of(const PageDescription& page) {
   return place;
 }
 
+bool is_flat(const PageDescription& page) {
+  return is_flat_name(bare_job_name(page.header));
+}
+
+// A flat's name doesn't tell which pages are on it: any may have those of an older one.
 std::string document_of(const PageDescription& page) {
+  if (is_flat(page)) return "flats";
   return std::to_string(page.header.page_number) + " " + std::string(bare_job_name(page.header));
 }
 
@@ -85,7 +92,8 @@ void NoteArrivedPage(uint32_t number, const PageDescription& page) {
 }
 
 bool IsForSamePlace(const PageDescription& page, const PageDescription& older) {
-  return document_of(page) == document_of(older) && destination_of(page) == destination_of(older);
+  return !is_flat(page) && document_of(page) == document_of(older) &&
+         destination_of(page) == destination_of(older);
 }
 
 std::optional<uint32_t> HeldUpBefore(uint32_t number, const PageDescription& page) {
