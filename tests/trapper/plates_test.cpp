@@ -582,14 +582,40 @@ TEST_F(TrappedPlates, SpotColoursOpaqueTransparentAndOverprinting) {
   host_.ink_type[4] = InkType::opaque;
   EXPECT_EQ(band(kCyan, spot), (Band{0, kWidth, inks(1, 0, 0, 0, 1)}))
       << "though it is the lighter";
-  band(kCyan, overprinting);
-  EXPECT_TRUE(host_.marks().at(0).colour.overprint);
+  EXPECT_EQ(band(kCyan, overprinting), Band());
 
   host_.ink_type[4] = InkType::transparent;
   EXPECT_EQ(band(kYellow, spot), Band());
   square_on(kCyan, kYellow);
   host_.add(rectangle(0, 0, 120, 120), overprinting);
   EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0, 1)})) << "a varnish hides no edge";
+}
+
+// Opaque white, varnish and die lines are drawn above the artwork, and overprint it.
+TEST_F(TrappedPlates, AnInkThatOverprintsAllArtworkChangesNoneOfItsPlates) {
+  const Colour art = {{0.5f, 0, 1, 0, kNo, kNo}}, flood = {{kNo, kNo, kNo, kNo, 1, kNo}, true},
+               line = {{kNo, kNo, kNo, kNo, kNo, 1}, true};
+  for (const InkType type : {InkType::normal, InkType::opaque, InkType::transparent}) {
+    host_.ink_type[4] = host_.ink_type[5] = type;
+    for (const Scene& scene : kScenes) {
+      SCOPED_TRACE(testing::Message() << scene.name << int(type));
+      begin_scene(art);
+      scene.paint(host_, kCyan, kMagenta);
+      trap();
+      Plates wanted = plates_;
+      host_.add(rectangle(0, 0, 120, 120), flood);
+      host_.add(rectangle(58, 0, 62, 120), line);
+      trap();
+      for (int y = 0; y < 120; y++) {
+        for (int x = 0; x < 120; x++) {
+          Tints& tints = wanted.pixels[size_t(y * 120 + x)];
+          tints[4] = 1;
+          if (x >= 58 && x < 62) tints[5] = 1;
+        }
+      }
+      EXPECT_TRUE(plates_.pixels == wanted.pixels);
+    }
+  }
 }
 
 TEST_F(TrappedPlates, WhatOverprintsHidesOnlyTheInksThatItReplaces) {

@@ -103,10 +103,9 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
     if (!receiver_is_opaque && !a.lacks_opaque()) return SpreadReason::spreader_is_opaque;
     return {};
   }
-  if (!info.spreader_is_above && (receiver_is_opaque || b.super_black_separation())) return {};
-  if (!a.lacks_opaque()) return SpreadReason::spreader_is_opaque;
-  if (!a.only_transparent() || !b.only_transparent()) return SpreadReason::overprints;
-  return {};
+  // What overprints leaves the inks below it whole: only those under a rich black stay back.
+  if (!info.spreader_is_above && b.super_black_separation()) return {};
+  return SpreadReason::overprints;
 }
 
 SpreadReason VeCalcSpreadColor(VeSpreadInfo& info) {
