@@ -99,8 +99,9 @@ bool MarkSearch::marks(const dl_object& object) {
       return is_new(&object) &&
              image_marks(static_cast<const dl_image&>(object), colorant_, ground_);
     default:
-      return object.color != background_ && painted_class(object, colorant_, tint) &&
-             (tint != ground_ || tint == TintClass::tint);
+      return object.color != background_ &&
+             is_for_registration(object) == (colorant_ == kColorantAll) &&
+             painted_class(object, colorant_, tint) && (tint != ground_ || tint == TintClass::tint);
   }
 }
 
@@ -129,6 +130,12 @@ bool MarkSearch::band_marked(const dl_band& band) {
 }
 
 }  // namespace
+
+bool is_for_registration(const dl_object& object) {
+  dl_color_cursor color = dl_color_open(object.color);
+  uint16_t level;
+  return dl_color_colorant_value(color, kColorantAll, level);
+}
 
 bool dl_colorant_marked(int32_t colorant, uint8_t ignored) {
   return (dl_page_is_rendered_in_parts() && dl_page.has_marks) ||

@@ -129,17 +129,40 @@ TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
   EXPECT_EQ(plates(details("/Omit [/All]") + slugs, ""), "");
 }
 
+// Drawing programs put them on every page.
+TEST_F(PlatesTest, registerMarksNeedNoFurtherPlate) {
+  const struct {
+    const char *marks, *plates;
+  } kPages[] = {
+      {"0 setgray 0 0 box", "Black"},
+      {"/Gold 1 ink 0 0 box", "Black Gold"},  // where text in All is black
+      {"0 .5 0 0 setcmykcolor 0 0 box", "Magenta Black"},
+      {"", "Cyan Magenta Yellow Black Tin"},
+  };
+  const std::string device = details("/Add true /Omit [/All]") + "/SeparationColorNames [/Tin]";
+  const std::string all = " /All 1 ink 20 20 moveto 30 20 lineto stroke ";
+  for (const auto& [marks, expected] : kPages) {
+    EXPECT_EQ(plates(device, all + marks), expected);
+    EXPECT_EQ(plates(device, marks + all), expected);
+  }
+  EXPECT_EQ(plates(device + " /SeparationOrder [/Cyan /Tin]", all + "/Tin 1 ink 0 0 box"), "Tin");
+}
+
 TEST_F(PlatesTest, partialPaintsChangeNoPlate) {
   const std::string device = details("/Add true /Omit [/All]");
   auto job = [](const std::string& part) {
-    return "/Gold 1 ink 0 0 box" + part + "0 0 .5 0 setcmykcolor 5 5 box" + part;
+    return "/Gold 1 ink 0 0 box /All 1 ink 30 0 box" + part + "0 0 .5 0 setcmykcolor 5 5 box" +
+           part;
   };
   const Bytes8 whole = page(device, job(" "));
   page(device, job(" paintpart "));
   std::erase_if(kept_pages, [](KeptPage& kept) { return kept.parameters["PrintPage"] == 0; });
-  ASSERT_EQ(kept_pages.size(), 2u);
-  Bytes8 parts = kept_pages[0].raster(), second = kept_pages[1].raster();
-  parts.insert(parts.end(), second.begin(), second.end());
+  ASSERT_EQ(kept_pages.size(), 3u);  // Yellow, Black and Gold
+  Bytes8 parts;
+  for (const KeptPage& kept : kept_pages) {
+    const Bytes8 plate = kept.raster();
+    parts.insert(parts.end(), plate.begin(), plate.end());
+  }
   EXPECT_EQ(parts, whole);
   EXPECT_EQ(error_of(device, "0 0 box paintpart /Gold 1 ink 0 0 box"), "VMerror");
 }

@@ -21,6 +21,21 @@ bool is_marked(const colorant_set& set, int32_t colorant) {
          dl_colorant_marked_in_list(colorant, kDlBeginPagePaint | kDlEndPagePaint);
 }
 
+// Then each plate is wanted, for a wedge perhaps.
+bool is_marked_in_all_alone(const colorant_set& set) {
+  return is_marked(set, kColorantAll) &&
+         std::ranges::none_of(set.produced, [&](const produced_colorant& colorant) {
+           return is_marked(set, colorant.index);
+         });
+}
+
+// Marks of registration need no further plate. But somebody may have set text in their colour, and
+// takes it for black.
+bool is_needed(const colorant_set& set, const produced_colorant& colorant) {
+  return is_marked(set, colorant.index) ||
+         (colorant.name == "Black" && is_marked(set, kColorantAll));
+}
+
 bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) {
   return std::ranges::any_of(set.omit, [&](const std::string& name) {
     return name == "All" || name == colorant.name ||
@@ -37,7 +52,7 @@ bool is_omitted(const colorant_set& set, const Plate& plate) {
       const bool may = may_be_omitted(set, colorant);
       omissible = omissible || may;
       if (colorant_is_background(set, colorant.index)) continue;
-      if (!may || is_marked(set, colorant.index)) return false;
+      if (!may || is_needed(set, colorant)) return false;
     }
   }
   return omissible;
@@ -108,6 +123,7 @@ void report_detected_preseparated(Plate& plate, bool alone) {
 PagePlates omit_blank_colorants(const colorant_set& colorants) {
   PagePlates page = plates_of(colorants);
   if (sepdetect_single_separation(colorants)) keep_gray_alone(colorants, page);
+  if (is_marked_in_all_alone(colorants)) return page;
   for (Plate& plate : page.plates) plate.omitted = plate.omitted || is_omitted(colorants, plate);
   return page;
 }
@@ -130,6 +146,7 @@ void note_marks_of_part(colorant_set& colorants) {
   for (const produced_colorant& colorant : colorants.produced) {
     if (is_marked(colorants, colorant.index)) colorants.marked_in_parts.insert(colorant.index);
   }
+  if (is_marked(colorants, kColorantAll)) colorants.marked_in_parts.insert(kColorantAll);
 }
 
 }  // namespace rip

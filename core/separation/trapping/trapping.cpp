@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/dl/colorant_marks.h"
 #include "core/dl/dl_object.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/fonts/character_cache.h"
@@ -33,14 +34,6 @@ trapping_details details;
 
 bool has_inks(ProcessModel model) {
   return model != ProcessModel::gray && model != ProcessModel::rgb && model != ProcessModel::lab;
-}
-
-// By these marks the printer lays the plates on each other, so every plate has the same of them.
-bool is_for_registration(const dl_object& object) {
-  dl_color_cursor color = dl_color_open(object.color);
-  uint16_t level;
-  return color.kind() == ColorKind::colorants &&
-         dl_color_colorant_value(color, kColorantAll, level);
 }
 
 float as_size(double points) {
