@@ -15,9 +15,10 @@ namespace {
 // One text for all cases, so that a translation can put each into its own words.
 constexpr const char* kLine =
     "%(File \"%s\"%|A job%) "
-    "%(gave no page: it ended with nothing on it%|gave no page: all plates were bare%|"
+    "%(gave no page: it ended with nothing on it%|"
+    "gave no page: nothing was in the inks that are printed%|"
     "gave %d %(page%|pages%)%|gave %d bare %(page%|pages%)%|"
-    "gave %d %(page%|pages%), without those that were bare%|"
+    "gave %d %(page%|pages%), without those that had nothing in the inks that are printed%|"
     "failed after %d %(page%|pages%)%|failed after %d %(page%|pages%): %s%)"
     "%(; it is deleted%|; it is now %s%|; it stays at %s%|%) (%(job %d%|%s, job %d%), %s)\n";
 enum Result { kNothing, kAllLeftOut, kPages, kBarePages, kSomeLeftOut, kFailed, kFailedWithError };
