@@ -95,12 +95,17 @@ TEST_F(JetprintServer, EachSeparationIsASheet) {
   EXPECT_EQ(pages("a").at(0).rows.at(9).substr(0, 3), std::string("\0\xff\xff", 3));
 }
 
-TEST_F(JetprintServer, APageStaysInTheQueueWhenItsPortFails) {
-  set_up("/CslFolderName (/dev/null/nowhere)");
+TEST_F(JetprintServer, APageWaitsForItsPort) {
+  set_up("/CslFolderName (share/printer)");
+  dv.write("share", "a file in its place");
   job("a", kTriangle);
-  const std::string text = run();
-  EXPECT_GE(count_of(text, "Communication fail."), 1) << text;
-  EXPECT_EQ(files("PageBuffers", ".PGB").size(), 1u);
+  start();
+  wait_for("it is held");
+  EXPECT_GE(count_of(said(), "Communication fail."), 1) << said();
+  fs::remove(dv / "share");
+  wait_for("Page \"1. a\" of job");
+  stop();
+  EXPECT_EQ(PclReader(dv.read("share/printer/a.RTL")).pages.size(), 1u);
 }
 
 }  // namespace

@@ -91,6 +91,9 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
        "\0\0\0\x24"
        "ftypheic"s},
       {"RTF", "{\\rtf1\\ansi}"},
+      {"DOC", "\xD0\xCF\x11\xE0"},
+      {"GZIP", "\x1F\x8B\b"},
+      {"PJL", "\033%-12345X@PJL ENTER LANGUAGE = POSTSCRIPT\n%!\nshowpage"},
   };
   const std::string section = "%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill\n";
   std::string header("\4\xC5\xD0\xD3\xC6\x1E\0\0\0?\0\0\0", 13);
@@ -99,9 +102,11 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
   for (const auto& [name, text] : kFormats) server.drop(name, text + "\n");
   server.drop("mark", "\xEF\xBB\xBF%!\n0 0 9 9 rectfill showpage");
   server.drop("eps", header + std::string(18, '}') + section);
+  server.drop("photo", "%!\n<FFD8FFC2> /DCTDecode filter read");
   const std::string said = server.run();
+  EXPECT_EQ(count_of(said, "progressive JPEG"), 1) << said;
   for (const auto& [name, text] : kFormats) {
-    EXPECT_EQ(count_of(said, name + " files can't be printed by this RIP"s), 1) << name;
+    EXPECT_EQ(count_of(said, "[ "s + name + " files can't be printed by this RIP"), 1) << name;
   }
   EXPECT_EQ(server.files("Spool").size(), std::size(kFormats));
   EXPECT_EQ(server.files("Output").size(), 2u) << said;

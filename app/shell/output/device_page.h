@@ -49,7 +49,11 @@ class DevicePage {
   int pending() const { return output_.bands_pending(); }
   int64_t lines_done() const { return plugin_.call_block.lines_done; }
   int64_t lines_pending() const { return plugin_.call_block.lines_available - lines_done(); }
-  bool makes_files() const { return DeviceMakesFiles(device_.config()); }
+  // A folder or a printer may come back, while on film each try would cost.
+  bool may_be_repeated() const {
+    const DeviceConfig& config = device_.config();
+    return DeviceMakesFiles(config) || (config.flags & kDeviceHasNoCassettes);
+  }
   int passes() const { return header().interleaving_style == 4 ? header().num_channels : 1; }
 
  private:

@@ -89,8 +89,7 @@ Turn close_page() {
   PageVerdict verdict = page.verdict();
   verdict.hold |= current->damaged;
   verdict.disable |= current->accelerator_failed;
-  // Its folder may come back, while on film each try would cost.
-  finish(verdict, page.makes_files() && !current->damaged && !current->accelerator_failed);
+  finish(verdict, page.may_be_repeated() && !current->damaged && !current->accelerator_failed);
   // A cut that follows is no part of the page.
   const std::unique_ptr<QueuedPage> closed = std::move(current);
   page.finish_media();

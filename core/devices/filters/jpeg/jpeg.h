@@ -12,6 +12,7 @@ namespace jpeg {
 enum Marker : uint8_t {
   kSof0 = 0xC0,  // baseline
   kSof1 = 0xC1,  // extended sequential
+  kSof2 = 0xC2,  // progressive
   kDht = 0xC4,
   kRst0 = 0xD0,
   kRst7 = 0xD7,

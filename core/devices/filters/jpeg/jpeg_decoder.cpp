@@ -7,6 +7,7 @@
 
 #include "core/devices/filters/codecs.h"
 #include "core/devices/filters/jpeg/jpeg.h"
+#include "core/devices/monitor_output.h"
 #include "core/interp/dictmatch.h"
 #include "memory/mm.h"
 
@@ -135,6 +136,11 @@ class JpegDecoder : public FilterCodec {
       bool skipped = (marker >= kApp0 && marker <= kApp13) || marker == kCom || marker == kDnl;
       bool known = skipped || marker == kSof0 || marker == kSof1 || marker == kDht ||
                    marker == kDqt || marker == kDri || marker == kApp14 || marker == kSos;
+      if (marker == kSof2) {
+        monitor_printf(
+            "%%%%[ Warning: A picture is a progressive JPEG, which can't be printed: save it as "
+            "baseline, or without JPEG compression ]%%%%\n");
+      }
       if (!known || !read_segment(source)) return fail(source);
       PsError error = PsError::none;
       bool good = skipped;
