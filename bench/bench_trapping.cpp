@@ -183,11 +183,15 @@ std::string guilloche(int lines) {
          "moveto } { lineto } ifelse } for stroke } for ";
 }
 
-const std::string kDithered =
+const std::string kDitheredGround =
     "0 0 1 0 setcmykcolor 0 0 500 500 rectfill 0 0 0 1 setcmykcolor 100 100 translate 288 288 "
-    "scale "
-    "/s 150 string def 1200 1200 true [1200 0 0 1200 0 0] "
-    "{ 0 1 149 { s exch rand 255 and put } for s } imagemask ";
+    "scale /s 150 string def /line { 0 1 149 { s exch rand 255 and put } for s } def ";
+const std::string kDithered =
+    kDitheredGround + "1200 1200 true [1200 0 0 1200 0 0] { line } imagemask ";
+// As many drivers send it.
+const std::string kDitheredStrips =
+    kDitheredGround +
+    "120 { 1200 10 true [1200 0 0 1200 0 0] { line } imagemask 0 1 120 div translate } repeat ";
 
 void trap_page(const std::string& name, int dpi, const std::string& program) {
   must("<< /PageSize [500 500] /HWResolution [" + str(dpi) + str(dpi) + "] >> setpagedevice " +
@@ -218,6 +222,7 @@ void measure_crowds() {
       trap_page(str(count * times).substr(1) + name, 300, draw(count * times));
   }
   trap_page("a dithered picture on a tint", 600, kDithered);
+  trap_page("the same in strips", 600, kDitheredStrips);
 }
 
 // Too long for valgrind.

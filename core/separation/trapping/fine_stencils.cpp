@@ -1,131 +1,145 @@
-// Counting specks, and painting them with the inks of their ground.
+// Finding what shows beside specks, and printing the lighter of the two under the darker.
 #include "core/separation/trapping/fine_stencils.h"
 
 #include <algorithm>
-#include <utility>
+#include <bit>
+#include <cmath>
+#include <functional>
 #include <vector>
 
+#include "core/geometry/bit_rows.h"
 #include "core/graphics/page_frame.h"
+#include "core/render/run_form.h"
 #include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
 
 namespace {
 
-// Squares of the picture, and how many runs of pixels begin or end in each.
-class Specks {
+// ---------------------------------------------------------------- pixels
+
+// The ellipse that a trap fills around a pixel.
+class Reach {
  public:
-  Specks(const pixel_box& box, double trap)
-      : box_(box), trap_(trap), side_(static_cast<int32_t>(std::clamp(8 * trap, 8.0, 512.0))) {
-    columns_ = (box.x2 - box.x1) / side_ + 1;
-    rows_ = (box.y2 - box.y1) / side_ + 1;
+  Reach(double x, double y) : x_(whole(x)), y_(whole(y)) {}
+  int32_t rows() const { return int32_t(y_); }
+  // How many pixels to either side, so many rows away.
+  int32_t columns(int32_t row = 0) const {
+    constexpr double kHalfPixel = 0.5;
+    const double down = row / (y_ + kHalfPixel);
+    return int32_t((x_ + kHalfPixel) * std::sqrt(1 - down * down));
   }
 
-  bool count(const dl_object& stencil) {
-    if (!counts_.resize(size_t(columns_) * size_t(rows_))) return false;
-    std::ranges::fill(counts_, 0);
-    return for_runs_of_object(stencil, box_, [this](int32_t y, int32_t x1, int32_t x2) {
-      uint32_t* row = &counts_[size_t((y - box_.y1) / side_) * size_t(columns_)];
-      ++row[(x1 - box_.x1) / side_];
-      ++row[(x2 - box_.x1) / side_];
-      ++runs_;
-    });
+ private:
+  static double whole(double width) { return std::clamp(std::round(width), 1.0, 1000.0); }
+
+  double x_, y_;
+};
+
+// A part of the page, one bit a pixel.
+class Pixels {
+ public:
+  [[nodiscard]] bool clear(const pixel_box& box) {
+    box_ = {box.x1 & ~31, box.y1, box.x2 | 31, box.y2};
+    words_ = size_t(box_.x2 - box_.x1 + 1) / 32;
+    if (!bits_.resize(size_t(box.y2 - box.y1 + 1) * words_)) return false;
+    std::ranges::fill(bits_, 0);
+    return true;
   }
+  // Whole words wide.
+  const pixel_box& box() const { return box_; }
+  std::span<uint32_t> row(int32_t y) { return {&bits_[size_t(y - box_.y1) * words_], words_}; }
+  // What a row has from the word on that holds this column.
+  uint32_t* at(int32_t x, int32_t y) { return row(y).data() + (x - box_.x1) / 32; }
 
-  // How many traps there is room for in a run of pixels and the gap behind it, on the average.
-  static constexpr double kFilled = 4, kFine = 8, kWithGaps = 32;
+ private:
+  pixel_box box_ = kNoPixels;
+  size_t words_ = 0;
+  GrowingArray<uint32_t, 1> bits_;
+};
 
-  bool are_fine() const {
-    constexpr int64_t kFewRuns = 10'000;  // their outline costs little
-    return runs_ > kFewRuns && lie_close(double(runs_), box_, kFine);
+void add_neighbours(std::span<uint32_t> row) {
+  uint32_t before = 0;
+  for (size_t i = 0; i < row.size(); ++i) {
+    const uint32_t word = row[i], after = i + 1 < row.size() ? row[i + 1] : 0;
+    row[i] = word | word >> 1 | before << 31 | word << 1 | after >> 31;
+    before = word;
   }
+}
 
-  // Calls `each` with the parts near a box where runs have room for so few.
-  template <typename Each>
-  bool for_parts(double traps_a_run, const pixel_box& near, Each&& each) const {
-    pixel_box both;
-    if (!intersect(near, box_, both)) return true;
-    for (int32_t row = (both.y1 - box_.y1) / side_; row <= (both.y2 - box_.y1) / side_; ++row) {
-      pixel_box part = kNoPixels;
-      for (int32_t column = (both.x1 - box_.x1) / side_; column <= (both.x2 - box_.x1) / side_;
-           ++column) {
-        const int32_t x = box_.x1 + column * side_, y = box_.y1 + row * side_;
-        pixel_box square = {x, y, x + side_ - 1, y + side_ - 1};
-        intersect(square, box_, square);
-        const uint32_t ends = counts_[size_t(row) * size_t(columns_) + size_t(column)];
-        if (lie_close(ends / 2.0, square, traps_a_run)) {
-          part = unite(part, square);
-        } else if (part != kNoPixels && !each(std::exchange(part, kNoPixels))) {
-          return false;
-        }
+// Both have the same columns.
+bool add_what_is_near(Pixels& pixels, const Reach& reach, Pixels& to) {
+  GrowingArray<uint32_t, 256> row;
+  if (!row.resize(pixels.row(pixels.box().y1).size())) return false;
+  for (int32_t y = pixels.box().y1; y <= pixels.box().y2; ++y) {
+    if (std::ranges::none_of(pixels.row(y), std::identity())) continue;
+    std::ranges::copy(pixels.row(y), row.begin());
+    int32_t columns = 0;
+    for (int32_t away = reach.rows(); away >= 0; --away) {
+      for (; columns < reach.columns(away); ++columns) add_neighbours(row);
+      for (int32_t near : {y - away, y + away}) {
+        if (near < to.box().y1 || near > to.box().y2) continue;
+        std::ranges::transform(row, to.row(near), to.row(near).begin(), std::bit_or());
       }
-      if (part != kNoPixels && !each(part)) return false;
+    }
+  }
+  return true;
+}
+
+// ---------------------------------------------------------------- traps
+
+// Nothing is seen under black. But an opaque ink that is printed later would hide it.
+bool is_solid_black(const trap_colour& colour, const zone_run& run) {
+  const std::vector<trap_ink>& inks = run.objects.inks();
+  bool black = false;
+  for (size_t i = 0; i < inks.size(); ++i) {
+    black |= inks[i].is_black(colour.tints[i], run.settings.record);
+  }
+  return black && std::ranges::none_of(inks, &trap_ink::is_opaque);
+}
+
+class SpeckTraps {
+ public:
+  SpeckTraps(zone_run& run, trap_object& stencil, Reach reach)
+      : run_(run), stencil_(stencil), reach_(reach), colour_(*run.objects.colour(stencil.colour)) {}
+
+  bool make() {
+    if (colour_.inert || colour_.overprints) return true;
+    if (is_solid_black(colour_, run_)) {
+      std::span<const uint32_t> found;
+      if (!run_.objects.tree().find(stencil_.box, found)) return false;
+      if (std::ranges::any_of(found, [this](uint32_t number) {
+            return !is_above(number) && run_.objects.object(number)->is_varied();
+          })) {
+        return overprint();
+      }
+    }
+    constexpr int32_t kRows = 256;
+    if (!intersect(around(stencil_.box), run_.reach, box_)) return true;
+    for (strip_ = box_; strip_.y1 <= box_.y2; strip_.y1 += kRows) {
+      strip_.y2 = std::min(strip_.y1 + kRows - 1, box_.y2);
+      if (!trap_strip()) return false;
     }
     return true;
   }
 
  private:
-  bool lie_close(double runs, const pixel_box& box, double traps_a_run) const {
-    return runs * traps_a_run * trap_ > pixels_in(box);
+  pixel_box around(const pixel_box& box) const {
+    return {box.x1 - reach_.columns(), box.y1 - reach_.rows(), box.x2 + reach_.columns(),
+            box.y2 + reach_.rows()};
   }
 
-  pixel_box box_;
-  double trap_;  // its width in pixels
-  int32_t side_, columns_, rows_;
-  GrowingArray<uint32_t, 64> counts_;
-  int64_t runs_ = 0;
-};
+  bool is_above(uint32_t number) const { return number > run_.objects.number_of(stencil_); }
 
-// What has one colour, and a shape that can be a clip.
-bool is_plain(const trap_object& object, const trap_colour* colour) {
-  const DlKind kind = object.first().kind;
-  return colour && !colour->overprints && !colour->inert && object.pieces.size() == 1 &&
-         (object.is_background() || kind == DlKind::rect || kind == DlKind::fill);
-}
-
-bool covers(const trap_object& object, const pixel_box& box) {
-  const dl_object& first = object.first();
-  if (object.is_background()) return true;
-  pixel_box both;
-  return first.kind == DlKind::rect && !first.state->clip->shapes() &&
-         intersect(object.box, box, both) && both == box;
-}
-
-class SpeckTraps {
- public:
-  SpeckTraps(zone_run& run, trap_object& stencil, const Specks& specks)
-      : run_(run),
-        stencil_(stencil),
-        specks_(specks),
-        colour_(*run.objects.colour(stencil.colour)) {}
-
-  bool make() {
-    if (colour_.inert || colour_.overprints) return true;
+  // Whatever lies below goes on under the specks.
+  bool overprint() {
+    std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
+    std::ranges::replace(tints, 0.0f, SpreadColor::kAbsent);
     run_.painter.select(stencil_);
-    std::span<const uint32_t> found;
-    if (!run_.objects.tree().find(stencil_.box, found)) return false;
-    GrowingArray<trap_object*, 16> grounds;  // the top one first
-    constexpr double kMostLayers = 64;
-    double left = kMostLayers * pixels_in(stencil_.box);
-    const auto own = std::ranges::lower_bound(found, run_.objects.number_of(stencil_));
-    for (auto at = own; at != found.begin();) {
-      trap_object& ground = *run_.objects.object(*--at);
-      pixel_box both;
-      if (intersect(ground.box, stencil_.box, both)) left -= pixels_in(both);
-      if (left < 0 || !is_plain(ground, run_.objects.colour(ground.colour))) {
-        return !is_black() || overprint();
-      }
-      if (!grounds.push(&ground)) return false;
-      if (covers(ground, stencil_.box)) break;
-    }
-    std::ranges::reverse(grounds);
-    auto has_lighter_specks = [this](auto* ground) { return takes_specks(colour_of(*ground)); };
-    auto is_trapped = [this](auto* ground) { return needs_trap(colour_of(*ground)); };
-    return (std::ranges::none_of(grounds, has_lighter_specks) || fill_gaps(grounds)) &&
-           (std::ranges::none_of(grounds, is_trapped) || fill_specks(grounds));
+    run_.painter.set_colour(tints, true);
+    return run_.painter.replace_selected() && run_.painter.paint_selected();
   }
 
- private:
   // Each must be the darker one of the two in some ink.
   bool needs_trap(const trap_colour& ground) const {
     bool ground_has_more = false, specks_have_more = false;
@@ -137,99 +151,164 @@ class SpeckTraps {
     return ground_has_more && specks_have_more;
   }
 
-  const trap_colour& colour_of(const trap_object& ground) const {
-    return *run_.objects.colour(ground.colour);
-  }
-  bool takes_specks(const trap_colour& ground) const {
-    return needs_trap(ground) && ground.density > colour_.density;
-  }
-
-  // Nothing is seen under black. But an opaque ink that is printed later would hide it.
-  bool is_black() const {
-    const std::vector<trap_ink>& inks = run_.objects.inks();
-    bool black = false;
-    for (size_t i = 0; i < inks.size(); ++i) {
-      black |= inks[i].is_black(colour_.tints[i], run_.settings.record);
+  // The gaps beyond the strip matter as far as their traps come into it, and so do the specks
+  // around these.
+  bool trap_strip() {
+    pixel_box near, around_near;
+    intersect(around(strip_), box_, near);
+    intersect(around(near), box_, around_near);
+    std::span<const uint32_t> found;
+    if (!run_.objects.tree().find(around_near, found) || !specks_.clear(around_near) ||
+        !change_specks<SetBits>(stencil_)) {
+      return false;
     }
-    return black && std::ranges::none_of(inks, &trap_ink::is_opaque);
+    for (uint32_t number : found) {
+      const trap_object& object = *run_.objects.object(number);
+      if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
+    }
+    if (!gaps_.clear(near) || !add_what_is_near(specks_, reach_, gaps_)) return false;
+    unseen_ = 0;
+    for (int32_t y = near.y1; y <= near.y2; ++y) {
+      const std::span gaps = gaps_.row(y), specks = specks_.row(y);
+      for (size_t i = 0; i < gaps.size(); ++i) unseen_ += std::popcount(gaps[i] &= ~specks[i]);
+    }
+    constexpr size_t kPaper = 1;  // it needs no trap
+    for (; unseen_ > 0 && found.size() > kPaper; found = found.first(found.size() - 1)) {
+      trap_object& other = *run_.objects.object(found.back());
+      if (&other == &stencil_ || (is_above(found.back()) && !hides(other))) continue;
+      if (!trap_with(other, near)) return false;
+    }
+    return true;
   }
 
-  // Whatever lies below goes on under the specks.
-  bool overprint() {
-    std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
-    std::ranges::replace(tints, 0.0f, SpreadColor::kAbsent);
-    run_.painter.set_colour(tints, true);
-    return run_.painter.replace_selected() &&
-           run_.painter.paint_again(stencil_, run_.objects.all()[0], stencil_.box);
+  bool hides(const trap_object& object) const {
+    const trap_colour* colour = run_.objects.colour(object.colour);
+    return !colour || !colour->overprints;
   }
 
-  // Also where there is no trap: the ground may hide another that has one.
-  bool fill_gaps(std::span<trap_object* const> grounds) {
-    const trap_object& page = run_.objects.all()[0];
-    return std::ranges::all_of(grounds, [&](const trap_object* ground) {
-      const trap_colour& own = colour_of(*ground);
-      const trap_colour* specks = takes_specks(own) ? &colour_ : nullptr;
-      return ground->is_background() ||
-             specks_.for_parts(Specks::kFilled, ground->box, [&](const pixel_box& part) {
-               return paint(*ground, own, specks, page, part);
+  template <typename Bits>
+  bool change_specks(const trap_object& object) {
+    const pixel_box& box = specks_.box();
+    return std::ranges::all_of(object.pieces, [&](const dl_member& piece) {
+      pixel_box both;
+      return !intersect(piece.bounds, box, both) ||
+             for_runs_of_object(*piece.object, both, [&](int32_t y, int32_t x1, int32_t x2) {
+               change_bits<Bits>(specks_.row(y).data(), x1 - box.x1, x2 - box.x1);
              });
     });
   }
 
-  // In another ink than black, large specks would show what is added to them.
-  bool fill_specks(std::span<trap_object* const> grounds) {
-    TrapPainter& painter = run_.painter;
-    if (!painter.clipsave() || (!is_black() && !clip_to_parts_with_gaps())) return false;
-    return std::ranges::all_of(grounds,
-                               [this](const trap_object* ground) {
-                                 const trap_colour& below = colour_of(*ground);
-                                 const bool adds = needs_trap(below) && !takes_specks(below);
-                                 return paint(stencil_, colour_, adds ? &below : nullptr, *ground,
-                                              stencil_.box);
-                               }) &&
-           painter.cliprestore();
+  // The inks that go on under another object lie on that, so it must not cover them.
+  bool trap_with(trap_object& other, const pixel_box& near) {
+    const trap_colour* colour = run_.objects.colour(other.colour);
+    const bool trapped = colour && !colour->inert && needs_trap(*colour);
+    const bool in_specks = trapped && colour->density <= colour_.density;
+    if (trapped) in_specks ? add_inks(*colour, colour_) : add_inks(colour_, *colour);
+    run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
+    return std::ranges::all_of(other.pieces, [&](const dl_member& piece) {
+      pixel_box box;
+      if (!intersect(piece.bounds, near, box)) return true;
+      bool shows;
+      if (!find_shown(*piece.object, box, shows)) return false;
+      if (!shows || !trapped) return true;
+      return in_specks ? trap_in_specks() : paint(shown_);
+    });
   }
 
-  bool clip_to_parts_with_gaps() {
-    TrapPainter& painter = run_.painter;
-    painter.newpath();
-    auto place = [this](int32_t x, int32_t y) {
-      return ps_point{(x + 0.5) * run_.scale.x, (y + 0.5) * run_.scale.y};
-    };
-    return specks_.for_parts(Specks::kWithGaps, stencil_.box, [&](const pixel_box& part) {
-      return painter.moveto(place(part.x1, part.y1)) && painter.lineto(place(part.x2, part.y1)) &&
-             painter.lineto(place(part.x2, part.y2)) && painter.lineto(place(part.x1, part.y2)) &&
-             painter.closepath();
-    }) && painter.clip(kFillNonzero);
-  }
-
-  // In its own colour, or with the inks of another as well.
-  bool paint(const trap_object& shape, const trap_colour& own, const trap_colour* added,
-             const trap_object& within, const pixel_box& box) {
-    std::vector<float> tints(own.tints.begin(), own.tints.end());
-    for (size_t i = 0; added && i < tints.size(); ++i) {
-      tints[i] = std::max(tints[i], added->tints[i]);
+  void add_inks(const trap_colour& lighter, const trap_colour& darker) {
+    std::vector<float> tints(lighter.tints.size(), SpreadColor::kAbsent);
+    for (size_t i = 0; i < tints.size(); ++i) {
+      if (lighter.tints[i] > std::max(darker.tints[i], 0.0f)) tints[i] = lighter.tints[i];
     }
-    run_.painter.set_colour(tints, false);
-    return run_.painter.paint_again(shape, within, box);
+    run_.painter.set_colour(tints, true);
+  }
+
+  // In the gaps that nothing above it has hidden.
+  bool find_shown(const dl_object& object, const pixel_box& box, bool& shows) {
+    pixel_box wide;
+    intersect(around(box), gaps_.box(), wide);
+    shows = false;
+    return shown_.clear(wide) &&
+           for_runs_of_object(object, box, [&](int32_t y, int32_t x1, int32_t x2) {
+             uint32_t* gaps = gaps_.at(shown_.box().x1, y);
+             uint32_t* shown = shown_.row(y).data();
+             for_words(x1 - shown_.box().x1, x2 - shown_.box().x1, [&](int32_t i, uint32_t mask) {
+               if (!(gaps[i] & mask)) return;
+               shown[i] |= gaps[i] & mask;
+               unseen_ -= std::popcount(gaps[i] & mask);
+               gaps[i] &= ~mask;
+               shows = true;
+             });
+           });
+  }
+
+  bool trap_in_specks() {
+    if (!trap_.clear(shown_.box()) || !add_what_is_near(shown_, reach_, trap_)) return false;
+    for (int32_t y = trap_.box().y1; y <= trap_.box().y2; ++y) {
+      const std::span row = trap_.row(y);
+      std::ranges::transform(row, std::span(specks_.at(trap_.box().x1, y), row.size()), row.begin(),
+                             std::bit_and());
+    }
+    return paint(trap_);
+  }
+
+  bool paint(Pixels& pixels) {
+    pixel_box box;
+    if (!intersect(pixels.box(), strip_, box)) return true;
+    mm_pool* pool = run_.store.pool();
+    const int32_t left = pixels.box().x1;
+    bitmap_form* form = form_alloc(pool, box.x2 - left + 1, box.y2 - box.y1 + 1);
+    if (!form) return false;
+    for (int32_t y = box.y1; y <= box.y2; ++y) {
+      std::ranges::copy(pixels.row(y), reinterpret_cast<uint32_t*>(form->row(y - box.y1)));
+    }
+    if (bitmap_form* small = form_compress(pool, *form, form->size / 4)) {
+      form_free(pool, form);
+      form = small;
+    }
+    return run_.painter.paint_form(*form, left, box.y1);
   }
 
   zone_run& run_;
   trap_object& stencil_;
-  const Specks& specks_;
+  const Reach reach_;
   const trap_colour& colour_;
+
+  pixel_box box_ = kNoPixels;  // around the stencil and its traps
+  pixel_box strip_ = kNoPixels;
+  Pixels specks_;
+  Pixels gaps_;         // within reach of specks, until something is seen there
+  int64_t unseen_ = 0;  // how many these are
+  Pixels shown_;        // of another object, in these
+  Pixels trap_;
 };
 
 }  // namespace
 
 bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   is_fine = false;
-  if (object.first().kind != DlKind::stencil || object.pieces.size() > 1 || !object.colour)
-    return true;
-  Specks specks(object.box, run.settings.record.trap_width * page_frame.resolution_x / 72);
-  if (!specks.count(object.first())) return false;
-  is_fine = specks.are_fine();
-  return !is_fine || SpeckTraps(run, object, specks).make();
+  const trap_colour* colour = run.objects.colour(object.colour);
+  if (object.first().kind != DlKind::stencil || object.pieces.size() > 1 || !colour) return true;
+  const trap_param_record& record = run.settings.record;
+  const float width = is_solid_black(*colour, run) ? record.black_width : record.trap_width;
+  if (width <= 0) return true;
+  const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
+  int64_t runs = 0, inside = 0;
+  if (!for_runs_of_object(object.first(), object.box, [&](int32_t, int32_t x1, int32_t x2) {
+        ++runs;
+        inside += x2 - x1 + 1;
+      })) {
+    return false;
+  }
+  constexpr int32_t kFine = 4;  // specks, or gaps, as wide as so many traps
+  const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
+  if (narrower >= double(runs) * kFine * reach.columns()) return true;
+  // A few outlines cost little, and images are trapped with them, too. But many drivers send a
+  // picture in strips.
+  constexpr int64_t kFewRuns = 10'000;
+  run.runs_of_specks += runs;
+  is_fine = run.runs_of_specks > kFewRuns;
+  return !is_fine || SpeckTraps(run, object, reach).make();
 }
 
 }  // namespace rip

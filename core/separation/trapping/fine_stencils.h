@@ -1,8 +1,7 @@
-// Stencils whose specks and gaps are hardly wider than traps, such as dithered pictures and scans
-// of print. Their outlines would have an edge for nearly every pixel, and the traps along these
-// would fill all that lies between. So they are painted as if they did, without any outline: where
-// specks and ground need a trap, the lighter of them goes on under the darker one. Over images,
-// text or a great many shapes, black specks overprint, and others are left as they are.
+// Stencils of a great many specks, such as dithered pictures and scans of print. Their outlines
+// would have an edge for nearly every pixel. So their traps are found pixel by pixel: whatever
+// shows within a trap's width of a speck is trapped with it. What has no one colour, such as an
+// image, is not; but black specks overprint it.
 #pragma once
 
 #include "core/separation/trapping/zone_run.h"

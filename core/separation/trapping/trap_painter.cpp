@@ -196,6 +196,13 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
   return store_.keep(colour.entry);
 }
 
+bool TrapPainter::add_trap(dl_object& mark, trap_clip clip) {
+  if (!areas_.cut_to(area_, clip)) return false;
+  return clip.empty() ||
+         (colour_of_traps(mark) && (mark.state = clip.state_like(store_, mark.state)) &&
+          selected_->traps.add(store_.pool(), {&mark, clip.box}));
+}
+
 bool TrapPainter::stroke(double width) {
   if (!selected_ || tints_.size() != inks_.size() || !std::isfinite(width) || width < 0)
     return false;
@@ -208,28 +215,18 @@ bool TrapPainter::stroke(double width) {
          colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
 }
 
-bool TrapPainter::paint_again(const trap_object& object, const trap_object& within,
-                              const pixel_box& box) {
-  dl_object& original = object.first();
-  const dl_object& cover = within.first();
-  trap_clip clip = {object.box, original.state->clip->shapes()};
-  clip.cut_to(within.box);
-  clip.cut_to(box);
-  clip.cut_to(clip_box());
-  if (!areas_.cut_to(area_, clip)) return false;
-  if (clip.empty()) return true;
-  if (!add_shapes_to(clip)) return false;
-  const dl_clip_element* outer = within.is_background() ? nullptr : cover.state->clip->shapes();
-  for (; outer; outer = outer->parent) {
-    if (!clip.add(store_, *outer->shape, outer->rule, outer->outside)) return false;
-  }
-  if (cover.kind == DlKind::fill) {
-    const auto& fill = static_cast<const dl_fill&>(cover);
-    if (!clip.add(store_, *fill.edges, fill.rule, false)) return false;
-  }
+bool TrapPainter::paint_selected() {
+  dl_object& original = selected_->first();
+  const trap_clip clip = {selected_->box, original.state->clip->shapes()};
   dl_object* mark = dl_object_alias(store_.pool(), original);
-  return mark && colour_of_traps(*mark) && (mark->state = clip.state_like(store_, mark->state)) &&
-         selected_->traps.add(store_.pool(), {mark, clip.box});
+  return mark && add_trap(*mark, clip);
+}
+
+bool TrapPainter::paint_form(const bitmap_form& form, int32_t x, int32_t y) {
+  dl_forms mark = {selected_->first(), 1, 1, {{&form, x, y}}};
+  mark.kind = DlKind::forms;
+  dl_forms* kept = store_.copy(mark);
+  return kept && add_trap(*kept, {{x, y, x + form.width - 1, y + form.height - 1}});
 }
 
 bool TrapPainter::replace_selected() {

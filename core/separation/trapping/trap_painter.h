@@ -47,10 +47,10 @@ class TrapPainter {
   [[nodiscard]] bool fill(FillRule rule);
   // In this zone, only what is painted for the selected object is left of it.
   [[nodiscard]] bool replace_selected();
-  // Another object once more in the last colour, within the box and as far as a third one of simple
-  // shape covers.
-  [[nodiscard]] bool paint_again(const trap_object& object, const trap_object& within,
-                                 const pixel_box& box);
+  // The selected object once more, or a stencil with its top left pixel at (x, y), in the last
+  // colour and without the clips. The stencil must lie in the store.
+  [[nodiscard]] bool paint_selected();
+  [[nodiscard]] bool paint_form(const bitmap_form& form, int32_t x, int32_t y);
   [[nodiscard]] bool clip(FillRule rule);
   [[nodiscard]] bool clipsave() { return saved_clips_.push(clips_.size()); }
   [[nodiscard]] bool cliprestore();
@@ -69,6 +69,7 @@ class TrapPainter {
   bool outline_of_stroke(double width, path_record& outline);
   bool colour_of_traps(dl_object& trap);
   bool add_shapes_to(trap_clip& clip);
+  bool add_trap(dl_object& mark, trap_clip clip);
   bool add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks);
 
   TrapStore& store_;

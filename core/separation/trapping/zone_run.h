@@ -41,7 +41,8 @@ struct zone_run {
   // Either side has refused a call, so the zone is lost whatever the other says later.
   bool failed = false;
   ProgressDial dial = {};
-  int64_t done = 0;  // objects, for the dial
+  int64_t done = 0;            // objects, for the dial
+  int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
 
   bool check(bool succeeded) { return !(failed |= !succeeded); }
   void count_object();
