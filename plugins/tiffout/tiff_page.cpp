@@ -58,6 +58,20 @@ std::string date_text() {
   return text;
 }
 
+// Where the place is in trouble the next page would fail as well, or pass this one: an old plate
+// could then come behind its correction.
+TiffError error_of(const OutputResult& result) {
+  switch (result.detail) {
+    case platform::Error::no_space:
+      return kDiskFull;
+    case platform::Error::access:
+    case platform::Error::io:
+      return kFilingError;
+    default:
+      return kOutputFailed;
+  }
+}
+
 bool exists(const std::string& path) {
   platform::FileInfo info;
   return platform::stat_path(path, info, false) != platform::Error::not_found;
@@ -236,7 +250,7 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n\tas %s\n",
                    result.words.long_text, result.status, int(result.detail), names_.path().c_str(),
                    reason_of(result.detail));
-    return fail(call, kOutputFailed), false;
+    return fail(call, error_of(result)), false;
   }
   plugin_.report("TIFF: File Exists: %s\n", names_.path().c_str());
   plugin_.report("\tNo number is free for a file of this name: empty the folder\n");
@@ -338,7 +352,7 @@ void TiffPage::report_output(DeviceCall& call, const char* format) {
   reported_ = result;
   plugin_.report(format, result.words.long_text, result.status, int(result.detail),
                  reason_of(result.detail));
-  fail(call, kOutputFailed);
+  fail(call, error_of(result));
 }
 
 void TiffPage::end_image(DeviceCall& call, bool abort) {

@@ -15,7 +15,8 @@
 
 namespace rip::plugin::tiffout {
 
-// What DeviceCall::error can say; each is 0x1000 or 0x3000 and a number that has a text.
+// What DeviceCall::error can say, each with a number that has a text: 0x1000 puts the page aside,
+// 0x3000 stops output until somebody has seen to it.
 enum TiffError : int64_t {
   kOutputFailed = 0x1060,
   kCannotConvert = 0x3010,
@@ -25,6 +26,7 @@ enum TiffError : int64_t {
   kFilingError = 0x3015,
   kInternalError = 0x3016,
   kWrongCompression = 0x3019,
+  kDiskFull = 0x301A,
   kApiMissing = 0x3062,
 };
 

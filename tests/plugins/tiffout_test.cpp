@@ -390,7 +390,7 @@ TEST(TiffOut, AFetchedPageCanBeGivenUpAndTheDiskCanFill) {
   int pending = 0;
   while ((pending = output.poll()) > 0) std::this_thread::yield();
   EXPECT_EQ(pending, DeviceOutput::kDeviceError);
-  EXPECT_EQ(page.device->call_block.error, 0x1060);
+  EXPECT_EQ(page.device->call_block.error, 0x301A);
   output.close(true);
   EXPECT_TRUE(page.files().empty());
 }
@@ -528,8 +528,8 @@ TEST(TiffOut, AFullDiskFailsThePage) {
     result = page.print();
   }
   EXPECT_EQ(result, DeviceOutput::kDeviceError);
-  EXPECT_EQ(page.device->call_block.error, 0x1060);
-  EXPECT_EQ(page.device->error_text(), "WriteFile");
+  EXPECT_EQ(page.device->call_block.error, 0x301A);
+  EXPECT_EQ(page.device->error_text(), "Disk Full");
   EXPECT_NE(
       page.monitor.find("(Error reported by WriteFile : 202, 5): the disk or a quota is full"),
       std::string::npos);

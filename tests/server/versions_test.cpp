@@ -126,6 +126,29 @@ TEST(Versions, PagesWaitForTheFolderThatTheyKnow) {
   EXPECT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. b00.TIF", "1. c00.TIF"}));
 }
 
+TEST(Versions, AnOperatorsPagesKeepTheirOrderWhileTheirFolderTakesNone) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "ThreadSanitizer can't see the locks between the toolkit's own threads";
+#endif
+  Server server;
+  const std::string folder = server.dv / "Output/Proof";
+  server.use_riphost();
+  fs::create_directories(folder);
+  fs::permissions(folder, fs::perms::owner_write, fs::perm_options::remove);
+  server.start();
+  server.wait_for("Publishing", 2);
+  for (const char* page : {"a", "b", "a"}) {
+    server.drop(page, "showpage");
+    server.wait_until([&] { return server.files("Spool").empty(); });
+  }
+  server.wait_for("aborted on");
+  server.stop();
+  const std::string queues = server.dv.read("PageBuffers/CNTL");
+  EXPECT_NE(queues.find("/OutputDisabled true"), queues.npos) << queues;
+  EXPECT_NE(queues.find("/Active [ 0 1 2 ]"), queues.npos) << queues << server.said();
+  fs::permissions(folder, fs::perms::owner_write, fs::perm_options::add);
+}
+
 TEST(Versions, JobsWaitForTheDiskOfThePageBuffers) {
   Server server;
   const std::string record = "Config/OutputFolders", folder = server.dv / "PageBuffers/";
