@@ -137,7 +137,7 @@ TEST(SentFiles, AFlatCountsAsAPage) {
                   /Orientation (Normal) /Operation (Overwrite) /Color (Composite) >> ] >> ])");
   server.dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 2 >>");
   server.start();
-  server.wait_for("Page \"1. flats\" of job 2 is out");
+  server.wait_for("File \"flats\" gave");
   EXPECT_EQ(count_of(lines_after(server.said(), "File \"flats\" "), "gave 1 page; it is deleted"),
             1)
       << server.said();
