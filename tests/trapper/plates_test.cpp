@@ -621,6 +621,7 @@ TEST_F(TrappedPlates, AnInkThatOverprintsAllArtworkChangesNoneOfItsPlates) {
 TEST_F(TrappedPlates, WhatOverprintsHidesOnlyTheInksThatItReplaces) {
   const Colour shadow = {{kNo, kNo, kNo, 0.6f, kNo, kNo}, true};
   const Colour magenta = {{0, 1, 0, 0, kNo, kNo}, true};
+  EXPECT_EQ(band(kCyan, magenta), (Band{0, kWidth, inks(1, 1, 0, 0)})) << "it takes the cyan away";
   square_on(kCyan, kYellow);
   host_.add(rectangle(0, 0, 120, 120), shadow);
   EXPECT_EQ(band(), (Band{-kWidth, 0, inks(1, 0, 1, 0.6f)}));

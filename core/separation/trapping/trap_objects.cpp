@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <tuple>
 
+#include "core/dl/colorant_marks.h"
 #include "core/dl/objects.h"
 #include "core/separation/trapping/object_outlines.h"
 
@@ -71,8 +73,26 @@ bool TrapObjects::collect(const pixel_box& page) {
     if (object.colour && paints_nothing(*colour(object.colour))) continue;
     if (!tree_.add(object.box, static_cast<uint32_t>(number_of(object)))) return false;
   }
+  settle_overprints();
   tree_.build();
   return true;
+}
+
+// An ink that nothing on the page has can't show through. So a joined page, which leaves alone the
+// inks that its job has no plate for, is trapped like any other.
+void TrapObjects::settle_overprints() {
+  std::vector<std::optional<bool>> known(inks_.size());
+  const auto lacks_ink_of_page = [&](const trap_colour& colour) {
+    for (size_t i = 0; i < inks_.size(); ++i) {
+      if (colour.tints[i] != SpreadColor::kAbsent) continue;
+      if (!known[i]) known[i] = dl_colorant_marked(inks_[i].colorant);
+      if (*known[i]) return true;
+    }
+    return false;
+  };
+  for (trap_colour& colour : colours_) {
+    colour.overprints = colour.overprints && lacks_ink_of_page(colour);
+  }
 }
 
 bool TrapObjects::add_objects() {

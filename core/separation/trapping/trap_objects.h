@@ -46,7 +46,7 @@ struct trap_object {
 struct trap_colour {
   std::span<float> tints;
   float density;
-  bool overprints;  // and lacks an ink
+  bool overprints;  // and lacks an ink of the page
   // Of objects that take no part. It passes for both black and white, so that nothing spreads
   // either way.
   bool inert;
@@ -96,6 +96,7 @@ class TrapObjects {
   static uint32_t hash_of(const trap_glyph& glyph);
 
   bool add_objects();
+  void settle_overprints();
   bool find_colour(trap_object& object);
   bool add_colour(const dl_object& object);
 

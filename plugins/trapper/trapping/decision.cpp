@@ -11,13 +11,18 @@ namespace {
 
 constexpr float kTraceOfInk = 0.05f;
 
-// The top colour prints an ink where the bottom one has none, and leaves the rest as it is.
+// The top colour prints an ink where the bottom one has none, and takes none of its inks away.
 bool veTopColorOverPrints(RipColour top, RipColour bottom) {
   if (!top.overprints()) return false;
+  bool adds_ink = false;
   for (int32_t i = 0; i < separation_count(); i++) {
-    if (top.value(i) && bottom.value(i).value_or(0) <= kTraceOfInk) return true;
+    const std::optional<float> tint = top.value(i);
+    if (!tint) continue;
+    const bool has_ink_below = bottom.value(i).value_or(0) > kTraceOfInk;
+    if (has_ink_below && *tint <= kTraceOfInk) return false;
+    adds_ink = adds_ink || !has_ink_below;
   }
-  return false;
+  return adds_ink;
 }
 
 }  // namespace
