@@ -70,8 +70,10 @@ class Steps {
     }
   }
 
-  // Appends the stretches of the outlines that these runs are, and tells where they end.
-  void write(std::span<const Run> runs, GPS_path& path, Vec<GPS_point>& ends) const {
+  // Appends the stretches of the outlines that these runs are, each so much longer, and tells where
+  // they end.
+  void write(std::span<const Run> runs, uint32_t longer, GPS_path& path,
+             Vec<GPS_point>& ends) const {
     auto ring = rings_.begin();
     for (size_t i = 0; i < runs.size();) {
       while (runs[i].first >= ring->end) ++ring;
@@ -83,9 +85,8 @@ class Steps {
       const bool at_end = of_ring.back().last + 1 + kSame >= ring->end;
       const bool goes_round = at_start && at_end;
       for (size_t k = goes_round; k < of_ring.size(); k++) {
-        // Where a neighbour begins is known to a pixel.
-        const Run run = {std::max(of_ring[k].first, ring->first + 1) - 1,
-                         std::min(of_ring[k].last + 1, ring->end - 1)};
+        const Run run = {std::max(of_ring[k].first, ring->first + longer) - longer,
+                         std::min(of_ring[k].last + longer, ring->end - 1)};
         write(run, path, false);
         const bool goes_on = goes_round && k + 1 == of_ring.size();
         if (goes_on) write({ring->first, of_ring[0].last}, path, true);
@@ -136,30 +137,23 @@ class Steps {
 class VeBorderWalk {
  public:
   VeBorderWalk(VeBorders& borders, VeVp& viewport)
-      : borders_(borders),
-        viewport_(viewport),
-        pixels_(box_with_edges(viewport)),
-        relations_(1 << 12) {
-    reach_ = widest_trap() * pixels_.scale();
-  }
+      : borders_(borders), viewport_(viewport), pixels_(viewport.box), relations_(1 << 12) {}
 
+  // Tile by tile. A trap that crosses from one to the next is one stroke all the same, of two
+  // pieces.
   void go() {
     const VeFineFlatness fine;
-    const Vec<VePrim*>& prims = viewport_.atoms;
-    for (VePrim* prim : prims) {
-      if (prim->object) pixels_.paint(*prim);
-    }
-    const Vec<uint8_t> shows = pixels_.shown(prims.size());
-    for (VePrim* prim : prims) {
-      if (!shows[number_of(*prim)]) continue;
-      own_ = number_of(*prim);
-      steps_.follow(veCutPrim({prim}, viewport_.box), pixels_,
-                    [this](uint32_t step, GPS_point p, GPS_point side) { look(step, p, side); });
-      add_noted();
+    const GPS_bounds& page = pixels_.page();
+    for (int32_t y = page.ymin; y <= page.ymax; y += kTileSide) {
+      for (int32_t x = page.xmin; x <= page.xmax; x += kTileSide) {
+        go_over({x, y, x + kTileSide - 1, y + kTileSide - 1});
+      }
     }
   }
 
  private:
+  static constexpr int32_t kTileSide = 1024;
+
   struct Relation {
     Number spreader = 0, receiver = 0;
     bool spreads = false;
@@ -175,30 +169,36 @@ class VeBorderWalk {
     auto trap() const { return std::tuple(spreader, receiver, place); }
   };
 
+  void go_over(const GPS_bounds& tile) {
+    const Vec<VePrim*>& prims = viewport_.atoms;
+    const int32_t margin = int32_t(std::min(reach_, double(kTileSide))) + 4;
+    pixels_.start({tile.xmin - margin, tile.ymin - margin, tile.xmax + margin, tile.ymax + margin});
+    for (VePrim* prim : prims) {
+      if (prim->object) pixels_.paint(*prim);
+    }
+    if (!pixels_.has_edges()) return;
+    const Vec<uint8_t> shows = pixels_.shown(prims.size());
+    const auto is_in_tile = [&](GPS_point p) {
+      return p.x >= tile.xmin && p.y >= tile.ymin && p.x < tile.xmax + 1 && p.y < tile.ymax + 1;
+    };
+    const GPS_box part = pixels_.part();
+    for (VePrim* prim : prims) {
+      if (!shows[number_of(*prim)]) continue;
+      own_ = number_of(*prim);
+      steps_.follow(veCutPrim({prim}, part), pixels_,
+                    [&](uint32_t step, GPS_point p, GPS_point side) {
+                      if (is_in_tile(p)) look(step, p, side);
+                    });
+      add_noted();
+    }
+  }
+
   static double widest_trap() {
     double widest = 0;
     for (const int index : {kNormalWidth, kSmallTextWidth, kImageWidth, kBlackWidth}) {
       widest = std::max(widest, VeGetCurDefaultSpreadWidth(index));
     }
     return widest;
-  }
-
-  // Grounds have them only along the sides of the page.
-  static GPS_box box_with_edges(VeVp& viewport) {
-    const double unit = rip_pixel(), margin = widest_trap() + 4 * unit;
-    const GPS_box inside = viewport.box.grown(-2 * unit);
-    GPS_box edges;
-    for (VePrim* prim : viewport.atoms) {
-      const GPS_box box = veClipCPrim(*prim);
-      const bool is_ground = box.contains(inside) && !veCutPrim({prim}, inside).has_edges;
-      if (prim->object && !is_ground) edges.add(box);
-    }
-    edges = GPS_bbox_intersection(edges.grown(margin), viewport.box);
-    if (edges.empty()) return viewport.box;
-    const auto from = [&](double v, double first) {
-      return first + std::floor((v - first) / unit) * unit;
-    };
-    return {from(edges.x0, viewport.box.x0), from(edges.y0, viewport.box.y0), edges.x1, edges.y1};
   }
 
   static Number number_of(const VePrim& prim) { return Number(prim.z_order + 1); }
@@ -325,11 +325,15 @@ class VeBorderWalk {
       borders_.image_edges_[{border.spreader->z_order, border.receiver->z_order}] = border.edge;
       if (!is_beside) return;
     }
-    ends_.clear();
-    steps_.write(runs_, *border.edge, ends_);
-    // Narrow ones meet all the same, for each goes on for a pixel.
+    // Narrow traps meet others by going on for their own width: round ends would cost more than
+    // they do.
     constexpr double kNarrow = 2.5;
-    if (trap.from_image || trap.line_width * pixels_.scale() < kNarrow) return;
+    const bool is_narrow = trap.line_width * std::min(ve().scale, 3.0) < kNarrow;
+    // Where a neighbour begins is known to a pixel.
+    const double longer = is_narrow ? std::round(trap.line_width * ve().scale / 2) : 1;
+    ends_.clear();
+    steps_.write(runs_, uint32_t(std::max(longer, 1.0)), *border.edge, ends_);
+    if (trap.from_image || is_narrow) return;
     for (const GPS_point end : ends_) {
       if (!is_beside || !trap.centre_line || goes_on_at(end, note)) {
         veAddRoundEnd(*border.edge, end);
@@ -376,9 +380,9 @@ class VeBorderWalk {
   VeBorders& borders_;
   VeVp& viewport_;
   PagePixels pixels_;
-  double reach_;  // of the widest trap, in pixels
+  const double reach_ = widest_trap() * ve().scale;  // in pixels
   // A trap of one of the program's pixels ends where anything behind the receiver begins.
-  const bool reaches_behind_ = widest_trap() * ve().scale >= 1.5;
+  const bool reaches_behind_ = reach_ >= 1.5;
   Vec<Relation> relations_;
   Steps steps_;
 

@@ -32,22 +32,35 @@ bool shows_through(std::span<VePrim* const> above, const VePrim& prim) {
   return false;
 }
 
+GPS_bounds common(const GPS_bounds& a, const GPS_bounds& b) {
+  return {std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
+          std::min(a.ymax, b.ymax)};
+}
+
 }  // namespace
 
-PagePixels::PagePixels(const GPS_box& page) : page_(page), layers_(1) {
-  constexpr double kMost = 12e6;
-  const double pixels = page.width() * page.height() * ve().scale * ve().scale;
-  scale_ = ve().scale / std::max(1.0, std::ceil(std::sqrt(pixels / kMost)));
-  to_pixels_ = GPStranslatematrix({-page.x0, -page.y0}) * GPSscalematrix(scale_, scale_);
-  bounds_ = GPS_bounds::of(GPS_transform_box(to_pixels_, page));
-  sights_.resize(size_t(bounds_.xmax + 1) * size_t(bounds_.ymax + 1));
+PagePixels::PagePixels(const GPS_box& page)
+    : to_pixels_(GPStranslatematrix({-page.x0, -page.y0}) * GPSscalematrix(ve().scale, ve().scale)),
+      page_(GPS_bounds::of(GPS_transform_box(to_pixels_, page))) {}
+
+void PagePixels::start(const GPS_bounds& part) {
+  part_ = common(part, page_);
+  ground_ = 0;
+  sights_.clear();
+  layers_.assign(1, {});
+}
+
+GPS_box PagePixels::part() const {
+  GPS_box box = part_.box();
+  box.add(GPS_point{box.x1 + 1, box.y1 + 1});
+  return GPS_transform_box(*GPS_matrix_invert(to_pixels_), box);
 }
 
 void PagePixels::paint(VePrim& prim) {
   GPS_shape shape, cropper, both;
-  const GPS_box box = GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), page_);
+  const GPS_box box = GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), part());
   const auto fill = [&](GPS_shape& into, const GPS_cut& cut, FillRule rule) {
-    GPS_span_target target(into, GPS_bounds::of(GPS_transform_box(to_pixels_, box)));
+    GPS_span_target target(into, common(GPS_bounds::of(GPS_transform_box(to_pixels_, box)), part_));
     if (GPS_path_is_rect(*cut.path)) {
       const GPS_box part = GPS_bbox_intersection(cut.path->box(), box);
       const GPS_bounds rows = GPS_bounds::of(GPS_transform_box(to_pixels_, part));
@@ -72,14 +85,22 @@ void PagePixels::paint(VePrim& prim) {
     std::swap(shape, both);
     return !shape.spans.empty();
   });
+  if (shape.spans.empty()) return;
+  const size_t pixels = index(part_.xmax, part_.ymax) + 1;
   const Sight alone = hides_all(prim) ? add(prim, 0) : 0;
+  if (size_t(shape.area) == pixels && (alone || !has_edges())) {
+    ground_ = alone ? alone : covered(ground_, prim);
+    sights_.clear();
+    return;
+  }
+  if (!has_edges()) sights_.assign(pixels, ground_);
   for (const GPS_span& span : shape.spans) {
     poll_host();
-    Sight* const row = &sights_[size_t(span.y) * size_t(bounds_.xmax + 1)];
+    const std::span run(&sights_[index(span.first, span.y)], size_t(span.last - span.first) + 1);
     if (alone) {
-      std::fill(row + span.first, row + span.last + 1, alone);
+      std::ranges::fill(run, alone);
     } else {
-      for (int32_t x = span.first; x <= span.last; x++) row[x] = covered(row[x], prim);
+      for (Sight& sight : run) sight = covered(sight, prim);
     }
   }
 }

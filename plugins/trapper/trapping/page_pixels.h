@@ -1,4 +1,5 @@
-// What shows at each pixel of the page, whatever lies hidden below.
+// What shows at the pixels of the page, whatever lies hidden below. They are kept for one part at a
+// time, for those of a large page would take gigabytes.
 #pragma once
 
 #include "plugins/trapper/primitives/prim.h"
@@ -14,15 +15,23 @@ class PagePixels {
 
   explicit PagePixels(const GPS_box& page);
 
+  const GPS_bounds& page() const { return page_; }
+  // From now on this part is kept, with nothing on it yet.
+  void start(const GPS_bounds& part);
+  GPS_box part() const;  // in units of the page
+
   // Above all that have been painted.
   void paint(VePrim& prim);
+  bool has_edges() const { return !sights_.empty(); }
   // Of all primitives by their numbers, whether they show anywhere.
   Vec<uint8_t> shown(size_t prims) const;
 
   // In pixels.
   Sight at(GPS_point p) const {
-    if (!(p.x >= 0 && p.y >= 0 && p.x < bounds_.xmax + 1 && p.y < bounds_.ymax + 1)) return 0;
-    return sights_[size_t(p.y) * size_t(bounds_.xmax + 1) + size_t(p.x)];
+    if (!(p.x >= part_.xmin && p.y >= part_.ymin && p.x < part_.xmax + 1 && p.y < part_.ymax + 1)) {
+      return 0;
+    }
+    return sights_[index(int32_t(p.x), int32_t(p.y))];
   }
   Number top(Sight sight) const { return layers_[sight].number; }
   Sight below(Sight sight) const { return layers_[sight].below; }
@@ -32,7 +41,6 @@ class PagePixels {
   }
 
   GPS_point place_of(GPS_point p) const { return GPS_transform(to_pixels_, p); }
-  double scale() const { return scale_; }  // pixels for one unit of the page
 
  private:
   struct Layer {
@@ -48,11 +56,15 @@ class PagePixels {
   Sight add(VePrim& prim, Sight below);
   Sight covered(Sight sight, VePrim& prim);
 
-  const GPS_box page_;
-  double scale_;
-  GPS_matrix to_pixels_;
-  GPS_bounds bounds_;
-  Vec<Sight> sights_;  // of the pixels
+  size_t index(int32_t x, int32_t y) const {
+    return size_t(y - part_.ymin) * size_t(part_.xmax - part_.xmin + 1) + size_t(x - part_.xmin);
+  }
+
+  const GPS_matrix to_pixels_;
+  const GPS_bounds page_;
+  GPS_bounds part_;
+  Sight ground_ = 0;   // of all its pixels, until they differ
+  Vec<Sight> sights_;  // of each, from then on
   Vec<Layer> layers_;
 };
 
