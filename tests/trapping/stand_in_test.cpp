@@ -175,13 +175,24 @@ TEST_F(StandInTest, NonsenseLosesThePageEvenIfThePluginCarriesOn) {
 // An outline would have a point for nearly every pixel.
 TEST_F(StandInTest, ADitheredPictureHasNoOutline) {
   constexpr int kPlenty = 1'000'000;
-  StandIn::calls_left = kPlenty;
-  page(trapped() + " /PageSize [300 300]",
-       "clippath settrapzone Y 0 0 300 300 rectfill K gsave 300 300 scale 300 300 true "
-       "[300 0 0 300 0 0] { 38 string 0 1 37 { 1 index exch rand 8 idiv 255 and put } for } "
-       "imagemask grestore");
-  EXPECT_GT(StandIn::calls_left, kPlenty - 100);
-  EXPECT_LT(StandIn::calls_left, kPlenty);
+  const std::string lines = "{ 38 string 0 1 37 { 1 index exch rand 8 idiv 255 and put } for } ";
+  const std::string size = " /Width 300 /Height 300 /ImageMatrix [300 0 0 300 0 0] ";
+  for (const std::string& picture :
+       {"300 300 true [300 0 0 300 0 0] " + lines + "imagemask",
+        "/DeviceGray setcolorspace << /ImageType 4 /BitsPerComponent 1 /Decode [0 1] /MaskColor "
+        "[0]" +
+            size + "/DataSource " + lines + ">> image",
+        "/DeviceGray setcolorspace << /ImageType 3 /InterleaveType 3 /DataDict << /ImageType 1 "
+        "/BitsPerComponent 8 /Decode [0 1] /DataSource { 300 string }" +
+            size + ">> /MaskDict << /ImageType 1 /BitsPerComponent 1 /Decode [0 1] /DataSource " +
+            lines + size + ">> >> image"}) {
+    StandIn::calls_left = kPlenty;
+    page(trapped() + " /PageSize [300 300]",
+         "clippath settrapzone Y 0 0 300 300 rectfill K gsave 300 300 scale " + picture +
+             " grestore");
+    EXPECT_GT(StandIn::calls_left, kPlenty - 100) << picture;
+    EXPECT_LT(StandIn::calls_left, kPlenty) << picture;
+  }
 }
 
 TEST_F(StandInTest, AClipThatIsLeftSavedEndsWithItsZone) {

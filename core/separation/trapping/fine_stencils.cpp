@@ -9,6 +9,7 @@
 
 #include "core/geometry/bit_rows.h"
 #include "core/graphics/page_frame.h"
+#include "core/images/image_record.h"
 #include "core/render/run_form.h"
 #include "core/separation/trapping/object_outlines.h"
 
@@ -283,14 +284,21 @@ class SpeckTraps {
   Pixels trap_;
 };
 
+bool has_mask(const dl_object& object) {
+  if (object.kind != DlKind::image) return object.kind == DlKind::stencil;
+  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+  return record.mask || record.expander.transparent;
+}
+
 }  // namespace
 
 bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   is_fine = false;
+  if (!has_mask(object.first()) || object.pieces.size() > 1) return true;
   const trap_colour* colour = run.objects.colour(object.colour);
-  if (object.first().kind != DlKind::stencil || object.pieces.size() > 1 || !colour) return true;
   const trap_param_record& record = run.settings.record;
-  const float width = is_solid_black(*colour, run) ? record.black_width : record.trap_width;
+  const bool black = colour && is_solid_black(*colour, run);
+  const float width = black ? record.black_width : record.trap_width;
   if (width <= 0) return true;
   const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
   int64_t runs = 0, inside = 0;
@@ -308,7 +316,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   constexpr int64_t kFewRuns = 10'000;
   run.runs_of_specks += runs;
   is_fine = run.runs_of_specks > kFewRuns;
-  return !is_fine || SpeckTraps(run, object, reach).make();
+  return !is_fine || !colour || SpeckTraps(run, object, reach).make();
 }
 
 }  // namespace rip

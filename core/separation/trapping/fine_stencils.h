@@ -1,7 +1,7 @@
 // Stencils of a great many specks, such as dithered pictures and scans of print. Their outlines
 // would have an edge for nearly every pixel. So their traps are found pixel by pixel: whatever
 // shows within a trap's width of a speck is trapped with it. What has no one colour, such as an
-// image, is not; but black specks overprint it.
+// image, is not; but black specks overprint it. Nor is an image whose mask is as fine.
 #pragma once
 
 #include "core/separation/trapping/zone_run.h"
