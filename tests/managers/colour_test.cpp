@@ -266,19 +266,22 @@ TEST_F(Colour, ImportedReadingsAreRepairedAndChannelsAddedAndCopied) {
 TEST_F(Colour, CurvesOfThePressAndOfTonesReachThePlates) {
   server_.set("Page Setups/Plates", "/HWResolution [600 600]");
   work([&] {
+    auto cyan_of = [&](const std::string& tint) {
+      print(tint + " 0 0 0 setcmykcolor clippath fill showpage", "Plates");
+      return 100 * take_films().at(0).ink();
+    };
     auto cyan_through = [&](const Texts& choices) {
       open_page_setup("Plates");
       follow(choices);
       follow({"ok", "ok"});
-      print("0.5 0 0 0 setcmykcolor clippath fill showpage", "Plates");
-      return 100 * take_films().at(0).ink();
+      return cyan_of("0.5");
     };
     op->run(OpenCalibrationManager);
     for (const std::string owner : {"Printing Press", "Tone Curves"}) {
       follow({"device=" + owner, "space=CMYK", "new", "clear"});
       EXPECT_EQ(op->is_enabled("import"), owner == "Printing Press");
       op->type("name", "Gains");
-      for (const int tint : {100, 75, 50, 35, 25, 0}) {
+      for (const int tint : {80, 40}) {  // the two of which every press knows the gain
         op->enter("patch" + std::to_string(21 - tint / 5), std::to_string(printed(tint)));
       }
       follow({"extrapolate", "smooth"});
@@ -287,6 +290,7 @@ TEST_F(Colour, CurvesOfThePressAndOfTonesReachThePlates) {
     }
     op->click("ok");
     EXPECT_NEAR(printed(cyan_through({"actual_press=Gains"})), 50, 3);
+    EXPECT_NEAR(printed(cyan_of("0.1")), 10, 3);
     EXPECT_NEAR(cyan_through({"intended_press=Gains"}), 50, 3);
     EXPECT_GT(std::abs(cyan_through({"tone_curves=Gains"}) - 50), 10);
   });
