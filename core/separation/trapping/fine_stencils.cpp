@@ -284,38 +284,53 @@ class SpeckTraps {
   Pixels trap_;
 };
 
-bool has_mask(const dl_object& object) {
+// ---------------------------------------------------------------- the choice
+
+bool is_made_of_pixels(const dl_object& object) {
+  if (object.kind == DlKind::forms) return !form_of(object).form->outline;
   if (object.kind != DlKind::image) return object.kind == DlKind::stencil;
   const image_dl_record& record = *static_cast<const dl_image&>(object).record;
   return record.mask || record.expander.transparent;
 }
 
-}  // namespace
-
-bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
-  is_fine = false;
-  if (!has_mask(object.first()) || object.pieces.size() > 1) return true;
-  const trap_colour* colour = run.objects.colour(object.colour);
-  const trap_param_record& record = run.settings.record;
-  const bool black = colour && is_solid_black(*colour, run);
-  const float width = black ? record.black_width : record.trap_width;
-  if (width <= 0) return true;
-  const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
-  int64_t runs = 0, inside = 0;
+// Its runs of pixels if specks or gaps are fine, and else none.
+bool count_runs_of_specks(const trap_object& object, const Reach& reach, int64_t& runs) {
+  runs = 0;
+  if (!is_made_of_pixels(object.first()) || object.pieces.size() > 1) return true;
+  int64_t inside = 0;
   if (!for_runs_of_object(object.first(), object.box, [&](int32_t, int32_t x1, int32_t x2) {
         ++runs;
         inside += x2 - x1 + 1;
       })) {
     return false;
   }
-  constexpr int32_t kFine = 4;  // specks, or gaps, as wide as so many traps
+  // What looks like a letter is one, with traps of its own.
+  constexpr int64_t kMostStrokesInARow = 12;
+  const int64_t rows = object.box.y2 - object.box.y1 + 1;
+  const bool is_letter = object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows;
+  constexpr int32_t kFine = 4;  // as wide as so many traps
   const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
-  if (narrower >= double(runs) * kFine * reach.columns()) return true;
+  if (is_letter || narrower >= double(runs) * kFine * reach.columns()) runs = 0;
+  return true;
+}
+
+}  // namespace
+
+bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
+  is_fine = false;
+  const trap_colour* colour = run.objects.colour(object.colour);
+  const trap_param_record& record = run.settings.record;
+  const bool black = colour && is_solid_black(*colour, run);
+  const float width = black ? record.black_width : record.trap_width;
+  if (width <= 0) return true;
+  const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
+  int64_t runs;
+  if (!count_runs_of_specks(object, reach, runs)) return false;
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a
   // picture in strips.
   constexpr int64_t kFewRuns = 10'000;
   run.runs_of_specks += runs;
-  is_fine = run.runs_of_specks > kFewRuns;
+  is_fine = runs > 0 && run.runs_of_specks > kFewRuns;
   return !is_fine || !colour || SpeckTraps(run, object, reach).make();
 }
 
