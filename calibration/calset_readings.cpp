@@ -56,15 +56,32 @@ CurvePoints lights_of(const calset_open_set& open, const ReadingConversion& conv
   return lights;
 }
 
-// On the line between the readings around each gap. Nobody need type that bare paper has no ink and
-// a solid is full: a line drawn on through readings of tints alone would make paper of light tints.
+// On the line through the two nearest readings around each gap, or beside it. Drawn on as far as
+// bare paper it would give that ink, so an end with no reading near it counts as perfect.
 void fill_gaps(CurvePoints& lights) {
+  auto pin = [](CurvePoint& end, const CurvePoint& next) {
+    if (!is_known(end) && !is_known(next)) end.x = end.y;
+  };
+  if (lights.size() > 1) {
+    pin(lights.front(), lights[1]);
+    pin(lights.back(), lights[lights.size() - 2]);
+  }
   CurvePoints known;
   std::ranges::copy_if(lights, std::back_inserter(known), is_known);
-  if (known.empty() || known.front().y > 0) known.insert(known.begin(), {0, 0});
-  if (known.back().y < 1) known.push_back({1, 1});
-  for (CurvePoint& point : lights) {
-    if (!is_known(point)) point.x = float(inverse_lookup(known, point.y));
+  for (CurvePoint& gap : lights) {
+    if (is_known(gap)) continue;
+    const auto later =
+        size_t(std::ranges::upper_bound(known, gap.y, {}, &CurvePoint::y) - known.begin());
+    CurvePoint low = {0, 0}, high = {1, 1};
+    if (known.size() >= 2) {
+      const size_t second = std::clamp<size_t>(later, 1, known.size() - 1);
+      low = known[second - 1];
+      high = known[second];
+    } else if (!known.empty()) {
+      (later == 0 ? high : low) = known[0];
+    }
+    const float share = high.y == low.y ? 0 : (gap.y - low.y) / (high.y - low.y);
+    gap.x = std::clamp(low.x + (high.x - low.x) * share, 0.0f, 1.0f);
   }
 }
 

@@ -291,7 +291,7 @@ TEST_F(Loop, SmoothingExtrapolationAndToneCurvesShow) {
                {{0, 0}, {25, 30}, {50, 60}, {75, kNoReading}, {100, 100}}),
         cyan_has(80, 0.75),
         device(ReadingMode::extrapolated, {{0, 0}, {25, 30}, {50, 60}, {75, kNoReading}}),
-        cyan_has(75, 0.6875),
+        cyan_has(75, 0.625),
         [&] {
           edit({"Curves", kSpace}, "Darker", CalsetEditMode::pseudo_device,
                entering(ReadingMode::entered, {{0, 0}, {50, 60}, {100, 100}}));
