@@ -43,6 +43,7 @@ class Cutter {
  public:
   Cutter(const GPS_box& box, Lines lines, const GPS_box& box_of_curves)
       : box_(with_room(box)),
+        near_(box.grown(1)),
         lines_(lines),
         largest_curve_(2 * extent(with_room(box_of_curves)) + 16) {
     cut_.path = GPS_new_path();
@@ -95,6 +96,9 @@ class Cutter {
         pass(end);
       } else if (end != pen_ && lines_ == Lines::trimmed) {
         trim(end);
+      } else if (GPS_passes_by(std::array{pen_, end}, near_)) {
+        pass(entrance(box_, pen_, end));
+        pass(end);
       } else if (end != pen_) {
         keep(end).lineto(end);
       }
@@ -196,6 +200,7 @@ class Cutter {
   }
 
   const GPS_box box_;
+  const GPS_box near_;  // a line that passes this by covers no pixel in the box
   const Lines lines_;
   const double largest_curve_;
   GPS_cut cut_;

@@ -19,7 +19,12 @@ namespace {
 using Number = PagePixels::Number;
 using Sight = PagePixels::Sight;
 
-// Outlines in steps of a pixel, numbered on.
+// In pixels, from one place that is looked at to the next. On paper, 1/1200 inch is fine enough.
+double step_size() {
+  return std::max(1.0, ve().scale / 4);
+}
+
+// Outlines in such steps, numbered on.
 class Steps {
  public:
   static constexpr uint32_t kSame = 2;  // a gap of so many is none
@@ -42,7 +47,7 @@ class Steps {
         if (to == pen) return;
         const GPS_point from = pixels.place_of(pen), way = pixels.place_of(to) - from;
         const double size = length(way);
-        const uint32_t count = uint32_t(std::max(1.0, std::ceil(size)));
+        const uint32_t count = uint32_t(std::max(1.0, std::ceil(size / step_size())));
         const GPS_point side = turned_left(way) * (1 / size);
         for (uint32_t i = 0; i < count; i++) {
           each(next_ + i, from + way * ((i + 0.5) / count), side);
@@ -237,7 +242,7 @@ class VeBorderWalk {
 
   // What lies behind the receiver within reach of the spreader.
   void look_behind(Number spreader, Number receiver, uint32_t step, GPS_point p, GPS_point ahead) {
-    const double stride = std::max(1.0, reach_ / 8);
+    const double stride = std::max(step_size(), reach_ / 8);
     Sight last = 0;
     for (double depth = stride; depth < reach_ + 1; depth += stride) {
       const Sight sight = pixels_.at(p + ahead * depth);
@@ -329,10 +334,11 @@ class VeBorderWalk {
     // they do.
     constexpr double kNarrow = 2.5;
     const bool is_narrow = trap.line_width * std::min(ve().scale, 3.0) < kNarrow;
-    // Where a neighbour begins is known to a pixel.
-    const double longer = is_narrow ? std::round(trap.line_width * ve().scale / 2) : 1;
+    const double width = trap.line_width / 2 * ve().scale / step_size();
+    // Where a neighbour begins is known to a step.
+    const double longer = is_narrow ? std::max(std::round(width), 1.0) : 1;
     ends_.clear();
-    steps_.write(runs_, uint32_t(std::max(longer, 1.0)), *border.edge, ends_);
+    steps_.write(runs_, uint32_t(longer), *border.edge, ends_);
     if (trap.from_image || is_narrow) return;
     for (const GPS_point end : ends_) {
       if (!is_beside || !trap.centre_line || goes_on_at(end, note)) {
