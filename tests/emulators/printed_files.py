@@ -157,6 +157,9 @@ class Jobs(Printing):
         for job, count in [(b"BP;PD9,9;PG;PG;SP0;PD99,99;", 1), (b"DF;PU-900,-900;PD-800,-800;", 0),
                            (ESC + b".(;PD9,9;AF;PD9,9;", 2), (ESC + b"%0Aa\f \r\n" + RESET, 1),
                            (leave + b"@PJL JOB\n@PJL enter language = pcl\r\na" + leave + b"b", 2),
+                           (ESC + b"&l1Oa\f", 1), (ESC + b"(s16.66Ha\f", 1), (ESC + b"(8Ua\f", 1),
+                           (ESC + b"*b0M" + ESC + b"*b1W1\f", 1), (ESC + b"*\0\1\0b\f", 1),
+                           (ESC + b"(U\1\0\x0aa\f", 1),
                            (RESET + ESC + b"*b2W\0\0", 0), (ESC + b"@a\f\f \n", 2),
                            (ESC + b"K\2\0\0\0", 0)]:
             with self.subTest(job):
