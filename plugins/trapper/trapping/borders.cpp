@@ -307,6 +307,8 @@ class VeBorderWalk {
 
   VeBorder& border_of(Number spreader, Number receiver, VeBorder::Place place) {
     const Relation& trap = relation(spreader, receiver);
+    // Both are clipped to the receiver, and a clip costs more than a stroke.
+    if (place == VeBorder::on_twin && !trap.centre_line) place = VeBorder::beside;
     // A centre-line trap must lie above both.
     const bool with_upper = trap.centre_line && place == VeBorder::beside;
     const VeBorders::Key key = {
