@@ -188,6 +188,12 @@ bool Installation::inherit_from_operator() {
 // The angle tells which plate a job that was separated before is painting.
 void Installation::note_job_screen() {
   if (again_) return;
+  if (sepdetect_in_placed_picture()) {
+    const halftone_source& of_page = halftone_of(*current_gstate).source;
+    source_.job_frequency = of_page.job_frequency;
+    source_.job_angle = of_page.job_angle;
+    return;
+  }
   const halftone_member& gray = given_.halftone_type5_member("Black");
   const bool counts = vm->save_level > kServerLevel && sepdetect_is_on() && !gray.thresholds;
   source_.job_frequency = counts ? gray.spot.operands.frequency : 0;

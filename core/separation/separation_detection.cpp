@@ -7,8 +7,10 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/halftone_state.h"
+#include "core/interp/dictionary_stack.h"
 #include "core/interp/parameters/screening_params.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/syntax/document_pages.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
 
@@ -125,6 +127,13 @@ void sepdetect_switch(bool on) {
   // Nobody knows what colours those were, and their plates must not get lost.
   if (unwatched && (dl_page.has_marks || dl_page_is_marked())) marks.colored = true;
   follow();
+}
+
+// Whoever places a file takes showpage from it. Without that the document inside is the job itself.
+bool sepdetect_in_placed_picture() {
+  if (!document_pages.is_in_document()) return false;
+  const ps_object* showpage = dict_stack_lookup(sys_name(sys::showpage));
+  return showpage && !showpage->is(PsType::operator_);
 }
 
 DetectionSuspended::DetectionSuspended() {

@@ -38,6 +38,10 @@ void separation_detection_reset();
 // Sets the system parameter DetectSeparation.
 void sepdetect_switch(bool on);
 
+// Whether the job is in a picture that a program has placed on its page. Such a file may bring a
+// screen and comments of its own, which tell nothing about the page.
+bool sepdetect_in_placed_picture();
+
 // What the device paints for itself tells nothing about the job.
 class DetectionSuspended {
  public:

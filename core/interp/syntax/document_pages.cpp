@@ -36,6 +36,8 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     if (keyword == "Page:") {
       ++begun_;
       is_unfinished_ = true;
+    } else {
+      open_documents_ = std::max(open_documents_ + (keyword == "EndDocument" ? -1 : 1), 0);
     }
   } else if (keyword == "Pages:" && !said_) {
     rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));

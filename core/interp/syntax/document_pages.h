@@ -22,6 +22,9 @@ class DocumentPages {
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
+  // Whether the file's reader stands in a document inside it.
+  bool is_in_document() const { return open_documents_ > 0; }
+
   // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
   // its end how many it has.
   bool are_missing() const {
@@ -36,6 +39,7 @@ class DocumentPages {
   bool has_end_ = false;         // not that of a document inside, or of another page
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
+  int32_t open_documents_ = 0;
   bool is_unfinished_ = false;  // the page that was begun last
   std::optional<std::array<double, 4>> box_;
 };
