@@ -30,6 +30,7 @@ struct Character {
 
   // While its procedure runs.
   bool wants_metrics = false;          // until it has given them, once
+  bool may_be_cached = false;          // as it has said with them
   gstate_record* owner = nullptr;      // the state that it is drawn in
   cache_glyph_entry* entry = nullptr;  // what it is being built into
   std::optional<CharacterDevice> device;

@@ -105,7 +105,13 @@ bool in_own_state(Character& character, Run&& run) {
     HooksSuspended not_painted(character.mode != CharMode::paint);
     CombinedFontMatrix matrix;
     ProcedureState state(character);
+    const int operands = operand_count();
     done = state.leave(state.ready() && run());
+    // Some programs' fonts leave an object for each character that is built. Nobody can count on
+    // those of one that may be cached, and text at many angles would fill the stack.
+    if (done && character.may_be_cached && operand_count() > operands) {
+      pop_objects(operand_count() - operands, operand_stack);
+    }
   }
   character.device.reset();
   if (!character.entry) return done;
@@ -229,6 +235,7 @@ bool begin_caching(Character& character, const Metrics& metrics, ps_point origin
 
 bool set_cache_device(Character& character, const Metrics& metrics) {
   note_advance(character, metrics.width);
+  character.may_be_cached = true;
   gstate_text& text = character.owner->text;
   const ps_box& box = metrics.box;
   bool empty = box.x1 == 0 && box.y1 == 0 && box.x2 == 0 && box.y2 == 0 && metrics.width.x == 0 &&
