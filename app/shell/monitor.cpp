@@ -50,6 +50,8 @@ struct TextFile {
 };
 TextFile log_file, copy_file;
 
+bool ends_within_line = false;  // what the monitor has got so far
+
 void write_log(std::string_view text) {
   int64_t limit = general_preferences.max_logfile_size;
   if (limit > 0 && log_file.size() > limit) {
@@ -68,8 +70,13 @@ std::string translated(std::string_view text) {
 }
 
 void gui_monitor_puts(std::string_view text) {
-  monitor_device_type.write_file(nullptr, 0, reinterpret_cast<const uint8_t*>(text.data()),
-                                 static_cast<int32_t>(text.size()));
+  auto write = [](std::string_view part) {
+    monitor_device_type.write_file(nullptr, 0, reinterpret_cast<const uint8_t*>(part.data()),
+                                   static_cast<int32_t>(part.size()));
+  };
+  // Jobs often print without a line end, and programs read the log by its lines.
+  if (ends_within_line) write("\n");
+  write(text);
 }
 
 void MonitorText(std::string_view text) {
@@ -79,6 +86,7 @@ void MonitorText(std::string_view text) {
   if (bell) tell_operator(operator_side.beep);
   const std::string shown = translated(silent);
   if (shown.empty()) return;
+  ends_within_line = !shown.ends_with('\n');
   write_log(shown);
   copy_file.append(shown);
   if (operator_side.show_monitor_text) return operator_side.show_monitor_text(shown);

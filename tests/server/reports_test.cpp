@@ -29,6 +29,8 @@ TEST(Reports, EachFileHasItsLine) {
        "failed after 1 page: undefined in load; it is now ERROR/bad"},
       {"%!odd", "Proof", "\033%-12345X",
        "failed after 0 pages: undefined in ?; it stays at Spool/Proof/%!odd"},
+      {"talks", "Proof", "%!\n([1]) print flush 0 0 9 9 rectfill showpage ([2]) print",
+       "gave 1 page; it is deleted"},
       {"stops", "Proof", "%!\nstop", "gave no page: it ended with nothing on it; it is deleted"},
   };
   Server server;
