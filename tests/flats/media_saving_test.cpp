@@ -3,7 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <optional>
+#include <random>
 
 #include "tests/flats/page_files.h"
 #include "tests/platform/test_folder.h"
@@ -123,6 +125,43 @@ TEST_F(MediaSavingTest, PlatesKeepTheirPlacesThroughARestartAndAFlatThatHasGone)
   saving->OutputFlat(2);
   add(plain_page(100, 100), "Black", 2);
   EXPECT_EQ(layout(), "3: d 0,0; 4: e 100,0");
+}
+
+// Who prints with the plates of one page has those of all that share a sheet with it.
+TEST_F(MediaSavingTest, PagesThatShareASheetInOneInkShareItInAll) {
+  set({.strategy = kByPagePosition});
+  const char* const kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  std::map<std::string, std::string> flat_of;  // of each page file
+  std::minstd_rand random(4);
+  for (int number = 0; number < 40; ++number) {
+    // Mostly cards of one size in all inks, and now and then a page that is larger or lacks some.
+    const bool is_card = random() % 4 != 0;
+    const int32_t width = is_card ? 50 : 20 + int32_t(random() % 230), height = is_card ? 30 : 90;
+    const uint32_t inks = random() % 3 != 0 ? 15 : 1 + random() % 15;
+    for (int ink = 0; ink < 4; ++ink) {
+      if (!(inks >> ink & 1)) continue;
+      PageDescription page = plain_page(width, height);
+      set_page_text(page.header.color_name, kInks[ink]);
+      page.header.page_number = 1;
+      page.header.job_number = number + 1;
+      const std::string name = std::to_string(number) + "-" + std::to_string(ink) + ".PGB";
+      ASSERT_TRUE(write_page(folder / "", name, page));
+      saving->AddPGBToMediaSaving(name);
+      for (const OpenFlat& flat : saving->flats()) {
+        for (const FlatPage& one : flat.pages)
+          flat_of[one.pgb_name.text()] = flat_name(flat.number);
+      }
+    }
+  }
+  std::map<std::string, std::string> partner;  // of a flat, for each other ink
+  for (const auto& [page, flat] : flat_of) {
+    for (int ink = 0; ink < 4; ++ink) {
+      const std::string other = page.substr(0, page.find('-') + 1) + std::to_string(ink) + ".PGB";
+      if (!flat_of.contains(other)) continue;
+      const auto [known, is_new] = partner.insert({flat + kInks[ink], flat_of[other]});
+      EXPECT_EQ(known->second, flat_of[other]) << page << " and " << other;
+    }
+  }
 }
 
 TEST_F(MediaSavingTest, AFlatThatWasNotPrintedStillRegistersWithOneThatWas) {

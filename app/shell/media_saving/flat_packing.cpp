@@ -111,14 +111,17 @@ bool place_page_at(OpenFlat& flat, const FlatPage& page, const PagePosition& pos
                    const PackingRules& rules) {
   const PagePosition place =
       position_at(position.x, position.y, page, position.orientation, rules.margin);
-  if (!flat.pages.empty()) {
-    const FlatCursor& cursor = flat.cursor;
-    const bool same_row = std::abs(place.y - cursor.y) <= kTolerance;
-    if (same_row ? place.x < cursor.x - kTolerance : place.y < cursor.y) return false;
-    flat.full = !fits(flat, page, place, rules);
-    if (flat.full) return false;
-  }
+  flat.full = !flat.pages.empty() && !fits(flat, page, place, rules);
+  if (flat.full) return false;
+  const FlatCursor cursor = flat.cursor;
   add_page(flat, page, place);
+  // It may lie in a gap, where the pages before it have no plate in this ink.
+  const bool same_row = std::abs(place.y - cursor.y) <= kTolerance;
+  if (same_row ? place.x < cursor.x : place.y < cursor.y) {
+    const float end = place.y + flat.cursor.height;  // of the higher of both
+    flat.cursor = cursor;
+    flat.cursor.height = end - cursor.y;
+  }
   return true;
 }
 

@@ -256,17 +256,15 @@ bool MediaSaving::try_flat(OpenFlat& flat, const FlatPage& page) {
   }
   const PackingRules rules = {state_.settings.margin, reserved};
   const auto known = places_.find(page.key);
-  if (known == places_.end()) {
-    if (!pack_page(flat, page, rules)) return false;
-    places_[page.key] = {page.job_number, flat.group, flat.pages.back().position};
-    return true;
-  }
-  if (known->second.group == flat.group) {
+  const bool is_new = known == places_.end();
+  if (!is_new && known->second.group == flat.group) {
     return place_page_at(flat, page, known->second.position, rules);
   }
-  // The page has begun a new set of flats, because one of this flat's set was full.
+  // A set that has lost a flat takes no more pages: their plates would be parted.
   flat.full = closed_groups_.contains(flat.group);
-  return false;
+  if (flat.full || !is_new || !pack_page(flat, page, rules)) return false;
+  places_[page.key] = {page.job_number, flat.group, flat.pages.back().position};
+  return true;
 }
 
 // Answers the flat whose last page it is.
