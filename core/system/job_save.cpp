@@ -179,11 +179,21 @@ bool note_program() {
   return true;
 }
 
-// The job's file has run to its end. Who prints a range of its pages doesn't read all of it.
-bool check_end_of_file() {
+// Who prints a range of the pages doesn't read all of them.
+bool check_pages(int culprit, const char* complaint) {
   if (page_range.given() || !document_pages.are_missing()) return true;
-  current_object = ps_operator(sys::showpage);
-  return raise_error_with_text(PsError::ioerror, "the file has lost its end");
+  current_object = ps_operator(culprit);
+  return raise_error_with_text(PsError::ioerror, complaint);
+}
+
+// The job's file has run to its end.
+bool check_end_of_file() {
+  return check_pages(sys::showpage, "the file has lost its end");
+}
+
+// A picture on a page may have said it.
+bool check_quit() {
+  return check_pages(sys::quit, "there are more pages behind it");
 }
 
 // - file: of the job that has ended, at the next one; null where there is none. Who interrupts a
@@ -231,6 +241,7 @@ bool job_save_init() {
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<next_in_file>("nextinfile") &&
          define_internal_operator<check_end_of_file>("checkendoffile") &&
+         define_internal_operator<check_quit>("checkquit") &&
          define_internal_operator<document_box>("documentbox") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&
