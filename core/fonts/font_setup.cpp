@@ -9,6 +9,7 @@
 #include "core/interp/dictmatch.h"
 #include "core/interp/errors.h"
 #include "core/interp/operands.h"
+#include "core/interp/operators.h"
 #include "core/interp/stack.h"
 
 namespace rip {
@@ -88,6 +89,11 @@ bool read_metrics(const ps_object& font, gstate_text& text) {
   text.metrics = font_value(font, sys::Metrics);
   text.metrics2 = font_value(font, sys::Metrics2);
   text.cdevproc = font_value(font, sys::CDevProc);
+  // What converters embed says nothing of writing downwards, and counts on the usual.
+  if (text.wmode == 1 && is_cid_keyed(text.font_type) && text.metrics2.is(PsType::null) &&
+      text.cdevproc.is(PsType::null)) {
+    text.cdevproc = ps_operator(sys::stdCDevProc);
+  }
   const ps_object paint = font_value(font, sys::PaintType);
   if (!paint.is(PsType::integer) || (paint.integer != 1 && paint.integer != 2)) return true;
   text.paint_mode = static_cast<uint8_t>(paint.integer);

@@ -306,6 +306,11 @@ TEST_F(TrueTypeTest, the_filter_names_font_and_glyphs_and_runs_none_of_it) {
                     "<< /FontName (a\\nb) cvn /Encoding /WinAnsiEncoding >> /DecodeTrueType"),
             "");
   EXPECT_EQ(outcome("(a\\nb) findfont /Encoding get 128 get"), "/Euro");
+  SfntBuilder local = font;  // named in no language but its own
+  local.tables["name"] = numbers(
+      2, {0, 2, 30, 3, 1, 0x411, 1, 2, 0, 3, 1, 0x411, 6, 8, 2, 0x4E38, 'M', 'a', 'r', 'u'});
+  ASSERT_EQ(convert(local.file(), "/DecodeTrueType"), "");
+  EXPECT_EQ(outcome("/Maru findfont /FontName get"), "/Maru");
   EXPECT_EQ(convert(font.file(), "<< /FontName 5 >> /DecodeTrueType"), "typecheck");
   EXPECT_EQ(convert(font.file().substr(0, 300), "/DecodeTrueType"), "invalidfont");
   // Of several character maps those count that can be read.

@@ -158,6 +158,13 @@ TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
   }
 }
 
+TEST(PageSetup, NamesTheFontForWantOfWhichAJobFails) {
+  Server server;
+  server.set(Server::kProof, "/MissingFonts true");
+  server.drop("job", "/Nobody findfont");
+  EXPECT_EQ(lines_after(server.run(), "%%[ Warning: "), "Font Nobody not found ]%%");
+}
+
 // Keys that have been added since are optional, and come into the file with their defaults.
 TEST(PageSetup, PrintsWithOneThatAnEarlierVersionStored) {
   std::ifstream stream(in_project("tests/fuzz/seeds/settings/plates"));

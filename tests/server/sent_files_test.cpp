@@ -238,21 +238,32 @@ TEST(SentFiles, PhotosStandUprightHoweverTheCameraWasHeld) {
   EXPECT_EQ(server.files("Output/Proof").size(), 2 * std::size(kTurns)) << said;
 }
 
+std::string told_by_rip(const TestFolder& folder, const std::string& arguments) {
+  const std::string build = fs::path(platform::program_path()).parent_path().parent_path();
+  return output_of("cd " + folder.path() + " && LC_ALL=C.UTF-8 RIP_BUILD=" + build + " " +
+                   in_project("rip") + " " + arguments + " 2>&1");
+}
+
 TEST(SentFiles, OneCallReplacesNoneOfItsPages) {
   TestFolder folder;
   fs::create_directories(folder / "a");
   for (const char* file : {"a/logo.ps", "a/logo.eps"}) {
     folder.write(file, "%!\n<< /PageSize [72 72] >> setpagedevice 0 0 9 9 rectfill showpage");
   }
-  const std::string build = fs::path(platform::program_path()).parent_path().parent_path();
-  const std::string call = "cd " + folder.path() + " && RIP_BUILD=" + build + " " +
-                           in_project("rip") + " a/logo.ps a/logo.eps --out pages 2>&1";
   for (int times = 0; times < 2; ++times) {
-    EXPECT_EQ(output_of(call),
+    EXPECT_EQ(told_by_rip(folder, "a/logo.ps a/logo.eps --out pages"),
               "pages/logo-1.tif\n"
               "rip: the pages of a/logo.eps are called logo_2, as logo is taken\n"
               "pages/logo_2-1.tif\n");
   }
+}
+
+TEST(SentFiles, APageSetupMayBeInAnotherEncodingThanTheTerminal) {
+  TestFolder folder;
+  folder.write("job", "%!\n0 0 9 9 rectfill showpage");
+  folder.write("old", Server::changed(Server().dv.read("Config/Factory Settings/Page Setups/Proof"),
+                                      "/TiffFolder (Output/\307\375kt\375/)"));
+  EXPECT_EQ(told_by_rip(folder, "job --setup ./old"), "./job-1.tif\n");
 }
 
 }  // namespace

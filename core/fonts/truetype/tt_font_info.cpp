@@ -18,7 +18,8 @@ struct NameKind {
 };
 // The best first.
 constexpr NameKind kNameKinds[] = {
-    {2, 0, -1, false}, {1, 0, 0, false}, {3, 1, 0x409, true}, {0, -1, -1, true}, {2, 2, -1, false}};
+    {2, 0, -1, false}, {1, 0, 0, false},  {3, 1, 0x409, true},
+    {0, -1, -1, true}, {2, 2, -1, false}, {3, 1, -1, true}};  // the last: only the local language
 
 // Of two bytes to a character only plain ASCII will do.
 std::optional<std::string> name_text(ByteSpan bytes, bool two_bytes) {
