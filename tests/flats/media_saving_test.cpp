@@ -310,6 +310,14 @@ TEST_F(MediaSavingTest, AnAdministratorWritesOnlyWhatHeChanges) {
   EXPECT_EQ(layout(), "1: a 0,0 b 62,0");
 }
 
+TEST_F(MediaSavingTest, APageThatNoSheetHoldsSendsNoneOut) {
+  add(50, 50);
+  add(300, 300);
+  add(50, 50);
+  EXPECT_EQ(layout(), "1: a 0,0 c 50,0; 2: b 0,0");
+  EXPECT_EQ(held, 1);
+}
+
 TEST_F(MediaSavingTest, ACutPageThatCanNotBeHeldStaysInTheFolder) {
   can_hold = false;
   add(300, 300);

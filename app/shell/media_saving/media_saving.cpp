@@ -269,7 +269,11 @@ bool MediaSaving::try_flat(OpenFlat& flat, const FlatPage& page) {
 
 // Answers the flat whose last page it is.
 const OpenFlat& MediaSaving::place(const FlatPage& page, OpenFlat blank) {
-  for (size_t i = 0; i < state_.flats.size();) {
+  OpenFlat trial = blank;
+  pack_page(trial, page, {});
+  // A page that no sheet holds would only send half-filled ones out.
+  const bool can_share = !hangs_over(trial, trial.pages.back());
+  for (size_t i = 0; can_share && i < state_.flats.size();) {
     OpenFlat& flat = state_.flats[i];
     if (suits(flat, page, blank) && try_flat(flat, page)) return flat;
     flat.full ? take_for_output(i) : void(++i);
