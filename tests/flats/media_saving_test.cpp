@@ -127,6 +127,15 @@ TEST_F(MediaSavingTest, PlatesKeepTheirPlacesThroughARestartAndAFlatThatHasGone)
   EXPECT_EQ(layout(), "3: d 0,0; 4: e 100,0");
 }
 
+TEST_F(MediaSavingTest, APageThatLacksAnInkLeavesAGapOfItsOwnSize) {
+  set({.strategy = kByPagePosition});
+  for (int page : {1, 2, 3}) {
+    if (page != 2) add(plain_page(50, 50), "Cyan", page);
+    add(plain_page(50, 50), "Black", page);
+  }
+  EXPECT_EQ(layout(), "1: a 0,0 d 100,0; 2: b 0,0 c 50,0 e 100,0");
+}
+
 // Who prints with the plates of one page has those of all that share a sheet with it.
 TEST_F(MediaSavingTest, PagesThatShareASheetInOneInkShareItInAll) {
   set({.strategy = kByPagePosition});

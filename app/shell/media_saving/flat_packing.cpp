@@ -62,8 +62,22 @@ double cost_of(const OpenFlat& flat, const FlatCursor& cursor, Size size, double
   return rest * size.height + (higher >= 0 ? higher * cursor.x : -higher * room);
 }
 
-std::optional<PagePosition> best_in_row(const OpenFlat& flat, const FlatCursor& cursor,
+// Behind the places of pages that have no plate in this ink.
+FlatCursor free_in_row(FlatCursor cursor, const PackingRules& rules) {
+  auto is_there = [&](const PagePosition& other) {
+    return other.x <= cursor.x + kTolerance && cursor.x + kTolerance < other.xx &&
+           other.y <= cursor.y + kTolerance && cursor.y + kTolerance < other.yy;
+  };
+  for (;;) {
+    const auto held = std::ranges::find_if(rules.reserved, is_there);
+    if (held == rules.reserved.end()) return cursor;
+    cursor.x = held->xx;
+  }
+}
+
+std::optional<PagePosition> best_in_row(const OpenFlat& flat, FlatCursor cursor,
                                         const FlatPage& page, const PackingRules& rules) {
+  cursor = free_in_row(cursor, rules);
   std::optional<PagePosition> best;
   // The first page has nowhere else to go.
   double least = flat.pages.empty() ? INFINITY : waste_of(flat, cursor, page);
