@@ -389,6 +389,24 @@ TEST_F(TrappedPlates, CrowdsCostTheirShapes) {
   }
 }
 
+// They are gone over in parts, of which a city plan has thousands.
+TEST(LargePages, CostWhatLiesOnThem) {
+  const auto polls_on = [](int size) {
+    TestHost host(size);
+    std::minstd_rand random(3);
+    const auto place = [&] { return 10 + 100 * double(random()) / random.max(); };
+    for (int i = 0; i < 1600; i++) {
+      const double x = place(), y = place();
+      host.add(circle(x, y, 5), of_three(i));
+    }
+    host.countdown = 0;
+    host.refused_poll.left = INT64_MAX;
+    EXPECT_TRUE(host.trap());
+    return double(INT64_MAX - host.refused_poll.left);
+  };
+  EXPECT_LT(polls_on(20'000), 4 * polls_on(1000));
+}
+
 // Pages with a crowd are trapped in another way. Single edges keep their traps.
 TEST_F(TrappedPlates, ACrowdChangesNoSingleEdge) {
   for (const Scene& scene : kScenes) {

@@ -150,6 +150,7 @@ class VeBorderWalk {
     const VeFineFlatness fine;
     const GPS_bounds& page = pixels_.page();
     for (int32_t y = page.ymin; y <= page.ymax; y += kTileSide) {
+      find_row({page.xmin, y, page.xmax, y + kTileSide - 1});
       for (int32_t x = page.xmin; x <= page.xmax; x += kTileSide) {
         go_over({x, y, x + kTileSide - 1, y + kTileSide - 1});
       }
@@ -174,20 +175,30 @@ class VeBorderWalk {
     auto trap() const { return std::tuple(spreader, receiver, place); }
   };
 
-  void go_over(const GPS_bounds& tile) {
-    const Vec<VePrim*>& prims = viewport_.atoms;
+  // A large page has thousands of tiles, and may have hundreds of thousands of primitives.
+  void find_row(const GPS_bounds& tiles) {
+    start(tiles);
+    row_.clear();
+    for (VePrim* prim : viewport_.atoms) {
+      if (prim->object && pixels_.meets(*prim)) row_.push_back(prim);
+    }
+  }
+
+  void start(const GPS_bounds& tile) {
     const int32_t margin = int32_t(std::min(reach_, double(kTileSide))) + 4;
     pixels_.start({tile.xmin - margin, tile.ymin - margin, tile.xmax + margin, tile.ymax + margin});
-    for (VePrim* prim : prims) {
-      if (prim->object) pixels_.paint(*prim);
-    }
+  }
+
+  void go_over(const GPS_bounds& tile) {
+    start(tile);
+    for (VePrim* prim : row_) pixels_.paint(*prim);
     if (!pixels_.has_edges()) return;
-    const Vec<uint8_t> shows = pixels_.shown(prims.size());
+    const Vec<uint8_t> shows = pixels_.shown(viewport_.atoms.size());
     const auto is_in_tile = [&](GPS_point p) {
       return p.x >= tile.xmin && p.y >= tile.ymin && p.x < tile.xmax + 1 && p.y < tile.ymax + 1;
     };
     const GPS_box part = pixels_.part();
-    for (VePrim* prim : prims) {
+    for (VePrim* prim : row_) {
       if (!shows[number_of(*prim)]) continue;
       own_ = number_of(*prim);
       steps_.follow(veCutPrim({prim}, part), pixels_,
@@ -393,6 +404,7 @@ class VeBorderWalk {
   const bool reaches_behind_ = reach_ >= 1.5;
   Vec<Relation> relations_;
   Steps steps_;
+  Vec<VePrim*> row_;  // what comes near the tiles at this height, from the bottom
 
   // Of the primitive at hand.
   Number own_ = 0;

@@ -45,20 +45,23 @@ PagePixels::PagePixels(const GPS_box& page)
 
 void PagePixels::start(const GPS_bounds& part) {
   part_ = common(part, page_);
+  GPS_box box = part_.box();
+  box.add(GPS_point{box.x1 + 1, box.y1 + 1});
+  part_box_ = GPS_transform_box(*GPS_matrix_invert(to_pixels_), box);
   ground_ = 0;
   sights_.clear();
   layers_.assign(1, {});
 }
 
-GPS_box PagePixels::part() const {
-  GPS_box box = part_.box();
-  box.add(GPS_point{box.x1 + 1, box.y1 + 1});
-  return GPS_transform_box(*GPS_matrix_invert(to_pixels_), box);
+GPS_box PagePixels::seen_box(VePrim& prim) const {
+  return GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), part_box_);
 }
 
 void PagePixels::paint(VePrim& prim) {
+  poll_host();
+  const GPS_box box = seen_box(prim);
+  if (box.empty()) return;
   GPS_shape shape, cropper, both;
-  const GPS_box box = GPS_bbox_intersection(veClipCPrim(prim).grown(2 * rip_pixel()), part());
   const auto fill = [&](GPS_shape& into, const GPS_cut& cut, FillRule rule) {
     GPS_span_target target(into, common(GPS_bounds::of(GPS_transform_box(to_pixels_, box)), part_));
     if (GPS_path_is_rect(*cut.path)) {
@@ -73,9 +76,10 @@ void PagePixels::paint(VePrim& prim) {
   const auto cut = [&](const VeOutline& outline) {
     return GPS_cut_path(GPS_flatten_path(outline.path, gstate().flatness), box);
   };
-  if (box.empty()) return;
   const VeOutline whole = VeGetPrimPath({&prim});
   fill(shape, cut(whole), whole.rule);
+  // A long line's box has many parts that it doesn't come to.
+  if (shape.spans.empty()) return;
   veForEachCropper(prim, [&](const VeOutline& outline) {
     const GPS_cut part = cut(outline);
     if (part.covers_all(outline.rule)) return true;

@@ -18,7 +18,8 @@ class PagePixels {
   const GPS_bounds& page() const { return page_; }
   // From now on this part is kept, with nothing on it yet.
   void start(const GPS_bounds& part);
-  GPS_box part() const;  // in units of the page
+  const GPS_box& part() const { return part_box_; }  // in units of the page
+  bool meets(VePrim& prim) const { return !seen_box(prim).empty(); }
 
   // Above all that have been painted.
   void paint(VePrim& prim);
@@ -52,6 +53,7 @@ class PagePixels {
     Sight covered = 0;
   };
 
+  GPS_box seen_box(VePrim& prim) const;
   PathRef on_pixels(const GPS_path& lines) const;
   Sight add(VePrim& prim, Sight below);
   Sight covered(Sight sight, VePrim& prim);
@@ -63,6 +65,7 @@ class PagePixels {
   const GPS_matrix to_pixels_;
   const GPS_bounds page_;
   GPS_bounds part_;
+  GPS_box part_box_;
   Sight ground_ = 0;   // of all its pixels, until they differ
   Vec<Sight> sights_;  // of each, from then on
   Vec<Layer> layers_;
