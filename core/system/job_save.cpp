@@ -150,6 +150,7 @@ bool restore_job() {
   keep_last_reserve(false);
   leave_page_device();
   const bool in_time = job_ended_by == PsError::none;
+  if (!in_time) job_timer_start(0);  // or it ends the restore of much memory, and is reported again
   const bool restored =
       (vm->save_level <= kServerLevel ||
        (in_time ? restore_save(kServerLevel) : restore_without_job(kServerLevel))) &&
