@@ -183,6 +183,14 @@ std::string guilloche(int lines) {
          "moveto } { lineto } ifelse } for stroke } for ";
 }
 
+// On a map of fields in four colours, with most names across their borders.
+std::string names_on_map(int names) {
+  return "0 1 1599 { dup 40 mod /x exch def 40 idiv /y exch def x y 2 mul add 4 mod 4 div .3 .6 0 "
+         "setcmykcolor x 12.5 mul y 12.5 mul 12.5 12.5 rectfill } for 0 0 0 1 setcmykcolor "
+         "/Helvetica 4 selectfont 5 srand" +
+         str(names) + "{ rand 490 mod rand 490 mod moveto (Acre) show } repeat ";
+}
+
 const std::string kDitheredGround =
     "0 0 1 0 setcmykcolor 0 0 500 500 rectfill 0 0 0 1 setcmykcolor 100 100 translate 288 288 "
     "scale /s 150 string def /line { 0 1 149 { s exch rand 255 and put } for s } def ";
@@ -215,6 +223,7 @@ void measure_crowds() {
       {"lines a side of a surface", surface, 56},
       {"dots of a scatter plot", scatter_plot, 4000},
       {"lines of a guilloche", guilloche, 80},
+      {"names on a map", names_on_map, 4000},
       {"steps of a gradient", [](int steps) { return polygon_gradients(1, steps); }, 512},
       {"gradients of 312 steps", [](int count) { return polygon_gradients(count, 312); }, 17}};
   for (const auto& [name, draw, count] : crowds) {

@@ -68,24 +68,35 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
   count_crowding();
 }
 
-// Each edge is compared with all that comes near it, and each of these with the others. But letters
-// are close all the time, with short edges, and paper has no traps. One shape that has
-// very many corners is a crowd by itself.
+// Each edge is compared with all that comes near it, and each of these with the others. But paper
+// has no traps, and letters are close all the time, with short edges: only those that lie across
+// the edges of shapes cost much, such as the names on a map. One shape that has very many corners
+// is a crowd by itself.
 void VePageGrid::count_crowding() {
-  constexpr uint64_t kFew = 8;
+  constexpr uint64_t kFew = 8, kLetterOnEdge = 20;
   constexpr double kMostCorners = 40'000;
-  Vec<uint8_t> counts(prims_.size());
+  enum Kind : uint8_t { paper, letter, shape };
+  Vec<Kind> kinds(prims_.size());
   for (VePrim* prim : prims_) {
-    counts[size_t(prim->z_order)] =
-        prim->object && !vePrimText(*prim) && !RipColour::of(*prim).is_white();
+    if (prim->object && !RipColour::of(*prim).is_white()) {
+      kinds[size_t(prim->z_order)] = vePrimText(*prim) ? letter : shape;
+    }
     if (prim->path && !prim->path->empty() && corners_of(*prim->path) > kMostCorners) {
       crowding_ = kMostCrowding + 1;
     }
   }
+  const Vec<uint32_t>* before = &cells_.front();
   for (const Vec<uint32_t>& members : cells_) {
-    uint64_t shapes = 0;
-    for (const uint32_t number : members) shapes += counts[number];
+    uint64_t letters = 0, shapes = 0, edges = 0;
+    for (const uint32_t number : members) {
+      letters += kinds[number] == letter;
+      if (kinds[number] != shape) continue;
+      shapes++;
+      edges += !std::ranges::binary_search(*before, number);
+    }
     if (shapes > kFew) crowding_ += shapes * shapes * shapes;
+    crowding_ += kLetterOnEdge * letters * edges;
+    before = &members;
   }
 }
 
