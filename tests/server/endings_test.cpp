@@ -427,7 +427,7 @@ TEST(Endings, AFileThatStaysGivesItsPagesOnce) {
   std::string said = server.run();
   server.drop("next", "%!\n0 0 9 9 rectfill showpage");
   server.start();
-  server.wait_for("finished on");
+  server.wait_for("File \"next\" gave");
   server.stop();
   said += server.said();
   EXPECT_EQ(server.files("Spool"), std::vector<std::string>{"plain"}) << said;
