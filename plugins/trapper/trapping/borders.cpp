@@ -345,7 +345,7 @@ class VeBorderWalk {
     }
     // Narrow traps meet others by going on for their own width: round ends would cost more than
     // they do.
-    constexpr double kNarrow = 2.5;
+    constexpr double kNarrow = 2.5;  // in pixels, and above 900 dpi in those of 900
     const bool is_narrow = trap.line_width * std::min(ve().scale, 3.0) < kNarrow;
     const double width = trap.line_width / 2 * ve().scale / step_size();
     // Where a neighbour begins is known to a step.
