@@ -407,6 +407,25 @@ TEST(LargePages, CostWhatLiesOnThem) {
   EXPECT_LT(polls_on(20'000), 4 * polls_on(1000));
 }
 
+// The finer a page is, the more pixels lie along its lines.
+TEST(FinePages, CostTheirLines) {
+  const auto polls_at = [](int fineness) {
+    const double size = 200 * fineness;
+    TestHost host(int(size), 300 * fineness);
+    host.add(rectangle(0, 0, size, size), kYellow);
+    for (int i = 0; i < 300; i++) {
+      const Figure ray = rectangle(0, 0, 0.4 * size, 2 * fineness);
+      host.add(ray.transformed(GPSrotatematrix(1.2 * i)).moved(size / 2, size / 2), kCyan)
+          .stroke_width = host.points(2 * fineness);
+    }
+    host.countdown = 0;
+    host.refused_poll.left = INT64_MAX;
+    EXPECT_TRUE(host.trap());
+    return double(INT64_MAX - host.refused_poll.left);
+  };
+  EXPECT_LT(polls_at(8), 1.5 * polls_at(2));
+}
+
 // Pages with a crowd are trapped in another way. Single edges keep their traps.
 TEST_F(TrappedPlates, ACrowdChangesNoSingleEdge) {
   for (const Scene& scene : kScenes) {

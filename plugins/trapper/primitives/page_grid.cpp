@@ -5,6 +5,7 @@
 #include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
+#include "plugins/trapper/primitives/crowding.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
 
@@ -23,25 +24,6 @@ double cell_size(std::span<VePrim* const> prims, const GPS_box& page) {
   const double cells = double(std::clamp<size_t>(points, 64, 1 << 16));
   const double size = std::sqrt(page.width() * page.height() / cells);
   return std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0) * rip_pixel();
-}
-
-// The corners of a path, and about as many crossings as it has if its lines are spread evenly.
-double corners_of(const GPS_path& path) {
-  double whole = 0;
-  GPS_point main_way;  // with each angle doubled, so that both ways along a line are one
-  GPS_point from = path.segments().front().at;
-  for (const GPS_segment& segment : path.segments()) {
-    const GPS_point way = segment.at - from;
-    const double size = length(way);
-    from = segment.at;
-    if (segment.kind == SegmentKind::moveto || !(size > 0)) continue;
-    whole += size;
-    main_way = main_way + GPS_point{way.x * way.x - way.y * way.y, 2 * way.x * way.y} * (1 / size);
-  }
-  const double corners = double(path.segments().size());
-  const double area = std::max(path.box().width() * path.box().height(), 1e-9);
-  const double crossings = (whole * whole - squared(main_way)) / (kPi * area);
-  return corners + std::min(crossings, corners * corners);
 }
 
 }  // namespace
@@ -65,39 +47,7 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
         cell(x, span.y).push_back(uint32_t(prim->z_order));
     }
   }
-  count_crowding();
-}
-
-// Each edge is compared with all that comes near it, and each of these with the others. But paper
-// has no traps, and letters are close all the time, with short edges: only those that lie across
-// the edges of shapes cost much, such as the names on a map. One shape that has very many corners
-// is a crowd by itself.
-void VePageGrid::count_crowding() {
-  constexpr uint64_t kFew = 8, kLetterOnEdge = 20;
-  constexpr double kMostCorners = 40'000;
-  enum Kind : uint8_t { paper, letter, shape };
-  Vec<Kind> kinds(prims_.size());
-  for (VePrim* prim : prims_) {
-    if (prim->object && !RipColour::of(*prim).is_white()) {
-      kinds[size_t(prim->z_order)] = vePrimText(*prim) ? letter : shape;
-    }
-    if (prim->path && !prim->path->empty() && corners_of(*prim->path) > kMostCorners) {
-      crowding_ = kMostCrowding + 1;
-    }
-  }
-  const Vec<uint32_t>* before = &cells_.front();
-  for (const Vec<uint32_t>& members : cells_) {
-    uint64_t letters = 0, shapes = 0, edges = 0;
-    for (const uint32_t number : members) {
-      letters += kinds[number] == letter;
-      if (kinds[number] != shape) continue;
-      shapes++;
-      edges += !std::ranges::binary_search(*before, number);
-    }
-    if (shapes > kFew) crowding_ += shapes * shapes * shapes;
-    crowding_ += kLetterOnEdge * letters * edges;
-    before = &members;
-  }
+  is_crowded_ = veIsCrowded(prims, cells_, size);
 }
 
 GPS_shape VePageGrid::cells_of(VePrim& prim) const {

@@ -22,15 +22,12 @@ class VePageGrid {
   bool is_near_image(VePrim& prim);
 
   // So many shapes lie close together that comparing them in pairs would take long.
-  bool is_crowded() const { return crowding_ > kMostCrowding; }
+  bool is_crowded() const { return is_crowded_; }
 
   // What its croppers leave of a primitive. Good until the next call.
   const VeArea& area_of(VePrim& prim);
 
  private:
-  static constexpr uint64_t kMostCrowding = 200'000;
-
-  void count_crowding();
   GPS_shape cells_of(VePrim& prim) const;
   Vec<VePrim*> in(const GPS_shape& cells, const GPS_box& box);
   Vec<uint32_t>& cell(int32_t x, int32_t y) {
@@ -43,8 +40,8 @@ class VePageGrid {
   GPS_bounds bounds_;         // of the cells
   Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
   Vec<uint8_t> has_image_;    // of the same cells
-  uint64_t crowding_ = 0;     // the cubes of their numbers, where they are many
-  Vec<uint32_t> found_in_;    // the last search that has found each
+  bool is_crowded_ = false;
+  Vec<uint32_t> found_in_;  // the last search that has found each
   uint32_t searches_ = 0;
   Vec<Owned<VeArea>> areas_;  // those that were asked for
   VeArea glyph_;

@@ -48,8 +48,9 @@ void PagePixels::start(const GPS_bounds& part) {
   GPS_box box = part_.box();
   box.add(GPS_point{box.x1 + 1, box.y1 + 1});
   part_box_ = GPS_transform_box(*GPS_matrix_invert(to_pixels_), box);
+  row_size_ = (size_t(part_.xmax - part_.xmin) / kStretch + 1) * kStretch;
   ground_ = 0;
-  sights_.clear();
+  stretches_.clear();
   layers_.assign(1, {});
 }
 
@@ -90,28 +91,55 @@ void PagePixels::paint(VePrim& prim) {
     return !shape.spans.empty();
   });
   if (shape.spans.empty()) return;
-  const size_t pixels = index(part_.xmax, part_.ymax) + 1;
+  const double pixels = (part_.box().width() + 1) * (part_.box().height() + 1);
   const Sight alone = hides_all(prim) ? add(prim, 0) : 0;
-  if (size_t(shape.area) == pixels && (alone || !has_edges())) {
+  if (double(shape.area) == pixels && (alone || !has_edges())) {
     ground_ = alone ? alone : covered(ground_, prim);
-    sights_.clear();
+    stretches_.clear();
     return;
   }
-  if (!has_edges()) sights_.assign(pixels, ground_);
+  if (!has_edges()) {
+    const size_t size = row_size_ * size_t(part_.ymax - part_.ymin + 1);
+    stretches_.assign(size / kStretch, ground_);
+    if (sights_.size() < size) sights_.resize(size);
+  }
   for (const GPS_span& span : shape.spans) {
     poll_host();
-    const std::span run(&sights_[index(span.first, span.y)], size_t(span.last - span.first) + 1);
-    if (alone) {
-      std::ranges::fill(run, alone);
-    } else {
-      for (Sight& sight : run) sight = covered(sight, prim);
+    paint(span, prim, alone);
+  }
+}
+
+// `alone` is what it becomes under one that hides all, or none.
+void PagePixels::paint(const GPS_span& span, VePrim& prim, Sight alone) {
+  const auto painted = [&](Sight sight) { return alone ? alone : covered(sight, prim); };
+  // A row's last stretch may go on beyond it.
+  const size_t end =
+      index(span.last == part_.xmax ? part_.xmin + int32_t(row_size_) - 1 : span.last, span.y) + 1;
+  for (size_t first = index(span.first, span.y), next; first < end; first = next) {
+    const size_t start = first / kStretch * kStretch;
+    next = std::min(start + kStretch, end);
+    Sight& all = stretches_[start / kStretch];
+    if (next - first == kStretch && (alone || all != kDiffers)) {
+      all = painted(all);
+      continue;
     }
+    if (all != kDiffers) {
+      if (painted(all) == all) continue;
+      std::fill_n(&sights_[start], kStretch, std::exchange(all, kDiffers));
+    }
+    for (Sight& sight : std::span(&sights_[first], next - first)) sight = painted(sight);
   }
 }
 
 Vec<uint8_t> PagePixels::shown(size_t prims) const {
   Vec<uint8_t> is_seen(layers_.size()), shown(prims + 1);
-  for (const Sight sight : sights_) is_seen[sight] = 1;
+  for (size_t i = 0; i < stretches_.size(); i++) {
+    if (stretches_[i] != kDiffers) {
+      is_seen[stretches_[i]] = 1;
+    } else {
+      for (const Sight sight : std::span(&sights_[i * kStretch], kStretch)) is_seen[sight] = 1;
+    }
+  }
   for (Sight i = 0; i < layers_.size(); i++) {
     for (Sight sight = is_seen[i] ? i : 0; sight; sight = below(sight)) shown[top(sight)] = 1;
   }

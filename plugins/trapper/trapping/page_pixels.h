@@ -23,7 +23,7 @@ class PagePixels {
 
   // Above all that have been painted.
   void paint(VePrim& prim);
-  bool has_edges() const { return !sights_.empty(); }
+  bool has_edges() const { return !stretches_.empty(); }
   // Of all primitives by their numbers, whether they show anywhere.
   Vec<uint8_t> shown(size_t prims) const;
 
@@ -32,7 +32,9 @@ class PagePixels {
     if (!(p.x >= part_.xmin && p.y >= part_.ymin && p.x < part_.xmax + 1 && p.y < part_.ymax + 1)) {
       return 0;
     }
-    return sights_[index(int32_t(p.x), int32_t(p.y))];
+    const size_t pixel = index(int32_t(p.x), int32_t(p.y));
+    const Sight all = stretches_[pixel / kStretch];
+    return all != kDiffers ? all : sights_[pixel];
   }
   Number top(Sight sight) const { return layers_[sight].number; }
   Sight below(Sight sight) const { return layers_[sight].below; }
@@ -53,21 +55,28 @@ class PagePixels {
     Sight covered = 0;
   };
 
+  // Of a row's pixels, so many are looked at as one while they are alike.
+  static constexpr size_t kStretch = 32;
+  static constexpr Sight kDiffers = ~Sight(0);
+
   GPS_box seen_box(VePrim& prim) const;
   PathRef on_pixels(const GPS_path& lines) const;
   Sight add(VePrim& prim, Sight below);
   Sight covered(Sight sight, VePrim& prim);
+  void paint(const GPS_span& span, VePrim& prim, Sight alone);
 
   size_t index(int32_t x, int32_t y) const {
-    return size_t(y - part_.ymin) * size_t(part_.xmax - part_.xmin + 1) + size_t(x - part_.xmin);
+    return size_t(y - part_.ymin) * row_size_ + size_t(x - part_.xmin);
   }
 
   const GPS_matrix to_pixels_;
   const GPS_bounds page_;
   GPS_bounds part_;
   GPS_box part_box_;
-  Sight ground_ = 0;   // of all its pixels, until they differ
-  Vec<Sight> sights_;  // of each, from then on
+  size_t row_size_ = 0;   // in whole stretches
+  Sight ground_ = 0;      // of all its pixels, until they differ
+  Vec<Sight> stretches_;  // from then on
+  Vec<Sight> sights_;     // of each pixel, where those of a stretch differ
   Vec<Layer> layers_;
 };
 

@@ -179,10 +179,13 @@ struct Callbacks {
     };
   }
 
-  // A colour's handle is its object's.
+  // A colour's handle is that of an object which has it.
   static void fill_in_colours(trap_callback_table& t) {
     t.trapcb_object_color = [](void*, TrapObject handle, TrapColour* out) {
-      return answer(out, object(handle).kind < SceneObject::kImage ? handle : 0);
+      const SceneObject& one = object(handle);
+      if (one.kind >= SceneObject::kImage) return answer(out, 0);
+      const auto key = std::pair(one.colour.tints, one.colour.overprint);
+      return answer(out, h().colours_.try_emplace(key, handle).first->second);
     };
     t.trapcb_color_is_black = [](void*, TrapColour c, int32_t* out) {
       return answer(out, count(c, is_black) > 0);
@@ -264,6 +267,7 @@ void TestHost::drop_pool() {
 }
 
 void TestHost::bind() {
+  colours_.clear();
   static const trap_callback_table kTable = Callbacks::table();
   drop_pool();
   trapping_binding binding;

@@ -128,6 +128,7 @@ class TestHost {
   Block pool_ = {&pool_, &pool_, 0};
   size_t memory_ = 0;
   std::vector<std::vector<TrapObject>> grid_;
+  std::map<std::pair<Tints, bool>, TrapObject> colours_;
   std::deque<std::pair<GPS_box, std::vector<TrapObject>>> searches_;
 
   TrapObject selected_ = 0;
