@@ -655,6 +655,26 @@ TEST_F(TrappedPlates, AnInkThatOverprintsAllArtworkChangesNoneOfItsPlates) {
   }
 }
 
+// The versions of a catalogue differ on its black plate only, and share the others.
+TEST_F(TrappedPlates, BlackTextThatOverprintsChangesNoOtherPlate) {
+  const auto without_black = [this] {
+    trap();
+    for (Tints& tints : plates_.pixels) tints[3] = 0;
+    return plates_.pixels;
+  };
+  for (const float tint : {1.0f, 0.1f}) {
+    for (const Scene& scene : kScenes) {
+      SCOPED_TRACE(testing::Message() << scene.name << tint);
+      begin_scene(cmyk(0.5f, 0, 1, 0.2f));
+      scene.paint(host_, cmyk(1, 0, 0, 0.3f), cmyk(0, 1, 0, 0.6f));
+      const std::vector<Tints> wanted = without_black();
+      host_.add(polygon({{10, 0}, {30, 0}, {110, 120}, {90, 120}}),
+                {{kNo, kNo, kNo, tint, kNo, kNo}, true});
+      EXPECT_TRUE(without_black() == wanted);
+    }
+  }
+}
+
 TEST_F(TrappedPlates, WhatOverprintsHidesOnlyTheInksThatItReplaces) {
   const Colour shadow = {{kNo, kNo, kNo, 0.6f, kNo, kNo}, true};
   const Colour magenta = {{0, 1, 0, 0, kNo, kNo}, true};

@@ -11,18 +11,22 @@ namespace {
 
 constexpr float kTraceOfInk = 0.05f;
 
-// The top colour prints an ink where the bottom one has none, and takes none of its inks away.
+// The top colour leaves the inks that it lacks, and takes none away. Where it has only inks that
+// are there already, as black text has on a dark blue, nothing can open unless one becomes lighter
+// and another one darker.
 bool veTopColorOverPrints(RipColour top, RipColour bottom) {
   if (!top.overprints()) return false;
-  bool adds_ink = false;
+  bool adds_ink = false, darkens = false, lightens = false;
   for (int32_t i = 0; i < separation_count(); i++) {
     const std::optional<float> tint = top.value(i);
     if (!tint) continue;
-    const bool has_ink_below = bottom.value(i).value_or(0) > kTraceOfInk;
-    if (has_ink_below && *tint <= kTraceOfInk) return false;
-    adds_ink = adds_ink || !has_ink_below;
+    const float below = bottom.value(i).value_or(0);
+    if (below > kTraceOfInk && *tint <= kTraceOfInk) return false;
+    adds_ink = adds_ink || below <= kTraceOfInk;
+    darkens = darkens || *tint > below;
+    lightens = lightens || *tint < below;
   }
-  return adds_ink;
+  return adds_ink || !(darkens && lightens);
 }
 
 }  // namespace
