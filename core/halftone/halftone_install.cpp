@@ -195,9 +195,12 @@ void Installation::note_job_screen() {
     return;
   }
   const halftone_member& gray = given_.halftone_type5_member("Black");
+  // Who changes the angle of currentscreen's screens may have been given a dictionary with them.
+  const screen_operands& asked =
+      source_.inherits ? component_of(source_, "Black") : gray.spot.operands;
   const bool counts = vm->save_level > kServerLevel && sepdetect_is_on() && !gray.thresholds;
-  source_.job_frequency = counts ? gray.spot.operands.frequency : 0;
-  source_.job_angle = gray.spot.operands.angle;
+  source_.job_frequency = counts ? asked.frequency : 0;
+  source_.job_angle = asked.angle;
 }
 
 bool Installation::keep_overriding_screen() {
