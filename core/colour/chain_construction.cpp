@@ -47,6 +47,8 @@ SpaceKind process_space(const colorant_set& page) {
   }
 }
 
+constexpr uint8_t kBlackInk = 8;  // in DeviceLinkRequest::named_inks
+
 enum class Way {
   whole,      // to the page
   as_set,     // to the page as if device colours were not intercepted
@@ -103,6 +105,11 @@ class Builder {
   bool paint_all();
   bool find_colorants(bool& known);
   bool process_inks_to_device_space();
+  bool paints_light() const {
+    const SpaceKind target = process_space(page_);
+    return target == SpaceKind::device_rgb || target == SpaceKind::cmy;
+  }
+  uint8_t process_inks_on_light() const;
   std::span<const int32_t> mapping_of(int32_t colorant) const;
   bool share_tints();
   bool leave_named_colorants(bool& arrived);
@@ -332,6 +339,22 @@ bool Builder::find_colorants(bool& known) {
   return true;
 }
 
+// What is painted in some of the process inks leaves the others alone, also where a page has light
+// in their place.
+uint8_t Builder::process_inks_on_light() const {
+  if (!paints_light()) return 0;
+  const ps_object& names = space_.array[1];
+  uint8_t inks = 0;
+  for (int i = 0; i < ncomps_; ++i) {
+    const std::string text = ink_name_text(kind_ == SpaceKind::device_n ? names.array[i] : names);
+    int place = 0;
+    while (place < 4 && device_component_name(SpaceKind::device_cmyk, place) != text) ++place;
+    if (place == 4) return 0;
+    inks |= static_cast<uint8_t>(1 << place);
+  }
+  return inks;
+}
+
 // The inks in which a job has a colorant produced; none where that is printed as itself.
 std::span<const int32_t> Builder::mapping_of(int32_t colorant) const {
   if (page_.alternative || colorant < 0) return {};
@@ -407,6 +430,7 @@ bool Builder::leave_named_colorants(bool& arrived) {
   if (!known) {
     bool spot = vm->user.TransformedSpotOverprint && end_.use == ColorUse::paint && links_ == 0;
     if (spot) spot_colorants_ = colorants_;
+    end_.named_inks = process_inks_on_light();
     return to_alternative_space();
   }
   // A space that is wrong is wrong on every page.
@@ -462,6 +486,9 @@ bool Builder::to_process_colorants() {
       (target == SpaceKind::rgbk || (image && target != kind_))) {
     colorants_ = {black};
     return convert(SpaceKind::black);
+  }
+  if (kind_ == SpaceKind::device_gray && image && paints_light() && !end_.named_inks) {
+    end_.named_inks = kBlackInk;
   }
   return kind_ == target || convert(target);
 }

@@ -413,7 +413,7 @@ bool record_overprint(const color_chain& chain, const gstate_colour& colour, con
     int32_t* end = std::remove_if(record.colorants, record.colorants + record.count, painted);
     record.count = static_cast<int>(end - record.colorants);
     record.in_force = own.in_force;
-    record.combined = own.combined;
+    record.combined = record.combined || own.combined;
   }
   return true;
 }

@@ -16,6 +16,7 @@ struct color_marks {
   bool overprint = false;
   uint8_t unpainted = 0;  // a bit for each component that leaves alone what lies below
   bool black = false;     // it was set as device black
+  uint8_t shaded = 0;     // a bit for each component of light that a tint of black alone darkens
 
   bool operator==(const color_marks&) const = default;
 };

@@ -28,6 +28,7 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
     if (carries_gray || colorant_name(page, colorant) == "Black") black_ = i;
     if (kind_ == SpaceKind::device_n) input_[i].group = colorant_mapping_reverse(page, colorant);
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
+    input_[i].unnamed = request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
   return set_outputs(page, request.colorants);
 }
@@ -75,6 +76,10 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   if (!system_params.Overprint) return;
   if (use_ == ColorUse::image) {  // a sample without ink is still part of the picture
     decision.in_force = marks.overprint;
+    for (int i = 0; i < outputs_ && marks.overprint; ++i) {
+      if (input_[order_[i]].unnamed) decision.colorants[decision.count++] = colorants_[i];
+    }
+    decision.combined = decision.count > 0;
     return;
   }
   float full_ink = space_is_additive(kind_) ? 0 : 1;
@@ -82,26 +87,29 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   if (!marks.overprint && !black) return;
   bool gray = source_ == SpaceKind::device_gray;
   bool lacking = mode && (gray ? user.OverprintGray : source_ != SpaceKind::none);
-  bool all_blank = true;
+  bool all_blank = true, shades = false;
   for (int i = 0; i < outputs_; ++i) {
     int32_t input = order_[i];
     bool blank = is_blank(values, input);
     bool unpainted = inputs_ == 4 && (marks.unpainted >> input & 1);
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
+    bool shaded =
+        marks.overprint && (input_[input].unnamed || (lacking && marks.shaded >> input & 1));
     all_blank = all_blank && blank;
-    if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out) {
+    shades = shades || shaded;
+    if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {
       decision.colorants[decision.count++] = colorants_[i];
     }
   }
   // White covers what lies below, unless it is asked not to or is a part of a blend.
   bool white_covers = !user.OverprintWhite && use_ != ColorUse::shading;
-  if (all_blank && white_covers && (decision.count == outputs_ || (gray && mode))) {
+  if (all_blank && white_covers && !shades && (decision.count == outputs_ || (gray && mode))) {
     decision.count = 0;
     return;
   }
   decision.in_force = true;
-  decision.combined = transformed_spot_;
+  decision.combined = transformed_spot_ || shades;
 }
 
 }  // namespace rip

@@ -27,6 +27,9 @@ struct DeviceLinkRequest {
   // The colorants that a spot colour named, when it is made of others and is to overprint as a
   // spot colour all the same.
   std::span<const int32_t> transformed_spot = {};
+  // On a page of light: a bit for each of cyan, magenta, yellow and black that the colour space
+  // names. 0 when it names none, or others.
+  uint8_t named_inks = 0;
 };
 
 // How a colour treats what lies below it.
@@ -62,6 +65,7 @@ class colorant_link {
   struct Input {
     int32_t group = -1;    // values of one group overprint only together
     bool of_spot = false;  // the transformed spot colour has named this colorant
+    bool unnamed = false;  // light that only the black among the named inks can darken
   };
 
   [[nodiscard]] bool set_outputs(const colorant_set& page, std::span<const int32_t> colorants);

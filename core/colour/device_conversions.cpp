@@ -44,6 +44,17 @@ void gray_to_cmy(const float* in, float* out) {
   std::fill_n(out, 3, 1 - in[0]);
 }
 
+// A pixel of light has no black of its own.
+template <SpaceKind From>
+uint8_t shaded_components(const float* in) {
+  const float black = From == SpaceKind::device_cmyk ? in[3] : 1 - in[0];
+  uint8_t shaded = 0;
+  for (int i = 0; i < 3 && black > 0 && black < 1; ++i) {
+    if (From == SpaceKind::device_gray || in[i] == 0) shaded |= static_cast<uint8_t>(1 << i);
+  }
+  return shaded;
+}
+
 // The formula is a template argument, so that it lies inside the loop over a block.
 template <SpaceKind From, int Inputs, SpaceKind To, int Outputs, auto Formula>
 class DeviceConversion : public color_link {
@@ -54,6 +65,7 @@ class DeviceConversion : public color_link {
     Formula(in, out);
     // The components that were left out are others now.
     if (From == SpaceKind::device_cmyk) marks.unpainted = 0;
+    if (From != SpaceKind::device_rgb && Outputs == 3) marks.shaded = shaded_components<From>(in);
     return true;
   }
 

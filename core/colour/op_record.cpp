@@ -23,10 +23,12 @@ bool op_record_activate(gstate_record& gstate, int color_type) {
   auto record = pool_new<overprinting>(mm_pool_color);
   if (!record) return false;
   const color_chain& chain = *slot->chain;
-  record->in_force = true;
   if (color_type == kImageColor) {
+    const colorant_link& inks = chain.as_set ? chain.as_set->end : chain.end->inks();
+    inks.overprint_decide(nullptr, {.overprint = true}, gstate.colour.overprint_mode, *record);
     if (chain.as_set) overprint_as_set(chain, *record);
   } else {
+    record->in_force = true;
     // Every sample takes from the list what it paints.
     std::ranges::copy(chain.end->colorants(), record->colorants);
     record->count = static_cast<int>(chain.end->colorants().size());

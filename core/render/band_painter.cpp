@@ -155,6 +155,11 @@ bool BandPainter::resolve_one_bit(dl_color_cursor& color, const dl_object& objec
   return true;
 }
 
+// The ground is full ink, and what is painted takes ink away.
+bool BandPainter::is_negative() const {
+  return level_or_paper(background_, plane_.colorants[0], kPaperLevel) == 0;
+}
+
 bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object,
                                  Paint& paint) const {
   FillValue& fill = paint.fill;
@@ -169,14 +174,14 @@ bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object
       if (dl_color_colorant_value(color, colorant, level)) {
         if (dl_color_lookup_colorant(color, colorant)) {
           fill.combined |= 1 << i;
-          fill.combine = raster_.light ? FillValue::smaller : FillValue::larger;
+          fill.combine = raster_.light != is_negative() ? FillValue::smaller : FillValue::larger;
         }
       } else if (object.flags & kDlKnockout) {
         level = level_or_paper(background_, colorant, kPaperLevel);
       } else {
-        // Paper changes nothing in whichever way the other channels are combined.
+        // The ground changes nothing in whichever way the other channels are combined.
         fill.combined |= 1 << i;
-        fill.bytes[i] = kPaperLevel ^ invert;
+        fill.bytes[i] = static_cast<uint8_t>(is_negative() ? 0 : kPaperLevel) ^ invert;
         continue;
       }
     }

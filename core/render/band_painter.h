@@ -92,6 +92,7 @@ class BandPainter {
   bool resolve(const dl_object& object, Paint& paint) const;
   bool resolve_one_bit(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
   bool resolve_levels(dl_color_cursor& color, const dl_object& object, Paint& paint) const;
+  bool is_negative() const;
   bool shows(const Paint& paint) const;
   bool holds(const dl_node& node, const Paint& paint);
   void install(const Paint& paint, bool masked, bool held);

@@ -177,7 +177,10 @@ bool TiffPage::lay_out(DeviceCall& call) {
     return refuse(kCannotConvert);
   }
   const auto compression = compression_of(field_text(config_.compression), bilevel());
-  if (!compression) return refuse(kWrongCompression);
+  if (!compression) {
+    plugin_.report("TIFF: CCITT compression is for pages of one bit a pixel\n");
+    return refuse(kWrongCompression);
+  }
 
   layout_.width = page_.image_width;
   layout_.planes = planar_ ? channels_ : 1;

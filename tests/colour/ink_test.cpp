@@ -168,5 +168,55 @@ TEST_F(InkTest, whatOverprints) {
   }
 }
 
+// A proof in light has no plate for black, but shows the same.
+TEST_F(InkTest, overprintsOnLightAsOnPlates) {
+  const std::string paint[] = {
+      "0 0 0 0.4 setcmykcolor fill",
+      "0 0 0 1 setcmykcolor fill",
+      "0.2 0 0 0.4 setcmykcolor fill",
+      "0 0 0 0 setcmykcolor fill",
+      "0.6 setgray fill",
+      "<< /OverprintGray true >> setuserparams 0.6 setgray fill",
+      "black 0.4 setcolor fill",
+      "black 0 setcolor fill",
+      "false setoverprintmode black 0.4 setcolor fill",
+      "false setoverprintmode 0 0 0 0.4 setcmykcolor fill",
+      "both 0.2 0.4 setcolor fill",
+      "0 0 0 0.4 setcmykcolor 8 8 true matrix {<ffffffffffffffff>} imagemask",
+      "/DeviceGray setcolorspace << picture /Decode [1 0] >> image",
+      "black << picture /Decode [0 1] >> image",
+      "magenta << picture /Decode [0 1] >> image",
+      "[/Indexed Black 1 <0066>] setcolorspace << picture /Decode [0 2.5] >> image",
+      "both << picture /Decode [0 1 0 1] >> image",
+      "/DeviceCMYK setcolorspace << picture /Decode [0 0 0 0 0 0 0 1] >> image",
+      "black [0] [0.8] shade",
+      "/DeviceCMYK setcolorspace [0 0 0 0] [0 0 0 0.8] shade",
+  };
+  const std::string tools =
+      "/Black [/Separation /Black /DeviceGray {1 exch sub}] def /black { Black setcolorspace } def "
+      "/magenta { [/Separation /Magenta /DeviceCMYK {0 exch 0 0}] setcolorspace } def "
+      "/both { [/DeviceN [/Cyan /Black] /DeviceCMYK {0 0 3 -1 roll}] setcolorspace } def "
+      // Eight rows in one tint, of as many components as the space has.
+      "/picture { /ImageType 1 /Width 1 /Height 8 /BitsPerComponent 8 /ImageMatrix [.125 0 0 1 0 "
+      "0] "
+      "/DataSource { <6666666666666666> } } def "
+      "/shade { /to exch def /from exch def << /ShadingType 2 /ColorSpace currentcolorspace "
+      "/Coords [0 0 8 0] /Function << /FunctionType 2 /Domain [0 1] /C0 from /C1 to /N 1 >> >> "
+      "shfill } def ";
+  for (const std::string& mark : paint) {
+    for (const char* overprint : {"true", "false"}) {
+      const std::string program = tools +
+                                  "0 0 1 0 setcmykcolor 0 0 8 8 rectfill "
+                                  "0 0 moveto 8 0 lineto 8 8 lineto 0 8 lineto closepath " +
+                                  overprint + " setoverprint " + mark + " 0 0 0 0 rectclip";
+      const Ink plates = ink("CMYK", program), light = ink("RGB", program);
+      ASSERT_EQ(plates.size() + light.size(), 7u);
+      for (size_t i = 0; i < 3; ++i) {
+        EXPECT_NEAR(255 - light[i], std::min(255, plates[i] + plates[3]), 1) << program << i;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace rip
