@@ -56,15 +56,14 @@ CurvePoints lights_of(const calset_open_set& open, const ReadingConversion& conv
   return lights;
 }
 
-// On the line through the two nearest readings around each gap, or beside it. Drawn on as far as
-// bare paper it would give that ink, so an end with no reading near it counts as perfect.
+// On the line through the two nearest readings around each gap, or beside it. But paper has no ink,
+// however steeply a press gains in light tints: what the line gave it, these would lack. A solid
+// with no reading near it is full.
 void fill_gaps(CurvePoints& lights) {
-  auto pin = [](CurvePoint& end, const CurvePoint& next) {
-    if (!is_known(end) && !is_known(next)) end.x = end.y;
-  };
   if (lights.size() > 1) {
-    pin(lights.front(), lights[1]);
-    pin(lights.back(), lights[lights.size() - 2]);
+    CurvePoint &solid = lights.front(), &paper = lights.back();
+    if (!is_known(paper)) paper.x = paper.y;
+    if (!is_known(solid) && !is_known(lights[1])) solid.x = solid.y;
   }
   CurvePoints known;
   std::ranges::copy_if(lights, std::back_inserter(known), is_known);

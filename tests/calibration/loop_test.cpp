@@ -287,6 +287,9 @@ TEST_F(Loop, SmoothingExtrapolationAndToneCurvesShow) {
   work({[&] { use_contone_plates(); }, device(ReadingMode::entered, bump),
         [&] { rough = tint_on(take_plates().at(0), 55); }, device(ReadingMode::smoothed, bump),
         [&] { EXPECT_GT(std::abs(tint_on(take_plates().at(0), 55) - rough), 0.003); },
+        // A press that gains much in light tints: they get less, but not nothing.
+        device(ReadingMode::extrapolated, {{0, kNoReading}, {5, 20}, {10, 30}, {100, 100}}),
+        cyan_has(10, 0.025),
         device(ReadingMode::extrapolated,
                {{0, 0}, {25, 30}, {50, 60}, {75, kNoReading}, {100, 100}}),
         cyan_has(80, 0.75),

@@ -564,16 +564,30 @@ TEST_F(TrappedPlates, ColourScalingLightensTheTrap) {
   EXPECT_EQ(band(kYellow, kBlack).tints, inks(0, 0, 1, 1)) << "never against black";
 }
 
-// Labels are printed on tinted or white grounds, on which their fields need no traps.
+// Labels are printed on tinted or white grounds, on which their fields need no traps, and bags on
+// film with opaque white over all.
 TEST_F(TrappedPlates, ACentreLineTrapEndsWhereItsColoursDo) {
   host_.params.sliding_trap_limit = 0.7f;
-  begin_scene(cmyk(0, 0, 0.1f, 0));
-  host_.add(rectangle(30, 40, 60, 80), cmyk(0.7f, 0, 0.1f, 0));
-  host_.add(rectangle(60, 40, 90, 80), cmyk(0, 0.6f, 0.1f, 0));
-  trap();
-  for (int y = 0; y < 120; y++) {
-    const Tints& tints = plates_.at(60, y);
-    EXPECT_EQ(tints[0] > 0 && tints[1] > 0, y >= 40 && y < 80) << y;
+  host_.params.trap_width = host_.points(20);
+  for (const auto& [slices, flooded] :
+       {std::pair(0, false), {0, true}, {100, false}, {100, true}}) {
+    SCOPED_TRACE(testing::Message() << slices << flooded);
+    begin_scene(cmyk(0, 0, 0.1f, 0));
+    host_.add(rectangle(30, 40, 60, 80), cmyk(0.7f, 0, 0.1f, 0));
+    host_.add(rectangle(60, 40, 90, 80), cmyk(0, 0.6f, 0.1f, 0));
+    for (int i = 0; i < slices; i++) {  // a crowd
+      const GPS_point hub = {112, 112};
+      host_.add(polygon({hub, hub + heading(0.06 * i) * 5, hub + heading(0.06 * i + 0.06) * 5}),
+                kCyan);
+    }
+    if (flooded) host_.add(rectangle(0, 0, 120, 120), {{kNo, kNo, kNo, kNo, 1, kNo}, true});
+    trap();
+    for (int y = 0; y < 120; y++) {
+      // Where a crowd's edges end is known to a step.
+      if (slices > 0 && std::min(std::abs(y - 39), std::abs(y - 80)) < 3) continue;
+      const Tints& tints = plates_.at(60, y);
+      EXPECT_EQ(tints[0] > 0 && tints[1] > 0, y >= 40 && y < 80) << y;
+    }
   }
 }
 

@@ -9,6 +9,7 @@
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/obstructors.h"
 #include "plugins/trapper/trapping/page_pixels.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
@@ -348,13 +349,15 @@ class VeBorderWalk {
     constexpr double kNarrow = 2.5;  // in pixels, and above 900 dpi in those of 900
     const bool is_narrow = trap.line_width * std::min(ve().scale, 3.0) < kNarrow;
     const double width = trap.line_width / 2 * ve().scale / step_size();
-    // Where a neighbour begins is known to a step.
-    const double longer = is_narrow ? std::max(std::round(width), 1.0) : 1;
+    // Where a neighbour begins is known to a step. But a wide trap that is not clipped would stick
+    // out with a step round the corner.
+    const bool is_clipped = !is_beside || !trap.centre_line;
+    const double longer = is_narrow ? std::max(std::round(width), 1.0) : is_clipped;
     ends_.clear();
     steps_.write(runs_, uint32_t(longer), *border.edge, ends_);
     if (trap.from_image || is_narrow) return;
     for (const GPS_point end : ends_) {
-      if (!is_beside || !trap.centre_line || goes_on_at(end, note)) {
+      if (is_clipped || goes_on_at(end, note)) {
         veAddRoundEnd(*border.edge, end);
       }
       if (is_beside && !trap.centre_line) go_round(end, note);
@@ -365,12 +368,15 @@ class VeBorderWalk {
   template <typename Each>
   void for_others_at(GPS_point end, const Note& pair, Each each) {
     const GPS_point p = pixels_.place_of(end);
+    const VePrim &a = prim_of(pair.spreader), &b = prim_of(pair.receiver);
+    const auto plays_no_part = [&](Number number) {
+      return number == pair.spreader || number == pair.receiver ||
+             (number && !PrimColorShouldObstruct(prim_of(number), a, b));
+    };
     Number last = 0;
     for (int turn = 0; turn < 8; turn++) {
       Sight sight = pixels_.at(p + heading(turn * kPi / 4) * 1.5);
-      while (pixels_.top(sight) == pair.spreader || pixels_.top(sight) == pair.receiver) {
-        sight = pixels_.below(sight);
-      }
+      while (plays_no_part(pixels_.top(sight))) sight = pixels_.below(sight);
       const Number other = pixels_.top(sight);
       if (other && std::exchange(last, other) != other) each(other);
     }

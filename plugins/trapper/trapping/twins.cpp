@@ -106,6 +106,7 @@ bool ends_in_colour(GPS_point end, std::span<const Neighbour> neighbours,
   const GPS_box speck = GPS_box::around(end, end).grown(rip_pixel());
   for (const Neighbour& each : std::views::reverse(neighbours)) {
     if (each.prim == &info.spreader || each.prim == &info.receiver) continue;
+    if (!PrimColorShouldObstruct(*each.prim, info.lower(), info.upper())) continue;
     if (!veCutPrim({each.prim}, speck).outlines.empty())
       return veTrapGoesOnAt(*each.prim, info.spreader_colour, info.receiver_colour);
   }
