@@ -183,10 +183,15 @@ struct PageEnd {
 // The end of every page. `output`: what EndPage has said.
 bool end_page(const PageEnd& end, bool& output) {
   const uint32_t before = pages_output;
-  if (!run_end_page(end.reason, output) || !end_dl_hook_page(end.event)) return false;
+  // Outside the selected pages one may still end the sheet of some that are.
+  const bool ends_sheet = !page_range.selected() && sheet_is_begun && page_is_marked();
+  if (ends_sheet) set_current_page_skipped(false);
+  const bool ended = run_end_page(end.reason, output);
+  if (ends_sheet) set_current_page_skipped(true);
+  if (!ended || !end_dl_hook_page(end.event)) return false;
   sheet_is_begun = end.reason == PageReason::showpage && !output;
   if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
-  if (page_range.selected()) return output_page(end.reason, end.copies);
+  if (page_range.selected() || ends_sheet) return output_page(end.reason, end.copies);
   next_page_number();  // those behind it keep theirs
   return true;
 }
@@ -440,7 +445,9 @@ bool end_deactivated_page(bool may_show, bool behind_job = false) {
       (recombine_has_separations() && !output_joined_page(false))) {
     return false;
   }
-  const bool shows = may_show && system_params.AutoShowpage && page_is_marked();
+  // Nobody means to lose the last of the pages that share sheets.
+  const bool shows_sheet = behind_job && page_frame.imposition && sheet_is_begun;
+  const bool shows = (may_show || shows_sheet) && system_params.AutoShowpage && page_is_marked();
   bool output;
   const bool wanted = sheet_is_begun || (!behind_job && page_is_marked());
   const int32_t copies = wanted ? page_copy_count() : 0;
