@@ -78,7 +78,7 @@ class Steps {
 
   // Appends the stretches of the outlines that these runs are, each so much longer, and tells where
   // they end.
-  void write(std::span<const Run> runs, uint32_t longer, GPS_path& path,
+  void write(std::span<const Run> runs, uint32_t longer, bool has_round_ends, GPS_path& path,
              Vec<GPS_point>& ends) const {
     auto ring = rings_.begin();
     for (size_t i = 0; i < runs.size();) {
@@ -90,18 +90,26 @@ class Steps {
       const bool at_start = of_ring.front().first <= ring->first + kSame;
       const bool at_end = of_ring.back().last + 1 + kSame >= ring->end;
       const bool goes_round = at_start && at_end;
+      if (goes_round && of_ring.size() == 1) {
+        path.moveto(start_of(ring->first));
+        write({ring->first, ring->end - 1}, path);
+        path.closepath();
+        continue;
+      }
       for (size_t k = goes_round; k < of_ring.size(); k++) {
         const Run run = {std::max(of_ring[k].first, ring->first + longer) - longer,
                          std::min(of_ring[k].last + longer, ring->end - 1)};
-        write(run, path, false);
         const bool goes_on = goes_round && k + 1 == of_ring.size();
-        if (goes_on) write({ring->first, of_ring[0].last}, path, true);
+        const uint32_t last = goes_on ? of_ring[0].last : run.last;
+        // Joins are round, so a line that turns back has a round end.
+        const GPS_point start = start_of(run.first);
+        path.moveto(has_round_ends ? start + pixel_along(run.first) : start);
+        if (has_round_ends) path.lineto(start);
+        write(run, path);
+        if (goes_on) write({ring->first, last}, path);
+        if (has_round_ends) path.lineto(start_of(last + 1) - pixel_along(last));
         ends.push_back(start_of(of_ring[k].first));
         ends.push_back(start_of(of_ring[goes_on ? 0 : k].last + 1));
-      }
-      if (goes_round && of_ring.size() == 1) {
-        write({ring->first, ring->end - 1}, path, false);
-        path.closepath();
       }
     }
   }
@@ -119,14 +127,18 @@ class Steps {
   const Line* line_of(uint32_t step) const {
     return &*(std::ranges::upper_bound(lines_, step, {}, &Line::first) - 1);
   }
+  GPS_point pixel_along(uint32_t step) const {
+    const Line& line = *line_of(step);
+    return (line.to - line.from) * (rip_pixel() / length(line.to - line.from));
+  }
   // Where a ring ends, that is its last line's.
   GPS_point start_of(uint32_t step) const {
     const Line& line = *line_of(step);
     return between(line.from, line.to, double(step - line.first) / line.count);
   }
 
-  void write(Run run, GPS_path& path, bool goes_on) const {
-    if (!goes_on) path.moveto(start_of(run.first));
+  // From the path's current point on.
+  void write(Run run, GPS_path& path) const {
     for (const Line* line = line_of(run.first); line->first + line->count <= run.last; ++line) {
       path.lineto(line->to);
     }
@@ -349,18 +361,20 @@ class VeBorderWalk {
     constexpr double kNarrow = 2.5;  // in pixels, and above 900 dpi in those of 900
     const bool is_narrow = trap.line_width * std::min(ve().scale, 3.0) < kNarrow;
     const double width = trap.line_width / 2 * ve().scale / step_size();
-    // Where a neighbour begins is known to a step. But a wide trap that is not clipped would stick
-    // out with a step round the corner.
+    // A wide one that is not clipped would stick out with a step round the corner.
     const bool is_clipped = !is_beside || !trap.centre_line;
-    const double longer = is_narrow ? std::max(std::round(width), 1.0) : is_clipped;
+    const bool has_round_ends = is_clipped && !is_narrow && !trap.from_image;
+    // Where a neighbour begins is known to a step.
+    const double longer = is_narrow ? std::max(std::round(width), 1.0) : trap.from_image;
     ends_.clear();
-    steps_.write(runs_, uint32_t(longer), *border.edge, ends_);
-    if (trap.from_image || is_narrow) return;
+    steps_.write(runs_, uint32_t(longer), has_round_ends, *border.edge, ends_);
+    if (trap.from_image || is_narrow || !is_beside) return;
     for (const GPS_point end : ends_) {
-      if (is_clipped || goes_on_at(end, note)) {
+      if (is_clipped) {
+        go_round(end, note);
+      } else if (goes_on_at(end, note)) {
         veAddRoundEnd(*border.edge, end);
       }
-      if (is_beside && !trap.centre_line) go_round(end, note);
     }
   }
 
@@ -374,12 +388,30 @@ class VeBorderWalk {
              (number && !PrimColorShouldObstruct(prim_of(number), a, b));
     };
     Number last = 0;
-    for (int turn = 0; turn < 8; turn++) {
-      Sight sight = pixels_.at(p + heading(turn * kPi / 4) * 1.5);
+    for (size_t turn = 0; turn < around_.size(); turn++) {
+      constexpr double kStraight = 1.5, kAslant = 1.06;
+      constexpr GPS_point kWays[] = {{kStraight, 0},      {kAslant, kAslant}, {0, kStraight},
+                                     {-kAslant, kAslant}, {-kStraight, 0},    {-kAslant, -kAslant},
+                                     {0, -kStraight},     {kAslant, -kAslant}};
+      around_[turn] = pixels_.at(p + kWays[turn]);
+    }
+    for (size_t turn = 0; turn < around_.size(); turn++) {
+      Sight sight = around_[turn];
+      if (turn > 0 && sight == around_[turn - 1]) continue;
       while (plays_no_part(pixels_.top(sight))) sight = pixels_.below(sight);
       const Number other = pixels_.top(sight);
       if (other && std::exchange(last, other) != other) each(other);
     }
+  }
+
+  // Side by side round that end.
+  bool meet_there(Number one, Number other) const {
+    for (size_t i = 0; i < around_.size(); i++) {
+      const Sight here = around_[i], next = around_[(i + 1) % around_.size()];
+      if (pixels_.has(here, one) && pixels_.has(next, other)) return true;
+      if (pixels_.has(here, other) && pixels_.has(next, one)) return true;
+    }
+    return false;
   }
 
   bool goes_on_at(GPS_point end, const Note& pair) {
@@ -393,10 +425,12 @@ class VeBorderWalk {
     return has_others && all_go_on;
   }
 
-  // A corner may have the receiver's colour all round it, in several primitives.
+  // A corner may have the receiver's colour all round it, in several primitives. Those that lie
+  // beside the spreader have an edge of their own there.
   void go_round(GPS_point end, const Note& pair) {
     for_others_at(end, pair, [&](Number third) {
-      if (are_twins(pair.receiver, third) && relation(pair.spreader, third).spreads) {
+      if (!meet_there(pair.spreader, third) && are_twins(pair.receiver, third) &&
+          relation(pair.spreader, third).spreads) {
         veAddRoundEnd(*border_of(pair.spreader, third, VeBorder::on_twin).edge, end);
       }
     });
@@ -417,6 +451,7 @@ class VeBorderWalk {
   Vec<Note> notes_;
   Vec<Steps::Run> runs_;
   Vec<GPS_point> ends_;
+  std::array<Sight, 8> around_ = {};  // the end at hand
 };
 
 VeBorders::VeBorders(VeVp& viewport) {
