@@ -8,6 +8,7 @@
 #include "core/dl/display_list.h"
 #include "core/graphics/page_frame.h"
 #include "core/interp/errors.h"
+#include "core/pagedev/buffers/band_reduction.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/output/page_render.h"
 #include "core/pagedev/page_device.h"
@@ -80,14 +81,18 @@ bool choose_lines(const BandRaster& raster, int32_t planes, int32_t& lines) {
   double mask_row = row_bytes(raster.width, 1);
   double row = double(raster.bytes_per_row) * planes;
   double available = double(boot_settings.band_memory) - 2 * mask_row;
-  int32_t factor = page_device.resampling_factor;
+  const int32_t factor = page_device.resampling_factor;
+  const auto whole = std::ceil(double(raster.height) / factor) * factor;
   for (int shares = 1;; ++shares) {
     double fit = std::floor(available / (5 * mask_row + kept * row + shares * row));
-    if (fit < factor) return raise_error(PsError::VMerror);
-    lines =
-        static_cast<int32_t>(std::min<double>(fit, (raster.height + factor - 1) / factor * factor));
-    lines -= lines % factor;
+    // The widest pages go beyond it: the lines that leave as one can't be painted apart.
+    const bool least = fit < 2 * factor;
+    lines = least ? factor : int32_t(std::min(fit, whole)) / factor * factor;
     if (lines * row <= largest) return true;
+    if (least) {
+      const bool can_leave = factor <= BandReducer::kLargestFactor && row / factor <= largest;
+      return can_leave || raise_error(PsError::VMerror);
+    }
   }
 }
 

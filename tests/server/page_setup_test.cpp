@@ -49,6 +49,7 @@ TEST(PageSetup, PutsThePageInItsPlace) {
       {"/FilmSaving true /MediaWidth 1.5", "72 by 144: 0 124 9 143"},
       {"/TimeSaving true", "144 by 72: 124 62 143 71"},
       {"/TiffAntiAlias (4x4)", "72 by 144: 1 124 9 143", "<< /PageSize [72 144] >> setpagedevice"},
+      {"/TiffAntiAlias (8x8)", "50000 by 20: 1 0 9 19", "<< /PageSize [50000 20] >> setpagedevice"},
   };
   for (const auto& one : kCases) {
     Server server;
