@@ -5,8 +5,9 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 #include <string>
+#include <utility>
 
 namespace rip {
 
@@ -30,8 +31,9 @@ class TestFolder {
     std::ofstream(*this / name, std::ios::binary) << text;
   }
   std::string read(const std::string& name) const {
-    std::ifstream file(*this / name, std::ios::binary);
-    return std::string(std::istreambuf_iterator<char>(file), {});
+    std::ostringstream text;  // by blocks: servers' logs are read again and again
+    text << std::ifstream(*this / name, std::ios::binary).rdbuf();
+    return std::move(text).str();
   }
 
  private:

@@ -120,12 +120,12 @@ class Server {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   }
   void wait_until(const std::function<bool()>& reached) {
-    for (int waited = 0; !reached(); waited += 2) {
+    for (int waited = 0; !reached(); waited += 10) {
       siginfo_t ended = {};
       waitid(P_PID, id_t(process_), &ended, WEXITED | WNOHANG | WNOWAIT);
       if (waited > 60000 || (ended.si_pid && !reached()))
         throw std::runtime_error("in vain:\n" + said());
-      platform::sleep_milliseconds(2);
+      platform::sleep_milliseconds(10);
     }
   }
   void wait_for(const std::string& text, int times = 1) {
