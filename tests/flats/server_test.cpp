@@ -74,6 +74,19 @@ TEST(MediaSavingServer, GathersThePagesOfSeveralJobs) {
   }
 }
 
+TEST(MediaSavingServer, MediaWithoutALengthIsARoll) {
+  GangingServer server("/MediaLength 0.0");
+  for (const char* size : {"60 300", "300 40", "40 50"}) {
+    server.drop(size, std::string("<< /PageSize [") + size + "] >> setpagedevice showpage");
+  }
+  server.run();
+  server.finish_flats();
+  ASSERT_THAT(server.files("Output/Proof"), ElementsAre("1. Flat 100.TIF"));
+  const TiffFile sheet(server.dv / "Output/Proof/1. Flat 100.TIF");
+  EXPECT_EQ(sheet.value(256), 144u);
+  EXPECT_EQ(sheet.value(257), 300u);
+}
+
 TEST(MediaSavingServer, WithoutAQueueFlatsGoStraightToTheDevice) {
   for (const char* buffering : {"(Single)", "(Single \\(if required\\))"}) {
     GangingServer server;

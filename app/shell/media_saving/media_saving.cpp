@@ -90,7 +90,8 @@ OpenFlat blank_flat_for(const FlatPage& page, const PageDescription& described, 
   flat.media_width = width > 0 ? points_of(width, page.x_resolution) : page.width;
   flat.media_height = height > 0 ? points_of(height, page.y_resolution) : page.height;
   flat.raster_depth = page.raster_depth;
-  flat.roll_fed = media.roll_fed;
+  // A device that makes files knows no rolls, but a page setup does: its media has only a width.
+  flat.roll_fed = media.roll_fed || (width > 0 && height <= 0);
   flat.device_name = page.device_name;
   flat.device_type = described.device_type;
   flat.color = page.color_name;
