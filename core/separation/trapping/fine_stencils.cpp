@@ -296,7 +296,10 @@ bool is_made_of_pixels(const dl_object& object) {
 // Its runs of pixels if specks or gaps are fine, and else none.
 bool count_runs_of_specks(const trap_object& object, const Reach& reach, int64_t& runs) {
   runs = 0;
-  if (!is_made_of_pixels(object.first()) || object.pieces.size() > 1) return true;
+  double length;
+  if (!length_of_scribble(object.pieces, object.box, length)) return false;
+  runs = int64_t(length);
+  if (runs > 0 || !is_made_of_pixels(object.first()) || object.pieces.size() > 1) return true;
   int64_t inside = 0;
   if (!for_runs_of_object(object.first(), object.box, [&](int32_t, int32_t x1, int32_t x2) {
         ++runs;
@@ -321,7 +324,10 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   const trap_colour* colour = run.objects.colour(object.colour);
   const trap_param_record& record = run.settings.record;
   const bool black = colour && is_solid_black(*colour, run);
-  const float width = black ? record.black_width : record.trap_width;
+  float width = black ? record.black_width : record.trap_width;
+  if (object.first().trap_role == TrapRole::stroke) {
+    width = std::min(width, object.first().trap_size * record.trap_width_ratio_limit);
+  }
   if (width <= 0) return true;
   const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
   int64_t runs;

@@ -142,10 +142,13 @@ double area_within(std::span<const outline_point> outline) {
 
 // ---------------------------------------------------------------- edges
 
-// Scribbles: by their length, lines in all directions would cross more often than their pixels can
-// show. For others that lie as close it makes no difference which outline they get.
-bool is_finer_than_pixels(std::span<const polygon_point> polygons, const pixel_box& box) {
+// Scribbles: by the length of their edges, which is 0 for others, lines in all directions would
+// cross more often than their pixels can show. For others that lie as close it makes no difference
+// which outline they get.
+double length_of_scribble(std::span<const polygon_point> polygons, const pixel_box& box) {
+  constexpr size_t kFewPoints = 2000;  // they cost little, however they cross
   constexpr double kPixelsACrossing = 64;
+  if (polygons.size() <= kFewPoints) return 0;
   double length = 0;
   for_polygons(polygons, [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
@@ -156,17 +159,15 @@ bool is_finer_than_pixels(std::span<const polygon_point> polygons, const pixel_b
     return true;
   });
   const double pixels = pixels_in(box);
-  return length * length / (std::numbers::pi * pixels) * kPixelsACrossing > pixels;
+  return length * length / (std::numbers::pi * pixels) * kPixelsACrossing > pixels ? length : 0;
 }
 
 bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& box,
                       Outline& outline) {
-  constexpr size_t kFewPoints = 2000;  // they cost little, however they cross
   PixelPolygons polygons;
   if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
   pixel_box bounds;
-  if (polygons.size() > kFewPoints && edge_list_bounds(edges, box, bounds) &&
-      is_finer_than_pixels(polygons, bounds)) {
+  if (edge_list_bounds(edges, box, bounds) && length_of_scribble(polygons, bounds) > 0) {
     auto paint = [&](RenderContext& context) { return paint_edges(context, edges, rule); };
     return outline_of_pixels(bounds, false, paint, outline);
   }
@@ -228,6 +229,29 @@ bool outline_of_object(const dl_object& object, const pixel_box& box, Outline& o
   }
 }
 
+bool length_of_scribble(std::span<const dl_member> pieces, const pixel_box& box, double& length) {
+  constexpr uint64_t kFewRuns = 2000;
+  length = 0;
+  uint64_t runs = 0;
+  for (const dl_member& piece : pieces) {
+    if (piece.object->kind == DlKind::fill) {
+      runs += static_cast<const dl_fill*>(piece.object)->edges->run_count;
+    } else if (piece.object->kind != DlKind::rect) {
+      return true;
+    }
+  }
+  if (runs <= kFewRuns) return true;
+  PixelPolygons polygons;
+  for (const dl_member& piece : pieces) {
+    // Level and upright lines are few.
+    if (piece.object->kind == DlKind::rect) continue;
+    const edge_list& edges = *static_cast<const dl_fill*>(piece.object)->edges;
+    if (!edge_list_for_trap_walk(edges, piece.object->state->clip->box, polygons)) return false;
+  }
+  length = length_of_scribble(polygons, box);
+  return true;
+}
+
 bool outline_of_clip(const dl_clip_element& element, const pixel_box& box, Outline& outline) {
   if (!element.outside) return outline_of_edges(*element.shape, element.rule, element.box, outline);
   auto paint = [&](RenderContext& context) {
@@ -276,6 +300,16 @@ const dl_clip_element* clip_of_outline(const dl_object& object) {
 }
 
 bool for_runs_of_object(const dl_object& object, const pixel_box& box, const PixelRunCall& each) {
+  const dl_clip_element& clip = *object.state->clip;
+  if (object.kind == DlKind::fill && !clip.shapes()) {
+    const auto& fill = static_cast<const dl_fill&>(object);
+    pixel_box part;
+    return !intersect(clip.box, box, part) ||
+           EdgeScan(*fill.edges, fill.rule, part).run([&](int32_t y, int32_t x1, int32_t x2) {
+             each(y, x1, x2);
+             return true;
+           });
+  }
   auto paint = [&](RenderContext& context) { return CoverPainter(context, nullptr).paint(object); };
   return for_pixel_runs(box, paint, each);
 }

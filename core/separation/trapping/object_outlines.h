@@ -28,6 +28,11 @@ inline const dl_form_entry& form_of(const dl_object& object) {
 // Whether a good deal of what lies below is to be seen through a pattern that repeats.
 [[nodiscard]] bool tiles_leave_gaps(const dl_pattern& pattern, bool& gaps);
 
+// How long the edges of an object's lines are, in pixels, if they cross more often than those of
+// its box can show; else 0.
+[[nodiscard]] bool length_of_scribble(std::span<const dl_member> pieces, const pixel_box& box,
+                                      double& length);
+
 bool is_even_odd(const dl_object& object);
 bool is_even_odd(const dl_clip_element& element);
 

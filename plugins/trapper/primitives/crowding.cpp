@@ -118,7 +118,7 @@ class Crowds {
   bool cost_more_than_pixels() const {
     constexpr double kPixels = 200'000;
     // Above 300 dpi those along the edges of long lines are many.
-    return pairs_ > kPixels + lines_ * (std::clamp(ve().scale, 1.0, 4.0) - 1) / 4;
+    return pairs_ > kPixels + lines_ * (std::clamp(ve().scale, 1.0, 4.0) - 1) / 6;
   }
 
  private:
