@@ -104,10 +104,23 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   server.set("Page Setups/Plates", "/HWResolution [72 72]");
   for (const char* channel : {"Proof", "Plates"})
     server.drop("plates", start + header + shown + plates, channel);
+  // Before it a program on a PC puts a header of 30 bytes, from which some count the places.
+  server.drop("preview", std::string("\xC5\xD0\xD3\xC6\x1E\0\0\0\xFF\xFF", 10) +
+                             std::string(20, 0) + start + header + shown + plates);
   server.drop("plain", "%!\n" + plate + "showpage");
+  // Placed on a page, it is what the screen shows.
+  const std::string placed =
+      "%%BeginDocument: ad\n" + start + header + shown + "showpage %%EndDocument\n";
+  server.drop("page", "%!PS-Adobe-3.0\n%%Title: page\n%%EndComments\n" + placed);
+  server.drop("short", "%!PS-Adobe-3.0\n0 setgray\n" + placed);
+  server.drop("shown", "%!\n" + shown + "showpage");
   const std::string said = server.run();
   ASSERT_EQ(pages(server, "plates").size(), std::size(inks)) << said;
   EXPECT_TRUE(pages(server, "plates")[0] == pages(server, "plain")[0]);
+  EXPECT_TRUE(pages(server, "preview") == pages(server, "plates")) << said;
+  ASSERT_EQ(pages(server, "shown").size(), 1u) << said;
+  EXPECT_TRUE(pages(server, "page") == pages(server, "shown")) << said;
+  EXPECT_TRUE(pages(server, "short") == pages(server, "shown")) << said;
   EXPECT_EQ(server.files("Output/Plates"),
             (std::vector<std::string>{"1. plates (C)00.TIF", "2. plates (K)00.TIF",
                                       "3. plates (PANTONE 021 C)00.TIF"}))
