@@ -6,4 +6,4 @@ if(NOT RIP_THREAD_SANITIZE)
 endif()
 add_test(NAME remote.long_day
          COMMAND ${CMAKE_CURRENT_LIST_DIR}/long_day ${CMAKE_BINARY_DIR} ${CMAKE_SOURCE_DIR})
-set_tests_properties(remote.long_day PROPERTIES TIMEOUT 300)
+set_tests_properties(remote.long_day PROPERTIES TIMEOUT 300 COST 100)  # begins first
