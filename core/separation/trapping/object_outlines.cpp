@@ -142,13 +142,13 @@ double area_within(std::span<const outline_point> outline) {
 
 // ---------------------------------------------------------------- edges
 
+constexpr size_t kFewPoints = 2000;  // they cost little, however they cross
+
 // Scribbles: by the length of their edges, which is 0 for others, lines in all directions would
 // cross more often than their pixels can show. For others that lie as close it makes no difference
 // which outline they get.
 double length_of_scribble(std::span<const polygon_point> polygons, const pixel_box& box) {
-  constexpr size_t kFewPoints = 2000;  // they cost little, however they cross
   constexpr double kPixelsACrossing = 64;
-  if (polygons.size() <= kFewPoints) return 0;
   double length = 0;
   for_polygons(polygons, [&](std::span<const polygon_point> points) {
     polygon_point from = points.back();
@@ -167,7 +167,8 @@ bool outline_of_edges(const edge_list& edges, FillFlags rule, const pixel_box& b
   PixelPolygons polygons;
   if (!edge_list_for_trap_walk(edges, box, polygons)) return false;
   pixel_box bounds;
-  if (edge_list_bounds(edges, box, bounds) && length_of_scribble(polygons, bounds) > 0) {
+  if (polygons.size() > kFewPoints && edge_list_bounds(edges, box, bounds) &&
+      length_of_scribble(polygons, bounds) > 0) {
     auto paint = [&](RenderContext& context) { return paint_edges(context, edges, rule); };
     return outline_of_pixels(bounds, false, paint, outline);
   }
@@ -230,9 +231,8 @@ bool outline_of_object(const dl_object& object, const pixel_box& box, Outline& o
 }
 
 bool length_of_scribble(std::span<const dl_member> pieces, const pixel_box& box, double& length) {
-  constexpr uint64_t kFewRuns = 2000;
   length = 0;
-  uint64_t runs = 0;
+  size_t runs = 0;
   for (const dl_member& piece : pieces) {
     if (piece.object->kind == DlKind::fill) {
       runs += static_cast<const dl_fill*>(piece.object)->edges->run_count;
@@ -240,7 +240,7 @@ bool length_of_scribble(std::span<const dl_member> pieces, const pixel_box& box,
       return true;
     }
   }
-  if (runs <= kFewRuns) return true;
+  if (runs <= kFewPoints) return true;
   PixelPolygons polygons;
   for (const dl_member& piece : pieces) {
     // Level and upright lines are few.
