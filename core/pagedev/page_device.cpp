@@ -21,6 +21,7 @@
 #include "core/pagedev/page_range.h"
 #include "core/pagedev/partial_paint.h"
 #include "core/pagedev/runs/run_settings.h"
+#include "core/separation/added_colorants.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/trapping/trapping.h"
@@ -133,7 +134,8 @@ bool set_up_colorants() {
   gstate_record& gstate = *current_gstate;
   colorant_set* colorants = colorant_set_create(gstate.page_device);
   if (!colorants) return false;
-  if (!colorant_mapping_build(gstate.page_device, *colorants)) {
+  if (!colorant_mapping_build(gstate.page_device, *colorants) ||
+      (gstate.colorants && !colorants_follow_job(*gstate.colorants, *colorants))) {
     colorant_set_release(colorants);
     return false;
   }

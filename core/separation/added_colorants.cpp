@@ -13,6 +13,7 @@
 #include "core/interp/held_objects.h"
 #include "core/interp/ink_names.h"
 #include "core/interp/string_text.h"
+#include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 
 namespace rip {
@@ -72,6 +73,29 @@ bool learn_look(const ps_object& space, const std::vector<std::string>& inks, si
   return true;
 }
 
+// On separated pages an ink has its plate, unless the device knows it and leaves it out.
+bool lacks_plate(const colorant_set& set, std::string_view name) {
+  const int32_t known = colorant_set_lookup_index(set, name);
+  return set.separations &&
+         (known < 0 || (set.known[size_t(known)].reserved &&
+                        !std::ranges::count(set.produced, known, &produced_colorant::index)));
+}
+
+bool name_spot(colorant_set& set, std::string_view name) {
+  const bool needs_plate = lacks_plate(set, name);
+  if (!colorant_add(set, name)) return raise_error(PsError::limitcheck);
+  const int32_t index = colorant_set_lookup_index(set, name);
+  set.known[size_t(index)].of_page = false;
+  set.known[size_t(index)].by_job = true;
+  auto plate = std::ranges::find(set.produced, index, &produced_colorant::index);
+  if (plate != set.produced.end() && plate->type == ColorantType::extra_spot) {
+    plate->type = ColorantType::spot;
+  }
+  if (needs_plate) set.produced.push_back(standard_colorant(set, index));
+  colorant_set_changed(set);
+  return true;
+}
+
 }  // namespace
 
 bool plates_may_change() {
@@ -115,18 +139,26 @@ bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) 
 
 bool colorant_name_spot(colorant_set& set, std::string_view name) {
   if (set.keeps_plates) return true;
-  const int32_t known = colorant_set_lookup_index(set, name);
-  auto plate = std::ranges::find(set.produced, known, &produced_colorant::index);
-  const bool printed = known >= 0 && plate != set.produced.end();
-  const bool left_out = !printed && known >= 0 && !set.known[size_t(known)].reserved;
-  const bool needs_plate = !printed && !left_out && set.separations;
-  if (needs_plate && !plates_may_change()) return false;
-  if (!colorant_add(set, name)) return raise_error(PsError::limitcheck);
-  const int32_t index = colorant_set_lookup_index(set, name);
-  set.known[size_t(index)].of_page = false;
-  if (printed && plate->type == ColorantType::extra_spot) plate->type = ColorantType::spot;
-  if (needs_plate) set.produced.push_back(standard_colorant(set, index));
-  colorant_set_changed(set);
+  return (!lacks_plate(set, name) || plates_may_change()) && name_spot(set, name);
+}
+
+bool colorants_follow_job(const colorant_set& before, colorant_set& set) {
+  // What a job has changed for good, outside of its save, ends with the next page setup.
+  if (!before.before_change || before.changed_at_level <= kServerLevel) return true;
+  colorant_set_keep(set);
+  for (const known_colorant& known : before.known) {
+    const bool named = known.by_job && !known.reserved && !set.keeps_plates;
+    if (named && !name_spot(set, known.name)) return false;
+  }
+  auto number_of = [&](int32_t colorant) {
+    return colorant_set_index_add(set, colorant_name(before, colorant));
+  };
+  for (const colorant_mapping& mapping : before.mappings) {
+    if (!mapping.by_job) continue;
+    std::vector<int32_t> inks;
+    std::ranges::transform(mapping.inks, std::back_inserter(inks), number_of);
+    colorant_mapping_set(set, number_of(mapping.colorant), std::move(inks), true);
+  }
   return true;
 }
 

@@ -25,6 +25,10 @@ struct colorant_set;
 // on, behind the others, unless the device knows it and leaves it out. False after an error.
 [[nodiscard]] bool colorant_name_spot(colorant_set& set, std::string_view name);
 
+// What the job's operators have named and mapped on the device before holds on its next one, too.
+// False after an error.
+[[nodiscard]] bool colorants_follow_job(const colorant_set& before, colorant_set& set);
+
 // Forgets all that a page has added and learned.
 void colorant_set_start_page(colorant_set& set);
 

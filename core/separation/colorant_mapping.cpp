@@ -5,10 +5,11 @@
 
 namespace rip {
 
-void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks) {
+void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks,
+                          bool by_job) {
   std::erase_if(set.mappings,
                 [&](const colorant_mapping& old) { return old.colorant == colorant; });
-  if (!inks.empty()) set.mappings.push_back({colorant, std::move(inks)});
+  if (!inks.empty()) set.mappings.push_back({colorant, std::move(inks), by_job});
 }
 
 std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t colorant) {

@@ -51,7 +51,7 @@ bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set
   for (size_t i = 0; i < inks.size(); ++i) {
     if (!mapped_colorant(list.array[i], set, inks[i])) return false;
   }
-  if (set) colorant_mapping_set(*set, colorant, std::move(inks));
+  if (set) colorant_mapping_set(*set, colorant, std::move(inks), true);
   return true;
 }
 

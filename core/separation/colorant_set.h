@@ -66,6 +66,7 @@ struct known_colorant {
   bool of_page = false;              // the number was given out for one page
   bool background = false;           // takes only what is painted in it
   int32_t painted_as = kNoColorant;  // another colorant that stands in for it
+  bool by_job = false;               // an operator has named it, and not the device
 };
 
 // The plates of a device while a halftone has put its own in their place.
@@ -93,6 +94,7 @@ struct ink_details {
 struct colorant_mapping {
   int32_t colorant;
   std::vector<int32_t> inks;
+  bool by_job = false;  // an operator has made it, and not the device
 };
 
 // Of a page of any inks that takes its colours in a device space and spreads each component over
@@ -191,7 +193,8 @@ int32_t colorant_painted_as(const colorant_set& set, int32_t colorant);
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 
 // In place of the list that the colorant had.
-void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks);
+void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks,
+                          bool by_job = false);
 // Empty without a list.
 std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t colorant);
 // The colorant whose list holds the ink, or kNoColorant.

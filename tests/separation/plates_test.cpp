@@ -105,6 +105,17 @@ TEST_F(PlatesTest, operatorsNameInksUntilTheJobEnds) {
   EXPECT_EQ(inks_at(5, 5), (Inks{153, 102, 0, 0}));
   EXPECT_EQ(inks_at(25, 5), (Inks{0, 0, 0, 153}));
 
+  // They hold on every device that the job asks for, as drivers do for each page.
+  const std::string next = "<< /PageSize [95 96] >> setpagedevice matrix setmatrix ";
+  const std::string marks = "/Gold .4 ink 0 0 box /Teal 1 ink 20 0 box";
+  EXPECT_EQ(plates(kSeparated, "save pop save pop /Teal addtoseparationcolornames " + map + next +
+                                   next + marks),
+            "Cyan Magenta Yellow Black Teal");
+  EXPECT_EQ(inks_at(5, 5), (Inks{102, 102, 0, 0, 0}));
+  EXPECT_EQ(inks_at(25, 5), (Inks{0, 0, 0, 0, 255}));
+  EXPECT_EQ(plates(kSeparated, marks), "Cyan Magenta Yellow Black");
+  EXPECT_EQ(inks_at(5, 5), (Inks{102, 51, 0, 0}));
+
   // A device that was there before the job has what it had.
   run("<< /ProcessColorModel /DeviceCMYK /Separations true /PageSize [96 96] >> setpagedevice");
   for (const char* job : {"/Gold addtoseparationcolornames /Cyan removefromseparationcolornames "
