@@ -2,6 +2,7 @@
 #include "plugins/tiffout/page_names.h"
 
 #include <algorithm>
+#include <charconv>
 #include <ranges>
 #include <vector>
 
@@ -33,6 +34,10 @@ std::string plate_mark(const PageHeader& page) {
     if (field_text(page.job_name).ends_with(" (" + word + ")")) return " (" + word + ")";
   }
   return {};
+}
+
+std::string_view without_page_number(std::string_view name) {
+  return name.substr(std::min(name.find_first_not_of("0123456789"), name.size()));
 }
 
 uint32_t power_of_ten(int exponent) {
@@ -90,6 +95,15 @@ PageNames::PageNames(const TiffConfig& config, const PageHeader& page,
   name_limit_ = config.use_8dot3 ? 11 : kNameLimit;
   stem_limit_ = std::min(config.use_8dot3 ? 8 : kNameLimit,
                          kPathLimit - extension_room - int(base_folder_.size()));
+  if (config.jobname_as_stem && !config.use_8dot3 && !config.delete_jobname_prefix &&
+      !extension_.empty()) {
+    // A long title is cut, and by another length for each plate.
+    constexpr int kRoomForMarkAndNumber = 50;
+    const std::string_view title =
+        without_page_number(std::string_view(base_).substr(0, base_.size() - mark_size_));
+    set_ = whole_characters(title, size_t(std::max(stem_limit_ - kRoomForMarkAndNumber, 0)));
+    set_is_exact_ = config.keep_jobname && set_.size() == title.size();
+  }
 }
 
 // Only the mark tells the plates of a page apart, so it is the title that is cut.
@@ -100,7 +114,21 @@ std::string PageNames::base_within(int room) const {
   return std::string(whole_characters(title, size - kept)) + base_.substr(title.size());
 }
 
+std::optional<uint32_t> PageNames::number_in_set(std::string_view file) const {
+  std::string_view stem = without_page_number(file.substr(0, file.rfind('.')));
+  if (set_.empty() || !stem.starts_with(set_)) return {};
+  stem.remove_prefix(set_.size());
+  const std::string_view mark = stem.substr(0, stem.find_last_not_of("0123456789") + 1);
+  const bool is_plate = mark.starts_with(" (") && mark.ends_with(')');
+  if (set_is_exact_ && !mark.empty() && !is_plate) return {};
+  uint32_t number = 0;
+  const char* end = stem.data() + stem.size();
+  if (std::from_chars(mark.data() + mark.size(), end, number).ec != std::errc()) return {};
+  return number;
+}
+
 void PageNames::form(uint32_t counter) {
+  number_ = counter;
   std::string number = std::to_string(counter);
   if (number.size() < 2) number.insert(0, 1, '0');
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -28,6 +29,15 @@ class PageNames {
   bool next();
   // The same without those that are taken.
   bool next_free(const std::function<bool(const std::string& path)>& is_taken);
+  void begin_at(uint32_t number) { counter_ = number; }
+  uint32_t number() const { return number_; }
+
+  // What the files of a job have in common, and those of its other versions and of other jobs that
+  // are called so. Empty where pages are told apart by nothing but their numbers.
+  std::string set() const { return set_.empty() ? "" : folder_ + set_; }
+  bool is_plate() const { return mark_size_ > 0; }
+  // The number of a file that belongs to such a set.
+  std::optional<uint32_t> number_in_set(std::string_view file) const;
 
   // Both end in a separator; a page may go to a folder of its resolution below the first.
   const std::string& base_folder() const { return base_folder_; }
@@ -45,9 +55,11 @@ class PageNames {
   std::string base_folder_, folder_;
   std::string base_, extension_;
   size_t mark_size_ = 0;  // of the end of `base_` that names the plate
+  std::string set_;
+  bool set_is_exact_ = false;  // only a plate's mark may follow it
   int stem_limit_, name_limit_;
   uint32_t& counter_;
-  uint32_t counter_limit_, tried_ = 0;
+  uint32_t counter_limit_, tried_ = 0, number_ = 0;
   std::string stem_, name_, temporary_name_;
 };
 

@@ -9,6 +9,7 @@
 #include "platform/output_folder.h"
 #include "platform/process.h"
 #include "plugins/support/host_records.h"
+#include "plugins/tiffout/output_numbers.h"
 #include "plugins/tiffout/post_command.h"
 
 namespace rip::plugin::tiffout {
@@ -213,7 +214,8 @@ bool TiffPage::lay_out(DeviceCall& call) {
   return true;
 }
 
-// Takes the first name that is free, and makes the file under the temporary one.
+// Takes the first name that is free, and makes the file under the temporary one. The files of a job
+// have one number, which no other's have: else C of one would lie beside M, Y and K of another.
 bool TiffPage::create_file(DeviceCall& call) {
   const auto refuse = [&](FilingProblem problem) {
     plugin_.report("Filing System Error (%d)\n", problem);
@@ -240,15 +242,31 @@ bool TiffPage::create_file(DeviceCall& call) {
     return refuse(kNoFolder);
   }
   platform::note_output_folder(data_folder_, names_.base_folder());
-  while (names_.next_free(exists)) {
+
+  const std::optional<uint32_t> known = number_of_job(data_folder_, page_.job_number, names_.set());
+  if (known) names_.begin_at(*known);
+  std::set<uint32_t> others;
+  const auto is_taken = [&](const std::string& path) {
+    return others.contains(names_.number()) || exists(path);
+  };
+  while (names_.next_free(is_taken)) {
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
     unfinished_.emplace(data_folder_, names_.temporary_path());
     const OutputResult result = file_->create(names_.temporary_path());
     file_left_ = !result.failed();
-    if (file_left_) return true;
-    unfinished_.reset();
+    if (file_left_) {
+      if (known == names_.number() || names_.set().empty()) return true;
+      // Another RIP may have begun a plate just now: only behind the own file none is missed.
+      if (names_.is_plate()) others = numbers_of_others();
+      if (!others.contains(names_.number())) {
+        note_number_of_job(data_folder_, page_.job_number, names_.set(), names_.number());
+        return true;
+      }
+    }
     file_.reset();
-    if (result.detail == platform::Error::exists) continue;
+    delete_file();
+    unfinished_.reset();
+    if (!result.failed() || result.detail == platform::Error::exists) continue;
     reported_ = result;
     plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n\tas %s\n",
                    result.words.long_text, result.status, int(result.detail), names_.path().c_str(),
@@ -258,6 +276,15 @@ bool TiffPage::create_file(DeviceCall& call) {
   plugin_.report("TIFF: File Exists: %s\n", names_.path().c_str());
   plugin_.report("\tNo number is free for a file of this name: empty the folder\n");
   return refuse(kNoName);
+}
+
+std::set<uint32_t> TiffPage::numbers_of_others() const {
+  std::set<uint32_t> numbers;
+  static_cast<void>(platform::list_folder(names_.folder(), [&](std::string_view file) {
+    if (names_.folder() + std::string(file) == names_.temporary_path()) return;
+    if (const auto number = names_.number_in_set(file)) numbers.insert(*number);
+  }));
+  return numbers;
 }
 
 void TiffPage::add_tags() {

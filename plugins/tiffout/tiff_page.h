@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -77,6 +78,7 @@ class TiffPage {
   bool read_colours(DeviceCall& call);
   bool lay_out(DeviceCall& call);
   bool create_file(DeviceCall& call);
+  std::set<uint32_t> numbers_of_others() const;
   void fail_as_too_large(DeviceCall& call);
   void add_tags();
   void write_line(const uint32_t* line, size_t plane_words);  // from one plane to the next

@@ -116,6 +116,31 @@ TEST(PageNames, ALongTitleMakesWayForThePlate) {
   }
 }
 
+TEST(PageNames, KnowOtherFilesOfTheirJob) {
+  Naming naming;
+  naming.config.jobname_as_stem = naming.config.keep_jobname = 1;
+  std::strcpy(naming.page.color_name, "Cyan");
+  std::strcpy(naming.page.job_name, "3. flyer 20 (C)");
+  const auto number = [&](const char* file) {
+    return int(PageNames(naming.config, naming.page, "/dv/", naming.counter)
+                   .number_in_set(file)
+                   .value_or(-1));
+  };
+  EXPECT_EQ(number("3. flyer 20 (C)00.TIF"), 0);
+  EXPECT_EQ(number("12. flyer 20 (PANTONE 287 C)104.TMP"), 104);
+  EXPECT_EQ(number("1. flyer 2007.TIF"), 7);
+  for (const char* other : {"3. flyer 2 (C)00.TIF", "3. flyer 20 new (C)00.TIF", "3. flyer 20.TIF",
+                            "a flyer 20 (C)00.TIF", "", "7", ".TIF"}) {
+    EXPECT_EQ(number(other), -1) << other;
+  }
+
+  std::strcpy(naming.page.job_name, (std::string(250, 'x') + " (C)").c_str());
+  std::strcpy(naming.page.color_name, "Cyan");
+  EXPECT_EQ(number((std::string(220, 'x') + " (PANTONE 287 C)05.TIF").c_str()), 5);
+  naming.config.jobname_as_stem = 0;
+  EXPECT_EQ(number("TIFF05.TIF"), -1) << "these numbers tell pages apart";
+}
+
 TEST(PageNames, Paths) {
   Naming naming;
   naming.config.resolution_in_path = 1;

@@ -163,6 +163,49 @@ TEST(Versions, JobsWaitForTheDiskOfThePageBuffers) {
   EXPECT_EQ(server.files("Output"), Names{"1. a00.TIF"});
 }
 
+// Two customers send a letterhead, to two RIPs that share the folder of the plate setter.
+TEST(Versions, FilesWithOneNumberAreOfOneJob) {
+  Server servers[2];
+  const std::string folder = servers[0].dv / "Output/Plates";
+  fs::create_directories(folder);
+  for (Server& server : servers) {
+    use_small_plates(server);
+    server.set("Page Setups/Plates", "/TiffFolder (" + folder + "/)");
+    server.start();
+  }
+  const auto job = [](int width, const std::string& inks, int pages) {
+    std::string text = "%!\n<< /PageSize [" + std::to_string(width) + " 20] >> setpagedevice\n";
+    while (pages-- > 0) text += inks + " setcmykcolor 2 2 9 9 rectfill showpage\n";
+    return text;
+  };
+  int plates = 0;
+  const auto print = [&](Server& server, const std::string& text, int gives) {
+    server.drop("letter", text, "Plates");
+    plates += gives;
+  };
+  const auto wait = [&] {
+    for (Server& server : servers) server.wait_for_all();
+    EXPECT_EQ(int(servers[0].files("Output", ".TIF").size()), plates);
+  };
+  print(servers[0], job(30, "0 0 0 1", 2), 2);
+  wait();
+  print(servers[0], job(31, "1 1 0 1", 3), 9);
+  wait();
+  print(servers[1], job(32, "0 1 1 0", 4), 8);
+  wait();
+  for (int round = 0; round < 5; ++round) {  // at the same time
+    print(servers[0], job(40 + round, "1 0 0 1", 6), 12);
+    print(servers[1], job(50 + round, "0 1 1 0", 6), 12);
+    wait();
+  }
+  std::map<std::string, std::set<int>> versions;
+  for (const std::string& name : servers[0].files("Output", ".TIF")) {
+    versions[name.substr(name.rfind(')') + 1)].insert(version_of(folder + "/" + name));
+  }
+  EXPECT_EQ(versions.size(), 13u);
+  for (const auto& [number, widths] : versions) EXPECT_EQ(widths.size(), 1u) << number;
+}
+
 // A plate setter that takes all files away as they come, and a newsroom that corrects its pages,
 // while the setter's folder goes and comes and the server is stopped and killed.
 class Night {

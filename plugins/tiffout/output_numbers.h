@@ -1,0 +1,17 @@
+// The number that the files of a job have behind their names. It is kept on disk, since some pages
+// may have to wait for the next start.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace rip::plugin::tiffout {
+
+// `set` is the path that the files have in common.
+std::optional<uint32_t> number_of_job(const std::string& data_folder, int32_t job,
+                                      const std::string& set);
+void note_number_of_job(const std::string& data_folder, int32_t job, const std::string& set,
+                        uint32_t number);
+
+}  // namespace rip::plugin::tiffout
