@@ -67,8 +67,8 @@ class SpoolPlugin : public InputPlugin {
   }
   void end() override { spooler_.reset(); }
 
-  void set_defaults(const PluginContext& context, void* record) override {
-    *static_cast<SpoolConfig*>(record) = default_spool_config(context.data_folder);
+  void set_defaults(const PluginContext&, void* record) override {
+    *static_cast<SpoolConfig*>(record) = default_spool_config();
   }
 
   void start(ChannelStartBlock& block) override {

@@ -44,13 +44,6 @@ constexpr DialogItem kDialogItems[] = {
     item(10, DialogItem::kNumber, 113),     item(11, DialogItem::kCheckBox, 120),
 };
 
-// A path is never cut: the name alone leads to the same place.
-void set_folder(char (&field)[SpoolConfig::kTextSize], const std::string& data_folder,
-                const char* name) {
-  std::string path = data_folder + name;
-  std::strcpy(field, path.size() < sizeof field - 1 ? path.c_str() : name);
-}
-
 }  // namespace
 
 std::span<const ConfigKey> spool_keys() {
@@ -61,11 +54,12 @@ std::span<const DialogItem> spool_dialog_items() {
   return kDialogItems;
 }
 
-SpoolConfig default_spool_config(const std::string& data_folder) {
+// The folders count from the data folder, so they hold wherever the settings are copied to.
+SpoolConfig default_spool_config() {
   SpoolConfig config = {};
-  set_folder(config.folder, data_folder, "Spool");
-  set_folder(config.error_folder, data_folder, "ERROR");
-  set_folder(config.complete_folder, data_folder, "Complete");
+  std::strcpy(config.folder, "Spool");
+  std::strcpy(config.error_folder, "ERROR");
+  std::strcpy(config.complete_folder, "Complete");
   config.create = config.warn = config.delete_complete = 1;
   config.scan = config.size_wait = 5;
   return config;

@@ -40,7 +40,7 @@ constexpr int32_t kMostSeconds = 999999;
 
 std::span<const ConfigKey> spool_keys();
 std::span<const DialogItem> spool_dialog_items();
-SpoolConfig default_spool_config(const std::string& data_folder);
+SpoolConfig default_spool_config();
 
 // The files in a spool folder that are no jobs.
 class Exclusions {

@@ -155,6 +155,14 @@ TEST_F(Sources, ARefusedChangeLeavesASpoolFolderAsItWas) {
   EXPECT_FALSE(channel.block.job_waiting);
 }
 
+TEST_F(Sources, WhatANewChannelStoresHoldsOnAnotherMachine) {
+  for (const InputChannelClass* one : ChannelClasses()) {
+    FwCfgNode record;
+    FwCfgWriteKeys(record, one->channel_config.keys, one->channel_config.values.data());
+    EXPECT_EQ(FwCfgFormat(record).find(folder().dv.path()), std::string::npos) << one->name();
+  }
+}
+
 TEST_F(Sources, EachStartOfTheInputsNamesTheChannelsThatAreOff) {
   AddInputChannel({"Off", "Stream", "Proof", false});
   const int before = count_of(told, "Channel Off is switched off");
