@@ -213,6 +213,18 @@ TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
   EXPECT_EQ(state(), "1|0*|");
 }
 
+TEST_F(Queues, WhoHasClosedTheControllerIsToldThatPagesStandStill) {
+  const std::string waiting = "Output is disabled, and 2 pages wait in the Output Controller\n";
+  SetThroughputSettings({.visible = false});
+  add_page(1, {0x3031, 50, 0, 0, 0});
+  add_page(1);
+  output();
+  EXPECT_EQ(count_of(told, "Output status: nomedia\n"), 1);
+  EXPECT_EQ(count_of(told, waiting), 1);
+  LoadThroughputState();
+  EXPECT_EQ(count_of(told, waiting), 2);
+}
+
 // One that fails again has a trouble of its own.
 TEST_F(Queues, WithoutAnOperatorPagesFollowTheFirstThatGetsToTheirDeviceAgain) {
   const auto operators = std::exchange(operator_side.ask, nullptr);

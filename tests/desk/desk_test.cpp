@@ -851,6 +851,12 @@ TEST_F(Desk, RemovedPagesDoNotComeBackAfterACrash) {
   });
 }
 
+TEST_F(Desk, AJobWhosePagesNobodySeesWaitingTellsSo) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true /Visible false >>");
+  drop_later("a", "showpage showpage");
+  work([&] { until_said("Output is disabled, and 2 pages wait in the Output Controller"); });
+}
+
 TEST_F(Desk, AStartAsksAboutThePagesThatWait) {
   dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled true >>");
   drop_later("a", "showpage showpage");

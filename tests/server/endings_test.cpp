@@ -151,21 +151,26 @@ TEST(Endings, APageComesOutWhenItsFolderIsBack) {
   EXPECT_EQ(server.files("Output"), Names{"1. job00.TIF"});
 }
 
-TEST(Endings, PagesThatWaitInTheUsualFolderAreNamedWhenAnotherIsSet) {
+TEST(Endings, PagesThatWaitInTheUsualFolderAreNamedAndCanBeMovedWhenAnotherIsSet) {
   Server server;
   hold_a_page(server);
   server.wait_until([&] { return server.files("Spool").empty(); });
   server.stop();
-  fs::remove(server.dv / "Output");
   const std::string settings = "Config/ConfigureRIP";
   server.dv.write(settings, Server::changed(server.dv.read(settings), "/PGBPrefix (new/)"));
   server.start();
   server.wait_for("There are pages in " + server.dv / "PageBuffers/");
+  server.drop("later", "showpage");
+  server.wait_for("File \"later\" gave 1 bare page");
   server.stop();
-  fs::remove_all(server.dv / "new");
-  fs::rename(server.dv / "PageBuffers", server.dv / "new");
+  fs::remove(server.dv / "Output");
+  for (const auto& file : fs::directory_iterator(server.dv / "PageBuffers")) {
+    fs::rename(file, fs::path(server.dv / "new") / file.path().filename());
+  }
   server.start();
-  server.wait_for("\"1. job\" of job");
+  server.wait_until([&] {
+    return server.files("Output", ".TIF") == Names{"1. job00.TIF", "1. later00.TIF"};
+  });
   EXPECT_EQ(count_of(server.said(), "There are pages in"), 0);
 }
 

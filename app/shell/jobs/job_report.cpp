@@ -6,6 +6,7 @@
 
 #include "app/shell/channels/input_channels.h"
 #include "app/shell/monitor.h"
+#include "app/shell/output/throughput.h"
 #include "core/pagedev/buffers/page_description.h"
 #include "core/system/date_text.h"
 
@@ -59,6 +60,7 @@ void report(const JobSetup& job, std::string_view file, const JobOutcome& outcom
   choices.insert(choices.end(), values.begin(), values.end());
   std::string text;
   if (format_template(text, FormatMode::translate, kLine, choices)) gui_monitor_puts(text);
+  ReportStandstill();
 }
 
 // Other requests are no files of the operator's.

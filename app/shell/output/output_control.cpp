@@ -69,7 +69,10 @@ void finish(const PageVerdict& verdict, bool may_recover = false) {
     LookAtDiskSpace();
   }
   ClearOutputStatus(StatusKind::activity);
-  if (verdict.disable && IsAttended()) DisableOutput();
+  if (verdict.disable && IsAttended()) {
+    DisableOutput();
+    ReportStandstill();
+  }
 }
 
 Turn refuse_page(const char* status) {

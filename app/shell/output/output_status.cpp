@@ -5,6 +5,7 @@
 
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/throughput.h"
 
 namespace rip {
 namespace {
@@ -57,7 +58,8 @@ void show(StatusKind kind, std::string_view text, std::string_view icon) {
   if (line.text == text && line.icon == icon) return;
   line = {std::string(text), std::string(icon)};
   ShellChanged(ShellChange::output_status);
-  if (!IsAttended() && !text.empty()) gui_monitor_printf("Output status: %t\n", text);
+  const bool seen = IsAttended() && GetThroughputSettings().visible;
+  if (!seen && !text.empty()) gui_monitor_printf("Output status: %t\n", text);
 }
 
 }  // namespace

@@ -128,13 +128,18 @@ void load_screens() {
   for_pages(raise_screen_generation);
 }
 
-// Whoever has named another folder may not know that pages wait in the usual one.
-void report_pages_left() {
+// Whoever has named another folder may not know that pages wait in the usual one. They keep their
+// numbers, so that none is written over when they are moved here.
+void look_for_pages_left(bool tells) {
   const std::string usual = DvFolder() + "PageBuffers/";
+  if (PageBufferFolder() == usual) return;
   bool any = false;
-  static_cast<void>(platform::list_folder(
-      usual, [&](std::string_view name) { any |= PageBufferNumberFromName(name).has_value(); }));
-  if (!any || PageBufferFolder() == usual) return;
+  static_cast<void>(platform::list_folder(usual, [&](std::string_view name) {
+    const std::optional<uint32_t> number = PageBufferNumberFromName(name);
+    if (number) next_number = std::max(next_number, *number + 1);
+    any |= number.has_value();
+  }));
+  if (!any || !tells) return;
   gui_monitor_printf(
       "There are pages in %s: for those that are not out yet, move its files to %s while the RIP "
       "is stopped\n",
@@ -313,6 +318,16 @@ bool DisableOutput() {
   return true;
 }
 
+void ReportStandstill() {
+  const auto waiting = static_cast<int32_t>(GetActiveQueueLength());
+  if (waiting == 0 || IsOutputEnabled() || settings.visible || !IsAttended() || !PagesAreQueued()) {
+    return;
+  }
+  gui_monitor_printf(
+      "Output is disabled, and %d %(page waits%|pages wait%) in the Output Controller\n",
+      int{waiting > 1}, waiting);
+}
+
 void LoadThroughputState() {
   loaded = false;
   queues = {};
@@ -321,10 +336,9 @@ void LoadThroughputState() {
   last_queued.reset();
   ForgetHeldUpPages();
   ThroughputFile state = {settings};
-  if (!ReadThroughputFile(state)) {
-    gui_monitor_puts("Loading Empty ThroughPut state\n");
-    report_pages_left();
-  }
+  const bool is_new = !ReadThroughputFile(state);
+  if (is_new) gui_monitor_puts("Loading Empty ThroughPut state\n");
+  look_for_pages_left(is_new);
   settings = state.settings;
   load_pages(state);
   if (!IsAttended()) settings.output_disabled = false;
@@ -341,6 +355,7 @@ void LoadThroughputState() {
   ForgetPageOfCrash();
   RetryFailedPages(true);
   ShellChanged(ShellChange::queues);
+  ReportStandstill();
   OutputNextPage();
 }
 

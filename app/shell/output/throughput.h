@@ -60,6 +60,8 @@ inline bool IsOutputEnabled() {
 bool IsOutputAllowed();  // also by the windows
 void EnableOutput();
 bool DisableOutput();  // true when it was enabled
+// Tells an operator who has closed the Output Controller that pages wait for him.
+void ReportStandstill();
 
 // The folder's pages; what the queues had before is forgotten.
 void LoadThroughputState();

@@ -1,6 +1,8 @@
 // The dialogs of the RIP's configuration.
 #include "app/shell/windows/configure_dialogs.h"
 
+#include <algorithm>
+
 #include "app/managers/windows/shown_unit.h"
 #include "app/shell/alerts.h"
 #include "app/shell/memory_sizes.h"
@@ -52,7 +54,9 @@ bool queues_pages(const RipConfiguration& configuration) {
 
 // They stay in their folder, where nobody would look for them.
 bool may_leave_pages_behind(const RipConfiguration& changed) {
-  const auto waiting = int32_t(GetActiveQueueLength());
+  const auto held =
+      std::ranges::count(GetQueue(kHeldQueue).entries, false, &ThroughputEntry::is_out);
+  const auto waiting = int32_t(int64_t(GetActiveQueueLength()) + held);
   const bool leaves = changed.pgb_prefix.text() != rip_configuration.pgb_prefix.text() ||
                       (queues_pages(rip_configuration) && !queues_pages(changed));
   return !leaves || waiting == 0 ||
