@@ -197,6 +197,12 @@ bool check_quit() {
   return check_pages(sys::quit, "there are more pages behind it");
 }
 
+// A job may end itself so, but a picture on its page may not.
+bool check_stop() {
+  return !document_pages.is_in_document() ||
+         check_pages(sys::stop, "there are more pages behind it");
+}
+
 // - file: of the job that has ended, at the next one; null where there is none. Who interrupts a
 // job means all that is in its file.
 bool next_in_file() {
@@ -243,6 +249,7 @@ bool job_save_init() {
          define_internal_operator<next_in_file>("nextinfile") &&
          define_internal_operator<check_end_of_file>("checkendoffile") &&
          define_internal_operator<check_quit>("checkquit") &&
+         define_internal_operator<check_stop>("checkstop") &&
          define_internal_operator<document_box>("documentbox") &&
          define_internal_operator<guard_strings>("guardstrings") &&
          define_internal_operator<restore_job>("restorejob") &&

@@ -72,15 +72,18 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
 
 TEST(SentFiles, NoAdvertisementEndsItsMagazineUnseen) {
   const std::string page = "%%Page: 1 1\n0 0 9 9 rectfill showpage\n",
-                    magazine = "%!PS-Adobe-3.0\n%%Pages: 2\n" + page,
-                    ad = "%%BeginDocument: ad.eps\nquit\n%%EndDocument\n";
+                    magazine = "%!PS-Adobe-3.0\n%%Pages: 2\n" + page;
   Server server;
-  server.drop("cut", magazine + ad + page);
-  server.drop("whole", magazine + page + "quit\n");
+  for (const std::string end : {"quit", "stop"}) {
+    server.drop(end, magazine + "%%BeginDocument: ad.eps\n" + end + "\n%%EndDocument\n" + page);
+    server.drop("whole-" + end, magazine + page + end + "\n");
+  }
   const std::string said = server.run();
-  EXPECT_EQ(count_of(said, "\"cut\" failed after 1 page: ioerror in quit: there are more pages"), 1)
-      << said;
-  EXPECT_EQ(count_of(said, "\"whole\" gave 2 pages; it is deleted"), 1) << said;
+  for (const std::string end : {"quit", "stop"}) {
+    const std::string failed = "\"" + end + "\" failed after 1 page: ioerror in " + end;
+    EXPECT_EQ(count_of(said, failed + ": there are more pages"), 1) << said;
+    EXPECT_EQ(count_of(said, "\"whole-" + end + "\" gave 2 pages; it is deleted"), 1) << said;
+  }
 }
 
 TEST(SentFiles, TextsThatAreNoProgramsStay) {
