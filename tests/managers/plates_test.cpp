@@ -177,6 +177,7 @@ TEST_F(Plates, EffectsComeOutAsThePictureShowsThem) {
     EXPECT_THAT(op->answer(), HasSubstr("Please select a Feature"));
     op->choose("/FeatureFile", "Draft");
     follow({"options", "/JobPrepFlag", "ok"});
+    EXPECT_EQ(op->answer(), "Please choose a prep file.");
     op->choose("/JobPrepFile", "Letter As A4");
     follow({"ok", "layout"});
     op->choose("/MediaUnits", "points");

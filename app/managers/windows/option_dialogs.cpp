@@ -28,7 +28,7 @@ void bind_options(Form& form, PageSetupOptions& options) {
   FxControlFocus(form[!preps.empty() && options.enable_num_copies ? "/NumCopies" : "ok"]);
   form.on_ok = [&, preps] {
     const bool lacks_prep = options.job_prep && row_of(preps, options.job_prep_file) < 0;
-    return !lacks_prep || form.refuse("/JobPrepFile");
+    return !lacks_prep || form.refuse("/JobPrepFile", "Please choose a prep file.");
   };
 }
 

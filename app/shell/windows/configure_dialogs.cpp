@@ -32,7 +32,7 @@ void RunConfigureRipOptionsDialog(RipOptions& original) {
     form.enable_when("/DVMemory", [&] { return bool(options.limit_memory); });
     form.on_ok = [&] {
       if (options.load_prep_on_startup && row_of(preps, options.startup_prep) < 0) {
-        return form.refuse("/StartupPrep");
+        return form.refuse("/StartupPrep", "Please choose a prep file.");
       }
       if (options.min_memory_for_sys == computed) options.min_memory_for_sys = kComputed;
       return true;
