@@ -13,15 +13,15 @@
 namespace rip {
 namespace {
 
-using Choice = bool (*)(std::string_view name);
-constexpr Choice kAll = [](std::string_view) { return true; };
+using Choice = bool (*)(const std::string& path);
+constexpr Choice kAll = [](const std::string&) { return true; };
 
 void remove_files(const std::string& folder, Choice chosen, int depth) {
   std::vector<std::string> names;
   static_cast<void>(
       platform::list_folder(folder, [&](std::string_view name) { names.emplace_back(name); }));
   for (const std::string& name : names) {
-    if (chosen(name)) {
+    if (chosen(folder + name)) {
       static_cast<void>(platform::delete_file(folder + name));
     } else if (depth > 0 && name.find('.') == name.npos) {
       remove_files(folder + name + "/", chosen, depth - 1);
@@ -36,9 +36,10 @@ void RemoveJobFiles() {
 }
 
 void RemoveLeftovers() {
-  // Plug-ins write under such names until a file is complete.
-  constexpr Choice kUnfinished = [](std::string_view name) {
-    return name.ends_with(".TMP") || name.ends_with(".TEM");
+  // Plug-ins write under such names until a file is complete; so does another RIP that shares a
+  // folder.
+  constexpr Choice kUnfinished = [](const std::string& path) {
+    return (path.ends_with(".TMP") || path.ends_with(".TEM")) && !platform::is_being_written(path);
   };
   std::string unfinished;
   if (platform::read_contents(DvFolder() + kUnfinishedPageNote, unfinished) ==

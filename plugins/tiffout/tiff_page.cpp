@@ -78,6 +78,11 @@ bool exists(const std::string& path) {
   return platform::stat_path(path, info, false) != platform::Error::not_found;
 }
 
+bool has_size(const std::string& path, int64_t size) {
+  platform::FileInfo info;
+  return platform::stat_path(path, info, false) == platform::Error::none && info.size == size;
+}
+
 TiffConfig config_of(const PageHeader& page) {
   TiffConfig config = {};
   if (page.device_config) std::memcpy(&config, page.device_config, sizeof(config));
@@ -429,12 +434,19 @@ void TiffPage::settle(DeviceCall& call) {
   }
   const std::string path = names_.path();
   if (!failed_) {
-    file_left_ = !host::FwFileRename(HostError(), names_.temporary_path().c_str(), path.c_str(), 0);
-    if (file_left_) {
+    // Whoever cleans up the folder may have deleted the file, and another RIP have begun one of the
+    // same name: that is neither to be renamed nor deleted.
+    file_left_ = has_size(names_.temporary_path(), legacy_.file->size());
+    const bool renamed =
+        file_left_ &&
+        host::FwFileRename(HostError(), names_.temporary_path().c_str(), path.c_str(), 0);
+    if (!renamed) {
       plugin_.report("Filing System Error (%d)\n", kNotRenamed);
       fail(call, kFilingError);
-    } else if (platform::sync_folder(names_.folder()) == platform::Error::io) {
-      fail(call, kFilingError);  // a power cut might take the name away again
+    } else {
+      file_left_ = false;
+      // A power cut might take the name away again.
+      if (platform::sync_folder(names_.folder()) == platform::Error::io) fail(call, kFilingError);
     }
   }
   delete_file();

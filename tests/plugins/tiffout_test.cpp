@@ -549,6 +549,19 @@ TEST(TiffOut, AFolderThatVanishesFailsThePage) {
   EXPECT_NE(page.monitor.find("Filing System Error (10003)\n"), std::string::npos);
 }
 
+TEST(TiffOut, AFileThatSomebodyHasPutInItsPlaceIsNotTakenForThePage) {
+  Page page(kColours[3]);
+  DeviceOutput output(*page.device);
+  ASSERT_EQ(output.open(page.header, kBand, 2), 0) << page.monitor;
+  int pending = output.band(page.raster.data(), kBand);
+  while (pending > 0) pending = output.poll();
+  std::filesystem::remove(page.folder / "TIFF00.TMP");
+  page.folder.write("TIFF00.TMP", "another's page");
+  EXPECT_EQ(output.close(false), DeviceOutput::kDeviceError);
+  EXPECT_EQ(page.files(), std::vector<std::string>{"TIFF00.TMP"});
+  EXPECT_EQ(page.folder.read("TIFF00.TMP"), "another's page");
+}
+
 TEST(TiffOut, FilesAndLinksThatAreThereStayAsTheyAre) {
   Page page(kColours[1]);
   page.folder.write("TIFF00.TIF", "mine");

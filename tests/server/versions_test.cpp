@@ -206,6 +206,19 @@ TEST(Versions, FilesWithOneNumberAreOfOneJob) {
   for (const auto& [number, widths] : versions) EXPECT_EQ(widths.size(), 1u) << number;
 }
 
+TEST(Versions, AStartLeavesWhatAnotherRipIsWriting) {
+  Server server;
+  fs::create_directories(server.dv / "Output/Proof");
+  server.dv.write("Output/Proof/old.TMP", "from a kill");
+  const std::string others = server.dv / "Output/Proof/TIFF00.TMP";
+  const int file = open(others.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+  server.run();
+  EXPECT_EQ(server.files("Output"), Names{"TIFF00.TMP"});
+  close(file);
+  server.run();
+  EXPECT_EQ(server.files("Output"), Names());
+}
+
 // A plate setter that takes all files away as they come, and a newsroom that corrects its pages,
 // while the setter's folder goes and comes and the server is stopped and killed.
 class Night {
