@@ -87,8 +87,9 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
 TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   const std::string inks[] = {"Cyan", "Black", "PANTONE 021 C"};
   const std::string plate = "%!PS-Adobe-3.0 EPSF-3.0\n0 setgray 9 9 9 9 rectfill clear\n%%EOF\n";
-  const std::string start = "%!PS-Adobe-3.0 EPSF-3.0\n",
-                    shown = "%%EndComments\n0 0 50 50 rectfill\n";
+  const std::string start =
+      "%!PS-Adobe-3.0 EPSF-3.0\n%%CMYKCustomColor: 0 .5 1 0 (PANTONE 021 C)\n";
+  const std::string shown = "%%EndComments\n0 0 50 50 rectfill\n";
   auto line = [&](const std::string& ink, size_t place) {
     return FwFormat(FormatMode::plain, "%%%%PlateFile: (%s) EPS #%08d %d\n", ink, int32_t(place),
                     int32_t(plate.size()));
@@ -125,6 +126,11 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
             (std::vector<std::string>{"1. plates (C)00.TIF", "2. plates (K)00.TIF",
                                       "3. plates (PANTONE 021 C)00.TIF"}))
       << said;
+  Server joining;
+  joining.set("Devices/DevCSS/TIFF", "/RecombineSeparations true");
+  joining.drop("plates", start + header + shown + plates);
+  const std::string joined = joining.run();
+  EXPECT_EQ(pages(joining, "plates").size(), 1u) << joined;
 }
 
 }  // namespace
