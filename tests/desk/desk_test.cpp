@@ -977,6 +977,17 @@ TEST_F(Desk, ItEndsInOrderAtAnyDepthOfDialogs) {
   }
 }
 
+TEST_F(Desk, OutputThatHasWaitedForAManagerIsOnAtTheNextStart) {
+  dv.write("PageBuffers/CNTL", "/ThroughPut << /OutputDisabled false >>");
+  work([&] {
+    menu({"Output", "Cassette Manager..."});
+    EXPECT_FALSE(IsOutputAllowed());
+    op->run([] { kill(getpid(), SIGTERM); });
+    until([] { return false; });
+  });
+  EXPECT_THAT(dv.read("PageBuffers/CNTL"), HasSubstr("/OutputDisabled false"));
+}
+
 TEST_F(Desk, FlatsAreSeenAndPrinted) {
   use_setter("/MediaSaving true /MediaWidth 12");
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 /OutputDisabled true >>");

@@ -1,21 +1,21 @@
-// Output waits while the operator changes what it accounts for.
+// Output waits while the operator changes what it accounts for. That is no setting of his: should
+// the program end meanwhile, the next start finds it as he has left it.
 #pragma once
 
+#include "app/shell/output/output_control.h"
 #include "app/shell/output/throughput.h"
 
 namespace rip {
 
 class OutputPause {
  public:
-  OutputPause() = default;
+  OutputPause() { ++output_pauses; }
   ~OutputPause() {
-    if (was_enabled_) EnableOutput();
+    --output_pauses;
+    OutputNextPage();
   }
   OutputPause(const OutputPause&) = delete;
   OutputPause& operator=(const OutputPause&) = delete;
-
- private:
-  const bool was_enabled_ = DisableOutput();
 };
 
 }  // namespace rip

@@ -25,6 +25,9 @@
 #include "platform/files.h"
 
 namespace rip {
+
+int output_pauses = 0;
+
 namespace {
 
 constexpr size_t kEnd = SIZE_MAX;
@@ -305,7 +308,8 @@ void SetThroughputSettings(const ThroughputSettings& changed) {
 }
 
 bool IsOutputAllowed() {
-  return IsOutputEnabled() && !(operator_side.holds_up_output && operator_side.holds_up_output());
+  return IsOutputEnabled() && output_pauses == 0 &&
+         !(operator_side.holds_up_output && operator_side.holds_up_output());
 }
 
 void EnableOutput() {

@@ -57,7 +57,8 @@ inline DeleteMode GetDeleteMode() {
 inline bool IsOutputEnabled() {
   return !GetThroughputSettings().output_disabled;
 }
-bool IsOutputAllowed();  // also by the windows
+extern int output_pauses;  // see OutputPause
+bool IsOutputAllowed();    // also by the windows
 void EnableOutput();
 bool DisableOutput();  // true when it was enabled
 // Tells an operator who has closed the Output Controller that pages wait for him.
