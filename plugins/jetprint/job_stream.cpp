@@ -20,6 +20,8 @@ std::string quoted(std::string_view name) {
   return '"' + std::string(name) + '"';
 }
 
+constexpr int64_t kLiftAfterReset = 30;
+
 void place_raster(std::string& out, const PagePlan& plan, int64_t lift) {
   const Extent paper = plan.sheet.size();
   command(out, "*p", plan.x * 254 / plan.resolution, 'X');
@@ -74,16 +76,19 @@ void write_page_setup(std::string& out, const PagePlan& plan, int32_t copies) {
   command(out, "&l", plan.duplex, 'S');
   command(out, "&l", plan.sheet.tray_code, 'H');
   command(out, "&l", plan.sheet.paper->code, 'A');
-  place_raster(out, plan, 30);
+  place_raster(out, plan, kLiftAfterReset);
   command(out, "&a", 0, 'P');
   command(out, "*v", sizeof kRgbByPixel, 'W');
   out.append(kRgbByPixel, sizeof kRgbByPixel);
   command(out, "&l", copies, 'X');
 }
 
-void write_short_page_setup(std::string& out, const PagePlan& plan) {
+void write_short_page_setup(std::string& out, const PagePlan& plan, const PagePlan& first) {
+  const bool turns = plan.sheet.turned != first.sheet.turned;
+  // It puts the margins back, as a reset does, but the page stays on its side of the sheet.
+  if (turns) command(out, "&l", plan.sheet.turned, 'O');
   command(out, "*t", plan.resolution, 'R');
-  place_raster(out, plan, 0);
+  place_raster(out, plan, turns ? kLiftAfterReset : 0);
 }
 
 void write_blank_page(std::string& out, const PagePlan& plan) {

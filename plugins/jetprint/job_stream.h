@@ -14,7 +14,7 @@ std::string document_name(std::string_view page_name);
 // Each adds to `out`.
 void write_pjl_header(std::string& out, std::string_view name, const PagePlan& plan, bool top_bin);
 void write_page_setup(std::string& out, const PagePlan& plan, int32_t copies);
-void write_short_page_setup(std::string& out, const PagePlan& plan);
+void write_short_page_setup(std::string& out, const PagePlan& plan, const PagePlan& first);
 // One dot in the last row, or the printer would not give out the sheet.
 void write_blank_page(std::string& out, const PagePlan& plan);
 void end_pcl_page(std::string& out);

@@ -23,9 +23,10 @@ struct PagePlan {
   bool duplex;
 
   size_t planes() const { return inks == Inks::composite ? 4 : 1; }
-  // Whether it can follow that page without a reset of the printer.
+  // Whether it can follow that page without a reset of the printer, which begins a new sheet.
   bool pairs_with(const PagePlan& first) const {
-    return sheet == first.sheet && copies == first.copies && duplex == first.duplex;
+    return sheet.paper == first.sheet.paper && sheet.tray_code == first.sheet.tray_code &&
+           copies == first.copies && duplex == first.duplex;
   }
 };
 

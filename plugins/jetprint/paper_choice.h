@@ -47,8 +47,6 @@ struct PaperChoice {
   Extent size() const {  // as the image sees it
     return turned ? Extent{paper->size.height, paper->size.width} : paper->size;
   }
-
-  bool operator==(const PaperChoice&) const = default;
 };
 
 // An image is turned where it fits no paper otherwise, or a smaller one so. Nothing when it fits

@@ -108,7 +108,7 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
     if (!job_->name.empty()) last_name_ = job_->name;
     write_pjl_header(commands, job_->name, plan, to_top_bin(job_->config));
   }
-  is_second ? write_short_page_setup(commands, plan)
+  is_second ? write_short_page_setup(commands, plan, job_->last_page)
             : write_page_setup(commands, plan, plan.copies);
   job_->last_page = plan;
   job_->last_number = header.page_number;

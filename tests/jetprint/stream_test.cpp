@@ -162,6 +162,18 @@ TEST_F(Printer, EachPageHasItsOwnSizeAndOtherPaperBeginsAPair) {
   EXPECT_EQ(pairs, " 26|| 26| 27| 26|");
 }
 
+// Pages behind a table that lies across its sheet would change sides.
+TEST_F(Printer, ATurnedPageSharesItsSheet) {
+  config.duplex = 1;
+  const MadePage upright(800, 1100, "Gray", 100), across(1100, 800, "Gray", 100);
+  for (const MadePage* page : {&upright, &across, &across, &upright, &upright, &upright})
+    ASSERT_EQ(print(*page), 0);
+  std::string sides;
+  for (PclPage& page : printed().pages)
+    sides += (page.was_reset ? " " : "") + std::to_string(page.values["&lO"]);
+  EXPECT_EQ(sides, " 01 10 00");
+}
+
 TEST(Papers, AndTrays) {
   const struct {
     Extent image;
