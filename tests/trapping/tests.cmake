@@ -1,5 +1,5 @@
 foreach(case shapes coarse fine unequal_resolutions centre_lines separations spread choke center
-             recombined imposed small_text specks specks_on_artwork specks_beside_solid_areas scribbles
+             recombined imposed small_text specks specks_on_artwork specks_beside_solid_areas scribbles lines_on_pictures
              random_drawings meeting_colours crowds slivers)
   add_test(NAME trapping.plates.${case}
            COMMAND ${CMAKE_CURRENT_LIST_DIR}/plates $<TARGET_FILE:runjob> ${case})

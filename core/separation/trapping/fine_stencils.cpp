@@ -99,6 +99,16 @@ bool is_solid_black(const trap_colour& colour, const zone_run& run) {
   return black && std::ranges::none_of(inks, &trap_ink::is_opaque);
 }
 
+// Or on anything else that has no one colour.
+bool lies_on_picture(zone_run& run, const trap_object& object, bool& on_picture) {
+  std::span<const uint32_t> found;
+  if (!run.objects.tree().find(object.box, found)) return false;
+  on_picture = std::ranges::any_of(found, [&](uint32_t number) {
+    return number < run.objects.number_of(object) && run.objects.object(number)->is_varied();
+  });
+  return true;
+}
+
 class SpeckTraps {
  public:
   SpeckTraps(zone_run& run, trap_object& stencil, Reach reach)
@@ -107,13 +117,9 @@ class SpeckTraps {
   bool make() {
     if (colour_.inert || colour_.overprints) return true;
     if (is_solid_black(colour_, run_)) {
-      std::span<const uint32_t> found;
-      if (!run_.objects.tree().find(stencil_.box, found)) return false;
-      if (std::ranges::any_of(found, [this](uint32_t number) {
-            return !is_above(number) && run_.objects.object(number)->is_varied();
-          })) {
-        return overprint();
-      }
+      bool on_picture;
+      if (!lies_on_picture(run_, stencil_, on_picture)) return false;
+      if (on_picture) return overprint();
     }
     constexpr int32_t kRows = 256;
     if (!intersect(around(stencil_.box), run_.reach, box_)) return true;
@@ -337,6 +343,14 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   constexpr int64_t kFewRuns = 10'000;
   run.runs_of_specks += runs;
   is_fine = runs > 0 && run.runs_of_specks > kFewRuns;
+  // Pictures are trapped with a colour along outlines only, and those of lines cost seconds at
+  // most.
+  constexpr int64_t kMostEdges = 5'000'000;
+  if (is_fine && !black && !is_made_of_pixels(object.first()) && runs < kMostEdges) {
+    bool on_picture;
+    if (!lies_on_picture(run, object, on_picture)) return false;
+    is_fine = !on_picture;
+  }
   return !is_fine || !colour || SpeckTraps(run, object, reach).make();
 }
 
