@@ -145,6 +145,7 @@ class ImageBuild {
   bool set_object_color();
   bool keep_what_colors_need();
   bool image_record_clip(image_dl_record& record) const;
+  bool take_as_stencil();
 
   bool clip_record() { return object_ && image_record_clip(*object_->record); }
 
@@ -280,8 +281,40 @@ bool ImageBuild::image_record_clip(image_dl_record& record) const {
   return intersect(all, clip(), record.bounds);
 }
 
+// Drawing programs send line art with a transparent ground as a picture of one colour behind a
+// mask. It is a stencil in that colour, and only as one can it be trapped.
+bool ImageBuild::take_as_stencil() {
+  image_dl_record* picture = object_->record;
+  const dl_color_entry& inks = *object_->color;
+  if (!picture->mask || separation_ >= 0 || on_page_ || picture->expander.transparent ||
+      picture->bounds != picture->mask->bounds || inks.kind != ColorKind::colorants ||
+      inks.all_further) {
+    return true;
+  }
+  uint16_t levels[kMostComponents];
+  for (int i = 0; i < inks.listed; ++i) {
+    const ExpanderChannel* channel = image_expander_channel(picture->expander, inks.colorants()[i]);
+    const auto level = channel ? image_expander_only_level(*picture, *channel) : std::nullopt;
+    if (!level) return true;
+    levels[i] = *level;
+  }
+  dl_color_cursor color;
+  dl_object_open_color(*object_, color);
+  const bool made = dl_color_replace_values(color, color, {levels, inks.listed});
+  if (made) {
+    dl_object_take_color(*object_, color);
+    object_->kind = DlKind::stencil;
+    object_->record = std::exchange(picture->mask, nullptr);
+    image_dl_record_free(picture);
+  } else {
+    dl_color_release(color);
+  }
+  return made;
+}
+
 bool ImageBuild::add() {
   if (!clip_record()) return true;
+  if (!take_as_stencil()) return false;
   if (on_page_ && on_page_->clip_record()) {
     dl_image* own = on_page_->object_;
     if (!dl_members_add(object_->record->on_page, own, own->record->bounds)) return false;

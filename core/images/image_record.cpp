@@ -38,6 +38,19 @@ Flatness image_expander_samples_flat(const image_dl_record& record, const Expand
   return Flatness::flat;
 }
 
+std::optional<uint16_t> image_expander_only_level(const image_dl_record& record,
+                                                  const ExpanderChannel& channel) {
+  if (record.window.empty()) return std::nullopt;
+  uint16_t level;
+  {
+    ImageSamples samples;
+    StoreInUse in_use(&record.store);
+    samples.expand(record.store, channel, 0, 0, 1, &level);
+  }
+  if (image_expander_samples_flat(record, channel, level) != Flatness::flat) return std::nullopt;
+  return level;
+}
+
 Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level) {
   const ExpanderChannel* channel = image_expander_channel(record.expander, colorant);
   if (!channel) return Flatness::not_flat;

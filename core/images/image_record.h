@@ -1,6 +1,8 @@
 // An image on the display list: all that it takes to paint it into any band.
 #pragma once
 
+#include <optional>
+
 #include "core/dl/member_list.h"
 #include "core/images/image_expander.h"
 #include "core/images/image_geometry.h"
@@ -34,7 +36,10 @@ void image_dl_record_free(image_dl_record* record);
 // or the disk fails.
 Flatness image_expander_samples_flat(const image_dl_record& record, const ExpanderChannel& channel,
                                      uint16_t level);
-// The same for a colorant, by the tables where they tell. One that the image lacks is not flat.
+// The level that all of them give, if there is one.
+std::optional<uint16_t> image_expander_only_level(const image_dl_record& record,
+                                                  const ExpanderChannel& channel);
+// As the first for a colorant, by the tables where they tell. One that the image lacks is not flat.
 Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level);
 
 }  // namespace rip

@@ -49,6 +49,15 @@ TEST_F(Trapping, ZonesSayWhereAndHow) {
   EXPECT_NE(said_.find("No objects in zone 1, continuing...\n"), said_.npos);
 }
 
+// One sample that only shows in columns 6 to 13 of 20.
+std::string masked(const std::string& sample) {
+  const std::string mask =
+      image_dict(20, 1, 1, "/ImageMatrix [20 0 0 1 0 0] /Decode [1 0] /DataSource <03fc00>");
+  const std::string decode = sample.size() == 8 ? "[0 1 0 1 0 1 0 1]" : "[0 1 0 1 0 1]";
+  return "<< /ImageType 3 /InterleaveType 3 /MaskDict " + mask + "/DataDict " +
+         image_dict(1, 1, 8, "/Decode " + decode + " /DataSource <" + sample + ">") + ">> image";
+}
+
 TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
   const std::string line = " 8 setlinewidth 10 -9 moveto 10 50 lineto stroke";
   for (const auto& [program, wanted, device] : std::vector<Case>{
@@ -79,6 +88,9 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
             "0 19 picture Y 6 13 bar",
             "CCCCCCGYYYYYYYCCCCCC"},
            {"Y 6 13 bar", kTrapped, "/EraseColor { C }"},
+           // As programs send line art that has a transparent ground.
+           {"C 0 19 bar 20 32 scale /DeviceCMYK setcolorspace " + masked("0000ff00"), kTrapped},
+           {"C 0 19 bar 20 32 scale /DeviceRGB setcolorspace " + masked("ffff00"), kTrapped},
        }) {
     EXPECT_EQ(row("<< >> all " + program, device), wanted) << program;
   }
