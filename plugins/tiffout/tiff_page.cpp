@@ -65,6 +65,7 @@ TiffError error_of(const OutputResult& result) {
   switch (result.detail) {
     case platform::Error::no_space:
       return kDiskFull;
+    case platform::Error::not_found:
     case platform::Error::access:
     case platform::Error::io:
       return kFilingError;
@@ -235,8 +236,12 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("TIFF: Folder too long for filesystem: %s\n", names_.folder().c_str());
     return refuse(kNoName);
   }
+  // One that was there a moment ago isn't made: it may just have gone away.
+  platform::FileInfo info;
+  const bool is_there =
+      platform::stat_path(names_.folder(), info) == platform::Error::none && info.is_folder;
   std::string obstacle = platform::lost_output_folder(data_folder_, names_.base_folder());
-  if (obstacle.empty() && !make_folder(error, names_.folder())) {
+  if (obstacle.empty() && !is_there && !make_folder(error, names_.folder())) {
     const HostText reason;
     host::FwErrorPrint(reason, error);
     obstacle = reason.text();
