@@ -291,8 +291,11 @@ bool TiffPage::create_file(DeviceCall& call) {
 std::set<uint32_t> TiffPage::numbers_of_others() const {
   std::set<uint32_t> numbers;
   static_cast<void>(platform::list_folder(names_.folder(), [&](std::string_view file) {
-    if (names_.folder() + std::string(file) == names_.temporary_path()) return;
-    if (const auto number = names_.number_in_set(file)) numbers.insert(*number);
+    const std::optional<uint32_t> number = names_.number_in_set(file);
+    const auto is_own = [&] {
+      return names_.folder() + std::string(file) == names_.temporary_path();
+    };
+    if (number && !is_own()) numbers.insert(*number);
   }));
   return numbers;
 }
