@@ -191,6 +191,13 @@ std::string names_on_map(int names) {
          str(names) + "{ rand 490 mod rand 490 mod moveto (Acre) show } repeat ";
 }
 
+std::string words_over_each_other(int words) {
+  return "0 0 1 0 setcmykcolor 0 0 200 200 rectfill 5 srand" + str(words) +
+         "{ [ { 1 0 0 } { 0 1 0 } { 1 1 0 } { 0 1 1 } ] rand 4 mod get exec 0 setcmykcolor "
+         "/Helvetica rand 16 mod 4 add selectfont rand 180 mod rand 190 mod moveto (Acre) show } "
+         "repeat ";
+}
+
 const std::string kDitheredGround =
     "0 0 1 0 setcmykcolor 0 0 500 500 rectfill 0 0 0 1 setcmykcolor 100 100 translate 288 288 "
     "scale /s 150 string def /line { 0 1 149 { s exch rand 255 and put } for s } def ";
@@ -224,6 +231,7 @@ void measure_crowds() {
       {"dots of a scatter plot", scatter_plot, 4000},
       {"lines of a guilloche", guilloche, 80},
       {"names on a map", names_on_map, 4000},
+      {"words over each other", words_over_each_other, 400},
       {"steps of a gradient", [](int steps) { return polygon_gradients(1, steps); }, 512},
       {"gradients of 312 steps", [](int count) { return polygon_gradients(count, 312); }, 17}};
   for (const auto& [name, draw, count] : crowds) {

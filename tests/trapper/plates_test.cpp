@@ -407,6 +407,23 @@ TEST(LargePages, CostWhatLiesOnThem) {
   EXPECT_LT(polls_on(20'000), 4 * polls_on(1000));
 }
 
+TEST(WordsOverEachOther, CostTheirNumber) {
+  const auto polls_of = [](int letters) {
+    TestHost host(200);
+    std::minstd_rand random(3);
+    const auto place = [&] { return 10 + 170 * double(random()) / random.max(); };
+    for (int i = 0; i < letters; i++) {
+      const double x = place(), y = place();
+      host.add(circle(x, y, 6), of_three(i), SceneObject::kGlyph);
+    }
+    host.countdown = 0;
+    host.refused_poll.left = INT64_MAX;
+    EXPECT_TRUE(host.trap());
+    return double(INT64_MAX - host.refused_poll.left);
+  };
+  EXPECT_LT(polls_of(3000), 2.5 * polls_of(1500));
+}
+
 // The finer a page is, the more pixels lie along its lines.
 TEST(FinePages, CostTheirLines) {
   const auto polls_at = [](int fineness) {

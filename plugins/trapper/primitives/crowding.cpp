@@ -66,7 +66,7 @@ class Crowds {
  public:
   explicit Crowds(std::span<VePrim* const> prims) : looks_(prims.size()) {
     constexpr double kMostCorners = 40'000;
-    Map<TrapColour, uint32_t> colours;
+    Map<std::pair<TrapColour, bool>, uint32_t> colours;  // those of letters apart
     for (VePrim* prim : prims) {
       Look& look = looks_[size_t(prim->z_order)];
       if (prim->path && !prim->path->empty()) {
@@ -79,7 +79,8 @@ class Crowds {
       look.kind = vePrimText(*prim) ? Kind::letter : is_line ? Kind::line : Kind::area;
       look.width = prim->stroke_width;
       const auto colour = ask_rip<TrapColour>(callbacks().trapcb_object_color, prim->object);
-      look.colour = colours.try_emplace(colour, uint32_t(colours.size())).first->second;
+      const std::pair key = {colour, look.kind == Kind::letter};
+      look.colour = colours.try_emplace(key, uint32_t(colours.size())).first->second;
       if (is_line) lines_ += look.course.length;
     }
     of_colour_.resize(colours.size() + 1);
@@ -88,14 +89,20 @@ class Crowds {
   // `before` are those of its neighbour.
   void add_cell(std::span<const uint32_t> members, std::span<const uint32_t> before, double side) {
     constexpr double kFew = 8, kLetterOnEdge = 20, kCrossing = 40, kPairOfLines = 1.0 / 30;
-    double letters = 0, edges = 0, areas = 0, lines = 0, width = 0, alike = 0;
+    double letters = 0, edges = 0, areas = 0, lines = 0, width = 0;
+    double alike = 0, alike_letters = 0;  // in the end, the squares of their numbers
     Course course;
     for (const uint32_t number : members) {
       const Look& look = looks_[number];
-      letters += look.kind == Kind::letter;
-      if (look.kind < Kind::line) continue;
+      if (look.kind == Kind::paper) continue;
+      const double more = 2 * of_colour_[look.colour]++ + 1;
+      if (look.kind == Kind::letter) {
+        letters++;
+        alike_letters += more;
+        continue;
+      }
       edges += !std::ranges::binary_search(before, number);
-      alike += 2 * of_colour_[look.colour]++ + 1;  // in the end, the squares of their numbers
+      alike += more;
       areas += look.kind == Kind::area;
       if (look.kind != Kind::line) continue;
       lines++;
@@ -104,8 +111,8 @@ class Crowds {
     }
     for (const uint32_t number : members) of_colour_[looks_[number].colour] = 0;
     // Letters are close all the time, with short edges: only those that lie across the edges of
-    // shapes cost much, such as the names on a map.
-    pairs_ += kLetterOnEdge * letters * edges;
+    // shapes cost much, such as the names on a map, and those of other colours.
+    pairs_ += letters * (kLetterOnEdge * edges + letters * letters - alike_letters);
     const double shapes = areas + lines;
     if (shapes <= kFew) return;
     pairs_ += areas * areas * shapes;
