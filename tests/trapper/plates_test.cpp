@@ -53,6 +53,14 @@ int flashes(const Plates& printed, const Plates& design, double reach) {
   return count;
 }
 
+// How often the trapper polls: its measure of work, since each step of a long loop then does.
+double polls_during(TestHost& host, auto trap) {
+  host.countdown = 0;
+  host.refused_poll.left = INT64_MAX;
+  trap();
+  return double(INT64_MAX - host.refused_poll.left);
+}
+
 class TrappedPlates : public testing::Test {
  protected:
   TrappedPlates() {
@@ -306,12 +314,9 @@ TEST_F(TrappedPlates, LinesCostTheirCrossings) {
       host_.add(polygon({from - side, from + side, to + side, to - side}), kCyan).stroke_width =
           host_.points(1);
     }
-    // Every step of a long loop then polls.
-    host_.countdown = 0;
-    host_.refused_poll.left = INT64_MAX;
-    trap();
+    const double polls = polls_during(host_, [&] { trap(); });
     EXPECT_LE(host_.marks().size(), size_t(2 * count)) << "its own and what others left to it";
-    return double(INT64_MAX - host_.refused_poll.left);
+    return polls;
   };
   const auto net = [](double i) {
     const bool is_level = int(i * 1000) % 2 == 0;
@@ -379,11 +384,7 @@ TEST_F(TrappedPlates, CrowdsCostTheirShapes) {
     const auto polls_with = [&](int count) {
       begin_scene(kMagenta);
       add(host_, count);
-      // Every step of a long loop then polls.
-      host_.countdown = 0;
-      host_.refused_poll.left = INT64_MAX;
-      trap();
-      return double(INT64_MAX - host_.refused_poll.left);
+      return polls_during(host_, [&] { trap(); });
     };
     EXPECT_LT(polls_with(1600), 2.3 * 2.3 * polls_with(400)) << name;
   }
@@ -399,10 +400,7 @@ TEST(LargePages, CostWhatLiesOnThem) {
       const double x = place(), y = place();
       host.add(circle(x, y, 5), of_three(i));
     }
-    host.countdown = 0;
-    host.refused_poll.left = INT64_MAX;
-    EXPECT_TRUE(host.trap());
-    return double(INT64_MAX - host.refused_poll.left);
+    return polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
   };
   EXPECT_LT(polls_on(20'000), 4 * polls_on(1000));
 }
@@ -416,10 +414,7 @@ TEST(WordsOverEachOther, CostTheirNumber) {
       const double x = place(), y = place();
       host.add(circle(x, y, 6), of_three(i), SceneObject::kGlyph);
     }
-    host.countdown = 0;
-    host.refused_poll.left = INT64_MAX;
-    EXPECT_TRUE(host.trap());
-    return double(INT64_MAX - host.refused_poll.left);
+    return polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
   };
   EXPECT_LT(polls_of(3000), 2.5 * polls_of(1500));
 }
@@ -435,10 +430,7 @@ TEST(FinePages, CostTheirLines) {
       host.add(ray.transformed(GPSrotatematrix(1.2 * i)).moved(size / 2, size / 2), kCyan)
           .stroke_width = host.points(2 * fineness);
     }
-    host.countdown = 0;
-    host.refused_poll.left = INT64_MAX;
-    EXPECT_TRUE(host.trap());
-    return double(INT64_MAX - host.refused_poll.left);
+    return polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
   };
   EXPECT_LT(polls_at(8), 1.5 * polls_at(2));
 }
@@ -530,15 +522,11 @@ TEST_F(TrappedPlates, HatchingCostsWhatShowsOfIt) {
     for (int x = 10; x < 110; x += 20) {
       host_.add(lines.moved(x, 60), kMagenta).clips = {rectangle(x, 20, x + 12, 100)};
     }
-    // Every step of a long loop then polls.
-    host_.countdown = 0;
-    host_.refused_poll.left = INT64_MAX;
-    trap();
-    return INT64_MAX - host_.refused_poll.left;
+    return polls_during(host_, [&] { trap(); });
   };
-  const int64_t short_lines = polls_with_lines_of(120);
+  const double short_lines = polls_with_lines_of(120);
   const Plates plates = plates_;
-  const int64_t long_lines = polls_with_lines_of(480);
+  const double long_lines = polls_with_lines_of(480);
   EXPECT_LT(long_lines, 2 * short_lines);
   EXPECT_TRUE(plates_.pixels == plates.pixels);
   EXPECT_FALSE(plates_.pixels == host_.plates(false).pixels);
