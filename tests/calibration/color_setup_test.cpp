@@ -3,7 +3,6 @@
 
 #include "app/managers/calibration_groups.h"
 #include "app/managers/color_setups.h"
-#include "app/managers/icc_installation.h"
 #include "app/managers/icc_removal.h"
 #include "tests/calibration/made_profile.h"
 #include "tests/calibration/shop.h"
@@ -16,16 +15,6 @@ using testing::HasSubstr;
 
 class ColorSetups : public Shop {
  protected:
-  static void install(const std::string& path, const char* name, int32_t IccInstallRequest::*use,
-                      const char* device = "Printing Press") {
-    std::optional<IccInstallation> installation = ReadIccProfile(path);
-    ASSERT_TRUE(installation);
-    IccInstallRequest& request = installation->request;
-    request.name = name;
-    request.*use = request.resample = 1;
-    request.device = device;
-    EXPECT_TRUE(QueueIccInstall(std::move(*installation)));
-  }
   static void install_both() {
     use_contone_plates();
     install(kSrgb, "Web", &IccInstallRequest::interpret);

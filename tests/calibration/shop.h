@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "app/managers/icc_installation.h"
 #include "app/managers/page_setup_manager.h"
 #include "app/managers/separations_manager.h"
 #include "app/shell/jobs/job_requests.h"
@@ -81,6 +82,17 @@ class Shop : public testing::Test {
     server_.dv.write("job.ps", job);
     QueueJob("job.ps", "Plates");
     StartGuiJobQueue();
+  }
+
+  static void install(const std::string& path, const char* name, int32_t IccInstallRequest::*use,
+                      const char* device = "Printing Press") {
+    std::optional<IccInstallation> installation = ReadIccProfile(path);
+    ASSERT_TRUE(installation);
+    IccInstallRequest& request = installation->request;
+    request.name = name;
+    request.*use = request.resample = 1;
+    request.device = device;
+    EXPECT_TRUE(QueueIccInstall(std::move(*installation)));
   }
 
   // Those that have come since the last call, in their order.

@@ -18,11 +18,12 @@ struct MadeDevice {
   size_t inks = 4, steps = 5;
   double purity = 1;  // lower makes a smaller gamut
   std::array<int32_t, 3> table = {9, 9, 9};
+  std::array<double, 3> paper = {0.84, 0.87, 0.74};
 
   Xyz looks(const Inks& amounts) const {
     constexpr double kPassed[4][3] = {
         {0.18, 0.26, 0.70}, {0.40, 0.20, 0.21}, {0.82, 0.85, 0.10}, {0.03, 0.03, 0.03}};
-    double light[3] = {0.84, 0.87, 0.74};
+    std::array<double, 3> light = paper;
     for (size_t ink = 0; ink < inks; ++ink) {
       for (size_t i = 0; i < 3; ++i) {
         light[i] *= std::pow(1 - purity * amounts[ink] * (1 - std::sqrt(kPassed[ink][i])), 2);

@@ -43,7 +43,7 @@ class MadeRenderings : public Shop {
     for (size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = plates.at(ink).at(1, y);
     return inks;
   }
-  static constexpr double kFill = 2, kPicture = 7;
+  static constexpr double kFill = 2, kPicture = 7, kBareSheet = 12;
 
   std::vector<std::string> kept() const { return server_.files("colorrenderings"); }
 
@@ -126,6 +126,26 @@ TEST_F(MadeRenderings, TheOperatorsStylesAndAnEmulationCount) {
         },
         [&] {
           EXPECT_THAT(said(), HasSubstr("undefinedresource; OffendingCommand: (Perceptual)"));
+        }});
+}
+
+TEST_F(MadeRenderings, AProofShowsThePaperOfThePressThatItEmulates) {
+  const MadeDevice press = {.steps = 4, .paper = {0.74, 0.76, 0.45}};
+  measure(press, "Emulations/Cream");
+  ColorSetup setup = setup_of("TSCS", "Perceptual", "Relative Colorimetric");
+  setup.emulating = "Cream";
+  setup.rgb = "Web";
+  setup.set_page_to_source_white = true;
+  work({[&] {
+          install(kSrgb, "Web", &IccInstallRequest::interpret);
+          use(setup);
+          print(gray(100));
+        },
+        [&] {
+          const std::vector<MeasuredPlate> plates = take_plates();
+          for (const double y : {kFill, kPicture, kBareSheet}) {
+            EXPECT_LT(length(device_.lab(inks_at(plates, y)) - press.lab({})), 2) << y;
+          }
         }});
 }
 
