@@ -32,14 +32,13 @@ static_assert(std::is_trivially_destructible_v<image_dl_record>);
 // With all that it owns.
 void image_dl_record_free(image_dl_record* record);
 
-// Whether every stored sample gives the level; `failed`, and no error, when an interrupt is waiting
-// or the disk fails.
-Flatness image_expander_samples_flat(const image_dl_record& record, const ExpanderChannel& channel,
-                                     uint16_t level);
+// Of the samples that can be seen: what the mask hides, and what is transparent, is no part of the
+// page. `failed`, and no error, when an interrupt is waiting or the disk fails.
+
+// Whether all of them give the colorant this level. One that the image lacks is not flat.
+Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level);
 // The level that all of them give, if there is one.
 std::optional<uint16_t> image_expander_only_level(const image_dl_record& record,
                                                   const ExpanderChannel& channel);
-// As the first for a colorant, by the tables where they tell. One that the image lacks is not flat.
-Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level);
 
 }  // namespace rip

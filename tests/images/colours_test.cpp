@@ -136,6 +136,53 @@ TEST_F(ImageColoursTest, aPlateIsMarkedByWhatTheSamplesPutOnIt) {
   }
 }
 
+// A red sample beside hidden black ones, in all the forms in which a mask can come.
+TEST_F(ImageColoursTest, whatAMaskHidesMarksNoPlate) {
+  auto data = [](int width, int bits, const std::string& source, const std::string& more = "") {
+    return image_dict(width, 1, bits,
+                      more + "/Decode [0 1 0 1 0 1 0 1] /ImageMatrix [" + str(width / 4.0) +
+                          "0 0 1 0 0] /DataSource " + source);
+  };
+  auto mask = [](int width, int bits, const std::string& source = "") {
+    return image_dict(width, 1, bits, "/ImageMatrix [" + str(width / 4.0) + "0 0 1 0 0] " + source);
+  };
+  const std::string picture = data(2, 8, "<00ffff00 000000ff>");
+  const struct {
+    std::string image;
+    std::vector<int> marked;
+  } cases[] = {
+      {masked(1, mask(2, 8), data(2, 8, "<0000ffff00 ff000000ff>")), {1, 2}},
+      {masked(2, mask(2, 1), data(2, 8, "<40 00ffff00 000000ff>")), {1, 2}},
+      {masked(3, mask(2, 1, "/DataSource <40>"), picture), {1, 2}},
+      {masked(3, mask(8, 1, "/DataSource <0f>"), picture), {1, 2}},
+      {masked(3, mask(8, 1, "/DataSource <03>"), picture), {1, 2, 3}},
+      {masked(3, mask(2, 1, "/DataSource <40>"), data(2, 2, "<3c03>")), {1, 2}},
+      {masked(3, mask(2, 1, "/DataSource <c0>"), picture), {}},
+      {data(2, 8, "<00ffff00 000000ff>", "/ImageType 4 /MaskColor [0 0 0 255]") + "image", {1, 2}},
+      {"[/DeviceN [/Yellow /Gold] /DeviceCMYK {}] setcolorspace " +
+           masked(3, mask(2, 1, "/DataSource <40>"),
+                  data(2, 8, "<ff00 00ff>", "/Decode [0 1 0 1]")),
+       {2}},
+      {"/TransparentCMYK setcolorspace " +
+           data(2, 8, "<000000000000 0001 00ff0000 ffff 00000000>",
+                "/ImageType 11 /Decode [-1 1 -1 1 -1 1 -1 1]") +
+           "image",
+       {1}},
+  };
+  for (const auto& [image, wanted] : cases) {
+    for (const char* turn : {"", "90 rotate 0 -9 translate ", "30 rotate "}) {
+      EXPECT_EQ(run("<< /PageSize [20 20] " + kPlates + ">> setpagedevice 5 5 translate " + turn +
+                    "/DeviceCMYK setcolorspace " + image),
+                "");
+      std::vector<int> marked;
+      for (int colorant = 0; colorant < 5; ++colorant) {
+        if (dl_colorant_marked(colorant)) marked.push_back(colorant);
+      }
+      EXPECT_EQ(marked, wanted) << turn << image;
+    }
+  }
+}
+
 // Large enough for the grid: 2 components need 40,960 pixels.
 class ColorCacheTest : public ImagesTest {
  protected:

@@ -11,11 +11,6 @@ std::string error_of(const std::string& outcome) {
   return outcome.substr(0, outcome.find(':'));
 }
 
-std::string masked(int interleave, const std::string& mask, const std::string& data) {
-  return "<< /ImageType 3 /InterleaveType" + str(interleave) + "/MaskDict " + mask + "/DataDict " +
-         data + ">> image ";
-}
-
 TEST_F(ImagesTest, badOperandsStayOnTheStack) {
   const std::string data = "/DataSource <00>", gray = image_dict(2, 4, 8, data);
   const std::pair<std::string, const char*> cases[] = {

@@ -54,6 +54,12 @@ inline std::string image_dict(int width, int height, int bits, const std::string
          str(width) + "/Height" + str(height) + "/BitsPerComponent" + str(bits) + ">> ";
 }
 
+// Of ImageType 3, painted.
+inline std::string masked(int interleave, const std::string& mask, const std::string& data) {
+  return "<< /ImageType 3 /InterleaveType" + str(interleave) + "/MaskDict " + mask + "/DataDict " +
+         data + ">> image ";
+}
+
 constexpr const char* kGray = "/ProcessColorModel /DeviceGray";
 constexpr const char* kOneBit = "/ProcessColorModel /DeviceGray /ValuesPerComponent 2";
 constexpr const char* kRgb = "/ProcessColorModel /DeviceRGB /InterleavingStyle 2";
