@@ -323,5 +323,30 @@ TEST_F(TrueTypeTest, the_filter_names_font_and_glyphs_and_runs_none_of_it) {
   EXPECT_EQ(convert(font.file(), "/DecodeTrueType"), "invalidfont");
 }
 
+TEST_F(TrueTypeTest, what_is_typed_is_printed) {
+  const std::string pictures = numbers(2, {0, 1, 3, 0, 0, 12, 6, 0, 0, 0xF041, 1, 2});
+  const std::string quote =  // with search numbers that are wrong
+      numbers(2, {0, 1, 3, 1, 0, 12}) + numbers(2, {4, 32, 0, 4, 9, 9, 9}) +
+      numbers(2, {0x201C, -1, 0, 0x201C, -1, 2 - 0x201C, 1, 0, 0});
+  const std::string unnamed = numbers(4, {0x30000}) + std::string(28, 0);
+  // Its first glyph has the name A, which no code leads to.
+  const std::string named =
+      numbers(4, {0x20000}) + std::string(28, 0) + numbers(2, {3, 0, 36, 258}) + "\6flower";
+  for (const auto& [map, post, code, glyph] : {std::tuple(pictures, unnamed, 65, "2"),
+                                               {pictures, named, 65, "2"},
+                                               {pictures, unnamed, 66, "0"},
+                                               {quote, unnamed, 0x93, "2"},
+                                               {quote, unnamed, 3, "0"}}) {
+    SfntBuilder font = {std::vector<std::string>(3, simple_glyph(kTriangle))};
+    font.tables["cmap"] = map;
+    font.tables["post"] = post;
+    ASSERT_EQ(convert(font.file(), "<< /FontName /Typed >> /DecodeTrueType"), "");
+    EXPECT_EQ(outcome("/Typed findfont dup /CharStrings get exch /Encoding get " +
+                      std::to_string(code) + " get get"),
+              glyph)
+        << code;
+  }
+}
+
 }  // namespace
 }  // namespace rip

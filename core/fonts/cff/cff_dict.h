@@ -1,7 +1,10 @@
 // The DICT of a CFF font: operands, each group followed by the operator that is its key.
 #pragma once
 
+#include <array>
+
 #include "core/fonts/font_bytes.h"
+#include "core/geometry/matrix.h"
 #include "core/interp/errors.h"
 
 namespace rip {
@@ -36,11 +39,15 @@ struct CffNumber {
   double value;
   bool integer;
 };
+inline std::array<CffNumber, 6> cff_matrix(const ps_matrix& m) {
+  return {{{m.a, false}, {m.b, false}, {m.c, false}, {m.d, false}, {m.tx, false}, {m.ty, false}}};
+}
 
 class CffDict {
  public:
   // Of a key that comes again, also in a later DICT, the first value stays.
   PsError parse(ByteSpan data);
+  PsError take(CffKey key, std::span<CffNumber> operands);
 
   bool has(CffKey key) const { return place(key).count > 0; }
   std::span<const CffNumber> values(CffKey key) const {
@@ -56,7 +63,6 @@ class CffDict {
     size_t count = 0;
   };
   const Place& place(CffKey key) const { return places_[static_cast<size_t>(key)]; }
-  PsError take(CffKey key, std::span<CffNumber> operands);
 
   Place places_[static_cast<size_t>(CffKey::kCount)];
   GrowingArray<CffNumber, 64> numbers_;

@@ -5,6 +5,7 @@
 #include "core/interp/access.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictmatch.h"
+#include "core/interp/operands.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -26,7 +27,8 @@ std::string decoded_pdf_name(std::string_view name) {
 
 class CffFilter : public FontFilter {
  public:
-  CffFilter(const ps_object& parameters, bool pdf) : parameters_(parameters), pdf_(pdf) {}
+  CffFilter(const ps_object& parameters, bool pdf, std::optional<ps_matrix> matrix)
+      : parameters_(parameters), pdf_(pdf), matrix_(matrix) {}
 
  private:
   PsError convert(ByteSpan file, FontText& text) override;
@@ -35,6 +37,7 @@ class CffFilter : public FontFilter {
 
   ps_object parameters_;  // null unless it names a font
   bool pdf_;
+  std::optional<ps_matrix> matrix_;  // of a font that has none itself
 };
 
 // The first of the wanted names that a font has.
@@ -75,6 +78,11 @@ PsError CffFilter::convert(ByteSpan file, FontText& text) {
     return pending_error == PsError::limitcheck ? PsError::limitcheck : PsError::VMerror;
   }
   if (PsError error = font.select(number); error != PsError::none) return error;
+  if (matrix_) {
+    std::array numbers = cff_matrix(*matrix_);
+    PsError error = font.top.take(CffKey::FontMatrix, numbers);
+    if (error != PsError::none) return error;
+  }
   return font.is_cid_keyed() ? write_cid_font(font, name, text)
                              : write_type2_font(font, name, text);
 }
@@ -84,14 +92,17 @@ PsError CffFilter::convert(ByteSpan file, FontText& text) {
 FilterCodec* make_type1c_decoder(const ps_object* parameters, PsError& error) {
   constexpr DictKey kKeys[] = {
       {sys::FontName, {PsType::name, PsType::string, PsType::array, PsType::packed_array}},
-      {sys::PDF, {PsType::boolean}}};
+      {sys::PDF, {PsType::boolean}},
+      {sys::FontMatrix, {PsType::array, PsType::packed_array}}};
   const ps_object* values[std::size(kKeys)] = {};
   if (parameters && !dictmatch(*parameters, kKeys, values)) return nullptr;
   // The dictionary is read and written at the first read, perhaps after a restore.
   if (values[0] && !may_hold(vm->global, *parameters))
     return error = PsError::invalidaccess, nullptr;
+  std::optional<ps_matrix> matrix;
+  if (values[2] && !object_to_matrix(*values[2], matrix.emplace())) return nullptr;
   auto* filter = new (std::nothrow)
-      CffFilter(values[0] ? *parameters : ps_null(), values[1] && values[1]->integer);
+      CffFilter(values[0] ? *parameters : ps_null(), values[1] && values[1]->integer, matrix);
   if (!filter) error = PsError::VMerror;
   return filter;
 }

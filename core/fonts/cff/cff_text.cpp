@@ -27,9 +27,11 @@ constexpr CffKey kPrivateKeys[] = {
 
 constexpr size_t kLongestString = 65535, kLongestName = 127;  // that the language has
 
+// Six decimals are too few for the matrix of a font that has 2048 units to the em.
 std::string number_text(const CffNumber& number) {
-  return number.integer ? std::to_string(static_cast<int32_t>(number.value))
-                        : format_text("%f", number.value);
+  if (number.integer) return std::to_string(static_cast<int32_t>(number.value));
+  const bool is_small = number.value != 0 && std::fabs(number.value) < 0.001;
+  return format_text(is_small ? "%g" : "%f", number.value);
 }
 
 std::string array_text(std::span<const CffNumber> numbers) {
@@ -247,7 +249,7 @@ void CidWriter::font_matrix(const CffDict& own) {
   auto scales_em = [](const ps_matrix& m) { return std::fabs(m.a * m.d - m.b * m.c) < 0.01; };
   ps_matrix m = matrix_of(own);
   if (!scales_em(m) || !scales_em(matrix_of(top))) matrix_mult(m, matrix_of(top), m);
-  text_.print("    /FontMatrix [ %f %f %f %f %f %f ] def\n", m.a, m.b, m.c, m.d, m.tx, m.ty);
+  text_.write("    /FontMatrix " + array_text(cff_matrix(m)) + " def\n");
 }
 
 void CidWriter::font_dict(size_t number) {

@@ -22,4 +22,9 @@ std::string_view glyph_name_for_code(uint32_t code) {
   return found != std::end(kNames) && found->code == code ? found->name : "";
 }
 
+uint32_t code_for_glyph_name(std::string_view name) {
+  const NamedCode* found = std::ranges::find(kNames, name, &NamedCode::name);
+  return found != std::end(kNames) ? found->code : 0;
+}
+
 }  // namespace rip

@@ -8,5 +8,7 @@ namespace rip {
 
 // Empty for a character that has none.
 std::string_view glyph_name_for_code(uint32_t code);
+// 0 for a name that is not in the list.
+uint32_t code_for_glyph_name(std::string_view name);
 
 }  // namespace rip

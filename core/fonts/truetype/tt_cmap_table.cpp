@@ -2,8 +2,6 @@
 // that no name and no encoding leads to.
 #include "core/fonts/truetype/tt_cmap_table.h"
 
-#include <bit>
-
 namespace rip {
 namespace {
 
@@ -24,11 +22,9 @@ struct Segment {
 template <typename Each>
 bool each_of_format_4(ByteReader& data, size_t length, Each&& each) {
   const size_t column = data.u16();  // bytes of each of the four arrays
-  const size_t range = 2 * std::bit_floor(column / 2);
-  bool sound = column != 0 && column % 2 == 0 && data.u16() == range &&
-               data.u16() + 2u == std::bit_width(range) && data.u16() == column - range;
+  data.skip(6);                      // what a binary search would need, which many a font has wrong
   const ByteSpan body = data.take(length - 14);
-  if (!sound || body.size() < 4 * column + 2) return false;
+  if (column == 0 || column % 2 != 0 || body.size() < 4 * column + 2) return false;
   for (size_t at = 0; at < column; at += 2) {
     auto field = [&](size_t array) { return ByteReader(body, at + array * column + 2).u16(); };
     const size_t last = ByteReader(body, at).u16(), first = field(1), offset = field(3);

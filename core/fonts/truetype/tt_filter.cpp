@@ -131,13 +131,17 @@ PsError Writer::encoding() {
     return PsError::none;
   }
   text_.write("  /Encoding 256 array\n    0 1 255 { 1 index exch /.notdef put } bind for\n");
-  std::string name;
-  for (uint16_t code = 0; code < 256 && !parameters_.cid_keyed; ++code) {
-    uint32_t state = 0;
-    if (info_.tt_glyph_name(state, info_.tt_glyph_for_code(code), name) != PsError::none) {
-      return PsError::undefined;
-    }
-    if (name != ".notdef") text_.print("    dup %d %s put\n", code, name_token(name).c_str());
+  // Other glyphs may have taken some of a glyph's names.
+  GrowingArray<const name_record*, 1> names;
+  if (!names.resize(info_.glyph_count)) return PsError::VMerror;
+  std::ranges::fill(names, nullptr);
+  for (const Glyph& each : glyphs_) {
+    if (!names[each.index]) names[each.index] = each.name;
+  }
+  for (uint16_t code = 0; code < 256; ++code) {
+    const uint16_t glyph = info_.tt_glyph_for_code(code);
+    const name_record* name = glyph < names.size() ? names[glyph] : nullptr;
+    if (name) text_.print("    dup %d %s put\n", code, name_token(name->text()).c_str());
   }
   return PsError::none;
 }
@@ -251,8 +255,8 @@ PsError Writer::write(ByteSpan sfnt) {
   std::string name = font_name();
   if (name.empty()) return PsError::invalidfont;
   header(name);
-  PsError error = encoding();
-  if (error == PsError::none && !parameters_.cid_keyed) error = name_glyphs();
+  PsError error = parameters_.cid_keyed ? PsError::none : name_glyphs();
+  if (error == PsError::none) error = encoding();
   if (error != PsError::none) return error;
   font_keys();
   font_info();

@@ -8,7 +8,7 @@ namespace rip {
 namespace {
 
 constexpr uint32_t kVersion1 = 0x10000;
-constexpr uint16_t kMacintosh = 1;
+constexpr uint16_t kMacintosh = 1, kWindows = 3;
 constexpr size_t kStandardNames = 258;
 constexpr std::string_view kNotdef = ".notdef";
 
@@ -142,6 +142,14 @@ PsError tt_font_info::read_character_maps(tt_font_record& record) {
       !next_code_.resize(glyph_of_code_.size())) {
     return PsError::VMerror;
   }
+  // Windows has the characters of picture fonts here, and types them with codes of one byte.
+  constexpr size_t kPictures = 0xF000;
+  if (best_map_->platform == kWindows && best_map_->encoding == 0) {
+    for (size_t code = 0; code < 256 && kPictures + code < glyph_of_code_.size(); ++code) {
+      int32_t& glyph = glyph_of_code_[code];
+      if (glyph == TtCmapTable::kUncovered) glyph = glyph_of_code_[kPictures + code];
+    }
+  }
   std::ranges::fill(first_code_, kNoMoreCodes);
   for (size_t code = glyph_of_code_.size(); code-- > 0;) {
     auto glyph = static_cast<size_t>(glyph_of_code_[code]);
@@ -246,12 +254,17 @@ PsError tt_font_info::tt_glyph_name(uint32_t& state, uint16_t glyph, std::string
 
 // A code that the character map doesn't cover is looked for by its usual name.
 uint16_t tt_font_info::tt_glyph_for_code(uint16_t code) const {
-  if (code < glyph_of_code_.size() && glyph_of_code_[code] != TtCmapTable::kUncovered) {
-    return static_cast<uint16_t>(glyph_of_code_[code]);
-  }
+  auto mapped = [&](uint32_t character) {
+    return character < glyph_of_code_.size() ? glyph_of_code_[character] : TtCmapTable::kUncovered;
+  };
+  if (mapped(code) != TtCmapTable::kUncovered) return static_cast<uint16_t>(mapped(code));
   if (code > 255) return 0;
   const bool windows = best_map_ && best_map_->platform != kMacintosh;
   std::string_view name = (windows ? win_ansi_encoding : mac_roman_encoding)(uint8_t(code));
+  if (best_map_ && post_version_ == 0x30000) {  // the font names no glyphs
+    const int32_t glyph = windows ? mapped(code_for_glyph_name(name)) : 0;
+    return static_cast<uint16_t>(std::max(glyph, 0));
+  }
   const size_t standard = place_in(macintosh_glyph_names(), name);
   const bool is_standard = standard < kStandardNames;
   size_t glyph = is_standard ? standard : glyph_count;
