@@ -67,6 +67,7 @@ TEST(MediaSavingServer, GathersThePagesOfSeveralJobs) {
     server.wait_for_all();
     ASSERT_EQ(server.stop(), 0);
     EXPECT_THAT(server.files("Output/Proof"), ElementsAre("1. Flat 100.TIF")) << keys;
+    EXPECT_THAT(server.said(), HasSubstr("Flat 1 has the pages \"1. job1\", \"1. job2\", "));
     server.finish_flats();
     EXPECT_THAT(server.sheets(),
                 ElementsAre(ElementsAre(1, 2, 3, 4), ElementsAre(5, 255, 255, 255)))

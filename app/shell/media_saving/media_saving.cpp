@@ -357,7 +357,12 @@ bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {
       FwCfgWriteText(error, folder_ + name, flat_description(flat)) != FwCfgResult::ok) {
     return false;
   }
-  for (const FlatPage& page : flat.pages) delete_file(preview_of(page));
+  std::string pages;
+  for (const FlatPage& page : flat.pages) {
+    delete_file(preview_of(page));
+    pages += (pages.empty() ? "\"" : ", \"") + page.job_name.text() + '"';
+  }
+  if (services_.tell) services_.tell(message_text("%s has the pages %s\n", name, pages));
   services_.queue_flat(name);
   descriptions_.push_back(name);
   if (registers(flat)) queued_.push_back(flat);

@@ -26,7 +26,7 @@ struct FlatMedia {
   bool x_fed = false;  // the headers of its pages have width and height exchanged
 };
 
-// What the program around it does. The last four may be empty.
+// What the program around it does. The last five may be empty.
 struct MediaSavingServices {
   std::function<std::optional<FlatMedia>(std::string_view device)> media_of;  // none: unknown
   std::function<void(const std::string& description)> queue_flat;  // a file's name in the folder
@@ -37,6 +37,7 @@ struct MediaSavingServices {
   std::function<bool()> view_is_open = {};  // flats wait meanwhile, since it may show their pages
   std::function<void(int32_t job)> saw_job = {};  // whose number names a page in the folder
   std::function<void()> changed = {};
+  std::function<void(std::string_view text)> tell = {};  // on the monitor
 };
 
 class MediaSaving {

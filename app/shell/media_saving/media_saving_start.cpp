@@ -9,6 +9,7 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/job_requests.h"
 #include "app/shell/jobs/job_sources.h"
+#include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/throughput.h"
@@ -57,7 +58,8 @@ MediaSavingServices services() {
           .view_is_open =
               [] { return operator_side.holds_up_output && operator_side.holds_up_output(); },
           .saw_job = [](int32_t job) { ReserveJobNumbers(std::min(job, INT32_MAX - 1) + 1); },
-          .changed = [] { ShellChanged(ShellChange::flats); }};
+          .changed = [] { ShellChanged(ShellChange::flats); },
+          .tell = gui_monitor_puts};
 }
 
 bool look_at_flats() {
