@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "core/colour/special_spaces.h"
 #include "core/geometry/sample_unpack.h"
@@ -11,6 +12,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/tint_levels.h"
 #include "core/images/scaling_filters.h"
+#include "core/images/shown_samples.h"
 #include "core/interp/dict.h"
 #include "core/interp/errors.h"
 #include "core/interp/names.h"
@@ -104,8 +106,10 @@ class Packing : public image_filter {
 // The image, or its mask.
 class FilteredPart final : public RowSink {
  public:
-  // Rewrites the record when a filter takes part.
-  bool configure(image_args& args, bool asked);
+  // Rewrites the record when a filter takes part. `shown` is there for an image whose mask hides
+  // some of it; `mask_grows` when that mask has filters of its own.
+  bool configure(image_args& args, bool asked, ShownSamples* shown = nullptr,
+                 bool mask_grows = false);
   const SampleLayout& source() const { return source_; }
   bool filtered() const { return first_ != nullptr; }
   // Where the rows of the source are to go; null after VMerror.
@@ -116,7 +120,9 @@ class FilteredPart final : public RowSink {
   bool append(image_filter_ptr filter, SampleSize target);
   bool may_take(SampleSize target) const;
   bool add_mask_filters();
-  bool add_image_filters();
+  bool add_image_filters(ShownSamples* shown);
+  bool spread(ShownSamples* shown);
+  bool add_mean(SampleSize target, ShownSamples* shown);
   bool prepare_image(image_args& args, color_link_ptr& palette, ps_object& base);
   bool make_table(const image_args& args);
   bool leave_palette(image_args& args, color_link& palette, const ps_object& base);
@@ -159,20 +165,35 @@ bool FilteredPart::add_mask_filters() {
   return true;
 }
 
-bool FilteredPart::add_image_filters() {
+bool FilteredPart::spread(ShownSamples* shown) {
+  const SampleSize size = params_.source;
+  return !shown || append(spreading_filter_create(*shown, size, params_.components), size);
+}
+
+bool FilteredPart::add_mean(SampleSize target, ShownSamples* shown) {
+  const SampleSize from = params_.source;
+  const int32_t components = params_.components, bits = params_.bits;
+  if (!shown) return append(resampling_filter_create(from, target, components), target);
+  return append(weighing_filter_create(*shown, from, components, bits), from) &&
+         append(resampling_filter_create(from, target, components + 1), target) &&
+         append(unweighing_filter_create(target, components, bits), target);
+}
+
+bool FilteredPart::add_image_filters(ShownSamples* shown) {
   SampleSize from = params_.source, to;
   if (!run_image_filter_controller(params_, "ImageInterpolationController", to)) return false;
   // A picture of one bit, such as a barcode, has no tones to go on with.
   const bool has_tones = source_.bits > 1;
   if (has_tones && to.width >= from.width && to.height >= from.height && to != from &&
-      !(may_take(to) && append(interpolation_filter_create(from, to, params_.components), to))) {
+      !(may_take(to) && spread(shown) &&
+        append(interpolation_filter_create(from, to, params_.components), to))) {
     return false;
   }
   from = params_.source;
   if (!run_image_filter_controller(params_, "ImageResampleController", to)) return false;
   bool reduces = to.width > 0 && to.height > 0 && to.width <= from.width &&
                  to.height <= from.height && to != from;
-  return !reduces || append(resampling_filter_create(from, to, params_.components), to);
+  return !reduces || add_mean(to, filtered() ? nullptr : shown);
 }
 
 bool page_has_fine_levels() {
@@ -233,9 +254,9 @@ bool FilteredPart::leave_palette(image_args& args, color_link& palette, const ps
   return true;
 }
 
-bool FilteredPart::configure(image_args& args, bool asked) {
+bool FilteredPart::configure(image_args& args, bool asked, ShownSamples* shown, bool mask_grows) {
   source_ = args;
-  if (!asked) return true;
+  if (!asked && !mask_grows) return true;
   ps_matrix m;
   if (!image_check_row(args) || !image_device_matrix(args, m)) return false;
   params_ = {{args.width, args.height},
@@ -245,11 +266,19 @@ bool FilteredPart::configure(image_args& args, bool asked) {
              1};
   color_link_ptr palette;
   ps_object base;
-  if (!args.is_mask() && !prepare_image(args, palette, base)) return false;
-  // There is nothing half-way between painted and not.
-  if (palette && space_is_transparent(palette->to)) return true;
-  if (!(args.is_mask() ? add_mask_filters() : add_image_filters())) return false;
-  if (!filtered()) return true;
+  if (asked) {
+    if (!args.is_mask() && !prepare_image(args, palette, base)) return false;
+    // There is nothing half-way between painted and not.
+    if (palette && space_is_transparent(palette->to)) return true;
+    if (!(args.is_mask() ? add_mask_filters() : add_image_filters(shown))) return false;
+  }
+  if (!filtered()) {
+    if (!mask_grows) return true;
+    palette.reset();
+    params_.components = args.components;
+    params_.bits = args.bits;
+    if (!spread(shown)) return false;
+  }
   if (!(palette ? leave_palette(args, *palette, base) : make_table(args))) return false;
 
   SampleSize size = params_.source;
@@ -306,6 +335,7 @@ bool can_be_filtered(const image_args& args) {
 class image_filter_pipeline {
  public:
   FilteredPart image, mask;
+  std::optional<ShownSamples> shown;
 };
 
 void FilterPipelineDelete::operator()(image_filter_pipeline* pipeline) const {
@@ -316,20 +346,29 @@ bool image_filtering_setup(image_args& args) {
   bool image = wants_filters(args), mask = args.mask && wants_filters(*args.mask);
   if (!(image || mask) || !can_be_filtered(args)) return true;
   args.filters.reset(pool_new<image_filter_pipeline>(mm_pool_temp).release());
-  if (!args.filters || !args.filters->image.configure(args, image) ||
-      (args.mask && !args.filters->mask.configure(*args.mask, mask))) {
+  if (!args.filters) return false;
+  auto& [image_part, mask_part, shown] = *args.filters;
+  if (args.mask) shown.emplace(args);
+  if (shown && !shown->known()) shown.reset();
+  if ((args.mask && !mask_part.configure(*args.mask, mask)) ||
+      !image_part.configure(args, image, shown ? &*shown : nullptr,
+                            shown && mask_part.filtered())) {
     return false;
   }
-  if (!args.filters->image.filtered() && !args.filters->mask.filtered()) args.filters.reset();
+  if (!image_part.filtered()) shown.reset();
+  if (!image_part.filtered() && !mask_part.filtered()) args.filters.reset();
   return true;
 }
 
 bool image_filtered_rows_read(const image_args& args, RowSink& image_sink, RowSink& mask_sink) {
-  image_filter_pipeline& filters = *args.filters;
-  RowSink* image = filters.image.connect(args, image_sink);
-  RowSink* mask = args.mask ? filters.mask.connect(*args.mask, mask_sink) : &mask_sink;
-  return image && mask &&
-         image_rows_read(args, filters.image.source(), filters.mask.source(), *image, *mask);
+  auto& [image_part, mask_part, shown] = *args.filters;
+  RowSink* image = image_part.connect(args, image_sink);
+  RowSink* mask = args.mask ? mask_part.connect(*args.mask, mask_sink) : &mask_sink;
+  if (!image || !mask || (shown && !shown->open(*mask))) return false;
+  const bool read = image_rows_read(args, image_part.source(), mask_part.source(), *image,
+                                    shown ? *shown : *mask);
+  if (shown) shown->close();
+  return read;
 }
 
 }  // namespace rip

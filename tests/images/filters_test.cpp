@@ -1,5 +1,6 @@
 // Smoothing and averaging.
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include "core/images/scaling_filters.h"
@@ -139,6 +140,52 @@ TEST_F(ImageFiltersTest, masksAreSmoothedAloneAndWithTheirImages) {
                     "<< /ImageType 3 /InterleaveType 1 /MaskDict " +
                         diagonal(4, "/Interpolate true") + "/DataDict " +
                         diagonal(4, "/Interpolate true /DataSource <00f0 f000>") + ">> image"));
+}
+
+// One gray, and black wherever the mask hides it: whatever is smoothed, nothing but the gray shows.
+TEST_F(ImageFiltersTest, whatAMaskHidesIsNeverBlended) {
+  constexpr int kSide = 24;
+  const Samples hidden = random_samples(kSide * kSide, 1);
+  auto row_of = [](const Samples& all, int row) {
+    return Samples(all.begin() + row * kSide, all.begin() + (row + 1) * kSide);
+  };
+  Samples gray, together, fine;
+  std::string by_row;
+  for (int bit : hidden) {
+    gray.push_back(bit ? 0 : 128);
+    together.insert(together.end(), {bit, gray.back()});
+  }
+  for (int row = 0; row < kSide; ++row) {
+    by_row += packed(row_of(hidden, row), 1, kSide) + packed(row_of(gray, row), 8, kSide);
+    for (int i = 0; i < 4 * kSide; ++i) fine.push_back(hidden[size_t(row * kSide + i / 2 % kSide)]);
+  }
+  std::erase_if(by_row, [](char c) { return c == '<' || c == '>'; });
+
+  auto part = [](int side, int bits, const std::string& keys) {
+    return image_dict(side, side, bits,
+                      "/ImageMatrix [" + str(side) + "0 0" + str(side) + "0 0] " + keys);
+  };
+  for (int size : {5, 24, 31, 120}) {
+    for (const char* smooth : {"/Interpolate true ", ""}) {
+      const std::string mask = "/Interpolate true ";
+      const std::string images[] = {
+          masked(1, part(kSide, 8, mask),
+                 part(kSide, 8, smooth + ("/DataSource " + packed(together, 8, 2 * kSide)))),
+          masked(2, part(kSide, 1, mask),
+                 part(kSide, 8, smooth + ("/DataSource <" + by_row + ">"))),
+          masked(3, part(kSide, 1, mask + "/DataSource " + packed(hidden, 1, kSide)),
+                 part(kSide, 8, smooth + ("/DataSource " + packed(gray, 8, kSide)))),
+          masked(3, part(2 * kSide, 1, mask + "/DataSource " + packed(fine, 1, 2 * kSide)),
+                 part(kSide, 8, smooth + ("/DataSource " + packed(gray, 8, kSide)))),
+      };
+      size_ = 120;
+      for (const std::string& image : images) {
+        const Bytes8 raster = page(kGray, str(size) + str(size) + "scale " + image);
+        const std::set<int> inks(raster.begin(), raster.end());
+        EXPECT_EQ(inks, (std::set{0, 127})) << size << smooth << image.substr(0, 50);
+      }
+    }
+  }
 }
 
 }  // namespace
