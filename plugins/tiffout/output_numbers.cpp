@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/contents.h"
+#include "platform/files.h"
 
 namespace rip::plugin::tiffout {
 namespace {
@@ -32,6 +33,35 @@ std::vector<JobNumber> read_record(const std::string& data_folder) {
   return jobs;
 }
 
+// With room behind it for more jobs, which a full disk would not give.
+std::string text_of(const std::vector<JobNumber>& jobs) {
+  constexpr size_t kStep = 4096;
+  std::ostringstream text;
+  for (const JobNumber& one : jobs) {
+    text << one.job << ' ' << one.number << ' ' << std::quoted(one.set) << '\n';
+  }
+  std::string padded = text.str();
+  padded.resize((padded.size() / kStep + 1) * kStep, ' ');
+  return padded;
+}
+
+// In the room that the file has. For that the oldest make way.
+platform::Error overwrite_record(const std::string& path, std::vector<JobNumber> jobs) {
+  platform::File file;
+  int64_t size = 0;
+  platform::Error error = open_file(path, platform::kWrite, file);
+  if (error == platform::Error::none) error = file_size(file, size);
+  if (error != platform::Error::none) return error;
+  std::string text = text_of(jobs);
+  for (; text.size() > size_t(size); text = text_of(jobs)) {
+    if (jobs.size() == 1) return platform::Error::no_space;
+    jobs.erase(jobs.begin());
+  }
+  text.resize(size_t(size), ' ');
+  error = write_at(file, 0, text.data(), text.size());
+  return error == platform::Error::none ? sync_file(file) : error;
+}
+
 }  // namespace
 
 std::optional<uint32_t> number_of_job(const std::string& data_folder, int32_t job,
@@ -43,17 +73,17 @@ std::optional<uint32_t> number_of_job(const std::string& data_folder, int32_t jo
   return {};
 }
 
-void note_number_of_job(const std::string& data_folder, int32_t job, const std::string& set,
-                        uint32_t number) {
+platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
+                                   const std::string& set, uint32_t number) {
   std::vector<JobNumber> jobs = read_record(data_folder);
   std::erase_if(jobs, [&](const JobNumber& one) { return one.job == job && one.set == set; });
   jobs.push_back({job, number, set});
   if (jobs.size() > kMostJobs) jobs.erase(jobs.begin());
-  std::ostringstream text;
-  for (const JobNumber& one : jobs) {
-    text << one.job << ' ' << one.number << ' ' << std::quoted(one.set) << '\n';
-  }
-  static_cast<void>(platform::replace_contents(record_path(data_folder), text.str()));
+  const std::string path = record_path(data_folder);
+  const platform::Error error = platform::replace_contents(path, text_of(jobs));
+  const bool is_noted = error == platform::Error::none ||
+                        overwrite_record(path, std::move(jobs)) == platform::Error::none;
+  return is_noted ? platform::Error::none : error;
 }
 
 }  // namespace rip::plugin::tiffout

@@ -6,12 +6,15 @@
 #include <optional>
 #include <string>
 
+#include "platform/error.h"
+
 namespace rip::plugin::tiffout {
 
 // `set` is the path that the files have in common.
 std::optional<uint32_t> number_of_job(const std::string& data_folder, int32_t job,
                                       const std::string& set);
-void note_number_of_job(const std::string& data_folder, int32_t job, const std::string& set,
-                        uint32_t number);
+// After a failure the number must not be used: the job's next file would get another.
+platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
+                                   const std::string& set, uint32_t number);
 
 }  // namespace rip::plugin::tiffout

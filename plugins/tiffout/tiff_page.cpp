@@ -61,8 +61,8 @@ std::string date_text() {
 
 // Where the place is in trouble the next page would fail as well, or pass this one: an old plate
 // could then come behind its correction.
-TiffError error_of(const OutputResult& result) {
-  switch (result.detail) {
+TiffError error_of(platform::Error error) {
+  switch (error) {
     case platform::Error::no_space:
       return kDiskFull;
     case platform::Error::not_found:
@@ -259,7 +259,8 @@ bool TiffPage::create_file(DeviceCall& call) {
   const auto is_taken = [&](const std::string& path) {
     return others.contains(names_.number()) || exists(path);
   };
-  while (names_.next_free(is_taken)) {
+  platform::Error noted = platform::Error::none;
+  while (noted == platform::Error::none && names_.next_free(is_taken)) {
     file_ = legacy_.file ? std::move(legacy_.file) : std::make_unique<OutputFile>();
     unfinished_.emplace(data_folder_, names_.temporary_path());
     const OutputResult result = file_->create(names_.temporary_path());
@@ -269,8 +270,8 @@ bool TiffPage::create_file(DeviceCall& call) {
       // Another RIP may have begun a plate just now: only behind the own file none is missed.
       if (names_.is_plate()) others = numbers_of_others();
       if (!others.contains(names_.number())) {
-        note_number_of_job(data_folder_, page_.job_number, names_.set(), names_.number());
-        return true;
+        noted = note_number_of_job(data_folder_, page_.job_number, names_.set(), names_.number());
+        if (noted == platform::Error::none) return true;
       }
     }
     file_.reset();
@@ -281,7 +282,11 @@ bool TiffPage::create_file(DeviceCall& call) {
     plugin_.report("%s : %d, %d\n\tUnable to create file - \"%s\"\n\tas %s\n",
                    result.words.long_text, result.status, int(result.detail), names_.path().c_str(),
                    reason_of(result.detail));
-    return fail(call, error_of(result)), false;
+    return fail(call, error_of(result.detail)), false;
+  }
+  if (noted != platform::Error::none) {
+    plugin_.report("TIFF: Can't write Config/OutputNumbers: %s\n", reason_of(noted));
+    return fail(call, error_of(noted)), false;
   }
   plugin_.report("TIFF: File Exists: %s\n", names_.path().c_str());
   plugin_.report("\tNo number is free for a file of this name: empty the folder\n");
@@ -395,7 +400,7 @@ void TiffPage::report_output(DeviceCall& call, const char* format) {
   reported_ = result;
   plugin_.report(format, result.words.long_text, result.status, int(result.detail),
                  reason_of(result.detail));
-  fail(call, error_of(result));
+  fail(call, error_of(result.detail));
 }
 
 void TiffPage::end_image(DeviceCall& call, bool abort) {

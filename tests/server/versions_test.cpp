@@ -206,6 +206,24 @@ TEST(Versions, FilesWithOneNumberAreOfOneJob) {
   for (const auto& [number, widths] : versions) EXPECT_EQ(widths.size(), 1u) << number;
 }
 
+// The first page waits, since its number can't be written down; the next finds a file with room.
+TEST(Versions, PlatesHaveOneNumberAlsoWhileTheDiskIsFull) {
+  Server server;
+  use_small_plates(server);
+  server.start();
+  for (const std::string name : {"a", "b"}) {
+    fs::create_directories(server.dv / "Config/OutputNumbers.NEW/in the way");
+    server.drop(name, "1 1 0 1 setcmykcolor 0 0 9 9 rectfill showpage", "Plates");
+    server.wait_for(name == "a" ? "Can't write Config/OutputNumbers"
+                                : "1. b (K)\" of job 2 is out");
+    fs::remove_all(server.dv / "Config/OutputNumbers.NEW");
+    server.wait_until([&] { return server.files("PageBuffers", ".PGB").empty(); });
+  }
+  EXPECT_EQ(server.files("Output"), (Names{"1. a (C)00.TIF", "1. a (K)00.TIF", "1. a (M)00.TIF",
+                                           "1. b (C)00.TIF", "1. b (K)00.TIF", "1. b (M)00.TIF"}))
+      << server.said();
+}
+
 TEST(Versions, AStartLeavesWhatAnotherRipIsWriting) {
   Server server;
   fs::create_directories(server.dv / "Output/Proof");
