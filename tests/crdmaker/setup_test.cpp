@@ -136,17 +136,27 @@ TEST_F(MadeRenderings, AProofShowsThePaperOfThePressThatItEmulates) {
   setup.emulating = "Cream";
   setup.rgb = "Web";
   setup.set_page_to_source_white = true;
+  const auto print_white = [&] {
+    use(setup);
+    print(gray(100));
+  };
+  const auto look = [&] {
+    const std::vector<MeasuredPlate> plates = take_plates();
+    for (const double y : {kFill, kPicture, kBareSheet}) {
+      EXPECT_LT(length(device_.lab(inks_at(plates, y)) - press.lab({})), 2) << y;
+    }
+  };
   work({[&] {
           install(kSrgb, "Web", &IccInstallRequest::interpret);
-          use(setup);
-          print(gray(100));
+          install(kPress, "Sheet", &IccInstallRequest::interpret);
+          print_white();
         },
         [&] {
-          const std::vector<MeasuredPlate> plates = take_plates();
-          for (const double y : {kFill, kPicture, kBareSheet}) {
-            EXPECT_LT(length(device_.lab(inks_at(plates, y)) - press.lab({})), 2) << y;
-          }
-        }});
+          look();
+          setup.cmyk_image = setup.cmyk_other = "Sheet";
+          print_white();
+        },
+        look});
 }
 
 TEST_F(MadeRenderings, PagesGoOutMeanwhileAndAnInterruptLeavesNothing) {
