@@ -264,8 +264,17 @@ class VeBorderWalk {
     notes_.push_back(found);
   }
 
-  // What lies behind the receiver within reach of the spreader.
-  void look_behind(Number spreader, Number receiver, uint32_t step, GPS_point p, GPS_point ahead) {
+  // Whether what overprints there goes on above this one, which shows in `sight`.
+  bool goes_on_above(Number number, Sight sight, Number other) const {
+    for (; pixels_.top(sight) > number; sight = pixels_.below(sight)) {
+      if (veOverprintAlike(prim_of(pixels_.top(sight)), prim_of(other))) return true;
+    }
+    return false;
+  }
+
+  // What lies behind the receiver within reach of the spreader, which shows in `beside`.
+  void look_behind(Number spreader, Sight beside, Number receiver, uint32_t step, GPS_point p,
+                   GPS_point ahead) {
     const double stride = std::max(step_size(), reach_ / 8);
     Sight last = 0;
     for (double depth = stride; depth < reach_ + 1; depth += stride) {
@@ -274,6 +283,7 @@ class VeBorderWalk {
       last = sight;
       for (Sight each = sight; each; each = pixels_.below(each)) {
         const Number found = pixels_.top(each);
+        if (goes_on_above(spreader, beside, found)) continue;
         const bool is_twin = are_twins(receiver, found);
         if (!is_twin && depth > reach_ / 2 + 1) return;
         note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
@@ -293,16 +303,17 @@ class VeBorderWalk {
       }
       if (on_left == on_right) continue;
       const GPS_point out = on_left ? -side : side;
-      Sight each = on_left ? off_left : off_right;
-      if (!each) each = on_left ? right : left;
-      for (; each; each = pixels_.below(each)) {
+      const Sight inside = on_left ? left : right;
+      Sight outside = on_left ? off_left : off_right;
+      if (!outside) outside = on_left ? right : left;
+      for (Sight each = outside; each; each = pixels_.below(each)) {
         const Number other = pixels_.top(each);
-        if (other > own_) continue;
+        if (other > own_ || goes_on_above(own_, inside, other)) continue;
         note(other, own_, VeBorder::beside, step);
         note(own_, other, VeBorder::beside, step);
         if (!reaches_behind_) continue;
-        look_behind(own_, other, step, p + out * aside, out);
-        look_behind(other, own_, step, p, -out);
+        look_behind(own_, inside, other, step, p + out * aside, out);
+        look_behind(other, outside, own_, step, p, -out);
       }
       return;
     }

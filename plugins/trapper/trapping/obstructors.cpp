@@ -116,6 +116,12 @@ bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePr
   return true;
 }
 
+bool veOverprintAlike(const VePrim& one, const VePrim& other) {
+  if (vePrimIsIndeterminate(one) || vePrimIsIndeterminate(other)) return false;
+  const RipColour colour = RipColour::of(one), other_colour = RipColour::of(other);
+  return colour.overprints() && other_colour.overprints() && colour.has_same_tints(other_colour);
+}
+
 VeOutline veGetClippedPrimPathWithin(VePrim& prim, const GPS_box& box, VeVp& viewport) {
   const VeOutline whole = veGetClippedPrimPath({&prim}, viewport);
   return {GPS_cut_path(whole.path, box).path, whole.rule};

@@ -9,6 +9,10 @@ namespace rip::plugin::trapper {
 // through a colour that overprints and lacks one of theirs.
 bool PrimColorShouldObstruct(const VePrim& prim, const VePrim& lower, const VePrim& upper);
 
+// Whether both overprint in the same inks, such as the white above each of several labels: where
+// one goes on beside the other, neither has an edge that could open.
+bool veOverprintAlike(const VePrim& one, const VePrim& other);
+
 // What may hide some of the edge between two primitives: all near it above the lower one, but for
 // the upper. Nothing when one is certain to hide all of it.
 std::optional<Vec<VePrim*>> veGetSpreadObstructingNeutQueue(const PathRef& edge, VePrim& lower,

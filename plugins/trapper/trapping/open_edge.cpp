@@ -230,8 +230,8 @@ void VeEdge::hide_under(const VeArea& area, Sides sides) {
     }
     hide_parts(line, [&](double place) {
       const GPS_point on_edge = strip.at(place);
-      return area.contains(on_edge - strip.side()) ||
-             (sides == Sides::both && area.contains(on_edge + strip.side()));
+      return (sides != Sides::left && area.contains(on_edge - strip.side())) ||
+             (sides != Sides::right && area.contains(on_edge + strip.side()));
     });
   });
 }

@@ -31,7 +31,7 @@ class VeEdge {
  public:
   explicit VeEdge(const PathRef& path);
 
-  enum class Sides { right, both };
+  enum class Sides { left, right, both };
   // Hides the parts that have the area on one of these sides.
   void hide_under(const VeArea& area, Sides sides);
   // Hides what lies farther than `reach` from the area's outline, inside or outside.

@@ -60,6 +60,12 @@ PathRef visible_edge(VePrim& lower, VePrim& upper, const GPS_box& window, VeVp& 
                     is_above ? VeEdge::Sides::both : VeEdge::Sides::right);
     if (open.is_hidden()) return GPS_new_path();
   }
+  if (!RipColour::of(lower).overprints()) return open.rest();
+  for (VePrim* prim : veGrid(viewport).near(edge, 0)) {
+    if (!veIsAbove(*prim, upper, viewport) || !veOverprintAlike(*prim, lower)) continue;
+    open.hide_under(veGrid(viewport).area_of(*prim), VeEdge::Sides::left);
+    if (open.is_hidden()) return GPS_new_path();
+  }
   return open.rest();
 }
 
