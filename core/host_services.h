@@ -54,7 +54,9 @@ struct HostServices {
   std::function<const OutputDevice*(std::string_view name)> find_output_device;  // or null
   std::function<PageBuffering()> page_buffering;                                 // multiple
   std::function<bool()> holds_new_pages;                                         // no
-  std::function<int()> next_page_buffer_number;                                  // 1, 2, ...
+  // Which side of its sheet a page is for, also one that comes again.
+  std::function<int32_t(const PageDescription& page)> sheet_side;  // 0: any
+  std::function<int()> next_page_buffer_number;                    // 1, 2, ...
   // A page has joined the queue as the file of that name on the device for page buffers.
   std::function<void(int number, const std::string& name, const PageDescription& page,
                      bool reverse_order)>

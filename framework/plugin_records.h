@@ -234,7 +234,14 @@ struct PageHeader {
   char accelerator[32];
   int32_t collate_copies;
   ConfigData* device_parameters;
+  int32_t sheet_side;  // see `is_back_side`; 0 unless both are printed
 };
+
+// Sides are counted through all sheets of a job: a back has the number behind that of its front,
+// which is even. They are settled when a page is made, whatever becomes of the other one.
+constexpr bool is_back_side(int32_t side) {
+  return side % 2 == 1;
+}
 static_assert(offsetof(PageHeader, image_width) == 100 && offsetof(PageHeader, job_name) == 144 &&
               offsetof(PageHeader, color_name) == 444 &&
               offsetof(PageHeader, device_config) == 512);

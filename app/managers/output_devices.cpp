@@ -295,6 +295,20 @@ bool EditDeviceConfig(std::string_view name, int64_t dialog, std::span<uint32_t>
   return EditPluginConfig(dialog_of(*device, dialog, reference), device->type->defaults, values);
 }
 
+SheetBlock QueryPageSheet(const PageDescription& page) {
+  SheetBlock block = {&page.header};
+  const OutputDeviceRecord* device = find_device_record(page.device_name);
+  const ConfigData* values = page.header.device_parameters;
+  if (!device || !device->plugin->plugin || !values ||
+      values->size != device->values.size() * sizeof device->values[0]) {
+    return block;
+  }
+  Aside aside(*device->plugin);
+  DevicePlugin& plugin = *PointPluginAt(*device);
+  if (plugin.supports(Selector::page_sheet)) plugin.call(Selector::page_sheet, &block);
+  return block;
+}
+
 bool QueryPluginDeviceType(std::string_view plugin_name, std::string_view type_name,
                            const std::string& address) {
   const OutputPluginRecord* record = FindPluginRecord(plugin_name);

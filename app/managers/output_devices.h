@@ -10,6 +10,7 @@
 
 #include "app/managers/device_config.h"
 #include "app/managers/raster_formats.h"
+#include "core/pagedev/buffers/page_description.h"
 #include "core/pagedev/output/output_device.h"
 #include "framework/config/config_resources.h"
 #include "framework/events.h"
@@ -85,6 +86,8 @@ DeviceRasterFormat GetDeviceRasterFormat(std::string_view name,
 bool device_query_dialog(std::string_view name, int64_t dialog);
 // Runs that dialog on values of the device's record. True when the operator has confirmed it.
 bool EditDeviceConfig(std::string_view name, int64_t dialog, std::span<uint32_t> values);
+// What a page printer says of the sheet for a page; nothing of others.
+SheetBlock QueryPageSheet(const PageDescription& page);
 // Whether an address suits a type.
 bool QueryPluginDeviceType(std::string_view plugin, std::string_view type,
                            const std::string& address);

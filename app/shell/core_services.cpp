@@ -15,6 +15,7 @@
 #include "app/shell/output/disk_watch.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/page_sender.h"
+#include "app/shell/output/sheet_sides.h"
 #include "app/shell/output/throughput.h"
 #include "app/shell/preferences.h"
 #include "app/shell/product.h"
@@ -72,6 +73,7 @@ void connect_pages(HostServices& services) {
   services.find_output_device = find_output_device;
   services.page_buffering = PageBufferingMode;
   services.holds_new_pages = [] { return GetDeleteMode() == DeleteMode::never; };
+  services.sheet_side = SideOfPage;
   services.next_page_buffer_number = [] { return static_cast<int>(NextPageBufferNumber()); };
   services.page_buffer_complete = [](int number, const std::string& name,
                                      const PageDescription& page, bool reverse_order) {
@@ -140,7 +142,10 @@ void ConnectCoreServices() {
   services.fatal_exit = [](int, std::string_view text) { fatal_exit_text(std::string(text)); };
   services.ring_bell = [] { tell_operator(operator_side.beep); };
   services.server_restarted = ResetConfigDeviceOnQuit;
-  services.job_save_made = KeepDeviceSettings;
+  services.job_save_made = [] {
+    KeepDeviceSettings();
+    BeginSheet();
+  };
   services.job_save_restored = TakeBackDeviceSettings;
   services.tick = ShellTick;
   services.wait_for_disk_space = WaitForDiskSpace;

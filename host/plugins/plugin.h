@@ -24,7 +24,7 @@ using PluginEntry = int16_t(int16_t selector, void* context, void* parameters);
 #define RIP_PLUGIN_EXPORT extern "C" __attribute__((visibility("default")))
 
 constexpr int64_t kInterfaceMajor = 18;
-constexpr int64_t kInterfaceMinor = 3;
+constexpr int64_t kInterfaceMinor = 4;
 
 enum class PluginKind : int64_t {
   unknown = -1,
@@ -102,6 +102,7 @@ enum class Selector : int16_t {
   device_texts = 75,    // TextsBlock<2>
   device_flag = 76,     // FlagBlock
   page_source = 900,    // PageSourceBlock, behind page_open; answers -1 to get bands instead
+  page_sheet = 902,     // SheetBlock, of a page that need not be the one in progress
 
   // Screening plug-ins. Where a block has a result, 0 means "not now": the call comes again.
   screening_probe = 200,    // ScreeningProbeBlock
@@ -492,6 +493,13 @@ struct PageSourceBlock {
   int64_t band_size;  // of the largest, in bytes
   // Fills a band's buffer; -1 when the page buffer is damaged, which the program reports.
   int16_t (*fetch)(void* source, int64_t band, uint32_t* buffer);
+};
+
+// What a device that prints one stream of sheets knows of a page before it comes. The page has the
+// configuration that it is printed with.
+struct SheetBlock {
+  const PageHeader* page;
+  int64_t kind = 0;  // out: equal for pages that can share one; 0 where one side stays empty
 };
 
 struct IdleBlock {

@@ -32,7 +32,7 @@ Block& block_of(void* parameters) {
 }
 
 bool is_supported(int64_t selector) {
-  constexpr int64_t kOthers[] = {0, 2, 3, 4, 5, 6, 8, 10, 11, 12, 13, 14, 42, 43, 46, 48};
+  constexpr int64_t kOthers[] = {0, 2, 3, 4, 5, 6, 8, 10, 11, 12, 13, 14, 42, 43, 46, 48, 902};
   return (selector >= 20 && selector <= 28) || std::ranges::count(kOthers, selector) != 0;
 }
 
@@ -137,6 +137,8 @@ bool answer(Selector selector, DeviceCall& call, void* parameters) {
       return describe_device(block_of<DescribeDeviceBlock>(parameters));
     case Selector::raster_format:
       return describe_colour_mode(block_of<RasterFormatBlock>(parameters));
+    case Selector::page_sheet:
+      return describe_sheet(block_of<SheetBlock>(parameters));
     case Selector::menu_option:
       give_menu_option(block_of<MenuOption>(parameters));
       return true;

@@ -100,6 +100,14 @@ void write_blank_page(std::string& out, const PagePlan& plan) {
   out.append(size_t(plan.line_bytes - 1), '\0');
 }
 
+void write_empty_front(std::string& out, const PagePlan& plan) {
+  write_page_setup(out, plan, plan.copies);
+  command(out, "*b", 0, 'M');
+  command(out, "*b", 3, 'W');
+  out += "\xff\xff\xff";
+  end_pcl_page(out);
+}
+
 void end_pcl_page(std::string& out) {
   out += "\033*rC\f";
 }

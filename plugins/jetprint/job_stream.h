@@ -17,6 +17,8 @@ void write_page_setup(std::string& out, const PagePlan& plan, int32_t copies);
 void write_short_page_setup(std::string& out, const PagePlan& plan, const PagePlan& first);
 // One dot in the last row, or the printer would not give out the sheet.
 void write_blank_page(std::string& out, const PagePlan& plan);
+// For the front of a sheet whose page is on another. A white dot is enough for the printer.
+void write_empty_front(std::string& out, const PagePlan& plan);
 void end_pcl_page(std::string& out);
 void write_pjl_trailer(std::string& out, std::string_view name);
 

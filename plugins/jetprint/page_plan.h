@@ -23,10 +23,13 @@ struct PagePlan {
   bool duplex;
 
   size_t planes() const { return inks == Inks::composite ? 4 : 1; }
-  // Whether it can follow that page without a reset of the printer, which begins a new sheet.
+  // What is set by a reset of the printer, which begins a new sheet. It is never 0.
+  int64_t sheet_kind() const {
+    return (int64_t{copies} * 100 + sheet.tray_code) * 100 + sheet.paper->code;
+  }
+  // Whether it can follow that page without one.
   bool pairs_with(const PagePlan& first) const {
-    return sheet.paper == first.sheet.paper && sheet.tray_code == first.sheet.tray_code &&
-           copies == first.copies && duplex == first.duplex;
+    return duplex == first.duplex && sheet_kind() == first.sheet_kind();
   }
 };
 

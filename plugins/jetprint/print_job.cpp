@@ -14,10 +14,10 @@ Status communication(bool went_well) {
   return went_well ? Status::none : Status::communication;
 }
 
-JetprintConfig config_of(const DeviceCall& call) {
-  if (!call.page->device_config) return default_config();
+JetprintConfig config_of(const PageHeader& page) {
+  if (!page.device_config) return default_config();
   JetprintConfig config;
-  std::memcpy(&config, call.page->device_config, sizeof config);
+  std::memcpy(&config, page.device_config, sizeof config);
   return config;
 }
 
@@ -36,6 +36,15 @@ std::string PrintJobs::Job::printer() const {
 PrintJobs::~PrintJobs() {
   end_job();
   writer_.wait_until_idle(kLastPatience);
+}
+
+bool describe_sheet(SheetBlock& block) {
+  const JetprintConfig config = config_of(*block.page);
+  PagePlan plan;
+  if (plan_page(*block.page, config, plan) == Status::none && plan.duplex) {
+    block.kind = plan.sheet_kind();
+  }
+  return true;
 }
 
 void PrintJobs::report(DeviceCall& call, Status status) {
@@ -87,15 +96,17 @@ Status PrintJobs::open_port(const DeviceCall& call) {
 
 Status PrintJobs::begin_page(const DeviceCall& call) {
   const PageHeader& header = *call.page;
-  const JetprintConfig config = config_of(call);
+  const JetprintConfig config = config_of(header);
   if (job_ && job_->identity != header.job_number) end_job();
   PagePlan plan;
   if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
   if (!job_) job_ = {header.job_number, config};
 
-  const bool begins_set = header.collate_copies && header.page_number <= job_->last_number;
-  const bool is_second =
-      job_->is_open && job_->expects_second_page && !begins_set && plan.pairs_with(job_->last_page);
+  const int32_t side = plan.duplex ? header.sheet_side : 0;
+  const bool follows = job_->is_open && job_->expects_second_page &&
+                       plan.pairs_with(job_->last_page) &&
+                       (side == 0 || (is_back_side(side) && side == job_->last_side + 1));
+  const bool is_second = follows || is_back_side(side);
   auto page = std::make_shared<PageRows>(plan);
   const std::string own_folder = std::string(call.data_folder) + call.plugin_folder;
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder)) return Status::unknown;
@@ -108,10 +119,11 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
     if (!job_->name.empty()) last_name_ = job_->name;
     write_pjl_header(commands, job_->name, plan, to_top_bin(job_->config));
   }
-  is_second ? write_short_page_setup(commands, plan, job_->last_page)
+  if (is_second && !follows) write_empty_front(commands, plan);
+  is_second ? write_short_page_setup(commands, plan, follows ? job_->last_page : plan)
             : write_page_setup(commands, plan, plan.copies);
   job_->last_page = plan;
-  job_->last_number = header.page_number;
+  job_->last_side = side;
   job_->expects_second_page = !is_second;
   writer_.add([page, commands = std::move(commands)](Port& port) {
     return port.write_to_port(commands) ? page->print(port) : Status::communication;

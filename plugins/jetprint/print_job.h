@@ -11,6 +11,8 @@
 
 namespace rip::plugin::jetprint {
 
+bool describe_sheet(SheetBlock& block);
+
 class PrintJobs {
  public:
   explicit PrintJobs(PfiMessageBuffer& messages) : messages_(messages) {}
@@ -34,7 +36,7 @@ class PrintJobs {
     bool is_open = false;  // its port, as far as this thread knows
     std::string name = {};
     PagePlan last_page = {};
-    int32_t last_number = 0;
+    int32_t last_side = 0;
     bool expects_second_page = false;
 
     std::string printer() const;  // empty unless it goes to the spooler

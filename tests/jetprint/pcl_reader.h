@@ -58,7 +58,25 @@ struct PclPage {
 
 class PclReader {
  public:
-  explicit PclReader(const std::string& stream) : stream_(stream) {
+  explicit PclReader(const std::string& stream) : stream_(stream) { read(); }
+  // As far as it has come.
+  static std::vector<PclPage> pages_of_cut(const std::string& stream) {
+    PclReader reader;
+    reader.stream_ = stream;
+    try {
+      reader.read();
+    } catch (const std::exception&) {
+    }
+    return reader.pages;
+  }
+
+  std::vector<PclPage> pages;
+  std::string without_rows;
+
+ private:
+  PclReader() = default;
+
+  void read() {
     while (at_ < stream_.size()) {
       const size_t start = at_;
       if (stream_.compare(at_, 4, "@PJL") == 0) {
@@ -74,10 +92,6 @@ class PclReader {
     }
   }
 
-  std::vector<PclPage> pages;
-  std::string without_rows;
-
- private:
   void end_page() {
     pages.push_back(page_);
     page_.rows.clear();
@@ -117,7 +131,7 @@ class PclReader {
     at_ += count;
   }
 
-  const std::string stream_;
+  std::string stream_;
   size_t at_ = 0;
   PclPage page_;
   std::string seed_;

@@ -1,6 +1,8 @@
 // From a job to a print file, through runjob and through the server.
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <regex>
 #include <set>
 
 #include "tests/jetprint/pcl_reader.h"
@@ -60,7 +62,7 @@ class JetprintServer : public testing::Test, public Server {
 };
 
 TEST_F(JetprintServer, ThePrinterMakesTheCopies) {
-  set_up("/ColorCorFile (Warm.Cor)");
+  set_up("/ColorCorFile (Warm.Cor) /CslDuplex true");
   job("plain", "1 0 0 0 setcmykcolor 0 0 72 72 rectfill showpage");
   job("old", "/#copies 3 def showpage");
   job("new",
@@ -106,6 +108,86 @@ TEST_F(JetprintServer, APageWaitsForItsPort) {
   wait_for("Page \"1. a\" of job");
   stop();
   EXPECT_EQ(PclReader(dv.read("share/printer/a.RTL")).pages.size(), 1u);
+}
+
+// A duplex printer behind an `lp` that can be told to fail. Sheets are listed as "1/2", with a dot
+// for an empty side; a page tells its number by how far it is painted.
+class PrintCentre : public JetprintServer {
+ protected:
+  PrintCentre() : path_(std::getenv("PATH")) {
+    fs::create_directories(dv / "lp/documents");
+    dv.write("lp/lp",
+             "#!/bin/sh\ncd \"$(dirname \"$0\")\"\n[ -e away ] && exit 1\n"
+             "to=documents/$(ls documents | wc -l | xargs printf %03d)\n"
+             "[ -e trouble ] || exec cat >$to\n"
+             "mv trouble begun\nhead -c $(head -n 1 begun) >$to\nexec $(tail -n 1 begun)\n");
+    fs::permissions(dv / "lp/lp", fs::perms::all);
+    setenv("PATH", (dv / "lp:" + path_).c_str(), 1);
+    set_up("/CslOutDest (Output Port) /CslOutPort (Jet) /CslDuplex true /CslAddSep false");
+  }
+  ~PrintCentre() override { setenv("PATH", path_.c_str(), 1); }
+
+  static std::string page(int number, const std::string& before = "") {
+    return before + " 0 0 72 " + std::to_string(number) + " rectfill showpage\n";
+  }
+  static std::string pages(int first, int last) {
+    std::string text = "%!PS\n";
+    for (int number = first; number <= last; ++number) text += page(number);
+    return text;
+  }
+  // After so many bytes of the next document `lp` does that.
+  void plan_trouble(int bytes, const std::string& what) {
+    dv.write("lp/trouble", std::to_string(bytes) + "\n" + what + "\n");
+  }
+  std::string sheets() {
+    std::string text;
+    for (const std::string& name : files("lp/documents")) {
+      for (const PclPage& page : PclReader::pages_of_cut(dv.read("lp/documents/" + name))) {
+        const auto painted = std::ranges::count_if(
+            page.rows, [](const std::string& row) { return row.find('\0') != row.npos; });
+        const long number = std::lround(double(painted) * 72 / 300);
+        text += page.was_reset ? " " : "/";
+        text += number ? std::to_string(number) : ".";
+      }
+    }
+    return text;
+  }
+
+ private:
+  std::string path_;
+};
+
+TEST_F(PrintCentre, EachPageKeepsItsSideOfTheSheet) {
+  drop("stream", pages(1, 3) + '\4' + pages(4, 4) + '\4' + pages(5, 6) + '\4');
+  const std::string other_paper = "<< /PageSize [800 1100] >> setpagedevice",
+                    usual = "<< /PageSize [72 72] >> setpagedevice";
+  drop("insert", "%!PS\n" + page(7) + page(8, other_paper) + page(9, usual) + page(10));
+  drop("sets",
+       "%!PS\n<< /NumCopies 2 /Collate true >> setpagedevice\n" + page(1) + page(2) + page(3));
+  drop("last first", "%!PS\n<< /ReversePageOrder true >> setpagedevice\n" + page(4) + page(5) +
+                         page(6) + page(7) + page(8));
+  const std::string text = run();
+  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5") << text;
+}
+
+// Which page it hits is left to chance.
+TEST_F(PrintCentre, AnInterruptionDoesNotTurnTheSheetsBehindIt) {
+  const std::regex sound("( ([1357]|\\.)(/[.2468])?)+");
+  for (int signal : {0, SIGTERM, SIGKILL}) {
+    fs::remove_all(dv / "lp/documents");
+    fs::create_directory(dv / "lp/documents");
+    plan_trouble(4500, signal ? "sleep 9" : "false");
+    drop("a", pages(1, 8));
+    if (signal) {
+      start();
+      wait_for("File \"a\" gave");
+      wait_for("Page \"1. a\"");
+      stop(signal);
+    }
+    const std::string text = run(), printed = sheets();
+    EXPECT_TRUE(std::regex_match(printed, sound)) << printed << text;
+    for (char page = '1'; page <= '8'; ++page) EXPECT_NE(printed.find(page), printed.npos);
+  }
 }
 
 }  // namespace

@@ -174,6 +174,20 @@ TEST_F(Printer, ATurnedPageSharesItsSheet) {
   EXPECT_EQ(sides, " 01 10 00");
 }
 
+// As when an operator removes pages, or the port fails between two.
+TEST_F(Printer, ABackWithoutItsFrontComesBehindAnEmptyOne) {
+  config.duplex = 1;
+  MadePage page(30, 3);
+  for (const int side : {2, 3, 4, 7, 8, 9, 5, 0, 0}) {
+    page.header.sheet_side = side;
+    ASSERT_EQ(print(page), 0);
+  }
+  std::string sides;
+  for (const PclPage& printed : printed().pages)
+    sides += (printed.was_reset ? " " : "") + std::string(printed.rows == page.rows() ? "x" : ".");
+  EXPECT_EQ(sides, " xx x .x xx .x xx");
+}
+
 TEST(Papers, AndTrays) {
   const struct {
     Extent image;

@@ -441,9 +441,13 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   }
   // A page without copies belongs to the first set.
   const bool collated = header.collate_copies || (beside && last_queued->collated);
+  // The last sheet comes first, but each with its front before its back.
+  const bool completes_sheet = beside && is_back_side(header.sheet_side);
+  const uint32_t next_beside = completes_sheet && reverse_order ? last_queued->page : number;
   last_queued.reset();
-  if (reverse_order || collated) last_queued = {header.job_number, number, collated};
-  const size_t index = last_queued && beside ? *beside + !reverse_order : kEnd;
+  if (reverse_order || collated) last_queued = {header.job_number, next_beside, collated};
+  const bool goes_behind = !reverse_order || completes_sheet;
+  const size_t index = last_queued && beside ? *beside + goes_behind : kEnd;
   const bool is_last = index >= GetActiveQueueLength();
   ThroughputEntry entry = make_entry(number, header, PageHeader::kVersion);
   ApplyPendingJobChanges(entry);

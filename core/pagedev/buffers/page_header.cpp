@@ -107,6 +107,7 @@ constexpr ConfigKey kPageKeys[] = {
     KEY(PageForDevice, text, "/DeviceType", device_type),
     KEY(PageForDevice, text, "/Plugin", plugin),
     KEY(PageForDevice, text, "/DeviceAddress", device_address),
+    optional(KEY(PageHeader, integer, "/SheetSide", sheet_side)),
 };
 constexpr size_t kFirstKeys = 70;
 static_assert(std::all_of(kPageKeys + kFirstKeys, std::end(kPageKeys),

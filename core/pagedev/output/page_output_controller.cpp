@@ -346,7 +346,12 @@ int32_t page_open(device_entry* /*device*/, const char* /*name*/, int32_t flags)
   page = std::move(opened);
   DeviceError error = DeviceError::ioerror;
   int32_t result = Output::accept();
-  if (!set_reduction() || (page->way == Way::to_disk && !open_to_disk(again, error))) {
+  const bool reduced = set_reduction();
+  // Pages that are kept for a flat are not printed themselves.
+  if (settings.print_page && !settings.output_redirect && host_services.sheet_side) {
+    page->description.header.sheet_side = host_services.sheet_side(page->description);
+  }
+  if (!reduced || (page->way == Way::to_disk && !open_to_disk(again, error))) {
     result = Output::refuse(error);
   } else if (page->way == Way::to_device) {
     result = open_to_device(again);
