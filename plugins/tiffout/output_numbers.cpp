@@ -1,9 +1,10 @@
-// The number that the files of a job have behind their names.
+// The numbers that the files of a job have behind their names.
 #include "plugins/tiffout/output_numbers.h"
 
 #include <algorithm>
 #include <iomanip>
 #include <sstream>
+#include <utility>
 #include <vector>
 
 #include "platform/contents.h"
@@ -14,9 +15,9 @@ namespace {
 
 constexpr size_t kMostJobs = 100;  // of which pages may still wait
 
-struct JobNumber {
+struct JobNumbers {
   int32_t job;
-  uint32_t number;
+  std::vector<uint32_t> numbers;
   std::string set;
 };
 
@@ -24,21 +25,32 @@ std::string record_path(const std::string& data_folder) {
   return data_folder + "Config/OutputNumbers";
 }
 
-std::vector<JobNumber> read_record(const std::string& data_folder) {
+std::istream& operator>>(std::istream& words, JobNumbers& job) {
+  job.numbers.clear();
+  words >> job.job;
+  for (uint32_t number; (words >> std::ws).peek() != '"' && words >> number;) {
+    job.numbers.push_back(number);
+  }
+  return words >> std::quoted(job.set);
+}
+
+std::vector<JobNumbers> read_record(const std::string& data_folder) {
   std::string text;
   static_cast<void>(platform::read_contents(record_path(data_folder), text));
   std::istringstream words(text);
-  std::vector<JobNumber> jobs;
-  for (JobNumber one; words >> one.job >> one.number >> std::quoted(one.set);) jobs.push_back(one);
+  std::vector<JobNumbers> jobs;
+  for (JobNumbers one; words >> one;) jobs.push_back(one);
   return jobs;
 }
 
 // With room behind it for more jobs, which a full disk would not give.
-std::string text_of(const std::vector<JobNumber>& jobs) {
+std::string text_of(const std::vector<JobNumbers>& jobs) {
   constexpr size_t kStep = 4096;
   std::ostringstream text;
-  for (const JobNumber& one : jobs) {
-    text << one.job << ' ' << one.number << ' ' << std::quoted(one.set) << '\n';
+  for (const JobNumbers& one : jobs) {
+    text << one.job;
+    for (const uint32_t number : one.numbers) text << ' ' << number;
+    text << ' ' << std::quoted(one.set) << '\n';
   }
   std::string padded = text.str();
   padded.resize((padded.size() / kStep + 1) * kStep, ' ');
@@ -46,7 +58,7 @@ std::string text_of(const std::vector<JobNumber>& jobs) {
 }
 
 // In the room that the file has. For that the oldest make way.
-platform::Error overwrite_record(const std::string& path, std::vector<JobNumber> jobs) {
+platform::Error overwrite_record(const std::string& path, std::vector<JobNumbers> jobs) {
   platform::File file;
   int64_t size = 0;
   platform::Error error = open_file(path, platform::kWrite, file);
@@ -64,20 +76,22 @@ platform::Error overwrite_record(const std::string& path, std::vector<JobNumber>
 
 }  // namespace
 
-std::optional<uint32_t> number_of_job(const std::string& data_folder, int32_t job,
-                                      const std::string& set) {
+std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job,
+                                     const std::string& set) {
   if (set.empty()) return {};
-  for (const JobNumber& one : read_record(data_folder)) {
-    if (one.job == job && one.set == set) return one.number;
+  for (const JobNumbers& one : read_record(data_folder)) {
+    if (one.job == job && one.set == set) return one.numbers;
   }
   return {};
 }
 
 platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
                                    const std::string& set, uint32_t number) {
-  std::vector<JobNumber> jobs = read_record(data_folder);
-  std::erase_if(jobs, [&](const JobNumber& one) { return one.job == job && one.set == set; });
-  jobs.push_back({job, number, set});
+  std::vector<JobNumbers> jobs = read_record(data_folder);
+  JobNumbers own = {job, numbers_of_job(data_folder, job, set), set};
+  own.numbers.push_back(number);
+  std::erase_if(jobs, [&](const JobNumbers& one) { return one.job == job && one.set == set; });
+  jobs.push_back(std::move(own));
   if (jobs.size() > kMostJobs) jobs.erase(jobs.begin());
   const std::string path = record_path(data_folder);
   const platform::Error error = platform::replace_contents(path, text_of(jobs));

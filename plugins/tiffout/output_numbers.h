@@ -1,18 +1,18 @@
-// The number that the files of a job have behind their names. It is kept on disk, since some pages
-// may have to wait for the next start.
+// The numbers that the files of a job have behind their names, one for each copy of its pages. They
+// are kept on disk, since some pages may have to wait for the next start.
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/error.h"
 
 namespace rip::plugin::tiffout {
 
 // `set` is the path that the files have in common.
-std::optional<uint32_t> number_of_job(const std::string& data_folder, int32_t job,
-                                      const std::string& set);
+std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job,
+                                     const std::string& set);
 // After a failure the number must not be used: the job's next file would get another.
 platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
                                    const std::string& set, uint32_t number);

@@ -29,7 +29,7 @@ class PageNames {
   bool next();
   // The same without those that are taken.
   bool next_free(const std::function<bool(const std::string& path)>& is_taken);
-  void begin_at(uint32_t number) { counter_ = number; }
+  void begin_at(uint32_t number) { form(counter_ = number); }
   uint32_t number() const { return number_; }
 
   // What the files of a job have in common, and those of its other versions and of other jobs that

@@ -253,8 +253,11 @@ bool TiffPage::create_file(DeviceCall& call) {
   }
   platform::note_output_folder(data_folder_, names_.base_folder());
 
-  const std::optional<uint32_t> known = number_of_job(data_folder_, page_.job_number, names_.set());
-  if (known) names_.begin_at(*known);
+  const std::vector<uint32_t> own = numbers_of_job(data_folder_, page_.job_number, names_.set());
+  for (const uint32_t number : own) {
+    names_.begin_at(number);
+    if (!exists(names_.path())) break;
+  }
   std::set<uint32_t> others;
   const auto is_taken = [&](const std::string& path) {
     return others.contains(names_.number()) || exists(path);
@@ -266,7 +269,7 @@ bool TiffPage::create_file(DeviceCall& call) {
     const OutputResult result = file_->create(names_.temporary_path());
     file_left_ = !result.failed();
     if (file_left_) {
-      if (known == names_.number() || names_.set().empty()) return true;
+      if (names_.set().empty() || std::ranges::count(own, names_.number()) > 0) return true;
       // Another RIP may have begun a plate just now: only behind the own file none is missed.
       if (names_.is_plate()) others = numbers_of_others();
       if (!others.contains(names_.number())) {

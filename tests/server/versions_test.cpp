@@ -224,6 +224,20 @@ TEST(Versions, PlatesHaveOneNumberAlsoWhileTheDiskIsFull) {
       << server.said();
 }
 
+TEST(Versions, EachCopyHasOneNumber) {
+  Server server;
+  use_small_plates(server);
+  server.drop("flyer",
+              "%!\n<< /NumCopies 2 >> setpagedevice 1 0 0 1 setcmykcolor\n"
+              "2 { gsave 2 2 9 9 rectfill showpage grestore } repeat",
+              "Plates");
+  server.run();
+  EXPECT_EQ(server.files("Output"),
+            (Names{"1. flyer (C)00.TIF", "1. flyer (C)01.TIF", "1. flyer (K)00.TIF",
+                   "1. flyer (K)01.TIF", "2. flyer (C)00.TIF", "2. flyer (C)01.TIF",
+                   "2. flyer (K)00.TIF", "2. flyer (K)01.TIF"}));
+}
+
 TEST(Versions, AStartLeavesWhatAnotherRipIsWriting) {
   Server server;
   fs::create_directories(server.dv / "Output/Proof");
