@@ -180,9 +180,16 @@ bool note_program() {
   return true;
 }
 
+// Whoever places a picture takes showpage from it, and shows the page behind it.
+bool ends_in_picture() {
+  const ps_object* showpage = dict_stack_lookup(sys_name(sys::showpage));
+  return !document_pages.has_shown() && showpage && showpage->length == 0 &&
+         (showpage->is(PsType::array) || showpage->is(PsType::packed_array));
+}
+
 // Who prints a range of the pages doesn't read all of them.
-bool check_pages(int culprit, const char* complaint) {
-  if (page_range.given() || !document_pages.are_missing()) return true;
+bool check_pages(int culprit, const char* complaint, bool in_picture = false) {
+  if (page_range.given() || !(in_picture || document_pages.are_missing())) return true;
   current_object = ps_operator(culprit);
   return raise_error_with_text(PsError::ioerror, complaint);
 }
@@ -194,13 +201,14 @@ bool check_end_of_file() {
 
 // A picture on a page may have said it.
 bool check_quit() {
-  return check_pages(sys::quit, "there are more pages behind it");
+  return check_pages(sys::quit, "there are more pages behind it", ends_in_picture());
 }
 
 // A job may end itself so, but a picture on its page may not.
 bool check_stop() {
-  return !document_pages.is_in_document() ||
-         check_pages(sys::stop, "there are more pages behind it");
+  const bool in_picture = ends_in_picture();
+  return !(in_picture || document_pages.is_in_document()) ||
+         check_pages(sys::stop, "there are more pages behind it", in_picture);
 }
 
 // - file: of the job that has ended, at the next one; null where there is none. Who interrupts a

@@ -73,17 +73,31 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
 TEST(SentFiles, NoAdvertisementEndsItsMagazineUnseen) {
   const std::string page = "%%Page: 1 1\n0 0 9 9 rectfill showpage\n",
                     magazine = "%!PS-Adobe-3.0\n%%Pages: 2\n" + page;
+  // Home-made layout programs don't say how many pages there are, or where a picture begins.
+  const std::string place = "%!\n0 0 9 9 rectfill save /showpage { } def\n",
+                    rest = "\nrestore showpage\n", open = "%%BeginDocument: ad.eps\n",
+                    picture = "%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill showpage\n%%EOF\n";
   Server server;
   for (const std::string end : {"quit", "stop"}) {
-    server.drop(end, magazine + "%%BeginDocument: ad.eps\n" + end + "\n%%EndDocument\n" + page);
+    server.drop(end, magazine + open + end + "\n%%EndDocument\n" + page);
     server.drop("whole-" + end, magazine + page + end + "\n");
+    server.drop("bare-" + end, place + picture + end + rest);
+    server.drop("second-" + end, "%!\nshowpage " + open + end + "\n%%EndDocument\nshowpage");
+    server.drop("unclosed-" + end, place + open + picture + rest + end + "\n");
   }
+  server.drop("cut", place + open + picture);
+  server.drop("unclosed", place + open + picture + rest);
   const std::string said = server.run();
   for (const std::string end : {"quit", "stop"}) {
-    const std::string failed = "\"" + end + "\" failed after 1 page: ioerror in " + end;
-    EXPECT_EQ(count_of(said, failed + ": there are more pages"), 1) << said;
+    const std::string why = "ioerror in " + end + ": there are more pages";
+    EXPECT_EQ(count_of(said, "\"" + end + "\" failed after 1 page: " + why), 1) << said;
     EXPECT_EQ(count_of(said, "\"whole-" + end + "\" gave 2 pages; it is deleted"), 1) << said;
+    EXPECT_EQ(count_of(said, "\"bare-" + end + "\" failed after 0 pages: " + why), 1) << said;
+    EXPECT_EQ(count_of(said, "\"second-" + end + "\" failed after 1 page: " + why), 1) << said;
+    EXPECT_EQ(count_of(said, "\"unclosed-" + end + "\" gave 1 page; it is deleted"), 1) << said;
   }
+  EXPECT_EQ(count_of(said, "\"cut\" failed after 0 pages"), 1) << said;
+  EXPECT_EQ(count_of(said, "\"unclosed\" gave 1 page; it is deleted"), 1) << said;
 }
 
 TEST(SentFiles, TextsThatAreNoProgramsStay) {

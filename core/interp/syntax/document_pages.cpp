@@ -38,6 +38,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
       is_unfinished_ = true;
     } else {
       open_documents_ = std::max(open_documents_ + (keyword == "EndDocument" ? -1 : 1), 0);
+      shown_documents_ = std::min(shown_documents_, open_documents_);
     }
   } else if (keyword == "Pages:" && !said_) {
     rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));

@@ -17,7 +17,9 @@ class DocumentPages {
   void note_showpage() {
     ++shown_;
     is_unfinished_ = false;
+    shown_documents_ = open_documents_;
   }
+  bool has_shown() const { return shown_ > 0; }
 
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
@@ -26,10 +28,11 @@ class DocumentPages {
   bool is_in_document() const { return open_documents_ > 0; }
 
   // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
-  // its end how many it has.
+  // its end how many it has, or not say that at all: but no page ends in a document placed on it.
   bool are_missing() const {
     const bool has_all = begun_ > 0 && !is_unfinished_ && (said_ == kAtEnd || begun_ >= said_);
-    return !is_eps_ && !has_end_ && shown_ < said_.value_or(0) && !has_all;
+    const bool lacks_pages = !has_end_ && shown_ < said_.value_or(0) && !has_all;
+    return !is_eps_ && (lacks_pages || open_documents_ > shown_documents_);
   }
 
  private:
@@ -40,7 +43,8 @@ class DocumentPages {
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
   int32_t open_documents_ = 0;
-  bool is_unfinished_ = false;  // the page that was begun last
+  int32_t shown_documents_ = 0;  // of these, on pages that are out: not all files close theirs
+  bool is_unfinished_ = false;   // the page that was begun last
   std::optional<std::array<double, 4>> box_;
 };
 
