@@ -13,7 +13,7 @@
 namespace rip::plugin::tiffout {
 namespace {
 
-constexpr size_t kMostJobs = 100;  // of which pages may still wait
+constexpr size_t kMostJobs = 1000;  // that print while some pages wait for room
 
 struct JobNumbers {
   int32_t job;
@@ -58,7 +58,7 @@ std::string text_of(const std::vector<JobNumbers>& jobs) {
 }
 
 // In the room that the file has. For that the oldest make way.
-platform::Error overwrite_record(const std::string& path, std::vector<JobNumbers> jobs) {
+platform::Error overwrite_record(const std::string& path, std::vector<JobNumbers>& jobs) {
   platform::File file;
   int64_t size = 0;
   platform::Error error = open_file(path, platform::kWrite, file);
@@ -74,20 +74,31 @@ platform::Error overwrite_record(const std::string& path, std::vector<JobNumbers
   return error == platform::Error::none ? sync_file(file) : error;
 }
 
+// Each page asks, so it is read only once.
+std::vector<JobNumbers>& record_of(const std::string& data_folder) {
+  static std::string folder;
+  static std::vector<JobNumbers> jobs;
+  if (std::exchange(folder, data_folder) != data_folder) jobs = read_record(data_folder);
+  return jobs;
+}
+
 }  // namespace
 
 std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job,
                                      const std::string& set) {
   if (set.empty()) return {};
-  for (const JobNumbers& one : read_record(data_folder)) {
-    if (one.job == job && one.set == set) return one.numbers;
-  }
-  return {};
+  std::vector<JobNumbers>& jobs = record_of(data_folder);
+  const auto found = std::ranges::find_if(
+      jobs, [&](const JobNumbers& one) { return one.job == job && one.set == set; });
+  if (found == jobs.end()) return {};
+  // Pages that wait are tried again and again, so their job is never the first to be forgotten.
+  std::rotate(found, found + 1, jobs.end());
+  return jobs.back().numbers;
 }
 
 platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
                                    const std::string& set, uint32_t number) {
-  std::vector<JobNumbers> jobs = read_record(data_folder);
+  std::vector<JobNumbers>& jobs = record_of(data_folder);
   JobNumbers own = {job, numbers_of_job(data_folder, job, set), set};
   own.numbers.push_back(number);
   std::erase_if(jobs, [&](const JobNumbers& one) { return one.job == job && one.set == set; });
@@ -95,8 +106,9 @@ platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
   if (jobs.size() > kMostJobs) jobs.erase(jobs.begin());
   const std::string path = record_path(data_folder);
   const platform::Error error = platform::replace_contents(path, text_of(jobs));
-  const bool is_noted = error == platform::Error::none ||
-                        overwrite_record(path, std::move(jobs)) == platform::Error::none;
+  const bool is_noted =
+      error == platform::Error::none || overwrite_record(path, jobs) == platform::Error::none;
+  if (!is_noted) jobs = read_record(data_folder);
   return is_noted ? platform::Error::none : error;
 }
 

@@ -5,9 +5,13 @@
 
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <set>
+#include <vector>
 
+#include "plugins/tiffout/output_numbers.h"
 #include "plugins/tiffout/post_command.h"
+#include "tests/platform/test_folder.h"
 
 namespace rip::plugin::tiffout {
 namespace {
@@ -194,6 +198,25 @@ TEST(PostCommand, PlaceholdersStayWithinTheirArgument) {
     std::strcpy(page.job_name, job);
     EXPECT_EQ(expand("%s"), Arguments{name}) << job;
   }
+}
+
+// A full disk lets hundreds of jobs pass before the rest of a title finds room.
+TEST(OutputNumbers, AJobKeepsItsOwnAsLongAsItsPagesAreTried) {
+  const TestFolder first("/dev/shm"), second("/dev/shm");  // each number is synced
+  std::filesystem::create_directory(first / "Config");
+  using Numbers = std::vector<uint32_t>;
+  const Numbers kOwn = {7};
+  const std::string data_folder = first.path() + "/";
+  note_number_of_job(data_folder, 1, "/out/. book", 7);
+  for (int job = 2; job < 1200; ++job) {
+    note_number_of_job(data_folder, job, "/out/. card", 0);
+    if (job % 300 == 0) {
+      EXPECT_EQ(numbers_of_job(data_folder, 1, "/out/. book"), kOwn);
+    }
+  }
+  EXPECT_EQ(numbers_of_job(second.path() + "/", 1, "/out/. book"), Numbers());
+  EXPECT_EQ(numbers_of_job(data_folder, 1, "/out/. book"), kOwn) << "as the next start reads it";
+  EXPECT_EQ(numbers_of_job(data_folder, 2, "/out/. card"), Numbers()) << "it grows without end";
 }
 
 }  // namespace
