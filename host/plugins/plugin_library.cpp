@@ -65,25 +65,25 @@ int16_t PluginLibrary::call_and_show(Selector selector, Context& context, void* 
   SuspendDvTimer();
   const int16_t result = entry_(int16_t(selector), &context, parameters);
   ResumeDvTimer();
-  const MessageKind kind = context.message;
-  if (kind == MessageKind::none) return result;
-
-  context.message = MessageKind::none;
-  char text[kMessageSize];
-  MessageBlock block = {.type = MessageBlock::kFetchText, .size = sizeof(text), .text = text};
-  if (entry_(int16_t(Selector::messages), &context, &block) != 0) return result;
-  text[sizeof(text) - 1] = 0;
-  switch (kind) {
-    case MessageKind::yes_no:
-    case MessageKind::ok_cancel:
-      context.answer = ask(text) ? kAnswerYes : kAnswerNo;
-      break;
-    case MessageKind::alert:
-      tell(host_services.alert, text);
-      break;
-    default:
-      tell(host_services.monitor, text);
-      break;
+  // A long text is announced again until all of it has been fetched.
+  while (context.message != MessageKind::none) {
+    const MessageKind kind = std::exchange(context.message, MessageKind::none);
+    char text[kMessageSize];
+    MessageBlock block = {.type = MessageBlock::kFetchText, .size = sizeof(text), .text = text};
+    if (entry_(int16_t(Selector::messages), &context, &block) != 0) break;
+    text[sizeof(text) - 1] = 0;
+    switch (kind) {
+      case MessageKind::yes_no:
+      case MessageKind::ok_cancel:
+        context.answer = ask(text) ? kAnswerYes : kAnswerNo;
+        break;
+      case MessageKind::alert:
+        tell(host_services.alert, text);
+        break;
+      default:
+        tell(host_services.monitor, text);
+        break;
+    }
   }
   return result;
 }

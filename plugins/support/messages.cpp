@@ -15,7 +15,12 @@ PfiMessageBuffer::~PfiMessageBuffer() {
 }
 
 void PfiMessageBuffer::post(std::string_view text, MessageKind kind) {
-  text_ += whole_characters(text, kMessageSize - 1 - text_.size());
+  text_ += text;
+  announce(kind);
+}
+
+void PfiMessageBuffer::announce(MessageKind kind) {
+  kind_ = kind;
   if (device_) {
     device_->message = kind;
     if (device_->layout > 1) device_->answer = kAnswerPending;
@@ -32,7 +37,10 @@ bool PfiMessageBuffer::exchange(MessageBlock& block) {
       const std::string_view fits = whole_characters(text_, size_t(block.size) - 1);
       std::memset(block.text, 0, size_t(block.size));
       std::copy(fits.begin(), fits.end(), block.text);
-      text_.clear();
+      text_.erase(0, fits.size());
+      // A question is asked once, however long it is.
+      if (kind_ != MessageKind::monitor || fits.empty()) text_.clear();
+      if (!text_.empty()) announce(kind_);
       return true;
     }
     case MessageBlock::kTakeResolver:

@@ -18,16 +18,20 @@ class PfiMessageBuffer {
   PfiMessageBuffer(const PfiMessageBuffer&) = delete;
   PfiMessageBuffer& operator=(const PfiMessageBuffer&) = delete;
 
-  // Appends to what waits, as far as the program takes it, and announces it. The last kind wins.
+  // Appends to what waits, and announces it. The last kind wins.
   void post(std::string_view text, MessageKind kind);
   void print(std::string_view text) { post(text, MessageKind::monitor); }
 
-  // Answers selector `messages`; false when it asks for something else.
+  // Answers selector `messages`; false when it asks for something else. What the program has no
+  // room for is announced again.
   bool exchange(MessageBlock& block);
 
  private:
+  void announce(MessageKind kind);
+
   DeviceCall* device_ = nullptr;
   PluginContext* context_ = nullptr;
+  MessageKind kind_ = MessageKind::none;
   std::string text_;
 };
 

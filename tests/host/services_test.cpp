@@ -164,12 +164,16 @@ TEST(Messages, WaitUntilTheyAreFetched) {
     ASSERT_TRUE(messages.exchange(fetch));
     EXPECT_EQ(text, std::string(1000, 'a') + std::string(23, 'b'));
     ASSERT_TRUE(messages.exchange(fetch));
-    EXPECT_STREQ(text, "");
+    EXPECT_EQ(text, std::string(977, 'b'));
 
     messages.print("caf\xC3\xA9");
     fetch.size = 5;
+    call.message = MessageKind::none;
     ASSERT_TRUE(messages.exchange(fetch));
     EXPECT_STREQ(text, "caf") << "no half characters";
+    EXPECT_EQ(call.message, MessageKind::monitor) << "there is more to fetch";
+    ASSERT_TRUE(messages.exchange(fetch));
+    EXPECT_STREQ(text, "\xC3\xA9");
     fetch.type = 7;
     EXPECT_FALSE(messages.exchange(fetch));
   }
