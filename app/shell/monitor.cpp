@@ -1,11 +1,16 @@
 // Text for the operator.
 #include "app/shell/monitor.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "app/shell/jobs/running_job.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/preferences.h"
 #include "core/devices/builtin_devices.h"
 #include "framework/messages.h"
+#include "framework/text.h"
+#include "framework/text_pieces.h"
 #include "platform/files.h"
 #include "platform/standard_output.h"
 #include "remote/hooks/hooks.h"
@@ -15,6 +20,26 @@ namespace rip {
 OperatorSide operator_side;
 
 namespace {
+
+// A power cut leaves zeros where text was being written, and programs take all behind them for no
+// text.
+void cut_off_zeros(const std::string& path) {
+  using namespace platform;
+  File file;
+  int64_t size = 0;
+  if (open_file(path, kRead | kWrite, file) != Error::none || file_size(file, size) != Error::none)
+    return;
+  const int64_t whole = size;
+  for (std::string piece(4096, 0); size > 0;) {
+    const int64_t at = (size - 1) / int64_t(piece.size()) * int64_t(piece.size());
+    size_t got = 0;
+    if (read_at(file, at, piece.data(), size_t(size - at), got) != Error::none) return;
+    const size_t last = std::string_view(piece).substr(0, got).find_last_not_of('\0');
+    size = last == piece.npos ? at : at + int64_t(last) + 1;
+    if (last != piece.npos) break;
+  }
+  if (size < whole) static_cast<void>(set_file_size(file, size));
+}
 
 // A file that text is added to. When it can't be written, the text is shown all the same.
 struct TextFile {
@@ -38,6 +63,7 @@ struct TextFile {
  private:
   bool reopen() {
     using namespace platform;
+    if (!path.empty()) cut_off_zeros(path);
     return !path.empty() && open_file(path, kWrite | kCreate, file) == Error::none &&
            stat_path(path, opened) == Error::none;
   }
@@ -51,6 +77,22 @@ struct TextFile {
 TextFile log_file, copy_file;
 
 bool ends_within_line = false;  // what the monitor has got so far
+std::string begun_character;    // of which the rest is yet to come
+
+// Programs that read the log take it for text, and some stop at anything else.
+std::string readable(std::string_view printed) {
+  const std::string bytes = std::exchange(begun_character, {}) + std::string(printed);
+  const size_t whole = bytes.size() - unfinished_bytes(bytes);
+  begun_character = bytes.substr(whole);
+  std::string text;
+  for (std::string_view rest = std::string_view(bytes).substr(0, whole); !rest.empty();) {
+    const TextCharacter character = first_character(rest);
+    const bool is_text = character.code != 0 && !(character.code & kInvalidCode);
+    text += is_text ? rest.substr(0, character.length) : "?";
+    rest.remove_prefix(std::max<size_t>(character.length, 1));
+  }
+  return text;
+}
 
 void write_log(std::string_view text) {
   int64_t limit = general_preferences.max_logfile_size;
@@ -84,13 +126,17 @@ void MonitorText(std::string_view text) {
   bool bell = std::erase(silent, '\a') > 0;
   remote_monitor_text(silent, IsJobRunning() ? CurrentJobNumber() : -1);
   if (bell) tell_operator(operator_side.beep);
-  const std::string shown = translated(silent);
-  if (shown.empty()) return;
-  ends_within_line = !shown.ends_with('\n');
+  const std::string shown = readable(translated(silent));
+  if (shown.empty() && begun_character.empty()) return;
+  ends_within_line = !shown.ends_with('\n') || !begun_character.empty();
   write_log(shown);
   copy_file.append(shown);
   if (operator_side.show_monitor_text) return operator_side.show_monitor_text(shown);
   platform::say(shown);
+}
+
+void SyncLog() {
+  static_cast<void>(sync_file(log_file.file));
 }
 
 void StartLog(const std::string& path) {

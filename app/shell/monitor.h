@@ -29,6 +29,8 @@ void MonitorText(std::string_view text);
 
 // The log belongs to the program that has the data folder's lock; until then it is not written.
 void StartLog(const std::string& path);
+// From now on no power cut takes what the log says.
+void SyncLog();
 // All monitor text is added to this file as well.
 void SetMonitorCopy(const std::string& path);
 

@@ -7,6 +7,7 @@
 
 #include "framework/integers.h"
 #include "framework/text.h"
+#include "framework/text_pieces.h"
 #include "remote/host/host_server.h"
 #include "remote/system/wire.h"
 
@@ -117,18 +118,6 @@ class ProgressFilter : public AdapterOf<ProgressFilter, RIPInterface::ProgressCo
     }
   }
 };
-
-// How many bytes at the end are no character, but may become one with those that follow.
-size_t unfinished_bytes(std::string_view text) {
-  constexpr size_t kMost = 3;
-  size_t invalid = 0;
-  while (!text.empty()) {
-    const TextCharacter character = first_character(text);
-    invalid = character.code & kInvalidCode ? invalid + 1 : 0;
-    text.remove_prefix(std::max<size_t>(character.length, 1));
-  }
-  return std::min(invalid, kMost);
-}
 
 // A job's output comes in buffers, which end anywhere: also in the middle of a character.
 class MonitorWriter : public AdapterOf<MonitorWriter, RIPInterface::MonitorConsumer> {

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "framework/text.h"
 #include "tests/server/server.h"
 
 namespace rip {
@@ -104,6 +105,25 @@ TEST(Reports, FilesThatNobodyTakesAreNamedOnce) {
   server.drop("job", "showpage");
   server.wait_for("File \"job\" gave");
   EXPECT_EQ(count_of(server.said(), "Can't take"), 2);
+}
+
+// Scripts look for what has failed line by line, and take the log for text.
+TEST(Reports, TheLogIsTextToItsEnd) {
+  Server server;
+  server.dv.write("LOGFILE", "\nbefore the power cut\n" + std::string(5000, '\0'));
+  server.drop("latin.ps",
+              "(\xC3\xA9\xE9t\\000\xC3) print flush (\xA9\n) print flush (\n\xC3) print flush "
+              "\xF5\xF1 showpage");
+  constexpr int kEmpty = 50;
+  for (int i = 0; i < kEmpty; ++i) server.drop("a title " + std::to_string(i) + ".ps", "");
+  server.start();
+  server.wait_for("it is empty", kEmpty);
+  server.wait_for("File \"latin.ps\" failed");
+  const std::string log = server.dv.read("LOGFILE");
+  EXPECT_TRUE(FwStrIsValidText(log) && log.find('\0') == log.npos) << log;
+  EXPECT_EQ(lines_after(log, "before the power cut"), "") << log;
+  EXPECT_EQ(count_of(log, "\xC3\xA9?t?\xC3\xA9\n"), 1) << "characters in two pieces are whole";
+  EXPECT_EQ(count_of(log, "failed after 0 pages: undefined in ??"), 1) << log;
 }
 
 TEST(Reports, AStartSaysWhatIsNotServedAndWhy) {

@@ -60,6 +60,7 @@ void report(const JobSetup& job, std::string_view file, const JobOutcome& outcom
   choices.insert(choices.end(), values.begin(), values.end());
   std::string text;
   if (format_template(text, FormatMode::translate, kLine, choices)) gui_monitor_puts(text);
+  if (failed) SyncLog();
   ReportStandstill();
 }
 
