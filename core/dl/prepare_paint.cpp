@@ -1,10 +1,13 @@
 // Preparing the page device to paint.
 #include "core/dl/prepare_paint.h"
 
+#include "core/colour/color_setup.h"
+#include "core/colour/tones/inverted_transfer.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/display_list.h"
 #include "core/dl/pattern_cells.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/graphics/protected_call.h"
 #include "core/halftone/halftone_install.h"
 #include "core/interp/event_hooks.h"
@@ -30,6 +33,7 @@ bool start_painting() {
 
 bool prepare(int color_type) {
   if (recombine_is_intercepting() && !recombine_prepare_paint(color_type)) return false;
+  if (page_frame.covered && !page_note_paper()) return false;
   if (!start_painting()) return false;
   const colorant_set* colorants = current_gstate->colorants;
   const bool follows = colorants && (colorants->separations || colorants->adds_channels);
@@ -46,6 +50,15 @@ bool prepare(int color_type) {
 }
 
 }  // namespace
+
+bool page_note_paper() {
+  DisplayListUse page_stays;  // whatever the functions do
+  bool negative = false;
+  if (!transfer_is_inverted(*current_gstate, negative)) return false;
+  color_setup_changed |= negative != page_frame.negative;
+  page_frame.negative = negative;
+  return true;
+}
 
 // The mark itself may tell that the page is another ink's, whose screen it then needs.
 bool page_prepare_paint(int color_type) {

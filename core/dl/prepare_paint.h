@@ -7,6 +7,9 @@
 namespace rip {
 
 [[nodiscard]] bool page_prepare_paint(int color_type);
+// The page is being erased, or covered by a fill: by its paper it is known as a negative, since
+// jobs turn single marks around, too.
+[[nodiscard]] bool page_note_paper();
 // The most objects that the coming painting adds, where the characters of a string stay apart.
 inline int32_t announced_objects = 1;
 

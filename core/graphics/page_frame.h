@@ -17,8 +17,9 @@ struct page_frame_record {
   pixel_box page = {0, 0, INT32_MAX, INT32_MAX};
   bool imposition = false;
   bool mirror_print = false;
-  bool erasing = false;  // the erase fill is being painted
-  bool covered = false;  // by the fill that is being prepared, which is as good as erasing
+  bool erasing = false;   // the erase fill is being painted
+  bool covered = false;   // by the fill that is being prepared, which is as good as erasing
+  bool negative = false;  // the transfer functions have turned its paper into ink
 };
 inline page_frame_record page_frame;
 

@@ -12,6 +12,7 @@
 #include "core/dl/device_operations.h"
 #include "core/dl/display_list.h"
 #include "core/dl/hooks/dl_hooks.h"
+#include "core/dl/prepare_paint.h"
 #include "core/dl/vignettes/vignette.h"
 #include "core/graphics/ctm.h"
 #include "core/graphics/fill.h"
@@ -585,7 +586,7 @@ bool erase_color_setup(int32_t& screen) {
   RecombinationSuspended not_captured;
   DisplayListUse half_erased;
   ProtectedState state(0, 0);
-  const bool done = state.ready() && execute_object(*procedure, true) &&
+  const bool done = state.ready() && page_note_paper() && execute_object(*procedure, true) &&
                     color_chain_invoke_single(*current_gstate, kFillColor);
   screen = screen_of(*current_gstate);
   screen_note_on_page(screen);  // the procedure may have set one of its own

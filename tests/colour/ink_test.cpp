@@ -114,9 +114,16 @@ TEST_F(InkTest, transferFunctions) {
       {"{dup mul} {} {pop 0.2} {} setcolortransfer 0.4 0.4 0 0.2 setcmykcolor",
        {163, 102, 204, 51}},
       {"{1 exch sub} settransfer 1 1 0 0 setcmykcolor", {0, 0, 255, 255}},
-      // Gray puts nothing but black on paper, which a negative turns around as a whole.
+      // Gray puts nothing but black on paper, unless the whole page is a negative.
       {"{dup mul} {} {0.5 mul} {} setcolortransfer 0.2 setgray", {0, 0, 0, 204}},
       {"{1 exch sub} settransfer 0.2 setgray", {255, 255, 255, 51}},
+      {"{1 exch sub} settransfer 0.2 setgray 1 1 6 6 rectclip", {0, 0, 0, 51}},
+      {"{1 exch sub} settransfer erasepage 0.2 setgray 1 1 6 6 rectclip", {255, 255, 255, 51}},
+      {"{1 exch sub} settransfer 1 setgray clippath fill 0.2 setgray 1 1 6 6 rectclip",
+       {255, 255, 255, 51}},
+      {"{1 exch sub} settransfer erasepage {} settransfer erasepage {1 exch sub} settransfer 0.2 "
+       "setgray 1 1 6 6 rectclip",
+       {0, 0, 0, 51}},
       {"<< /FunctionType 0 /Domain [0 1] /Range [0 1] /Size [2] /BitsPerSample 8 /DataSource "
        "<ff00> "
        ">> settransfer 0 0 0 1 setcmykcolor",

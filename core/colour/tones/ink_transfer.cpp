@@ -4,6 +4,7 @@
 #include "core/colour/color_settings.h"
 #include "core/colour/color_space.h"
 #include "core/graphics/gstate.h"
+#include "core/graphics/page_frame.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -27,9 +28,10 @@ bool ink_transfer::set(const gstate_record& gstate, std::string_view ink, bool g
   const ps_object transfer = halftone_transfer_for_colorant(halftone_of(gstate), ink);
   if (!halftone_.set(transfer)) return false;
   // An empty one replaces the other, too.
-  bool replaced = !transfer.is(PsType::null) && !vm->user.UseAllSetTransfer;
+  const bool replaced = !transfer.is(PsType::null) && !vm->user.UseAllSetTransfer;
   only_negative_ = gray_as_cmyk && ink != "Black";
-  return replaced || own_.set(transfer_for_ink(*gstate.colour.settings, ink));
+  return replaced || (only_negative_ && !page_frame.negative) ||
+         own_.set(transfer_for_ink(*gstate.colour.settings, ink));
 }
 
 bool ink_transfer::evaluate(double x, double& y) const {

@@ -11,8 +11,8 @@ struct gstate_record;
 
 class ink_transfer {
  public:
-  // Gray puts nothing but black on paper, however the functions of the other inks correct them:
-  // with `gray_as_cmyk` those hold only where they make a negative.
+  // Gray puts nothing but black on paper, whatever the functions of the other inks say: with
+  // `gray_as_cmyk` those hold only where they make a negative of the whole page.
   [[nodiscard]] bool set(const gstate_record& gstate, std::string_view ink, bool gray_as_cmyk);
   bool given() const { return own_.given() || halftone_.given(); }
 
