@@ -104,6 +104,17 @@ Error Outlet::write(std::string_view bytes) {
   return Error::none;
 }
 
+void Outlet::begin_part() {
+  struct stat status;
+  const bool is_file = fstat(descriptor_, &status) == 0 && S_ISREG(status.st_mode);
+  part_ = is_file ? status.st_size : -1;
+}
+
+Error Outlet::drop_part() {
+  const int64_t start = std::exchange(part_, -1);
+  return start < 0 || ftruncate(descriptor_, start) == 0 ? Error::none : error_from_errno(errno);
+}
+
 Error Outlet::drain() {
   for (bool reader_gone = false; is_pipe_ && descriptor_ >= 0;) {
     int unread = 0;
@@ -137,6 +148,7 @@ Error Outlet::close() {
 }
 
 void Outlet::abandon() {
+  part_ = -1;
   unread_pipe_.clear();
   if (descriptor_ >= 0) {
     tcflush(descriptor_, TCOFLUSH);  // or closing a serial line waits for it

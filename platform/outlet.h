@@ -4,6 +4,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,6 +26,11 @@ class Outlet {
   Error open_program(const std::vector<std::string>& arguments);
 
   Error write(std::string_view bytes);
+  // A part of a file can be taken back until it is ended, before the file is closed. What has gone
+  // elsewhere is gone.
+  void begin_part();
+  void end_part() { part_ = -1; }
+  Error drop_part();
   // Until a pipe's reader has taken all that was written: it may fail without a look at it.
   Error drain();
   // A program must also end, and well.
@@ -37,6 +43,7 @@ class Outlet {
 
   const std::atomic<bool>& impatient_;
   int descriptor_ = -1;
+  int64_t part_ = -1;  // where it begins
   int process_ = -1;
   bool is_pipe_ = false;
   std::string unread_pipe_;  // a named one that had no reader yet

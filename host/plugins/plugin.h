@@ -500,6 +500,8 @@ struct PageSourceBlock {
 struct SheetBlock {
   const PageHeader* page;
   int64_t kind = 0;  // out: equal for pages that can share one; 0 where one side stays empty
+  char way[512] =
+      {};  // out: where it goes. Pages for one place come in their order, or wait in it.
 };
 
 struct IdleBlock {

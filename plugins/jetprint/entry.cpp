@@ -138,7 +138,7 @@ bool answer(Selector selector, DeviceCall& call, void* parameters) {
     case Selector::raster_format:
       return describe_colour_mode(block_of<RasterFormatBlock>(parameters));
     case Selector::page_sheet:
-      return describe_sheet(block_of<SheetBlock>(parameters));
+      return describe_sheet(call, block_of<SheetBlock>(parameters));
     case Selector::menu_option:
       give_menu_option(block_of<MenuOption>(parameters));
       return true;

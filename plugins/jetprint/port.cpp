@@ -27,7 +27,10 @@ std::string port_device(std::string_view name) {
 }
 
 bool Port::went_well(platform::Error error) {
-  if (error != platform::Error::none) outlet_.abandon();
+  if (error != platform::Error::none) {
+    static_cast<void>(outlet_.drop_part());
+    outlet_.abandon();
+  }
   return error == platform::Error::none;
 }
 

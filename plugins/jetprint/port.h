@@ -25,6 +25,10 @@ class Port {
   bool open_printer(const std::string& printer, const std::string& document);
 
   bool write_to_port(std::string_view bytes) { return went_well(outlet_.write(bytes)); }
+  // What a print file gets of a page that is given up goes again.
+  void begin_page() { outlet_.begin_part(); }
+  void end_page() { outlet_.end_part(); }
+  bool drop_page() { return went_well(outlet_.drop_part()); }
   // Until the other side has taken what was written.
   bool drain() { return went_well(outlet_.drain()); }
   bool close() { return went_well(outlet_.close()); }

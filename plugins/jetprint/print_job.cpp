@@ -3,6 +3,8 @@
 
 #include "platform/output_folder.h"
 #include "plugins/jetprint/job_stream.h"
+#include "plugins/jetprint/print_files.h"
+#include "plugins/support/output_device.h"
 
 namespace rip::plugin::jetprint {
 namespace {
@@ -19,6 +21,28 @@ JetprintConfig config_of(const PageHeader& page) {
   JetprintConfig config;
   std::memcpy(&config, page.device_config, sizeof config);
   return config;
+}
+
+std::string own_folder_of(const DeviceCall& call) {
+  return std::string(call.data_folder) + call.plugin_folder;
+}
+
+struct PrintFile {
+  std::string folder, name;
+};
+
+PrintFile print_file_of(const JetprintConfig& config, const DeviceCall& call) {
+  std::string folder(field_text(config.folder));
+  if (!folder.starts_with('/')) folder.insert(0, call.data_folder);
+  if (!folder.ends_with('/')) folder += '/';
+  return {std::move(folder), std::string(field_text(config.file_name)) + "." +
+                                 std::string(field_text(config.file_extension))};
+}
+
+// It would be the same at every try.
+bool is_for_good(Status status) {
+  return status == Status::does_not_fit || status == Status::resolution ||
+         status == Status::raster_format;
 }
 
 bool to_top_bin(const JetprintConfig& config) {
@@ -38,8 +62,12 @@ PrintJobs::~PrintJobs() {
   writer_.wait_until_idle(kLastPatience);
 }
 
-bool describe_sheet(SheetBlock& block) {
+bool describe_sheet(const DeviceCall& call, SheetBlock& block) {
   const JetprintConfig config = config_of(*block.page);
+  const PrintFile file = print_file_of(config, call);
+  const bool to_file = field_text(config.destination) == kToFile;
+  give_text(to_file ? file.folder + file.name : std::string(field_text(config.port)), block.way,
+            sizeof block.way);
   PagePlan plan;
   if (plan_page(*block.page, config, plan) == Status::none && plan.duplex) {
     block.kind = plan.sheet_kind();
@@ -55,26 +83,28 @@ void PrintJobs::report(DeviceCall& call, Status status) {
 
 // ---------------------------------------------------------------- pages
 
-// The pages before one that has failed are in the print file, which is therefore continued.
 Status PrintJobs::open_port(const DeviceCall& call) {
   const JetprintConfig& config = job_->config;
   const std::string_view destination = field_text(config.destination);
   std::function<bool(Port&)> open;
   std::string folder;
   if (destination == kToFile) {
-    folder = field_text(config.folder);
-    if (!folder.starts_with('/')) folder.insert(0, call.data_folder);
-    if (!folder.ends_with('/')) folder += '/';
+    const PrintFile file = print_file_of(config, call);
+    folder = file.folder;
     if (const std::string lost = platform::lost_output_folder(call.data_folder, folder);
         !lost.empty()) {
       messages_.print("Can't write to " + folder + ": " + lost + "\n");
       return Status::communication;
     }
-    const std::string name = std::string(field_text(config.file_name)) + "." +
-                             std::string(field_text(config.file_extension));
-    open = [=, continued = job_->was_opened](Port& port) {
-      return port.open_file(folder, name, continued);
-    };
+    const std::string own_folder = own_folder_of(call);
+    job_->print_file = folder + file.name;
+    const std::optional<FileOwner> owner = owner_of(own_folder, job_->print_file);
+    // When its job has ended, a page that was out before is printed again for its own sake.
+    const bool continued =
+        owner && owner->job == job_->identity && !(owner->has_ended && call.page->ct_copies > 0);
+    if (!continued || owner->has_ended)
+      set_owner(own_folder, job_->print_file, {job_->identity, false});
+    open = [=](Port& port) { return port.open_file(folder, file.name, continued); };
   } else if (destination != kToPort) {
     messages_.print("Not a valid output port!!\n");
     return Status::communication;
@@ -108,13 +138,13 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
                        (side == 0 || (is_back_side(side) && side == job_->last_side + 1));
   const bool is_second = follows || is_back_side(side);
   auto page = std::make_shared<PageRows>(plan);
-  const std::string own_folder = std::string(call.data_folder) + call.plugin_folder;
-  if (is_second && plan.duplex && config.rotate && !page->turn(own_folder)) return Status::unknown;
+  if (is_second && plan.duplex && config.rotate && !page->turn(own_folder_of(call)))
+    return Status::unknown;
 
   std::string commands;
   if (!job_->is_open) {
     if (const Status status = open_port(call); status != Status::none) return status;
-    job_->is_open = job_->was_opened = true;
+    job_->is_open = true;
     job_->name = printer_job_name(field_text(header.job_name));
     if (!job_->name.empty()) last_name_ = job_->name;
     write_pjl_header(commands, job_->name, plan, to_top_bin(job_->config));
@@ -126,7 +156,11 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   job_->last_side = side;
   job_->expects_second_page = !is_second;
   writer_.add([page, commands = std::move(commands)](Port& port) {
-    return port.write_to_port(commands) ? page->print(port) : Status::communication;
+    port.begin_page();
+    if (!port.write_to_port(commands)) return Status::communication;
+    const Status status = page->print(port);
+    if (page->is_complete()) port.end_page();
+    return status;
   });
   page_ = std::move(page);
   return Status::none;
@@ -137,7 +171,10 @@ void PrintJobs::open_page(DeviceCall& call) {
   // What has become of the last job is no fault of this page.
   report(call, writer_.take_failure());
   call.error = call.lines_taken = call.lines_done = 0;
-  if (call.page && call.page->image_height != 0) report(call, begin_page(call));
+  if (!call.page || call.page->image_height == 0) return;
+  const Status status = begin_page(call);
+  report(call, status);
+  call.in_vain = is_for_good(status);
 }
 
 void PrintJobs::tell_progress(DeviceCall& call) {
@@ -174,13 +211,14 @@ void PrintJobs::give_up_page() {
   page_.reset();
   if (!job_ || !job_->is_open) return;
   job_->is_open = false;
-  writer_.add([](Port& port) { return communication(port.close()); });
+  writer_.add([](Port& port) { return communication(port.drop_page() && port.close()); });
   writer_.stop();
   writer_.take_failure();
 }
 
 void PrintJobs::close_page(DeviceCall& call, bool failed) {
-  if (failed || (page_ && !page_->is_complete())) give_up_page();
+  // One that was refused has left no trace in the job.
+  if (page_ && (failed || !page_->is_complete())) give_up_page();
   page_.reset();
   call.busy = 0;
 }
@@ -214,6 +252,8 @@ void PrintJobs::end_job() {
 }
 
 void PrintJobs::begin_job_end(DeviceCall& call) {
+  if (job_ && !job_->print_file.empty())
+    set_owner(own_folder_of(call), job_->print_file, {job_->identity, true});
   end_job();
   call.busy = 1;
 }

@@ -11,7 +11,7 @@
 
 namespace rip::plugin::jetprint {
 
-bool describe_sheet(SheetBlock& block);
+bool describe_sheet(const DeviceCall& call, SheetBlock& block);
 
 class PrintJobs {
  public:
@@ -31,9 +31,9 @@ class PrintJobs {
  private:
   struct Job {
     int32_t identity;
-    JetprintConfig config;  // with its first page
-    bool was_opened = false;
-    bool is_open = false;  // its port, as far as this thread knows
+    JetprintConfig config;        // with its first page
+    std::string print_file = {};  // when it has one
+    bool is_open = false;         // its port, as far as this thread knows
     std::string name = {};
     PagePlan last_page = {};
     int32_t last_side = 0;

@@ -93,21 +93,36 @@ TEST_F(Printer, TellsOfAnUnderrunOnceAndGoesOn) {
   EXPECT_TRUE(printed().pages.at(0).rows == page.rows());
 }
 
-TEST_F(Printer, APrintFileIsContinuedAfterAFailedPage) {
+// By each run in turn. Of a page that fails nothing stays in it.
+TEST_F(Printer, AJobGoesOnInItsPrintFileAndAnotherReplacesIt) {
   set(config.folder, folder / "new/deeper");
-  MadePage page(40, 20);
-  ASSERT_EQ(print(page), 0);
-  DeviceOutput output(*plugin);
-  page.header.device_config = reinterpret_cast<const uint32_t*>(&config);
-  output.open(page.header, 10, 2);
-  output.close(true);
+  const auto pages = [&] { return PclReader(folder.read("new/deeper/jetprint.RTL")).pages; };
+  MadePage page(40, 20), failed(50, 20);
+  page.header.job_number = failed.header.job_number = 7;
+  for (int run = 1; run <= 2; ++run) {
+    ASSERT_EQ(print(page), 0);
+    failed.header.device_config = reinterpret_cast<const uint32_t*>(&config);
+    DeviceOutput output(*plugin);
+    output.open(failed.header, 10, 2);
+    const std::vector<uint32_t> band = failed.band(0, 10);
+    output.band(band.data(), 10);
+    output.close(true);
+    ASSERT_EQ(print(page), 0);
+    ASSERT_EQ(pages().size(), size_t(2 * run));
+    load();
+  }
   ASSERT_EQ(print(page), 0);
   EXPECT_EQ(end_job(), 0);
-  const PclReader reader(folder.read("new/deeper/jetprint.RTL"));
-  ASSERT_EQ(reader.pages.size(), 3u);
-  EXPECT_TRUE(reader.pages[0].rows == page.rows() && reader.pages[2].rows == page.rows());
-  EXPECT_TRUE(reader.pages[2].was_reset);
-  EXPECT_GT(reader.without_rows.rfind("@PJL JOB"), reader.without_rows.find('\f'));
+  ASSERT_EQ(print(page), 0);  // it had been held
+  for (const PclPage& printed : pages()) EXPECT_TRUE(printed.rows == page.rows());
+  EXPECT_EQ(pages().size(), 6u);
+  EXPECT_EQ(end_job(), 0);
+  page.header.ct_copies = 1;
+  ASSERT_EQ(print(page), 0);  // once more
+  EXPECT_EQ(pages().size(), 1u);
+  page.header.job_number = 9;
+  ASSERT_EQ(print(page), 0);
+  EXPECT_EQ(pages().size(), 1u);
 }
 
 TEST_F(Printer, PortsThatCannotBeOpenedOrWritten) {

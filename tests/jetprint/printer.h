@@ -33,7 +33,6 @@ struct MadePage {
     header.num_channels = colour == "Composite" ? 4 : 1;
     header.interleaving_style = colour == "Composite" ? 3 : 1;
     header.raster_depth = 8;
-    header.job_number = 1;
     set(header.job_name, "1. Report");
     set(header.color_name, colour);
     set(header.colorant_family, colour == "Gray" ? "DeviceGray" : "DeviceCMYK");
@@ -91,9 +90,7 @@ class Printer : public testing::Test {
     host_services.monitor = [this](std::string_view text) { said += text; };
     std::filesystem::create_directory(folder / "own");
     std::filesystem::create_symlink(in_build("plugins/jetprint.i32"), folder / "own/jetprint.i32");
-    std::string message;
-    plugin = DevicePlugin::load(folder / "", "own/", "jetprint.i32", message);
-    if (!plugin) throw std::runtime_error(message);
+    load();
     std::memcpy(&config, plugin->default_config()->values.data(), sizeof config);
     set(config.destination, "File");
     config.fit_page = 0;
@@ -103,6 +100,14 @@ class Printer : public testing::Test {
     plugin.reset();
     setenv("PATH", path_.c_str(), 1);
     host_services = {};
+  }
+
+  // Also for the next run of the program.
+  void load() {
+    std::string message;
+    plugin.reset();
+    plugin = DevicePlugin::load(folder / "", "own/", "jetprint.i32", message);
+    if (!plugin) throw std::runtime_error(message);
   }
 
   // A command of the spooler.
@@ -122,6 +127,7 @@ class Printer : public testing::Test {
   int begin(DeviceOutput& output, MadePage& page, int band_height = 16) {
     const int height = page.header.image_height;
     page.header.device_config = reinterpret_cast<const uint32_t*>(&config);
+    if (page.header.job_number == 0) page.header.job_number = job;
     bands.clear();
     int pending = output.open(page.header, band_height, size_t(height / band_height + 1));
     for (int y = 0; y < height && pending >= 0; y += band_height) {
@@ -153,6 +159,7 @@ class Printer : public testing::Test {
 
   PclReader printed() {
     EXPECT_EQ(end_job(), 0);
+    ++job;
     return PclReader(folder.read("jetprint.RTL"));
   }
 
@@ -161,6 +168,7 @@ class Printer : public testing::Test {
   std::vector<std::vector<uint32_t>> bands;
   std::unique_ptr<DevicePlugin> plugin;
   JetprintConfig config;
+  int job = 1;  // of pages that name none
 
  private:
   std::string path_;

@@ -102,7 +102,7 @@ TEST_F(JetprintServer, APageWaitsForItsPort) {
   dv.write("share", "a file in its place");
   job("a", kTriangle);
   start();
-  wait_for("it is held");
+  wait_for("it waits");
   EXPECT_GE(count_of(said(), "Communication fail."), 1) << said();
   fs::remove(dv / "share");
   wait_for("Page \"1. a\" of job");
@@ -168,6 +168,26 @@ TEST_F(PrintCentre, EachPageKeepsItsSideOfTheSheet) {
                          page(6) + page(7) + page(8));
   const std::string text = run();
   EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5") << text;
+}
+
+TEST_F(PrintCentre, PagesWaitForTheirPrinterInOrder) {
+  dv.write("lp/away", "");
+  drop("a", pages(1, 5));
+  drop("b", "%!PS\n<< /ReversePageOrder true >> setpagedevice\n" + page(6) + page(7) + page(8));
+  start();
+  wait_for("it waits, and so do those behind it");
+  drop("c", pages(9, 10));
+  drop("d", pages(1, 1), "Plates");
+  wait_for("Page \"1. d");
+  wait_for("File \"c\" gave");
+  stop();
+  start();
+  wait_for("it waits, and so do those behind it");
+  fs::remove(dv / "lp/away");
+  wait_for_all();
+  const std::string text = said();
+  stop();
+  EXPECT_EQ(sheets(), " 1/2 3/4 5 8 6/7 9/10") << text;
 }
 
 // Which page it hits is left to chance.

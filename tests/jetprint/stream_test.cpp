@@ -146,7 +146,8 @@ TEST_F(Printer, TurnsTheBackOfASheet) {
       EXPECT_TRUE(reader.pages.at(i).rows == page.rows(0, 82, 47, i % 2)) << colour << i;
     }
   }
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "own"), {}), 1);
+  for (const auto& left : std::filesystem::directory_iterator(folder / "own"))
+    EXPECT_NE(left.path().extension(), ".tmp");
 }
 
 TEST_F(Printer, EachPageHasItsOwnSizeAndOtherPaperBeginsAPair) {

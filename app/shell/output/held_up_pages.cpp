@@ -15,6 +15,8 @@ namespace {
 
 // Soon after a short trouble, and not too often for a page that never gets out.
 constexpr int64_t kFirstWait = 2000, kLongestWait = 240'000;
+// Somebody stands at the printer, and waits to see it go on.
+constexpr int64_t kLongestWaitForPrinter = 30'000;
 constexpr int64_t kNotDue = INT64_MAX;
 
 struct HeldUp {
@@ -24,6 +26,11 @@ struct HeldUp {
 };
 // By their numbers, which grow with each page that is made.
 std::map<uint32_t, HeldUp> pages;
+
+struct BlockedWay {
+  int64_t next_try = 0, wait = 0;
+};
+std::map<std::string, BlockedWay> blocked_ways;
 
 // The device's settings tell the folder.
 std::string destination_of(const PageDescription& page) {
@@ -56,6 +63,7 @@ HeldUp& entry_of(uint32_t number, const PageDescription& page) {
 
 void ForgetHeldUpPages() {
   pages.clear();
+  blocked_ways.clear();
 }
 
 void ForgetHeldUpPage(uint32_t number) {
@@ -117,6 +125,26 @@ std::vector<uint32_t> TakeDuePages() {
     due.push_back(number);
   }
   return due;
+}
+
+void BlockWay(const std::string& way) {
+  BlockedWay& blocked = blocked_ways[way];
+  blocked.wait = std::clamp(2 * blocked.wait, kFirstWait, kLongestWaitForPrinter);
+  blocked.next_try = GuiClock() + blocked.wait;
+}
+
+void FreeWay(const std::string& way) {
+  blocked_ways.erase(way);
+}
+
+bool IsWayBlocked(const std::string& way) {
+  const auto found = blocked_ways.find(way);
+  return found != blocked_ways.end() && found->second.next_try > GuiClock();
+}
+
+bool IsAnyWayDue() {
+  return std::ranges::any_of(blocked_ways,
+                             [](const auto& one) { return !IsWayBlocked(one.first); });
 }
 
 }  // namespace rip

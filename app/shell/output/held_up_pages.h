@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "core/pagedev/buffers/page_description.h"
@@ -31,5 +32,13 @@ bool AreAnyHeldUp();
 
 // Each only once, until it fails again.
 std::vector<uint32_t> TakeDuePages();
+
+// ---- Printers that can't be reached. Their pages stay in the Active queue, for sheets that come
+// in another order end in wrong envelopes.
+
+void BlockWay(const std::string& way);  // for a time that grows
+void FreeWay(const std::string& way);
+bool IsWayBlocked(const std::string& way);
+bool IsAnyWayDue();
 
 }  // namespace rip

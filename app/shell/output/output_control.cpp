@@ -54,18 +54,22 @@ enum class Turn { progress, waiting, nothing_to_do };
 // ---------------------------------------------------------------- the end of a page
 
 // Without an operator nobody would switch output on again: the page has one more try, and then
-// makes way for those behind it.
+// makes way for those behind it, or waits before those for the same printer.
 void finish(const PageVerdict& verdict, bool may_recover = false) {
   const ThroughputEntry entry = GetQueue(kOutputQueue).entries.front();
   const bool held = verdict.hold || (verdict.disable && !IsAttended() && entry.retried);
+  const bool waits = held && !verdict.hold && may_recover && !entry.way.empty();
   FinishOutputPage(!verdict.failed   ? PageOutcome::completed
                    : !held           ? PageOutcome::again
+                   : waits           ? PageOutcome::waits
                    : verdict.in_vain ? PageOutcome::given_up
                    : may_recover     ? PageOutcome::held_for_a_time
                                      : PageOutcome::held,
                    current->file.page());
   if (held && !IsAttended()) {
-    gui_monitor_printf("Page \"%s\" has failed: it is held.\n", entry.job_name);
+    gui_monitor_printf(waits ? "Page \"%s\" has failed: it waits, and so do those behind it.\n"
+                             : "Page \"%s\" has failed: it is held.\n",
+                       entry.job_name);
     LookAtDiskSpace();
   }
   ClearOutputStatus(StatusKind::activity);

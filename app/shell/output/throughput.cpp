@@ -7,6 +7,7 @@
 #include <set>
 #include <utility>
 
+#include "app/managers/output_devices.h"
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
 #include "app/shell/jobs/job_numbers.h"
@@ -73,7 +74,8 @@ std::optional<size_t> last_active_of(int32_t job) {
   return last_index(kActiveQueue, [&](const auto& entry) { return entry.job_number == job; });
 }
 
-ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t version) {
+ThroughputEntry make_entry(uint32_t number, const PageDescription& description, int32_t version) {
+  const PageHeader& page = description.header;
   next_number = std::max(next_number, number + 1);
   return {.number = number,
           .job_name = page.job_name,
@@ -82,6 +84,7 @@ ThroughputEntry make_entry(uint32_t number, const PageHeader& page, int32_t vers
           .locked = page.locked != 0,
           .foreign = version != PageHeader::kVersion,
           .is_out = page.ct_copies > 0 && page.no_copies <= 1,
+          .way = QueryPageSheet(description).way,
           .screens = ScreenControl::of(page)};
 }
 
@@ -98,7 +101,7 @@ void load_page(uint32_t number, std::optional<QueueIndex> queue, bool owed = tru
   const PageHeader& page = file.page().header;
   if (page.job_number < INT32_MAX) ReserveJobNumbers(page.job_number + 1);
   const bool crashed = PageCausedCrash(number);
-  ThroughputEntry entry = make_entry(number, page, file.version());
+  ThroughputEntry entry = make_entry(number, file.page(), file.version());
   if (!queue) {
     queue = entry.is_out ? kHeldQueue : kActiveQueue;
   } else {
@@ -245,19 +248,27 @@ void finish_completed(ThroughputEntry entry, const PageHeader& page) {
 
 // ---------------------------------------------------------------- versions
 
-// Whether the first has to wait for an older one, and is held with it.
-bool hold_first_behind_older() {
-  const uint32_t first = entries(kActiveQueue).front().number;
+// The first whose printer can be reached, as far as is known.
+std::optional<size_t> next_active() {
+  const auto& active = entries(kActiveQueue);
+  const auto next = std::ranges::find_if_not(
+      active, [](const ThroughputEntry& entry) { return IsWayBlocked(entry.way); });
+  return next == active.end() ? std::nullopt : std::optional(size_t(next - active.begin()));
+}
+
+// Whether a page has to wait for an older one, and is held with it.
+bool hold_behind_older(size_t index) {
+  const uint32_t number = entries(kActiveQueue)[index].number;
   PageBuffer file;
-  if (IsAttended() || !AreAnyHeldUp() || !OpenPageBuffer(file, first)) return false;
-  while (const auto older = HeldUpBefore(first, file.page())) {
+  if (IsAttended() || !AreAnyHeldUp() || !OpenPageBuffer(file, number)) return false;
+  while (const auto older = HeldUpBefore(number, file.page())) {
     const auto place = FindPageInQueues(*older);
     if (!place || !entries(place->queue)[place->index].failed) {
       ForgetHeldUpPage(*older);  // somebody has seen to it
       continue;
     }
-    ThroughputEntry entry = RemoveQueueEntry({kActiveQueue, 0});
-    if (HoldUpPageBehind(*older, first, file.page())) {
+    ThroughputEntry entry = RemoveQueueEntry({kActiveQueue, index});
+    if (HoldUpPageBehind(*older, number, file.page())) {
       gui_monitor_printf("Page \"%s\" comes behind an older one: it is held.\n", entry.job_name);
     }
     entry.failed = true;
@@ -365,6 +376,7 @@ void LoadThroughputState() {
 
 void RetryFailedPages(bool all) {
   if (IsAttended()) return;
+  if (IsAnyWayDue()) OutputNextPage();
   const std::vector<uint32_t> due = TakeDuePages();
   if (!all && due.empty()) return;
   std::vector<uint32_t> pages;
@@ -449,7 +461,7 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   const bool goes_behind = !reverse_order || completes_sheet;
   const size_t index = last_queued && beside ? *beside + goes_behind : kEnd;
   const bool is_last = index >= GetActiveQueueLength();
-  ThroughputEntry entry = make_entry(number, header, PageHeader::kVersion);
+  ThroughputEntry entry = make_entry(number, page, PageHeader::kVersion);
   ApplyPendingJobChanges(entry);
   InsertQueueEntry({kActiveQueue, index}, std::move(entry));
   // At the end it would be found there anyway.
@@ -461,7 +473,7 @@ bool QueuePageBuffer(uint32_t number, QueuePlace place) {
   PageBuffer file;
   if (!OpenPageBuffer(file, number)) return false;
   NotePageChange(number);  // it may have been another page's
-  ThroughputEntry entry = make_entry(number, file.page().header, file.version());
+  ThroughputEntry entry = make_entry(number, file.page(), file.version());
   raise_screen_generation(entry.screens);
   ApplyPendingJobChanges(entry);
   InsertQueueEntry(place, std::move(entry));
@@ -522,15 +534,17 @@ bool DeleteOldestHeldPage() {
 std::optional<uint32_t> TakeNextOutputPage() {
   bool held_any = false;
   std::optional<uint32_t> next;
-  while (!next && !entries(kActiveQueue).empty() && IsOutputAllowed()) {
-    const uint32_t number = entries(kActiveQueue).front().number;
+  while (!next && IsOutputAllowed()) {
+    const std::optional<size_t> index = next_active();
+    if (!index) break;
+    const uint32_t number = entries(kActiveQueue)[*index].number;
     // The job may still put pages before it.
     if (last_queued && last_queued->page == number && last_queued->job == CurrentJobNumber()) break;
-    if (hold_first_behind_older()) {
+    if (hold_behind_older(*index)) {
       held_any = true;
       continue;
     }
-    InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry({kActiveQueue, 0}));
+    InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry({kActiveQueue, *index}));
     next = number;
   }
   if (held_any) SaveThroughputState();
@@ -542,12 +556,14 @@ void FinishOutputPage(PageOutcome outcome, const PageDescription& page) {
   entry.failed = outcome == PageOutcome::held || outcome == PageOutcome::held_for_a_time;
   if (outcome == PageOutcome::completed) {
     NoteArrivedPage(entry.number, page);
+    FreeWay(entry.way);
     const bool changed = give_up_older_pages(entry, page);
     finish_completed(std::move(entry), page.header);
     if (changed) SaveThroughputState();
     return;
   }
-  entry.retried = outcome == PageOutcome::again;
+  if (outcome == PageOutcome::waits) BlockWay(entry.way);
+  entry.retried = outcome == PageOutcome::again || outcome == PageOutcome::waits;
   if (entry.retried) return InsertQueueEntry({kActiveQueue, 0}, std::move(entry));
   if (outcome == PageOutcome::held_for_a_time) {
     HoldUpPage(entry.number, page);
@@ -567,9 +583,10 @@ JobReadiness JobOutputReadiness(int32_t job) {
     if (is_running && !PagesAreQueued()) return JobReadiness::page_ready;
     return is_running || last_active_of(job) ? JobReadiness::more_to_come : JobReadiness::finished;
   }
-  const auto& active = entries(kActiveQueue);
-  if (active.empty()) return is_running ? JobReadiness::more_to_come : JobReadiness::finished;
-  return active.front().job_number == job ? JobReadiness::page_ready : JobReadiness::finished;
+  const std::optional<size_t> next = next_active();
+  if (next && entries(kActiveQueue)[*next].job_number == job) return JobReadiness::page_ready;
+  const bool more = !next && (is_running || last_active_of(job));
+  return more ? JobReadiness::more_to_come : JobReadiness::finished;
 }
 
 int32_t JobNumberBeingOutput() {

@@ -22,6 +22,7 @@ struct ThroughputEntry {
   bool is_out = false;   // with all its copies; what waits for output never is
   bool retried = false;  // after a failure, in this run
   bool failed = false;   // and is held for that
+  std::string way = {};  // to a printer: pages don't overtake others there
   ScreenControl screens = {};
 };
 
@@ -108,6 +109,7 @@ std::optional<uint32_t> TakeNextOutputPage();
 enum class PageOutcome {
   completed,
   again,  // it failed, and is the next to be tried
+  waits,  // the same for its printer, after a time in which that gets no page
   held,   // it failed, and waits for the operator
   held_for_a_time,
   given_up,  // it would fail at every try: only the operator has it tried again
