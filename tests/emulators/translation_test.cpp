@@ -105,6 +105,8 @@ TEST_F(Translating, Pcl) {
                  "10 Rxdp\n10 xdp\n-1.25 Rydp\n0 uldis\n0.5 pfht\n-1 ncopies\n"},
                 {"\033(8U\033)3@\033*p" + times(30, "9") + "X",
                  "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
+                {"\033&u600D\033*p+300x1200Y\033*c60a3b0P\033&a9H\033E\033*p9X",
+                 "150 Rxdt\n600 ydt\n30 hrsdt\n1.5 vrsdt\n0 fra\n9 xdp\ndv\n9 xdt\n"},
                 {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},
                 {"\033*b65W" + times(65, "a"), "<" + times(64, "61") + "\n61> 65 trd\n"},
                 {"\033*v3Wabc\033&x1Yd", "(d) s\n"},

@@ -23,8 +23,6 @@ constexpr auto kControlNames = [] {
 
 const char* two_character_name(uint8_t second) {
   switch (second) {
-    case 'E':
-      return "dv";
     case '9':
       return "chm";
     case '=':
@@ -52,9 +50,9 @@ struct Number {
   int64_t integer() const { return negative ? -whole : whole; }
   uint32_t count() const { return negative ? 0 : static_cast<uint32_t>(whole); }
 
-  void write(TranslatedText& text) const {
-    if (fraction == 0) return text.put_integer(integer());
-    const double size = static_cast<double>(whole) + fraction;
+  void write(TranslatedText& text, double factor = 1) const {
+    if (fraction == 0 && factor == 1) return text.put_integer(integer());
+    const double size = (static_cast<double>(whole) + fraction) * factor;
     text.put_real(negative ? -size : size);
   }
 };
@@ -105,6 +103,7 @@ class Pcl {
   static constexpr uint8_t kNoGroup = 1;
   static constexpr int64_t kLeaveLanguage = -12345;
   static constexpr uint32_t kDataLine = 64;
+  static constexpr double kUsualUnits = 300;
 
   void write_name(const char* name, TranslatedText& text) {
     run_.close(text);
@@ -149,10 +148,15 @@ class Pcl {
     take_text(byte, text);
   }
 
+  void reset(TranslatedText& text) {
+    plotting_ = false;
+    units_ = kUsualUnits;
+    write_name("dv", text);
+  }
+
   void change_language(uint8_t terminator, TranslatedText& text) {
     if (terminator == 'X' && number_.integer() == kLeaveLanguage) {
-      plotting_ = false;
-      text.put_line("dv");
+      reset(text);
       expect_job_line();
     } else if (terminator == 'A' || terminator == 'B') {
       plotting_ = terminator == 'B';
@@ -216,12 +220,15 @@ class Pcl {
     }
     const Command* command = find_command(parameter_, group_, terminator);
     if (!command) {
+      if (parameter_ == '&' && group_ == 'u' && terminator == 'D' && number_.count() != 0) {
+        units_ = number_.count();
+      }
       const bool colour_plane = parameter_ == '*' && group_ == 'b' && terminator == 'V';
       if (terminator == 'W' || colour_plane) begin_data(nullptr, text);
     } else if (command->value == Value::counts_data) {
       begin_data(command, text);
     } else {
-      number_.write(text);
+      number_.write(text, command->in_units ? kUsualUnits / units_ : 1);
       text.put(' ');
       if (command->value == Value::may_be_relative && number_.has_sign) text.put('R');
       text.put_line(command->name);
@@ -248,7 +255,7 @@ class Pcl {
     } else if (byte < '0' || byte > '~') {
       warn("bad parameterized character", text);
     } else {
-      if (byte == 'E') plotting_ = false;
+      if (byte == 'E') return reset(text);
       if (const char* name = two_character_name(byte); name && !plotting_) write_name(name, text);
     }
   }
@@ -305,8 +312,9 @@ class Pcl {
 
   State state_ = State::text;
   TextRun run_;
-  bool plotting_ = false;  // within HP-GL/2, which is passed over
-  size_t matched_ = 0;     // letters of kJobPrefix
+  bool plotting_ = false;       // within HP-GL/2, which is passed over
+  size_t matched_ = 0;          // letters of kJobPrefix
+  double units_ = kUsualUnits;  // of measure, an inch
 
   uint8_t parameter_ = 0, group_ = 0;
   Number number_;

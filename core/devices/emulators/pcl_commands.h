@@ -17,6 +17,7 @@ struct Command {
   const char* letters;  // the parameter character, the group character and the terminator
   const char* name;
   Value value = Value::plain;
+  bool in_units = false;  // of measure, which the job chooses
 };
 
 // clang-format off
@@ -26,8 +27,8 @@ constexpr Command kCommands[] = {
     {"&lO", "orient"}, {"&aP", "pdir"}, {"&aL", "lm"}, {"&aM", "rm"}, {"&lE", "tm"},
     {"&lF", "tl"}, {"&lL", "pskip"}, {"&kH", "hmi"}, {"&lC", "vmi"}, {"&lD", "ls"},
     {"&aC", "xcol", Value::may_be_relative}, {"&aH", "xdp", Value::may_be_relative},
-    {"*pX", "xdt", Value::may_be_relative}, {"&aR", "ycol", Value::may_be_relative},
-    {"&aV", "ydp", Value::may_be_relative}, {"*pY", "ydt", Value::may_be_relative},
+    {"*pX", "xdt", Value::may_be_relative, true}, {"&aR", "ycol", Value::may_be_relative},
+    {"&aV", "ydp", Value::may_be_relative}, {"*pY", "ydt", Value::may_be_relative, true},
     {"&kG", "lnt"}, {"&fS", "ppcp"}, {"(sP", "pfspc"}, {")sP", "sfspc"}, {"(sH", "pfptch"},
     {")sH", "sfptch"}, {"&kS", "psfptch"}, {"(sV", "pfht"}, {")sV", "sfht"}, {"(sS", "pfstl"},
     {")sS", "sfstl"}, {"(sB", "pfwt"}, {")sB", "sfwt"}, {"(sT", "pftpfc"}, {")sT", "sftpfc"},
@@ -35,7 +36,7 @@ constexpr Command kCommands[] = {
     {"*cF", "fc"}, {"*cR", "ssid"}, {"(fW", "dss", Value::counts_data}, {"*cS", "ssm"},
     {")sW", "fdscr", Value::counts_data}, {"*cE", "ccode"}, {"(sW", "cdata", Value::counts_data},
     {"&fY", "macid"}, {"&fX", "macc"}, {"*vN", "stmode"}, {"*vO", "ptmode"}, {"*cG", "pafid"},
-    {"*vT", "spat"}, {"*cH", "hrsdp"}, {"*cA", "hrsdt"}, {"*cV", "vrsdp"}, {"*cB", "vrsdt"},
+    {"*vT", "spat"}, {"*cH", "hrsdp"}, {"*cA", "hrsdt", Value::plain, true}, {"*cV", "vrsdp"}, {"*cB", "vrsdt", Value::plain, true},
     {"*pR", "sprp"}, {"*cP", "fra"}, {"*cW", "udpat", Value::counts_data}, {"*cQ", "patctl"},
     {"*tR", "rgr"}, {"*rF", "rgp"}, {"*rT", "rh"}, {"*rS", "rw"}, {"*rA", "srg"}, {"*bY", "yoff"},
     {"*bM", "scm"}, {"*bW", "trd", Value::counts_data}, {"*rB", "erg"}, {"*rC", "erg"},
