@@ -134,6 +134,31 @@ class Listings(Printing):
                          [{0}, {8, 9, 16}, set(range(80)), set(range(10))])
         self.assertEqual(third, {0: {0}})
 
+    def test_pcl_in_every_symbol_set(self):
+        def page(symbol_set, text, codec):
+            lines = [text[at:at + 60] for at in range(0, len(text), 60)]
+            return self.page(RESET + ESC + b"(" + symbol_set + "\r\n".join(lines).encode(codec), "--dpi 100")
+
+        def characters(codec):
+            codes = [code for code in range(33, 256) if code not in (127, 160, 173)]
+            return {character for code in codes for character in bytes([code]).decode(codec, "ignore")}
+
+        german = "".maketrans("[\\]{|}~@", "ÄÖÜäöüß§")
+        for symbol_set, codec, known, known_codec in [
+                (b"0N", "latin1", b"19U", "cp1252"), (b"9U", "cp1252", b"19U", "cp1252"),
+                (b"9N", "iso8859-15", b"19U", "cp1252"), (b"8U", "hp-roman8", b"19U", "cp1252"),
+                (b"10U", "cp437", b"19U", "cp1252"), (b"12U", "cp850", b"19U", "cp1252"),
+                (b"13U", "cp858", b"19U", "cp1252"), (b"5T", "cp1254", b"19U", "cp1252"),
+                (b"5N", "iso8859-9", b"5T", "cp1254"), (b"9E", "cp1250", b"19U", "cp1252"),
+                (b"2N", "iso8859-2", b"9E", "cp1250"), (b"17U", "cp852", b"9E", "cp1250")]:
+            with self.subTest(symbol_set):
+                text = "".join(sorted(characters(codec) & characters(known_codec)))
+                self.assertGreater(len(text), 120)
+                numpy.testing.assert_array_equal(page(symbol_set, text, codec), page(known, text, known_codec))
+        seven_bits = "M}ller [\\]{|}~@"
+        numpy.testing.assert_array_equal(page(b"1G", seven_bits, "ascii"),
+                                         page(b"0N", seven_bits.translate(german), "latin1"))
+
     def test_escp(self):
         job = ESC + b"@" + self.listing(ESC + b"E", ESC + b"F").replace(b"\r", b"")
         first, second, third = (cells(ink(page), 12, 20) for page in self.pages(job, "--dpi 120"))
@@ -157,6 +182,7 @@ class Jobs(Printing):
         for job, count in [(b"BP;PD9,9;PG;PG;SP0;PD99,99;", 1), (b"DF;PU-900,-900;PD-800,-800;", 0),
                            (ESC + b".(;PD9,9;AF;PD9,9;", 2), (ESC + b"%0Aa\f \r\n" + RESET, 1),
                            (leave + b"@PJL JOB\n@PJL enter language = pcl\r\na" + leave + b"b", 2),
+                           (leave + b"@PJL SET DUPLEX=ON\r\n" + RESET + b"a", 1),
                            (ESC + b"&l1Oa\f", 1), (ESC + b"(s16.66Ha\f", 1), (ESC + b"(8Ua\f", 1),
                            (ESC + b"*b0M" + ESC + b"*b1W1\f", 1), (ESC + b"*\0\1\0b\f", 1),
                            (ESC + b"(U\1\0\x0aa\f", 1),
