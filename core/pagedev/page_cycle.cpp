@@ -23,6 +23,7 @@
 #include "core/halftone/halftone_state.h"
 #include "core/halftone/halftone_table.h"
 #include "core/halftone/tint_levels.h"
+#include "core/host_services.h"
 #include "core/interp/dict.h"
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/errors.h"
@@ -455,12 +456,19 @@ bool end_deactivated_page(bool may_show, bool behind_job = false) {
   return end_page({PageReason::deactivation, sys::showpage, copies, shows}, output);
 }
 
+// For languages whose files hold many letters.
+bool beginsheet() {
+  if (host_services.sheet_begins) host_services.sheet_begins();
+  return true;
+}
+
 }  // namespace
 
 bool page_cycle_init() {
   plate_place.reset();  // its clip has gone with the last run
   return define_internal_operator<endrecombination>("endrecombination") &&
-         define_internal_operator<makescopies>("makescopies");
+         define_internal_operator<makescopies>("makescopies") &&
+         define_internal_operator<beginsheet>("beginsheet");
 }
 
 bool return_to_page() {

@@ -190,6 +190,19 @@ TEST_F(PrintCentre, PagesWaitForTheirPrinterInOrder) {
   EXPECT_EQ(sheets(), " 1/2 3/4 5 8 6/7 9/10") << text;
 }
 
+// Its letters begin with a reset, with job control or by naming the side; some sheets have no back.
+TEST_F(PrintCentre, EachLetterOfAPclFileBeginsASheet) {
+  const auto page = [](int number) {
+    return "\033*p0x-150Y\033*c99a" + std::to_string(number * 10) + "v0P\f";
+  };
+  drop("letters", "\033E\033&l1S" + page(1) + "\033&l1S" + page(2) + page(3) + "\033E\033E" +
+                      page(4) + "\033%-12345X@PJL JOB\n\033%-12345X" + page(5) + "\033&a2G" +
+                      page(6) + page(7) + "\033&a1G" + page(8) + page(9) + page(10) + "\033&l0S" +
+                      page(11) + page(12) + "\033&l1S" + page(13) + page(14));
+  const std::string text = run();
+  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8/9 10 11 12 13/14") << text;
+}
+
 // Which page it hits is left to chance.
 TEST_F(PrintCentre, AnInterruptionDoesNotTurnTheSheetsBehindIt) {
   const std::regex sound("( ([1357]|\\.)(/[.2468])?)+");
