@@ -109,7 +109,7 @@ TEST_F(Translating, Pcl) {
                  "150 Rxdt\n600 ydt\n30 hrsdt\n1.5 vrsdt\n0 fra\n9 xdp\ndv\n9 xdt\n"},
                 {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},
                 {"\033*b65W" + times(65, "a"), "<" + times(64, "61") + "\n61> 65 trd\n"},
-                {"\033*v3Wabc\033&x1Yd", "(d) s\n"},
+                {"\033*v3Wabc\033&x1Y\033&k1Wd", "(d) s\n"},
                 {"\033%1BIN;\033&l1OPD;\033%0Aa", "1 hpglent\n0 pclent\n(a) s\n"},
                 {"\033%-12345X@PJL A\r\n@PJL B\n@Pa\033%-12345X@P", "dv\n(@Pa) s\ndv\n(@P) s\n"},
                 {"\033\1a\033&\1b\033&l1\1c\033&l1.\1d", "(abcd) s\n"},

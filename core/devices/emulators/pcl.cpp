@@ -224,7 +224,8 @@ class Pcl {
         units_ = number_.count();
       }
       const bool colour_plane = parameter_ == '*' && group_ == 'b' && terminator == 'V';
-      if (terminator == 'W' || colour_plane) begin_data(nullptr, text);
+      const bool head_direction = parameter_ == '&' && group_ == 'k';  // of ink printers
+      if ((terminator == 'W' && !head_direction) || colour_plane) begin_data(nullptr, text);
     } else if (command->value == Value::counts_data) {
       begin_data(command, text);
     } else {
