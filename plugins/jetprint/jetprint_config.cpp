@@ -42,8 +42,8 @@ constexpr ConfigKey kKeys[] = {
 #undef SWITCH
 
 // Runs before each job. The printer makes the copies, so the RIP must make none: NumCopies stays 1,
-// and what a job asks for is kept in CM-dict. Only collated ones come from the RIP, set by set: the
-// printer repeats single pages.
+// and what a job asks for is kept in CM-dict. Only collated ones come from the RIP, set by set,
+// where pages are queued: the printer repeats single pages.
 constexpr std::string_view kSetup = R"(
 userdict /CM-dict 4 dict put
 CM-dict begin
@@ -62,7 +62,8 @@ CM-dict begin
     dup 0 gt {
       //CM-dict /copies undef
       1 index /Collate known { 1 index } { currentpagedevice } ifelse
-      /Collate 2 copy known { get } { pop pop false } ifelse true ne {
+      /Collate 2 copy known { get } { pop pop false } ifelse true eq
+      (%pagebuffer%) currentdevparams /MultipleCopies get and not {
         dup 1 ne { //CM-dict /copies 2 index put } if
         pop 1
       } if

@@ -203,6 +203,23 @@ TEST_F(PrintCentre, EachLetterOfAPclFileBeginsASheet) {
   EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8/9 10 11 12 13/14") << text;
 }
 
+TEST_F(PrintCentre, PagesForOtherDevicesDoNotDivideAJob) {
+  fs::create_directories(dv / "Output");
+  fs::remove_all(dv / "Output/Plates");
+  dv.write("Output/Plates", "a file in its place");
+  drop("plate", pages(1, 1), "Plates");
+  start();
+  wait_for("it is held");
+  fs::remove(dv / "Output/Plates");
+  const std::string until_plate_is_out =
+      "{ false (%os%Output/Plates/*) { pop pop true } 99 string filenameforall { exit } if } loop ";
+  drop("a", pages(1, 1) + until_plate_is_out + page(2));
+  wait_for("Page \"2. a");
+  const std::string text = said();
+  stop();
+  EXPECT_EQ(sheets(), " 1/2") << text;
+}
+
 // Which page it hits is left to chance.
 TEST_F(PrintCentre, AnInterruptionDoesNotTurnTheSheetsBehindIt) {
   const std::regex sound("( ([1357]|\\.)(/[.2468])?)+");

@@ -2,6 +2,7 @@
 #include "app/shell/output/output_control.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -38,12 +39,9 @@ struct QueuedPage {
 };
 std::unique_ptr<QueuedPage> current;
 
-// Of the last page, until the device has been told that the job has ended.
-struct OpenJob {
-  int32_t number;
-  std::string device;
-};
-std::optional<OpenJob> open_job;
+// Of the last page on each device, until that has been told that the job has ended. Pages for other
+// devices may come in between.
+std::map<std::string, int32_t> open_jobs;
 std::optional<DeviceJobEnd> job_end;
 
 GuiTimer* output_timer = nullptr;
@@ -105,6 +103,12 @@ Turn close_page() {
 
 // ---------------------------------------------------------------- its start
 
+void begin_job_end(const std::string& device) {
+  SyncThroughputState();
+  open_jobs.erase(device);
+  job_end.emplace(device);
+}
+
 Turn start_page() {
   const PageDescription& stored = current->file.page();
   OutputDeviceRecord* device = find_device_record(stored.device_name);
@@ -112,6 +116,11 @@ Turn start_page() {
     gui_monitor_printf("Page \"%s\" has lost its device: there is no \"%s\".\n",
                        stored.header.job_name, stored.device_name);
     return refuse_page("Unknown Device");
+  }
+  if (const auto open = open_jobs.find(device->name);
+      open != open_jobs.end() && open->second != stored.header.job_number) {
+    begin_job_end(device->name);
+    return Turn::progress;
   }
   const PageDescription leaving = current->way.description();
   if (!leaving.header.run_length && PrinterBufferBands(leaving.header) < 2) {
@@ -137,7 +146,7 @@ Turn start_page() {
     return Turn::progress;
   }
   SetOutputStatus(StatusKind::activity, "Outputting...");
-  open_job = {stored.header.job_number, device->name};
+  open_jobs[device->name] = stored.header.job_number;
   current->sender = current->way.open(page);
   return Turn::progress;
 }
@@ -172,17 +181,19 @@ Turn send_page() {
 }
 
 Turn take_turn() {
+  if (job_end && job_end->going_on()) return Turn::waiting;
+  job_end.reset();
   if (current) {
     const PageCrashNote blame(GetQueue(kOutputQueue).entries.front());
     if (!current->page) return start_page();
     return current->sender ? send_page() : close_page();
   }
-  if (job_end && job_end->going_on()) return Turn::waiting;
-  job_end.reset();
   if (direct_output_busy()) return Turn::waiting;
-  if (open_job && JobOutputReadiness(open_job->number) == JobReadiness::finished) {
-    SyncThroughputState();
-    job_end.emplace(std::exchange(open_job, {})->device);
+  const auto over = std::ranges::find_if(open_jobs, [](const auto& job) {
+    return JobOutputReadiness(job.second) == JobReadiness::finished;
+  });
+  if (over != open_jobs.end()) {
+    begin_job_end(std::string(over->first));
     return Turn::progress;
   }
   const auto number = TakeNextOutputPage();

@@ -585,8 +585,7 @@ JobReadiness JobOutputReadiness(int32_t job) {
   }
   const std::optional<size_t> next = next_active();
   if (next && entries(kActiveQueue)[*next].job_number == job) return JobReadiness::page_ready;
-  const bool more = !next && (is_running || last_active_of(job));
-  return more ? JobReadiness::more_to_come : JobReadiness::finished;
+  return is_running || last_active_of(job) ? JobReadiness::more_to_come : JobReadiness::finished;
 }
 
 int32_t JobNumberBeingOutput() {
