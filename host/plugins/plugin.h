@@ -495,13 +495,12 @@ struct PageSourceBlock {
   int16_t (*fetch)(void* source, int64_t band, uint32_t* buffer);
 };
 
-// What a device that prints one stream of sheets knows of a page before it comes. The page has the
-// configuration that it is printed with.
+// What a page printer knows of a page's sheet before the page comes. The page has the configuration
+// that it is printed with.
 struct SheetBlock {
   const PageHeader* page;
-  int64_t kind = 0;  // out: equal for pages that can share one; 0 where one side stays empty
-  char way[512] =
-      {};  // out: where it goes. Pages for one place come in their order, or wait in it.
+  int64_t kind = 0;    // out: equal for pages that can share one; 0 where one side stays empty
+  char way[512] = {};  // out: to the printer. Pages that go the same way keep their order.
 };
 
 struct IdleBlock {
