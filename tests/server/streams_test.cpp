@@ -37,6 +37,7 @@ TEST(Streams, EachJobPrintsAsInAFileOfItsOwn) {
       {"flushed",
        "5 5 30 10 rectfill showpage { nonsense } stopped { currentfile flushfile } if )}>"},
       {"cut", "5 5 30 30 rectfill showpage { showpage"},
+      {"asked", "\24 5 5 60 20 rectfill\n\24\nshowpage\n\3\33%-12345X"},
       {"data",
        "5 5 40 20 rectfill currentfile 5 string readstring\n\4%!\n\4 pop 1 get 37 eq "
        "(\4%!\n) length 4 eq and { showpage } if"},
