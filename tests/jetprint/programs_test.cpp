@@ -198,9 +198,10 @@ TEST_F(PrintCentre, EachLetterOfAPclFileBeginsASheet) {
   drop("letters", "\033E\033&l1S" + page(1) + "\033&l1S" + page(2) + page(3) + "\033E\033E" +
                       page(4) + "\033%-12345X@PJL JOB\n\033%-12345X" + page(5) + "\033&a2G" +
                       page(6) + page(7) + "\033&a1G" + page(8) + page(9) + page(10) + "\033&l0S" +
-                      page(11) + page(12) + "\033&l1S" + page(13) + page(14));
+                      page(11) + page(12) + "\033&l1S" + page(13) + page(14) + "\033&a2G" +
+                      page(15) + page(16) + page(17));
   const std::string text = run();
-  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8/9 10 11 12 13/14") << text;
+  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8/9 10 11 12 13/14 ./15 16/17") << text;
 }
 
 TEST_F(PrintCentre, PagesForOtherDevicesDoNotDivideAJob) {
