@@ -28,7 +28,7 @@ TEST(Reports, EachFileHasItsLine) {
        "gave 1 page, without those that had nothing in the inks that are printed; it is deleted"},
       {"bad", "Proof", "%!\nshowpage (a\nb) cvn load",
        "failed after 1 page: undefined in load; it is now ERROR/bad"},
-      {"%!odd", "Proof", "\033%-12345X",
+      {"%!odd", "Proof", "\1%-12345X",
        "failed after 0 pages: undefined in ?; it stays at Spool/Proof/%!odd"},
       {"talks", "Proof", "%!\n([1]) print flush 0 0 9 9 rectfill showpage ([2]) print",
        "gave 1 page; it is deleted"},
