@@ -264,7 +264,8 @@ class Pcl {
   void take_group(uint8_t byte, TranslatedText& text) {
     if (byte < '\'' || byte > '~') return warn("bad group character", text);
     state_ = State::value_start;
-    if (is_ascii_digit(byte)) return take_value_start(byte, text);
+    // Without a group the value comes at once, and a zero may be left out.
+    if (is_ascii_digit(byte) || is_ascii_capital(byte)) return take_value_start(byte, text);
     group_ = byte;
   }
 
@@ -284,6 +285,11 @@ class Pcl {
   }
 
   void take_sequence(uint8_t byte, TranslatedText& text) {
+    // One that breaks off takes nothing from the next.
+    if (byte == kEscapeCode && state_ >= State::group) {
+      state_ = State::escape;
+      return;
+    }
     switch (state_) {
       case State::escape:
         return take_escape(byte, text);
