@@ -70,6 +70,14 @@ CurvePoints calset_press_curve(const calprofile_linearization& linearization,
   return kept;
 }
 
+// Each press set has that channel, but few targets have a strip for it.
+void let_unmeasured_spots_follow_black(calset& set) {
+  const int black = calset_channel_index(set, "Black");
+  const int others = calset_channel_index(set, kOtherColorsChannel);
+  if (black < 0 || others < 0 || !set.channels[size_t(others)].measurement_system.empty()) return;
+  calset_copy_channel(set, size_t(black), size_t(others));
+}
+
 }  // namespace
 
 std::optional<calset_open_set> calset_open(calset& set, std::string_view owner,
@@ -93,6 +101,7 @@ std::optional<calset_open_set> calset_open(calset& set, std::string_view owner,
 
 void calset_close(std::optional<calset_open_set>& open, bool keep) {
   if (!open || !keep) return open.reset();
+  let_unmeasured_spots_follow_black(*open->set);
   for (CalsetChannel& channel : open->set->channels) {
     // The next calibrated target is printed through what has just been made.
     if (!open->is_calibrated()) channel.reference.clear();

@@ -253,25 +253,27 @@ TEST_F(Loop, PressesAreMadeToLookLikeOthers) {
   auto use = [](ConfigName PageSetup::*group, ConfigName PageSetup::*curve, const char* name) {
     change_page_setup([=](PageSetup& setup) { setup.*group = kDefaultGroup, setup.*curve = name; });
   };
-  work({[&] { use_contone_plates(), queue(CalibrationJobKind::uncalibrated_press); },
-        [&] {
-          measure_areas(), edit(press_, "Ours", CalsetEditMode::pseudo_device, import);
-          use(&PageSetup::actual_group, &PageSetup::actual_dot_gain, "Ours");
-          print(kTints);
-        },
-        [&] { expect_true_tints(on_press), queue(CalibrationJobKind::calibrated_press); },
-        [&] {
-          EXPECT_NEAR(on_press(take_plates().at(0).at(30, 290)), 0.5, 0.01);
-          fs::remove_all(server_.dv / "caldata/trgetpnd");
-          queue(CalibrationJobKind::uncalibrated_press);
-        },
-        [&] {
-          measure("Dot Gain", [](double ink) { return 100 * (printed_area(ink, 0.1) - ink); });
-          edit(press_, "Theirs", CalsetEditMode::pseudo_device, import);
-          use(&PageSetup::intended_group, &PageSetup::intended_dot_gain, "Theirs");
-          print(kTints);
-        },
-        [&] { EXPECT_NEAR(on_press(tint_on(take_plates().at(0), 50)), 0.6, 0.01); }});
+  work(
+      {[&] { use_contone_plates({"Gold"}), queue(CalibrationJobKind::uncalibrated_press); },
+       [&] {
+         measure_areas(), edit(press_, "Ours", CalsetEditMode::pseudo_device, import);
+         use(&PageSetup::actual_group, &PageSetup::actual_dot_gain, "Ours");
+         print(kTints);
+       },
+       // Gold has not been measured, and gains as black does.
+       [&] { expect_true_tints(on_press, kInks + 1), queue(CalibrationJobKind::calibrated_press); },
+       [&] {
+         EXPECT_NEAR(on_press(take_plates().at(0).at(30, 290)), 0.5, 0.01);
+         fs::remove_all(server_.dv / "caldata/trgetpnd");
+         queue(CalibrationJobKind::uncalibrated_press);
+       },
+       [&] {
+         measure("Dot Gain", [](double ink) { return 100 * (printed_area(ink, 0.1) - ink); });
+         edit(press_, "Theirs", CalsetEditMode::pseudo_device, import);
+         use(&PageSetup::intended_group, &PageSetup::intended_dot_gain, "Theirs");
+         print(kTints);
+       },
+       [&] { EXPECT_NEAR(on_press(tint_on(take_plates().at(0), 50)), 0.6, 0.01); }});
 }
 
 TEST_F(Loop, SmoothingExtrapolationAndToneCurvesShow) {
