@@ -16,7 +16,7 @@ constexpr ConfigKey kSetKeys[] = {
     RIP_KEY(calset, resolution, "/HWResolution"),
     RIP_KEY(calset, frequency_range, "/ScreenFrequencyRange"),
     RIP_KEY(calset, color_space, "/ColorSpace"),
-    RIP_KEY(calset, profile_timestamp, "/ProfileTimestamp"),
+    RIP_KEY(calset, profile_fingerprint, "/ProfileTimestamp"),
     RIP_KEY(calset, state, "/CalibrationDataType"),
     RIP_KEY(calset, frequency_units, "/ScreenFreqUnits"),
     RIP_KEY(calset, name, "/Name"),

@@ -56,7 +56,9 @@ struct calset {
   float resolution[2] = {};
   float frequency_range[2] = {};
   ConfigText<64> color_space;
-  int32_t profile_timestamp = 0;
+  // Of its contents. Older versions have left the file's time, which is positive, and tells
+  // nothing: installations and copies of the data folder change it.
+  int32_t profile_fingerprint = 0;
   int32_t state = kPlainLevels;
   ConfigName frequency_units = "lpi";
   ConfigName name;

@@ -61,7 +61,9 @@ bool CalibrationScreeningApplies(std::string_view owner, std::string_view space)
 calset NewCalibrationSet(std::string_view owner, std::string_view space);
 // Adds it under a name that no other has.
 void CopyCalibrationSet(CalibrationGroup& sets, calset original);
-int32_t ProfileTimestamp(std::string_view owner, std::string_view space, std::string_view profile);
+// Negative, and the same for the same contents; 0 for a profile that can't be read.
+int32_t ProfileFingerprint(std::string_view owner, std::string_view space,
+                           std::string_view profile);
 
 // A set for each profile but "Linear"; made anew when the profiles have changed.
 void UpdateStandardCalibrationCurves(std::string_view owner, std::string_view space);

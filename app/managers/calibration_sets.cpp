@@ -8,10 +8,11 @@
 #include "app/managers/screen_names.h"
 #include "app/shell/monitor.h"
 #include "calibration/calset_editor.h"
+#include "calibration/record_text.h"
 #include "calibration/services.h"
+#include "core/interp/operands.h"
 #include "framework/ps_path.h"
 #include "framework/resource_paths.h"
-#include "platform/files.h"
 
 namespace rip {
 namespace {
@@ -39,7 +40,8 @@ bool are_current(const CalibrationGroup& sets, const std::vector<std::string>& p
                  const CalibrationPlace& place) {
   return sets.size() == profiles.size() && std::ranges::all_of(sets, [&](const calset& set) {
            return std::ranges::count(profiles, set.profile.text()) &&
-                  set.profile_timestamp == ProfileTimestamp(place.owner, place.space, set.profile);
+                  set.profile_fingerprint ==
+                      ProfileFingerprint(place.owner, place.space, set.profile);
          });
 }
 
@@ -48,7 +50,7 @@ std::optional<calset> standard_set(const CalibrationPlace& place, const std::str
   calset_init(set, place.owner, place.space);
   if (set.channels.empty()) return {};
   set.name = set.profile = profile;
-  set.profile_timestamp = ProfileTimestamp(place.owner, place.space, profile);
+  set.profile_fingerprint = ProfileFingerprint(place.owner, place.space, profile);
   auto open = calset_open(set, place.owner, place.space, CalsetEditMode::uncalibrated);
   if (!open) return set;
   if (!calset_load_profile(*open, profile)) return {};
@@ -94,12 +96,13 @@ void CopyCalibrationSet(CalibrationGroup& sets, calset copy) {
   sets.push_back(std::move(copy));
 }
 
-int32_t ProfileTimestamp(std::string_view owner, std::string_view space, std::string_view profile) {
-  constexpr int64_t kNanoseconds = 1'000'000'000;
-  const std::string path = FormatProfilePath(space, owner, FwPsPathEscaped(profile), false);
-  platform::FileInfo info;
-  const bool known = platform::stat_path(FindResourceFile(path), info) == platform::Error::none;
-  return known ? int32_t(uint32_t(info.modified / kNanoseconds)) : 0;
+int32_t ProfileFingerprint(std::string_view owner, std::string_view space,
+                           std::string_view profile) {
+  const std::optional<std::string> text =
+      read_record_text(FormatProfilePath(space, owner, FwPsPathEscaped(profile), false));
+  if (!text) return 0;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(text->data());
+  return int32_t(adler32_update({bytes, text->size()}, 1) | 0x80000000);
 }
 
 void UpdateStandardCalibrationCurves(std::string_view owner, std::string_view space) {

@@ -104,6 +104,9 @@ TEST_F(Colour, ACopyOfASetFollowsTheDriftThatACalibratedTargetShows) {
     type_gain();
     follow({"ok", "ok"});
 
+    // An update of the program or a copy of the data folder gives the same profile a new time.
+    const fs::path profile = server_.dv / "Config/Profiles/Gray/Linear";
+    fs::last_write_time(profile, fs::last_write_time(profile) + std::chrono::hours(1));
     open_page_setup("Proof");
     follow({"calibrations", "#Monday", "copy", "edit_calibrated"});
     EXPECT_EQ(op->title(), "Edit calibrated target for TIFF");
@@ -112,6 +115,13 @@ TEST_F(Colour, ACopyOfASetFollowsTheDriftThatACalibratedTargetShows) {
     type_gain();
     follow({"ok", "select", "ok", "ok"});
     EXPECT_NEAR(printed(printed(100 * ink_of("0.5 setgray"))), 50, 2);
+
+    server_.dv.write("Config/Profiles/Gray/Linear",
+                     server_.dv.read("Config/Profiles/Gray/Linear") + "% another\n");
+    open_gray_sets();
+    follow({"#Friday", "edit"});
+    EXPECT_THAT(op->answer("no"), HasSubstr("appears to have changed"));
+    follow({"cancel", "cancel"});
   });
 }
 

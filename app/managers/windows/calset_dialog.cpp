@@ -100,7 +100,7 @@ bool CalsetDialog::run() {
   show_channel();
   report_unused_spots();
   if (!run_dialog(form_)) return false;
-  set_.profile_timestamp = ProfileTimestamp(context_.owner, context_.space, set_.profile);
+  set_.profile_fingerprint = ProfileFingerprint(context_.owner, context_.space, set_.profile);
   return true;
 }
 
@@ -147,8 +147,8 @@ void CalsetDialog::load_profile() {
 
 void CalsetDialog::check_profile_at_opening() {
   if (set_.status == calset::kUnknown) return reset();
-  const int32_t now = ProfileTimestamp(context_.owner, context_.space, set_.profile);
-  if (open_.profile && set_.profile_timestamp != 0 && set_.profile_timestamp != now &&
+  const int32_t now = ProfileFingerprint(context_.owner, context_.space, set_.profile);
+  if (open_.profile && set_.profile_fingerprint < 0 && set_.profile_fingerprint != now &&
       confirm("The profile used to create this calset appears to have changed -\ndo you want to "
               "discard the current calibration curves and reset\nthem to the new factory "
               "defaults?")) {
