@@ -242,6 +242,10 @@ TEST_F(Intercepts, spotColoursAreLookedUpByName) {
       {"[/DeviceN [/Rust /None /Gold] /DeviceCMYK {0}] setcolorspace 0.5 1 1 setcolor",
        {0, 102, 255, 51}},
       {"[/DeviceN [/Rust /Night] /DeviceCMYK {0 0}] setcolorspace", {255, 255, 0, 0}},
+      // a picture's shadow on a spot colour, and one on the spot colour of a book in Lab
+      {"[/DeviceN [/Black /Rust /Cyan] /DeviceCMYK {0}] setcolorspace 0.2 1 0.4 setcolor",
+       {102, 102, 102, 153}},
+      {"[/DeviceN [/Black /Night] /DeviceCMYK {0 0}] setcolorspace 0 1 setcolor", {0, 0, 0, 255}},
   };
   for (const auto& [program, cmyk] : cases) {
     EXPECT_EQ(
