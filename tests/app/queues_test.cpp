@@ -107,6 +107,27 @@ TEST_F(Queues, PagesAreHeldReprintedAndRemovedAndStaySoOverAStart) {
   EXPECT_EQ(GetQueue(kHeldQueue).total_size, PageBufferSize(2) + PageBufferSize(0));
 }
 
+TEST_F(Queues, EachCopyOfASheetHasBothItsSides) {
+  for (int side : {2, 3, 4, 6, 7}) {
+    PageDescription page = page_of(1);
+    page.header.sheet_side = side;
+    add(page);
+  }
+  PageDescription copies = stored(0);
+  copies.header.no_copies = 3;
+  ASSERT_TRUE(SavePageChanges(0, copies, true));
+  copies = stored(4);
+  copies.header.no_copies = 1;
+  ASSERT_TRUE(SavePageChanges(4, copies, false));
+  EnableOutput();
+  std::string printed;
+  while (const auto page = TakeNextOutputPage()) {
+    printed += std::to_string(*page);
+    FinishOutputPage(PageOutcome::completed, stored(*page));
+  }
+  EXPECT_EQ(printed, "0101012223433");
+}
+
 TEST_F(Queues, AHeldPageThatOwesCopiesGoesOnlyWhenItIsRemoved) {
   for (int i = 0; i < 5; ++i) add_page(1);
   PageDescription twice = stored(1);

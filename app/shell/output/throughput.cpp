@@ -229,6 +229,18 @@ Copies count_copy(ThroughputEntry& entry, const PageHeader& header) {
   return counted ? copies : Copies();
 }
 
+// Whether the other side of that page's sheet is the next to be printed.
+bool is_other_side_next(const PageHeader& page) {
+  const auto& active = entries(kActiveQueue);
+  PageBuffer file;
+  if (page.sheet_side == 0 || active.empty() || active.front().job_number != page.job_number ||
+      !OpenPageBuffer(file, active.front().number)) {
+    return false;
+  }
+  const int32_t side = file.page().header.sheet_side;
+  return side != page.sheet_side && side / 2 == page.sheet_side / 2;
+}
+
 void finish_completed(ThroughputEntry entry, const PageHeader& page) {
   ReportPageOut(page);
   const Copies copies = count_copy(entry, page);
@@ -236,9 +248,10 @@ void finish_completed(ThroughputEntry entry, const PageHeader& page) {
   if (settings.delete_mode == DeleteMode::always && MayDeletePage(entry)) {
     return DeletePageBufferFiles(entry.number);
   }
-  const auto behind = copies.collated ? last_active_of(entry.job_number) : std::nullopt;
   if (copies.more) {
-    InsertQueueEntry({kActiveQueue, behind ? *behind + 1 : 0}, std::move(entry));
+    const auto last = copies.collated ? last_active_of(entry.job_number) : std::nullopt;
+    const size_t index = last ? *last + 1 : size_t{is_other_side_next(page)};
+    InsertQueueEntry({kActiveQueue, index}, std::move(entry));
     log_change(changes.add_active(waiting_pages()));
   } else {
     InsertQueueEntry({kHeldQueue, kEnd}, std::move(entry));
