@@ -76,6 +76,16 @@ TEST_F(JetprintServer, ThePrinterMakesTheCopies) {
   EXPECT_TRUE(dv.read("Output/Printer/new.RTL").ends_with("\033%-12345X"));
 }
 
+TEST_F(JetprintServer, ThePagesOfAJobGoWhereTheirOwnSettingsSay) {
+  set_up("/CslDuplex true");
+  const std::string to = "<< /OutputDeviceParameters << /CslFileName ";
+  job("a", "showpage " + to + "(b) >> >> setpagedevice showpage showpage " + to +
+               "(a) >> >> setpagedevice showpage");
+  const std::string text = run();
+  EXPECT_EQ(pages("a").size(), 3u) << text;
+  EXPECT_EQ(pages("b").size(), 3u) << "behind an empty front";
+}
+
 TEST_F(JetprintServer, SmoothEdgesAtTheSameSize) {
   set_up("/CslAntiAlias (2x2)");
   job("a", kTriangle);
