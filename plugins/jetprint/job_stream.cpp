@@ -102,6 +102,9 @@ void write_blank_page(std::string& out, const PagePlan& plan) {
 
 void write_empty_front(std::string& out, const PagePlan& plan) {
   write_page_setup(out, plan, plan.copies);
+  // One white pixel, and no room for more: what is missing in a row is black.
+  command(out, "*r", 1, 'S');
+  command(out, "*r", 1, 'T');
   command(out, "*b", 0, 'M');
   command(out, "*b", 3, 'W');
   out += "\xff\xff\xff";

@@ -157,7 +157,7 @@ class PrintCentre : public JetprintServer {
             page.rows, [](const std::string& row) { return row.find('\0') != row.npos; });
         const long number = std::lround(double(painted) * 72 / 300);
         text += page.was_reset ? " " : "/";
-        text += number ? std::to_string(number) : ".";
+        text += painted ? std::to_string(number) : ".";
       }
     }
     return text;
