@@ -1,8 +1,8 @@
 // Drawing the shapes of a clip into its mask.
 #include "core/render/clip_mask.h"
 
+#include <algorithm>
 #include <climits>
-#include <cstring>
 #include <utility>
 
 #include "core/geometry/bit_rows.h"
@@ -41,26 +41,42 @@ bool ClipMask::prepare(const dl_clip_element* shapes, const pixel_box& band) {
                       std::min(box.x2, band.x2), std::min(box.y2, band.y2)};
   if (window.x1 > window.x2 || window.y1 > window.y2) return true;
   bool fresh = !held;
-  for (const dl_clip_element* element = shapes; element != held; element = element->parent) {
+  for (const dl_clip_element* element = shapes; element != held && window.y1 <= window.y2;
+       element = element->parent) {
     if (!add_shape(*element, window, fresh)) return false;
     fresh = false;
+    narrow(window);
   }
   shapes_ = shapes;
   return true;
 }
 
+// A long line's clip has a box as large as the page, and a few pixels in each band: shapes below it
+// are drawn only there.
+void ClipMask::narrow(pixel_box& window) const {
+  pixel_box inside = {INT_MAX, INT_MAX, INT_MIN, INT_MIN};
+  for (int32_t y = window.y1; y <= window.y2; ++y) {
+    const Row& row = rows_[y - bits_.first_row];
+    if (row.first > row.last) continue;
+    inside = {std::min(inside.x1, row.first), std::min(inside.y1, y), std::max(inside.x2, row.last),
+              y};
+  }
+  window = inside;
+}
+
 bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh) {
-  size_t first_word = size_t(window.x1 - left_) >> 5;
-  size_t word_bytes = ((size_t(window.x2 - left_) >> 5) - first_word + 1) * sizeof(uint32_t);
+  const Row none = {INT_MAX, INT_MIN, true}, all = {window.x1, window.x2, true};
   int32_t y = window.y1;
-  Row drawn;
+  Row drawn = none;
+  fill_scratch(all, 0);
   auto begin_row = [&] {
-    std::memset(scratch_ + first_word, element.outside ? 0xff : 0, word_bytes);
-    drawn = element.outside ? Row{window.x1, window.x2, true} : Row{INT_MAX, INT_MIN, true};
+    fill_scratch(drawn, 0);
+    drawn = element.outside ? all : none;
+    if (element.outside) fill_scratch(all, ~0u);
   };
   auto rows_up_to = [&](int32_t end) {
     for (; y < end; ++y) {
-      commit_row(y, window, drawn, fresh);
+      commit_row(y, drawn, fresh);
       begin_row();
     }
   };
@@ -83,18 +99,24 @@ bool ClipMask::add_shape(const dl_clip_element& element, const pixel_box& window
   return scanned;
 }
 
-void ClipMask::commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh) {
+void ClipMask::fill_scratch(const Row& row, uint32_t bits) {
+  if (row.first > row.last) return;
+  std::fill(scratch_ + word_of(row.first), scratch_ + word_of(row.last) + 1, bits);
+}
+
+void ClipMask::commit_row(int32_t y, const Row& drawn, bool fresh) {
   Row& row = rows_[y - bits_.first_row];
+  row = fresh ? drawn
+              : Row{std::max(row.first, drawn.first), std::min(row.last, drawn.last),
+                    row.solid && drawn.solid};
+  if (row.first > row.last) return;
   auto* bits = reinterpret_cast<uint32_t*>(bits_.row(y));
-  int32_t first = (window.x1 - left_) >> 5, last = (window.x2 - left_) >> 5;
+  const size_t first = word_of(row.first), end = word_of(row.last) + 1;
   if (fresh) {
-    row = drawn;
-    std::copy(scratch_ + first, scratch_ + last + 1, bits + first);
-    return;
+    std::copy(scratch_ + first, scratch_ + end, bits + first);
+  } else {
+    for (size_t word = first; word < end; ++word) bits[word] &= scratch_[word];
   }
-  row = {std::max(row.first, drawn.first), std::min(row.last, drawn.last),
-         row.solid && drawn.solid};
-  for (int32_t word = first; word <= last; ++word) bits[word] &= scratch_[word];
 }
 
 }  // namespace rip

@@ -1,7 +1,7 @@
 // Shaped clips: one bit for each pixel of a band, set inside the clip.
 //
 // Beside the bits stands the stretch of every row that can be inside. Most clips are one run of
-// pixels in most rows, and there the stretch says it all.
+// pixels in most rows, and there the stretch says it all. Bits beside it mean nothing.
 #pragma once
 
 #include "core/dl/dl_object.h"
@@ -48,9 +48,12 @@ class ClipMask {
   };
 
   const uint32_t* words(int32_t y) const { return reinterpret_cast<const uint32_t*>(bits_.row(y)); }
+  size_t word_of(int32_t x) const { return size_t(x - left_) >> 5; }
   void release();
   bool add_shape(const dl_clip_element& element, const pixel_box& window, bool fresh);
-  void commit_row(int32_t y, const pixel_box& window, const Row& drawn, bool fresh);
+  void narrow(pixel_box& window) const;
+  void fill_scratch(const Row& row, uint32_t bits);
+  void commit_row(int32_t y, const Row& drawn, bool fresh);
 
   mm_pool* pool_;
   EdgeScanner scanner_;

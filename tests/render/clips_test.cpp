@@ -6,9 +6,12 @@ namespace {
 
 class ClipsTest : public PagesTest {
  protected:
-  // The page painted all over under these clips.
+  // The page painted all over under these clips, after something under others.
   std::vector<uint8_t> painted(const std::string& clips) {
-    EXPECT_EQ(run("gsave " + clips + " 0 setgray -10 -10 400 400 rectfill grestore showpage"), "")
+    EXPECT_EQ(run("gsave 1 setgray 75 75 90 0 360 arc clip newpath -10 -10 400 400 rectfill "
+                  "75 75 40 0 360 arc iclip newpath -10 -10 400 400 rectfill grestore gsave " +
+                  clips + " 0 setgray -10 -10 400 400 rectfill grestore showpage"),
+              "")
         << clips;
     return kept_pages.back().raster();
   }
@@ -23,6 +26,7 @@ TEST_F(ClipsTest, clipsIntersect) {
       " 20 20 moveto 130 20 lineto 30 120 lineto 75 0 lineto 120 120 lineto closepath eoclip "
       "newpath ",
       " 30.3 12.7 80 100 rectclip ",
+      " 140 10 moveto 145 10 lineto 15 140 lineto 10 140 lineto closepath clip newpath ",
       " 70 70 30 0 360 arc iclip newpath ",
       " [ 0 0 40 150 90 30 50 100 ] rectclip ",
   };

@@ -35,8 +35,10 @@ GPS_box clip_box(const PathRef& edge, double line_width) {
   return edge->box().grown(line_width / 2 + 2);
 }
 
+// The newest clip is drawn first, and those below it only where it has left something. That should
+// be the line of a hatching, not the coast around it.
 bool clip_to_receiver(VePrim& receiver, const GPS_box& box) {
-  return veClipToPath(VeGetPrimPath({&receiver}), box) && veSetCropClipping(receiver, box);
+  return veSetCropClipping(receiver, box) && veClipToPath(VeGetPrimPath({&receiver}), box);
 }
 
 void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width) {
