@@ -208,6 +208,27 @@ class Jobs(Printing):
         job = RESET + ESC + b"&f0XH" + ESC + b"&f2x1x2X"
         self.assertEqual(cells(self.page(job, "--dpi 120"), 12, 20, 30, 63), {0: {0, 1}})
 
+    def test_directions_lie_as_turned_pages_do(self):
+        def commands(*texts):
+            return b"".join(ESC + text.encode() for text in texts)
+
+        def block(x, y):
+            return commands(f"*p{x}x{y}YName", "&d0D", "*p+50X", "&d@", "*c90a9b0P", "(s3BBold") + b"".join(
+                commands(f"*p{x}x{y + 99 + mode * 20}Y", f"*r{mode}F", "*t150R", "*r1A", "*b4W") + b"1234" +
+                commands("*b2W") + b"56" + commands("*rB") for mode in (0, 3))
+
+        def page(job):
+            return self.page(RESET + job, "--raster mono --dpi 300")
+
+        plain = commands("(s0B", "*p900x900YPlain")
+        for turns, x, y, more, begin, end in [(1, 60, 75, b"", b"", commands("&a0P")),
+                                              (2, 0, 0, b"\r\nMargin", commands("&f0X"), commands("&f1X", "&f3X")),
+                                              (3, 60, 75, b"", commands("&f0X"), commands("&f1X", "&f4X"))]:
+            with self.subTest(turns):
+                self.assert_near(
+                    page(begin + commands(f"&a{90 * turns}P") + block(400 + x, 300 + y) + more + end + plain),
+                    page(commands(f"&l{turns}O") + block(400, 300) + more) | page(plain), 1)
+
     def test_a_program_goes_on_behind_the_file(self):
         self.pages(b"1 2 (IN;PD9,2!,9,-;ZZ1,2) /HPGLDecode filter cvx exec (a) /ESCPDecode filter cvx exec "
                    b"(a) /PCLDecode filter cvx exec countdictstack pstack "
