@@ -483,7 +483,7 @@ TEST_F(Desk, AnEndlessJobShowsItsDialAndIsKilled) {
     until_window("Read Dial");
     look_at("dial");
     op->use_window(kMain);
-    EXPECT_THAT(op->text("monitor"), HasSubstr(std::string(2000, 'x') + "\uFFFD"));
+    EXPECT_THAT(op->text("monitor"), HasSubstr(std::string(2000, 'x') + "?"));
     look_at("main_window");
     dv.write("go", "");
     until_said("limited");
