@@ -159,6 +159,25 @@ TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
   }
 }
 
+// After a copy that filled the disk, for instance: the job would go on in other colours.
+TEST(PageSetup, DoesNotPrintWithAFeatureThatHasBeenCutShort) {
+  const std::string book =
+      "/Book << /ColorSpace /DeviceCMYK /Colors << /Rust [ 0 1 1 0 ] /Sky [ 1 0 0 0 ] >> >> "
+      "/NamedColor "
+      "defineresource pop << /NamedColor [ /Book ] >> setinterceptcolorspace";
+  for (const char* end : {"/Sky", "] /Sky", ">> >>", "never"}) {
+    Server server;
+    fs::create_directory(server.dv / "Page Features");
+    server.dv.write("Page Features/book", book.substr(0, book.find(end)));
+    server.set(Server::kProof, "/Feature true /FeatureFile (book)");
+    server.drop("job", "showpage");
+    const bool whole = end == std::string("never");
+    EXPECT_EQ(lines_after(server.run(), "%%[ Error: The page setup's "),
+              whole ? "" : "\"%fs%PageFeature/book\" ends within an array or dictionary ]%%");
+    EXPECT_EQ(server.files("Output").size(), whole ? 1u : 0u) << end;
+  }
+}
+
 TEST(PageSetup, NamesTheFontForWantOfWhichAJobFails) {
   Server server;
   server.set(Server::kProof, "/MissingFonts true");
