@@ -134,6 +134,25 @@ TEST_F(ShadingsTest, functionsOfEveryTypeAndTheirJumps) {
       });
 }
 
+// Highlights of metal are a small part of a wide page, between stops that the function names.
+TEST_F(ShadingsTest, aStripeBetweenTwoStopsIsPaintedHoweverNarrow) {
+  size_ = 1000;
+  const std::string dark = "<< /C0 [.2] /C1 [.2] >> ramp with ";
+  for (const char* stops : {".48 .482 .484", ".48 .484 .488", ".48 .49 .5"}) {
+    for (const char* shape :
+         {"/Coords [0 0 1000 0]", "/ShadingType 3 /Coords [0 500 0 0 500 1000]"}) {
+      const Bytes8 raster =
+          page(kGray, std::string("<< /Function << /FunctionType 3 /Domain [0 1] /Bounds [") +
+                          stops + "] /Encode [0 1 0 1 0 1 0 1] /Functions [" + dark +
+                          "<< /C0 [.2] /C1 [.9] >> ramp with << /C0 [.9] /C1 [.2] >> ramp with " +
+                          dark + "] >> " + shape + " >> axial shfill");
+      int most = 0;
+      for (int x = 470; x < 510; ++x) most = std::max(most, light(raster, x, 500));
+      EXPECT_GT(most, 140) << stops << " " << shape;
+    }
+  }
+}
+
 // ---------------------------------------------------------------- meshes
 
 // A vertex or a patch. Coordinates and grays are 0 or 1, which every number of bits has.

@@ -46,7 +46,8 @@ bool TreeBuilder::test_linear(int input, Interval where, bool& linear) {
   const double share = (where.high - where.low) / (whole.high - whole.low);
   const bool has_next = input + 1 < params_.values;
   const int64_t tests = 2 + int64_t{std::max(vm->user.GouraudLinearity, vm->user.BlendLinearity)};
-  const auto more = static_cast<int64_t>(share * (32 + 2 * params_.kinks)) + (has_next ? 16 : 0);
+  const auto more =
+      static_cast<int64_t>(share * (32 + 2.0 * params_.kinks.size())) + (has_next ? 16 : 0);
   linear = true;
   for (ps_point point : shading_test_points(tests + more)) {
     if (has_next) inputs_[1] = std::lerp(params_.domain[1].low, params_.domain[1].high, point.y);

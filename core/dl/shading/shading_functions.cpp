@@ -100,8 +100,9 @@ double real_gcd(double a, double b, double tolerance) {
   return a;
 }
 
-// The fewest steps that have all jumps between them. Where pieces join smoothly there is none.
-bool steps_for_jumps(Interval t, int32_t most, const shading_params& params, int32_t& steps) {
+// The fewest steps that have all jumps between them. Where pieces join smoothly is only a bend.
+bool steps_for_jumps(Interval t, int32_t most, const shading_params& params, int32_t& steps,
+                     std::vector<double>& bends) {
   const double range = t.high - t.low;
   double step = range;
   for (double jump : shading_jumps_in(params, 0, t)) {
@@ -110,7 +111,10 @@ bool steps_for_jumps(Interval t, int32_t most, const shading_params& params, int
         !shading_levels_at(params, &jump, Side::upper, above) || !shading_poll()) {
       return false;
     }
-    if (shading_colors_match(params, below, above)) continue;
+    if (shading_colors_match(params, below, above)) {
+      bends.push_back(jump);
+      continue;
+    }
     // A jump is off by as many remainders as it lies steps away.
     step = real_gcd(step, jump - t.low, range / most / 64);
   }
@@ -132,7 +136,10 @@ struct StepTest {
   double distance = 0;  // the largest between the ends of a step
 };
 
-bool test_step(Interval step, int32_t parts, const shading_params& params, StepTest& test) {
+// Looks between the parts and at the bends: a stripe may lie between two places, but not pass its
+// own ends unseen.
+bool test_step(Interval step, int32_t parts, std::span<const double> bends,
+               const shading_params& params, StepTest& test) {
   uint16_t first[kMostComponents], last[kMostComponents];
   uint16_t found[kMostComponents], mixed[kMostComponents];
   // Just inside: a jump that is meant to lie at an end is known to single precision.
@@ -143,13 +150,21 @@ bool test_step(Interval step, int32_t parts, const shading_params& params, StepT
     return false;
   }
   test.distance = std::max(test.distance, shading_color_distance(params, first, last));
-  for (int32_t k = 1; k < parts && test.linear; ++k) {
-    const double share = double(k) / parts, t = std::lerp(ends[0], ends[1], share);
+  auto look = [&](double t, double share) {
     if (!shading_levels_at(params, &t, Side::upper, found) || !shading_poll()) return false;
     for (size_t i = 0; i < params.channels.size(); ++i) {
       mixed[i] = static_cast<uint16_t>(first[i] + share * (last[i] - first[i]) + 0.5);
     }
     test.linear = shading_colors_match(params, found, mixed);
+    return true;
+  };
+  for (int32_t k = 1; k < parts && test.linear; ++k) {
+    const double share = double(k) / parts;
+    if (!look(std::lerp(ends[0], ends[1], share), share)) return false;
+  }
+  for (auto bend = std::ranges::upper_bound(bends, ends[0]);
+       bend != bends.end() && *bend < ends[1] && test.linear; ++bend) {
+    if (!look(*bend, (*bend - ends[0]) / (ends[1] - ends[0]))) return false;
   }
   return true;
 }
@@ -164,9 +179,11 @@ bool shading_step_count(Interval t, double points, const shading_params& params,
   const auto most = static_cast<int32_t>(std::ceil(clip(points / smallest, {1, kMostSteps})));
   steps = 1;
   if (most == 1 || t.low == t.high) return true;
-  if (!steps_for_jumps(t, most, params, steps)) return false;
+  std::vector<double> bends = params.kinks;
+  if (!steps_for_jumps(t, most, params, steps, bends)) return false;
+  std::ranges::sort(bends);
   // A few long steps are looked at in more places, or a narrow stripe would pass unseen.
-  const int64_t places = 64 + 2 * (params.kinks + std::ssize(params.jumps[0]));
+  const int64_t places = 64 + 2 * (std::ssize(params.kinks) + std::ssize(params.jumps[0]));
   for (;; steps *= 2) {
     const int32_t room = (most + steps - 1) / steps;
     if (room == 1) return true;
@@ -175,7 +192,8 @@ bool shading_step_count(Interval t, double points, const shading_params& params,
     for (int32_t i = 0; i < steps && test.linear; ++i) {
       const Interval step = {std::lerp(t.low, t.high, double(i) / steps),
                              std::lerp(t.low, t.high, double(i + 1) / steps)};
-      if (!test_step(step, int32_t(std::min<int64_t>(wanted, room)), params, test)) return false;
+      if (!test_step(step, int32_t(std::min<int64_t>(wanted, room)), bends, params, test))
+        return false;
     }
     if (!test.linear) continue;
     steps *=

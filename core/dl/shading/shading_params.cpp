@@ -39,8 +39,8 @@ bool find_breaks(ps_function& function, int input, shading_params& params) {
       continue;
     }
     ++found;
-    params.kinks += one.kind == FunctionBreak::kink;
-    if (one.kind == FunctionBreak::jump) params.jumps[input].push_back(one.position);
+    const bool jump = one.kind == FunctionBreak::jump;
+    (jump ? params.jumps[input] : params.kinks).push_back(one.position);
     left.insert(left.end(), {{where.low, one.position}, {one.position, where.high}});
   }
   return true;

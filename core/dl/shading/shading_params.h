@@ -46,7 +46,7 @@ struct shading_params : shading_settings {
   std::vector<function_ptr> functions;
   Interval domain[2] = {};       // of their inputs
   std::vector<double> jumps[2];  // where they may jump, in ascending order
-  int kinks = 0;                 // how often they bend besides
+  std::vector<double> kinks;     // where they bend besides
 
   // Set by ShadingGroup.
   const dl_state* state = nullptr;
