@@ -1,4 +1,4 @@
-// The paper that suits an image best, then the tray that has it or another that is large enough.
+// The paper that suits an image best, then the tray that has it, or the closest that is larger.
 #include "plugins/jetprint/paper_choice.h"
 
 #include <algorithm>
@@ -25,8 +25,8 @@ bool is_closer(Extent image, const Paper& paper, const Paper* best) {
 
 const Paper* closest_paper(Extent image) {
   const Paper* best = nullptr;
-  for (const char* name :
-       {"Ledger", "Legal", "ISO A3", "JIS B4", "ISO A4", "Letter", "Executive", "JIS B5"}) {
+  for (const char* name : {"Ledger", "Legal", "ISO A3", "JIS B4", "ISO A4", "Letter", "Executive",
+                           "JIS B5", "ISO A5"}) {
     if (is_closer(image, *paper_named(name), best)) best = paper_named(name);
   }
   return best;
@@ -36,17 +36,16 @@ PaperChoice from_tray(const TrayPapers& papers, size_t tray) {
   return {papers[tray], kTraySettings[1 + tray].code};
 }
 
-// When several trays come into question the printer has the last word.
+// When several trays have the paper that comes closest the printer has the last word.
 std::optional<PaperChoice> choose_tray(Extent image, const Paper* wanted,
                                        const TrayPapers& papers) {
   const auto exact = std::ranges::find(papers, wanted);
   if (exact != papers.end()) return from_tray(papers, size_t(exact - papers.begin()));
   std::optional<PaperChoice> choice;
-  const Paper* best = nullptr;
   for (size_t tray = 0; tray < kTrays; ++tray) {
+    const Paper* best = choice ? choice->paper : nullptr;
     if (!is_closer(image, *papers[tray], best)) continue;
-    best = papers[tray];
-    if (choice) {
+    if (papers[tray] == best) {
       choice->tray_code = kTraySettings[0].code;
     } else {
       choice = from_tray(papers, tray);
