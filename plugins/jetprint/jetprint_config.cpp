@@ -33,7 +33,7 @@ constexpr ConfigKey kKeys[] = {
     TEXT("/CslFolderName", folder),
     SWITCH("/CslOverRip", over_rip),
     {.kind = ConfigKind::text,
-     .key = "/CslSetup",
+     .key = "",  // never stored, so that old page setups run this version's
      .offset = offsetof(JetprintConfig, setup),
      .size = sizeof(JetprintConfig::setup),
      .flags = kConfigPostScript},
@@ -43,39 +43,36 @@ constexpr ConfigKey kKeys[] = {
 
 // Runs before each job. The printer makes the copies, so the RIP must make none: NumCopies stays 1,
 // and what a job asks for is kept in CM-dict. Only collated ones come from the RIP, set by set,
-// where pages are queued: the printer repeats single pages.
+// where pages are queued: the printer repeats single pages. Without a number #copies holds.
 constexpr std::string_view kSetup = R"(
-userdict /CM-dict 4 dict put
+userdict /CM-dict 5 dict put
 CM-dict begin
 /device currentpagedevice def
 /previous device /SensePageDevice get def
+/copies device /NumCopies get def
 /option { //device /OutputDeviceParameters get exch 2 copy known { get } { pop pop (none) } ifelse } bind def
+/inSets {  % request or device inSets boolean
+  /Collate 2 copy known { get } { pop pop false } ifelse true eq
+  (%pagebuffer%) currentdevparams /MultipleCopies get and
+} bind def
 
 <<
   /NumCopies device /NumCopies get
   /SensePageDevice {
     dup length 1 add dict copy
-    dup /NumCopies known { dup /NumCopies get } {
-      //CM-dict /copies known { //CM-dict /copies get } { currentpagedevice /NumCopies get } ifelse
-    } ifelse
-    dup type /integertype ne { pop 1 } if
-    dup 0 gt {
-      //CM-dict /copies undef
+    dup /NumCopies known { //CM-dict /copies 2 index /NumCopies get put } if
+    //CM-dict /copies get
+    dup type /integertype eq { dup 0 gt } { true } ifelse {
       1 index /Collate known { 1 index } { currentpagedevice } ifelse
-      /Collate 2 copy known { get } { pop pop false } ifelse true eq
-      (%pagebuffer%) currentdevparams /MultipleCopies get and not {
-        dup 1 ne { //CM-dict /copies 2 index put } if
-        pop 1
-      } if
-      1 index /NumCopies 3 -1 roll put
-    } { pop } ifelse
+      //inSets exec not { pop 1 } if
+    } if
+    1 index /NumCopies 3 -1 roll put
     //CM-dict /previous get dup null eq { pop } { exec } ifelse
   } bind
   /StartRender <<
     /CM-NumCopies {
-      //CM-dict /copies known { //CM-dict /copies get } {
-        /#copies where { /#copies get } { 1 } ifelse
-      } ifelse
+      currentpagedevice //inSets exec { 1 } { //CM-dict /copies get } ifelse
+      dup null eq { pop /#copies where { /#copies get } { 1 } ifelse } if
       dup type /integertype ne { pop 1 } if
       dup 1 lt { pop 1 } if dup 99999 gt { pop 99999 } if
       (%pagebuffer%) 1 dict dup /PSopCopies 5 -1 roll put setdevparams

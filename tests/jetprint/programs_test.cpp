@@ -69,9 +69,11 @@ TEST_F(JetprintServer, ThePrinterMakesTheCopies) {
       "<< /NumCopies 4 >> setpagedevice showpage << /NumCopies null >> setpagedevice "
       "/#copies 2 def showpage");
   job("sets", "<< /NumCopies 2 /Collate true >> setpagedevice showpage");
+  job("old sets", "/#copies 2 def << /Collate true >> setpagedevice showpage");
+  job("both", "/#copies 3 def << /NumCopies 2 /Collate true >> setpagedevice showpage");
   const std::string text = run();
   EXPECT_EQ(copies("plain") + copies("old") + copies("new"), "1 3 4 2 ") << text;
-  EXPECT_EQ(count_of(dv.read("Output/Printer/sets.RTL"), "\033&l1X"), 2) << "sheets";
+  for (const char* sets : {"sets", "old sets", "both"}) EXPECT_EQ(copies(sets), "1 1 ") << sets;
   EXPECT_EQ(pages("plain").at(0).rows.at(150).substr(300, 3), std::string("\0\xff\xff", 3));
   EXPECT_TRUE(dv.read("Output/Printer/new.RTL").ends_with("\033%-12345X"));
 }
