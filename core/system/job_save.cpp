@@ -188,27 +188,38 @@ bool ends_in_picture() {
 }
 
 // Who prints a range of the pages doesn't read all of them.
-bool check_pages(int culprit, const char* complaint, bool in_picture = false) {
-  if (page_range.given() || !(in_picture || document_pages.are_missing())) return true;
+bool check_pages(bool are_missing, int culprit, const char* complaint) {
+  if (page_range.given() || !are_missing) return true;
   current_object = ps_operator(culprit);
   return raise_error_with_text(PsError::ioerror, complaint);
 }
 
-// The job's file has run to its end.
-bool check_end_of_file() {
-  return check_pages(sys::showpage, "the file has lost its end");
+// Whether the program has left a dictionary or a save open.
+bool has_left_open() {
+  return vm->save_level > kJobLevel ||
+         std::any_of(dictionary_stack.base, dictionary_stack.next,
+                     [](const ps_object& dict) { return object_is_newer(dict, kServerLevel); });
 }
 
-// A picture on a page may have said it.
+// The job's file has run to its end.
+bool check_end_of_file() {
+  return check_pages(document_pages.have_lost_end(has_left_open()), sys::showpage,
+                     "the file has lost its end");
+}
+
+bool check_end_by(int culprit) {
+  // A picture on a page may have said it.
+  return check_pages(document_pages.are_missing() || ends_in_picture(), culprit,
+                     "there are more pages behind it");
+}
+
 bool check_quit() {
-  return check_pages(sys::quit, "there are more pages behind it", ends_in_picture());
+  return check_end_by(sys::quit);
 }
 
 // A job may end itself so, but a picture on its page may not.
 bool check_stop() {
-  const bool in_picture = ends_in_picture();
-  return !(in_picture || document_pages.is_in_document()) ||
-         check_pages(sys::stop, "there are more pages behind it", in_picture);
+  return !(ends_in_picture() || document_pages.is_in_document()) || check_end_by(sys::stop);
 }
 
 // - file: of the job that has ended, at the next one; null where there is none. Who interrupts a

@@ -474,12 +474,14 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   EXPECT_EQ(TiffFile(folder / "two-2.tif").value(256), 72u);
   EXPECT_EQ(rip("bad.ps"),
             "%%[ Error: undefined; OffendingCommand: nonsense ]%%\nrip: bad.ps gave no page\n1\n");
+  folder.write("empty.ps", "");
+  EXPECT_EQ(rip("empty.ps"), "rip: empty.ps gave no page\n1\n");
   EXPECT_EQ(
       count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
   EXPECT_EQ(rip("liar.ps --out plates"), claims + "too\nplates/liar-1.tif\n0\n");
   EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
   EXPECT_EQ(output_of("ls -A " + folder.path()),
-            "bad.ps\nliar.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
+            "bad.ps\nempty.ps\nliar.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
 }
 
 }  // namespace

@@ -30,12 +30,22 @@ class DocumentPages {
   // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
   // its end how many it has, or not say that at all: but no page ends in a document placed on it.
   bool are_missing() const {
-    const bool has_all = begun_ > 0 && !is_unfinished_ && (said_ == kAtEnd || begun_ >= said_);
-    const bool lacks_pages = !has_end_ && shown_ < said_.value_or(0) && !has_all;
-    return !is_eps_ && (lacks_pages || open_documents_ > shown_documents_);
+    return !is_eps_ && (lacks_pages() || open_documents_ > shown_documents_);
+  }
+
+  // The same, also for an EPS file. Others may show its page, but then it says where it ends, or
+  // has at least closed what it has opened.
+  bool have_lost_end(bool has_left_open) const {
+    const bool breaks_off = is_eps_ && !has_end_ && !has_shown() && has_left_open;
+    return are_missing() || lacks_pages() || breaks_off;
   }
 
  private:
+  bool lacks_pages() const {
+    const bool has_all = begun_ > 0 && !is_unfinished_ && (said_ == kAtEnd || begun_ >= said_);
+    return !has_end_ && shown_ < said_.value_or(0) && !has_all;
+  }
+
   static constexpr int32_t kAtEnd = INT32_MAX;  // its end is to tell how many
 
   bool is_eps_ = false;          // others show its page
