@@ -465,9 +465,9 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
   folder.write("liar.ps", "%!\n(" + claims +
                               ") print flush (%stderr) (w) file (too\n) writestring "
                               "0 1 300000 { pop } for showpage");
-  auto rip = [&](const std::string& arguments) {
-    return output_of("cd " + folder.path() + " && RIP_BUILD=" + in_build(" ") + in_project("rip ") +
-                     arguments + " 2>&1; echo $?");
+  auto rip = [&](const std::string& arguments, const std::string& setting = "") {
+    return output_of("cd " + folder.path() + " && " + setting + "RIP_BUILD=" + in_build(" ") +
+                     in_project("rip ") + arguments + " 2>&1; echo $?");
   };
   EXPECT_EQ(rip("two.ps --raster mono --dpi 36 --size 144 72"),
             "hello\n./two-1.tif\n./two-2.tif\n0\n");
@@ -480,6 +480,7 @@ TEST(Road, RipLeavesPagesBesideItsFiles) {
       count_of(rip("two.ps --setup Plates --dpi 72 --out plates"), "plates/two-2-Black.tif\n"), 1);
   EXPECT_EQ(rip("liar.ps --out plates"), claims + "too\nplates/liar-1.tif\n0\n");
   EXPECT_EQ(rip("two.ps --setup Nothing"), "rip: there is no page setup Nothing\n2\n");
+  EXPECT_TRUE(rip("two.ps", "TMPDIR=/nowhere ").ends_with("\n2\n"));
   EXPECT_EQ(output_of("ls -A " + folder.path()),
             "bad.ps\nempty.ps\nliar.ps\nplates\ntwo-1.tif\ntwo-2.tif\ntwo.ps\n");
 }
