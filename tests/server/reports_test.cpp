@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "framework/text.h"
@@ -33,6 +34,7 @@ TEST(Reports, EachFileHasItsLine) {
       {"talks", "Proof", "%!\n([1]) print flush 0 0 9 9 rectfill showpage ([2]) print",
        "gave 1 page; it is deleted"},
       {"stops", "Proof", "%!\nstop", "gave no page: it ended with nothing on it; it is deleted"},
+      {"list\r", "Proof", "%!\n0 0 9 9 rectfill showpage", "gave 1 page; it is deleted"},
   };
   Server server;
   server.set("Page Setups/Plates", "/HWResolution [72 72]");
@@ -43,7 +45,9 @@ TEST(Reports, EachFileHasItsLine) {
     said.erase(at, server.dv.path().size() + 1);
   int job = 0;
   for (const auto& file : kFiles) {
-    const std::string line = lines_after(said, "File \"" + std::string(file.name) + "\" ");
+    std::string name = file.name;
+    std::ranges::replace(name, '\r', '_');
+    const std::string line = lines_after(said, "File \"" + name + "\" ");
     const std::string origin = std::string(" (") + file.channel + ", job " + std::to_string(++job);
     EXPECT_EQ(line.substr(0, line.rfind(", ")), file.line + origin) << said;
   }

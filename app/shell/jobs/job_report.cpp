@@ -1,6 +1,9 @@
 // What the operator reads of each file.
 #include "app/shell/jobs/job_report.h"
 
+#include <algorithm>
+#include <cctype>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -36,21 +39,30 @@ std::string time_of_log() {
   return date_text(platform::local_time(platform::seconds_since_1970()));
 }
 
+// Names may have line ends, for which those of pages have a line, too.
+std::string in_one_line(std::string_view name) {
+  std::string line(name);
+  std::ranges::replace_if(
+      line, [](unsigned char c) { return std::iscntrl(c); }, '_');
+  return line;
+}
+
 // Files of one name are told apart by the channel, the job's number, which their pages have, and
 // the time.
 void report(const JobSetup& job, std::string_view file, const JobOutcome& outcome, bool failed,
             Place place, std::string_view path = {}) {
+  const std::string file_shown = in_one_line(file), path_shown = in_one_line(path);
   const Result result = result_of(outcome, failed);
   std::vector<FwTextArg> choices = {FwTextArg(int32_t(file.empty())), FwTextArg(int32_t(result))};
   std::vector<FwTextArg> values;
-  if (!file.empty()) values.emplace_back(file);
+  if (!file.empty()) values.emplace_back(std::string_view(file_shown));
   if (result >= kPages) {
     choices.emplace_back(int32_t(outcome.pages != 1));
     values.emplace_back(outcome.pages);
   }
   if (result == kFailedWithError) values.emplace_back(std::string_view(outcome.error));
   choices.emplace_back(int32_t(place));
-  if (place == kMoved || place == kStays) values.emplace_back(path);
+  if (place == kMoved || place == kStays) values.emplace_back(std::string_view(path_shown));
   const bool has_channel = job.kind == JobKind::channel;
   choices.emplace_back(int32_t(has_channel));
   if (has_channel) values.emplace_back(std::string_view(job.name));
