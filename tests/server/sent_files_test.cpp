@@ -79,6 +79,22 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
   }
 }
 
+TEST(SentFiles, APhotoWhoseCopyHasBrokenOffIsNotWhole) {
+  const std::string photo = output_of("pgmramp -diag 400 400 | pnmtojpeg");
+  Server server;
+  server.drop("whole", photo);
+  server.drop("no end mark", photo.substr(0, photo.size() - 2));
+  server.drop("padded", photo + std::string(512, '\0'));
+  for (const size_t rest : {photo.size() / 2, photo.size() / 20}) {
+    const std::string begun = photo.substr(0, photo.size() - rest);
+    server.drop("short " + std::to_string(rest), begun);
+    server.drop("with room for " + std::to_string(rest), begun + std::string(rest, '\0'));
+  }
+  const std::string said = server.run();
+  EXPECT_EQ(count_of(said, "gave 1 page; it is deleted"), 3) << said;
+  EXPECT_EQ(count_of(said, "failed after 0 pages: ioerror in image"), 4) << said;
+}
+
 TEST(SentFiles, NoAdvertisementEndsItsMagazineUnseen) {
   const std::string page = "%%Page: 1 1\n0 0 9 9 rectfill showpage\n",
                     magazine = "%!PS-Adobe-3.0\n%%Pages: 2\n" + page;

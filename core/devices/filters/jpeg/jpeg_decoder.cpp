@@ -70,7 +70,7 @@ class EntropyReader {
   int next_marker() {
     bits_ = 0;
     count_ = 0;
-    while (marker_ == 0) {
+    for (skipped_ = 0; marker_ == 0; ++skipped_) {
       int byte = file_getc(source_);
       while (byte == 0xff) {
         byte = file_getc(source_);
@@ -82,6 +82,7 @@ class EntropyReader {
     marker_ = 0;
     return std::max(marker, 0);
   }
+  int64_t skipped() const { return skipped_; }  // bytes before that marker
 
  private:
   void drop(int bits) {
@@ -93,11 +94,14 @@ class EntropyReader {
   uint64_t bits_ = 0;  // from the top
   int count_ = 0;
   int marker_ = 0;
+  int64_t skipped_ = 0;
 };
 
 // ---------------------------------------------------------------- the decoder
 
 class JpegDecoder : public FilterCodec {
+  static constexpr int kStrayBytes = 16;  // that programs may leave behind a picture
+
  public:
   explicit JpegDecoder(int color_transform) : color_transform_(color_transform) {}
 
@@ -116,7 +120,13 @@ class JpegDecoder : public FilterCodec {
     run.count = static_cast<int32_t>(line_size()) * lines;
     if (lines_done_ < rows_) return PsError::none;
     run.ended = true;
-    return reader_.next_marker() == kEoi ? PsError::none : source_ended(source, PsError::ioerror);
+    const int marker = reader_.next_marker();
+    if (marker == kEoi) return PsError::none;
+    // Some pictures lack their end mark, and nobody minds. But a copy that has broken off may have
+    // the file's full size, and zeros for the rest of the picture: those decode, and go on behind
+    // it.
+    if (marker == 0 && reader_.skipped() > kStrayBytes) run.count = 0;
+    return source_ended(source, PsError::ioerror);
   }
 
  private:
