@@ -155,7 +155,10 @@ void calset_init(calset& set, std::string_view owner, std::string_view color_mod
       set.channels.push_back({name});
     }
   }
-  if (owner == kPressDevice) set.channels.push_back({kOtherColorsChannel, CalsetChannel::kOthers});
+  // A gray page has no ink but its own.
+  if (owner == kPressDevice && color_model != "DeviceGray") {
+    set.channels.push_back({kOtherColorsChannel, CalsetChannel::kOthers});
+  }
   set.channels.resize(std::min(set.channels.size(), calset::kMostChannels));
 }
 

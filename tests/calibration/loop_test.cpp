@@ -276,6 +276,21 @@ TEST_F(Loop, PressesAreMadeToLookLikeOthers) {
        [&] { EXPECT_NEAR(on_press(tint_on(take_plates().at(0), 50)), 0.6, 0.01); }});
 }
 
+TEST_F(Loop, APageOfOneInkIsMadeForItsPressToo) {
+  work({[&] {
+          edit({"Press", "DeviceGray"}, "Ours", CalsetEditMode::pseudo_device,
+               entering(ReadingMode::entered, {{0, 0}, {50, 75}, {100, 100}}));
+          change_page_setup([](PageSetup& setup) {
+            setup.style = 2;
+            setup.frequency_index = 0;
+            setup.actual_group = kDefaultGroup;
+            setup.actual_dot_gain = "Ours";
+          });
+          print("0.25 setgray 0 0 60 18 rectfill showpage");
+        },
+        [&] { EXPECT_NEAR(take_plates().at(0).at(30, 9), 0.5, 0.01); }});
+}
+
 TEST_F(Loop, SmoothingExtrapolationAndToneCurvesShow) {
   const std::map<int, float> bump = {{0, 0},   {40, 40}, {45, 45},  {50, 54},
                                      {55, 55}, {60, 60}, {100, 100}};
@@ -355,6 +370,9 @@ TEST_F(Loop, EachStyleHasItsTargetAndItsSets) {
   std::vector<Step> steps;
   for (const auto& [style, space, colorants] : styles) {
     steps.push_back([style = style, space = space] {
+      for (const char* owner : {"Press", "Curves"}) {
+        edit({owner, space}, "New", CalsetEditMode::pseudo_device, [](calset_open_set&) {});
+      }
       edit({"TIFF", space}, "Set", CalsetEditMode::uncalibrated, [&](calset_open_set& open) {
         entering(ReadingMode::entered, {{0, 0}, {30, 50}, {100, 100}})(open);
         open.set->match_resolution = open.set->match_screen_name = open.set->match_sign = true;
