@@ -68,6 +68,31 @@ TEST(Streams, EachJobPrintsAsInAFileOfItsOwn) {
   EXPECT_EQ(server.files("ERROR", "stream").size(), 1u) << "some of it has failed\n" << said;
 }
 
+TEST(Streams, AJobInAPrinterLanguageEndsBeforeTheNext) {
+  const std::pair<std::string, std::string> jobs[] = {
+      {"letter", "\33ELetter \4 one\r\n\33*r1A\33*b5W\4%!\n\4\33*rB\f\33E"},
+      {"plot", "IN;SP1;PU0,0;PD2000,2000;PU;SP0;"},
+      {"list", "\33@List \4 two\r\n\f"},
+  };
+  const std::string program = "%!\n5 5 20 20 rectfill showpage";
+  Server server;
+  server.drop("program", program);
+  std::string stream;
+  for (const auto& [name, job] : jobs) {
+    server.drop(name, job);
+    stream += job + "\4" + program + "\4";
+  }
+  server.drop("stream", stream);
+  const std::string said = server.run();
+  std::vector<Bytes> wanted;
+  for (const auto& [name, job] : jobs) {
+    const std::vector<Bytes> alone = pages(server, name);
+    ASSERT_EQ(alone.size(), 1u) << name << '\n' << said;
+    wanted.insert(wanted.end(), {alone[0], pages(server, "program").at(0)});
+  }
+  EXPECT_TRUE(pages(server, "stream") == wanted) << said;
+}
+
 // They come first in old streams, and theirs alone is to last.
 TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   Server server;

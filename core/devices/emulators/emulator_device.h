@@ -1,9 +1,11 @@
 // An emulator as a device type. `Language` has the constants kProlog, kEnd, kHandle and
 // kTakesInstall, and two methods that answer false for a fault of the input: `translate`, which
 // goes on until the bytes are used up or the text is full, and `finish`, for the end of the input.
+// That may come where `is_between_commands`: other jobs can follow in the same file.
 // What has been written up to a fault is whole tokens, and is delivered before the error.
 #pragma once
 
+#include <algorithm>
 #include <new>
 #include <type_traits>
 
@@ -11,6 +13,7 @@
 #include "core/devices/emulators/translation.h"
 #include "core/devices/filters/external_filter.h"
 #include "core/devices/monitor_output.h"
+#include "core/interp/syntax/joined_jobs.h"
 
 namespace rip {
 
@@ -86,12 +89,16 @@ class EmulatorDevice {
 
   // What is left of the source's buffer goes back: PostScript runs before the next read.
   void translate_buffer(filter_channel* channel, TranslatedText& text) {
+    file_record* source = underlying_file(channel->record);
+    if (source && language_.is_between_commands() && ends_before_job(source))
+      return end_input(channel, text);
     int32_t count = 0;
     const uint8_t* first = channel_read_buffer(channel, &count);
     if (!first) return end_input(channel, text);
-    PrinterBytes input = {first, first + count};
+    PrinterBytes input = {first, std::find(first + 1, first + count, kEndsJob)};
     const bool sound = language_.translate(input, text);
-    if (channel_unread(channel, static_cast<int32_t>(input.size())) < 0 || !sound) {
+    const auto left = static_cast<int32_t>(first + count - input.next);
+    if (channel_unread(channel, left) < 0 || !sound) {
       phase_ = Phase::failed;
     }
   }

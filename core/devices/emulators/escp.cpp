@@ -65,6 +65,8 @@ class Escp {
     return true;
   }
 
+  bool is_between_commands() const { return state_ == State::text; }
+
   bool finish(TranslatedText& text) {
     run_.close(text);
     if (state_ == State::tab_stops) text.put("] ");

@@ -35,6 +35,10 @@ class Hpgl {
     return true;
   }
 
+  bool is_between_commands() const {
+    return state_ == State::between_commands || state_ == State::parameters;
+  }
+
   bool finish(TranslatedText& text) {
     switch (state_) {
       case State::second_letter:

@@ -78,6 +78,8 @@ class Pcl {
     return true;
   }
 
+  bool is_between_commands() const { return state_ < State::escape; }
+
   bool finish(TranslatedText& text) {
     if (state_ == State::job_line_start) give_back_job_prefix(text);
     run_.close(text);

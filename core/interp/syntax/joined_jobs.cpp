@@ -109,6 +109,13 @@ bool job_ends(file_record* file, bool in_comment) {
   return ends;
 }
 
+bool ends_before_job(file_record* file) {
+  if (!(file->flags & kFileOfJobs) || !file_fill_if_empty(file)) return false;
+  const bool ends = *file->pointer == kEndsJob && leads_to_job(ahead(file));
+  if (ends) file->flags |= kFileEof;
+  return ends;
+}
+
 void note_document(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return;
   const std::string_view comment = ahead(file);
