@@ -308,8 +308,13 @@ static_assert(sizeof(trap_param_record) == 128 && offsetof(trap_param_record, tr
 // The colour of traps. A float for each separation follows it in memory.
 struct SpreadColor {
   static constexpr float kAbsent = -1;
+  enum Overprint : int32_t {
+    kReplaces,      // absent separations become paper
+    kLeavesAbsent,  // they stay as they are
+    kOnlyAdds,      // and where there is more ink than the trap has, that stays, too
+  };
 
-  int32_t overprint;  // 1: absent separations stay as they are; 0: they become paper
+  int32_t overprint;
 
   float* values() { return reinterpret_cast<float*>(this + 1); }
   const float* values() const { return reinterpret_cast<const float*>(this + 1); }

@@ -155,9 +155,11 @@ bool BandPainter::resolve_one_bit(dl_color_cursor& color, const dl_object& objec
   return true;
 }
 
-// The ground is full ink, and what is painted takes ink away.
+// The ground is full ink, and what is painted takes ink away. One that is a colour is not.
 bool BandPainter::is_negative() const {
-  return level_or_paper(background_, plane_.colorants[0], kPaperLevel) == 0;
+  return std::ranges::all_of(plane_.colorants, [this](int32_t colorant) {
+    return colorant == kNoColorant || level_or_paper(background_, colorant, kPaperLevel) == 0;
+  });
 }
 
 bool BandPainter::resolve_levels(dl_color_cursor& color, const dl_object& object,

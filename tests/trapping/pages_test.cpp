@@ -115,6 +115,19 @@ TEST_F(Trapping, ARichBlackKeepsTheInksBelowAnOverprintingTint) {
   EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), (Inks{153, 102, 102, 255}));
 }
 
+// Two colours share a trap that lies above both, and so above an outline that lies between them.
+TEST_F(Trapping, ASharedTrapTakesNoInkFromAnOutlineThatOverprints) {
+  const std::string ground = "<< /SlidingTrapLimit .5 >> all 0 .5 .8 .3 ink 0 19 bar ",
+                    outline = "true setoverprint K 5 14 bar false setoverprint ",
+                    upper = "0 .7 .9 0 ink 6 13 bar";
+  row(ground + upper);
+  std::vector<int> trap = kept_pages[0].pixel(5, 16, 4);
+  EXPECT_EQ(trap, kept_pages[0].pixel(6, 16, 4));
+  row(ground + outline + upper);
+  trap[3] = 255;
+  EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), trap);
+}
+
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   auto details = [](const std::string& inks) {
     return "/TrappingDetails << /ColorantDetails << " + inks + " >> >>";

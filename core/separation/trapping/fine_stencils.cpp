@@ -143,7 +143,7 @@ class SpeckTraps {
     std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
     std::ranges::replace(tints, 0.0f, SpreadColor::kAbsent);
     run_.painter.select(stencil_);
-    run_.painter.set_colour(tints, true);
+    run_.painter.set_colour(tints, SpreadColor::kLeavesAbsent);
     return run_.painter.replace_selected() && run_.painter.paint_selected();
   }
 
@@ -227,7 +227,7 @@ class SpeckTraps {
     for (size_t i = 0; i < tints.size(); ++i) {
       if (lighter.tints[i] > std::max(darker.tints[i], 0.0f)) tints[i] = lighter.tints[i];
     }
-    run_.painter.set_colour(tints, true);
+    run_.painter.set_colour(tints, SpreadColor::kLeavesAbsent);
   }
 
   // In the gaps that nothing above it has hidden.

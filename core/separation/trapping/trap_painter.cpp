@@ -69,9 +69,9 @@ bool TrapPainter::set_colour(const SpreadColor& colour) {
   return true;
 }
 
-void TrapPainter::set_colour(std::span<const float> tints, bool overprints) {
+void TrapPainter::set_colour(std::span<const float> tints, int32_t overprint) {
   tints_.assign(tints.begin(), tints.end());
-  overprints_ = overprints;
+  overprint_ = overprint;
 }
 
 // ---------------------------------------------------------------- the path
@@ -190,7 +190,15 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
   dl_color_cursor colour;
   dl_color_get_none(colour);
   const int32_t screen = below.state ? below.state->screen : 0;
-  if (!color_of_tints(inks_, tints, overprints_ && shown.empty(), screen, colour)) return false;
+  const int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
+  // On a negative plate more ink is fewer dots, and those are never taken away.
+  const bool only_adds =
+      overprint == SpreadColor::kOnlyAdds && std::ranges::none_of(inks_, &trap_ink::negative);
+  if (!color_of_tints(inks_, tints, overprint != SpreadColor::kReplaces, screen, colour) ||
+      (only_adds && !dl_color_set_overprint(OverprintList::keep_unlisted, OverprintMerge::replace,
+                                            0, nullptr, colour))) {
+    return false;
+  }
   trap.color = colour.entry;
   trap.flags = colour.color_flags | (below.flags & (kDlBeginPagePaint | kDlEndPagePaint));
   return store_.keep(colour.entry);

@@ -33,7 +33,7 @@ class TrapPainter {
 
   void select(trap_object& object) { selected_ = &object; }
   [[nodiscard]] bool set_colour(const SpreadColor& colour);
-  void set_colour(std::span<const float> tints, bool overprints);
+  void set_colour(std::span<const float> tints, int32_t overprint);
   // Inks of their own for what follows, to tell it apart; 0 ends that.
   void set_debug_mark(int32_t kind) { debug_mark_ = kind; }
 
@@ -80,7 +80,7 @@ class TrapPainter {
 
   trap_object* selected_ = nullptr;
   std::vector<float> tints_;  // none before the first colour
-  bool overprints_ = false;
+  int32_t overprint_ = SpreadColor::kReplaces;
   int32_t debug_mark_ = 0;
   OwnedPath path_;
   GrowingArray<Clip, 8> clips_;
