@@ -115,17 +115,18 @@ TEST_F(Trapping, ARichBlackKeepsTheInksBelowAnOverprintingTint) {
   EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), (Inks{153, 102, 102, 255}));
 }
 
-// Two colours share a trap that lies above both, and so above an outline that lies between them.
+// A shared trap lies above both colours, and so above an outline that lies between them.
 TEST_F(Trapping, ASharedTrapTakesNoInkFromAnOutlineThatOverprints) {
-  const std::string ground = "<< /SlidingTrapLimit .5 >> all 0 .5 .8 .3 ink 0 19 bar ",
-                    outline = "true setoverprint K 5 14 bar false setoverprint ",
-                    upper = "0 .7 .9 0 ink 6 13 bar";
-  row(ground + upper);
-  std::vector<int> trap = kept_pages[0].pixel(5, 16, 4);
-  EXPECT_EQ(trap, kept_pages[0].pixel(6, 16, 4));
-  row(ground + outline + upper);
-  trap[3] = 255;
-  EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), trap);
+  const std::string outline = "true setoverprint K 5 14 bar false setoverprint ",
+                    upper = "0 .7 .9 .3 ink 6 13 bar";
+  for (const std::string ground : {"0 .5 .8 .5 ink 0 19 bar ", "0 19 picture "}) {
+    row("<< /SlidingTrapLimit .5 /ImageTrapPlacement /Center >> all " + ground + upper);
+    std::vector<int> trap = kept_pages[0].pixel(5, 16, 4);
+    EXPECT_NE(trap, kept_pages[0].pixel(4, 16, 4)) << ground;
+    row("<< /SlidingTrapLimit .5 /ImageTrapPlacement /Center >> all " + ground + outline + upper);
+    trap[3] = 255;
+    EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), trap) << ground;
+  }
 }
 
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
