@@ -39,7 +39,8 @@ constexpr Command kCommands[] = {
     {"*vT", "spat"}, {"*cH", "hrsdp"}, {"*cA", "hrsdt", Value::plain, true}, {"*cV", "vrsdp"}, {"*cB", "vrsdt", Value::plain, true},
     {"*pR", "sprp"}, {"*cP", "fra"}, {"*cW", "udpat", Value::counts_data}, {"*cQ", "patctl"},
     {"*tR", "rgr"}, {"*rF", "rgp"}, {"*rT", "rh"}, {"*rS", "rw"}, {"*rA", "srg"}, {"*bY", "yoff"},
-    {"*bM", "scm"}, {"*bW", "trd", Value::counts_data}, {"*rB", "erg"}, {"*rC", "erg"},
+    {"*bM", "scm"}, {"*bW", "trd", Value::counts_data}, {"*rB", "erg"},
+    {"*rC", "erg 0 scm"},  // the rows of the next picture are plain again
     {"*cX", "pfhs"}, {"*cY", "pfvs"}, {"*cT", "spfap"}, {"*cK", "hpglhs"}, {"*cL", "hpglvs"},
     {"&sC", "eolnwrp"},
 };
