@@ -206,7 +206,29 @@ class Jobs(Printing):
 
     def test_macros_nest_two_deep(self):
         job = RESET + ESC + b"&f0XH" + ESC + b"&f2x1x2X"
-        self.assertEqual(cells(self.page(job, "--dpi 120"), 12, 20, 30, 63), {0: {0, 1}})
+        self.assertEqual(cells(self.page(job, "--dpi 120"), 12, 20, 30, 63), {0: {0, 1, 2}})
+
+    def test_two_ways_to_the_same_page(self):
+        """An escape is written as a caret."""
+        picture = "^*b1W\xff^*b1W\x81"
+        pattern = "^*c5G^*c16W\0\0\1\0\0\x08\0\x08" + "\xf0" * 4 + "\x0f" * 4
+        for one, other in [
+                ("A\tB\bC\r\n^&a5LD^=E\nF", "A^&a8CB^&a8CC^&a0c+1R^&a5CD^&a+.5RE^&a+1RF"),
+                ("^&k3GAB\rCD\r.\fE", "AB^&a0c1RCD^&a0c2R.\f^&a0CE"),
+                ("^&k18HAB^(s12HC^*p900x99YD", "A^&a1.5CB^&a3C^(s12HC^&a2160h237.6VD"),
+                ("^&u600D^*p600x90YA^&f0S\f^&f1SB", "^*p300x45YA\f^&a11C^*p45YB"),
+                ("^(s3b1p14v4148TA^(0@B^(s0b0p12h3TC^)s3B\x0eD\x0fE", "^(s1p14v3b4148TAB^(3@^(s12HC^(s10h3BD^(s12h0BE"),
+                # A picture without an end has it before text or a move.
+                ("^*t150R^*r1A" + picture + "^*p300x300Y^*t75R^*r1A" + picture + "^*rB",
+                 "^*t150R^*r1A" + picture + "^*rB^*p300x300Y^*t75R^*r1A" + picture + "^*rB"),
+                ("^*t150R^*r1A^*b5m18W\0\0\1\xff\5\0\2\4\0\3\1\0\2\0\x81\3\0\0" + "^*b0m1W\x0f^*rB",
+                 "^*t150R^*r1A" + "^*b1W\xff" * 3 + "^*b3Y" + "^*b1W\x81" * 2 + "^*b1W\x0f^*rB"),
+                (pattern + "^*p304x300Y^*c16a9b5g4P", pattern + "^*v4T^*p304x300Y^*c16a9b5P"),
+                ("^&f1y0X^&a9L^(s3BA^&f1X^&f3XB\r\nC", "^&a9L^(s3BA^(s0B^&a0LB\r\n^&a0CC")]:
+            with self.subTest(one):
+                for page, wanted in zip(*(self.pages(("^E" + job + "^E").replace("^", "\x1b").encode("latin1"),
+                                                     "--raster mono --dpi 300") for job in (one, other)), strict=True):
+                    numpy.testing.assert_array_equal(page, wanted)
 
     def test_directions_lie_as_turned_pages_do(self):
         def commands(*texts):
