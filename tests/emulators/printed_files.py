@@ -3,6 +3,7 @@
 import io
 import os
 import pathlib
+import struct
 import subprocess
 import sys
 import tempfile
@@ -174,6 +175,51 @@ class Listings(Printing):
                        "--discard --dpi 10")
             return max(map(int, self.said.split()))
         self.assertLess(used(30) - used(3), 5000)
+
+
+class TrueType(Printing):
+    FOLDER, FILE = "/usr/share/fonts/truetype/liberation", "LiberationSans-Regular.ttf"
+
+    def soft_font(self, number, header_format, text):
+        """As drivers send it: tables without the outlines, then each glyph, under codes from 33 on."""
+        data = pathlib.Path(self.FOLDER, self.FILE).read_bytes()
+        count, = struct.unpack_from(">H", data, 4)
+        tables = {tag: data[offset:offset + size] for tag, _, offset, size in
+                  struct.iter_unpack(">4sIII", data[12:12 + 16 * count])}
+        sent = [(tag, tables.get(tag, b"")) for tag in
+                (b"cvt ", b"fpgm", b"gdir", b"head", b"hhea", b"hmtx", b"maxp", b"prep")]
+        directory, body = struct.pack(">IHHHH", 0x10000, len(sent), 0, 0, 0), b""
+        for tag, table in sent:
+            directory += struct.pack(">4sIII", tag, 0, 12 + 16 * len(sent) + len(body), len(table))
+            body += table + bytes(-len(table) % 4)
+        descriptor = bytearray(72)
+        struct.pack_into(">HBB", descriptor, 0, 72, header_format, 2)
+        struct.pack_into(">BHH", descriptor, 13, 1, 14, 569)  # proportional, Latin 1, the width of a space
+        struct.pack_into(">HHHB", descriptor, 64, 2048, 0, 0, 1)
+        head = ">2sI" if header_format == 16 else ">2sH"
+        header = bytes(descriptor) + b"".join(struct.pack(head, name, len(segment)) + segment for name, segment in
+                                              [(b"PA", bytes(10)), (b"GT", directory + body), (b"\xff\xff", b"")])
+        job = ESC + b"*c%dD" % number + ESC + b")s%dW" % (len(header) + 2) + header + bytes(2)
+        for glyph in range(200):  # some are only parts of others
+            first, end = (2 * at for at in struct.unpack_from(">HH", tables[b"loca"], 2 * glyph))
+            outline = struct.pack(">HH", end - first + 4, glyph) + tables[b"glyf"][first:end] + bytes(2)
+            job += ESC + b"*c%dE" % (33 + text.index(glyph) if glyph in text else 65535)
+            job += ESC + b"(s%dW" % (len(outline) + 4) + b"\x0f\0\2\x0f" + outline
+        return job
+
+    def test_is_downloaded_and_printed(self):
+        wanted = self.page("(%fonts%) devmount pop (%fonts%) << /DeviceType 0 /Enable true /Searchable false "
+                           f"/Prefix ({self.FOLDER}) >> setdevparams (%fonts%{self.FILE}) (r) file "
+                           "/DecodeTrueType filter cvx exec /LiberationSans findfont "
+                           "24 scalefont setfont 90 684 moveto /R glyphshow /adieresis glyphshow /d glyphshow "
+                           "/LiberationSans findfont 9 scalefont setfont 90 612 moveto /d glyphshow showpage".encode(),
+                           "--raster mono --dpi 300")
+        for header_format in (15, 16):
+            with self.subTest(header_format):
+                text = [53, 164, 71]
+                job = (RESET + self.soft_font(7, header_format, text) + self.soft_font(8, header_format, text[::-1]) +
+                       b"^(7X^(s24V^*p300x300Y!\"#^)8X^)s1p9V^*p300x600Y\x0e!".replace(b"^", ESC) + RESET)
+                numpy.testing.assert_array_equal(self.page(job, "--raster mono --dpi 300"), wanted)
 
 
 class Jobs(Printing):
