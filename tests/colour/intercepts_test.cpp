@@ -55,8 +55,10 @@ TEST_F(Intercepts, deviceColoursGoThroughTheirSpaces) {
       {"/Magenta spot", {51, 102, 0, 0}},
       {"<< /AdobeProcessSeparations true >> setuserparams /Magenta spot", {0, 255, 0, 0}},
       {"/All spot", {255, 255, 255, 255}},
-      // Transfer functions come first, and a negative is made last.
+      // Transfer functions come first, but a page that is a negative becomes one last.
       {"{0.5 mul} settransfer 0 0 0 0 setcmykcolor", {102, 51, 51, 51}},
+      {"1 0 1 0.5 setcmykcolor", {153, 0, 102, 51}},
+      {"{1 exch sub} settransfer 0 1 0 0.5 setcmykcolor 1 1 6 6 rectclip", {153, 0, 102, 51}},
       {"{1 exch sub} settransfer erasepage 0 1 0 0.5 setcmykcolor", {204, 153, 255, 204}},
       {"erasepage 0 0 1 1 rectclip", {0, 0, 0, 0}},
       {"0 setgray", {0, 0, 0, 255}},

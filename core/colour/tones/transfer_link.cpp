@@ -6,6 +6,7 @@
 #include "core/colour/tones/ink_transfer.h"
 #include "core/colour/tones/inverted_transfer.h"
 #include "core/colour/tones/sampled_tones.h"
+#include "core/graphics/page_frame.h"
 
 namespace rip {
 namespace {
@@ -24,7 +25,7 @@ class TransferLink : public color_link {
         return false;
       given = given || tones_[i].function.given();
     }
-    return !given || transfer_is_inverted(gstate, inverted);
+    return !given || !page_frame.negative || transfer_is_inverted(gstate, inverted);
   }
 
   bool convert(const float* in, float* out, color_marks& marks) override {

@@ -14,8 +14,9 @@ struct TransferRequest {
   bool notes_black;  // device black is marked as such
 };
 
-// `link` stays null where there would be nothing to do. Functions that make a negative are undone
-// at once, since negatives can't be managed; `inverted` then says that the end must redo that.
+// `link` stays null where there would be nothing to do. Functions that make the page a negative are
+// undone at once, since negatives can't be managed; `inverted` then says that the end must redo
+// that. Those of a single picture give the colours that are meant.
 [[nodiscard]] bool transfer_link_create(const gstate_record& gstate, const TransferRequest& request,
                                         color_link_ptr& link, bool& inverted);
 
