@@ -319,6 +319,7 @@ TEST_F(ColorSetups, AJobInstallsADevicesOwnProfile) {
   fs::copy_file(kArgyll + "ProPhoto.icm", server_.dv / "wide.icc");
   ColorSetup setup = {.type = "ICC", .name = "Wide", .rgb = "Web", .profile = "Wide"};
   setup.other = "(->ICC colorimetric)";
+  setup.emulating = "Newspaper";
   work({[&] {
           install(kSrgb, "Web", &IccInstallRequest::interpret);
           print(
@@ -332,6 +333,7 @@ TEST_F(ColorSetups, AJobInstallsADevicesOwnProfile) {
           print("1 0 0 setrgbcolor clippath fill showpage");
         },
         [&] {
+          EXPECT_THAT(said(), HasSubstr("Warning: \"Newspaper\" is not emulated"));
           Color red;
           for (char value : take_plates().at(0).pixels.substr(0, 3))
             red.push_back(uint8_t(value) / 255.0);
