@@ -270,6 +270,10 @@ class Jobs(Printing):
                 ("^*t150R^*r1A^*b5m18W\0\0\1\xff\5\0\2\4\0\3\1\0\2\0\x81\3\0\0" + "^*b0m1W\x0f^*rB",
                  "^*t150R^*r1A" + "^*b1W\xff" * 3 + "^*b3Y" + "^*b1W\x81" * 2 + "^*b1W\x0f^*rB"),
                 (pattern + "^*p304x300Y^*c16a9b5g4P", pattern + "^*v4T^*p304x300Y^*c16a9b5P"),
+                # A font may have a character for a space.
+                ("^(s1p14v4148T^*c7D^)s64W" + "\0" * 13 + "\1\1\x15\0\x28" + "\0" * 46 +
+                 "^*c32E^(s18W\4\0\x0e\1" + "\0" * 7 + "\1\0\2\0\x50\xff\xff" + "^(7X^*p300x300Y  ",
+                 "^*p300x300Y^*c1a2b0P^*p320x300Y^*c0P"),
                 ("^&f1y0X^&a9L^(s3BA^&f1X^&f3XB\r\nC", "^&a9L^(s3BA^(s0B^&a0LB\r\n^&a0CC")]:
             with self.subTest(one):
                 for page, wanted in zip(*(self.pages(("^E" + job + "^E").replace("^", "\x1b").encode("latin1"),
