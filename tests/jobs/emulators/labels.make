@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # A bar code font is chosen by its number, and then by its symbol set and whatever else the host says:
-# the first four pages are the same. So are the others, whose second picture is plain behind a packed one.
+# the first four pages are the same. So are the next two, whose second picture is plain behind a packed one,
+# and the last, with text below a picture whose white rows are sent or left out.
 # runjob: --dpi 75
 printf '\eE'
 for height in '1\000\310' '2\001\220'; do  # 12 and 24 points
@@ -14,4 +15,7 @@ for choice in '(2X' '(0Y\e(s0p10h24V' '(0Y\e(s1p30v1s3b4099T' '(0Y\e(s12h23V'; d
 done
 for method in '\e*b0M' ''; do
   printf "\eE\e*b2M\e*r1A\e*b2W\375\252\e*rC\e*p300X\e*r1A${method}\e*b4W\375\252\252\252\e*rC\f"
+done
+for white in "$(printf '\\e*b0W%.0s' {1..29})" ''; do
+  printf "\eE\e*r30T\e*r1A\e*b1W\377$white\e*rBA\f"
 done
