@@ -70,6 +70,12 @@ TEST_F(Intercepts, deviceColoursGoThroughTheirSpaces) {
     EXPECT_EQ(ink("CMYK", "<< /DeviceCMYKOther dull >> intercept " + std::string(program)), cmyk)
         << program;
   }
+  const std::string picture =
+      "<< /DeviceCMYKOther dull >> intercept {1 exch sub} settransfer 0 1 0 0.5 setcmykcolor "
+      "1 1 6 6 rectclip";
+  run("<< /ForcePositive true >> setsystemparams");
+  EXPECT_EQ(ink("CMYK", picture), (Ink{51, 102, 0, 51}));
+  run("<< /ForcePositive false >> setsystemparams");
   EXPECT_EQ(error_of("<< /DeviceCMYKOther dull /DeviceRGB /DeviceGray >> intercept"), "typecheck");
   EXPECT_EQ(error_of("<< /NamedColor [/Gold (Silver) 3] >> intercept"), "typecheck");
   EXPECT_EQ(run("currentinterceptcolorspace dup length exch /DeviceCMYKOther get"), "9 null");

@@ -7,6 +7,7 @@
 #include "core/colour/tones/inverted_transfer.h"
 #include "core/colour/tones/sampled_tones.h"
 #include "core/graphics/page_frame.h"
+#include "core/interp/parameters/system_params.h"
 
 namespace rip {
 namespace {
@@ -25,7 +26,8 @@ class TransferLink : public color_link {
         return false;
       given = given || tones_[i].function.given();
     }
-    return !given || !page_frame.negative || transfer_is_inverted(gstate, inverted);
+    const bool undone = page_frame.negative || system_params.ForcePositive;
+    return !given || !undone || transfer_is_inverted(gstate, inverted);
   }
 
   bool convert(const float* in, float* out, color_marks& marks) override {
