@@ -107,6 +107,8 @@ TEST_F(Translating, Pcl) {
                  "7667720 pfid\n4194307 sfid\n2147483647 xdt\n"},
                 {"\033&u600D\033*p+300x1200Y\033*c60a3b0P\033&a9H\033E\033*p9X",
                  "150 Rxdt\n600 ydt\n30 hrsdt\n1.5 vrsdt\n0 fra\n9 xdp\ndv\n9 xdt\n"},
+                {"\033&f0X\033&u600D\033*p600X\033&f1X\033*p600X\033&f1X\033&u1200D\033*p600X",
+                 "0 macc\n300 xdt\n1 macc\n600 xdt\n1 macc\n150 xdt\n"},
                 {"\033(Xa\033)U\033&l\033Eb\033*p3\033E",
                  "7864320 pfid\n(a) s\n7667712 sfid\ndv\n(b) s\ndv\n"},
                 {"\033*b2m3w\1\xab\0330W"s, "2 scm\n<01ab1b> 3 trd\n<> 0 trd\n"},

@@ -1,5 +1,7 @@
 // PCL, the language of office printers, as calls: text becomes strings, and a command its data in
 // hexadecimal, its value and a name.
+#include <utility>
+
 #include "core/devices/emulators/emulator_device.h"
 #include "core/devices/emulators/emulators.h"
 #include "core/devices/emulators/pcl_commands.h"
@@ -153,6 +155,7 @@ class Pcl {
   void reset(TranslatedText& text) {
     plotting_ = false;
     units_ = kUsualUnits;
+    units_outside_ = 0;
     write_name("dv", text);
   }
 
@@ -213,6 +216,15 @@ class Pcl {
     text.put_line(parameter_ == '(' ? " pfid" : " sfid");
   }
 
+  // Those that a macro sets end with its definition.
+  void follow_units(uint8_t terminator) {
+    const uint32_t value = number_.count();
+    if (group_ == 'u' && terminator == 'D' && value != 0) units_ = value;
+    if (group_ != 'f' || terminator != 'X') return;
+    if (value == 0) units_outside_ = units_;
+    if (value == 1 && units_outside_ != 0) units_ = std::exchange(units_outside_, 0);
+  }
+
   void write_command(uint8_t terminator, TranslatedText& text) {
     run_.close(text);
     if (parameter_ == '%') return change_language(terminator, text);
@@ -220,11 +232,9 @@ class Pcl {
     if (group_ == kNoGroup && (parameter_ == '(' || parameter_ == ')')) {
       return write_font_choice(terminator, text);
     }
+    if (parameter_ == '&') follow_units(terminator);
     const Command* command = find_command(parameter_, group_, terminator);
     if (!command) {
-      if (parameter_ == '&' && group_ == 'u' && terminator == 'D' && number_.count() != 0) {
-        units_ = number_.count();
-      }
       const bool colour_plane = parameter_ == '*' && group_ == 'b' && terminator == 'V';
       const bool head_direction = parameter_ == '&' && group_ == 'k';  // of ink printers
       if ((terminator == 'W' && !head_direction) || colour_plane) begin_data(nullptr, text);
@@ -324,6 +334,7 @@ class Pcl {
   bool plotting_ = false;       // within HP-GL/2, which is passed over
   size_t matched_ = 0;          // letters of kJobPrefix
   double units_ = kUsualUnits;  // of measure, an inch
+  double units_outside_ = 0;    // of a macro that is being defined, else 0
 
   uint8_t parameter_ = 0, group_ = 0;
   Number number_;
