@@ -21,6 +21,9 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
                         "%!PS-Adobe-3.0\n/n 0 def /show2 /showpage load def /showpage { /n n 1 add "
                         "def n 2 mod 0 eq { show2 } if } def\n%%Pages: ",
                     two = "\n%%Page: 1 1\n0 0 9 9 rectfill showpage\n%%Page: 2 2\nshowpage\n",
+                    one =
+                        "%!PS-Adobe-3.0\n%%Pages: 1\n%%Page: 1 1\n0 0 9 9 rectfill\nshowpage\n"
+                        "%%Trailer\n%%EOF\n",
                     inner = "%%BeginDocument: a.eps\n%%Pages: 1\n%%Trailer\n%%EOF\n%%EndDocument\n";
   const struct {
     const char* name;
@@ -30,6 +33,8 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
       {"atend", "%!PS-Adobe-3.0\n%%Pages: (atend)\n0 0 9 9 rectfill showpage",
        "failed after 1 page"},
       {"figure", document + "%%Page: 2 2\n" + inner + "0 0 5 5 rectfill", "failed after 1 page"},
+      {"two files", one + one, "gave 2 pages; it is deleted"},
+      {"two files, one cut", one + one.substr(0, one.find("showpage")), "failed after 1 page"},
       {"hex", "%!\n" + picture, "failed after 0 pages"},
       {"logo", eps + picture, "failed after 0 pages"},
       {"base85", eps + "2 2 8 [2 0 0 2 0 0] currentfile /ASCII85Decode filter image\n!!",

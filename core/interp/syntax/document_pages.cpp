@@ -25,7 +25,9 @@ std::optional<std::array<double, 4>> read_box(std::string_view text) {
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
   if (keyword.starts_with("!PS-Adobe-")) {
-    is_eps_ = is_eps_ || (!said_ && rest.find("EPSF-") != rest.npos);
+    const bool is_figure = rest.find("EPSF-") != rest.npos;
+    is_eps_ = is_eps_ || (!said_ && is_figure);
+    if (has_end_ && has_shown() && !is_figure) begin_next_document();
   } else if (keyword == "BoundingBox:" && !box_) {
     box_ = read_box(rest);
   } else if (keyword == "Trailer" || keyword == "EOF") {
@@ -44,8 +46,14 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
     int32_t pages = 0;
     std::from_chars(rest.data(), rest.data() + rest.size(), pages);
-    said_ = rest.starts_with("(atend)") ? kAtEnd : pages;
+    said_ = rest.starts_with("(atend)") ? kAtEnd : shown_before_ + pages;
   }
+}
+
+void DocumentPages::begin_next_document() {
+  has_end_ = false;
+  said_.reset();
+  begun_ = shown_before_ = shown_;
 }
 
 }  // namespace rip

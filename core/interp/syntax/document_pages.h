@@ -46,12 +46,15 @@ class DocumentPages {
     return !has_end_ && shown_ < said_.value_or(0) && !has_all;
   }
 
+  void begin_next_document();  // of files that were put one behind the other
+
   static constexpr int32_t kAtEnd = INT32_MAX;  // its end is to tell how many
 
   bool is_eps_ = false;          // others show its page
   bool has_end_ = false;         // not that of a document inside, or of another page
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
+  int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;
   int32_t shown_documents_ = 0;  // of these, on pages that are out: not all files close theirs
   bool is_unfinished_ = false;   // the page that was begun last
