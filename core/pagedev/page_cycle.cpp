@@ -368,7 +368,8 @@ bool endrecombination() {
   bool well;
   if (!pop_boolean(well)) return false;
   // A sheet with a page that has broken off is no good, whatever else is on it.
-  if (!well && (dl_page.covered || !dl_bands_unchanged())) sheet_is_begun = false;
+  const bool page_is_begun = page_frame.imposition && (dl_page.covered || !dl_bands_unchanged());
+  if (!well && page_is_begun) sheet_is_begun = false;
   if (well || recombine_found_gray_page()) {
     if (has_joined_page()) return output_joined_page(false);
     if (on_page()) return true;
