@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <set>
-#include <tuple>
+#include <utility>
 
 namespace rip::plugin::spool {
 namespace {
@@ -17,11 +17,17 @@ constexpr size_t kMostEntries = 254;
 // Copying begins with an empty file, may pause, and may give the permissions last.
 constexpr int32_t kScansToReport = 5, kScansOfPause = 60;
 
+// Most copies keep the time of their original, and a set of plans is not to come in the order in
+// which its sheets were last saved.
+int64_t arrival(const FileStamp& stamp) {
+  return std::max(stamp.written, stamp.created);
+}
+
 }  // namespace
 
 bool comes_before(const JobEntry& a, const JobEntry& b) {
-  const auto age = std::tie(a.generation, a.stamp.written);
-  const auto other = std::tie(b.generation, b.stamp.written);
+  const std::pair age(a.generation, arrival(a.stamp));
+  const std::pair other(b.generation, arrival(b.stamp));
   // A program writes dozens of files between two ticks of the file system's clock.
   return age != other ? age < other : strverscmp(a.name.c_str(), b.name.c_str()) < 0;
 }

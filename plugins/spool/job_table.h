@@ -40,8 +40,8 @@ struct JobEntry {
 // Why a file does not become a job, however long it stays as it is.
 enum class Obstacle { none, unreadable, empty, being_written, is_folder };
 
-// Files found earlier go first, then those written earlier, then those with lower numbers in their
-// names.
+// Files found earlier go first, then those copied or written earlier, then those with lower numbers
+// in their names.
 bool comes_before(const JobEntry& a, const JobEntry& b);
 
 class JobTable {

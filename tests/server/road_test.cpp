@@ -111,7 +111,7 @@ std::string pages_out(const std::string& said) {
 
 TEST(Road, FilesOfOneMomentRunAsTheyAreNumbered) {
   Server server;
-  const auto moment = fs::file_time_type::clock::now() - std::chrono::hours(1);
+  const auto moment = fs::file_time_type::clock::now() + std::chrono::hours(1);
   const std::vector<std::string> names = {"b10", "b9", "b100", "first", "b1"};
   for (const std::string& name : names) {
     server.drop(name, "showpage");
@@ -119,6 +119,18 @@ TEST(Road, FilesOfOneMomentRunAsTheyAreNumbered) {
                         name == "first" ? moment - std::chrono::microseconds(100) : moment);
   }
   EXPECT_EQ(pages_out(server.run()), "1. first; 1. b1; 1. b9; 1. b10; 1. b100");
+}
+
+TEST(Road, CopiesThatKeepTheirTimeRunAsTheyWereCopied) {
+  Server server;
+  const auto now = fs::file_time_type::clock::now();
+  for (const auto& [name, days] : {std::pair("plan 2", 1), {"plan 3", 3}, {"plan 1", 2}}) {
+    server.drop(name, "showpage");
+    fs::last_write_time(server.dv / (std::string("Spool/Proof/") + name),
+                        now - std::chrono::hours(24 * days));
+    platform::sleep_milliseconds(20);  // more than a tick of the file system's clock
+  }
+  EXPECT_EQ(pages_out(server.run()), "1. plan 2; 1. plan 3; 1. plan 1");
 }
 
 TEST(Road, JobsOrderTheirPages) {

@@ -80,7 +80,7 @@ class Server {
   void drop(const std::string& name, const std::string& text,
             const std::string& channel = "Proof") {
     dv.write("dropped", text);
-    fs::last_write_time(dv / "dropped", long_ago_ += std::chrono::seconds(1));
+    fs::last_write_time(dv / "dropped", next_time_ += std::chrono::seconds(1));
     fs::rename(dv / "dropped", dv / ("Spool/" + channel + "/" + name));
   }
 
@@ -194,7 +194,8 @@ class Server {
 
   std::string build_, program_ = "ripserver";
   pid_t process_ = 0;
-  fs::file_time_type long_ago_ = fs::file_time_type::clock::now() - std::chrono::hours(24);
+  // Ahead of all clocks, for a file is never older than its making.
+  fs::file_time_type next_time_ = fs::file_time_type::clock::now() + std::chrono::hours(24);
 };
 
 // The rest of each line that begins so, joined by "; ".
