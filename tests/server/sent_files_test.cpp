@@ -73,13 +73,17 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
   server.set("Page Setups/Plates", "/HWResolution [72 72]");
   for (const auto& file : kFiles) {
     for (const char* channel : {"Proof", "Plates"}) server.drop(file.name, file.text, channel);
+    // No line of PostScript opens it there, nor where an operator chooses a file.
+    server.drop("later " + std::string(file.name), "%!\n\4" + file.text);
   }
   const std::string said = server.run();
   for (const auto& file : kFiles) {
-    const std::string told = lines_after(said, "File \"" + std::string(file.name) + "\" ");
-    EXPECT_EQ(count_of(told, file.line), 2) << told;
+    const std::string name = std::string(file.name) + "\" ",
+                      told = lines_after(said, "File \"" + name) +
+                             lines_after(said, "File \"later " + name);
+    EXPECT_EQ(count_of(told, file.line), 3) << told;
     EXPECT_EQ(count_of(told, ": the file has lost its end; it is now " + server.dv / "ERROR/"),
-              file.line[0] == 'f' ? 2 : 0)
+              file.line[0] == 'f' ? 3 : 0)
         << told;
   }
 }
