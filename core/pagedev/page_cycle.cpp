@@ -461,7 +461,7 @@ bool end_deactivated_page(bool may_show, bool behind_job = false) {
 
 // For languages whose files hold many letters.
 bool beginsheet() {
-  if (host_services.sheet_begins) host_services.sheet_begins();
+  begin_sheet();
   return true;
 }
 
@@ -472,6 +472,10 @@ bool page_cycle_init() {
   return define_internal_operator<endrecombination>("endrecombination") &&
          define_internal_operator<makescopies>("makescopies") &&
          define_internal_operator<beginsheet>("beginsheet");
+}
+
+void begin_sheet() {
+  if (host_services.sheet_begins) host_services.sheet_begins();
 }
 
 bool return_to_page() {

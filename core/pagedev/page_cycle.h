@@ -22,6 +22,9 @@ PageForRequest page_for_request(const ps_object& request);
 // Ends the page in progress before such a request changes its device.
 [[nodiscard]] bool end_page_for_request(const ps_object& request);
 
+// On a printer for both sides of the paper the next page shares no sheet with those before.
+void begin_sheet();
+
 // Erases the page: its display list starts anew, or, where marks must survive underneath, a fill in
 // the erase colour covers it.
 [[nodiscard]] bool erasepage_core(bool imposition, bool ended);

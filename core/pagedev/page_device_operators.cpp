@@ -82,10 +82,21 @@ bool run_request(const ps_object& request) {
   return push_operand(request) && false;  // the error handler finds the operand where it was
 }
 
+// Files that hold many letters ask for both sides of the paper again before each, so that none
+// begins on the back of another. Programs that repeat the paper's size with each page mean nothing
+// by it.
+void begin_sheet_for_request(const ps_object& request) {
+  name_record* duplex = cache_name("Duplex");
+  if (duplex && dict_lookup(request, ps_name(duplex))) begin_sheet();
+}
+
 bool setpagedevice_core(const ps_object& request) {
   const PageForRequest page = page_for_request(request);
   page_device.keep_page = page != PageForRequest::ends;
-  if (!page_device.keep_page && !end_page_for_request(request)) return false;
+  if (!page_device.keep_page) {
+    if (!end_page_for_request(request)) return false;
+    begin_sheet_for_request(request);
+  }
   VmMode local(false);
   if (!copy_device_dictionary()) return false;
   set_dict_access(kUnlimited);
@@ -238,7 +249,10 @@ bool setpagedevice() {
     set_dict_access(kReadOnly);
     return true;
   }
-  if (overruled(request)) return op::initgraphics() && op::erasepage();
+  if (overruled(request)) {
+    begin_sheet_for_request(request);
+    return op::initgraphics() && op::erasepage();
+  }
   // While it lies here, no restore in the job's procedures takes it away.
   if (!push_object(request, temporary_stack)) return false;
   bool done = run_guarded_request(request);

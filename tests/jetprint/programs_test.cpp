@@ -202,6 +202,21 @@ TEST_F(PrintCentre, PagesWaitForTheirPrinterInOrder) {
   EXPECT_EQ(sheets(), " 1/2 3/4 5 8 6/7 9/10") << text;
 }
 
+// A prep that insists on its page range has the requests of the job passed over.
+TEST_F(PrintCentre, EachLetterOfAPostScriptFileBeginsASheet) {
+  const std::string both = "<< /Duplex true /Tumble false >> setpagedevice",
+                    first = "statusdict begin true setduplexmode end",
+                    usual = "<< /PageSize [72 72] >> setpagedevice";
+  const auto letters = [&](const std::string& prep) {
+    return "%!PS\n" + prep + page(1, both) + page(2, usual) + page(3) + page(4, both) +
+           page(5, first) + page(6) + page(7) + page(8, first);
+  };
+  drop("all", letters(""));
+  drop("rest", letters("<< /PageRange [ [ 3 99 ] ] /Override 2 >> setpagedevice "));
+  const std::string text = run();
+  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8 3 4 5/6 7 8") << text;
+}
+
 // Its letters begin with a reset, with job control or by naming the side; some sheets have no back.
 TEST_F(PrintCentre, EachLetterOfAPclFileBeginsASheet) {
   const auto page = [](int number) {
