@@ -74,6 +74,7 @@ void connect_pages(HostServices& services) {
   services.page_buffering = PageBufferingMode;
   services.holds_new_pages = [] { return GetDeleteMode() == DeleteMode::never; };
   services.sheet_side = SideOfPage;
+  services.page_skipped = SkipSide;
   services.sheet_begins = BeginSheet;
   services.next_page_buffer_number = [] { return static_cast<int>(NextPageBufferNumber()); };
   services.page_buffer_complete = [](int number, const std::string& name,

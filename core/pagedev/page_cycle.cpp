@@ -194,7 +194,8 @@ bool end_page(const PageEnd& end, bool& output) {
   sheet_is_begun = end.reason == PageReason::showpage && !output;
   if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
   if (page_range.selected() || ends_sheet) return output_page(end.reason, end.copies);
-  next_page_number();  // those behind it keep theirs
+  next_page_number();  // those behind it keep theirs, and their sides of the paper
+  if (host_services.page_skipped) host_services.page_skipped();
   return true;
 }
 

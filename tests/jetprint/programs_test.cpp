@@ -178,8 +178,10 @@ TEST_F(PrintCentre, EachPageKeepsItsSideOfTheSheet) {
        "%!PS\n<< /NumCopies 2 /Collate true >> setpagedevice\n" + page(1) + page(2) + page(3));
   drop("last first", "%!PS\n<< /ReversePageOrder true >> setpagedevice\n" + page(4) + page(5) +
                          page(6) + page(7) + page(8));
+  drop("rest", "%!PS\n<< /PageRange [ 2 [ 5 6 ] 9 [ 12 99 ] ] >> setpagedevice\n" + pages(1, 15));
   const std::string text = run();
-  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5") << text;
+  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5 ./2 5/6 9 ./12 13/14 15")
+      << text;
 }
 
 TEST_F(PrintCentre, PagesWaitForTheirPrinterInOrder) {

@@ -17,6 +17,7 @@ struct MadePage {
   int32_t side = 0;
 };
 MadePage last;
+int32_t skipped = 0;  // pages since
 int32_t sheets = 0;
 
 }  // namespace
@@ -29,15 +30,23 @@ int32_t SideOfPage(const PageDescription& page) {
   const bool is_like_last = made.device == last.device && made.kind == last.kind;
   if (is_like_last && made.name == last.name) return last.side;
   if (made.kind != 0) {
-    const bool shares_sheet = is_like_last && !is_back_side(last.side);
-    made.side = shares_sheet ? last.side + 1 : 2 * ++sheets;
+    const bool front_is_made = is_like_last && !is_back_side(last.side);
+    const bool is_back = (skipped + front_is_made) % 2 != 0;
+    if (!is_back || skipped != 0) ++sheets;
+    made.side = 2 * sheets + is_back;
   }
   last = std::move(made);
+  skipped = 0;
   return last.side;
+}
+
+void SkipSide() {
+  ++skipped;
 }
 
 void BeginSheet() {
   last = {};
+  skipped = 0;
 }
 
 }  // namespace rip

@@ -10,6 +10,9 @@ namespace rip {
 // As PageHeader has it. The same for a page that is painted again.
 int32_t SideOfPage(const PageDescription& page);
 
+// A page that its job leaves out: those behind it keep their sides.
+void SkipSide();
+
 // What is made from here on shares no sheet with the pages before.
 void BeginSheet();
 
