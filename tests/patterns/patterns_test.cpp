@@ -118,6 +118,23 @@ TEST_F(PatternsTest, uncoloredCellsTakeTheColorOfTheShape) {
   }
 }
 
+TEST_F(PatternsTest, picturesThatMeetLeaveNoGap) {
+  size_ = 224;
+  for (const char* type : {"1", "2", "3"}) {
+    for (const char* length : {"6", "6.025", "6.2", "7.049", "7.05", "7.09"}) {
+      for (const char* turn : {"[10 0 0 10 3 3]", "[-10 0 0 10 .5 0]", "[0 10 -10 0 0 .7]"}) {
+        const std::string box = std::string(length) + " " + length;
+        const Bytes8 raster =
+            page(kGray, "<< /TilingType " + std::string(type) + " /BBox [0 0 " + box + "] /XStep " +
+                            length + " /YStep " + length + " /PaintProc { pop " + box +
+                            " scale 2 2 8 [2 0 0 2 0 0] <00000000> image } >> tiling " + turn +
+                            " makepattern setpattern 0 0 224 224 rectfill");
+        EXPECT_EQ(std::ranges::count(raster, 255), 224 * 224) << type << " " << length << turn;
+      }
+    }
+  }
+}
+
 // One pattern has a brick, and painting it tile by tile must come to the same.
 TEST_F(PatternsTest, skewedAndOverlappingTilesDoNotDependOnBandsOrParts) {
   const std::string job =

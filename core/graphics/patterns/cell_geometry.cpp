@@ -53,6 +53,19 @@ bool fit_steps(const tiling_keys& keys, double unit, ps_matrix& m, ps_point& x, 
   return true;
 }
 
+// Tiles begin on whole pixels, so of exact steps of 156.4 some are 157 pixels long. A picture of
+// that length would be rounded to 156 and leave a bare line there: it is stretched until it is
+// rounded up, unless that would be seen.
+void close_gaps(double step, double& along, double& across) {
+  constexpr double kRoundedUp = 0.51, kWhole = 1.0 / 256, kUnseen = 0.01;
+  if (along != 0 && across != 0) return;
+  const double length = std::fabs((along + across) * step);
+  const double fraction = length - std::floor(length), missing = kRoundedUp - fraction;
+  if (fraction < kWhole || fraction >= 0.5 || missing > kUnseen * length) return;
+  along *= 1 + missing / length;
+  across *= 1 + missing / length;
+}
+
 void point_forwards(ps_point& x, ps_point& y) {
   if (x.x < 0) x = {-x.x, -x.y};
   if (y.y < 0) y = {-y.x, -y.y};
@@ -98,6 +111,9 @@ cell_geometry cell_geometry_of(const tiling_keys& keys, ps_matrix m) {
   if (keys.tiling_type != 2) {
     const bool fitted = keys.tiling_type == 3 && fit_steps(keys, 32, m, x, y);
     if (!fitted) fit_steps(keys, 1, m, x, y);
+  } else {
+    close_gaps(keys.x_step, m.a, m.b);
+    close_gaps(keys.y_step, m.d, m.c);
   }
   point_forwards(x, y);
   reduce(x, y);
