@@ -179,8 +179,11 @@ TEST_F(PrintCentre, EachPageKeepsItsSideOfTheSheet) {
   drop("last first", "%!PS\n<< /ReversePageOrder true >> setpagedevice\n" + page(4) + page(5) +
                          page(6) + page(7) + page(8));
   drop("rest", "%!PS\n<< /PageRange [ 2 [ 5 6 ] 9 [ 12 99 ] ] >> setpagedevice\n" + pages(1, 15));
+  drop("rest, last first",
+       "%!PS\n<< /PageRange [ [ 2 4 ] 6 ] /ReversePageOrder true >> setpagedevice\n" + pages(1, 6));
   const std::string text = run();
-  EXPECT_EQ(sheets(), " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5 ./2 5/6 9 ./12 13/14 15")
+  EXPECT_EQ(sheets(),
+            " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5 ./2 5/6 9 ./12 13/14 15 ./6 3/4 ./2")
       << text;
 }
 

@@ -48,6 +48,7 @@ struct LastQueued {
   int32_t job;
   uint32_t page;
   bool collated;
+  int32_t side;  // of the page that came last
 };
 std::optional<LastQueued> last_queued;
 
@@ -467,10 +468,12 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   // A page without copies belongs to the first set.
   const bool collated = header.collate_copies || (beside && last_queued->collated);
   // The last sheet comes first, but each with its front before its back.
-  const bool completes_sheet = beside && is_back_side(header.sheet_side);
+  const bool completes_sheet =
+      beside && is_back_side(header.sheet_side) && header.sheet_side == last_queued->side + 1;
   const uint32_t next_beside = completes_sheet && reverse_order ? last_queued->page : number;
   last_queued.reset();
-  if (reverse_order || collated) last_queued = {header.job_number, next_beside, collated};
+  if (reverse_order || collated)
+    last_queued = {header.job_number, next_beside, collated, header.sheet_side};
   const bool goes_behind = !reverse_order || completes_sheet;
   const size_t index = last_queued && beside ? *beside + goes_behind : kEnd;
   const bool is_last = index >= GetActiveQueueLength();
