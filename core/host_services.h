@@ -11,6 +11,7 @@
 namespace rip {
 
 class DirectOutput;
+struct BandRaster;
 struct OutputDevice;
 struct PageDescription;
 struct trapping_binding;
@@ -56,7 +57,7 @@ struct HostServices {
   std::function<bool()> holds_new_pages;                                         // no
   // Which side of its sheet a page is for, also one that comes again.
   std::function<int32_t(const PageDescription& page)> sheet_side;  // 0: any
-  std::function<void()> page_skipped;            // outside the pages that a job selects
+  std::function<void(const BandRaster& raster)> page_skipped;  // outside those that a job selects
   std::function<void()> sheet_begins;            // the next page shares none with those before
   std::function<int()> next_page_buffer_number;  // 1, 2, ...
   // A page has joined the queue as the file of that name on the device for page buffers.

@@ -34,6 +34,7 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/interp/syntax/document_pages.h"
+#include "core/pagedev/band_geometry.h"
 #include "core/pagedev/like_devices.h"
 #include "core/pagedev/output/page_output.h"
 #include "core/pagedev/page_device.h"
@@ -195,7 +196,7 @@ bool end_page(const PageEnd& end, bool& output) {
   if (!(output || end.shows) || end.copies == 0 || went_out_since(before)) return true;
   if (page_range.selected() || ends_sheet) return output_page(end.reason, end.copies);
   next_page_number();  // those behind it keep theirs, and their sides of the paper
-  if (host_services.page_skipped) host_services.page_skipped();
+  if (host_services.page_skipped) host_services.page_skipped(page_raster);
   return true;
 }
 

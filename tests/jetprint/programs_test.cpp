@@ -170,21 +170,31 @@ class PrintCentre : public JetprintServer {
 };
 
 TEST_F(PrintCentre, EachPageKeepsItsSideOfTheSheet) {
-  drop("stream", pages(1, 3) + '\4' + pages(4, 4) + '\4' + pages(5, 6) + '\4');
-  const std::string other_paper = "<< /PageSize [800 1100] >> setpagedevice",
-                    usual = "<< /PageSize [72 72] >> setpagedevice";
-  drop("insert", "%!PS\n" + page(7) + page(8, other_paper) + page(9, usual) + page(10));
-  drop("sets",
-       "%!PS\n<< /NumCopies 2 /Collate true >> setpagedevice\n" + page(1) + page(2) + page(3));
-  drop("last first", "%!PS\n<< /ReversePageOrder true >> setpagedevice\n" + page(4) + page(5) +
-                         page(6) + page(7) + page(8));
-  drop("rest", "%!PS\n<< /PageRange [ 2 [ 5 6 ] 9 [ 12 99 ] ] >> setpagedevice\n" + pages(1, 15));
-  drop("rest, last first",
-       "%!PS\n<< /PageRange [ [ 2 4 ] 6 ] /ReversePageOrder true >> setpagedevice\n" + pages(1, 6));
+  const auto wish = [](const std::string& keys) {
+    return "%!PS\n<< " + keys + " >> setpagedevice\n";
+  };
+  const std::string other_paper = wish("/PageSize [800 1100]"), usual = wish("/PageSize [72 72]"),
+                    cover = page(1) + page(2) + page(3, other_paper) + page(4) + page(5, usual) +
+                            page(6) + page(7);
+  const std::pair<std::string, std::string> jobs[] = {
+      {pages(1, 3) + '\4' + pages(4, 4) + '\4' + pages(5, 6) + '\4', " 1/2 3 4 5/6"},
+      {"%!PS\n" + page(7) + page(8, other_paper) + page(9, usual) + page(10), " 7 8 9/10"},
+      {wish("/NumCopies 2 /Collate true") + pages(1, 3), " 1/2 3 1/2 3"},
+      {wish("/ReversePageOrder true") + pages(4, 8), " 8 6/7 4/5"},
+      {wish("/PageRange [ 2 [ 5 6 ] 9 [ 12 99 ] ]") + pages(1, 15), " ./2 5/6 9 ./12 13/14 15"},
+      {wish("/PageRange [ [ 2 4 ] 6 ] /ReversePageOrder true") + pages(1, 6), " ./6 3/4 ./2"},
+      // What is left out may lie on other paper than what is printed.
+      {wish("/PageRange [ 1 [ 3 7 ] ]") + cover, " 1 3/4 5/6 7"},
+      {wish("/PageRange [ [ 4 7 ] ] /NumCopies 2 /Collate true") + cover, " ./4 5/6 7 ./4 5/6 7"},
+      {wish("/PageRange [ 6 7 ]") + cover, " ./6 7"},
+  };
+  std::string expected;
+  for (const auto& [job, printed] : jobs) {
+    drop("job " + std::to_string(expected.size()), job);
+    expected += printed;
+  }
   const std::string text = run();
-  EXPECT_EQ(sheets(),
-            " 1/2 3 4 5/6 7 8 9/10 1/2 3 1/2 3 8 6/7 4/5 ./2 5/6 9 ./12 13/14 15 ./6 3/4 ./2")
-      << text;
+  EXPECT_EQ(sheets(), expected) << text;
 }
 
 TEST_F(PrintCentre, PagesWaitForTheirPrinterInOrder) {

@@ -3,6 +3,8 @@
 
 #include <string>
 #include <tuple>
+#include <utility>
+#include <vector>
 
 #include "app/managers/output_devices.h"
 #include "app/shell/output/band_sender.h"
@@ -10,43 +12,51 @@
 namespace rip {
 namespace {
 
-struct MadePage {
+struct PageOfJob {
   std::tuple<int32_t, int32_t, std::string> name = {};  // job, page and plate
   std::string device = {};
   int64_t kind = 0;
   int32_t side = 0;
 };
-MadePage last;
-int32_t skipped = 0;  // pages since
+PageOfJob last;
+std::vector<BandRaster> skipped;  // pages since
 int32_t sheets = 0;
+
+// On the back of the last page's sheet, if that is for both.
+void take_side(PageOfJob page) {
+  const bool is_back =
+      page.device == last.device && page.kind == last.kind && !is_back_side(last.side);
+  if (page.kind != 0) page.side = is_back ? last.side + 1 : 2 * ++sheets;
+  last = std::move(page);
+}
 
 }  // namespace
 
 int32_t SideOfPage(const PageDescription& page) {
-  const PageHeader& header = page.header;
-  MadePage made = {{header.job_number, header.page_number, header.color_name},
-                   page.device_name,
-                   QueryPageSheet(TrimmedPage(page)).kind};
-  const bool is_like_last = made.device == last.device && made.kind == last.kind;
-  if (is_like_last && made.name == last.name) return last.side;
-  if (made.kind != 0) {
-    const bool front_is_made = is_like_last && !is_back_side(last.side);
-    const bool is_back = (skipped + front_is_made) % 2 != 0;
-    if (!is_back || skipped != 0) ++sheets;
-    made.side = 2 * sheets + is_back;
+  PageDescription described = TrimmedPage(page);
+  PageHeader& header = described.header;
+  PageOfJob made = {{header.job_number, header.page_number, header.color_name},
+                    page.device_name,
+                    QueryPageSheet(described).kind};
+  if (made.device == last.device && made.kind == last.kind && made.name == last.name)
+    return last.side;
+  for (const BandRaster& raster : std::exchange(skipped, {})) {
+    header.image_width = raster.width;
+    header.image_height = raster.height;
+    header.data_width = raster.bytes_per_row * 8;
+    take_side({{}, page.device_name, QueryPageSheet(described).kind});
   }
-  last = std::move(made);
-  skipped = 0;
+  take_side(std::move(made));
   return last.side;
 }
 
-void SkipSide() {
-  ++skipped;
+void SkipSide(const BandRaster& raster) {
+  skipped.push_back(raster);
 }
 
 void BeginSheet() {
   last = {};
-  skipped = 0;
+  skipped.clear();
 }
 
 }  // namespace rip

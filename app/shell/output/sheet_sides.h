@@ -4,14 +4,15 @@
 #pragma once
 
 #include "core/pagedev/buffers/page_description.h"
+#include "core/render/band_raster.h"
 
 namespace rip {
 
 // As PageHeader has it. The same for a page that is painted again.
 int32_t SideOfPage(const PageDescription& page);
 
-// A page that its job leaves out: those behind it keep their sides.
-void SkipSide();
+// For a page that its job leaves out: those behind it keep their sides.
+void SkipSide(const BandRaster& raster);
 
 // What is made from here on shares no sheet with the pages before.
 void BeginSheet();
