@@ -93,6 +93,17 @@ TEST(Streams, AJobInAPrinterLanguageEndsBeforeTheNext) {
   EXPECT_TRUE(pages(server, "stream") == wanted) << said;
 }
 
+TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
+  const std::string letter = "\33E\33&l0OLetter\f\33E";
+  Server server;
+  server.drop("letter", letter);
+  server.drop("stream", "%!\nnonsense\n\4" + letter + "\4%!\nsave pop\n\4" + letter);
+  const std::string said = server.run();
+  const std::vector<Bytes> alone = pages(server, "letter"), together = pages(server, "stream");
+  ASSERT_EQ(alone.size(), 1u) << said;
+  EXPECT_TRUE(together == std::vector<Bytes>({alone[0], alone[0]})) << said;
+}
+
 // They come first in old streams, and theirs alone is to last.
 TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   Server server;

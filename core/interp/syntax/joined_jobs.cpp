@@ -39,11 +39,21 @@ bool is_text(char c) {
 
 // The functions below are given the byte itself and what is behind it.
 
+std::string_view behind_blanks(std::string_view next) {
+  return {std::ranges::find_if_not(next, is_blank), next.end()};
+}
+
+// A letter in the language of most printers.
+bool leads_to_reset(std::string_view next) {
+  return behind_blanks(next).starts_with("\033E\033");
+}
+
 // Another program, commands to a printer, or nothing more.
 bool leads_to_job(std::string_view next) {
-  const bool to_end = next.size() < kAhead;
-  next.remove_prefix(static_cast<size_t>(std::ranges::find_if_not(next, is_blank) - next.begin()));
-  return next.empty() ? to_end : next.starts_with("%!") || next.starts_with("\033%-12345X");
+  const std::string_view job = behind_blanks(next);
+  return job.empty()
+             ? next.size() < kAhead
+             : job.starts_with("%!") || job.starts_with("\033%-12345X") || leads_to_reset(job);
 }
 
 bool leads_to_text(std::string_view next) {
@@ -111,7 +121,9 @@ bool job_ends(file_record* file, bool in_comment) {
 
 bool ends_before_job(file_record* file) {
   if (!(file->flags & kFileOfJobs) || !file_fill_if_empty(file)) return false;
-  const bool ends = *file->pointer == kEndsJob && leads_to_job(ahead(file));
+  const std::string_view next = ahead(file);
+  // The next letter may need the fonts and macros that this one has loaded.
+  const bool ends = *file->pointer == kEndsJob && leads_to_job(next) && !leads_to_reset(next);
   if (ends) file->flags |= kFileEof;
   return ends;
 }
