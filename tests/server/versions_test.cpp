@@ -1,5 +1,6 @@
 // Pages that are corrected while their first version is on its way, and folders that go away.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 #include <map>
@@ -222,6 +223,25 @@ TEST(Versions, PlatesHaveOneNumberAlsoWhileTheDiskIsFull) {
   EXPECT_EQ(server.files("Output"), (Names{"1. a (C)00.TIF", "1. a (K)00.TIF", "1. a (M)00.TIF",
                                            "1. b (C)00.TIF", "1. b (K)00.TIF", "1. b (M)00.TIF"}))
       << server.said();
+}
+
+// All but the large page of the first version has been taken away when the second comes.
+TEST(Versions, ACorrectionComesBehindAllOfTheOlderVersion) {
+  Server server;
+  server.start();
+  server.wait_for("Publishing", 2);
+  const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY}, small = {100'000, RLIM_INFINITY};
+  prlimit(server.process(), RLIMIT_FSIZE, &small, nullptr);
+  const std::string page = " 20] >> setpagedevice 2 2 9 9 rectfill showpage\n";
+  server.drop("a", "%!\n<< /PageSize [9000" + page + "<< /PageSize [30" + page);
+  server.wait_for("\"2. a\" of job 1 is out");
+  fs::remove(server.dv / "Output/Proof/2. a00.TIF");
+  server.drop("a", "%!\n<< /PageSize [40" + page + "<< /PageSize [40" + page);
+  server.wait_for("\"2. a\" comes behind an older one");
+  prlimit(server.process(), RLIMIT_FSIZE, &unlimited, nullptr);
+  server.wait_until([&] { return server.files("PageBuffers", ".PGB").empty(); });
+  EXPECT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. a01.TIF", "2. a01.TIF"}));
+  EXPECT_EQ(version_of(server.dv / "Output/Proof/1. a00.TIF"), 9000);
 }
 
 TEST(Versions, EachCopyHasOneNumber) {

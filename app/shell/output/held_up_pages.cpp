@@ -22,6 +22,7 @@ constexpr int64_t kNotDue = INT64_MAX;
 struct HeldUp {
   int64_t next_try = kNotDue, wait = 0;
   std::string destination = {}, document = {};
+  int32_t job = 0, page = 0;
   bool hastened = false;
 };
 // By their numbers, which grow with each page that is made.
@@ -40,23 +41,24 @@ std::string destination_of(const PageDescription& page) {
   return place;
 }
 
-bool is_flat(const PageDescription& page) {
-  return is_flat_name(bare_job_name(page.header));
+HeldUp described(const PageDescription& page) {
+  return {.destination = destination_of(page),
+          .document = std::string(bare_job_name(page.header)),
+          .job = page.header.job_number,
+          .page = page.header.page_number};
 }
 
-// A flat's name doesn't tell which pages are on it: any may have those of an older one.
-std::string document_of(const PageDescription& page) {
-  if (is_flat(page)) return "flats";
-  return std::to_string(page.header.page_number) + " " + std::string(bare_job_name(page.header));
+// A correction comes behind all of the older version, whose plates would else lie among its own. A
+// flat's name doesn't tell which pages are on it: any may have those of an older one.
+bool comes_behind(const HeldUp& page, const HeldUp& older) {
+  if (page.destination != older.destination) return false;
+  if (is_flat_name(page.document)) return is_flat_name(older.document);
+  return page.document == older.document && (page.job != older.job || page.page == older.page);
 }
 
 HeldUp& entry_of(uint32_t number, const PageDescription& page) {
-  const auto [found, is_new] = pages.try_emplace(number);
-  if (is_new) {
-    found->second.destination = destination_of(page);
-    found->second.document = document_of(page);
-  }
-  return found->second;
+  const auto found = pages.find(number);
+  return found != pages.end() ? found->second : pages[number] = described(page);
 }
 
 }  // namespace
@@ -82,9 +84,10 @@ void HoldUpPageOfLastRun(uint32_t number, const PageDescription& page) {
 
 bool HoldUpPageBehind(uint32_t older, uint32_t number, const PageDescription& page) {
   const bool is_new = !pages.contains(number);
+  HeldUp &own = entry_of(number, page), &first = pages[older];
   // That a page comes is reason enough to look once whether the trouble is over.
-  if (is_new) pages[older].next_try = 0;
-  entry_of(number, page).next_try = pages[older].next_try;
+  if (is_new && own.page == first.page) first.next_try = 0;
+  own.next_try = first.next_try;
   return is_new;
 }
 
@@ -100,15 +103,16 @@ void NoteArrivedPage(uint32_t number, const PageDescription& page) {
 }
 
 bool IsForSamePlace(const PageDescription& page, const PageDescription& older) {
-  return !is_flat(page) && document_of(page) == document_of(older) &&
-         destination_of(page) == destination_of(older);
+  return !is_flat_name(bare_job_name(page.header)) &&
+         page.header.page_number == older.header.page_number &&
+         comes_behind(described(page), described(older));
 }
 
 std::optional<uint32_t> HeldUpBefore(uint32_t number, const PageDescription& page) {
-  const std::string destination = destination_of(page), document = document_of(page);
+  const HeldUp own = described(page);
   for (const auto& [older, held] : pages) {
     if (older >= number) break;
-    if (held.document == document && held.destination == destination) return older;
+    if (comes_behind(own, held)) return older;
   }
   return {};
 }
