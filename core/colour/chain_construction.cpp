@@ -96,6 +96,7 @@ class Builder {
   void track_black();
   bool leave_special_space();
   bool take_photoshop_space(SpaceKind device, bool& taken);
+  bool choose_rendering();
   bool choose_table();
   bool leave_cie_space();
   bool leave_icc_space();
@@ -126,6 +127,7 @@ class Builder {
   bool first_step_;
   bool photoshop_taken_ = false;
   bool gray_wanted_ = process_space(page_) == SpaceKind::device_gray;
+  Shared<rendering_record> rendering_ = settings().rendering;
   DeviceLinkRequest end_ = {SpaceKind::none, {}, SpaceKind::none};
   color_link_ptr* tail_;
   int links_ = 0;
@@ -228,7 +230,7 @@ bool Builder::take_photoshop_space(SpaceKind device, bool& taken) {
 // they are.
 bool Builder::choose_table() {
   const bool has_table = kind_ == SpaceKind::cie_table_abc || kind_ == SpaceKind::cie_table_abcd;
-  if (!has_table || !settings().rendering || !settings().rendering->colorimetric) return true;
+  if (!has_table || !rendering_ || !rendering_->colorimetric) return true;
   const ps_object& dict = space_.array[1];
   const ps_object* other = dict.is(PsType::dict) ? dict_lookup(dict, sys::Colorimetric) : nullptr;
   const SpaceKind kind = kind_;
@@ -256,7 +258,8 @@ bool Builder::leave_cie_space() {
   if ((as_device && !transfer(device)) || !append(cie_link_create(space, kind_))) return false;
   if (kind_ == SpaceKind::cie_xyz) {
     track_black();
-    if (!append(crd_link_create(settings(), space->points, gray_wanted_, next))) return false;
+    if (!append(crd_link_create(rendering_, settings(), space->points, gray_wanted_, next)))
+      return false;
   }
   return enter(next);
 }
@@ -283,6 +286,15 @@ bool Builder::is_intercepted(SpaceKind device) const {
   return family.bits != color_space_object(device).array[0].bits;
 }
 
+// What a proof shows of another press is not separated for that once more: such a space brings the
+// rendering that its colours are to have, whatever objects they are on.
+bool Builder::choose_rendering() {
+  const bool has_dict = space_is_cie(kind_) && space_.array[1].is(PsType::dict);
+  const ps_object* own = has_dict ? dict_lookup(space_.array[1], sys::ColorRendering) : nullptr;
+  if (own) rendering_ = rendering_record_get(*own);
+  return !own || rendering_;
+}
+
 bool Builder::intercept() {
   if (intercept_of(kind_).is(PsType::null) && !convert(SpaceKind::device_cmyk)) return false;
   const SpaceKind device = kind_;
@@ -290,7 +302,7 @@ bool Builder::intercept() {
   intercepted = true;
   first_step_ = false;
   track_black();
-  if (!transfer(device, true) || !enter(space)) return false;
+  if (!transfer(device, true) || !enter(space) || !choose_rendering()) return false;
   if (base_kind == SpaceKind::none) base_kind = kind_;
   if (!space_is_additive(device) ||
       (kind_ != SpaceKind::separation && kind_ != SpaceKind::device_n)) {

@@ -38,9 +38,9 @@ class MadeRenderings : public Shop {
            "/BitsPerComponent 8 /Decode [ currentcolor pop pop dup 0 0 0 0 ] "
            "/ImageMatrix [ 1 0 0 1 0 -5 ] /DataSource { <00> } >> image restore showpage ";
   }
-  static Inks inks_at(const std::vector<MeasuredPlate>& plates, double y) {
+  static Inks inks_at(const std::vector<MeasuredPlate>& plates, double y, double x = 1) {
     Inks inks;
-    for (size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = plates.at(ink).at(1, y);
+    for (size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = plates.at(ink).at(x, y);
     return inks;
   }
   static constexpr double kFill = 2, kPicture = 7, kBareSheet = 12;
@@ -157,6 +157,42 @@ TEST_F(MadeRenderings, AProofShowsThePaperOfThePressThatItEmulates) {
           print_white();
         },
         look});
+}
+
+// Separating them once more would make them lighter.
+TEST_F(MadeRenderings, AProofShowsInksAsTheEmulatedPressPrintsThem) {
+  const Colors inks = {{0, 0, 0, 0},       {0, 0, 0, 0.4},      {0, 0, 0, 0.6},
+                       {0, 0, 0, 0.8},     {0.4, 0.3, 0.3, 0},  {0.6, 0.4, 0.4, 0.2},
+                       {0.2, 0.6, 0.6, 0}, {0.7, 0.6, 0.6, 0.7}};
+  std::string job;
+  for (size_t i = 0; i < inks.size(); ++i) {
+    std::string decode;
+    for (double ink : inks[i]) decode += numbers({ink, ink});
+    job += numbers(inks[i]) + "setcmykcolor 0 0 4 4 rectfill << /ImageType 1 /Width 4 /Height 4 " +
+           "/BitsPerComponent 8 /Decode [ " + decode + "] /ImageMatrix [ 1 0 0 1 0 -5 ] " +
+           "/DataSource { 16 string } >> image 4 0 translate ";
+  }
+  work({[&] {
+          install(kPress, "Sheet", &IccInstallRequest::interpret);
+          install(kPress, "Sheet", &IccInstallRequest::emulation);
+          ColorSetup setup = setup_of("TSCS", "Perceptual", "Saturation");
+          setup.emulating = setup.cmyk_image = setup.cmyk_other = "Sheet";
+          setup.preserve_black = false;
+          use(setup);
+          print(job + "showpage");
+        },
+        [&] {
+          const std::vector<MeasuredPlate> plates = take_plates();
+          for (const double y : {kFill, kPicture}) {
+            Colors shown;
+            for (size_t i = 0; i < inks.size(); ++i) {
+              const Lab lab = device_.lab(inks_at(plates, y, 4 * double(i) + 1));
+              shown.push_back({lab.l, lab.a, lab.b});
+            }
+            EXPECT_LT(mean_distance(shown, looks("-t3 -i '" + kPress + "' -o'*Lab'", inks)), 1)
+                << y;
+          }
+        }});
 }
 
 TEST_F(MadeRenderings, PagesGoOutMeanwhileAndAnInterruptLeavesNothing) {

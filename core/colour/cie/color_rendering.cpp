@@ -99,17 +99,24 @@ bool rendering_record::read(const ps_object& dictionary) {
          raise_error(PsError::rangecheck);
 }
 
+Shared<rendering_record> rendering_record_get(const ps_object& dictionary) {
+  const bool is_dict = dictionary.is(PsType::dict);
+  if (!is_dict || !readable(dictionary)) {
+    raise_error(is_dict ? PsError::invalidaccess : PsError::typecheck);
+    return {};
+  }
+  Shared<parsed_record> parsed = parsed_record_get(dictionary, [] { return new rendering_record; });
+  return Shared<rendering_record>(static_cast<rendering_record*>(parsed.get()));
+}
+
 namespace op {
 
 bool setcolorrendering() {
   if (!color_may_be_set(*current_gstate)) return false;
   if (operand_count() < 1) return raise_error(PsError::stackunderflow);
   const ps_object dict = operand(0);
-  if (!dict.is(PsType::dict)) return raise_error(PsError::typecheck);
-  if (!readable(dict)) return raise_error(PsError::invalidaccess);
-  Shared<parsed_record> parsed = parsed_record_get(dict, [] { return new rendering_record; });
-  if (!parsed) return false;
-  Shared<rendering_record> record(static_cast<rendering_record*>(parsed.get()));
+  Shared<rendering_record> record = rendering_record_get(dict);
+  if (!record) return false;
   const color_settings& old = *current_gstate->colour.settings;
   if (record != old.rendering || dict.bits != old.rendering_dictionary.bits) {
     color_settings* settings = color_settings_for_change(*current_gstate);

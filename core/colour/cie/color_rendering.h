@@ -41,9 +41,13 @@ class rendering_record : public parsed_record {
   bool read_render_table(const cie_dictionary& dict);
 };
 
-// With the graphics state's dictionary, for colours of a space with these points. One without a
-// RenderTable gives gray where that is asked for, else RGB. Null with an error pending.
-color_link_ptr crd_link_create(const color_settings& settings, const cie_points& source, bool gray,
+// What a dictionary says. Null after raising an error.
+Shared<rendering_record> rendering_record_get(const ps_object& dictionary);
+
+// For colours of a space with these points. A dictionary without a RenderTable gives gray where
+// that is asked for, else RGB. Null with an error pending.
+color_link_ptr crd_link_create(const Shared<rendering_record>& record,
+                               const color_settings& settings, const cie_points& source, bool gray,
                                ps_object& output_space);
 
 }  // namespace rip

@@ -110,15 +110,16 @@ class RenderingLink : public color_link {
 
 }  // namespace
 
-color_link_ptr crd_link_create(const color_settings& settings, const cie_points& source, bool gray,
+color_link_ptr crd_link_create(const Shared<rendering_record>& record,
+                               const color_settings& settings, const cie_points& source, bool gray,
                                ps_object& output_space) {
-  if (!settings.rendering) return raise_error(PsError::undefined), nullptr;
-  const rendering_record& rendering = *settings.rendering;
+  if (!record) return raise_error(PsError::undefined), nullptr;
+  const rendering_record& rendering = *record;
   const bool open = rendering.output_space.is(PsType::null);
   SpaceKind to = open && gray ? SpaceKind::device_gray : rendering.output_kind;
   output_space = open ? color_space_object(to) : rendering.output_space;
   std::unique_ptr<RenderingLink> link(
-      new RenderingLink(settings.rendering, to, open && gray ? 1 : rendering.outputs));
+      new RenderingLink(record, to, open && gray ? 1 : rendering.outputs));
   if (!link || !link->adaptation.set(rendering, settings, source)) return nullptr;
   return link;
 }
