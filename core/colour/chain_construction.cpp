@@ -526,9 +526,7 @@ bool Builder::from_plates(bool& managed) {
   end_.inverted = end_.inverted != recombine_is_negative();
   colorants_ = process.colorants_;
   const std::span<const plate_ink> plates = recombine_plate_inks();
-  for (const plate_ink& plate : plates) {
-    if (plate.spot != kNoColorant) colorants_.push_back(plate.spot);
-  }
+  std::ranges::copy(spots_of_plates(plates), std::back_inserter(colorants_));
   return append(plate_mixture_create(plates, std::move(links), process.kind_, process.ncomps_));
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <span>
+#include <vector>
 
 #include "core/colour/color_link.h"
 #include "core/dl/dl_color.h"
@@ -18,8 +19,11 @@ constexpr uint16_t kFullPlateInk = 8192;
 
 struct plate_ink {
   int32_t spot = kNoColorant;      // the page's colorant, when the plate stays one
-  std::array<float, 4> cmyk = {};  // otherwise what it is in process inks
+  std::array<float, 4> cmyk = {};  // what else it is, in process inks
 };
+
+// Several plates may be printed in one.
+std::vector<int32_t> spots_of_plates(std::span<const plate_ink> plates);
 
 // From a tint for each plate to what `process` makes of their sum in CMYK, followed by the tints of
 // the spot plates. `process` may be null, and gives so many values of this kind. Null after

@@ -18,6 +18,11 @@ std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t 
   return found->inks;
 }
 
+std::string_view colorant_printed_in(const colorant_set& set, std::string_view name) {
+  const auto inks = colorant_entry_lookup(set, colorant_set_lookup_index(set, name));
+  return inks.size() == 1 && !set.alternative ? colorant_name(set, inks[0]) : name;
+}
+
 int32_t colorant_mapping_reverse(const colorant_set& set, int32_t ink) {
   for (const colorant_mapping& mapping : set.mappings) {
     if (std::ranges::count(mapping.inks, ink)) return mapping.colorant;

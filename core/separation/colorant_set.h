@@ -197,6 +197,8 @@ void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32
                           bool by_job = false);
 // Empty without a list.
 std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t colorant);
+// The name of the one ink that this one is printed in; its own, unless it is mapped to another.
+std::string_view colorant_printed_in(const colorant_set& set, std::string_view name);
 // The colorant whose list holds the ink, or kNoColorant.
 int32_t colorant_mapping_reverse(const colorant_set& set, int32_t ink);
 // Empty unless the colorant is a component of the alternative space and the ink a process ink.

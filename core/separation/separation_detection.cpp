@@ -173,7 +173,7 @@ bool sepdetect_single_separation(const colorant_set& page) {
 
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant) {
   bool other = colorant == "Black" && !gray_ink.empty() && sepdetect_single_separation(page);
-  return other ? gray_ink : colorant;
+  return other ? colorant_printed_in(page, gray_ink) : colorant;
 }
 
 void report_aborted_autoseparation() {

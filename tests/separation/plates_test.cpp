@@ -367,6 +367,11 @@ TEST_F(PlatesTest, aPreseparatedPageHasTheScreenOfItsInk) {
   page(device + kSeparated, "21 15 /dot load setscreen .5 0 0 .5 setcmykcolor 0 0 90 90 rectfill");
   EXPECT_EQ(detected, kept_pages[0].raster());
   EXPECT_NE(detected, kept_pages[3].raster());
+  const Bytes8 mapped =
+      page(device + details("/SeparationStyle 1"),
+           "<< /Brand [/Cyan] >> setcolorantmapping << /Separation /Brand >> setsystemparams "
+           "21 45 /dot load setscreen .5 setgray 0 0 90 90 rectfill");
+  EXPECT_EQ(mapped, detected);
 }
 
 }  // namespace

@@ -119,5 +119,37 @@ TEST_F(RecombinationTest, aSpotPlateIsKnownByTheListThatItsMarksSaw) {
   EXPECT_EQ(kept_pages.at(0).raster()[(8 * 96 + 8) * 4 + 2], 255);
 }
 
+// As the same art comes out of a composite job.
+TEST_F(RecombinationTest, aPlateIsPrintedInTheInksThatItsOwnIsMappedTo) {
+  const std::string device =
+      details("/Add true") + "/SeparationColorNames [/Gold] /Preseparation << >> ";
+  const std::string map =
+      "<< /Brand [/Gold] /Old [/Gold] /House [/Silver /Magenta] /Warm [/Yellow] >> "
+      "setcolorantmapping ";
+  // Each plate knocks out the others, and Old has art that is cut otherwise.
+  const std::string inks[] = {"Magenta", "Brand", "Old", "House", "Warm"};
+  std::string composite = map, separated = map;
+  for (size_t plate = 0; plate < std::size(inks); ++plate) {
+    separated += "/" + inks[plate] + " plate matrix setmatrix ";
+    for (size_t ink = 0; ink < std::size(inks); ++ink) {
+      const std::string place = std::to_string(12 * ink) + " 0 box ";
+      separated += (ink == plate ? ".4 setgray " : "1 setgray ") + place;
+      if (plate == 0) composite += "/" + inks[ink] + " .6 ink " + place;
+    }
+    if (inks[plate] == "Old") separated += ".6 setgray 12 20 24 10 rectfill ";
+    if (plate + 1 < std::size(inks)) separated += "showpage ";
+  }
+  composite += "/Old .4 ink 12 20 24 10 rectfill";
+  page(details("/Add true") + "/SeparationColorNames [/Gold]", composite);
+  const std::vector<KeptPage> wanted = kept_pages;
+  ASSERT_EQ(wanted.size(), 6u);
+  page(device, separated + " showpage << /Preseparation null >> setpagedevice");
+  ASSERT_GT(kept_pages.size(), 6u);
+  for (size_t i = 0; i < wanted.size(); ++i) {
+    EXPECT_EQ(kept_pages[i].color_name, wanted[i].color_name);
+    EXPECT_EQ(kept_pages[i].raster(), wanted[i].raster()) << wanted[i].color_name;
+  }
+}
+
 }  // namespace
 }  // namespace rip

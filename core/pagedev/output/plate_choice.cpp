@@ -74,7 +74,7 @@ void stand_in(const colorant_set& set, Plate& plate, std::string_view ink) {
 }
 
 void keep_gray_alone(const colorant_set& set, PagePlates& page) {
-  const std::string_view ink = sepdetect_detected_colorant();
+  const std::string_view ink = colorant_printed_in(set, sepdetect_detected_colorant());
   const int32_t black = colorant_set_lookup_index(set, "Black");
   auto is_gray = [&](const Plate& plate) { return plate.colorants[0].index == black; };
   // The gray of another ink's page is wanted even where black ink isn't.

@@ -59,10 +59,17 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     }
     colorants_.push_back(colorant);
   }
+  for (int32_t spot : spots_of_plates(inks)) {
+    PlateSet plates = 0;
+    for (size_t plate = 0; plate < inks.size(); ++plate) {
+      if (inks[plate].spot == spot) plates |= PlateSet{1} << plate;
+    }
+    const bool own = std::has_single_bit(plates);
+    colorants_.push_back({spot, own ? plates : 0, own ? 0 : plates, false});
+  }
   for (size_t plate = 0; plate < inks.size(); ++plate) {
-    if (inks[plate].spot == kNoColorant) continue;
-    colorants_.push_back({inks[plate].spot, PlateSet{1} << plate, 0, false});
-    spots_ |= PlateSet{1} << plate;
+    const bool process = std::ranges::count(inks[plate].cmyk, 0.0f) < 4;
+    if (!process && inks[plate].spot != kNoColorant) spots_ |= PlateSet{1} << plate;
   }
   std::ranges::sort(colorants_, {}, &Colorant::index);
 }
@@ -94,12 +101,14 @@ JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool man
   const bool has_all_process = (inks.all | spots_) == all_ && (inks.all & ~spots_);
   for (const Colorant& colorant : colorants_) {
     auto is_mixed = [&](PlateSet plates) {
-      return colorant.process && ((managed && (plates & ~spots_)) || (plates & colorant.shared));
+      return (colorant.process && managed && (plates & ~spots_)) || (plates & colorant.shared);
     };
+    const bool whole =
+        colorant.process ? has_all_process : (inks.all & colorant.shared) == colorant.shared;
     const PlateSet plates = inks.lent && is_mixed(inks.all) ? inks.all : inks.own;
     const bool of_partner = inks.all & ~plates & colorant.own;
     const bool mixed = of_partner ? plates & colorant.shared : is_mixed(plates);
-    if ((plates & colorant.own) || (mixed && has_all_process && !of_partner)) continue;
+    if ((plates & colorant.own) || (mixed && whole && !of_partner)) continue;
     (mixed ? lists.added_to : lists.dropped).push_back(colorant.index);
   }
   return lists;

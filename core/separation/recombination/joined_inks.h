@@ -61,7 +61,7 @@ class JoinedInks {
   struct Colorant {
     int32_t index;
     PlateSet own = 0;     // the plates that are this ink
-    PlateSet shared = 0;  // spot plates that are made of it
+    PlateSet shared = 0;  // those that are made of it, with others
     bool process;
   };
 

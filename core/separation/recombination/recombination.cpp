@@ -40,8 +40,9 @@ namespace {
 
 struct Plate {
   std::string name;
-  bool named;        // by the job
-  int32_t colorant;  // the page's own for it, or kNoColorant
+  bool named;                            // by the job
+  int32_t colorant;                      // the page's own for it, or kNoColorant
+  std::optional<plate_ink> mapped = {};  // the job has its ink printed in these
   process_color equivalent = {};
 };
 
@@ -130,6 +131,27 @@ bool stays_a_plate(const Plate& plate) {
          set.model == ProcessModel::cmyk;
 }
 
+// Process inks find their way as in any other colour.
+std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& name) {
+  const auto mapped = colorant_entry_lookup(set, colorant_set_lookup_index(set, name));
+  if (mapped.empty() || is_process_name(ink_called(name)) || set.model != ProcessModel::cmyk ||
+      set.alternative) {
+    return {};
+  }
+  plate_ink ink;
+  for (int32_t other : mapped) {
+    const auto process = size_t(std::ranges::find(set.process, other) - set.process.begin());
+    if (process < ink.cmyk.size()) {
+      ink.cmyk[process] = 1;
+    } else if (ink.spot == kNoColorant && page_colorant(set, colorant_name(set, other)) >= 0) {
+      ink.spot = other;
+    } else {
+      return {};
+    }
+  }
+  return ink;
+}
+
 // The job's list may stand in a dictionary that is open only while it paints.
 void look_up_spots(Plate& plate) {
   name_record* spots = lookup_name("spots");
@@ -190,7 +212,9 @@ bool open_plate(bool colored) {
     return false;
   }
   if (!objects) objects = new JoinedObjects;
-  const int32_t colorant = std::max<int32_t>(painted_colorant(set, name), kNoColorant);
+  const std::optional<plate_ink> mapped = mapped_ink(set, name);
+  const int32_t colorant =
+      mapped ? mapped->spot : std::max<int32_t>(painted_colorant(set, name), kNoColorant);
   // Run lines and rasters for a board are screened too, only later.
   const bool screened = !set.contone() || !page_runs.is_plain_raster();
   // Screens tell an ink only as long as there is no colour.
@@ -200,7 +224,7 @@ bool open_plate(bool colored) {
     return false;
   }
   ++plates_begun;
-  page.plates.push_back({std::move(name), named, colorant});
+  page.plates.push_back({std::move(name), named, colorant, mapped});
   look_up_spots(page.plates.back());
   recombine_keep_plate();
   page.tells_ink = tells_ink;
@@ -211,7 +235,7 @@ bool open_plate(bool colored) {
 // Asked at the plate's end, while the job's definitions are there, and at the page's.
 bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
-  if (stays_a_plate(plate)) return true;
+  if (plate.mapped || stays_a_plate(plate)) return true;
   look_up_spots(plate);
   DisplayListUse page_stays;
   if (!process_equivalent(ink_called(plate.name), plate.equivalent)) return false;
@@ -228,7 +252,9 @@ bool settle_inks() {
   for (size_t i = 0; i < page.plates.size() - page.open; ++i) {
     if (!find_equivalent(i)) return false;
     const Plate& plate = page.plates[i];
-    if (stays_a_plate(plate)) {
+    if (plate.mapped) {
+      page.inks.push_back(*plate.mapped);
+    } else if (stays_a_plate(plate)) {
       page.inks.push_back({plate.colorant});
     } else if (plate.equivalent.priority != process_color::none) {
       page.inks.push_back({kNoColorant, plate.equivalent.cmyk});
