@@ -149,10 +149,11 @@ void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
   uint16_t* levels = room_for(plate_levels_, size_t(window.columns));
   samples_.expand(from.record->store, *from.channel, 0, row, window.columns, levels);
   const int32_t offset = own.first_column - window.first_column;
+  const bool seen = inks_.is_seen(int(from.plate));
   for (size_t i = 0; i < columns_; ++i) {
     const uint16_t level = levels[std::clamp(int32_t(i) + offset, 0, window.columns - 1)];
     tints_[i * inputs_ + from.plate] = tint_of(level);
-    blank_ = blank_ && (level == 0 || level == kUnpaintedLevel);
+    blank_ = blank_ && (level == 0 || level == kUnpaintedLevel || !seen);
     if (transparent_ && level != kUnpaintedLevel) painted_[i] |= PlateSet{1} << from.plate;
   }
 }

@@ -26,10 +26,6 @@ ObjectInks::ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_
       lent(is_lent),
       alone(is_alone) {}
 
-bool ObjectInks::blank() const {
-  return std::count(color->levels(), color->levels() + color->listed, 0) == color->listed;
-}
-
 PlateSet plates_of_color(const dl_color_entry& captured) {
   PlateSet plates = 0;
   for (int i = 0; i < captured.listed; ++i)
@@ -68,10 +64,18 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     colorants_.push_back({spot, own ? plates : 0, own ? 0 : plates, false});
   }
   for (size_t plate = 0; plate < inks.size(); ++plate) {
-    const bool process = std::ranges::count(inks[plate].cmyk, 0.0f) < 4;
-    if (!process && inks[plate].spot != kNoColorant) spots_ |= PlateSet{1} << plate;
+    if (std::ranges::count(inks[plate].cmyk, 0.0f) < 4) continue;
+    (inks[plate].spot != kNoColorant ? spots_ : unseen_) |= PlateSet{1} << plate;
   }
   std::ranges::sort(colorants_, {}, &Colorant::index);
+}
+
+bool JoinedInks::is_blank(const ObjectInks& inks) const {
+  for (int i = 0; i < inks.color->listed; ++i) {
+    const int plate = inks.color->colorants()[i] - kFirstPlateColorant;
+    if (inks.color->levels()[i] != 0 && is_seen(plate)) return false;
+  }
+  return true;
 }
 
 bool JoinedInks::shares_inks() const {

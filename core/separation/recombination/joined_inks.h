@@ -26,7 +26,6 @@ struct ObjectInks {
   bool alone;  // the same
 
   ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent, bool is_alone);
-  bool blank() const;
 };
 
 class JoinedInks {
@@ -38,6 +37,9 @@ class JoinedInks {
   bool separable() const { return separable_; }  // each ink can be painted without the others
   // Whether several plates go into one ink, as spot colours do that are made of process inks.
   bool shares_inks() const;
+  // White and varnish may have no look: then a proof is as if they were not there.
+  bool is_seen(int plate) const { return !(unseen_ & PlateSet{1} << plate); }
+  bool is_blank(const ObjectInks& inks) const;
   // Where inks can't be painted apart, an object without any would cover what it never has.
   bool is_dropped_when_blank(const ObjectInks& inks) const {
     return !separable_ && inks.all != all_ && !inks.alone;
@@ -72,7 +74,7 @@ class JoinedInks {
 
   std::vector<Colorant> colorants_;
   int count_;
-  PlateSet all_, spots_ = 0;
+  PlateSet all_, spots_ = 0, unseen_ = 0;
   bool separable_;
 };
 

@@ -112,7 +112,7 @@ bool PageConversion::find_those_alone() {
     const ObjectInks own(object, joined.color2, joined.lent, false);
     joined.alone = (painted.within(joined.bounds) & ~own.all) == 0;
     const bool one_color = object.kind != DlKind::image && object.kind != DlKind::group;
-    if (!one_color || !own.blank()) painted.add(joined.bounds, own.all);
+    if (!one_color || !inks_.is_blank(own)) painted.add(joined.bounds, own.all);
   }
   return true;
 }
@@ -167,7 +167,7 @@ bool PageConversion::convert_color(const joined_object& joined) {
   dl_object& object = *joined.object;
   if (object.state->pattern) return convert_pattern(joined);
   const ObjectInks own(object, joined.color2, joined.lent, joined.alone);
-  if (inks_.is_dropped_when_blank(own) && own.blank()) {
+  if (inks_.is_dropped_when_blank(own) && inks_.is_blank(own)) {
     dl_color_set_none(object.color);
     return true;
   }
