@@ -121,10 +121,10 @@ TEST_F(RecombinationTest, aSpotPlateIsKnownByTheListThatItsMarksSaw) {
 
 TEST_F(RecombinationTest, anInkWithoutALookLeavesAProofAsItIs) {
   const std::string image = image_dict(1, 1, 8, "/DataSource <00>");
-  for (const std::string& white : {std::string("0 0 90 90 rectfill"), std::string("12 strips"),
-                                   "90 90 scale " + image + "image"}) {
+  for (const std::string& white :
+       {std::string("12 12 box"), std::string("12 strips"), "40 40 scale " + image + "image"}) {
     page("/ProcessColorModel /DeviceRGB /InterleavingStyle 2 /Preseparation << >>",
-         "/Cyan plate 12 12 box showpage /White plate matrix setmatrix 1 dict begin "
+         "/Cyan plate 0 0 90 90 rectfill showpage /White plate matrix setmatrix 1 dict begin "
          "/spots [[0 0 0 0 (White) 1]] def 0 setgray " +
              white + " end showpage << /Preseparation null >> setpagedevice");
     EXPECT_EQ(kept_pages.at(0).pixel(15, 15, 3), (std::vector<int>{0, 255, 255})) << white;
