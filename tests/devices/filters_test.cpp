@@ -162,6 +162,13 @@ TEST_F(FiltersTest, SourcesAndTargetsThatAreGone) {
             "false");
 }
 
+TEST_F(FiltersTest, DataWithoutTheirEndMarkAreFollowedByWhatStandsThere) {
+  folder_.write("x", "4142\n%-EOD-");
+  EXPECT_EQ(run("/f (x) (r) file def f /ASCIIHexDecode filter 2 string readstring "
+                "f 9 string readstring"),
+            "(AB) true (%-EOD-) false");
+}
+
 // What a filter needed in memory serves the next one, however it ended.
 TEST_F(FiltersTest, ManyFiltersTakeNoMoreMemoryThanOne) {
   run("/one {(41) /ASCIIHexDecode filter read pop pop {(xx) /FlateDecode filter read} stopped clear"

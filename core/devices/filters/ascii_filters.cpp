@@ -51,18 +51,23 @@ class AsciiHexDecoder : public FilterCodec {
     while (run.count < run.size) {
       int high = next_character(source);
       if (high == '>' || high == kFileEnd) return end(source, high, run);
-      int low = hex_value(high) < 0 ? high : next_character(source);
-      if (hex_value(high) < 0) return PsError::ioerror;
+      if (hex_value(high) < 0) return refuse(source);
+      int low = next_character(source);
       run.bytes[run.count++] =
           static_cast<uint8_t>(hex_value(high) << 4 | (hex_value(low) < 0 ? 0 : hex_value(low)));
       if (hex_value(low) >= 0) continue;
       // The last digit may stand alone.
-      return low == '>' || low == kFileEnd ? end(source, low, run) : PsError::ioerror;
+      return low == '>' || low == kFileEnd ? end(source, low, run) : refuse(source);
     }
     return PsError::none;
   }
 
  private:
+  // Some programs leave out the end mark, and who has all of the data reads on behind them.
+  static PsError refuse(file_record* source) {
+    file_ungetc(source);
+    return PsError::ioerror;
+  }
   static PsError end(file_record* source, int character, DecodeRun& run) {
     run.ended = true;
     return character == kFileEnd ? source_ended(source, PsError::none) : PsError::none;

@@ -14,6 +14,8 @@ class DocumentPages {
  public:
   // A comment of the file: its keyword, without the percent signs, and the rest of the line.
   void note_comment(std::string_view keyword, std::string_view rest);
+  // Of the file, and then perhaps of the line that has opened it.
+  void note_end(bool ends_line) { ends_line_ |= ends_line; }
   void note_showpage() {
     ++shown_;
     is_unfinished_ = false;
@@ -34,10 +36,10 @@ class DocumentPages {
   }
 
   // The same, also for an EPS file. Others may show its page, but then it says where it ends, or
-  // has at least closed what it has opened.
+  // has at least closed what it has opened, and its last line.
   bool have_lost_end(bool has_left_open) const {
-    const bool breaks_off = is_eps_ && !has_end_ && !has_shown() && has_left_open;
-    return are_missing() || lacks_pages() || breaks_off;
+    const bool breaks_off = has_left_open || (lacks_pages() && (said_ == kAtEnd || !ends_line_));
+    return are_missing() || (is_eps_ && !has_end_ && !has_shown() && breaks_off);
   }
 
  private:
@@ -52,6 +54,7 @@ class DocumentPages {
 
   bool is_eps_ = false;          // others show its page
   bool has_end_ = false;         // not that of a document inside, or of another page
+  bool ends_line_ = false;       // its last byte does
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
   int32_t shown_before_ = 0;  // of the documents before this one

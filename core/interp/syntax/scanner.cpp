@@ -11,6 +11,7 @@
 #include "core/interp/stack.h"
 #include "core/interp/syntax/binary_tokens.h"
 #include "core/interp/syntax/comment_actions.h"
+#include "core/interp/syntax/document_pages.h"
 #include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/syntax/number_text.h"
 #include "core/interp/syntax/string_tokens.h"
@@ -180,17 +181,24 @@ bool scan_greater(file_record* file) {
 }
 
 Piece scan_comment(file_record* file) {
+  const int32_t line = file->line_number;
   CommentResult result = scan_comment_actions(file);
+  if (file->line_number > line) file->line_number = -file->line_number;
   if (result == CommentResult::failed) return Piece::failed;
   return result == CommentResult::action ? Piece::sequence : Piece::comment;
 }
 
 Piece scan_piece(file_record* file, TokenText& text, bool for_execution, bool from_string) {
   text.clear();
-  if (file->line_number < 0) file->line_number = -file->line_number;
+  int32_t last_line = file->line_number;  // on which something stands
+  if (last_line < 0) {
+    file->line_number = -last_line;
+    last_line = file->line_number - 1;
+  }
   int byte = skip_to_token(file, for_execution);
   if (byte < 0) {
     if (file->flags & kFileIoError) return piece_if(file->methods->last_error(file));
+    if (file->flags & kFileOfJob) document_pages.note_end(file->line_number > last_line);
     return Piece::nothing;
   }
   if (!(character_classes[byte] & kDelimiter)) {
