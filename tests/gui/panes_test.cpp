@@ -106,6 +106,42 @@ TEST_F(Lists, TheSelectionFollowsItsRowsAndOnlyTheOperatorsChangesAreTold) {
   });
 }
 
+// Pages leave the queue while the operator is on his way from one end of a job to the other.
+TEST_F(Lists, AnExtendedSelectionBeginsAtTheRowThatWasClicked) {
+  active.resize(100);
+  std::iota(active.begin(), active.end(), 1);
+  show(dialog, [&](Driver& op) {
+    const auto change = [&](std::vector<int> pages) {
+      op.run([&] {
+        active = std::move(pages);
+        FxControlListChanged(dialog["active"]);
+        FxDialogRefresh(dialog);
+      });
+    };
+    const auto selected = [&] {
+      std::vector<int> pages;
+      for (int row : FxListSelection(dialog["active"])) pages.push_back(active.at(size_t(row)));
+      return pages;
+    };
+    op.select_rows("active", {60});
+    const int top = active.at(size_t(op.top_line("active")));
+    std::vector<int> later(active.begin() + 5, active.end());
+    std::erase(later, 90);
+    later.insert(later.begin() + 2, {201, 202});
+    later.push_back(101);
+    change(later);
+    EXPECT_EQ(active.at(size_t(op.top_line("active"))), top);
+    op.press("Shift+Up, Shift+Up");
+    EXPECT_THAT(selected(), ElementsAre(59, 60, 61));
+    change({59, 60, 61, 62});
+    op.press("Shift+Down, Shift+Down, Shift+Down");
+    EXPECT_THAT(selected(), ElementsAre(61, 62));
+    change({62, 61, 7});
+    EXPECT_THAT(selected(), ElementsAre(62, 61));
+    EXPECT_THAT(op.rows("active"), ElementsAre("62|<b>&62", "61|<b>&61", "7|<b>&7"));
+  });
+}
+
 TEST_F(Lists, RowsAreDraggedWithinAndBetweenLists) {
   show(dialog, [&](Driver& op) {
     op.select_rows("active", {1, 3});

@@ -11,6 +11,7 @@
 #include <QToolTip>
 #include <algorithm>
 #include <numeric>
+#include <span>
 
 #include "framework/gui/lists.h"
 #include "framework/gui/qt/control.h"
@@ -26,7 +27,7 @@ class Cells : public QAbstractTableModel {
   Cells(const FxControlItem& item, QObject* parent) : QAbstractTableModel(parent), item_(item) {}
 
   int rowCount(const QModelIndex& parent = {}) const override {
-    return parent.isValid() ? 0 : count_;
+    return parent.isValid() ? 0 : int(rows_.size());
   }
   int columnCount(const QModelIndex& parent = {}) const override {
     return parent.isValid() ? 0 : std::max(int(item_.columns.size()), 1);
@@ -41,19 +42,44 @@ class Cells : public QAbstractTableModel {
     return translated(item_.columns[size_t(section)]);
   }
 
-  // Rows come and go at the end only: every cell is asked for anew anyway.
-  void recount() {
-    const int count = FxListRowCount(item_), before = count_;
-    if (count > before) beginInsertRows({}, before, count - 1);
-    if (count < before) beginRemoveRows({}, count, before - 1);
-    count_ = count;
-    if (count > before) endInsertRows();
-    if (count < before) endRemoveRows();
+  // Tells the view which rows have gone and come, so that the one where a selection began is the
+  // same afterwards. Without identities they go and come at the end. False when all are as before.
+  bool recount() {
+    std::vector<int64_t> now(size_t(FxListRowCount(item_)));
+    for (size_t row = 0; row < now.size(); row++) {
+      now[row] = item_.rows.identity ? item_.rows.identity(int(row)) : int64_t(row);
+    }
+    if (now == rows_) return false;
+    for (size_t row = 0; row < std::max(rows_.size(), now.size()); row++) {
+      if (row < std::min(rows_.size(), now.size()) && rows_[row] == now[row]) continue;
+      const auto rest = now.begin() + ptrdiff_t(row);
+      auto next = now.end();  // the first that was there before
+      size_t gone = row;
+      while (gone < rows_.size() && (next = std::find(rest, now.end(), rows_[gone])) == now.end()) {
+        gone++;
+      }
+      remove(row, gone);
+      insert(row, {rest, next});
+    }
+    return true;
   }
 
  private:
+  void remove(size_t first, size_t end) {
+    if (first == end) return;
+    beginRemoveRows({}, int(first), int(end) - 1);
+    rows_.erase(rows_.begin() + ptrdiff_t(first), rows_.begin() + ptrdiff_t(end));
+    endRemoveRows();
+  }
+  void insert(size_t row, std::span<const int64_t> added) {
+    if (added.empty()) return;
+    beginInsertRows({}, int(row), int(row + added.size()) - 1);
+    rows_.insert(rows_.begin() + ptrdiff_t(row), added.begin(), added.end());
+    endInsertRows();
+  }
+
   const FxControlItem& item_;
-  int count_ = 0;
+  std::vector<int64_t> rows_;  // what they stand for
 };
 
 class CellPainter : public QStyledItemDelegate {
@@ -104,7 +130,7 @@ class List : public QTableView, public Control {
   QSize size_around(int width, int rows) const;
   std::vector<int> column_widths(bool least) const;
   void fit_columns();
-  void show_selection();
+  void show_selection(bool rows_moved);
   std::vector<int> selected_rows() const;
 
   Place place_under(QPoint global) const;
@@ -235,25 +261,36 @@ std::vector<int> List::selected_rows() const {
   return rows;
 }
 
-void List::show_selection() {
+void List::show_selection(bool rows_moved) {
   const std::vector<int>& rows = item_.shown.selected;
-  if (rows == selected_rows()) return;
-  QItemSelection selection;
+  if (!rows_moved && rows == selected_rows()) return;
+  if (!rows.empty() && !std::ranges::binary_search(rows, currentIndex().row())) {
+    selectionModel()->setCurrentIndex(cells_->index(rows[0], 0), QItemSelectionModel::NoUpdate);
+  }
+  // What is selected last is what Shift goes on to extend or shorten.
+  QItemSelection others, last_one;
   for (size_t first = 0, last = 0; first < rows.size(); first = ++last) {
     while (last + 1 < rows.size() && rows[last + 1] == rows[last] + 1) last++;
-    selection.select(cells_->index(rows[first], 0),
-                     cells_->index(rows[last], cells_->columnCount() - 1));
+    const int row = currentIndex().row();
+    (rows[first] <= row && row <= rows[last] ? last_one : others)
+        .select(cells_->index(rows[first], 0),
+                cells_->index(rows[last], cells_->columnCount() - 1));
   }
-  selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect);
-  if (rows.empty() || std::ranges::binary_search(rows, currentIndex().row())) return;
-  selectionModel()->setCurrentIndex(cells_->index(rows[0], 0), QItemSelectionModel::NoUpdate);
+  selectionModel()->select(others, QItemSelectionModel::ClearAndSelect);
+  selectionModel()->select(last_one, QItemSelectionModel::Select);
 }
 
 void List::apply(uint32_t changes) {
   is_applying_ = true;
   setAutoScroll(false);  // the list stays where the operator has scrolled to
-  cells_->recount();
-  show_selection();
+  QScrollBar& bar = *verticalScrollBar();
+  const QPersistentModelIndex top = bar.value() ? cells_->index(bar.value(), 0) : QModelIndex();
+  const bool rows_moved = cells_->recount();
+  if (rows_moved && top.isValid()) {
+    updateGeometries();
+    bar.setValue(top.row());
+  }
+  show_selection(rows_moved);
   setAutoScroll(true);
   is_applying_ = false;
   if ((changes & kFxSelectionChanged) && !item_.shown.selected.empty()) {
