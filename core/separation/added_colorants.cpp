@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "core/colour/color_chain.h"
@@ -189,9 +190,10 @@ void colorant_set_start_page(colorant_set& set) {
         return set.adds_channels && channel.name == colorant.name;
       });
     } else if (colorant.look_learned) {
-      const colorant_placement place = colorant.place;
-      colorant = standard_colorant(set, colorant.index);
-      colorant.place = place;
+      produced_colorant fresh = standard_colorant(set, colorant.index);
+      fresh.place = colorant.place;
+      fresh.ordered = colorant.ordered;
+      colorant = std::move(fresh);
     }
   }
   auto is_added = [](const produced_colorant& one) { return one.type == ColorantType::extra_spot; };

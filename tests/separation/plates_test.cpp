@@ -90,9 +90,9 @@ TEST_F(PlatesTest, operatorsNameInksUntilTheJobEnds) {
   }
   EXPECT_EQ(plates(kSeparated + std::string("/SeparationOrder [/Cyan /Magenta /Gold] "
                                             "/SeparationColorNames [/Gold]"),
-                   map + mark),
-            "Cyan Magenta Gold");
-  EXPECT_EQ(inks_at(5, 5), (Inks{102, 102, 0}));
+                   map + mark + " showpage matrix setmatrix " + mark),
+            "Cyan Magenta Gold Cyan Magenta Gold");
+  EXPECT_EQ(inks_at(5, 5), (Inks{102, 102, 0, 102, 102, 0}));
   page(kCmyk, map + mark);
   EXPECT_EQ(kept_pages[0].pixel(5, 5, 4), (Inks{102, 102, 0, 0}));
   page(kCmyk, add + mark);
