@@ -1,8 +1,13 @@
 // The queues as an operator has them.
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include "app/managers/cassettes.h"
 #include "app/managers/media_config.h"
 #include "app/managers/media_rules.h"
 #include "app/managers/output_devices.h"
+#include "app/shell/operator_side.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/output/output_status.h"
@@ -14,6 +19,16 @@
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/page_parameters.h"
 #include "tests/app/shell.h"
+
+// What a power cut leaves of the queues' log.
+static off_t synced_log_size = 0;
+extern "C" int fsync(int file) {
+  const std::string link = "/proc/self/fd/" + std::to_string(file);
+  struct stat info;
+  if (std::filesystem::read_symlink(link).filename() == "CNTL.LOG" && fstat(file, &info) == 0)
+    synced_log_size = info.st_size;
+  return int(syscall(SYS_fsync, file));
+}
 
 namespace rip {
 namespace {
@@ -202,6 +217,20 @@ TEST_F(Queues, AStartOpensNoPageThatIsOnlyKept) {
   answer = false;
   LoadThroughputState();
   EXPECT_EQ(state(), "2|03|");
+}
+
+TEST_F(Queues, PagesOfARunningJobAreOutOnlyOnceWhenThePowerFails) {
+  for (int i = 0; i < 3; ++i) add_page(1);
+  const std::string as_painted = pages.read("00000000.PGB");
+  operator_side.holds_up_output = [] { return GetQueue(kHeldQueue).entries.size() == 2; };
+  output();
+  const int64_t end = GuiClock() + 300;
+  run_timers_until([&] { return GuiClock() > end; });
+  std::filesystem::resize_file(pages / "CNTL.LOG", uintmax_t(synced_log_size));
+  pages.write("00000000.PGB", as_painted);
+  LoadThroughputState();
+  EXPECT_EQ(state(), "2|01|");
+  operator_side.holds_up_output = nullptr;
 }
 
 TEST_F(Queues, ThatTheyCannotBeSavedIsToldOnce) {

@@ -10,6 +10,7 @@
 #include "app/managers/output_devices.h"
 #include "app/shell/alerts.h"
 #include "app/shell/crash_notes.h"
+#include "app/shell/gui_timers.h"
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/job_report.h"
 #include "app/shell/jobs/running_job.h"
@@ -40,6 +41,7 @@ ThroughputSettings settings;
 bool loaded = false;
 ThroughputLog changes;
 bool unsynced = false;  // those
+GuiTimer* sync_timer = nullptr;
 bool unsaved = false;
 uint32_t next_number = 0;
 
@@ -204,9 +206,17 @@ std::vector<uint32_t> waiting_pages() {
   return pages;
 }
 
+bool sync_now_and_then() {
+  if (!unsynced) StopGuiTimer(sync_timer);
+  SyncThroughputState();
+  return false;
+}
+
 void log_change(bool logged) {
+  constexpr int32_t kSyncPeriod = 100;
   unsynced = true;
   if (!logged || unsaved) SaveThroughputState();
+  StartGuiTimer(sync_timer, periodic_timers_held, kSyncPeriod, sync_now_and_then);
 }
 
 // ---------------------------------------------------------------- the end of a page
@@ -446,6 +456,7 @@ void SaveMissedThroughputState() {
 void CloseThroughput() {
   if (!loaded) return;
   StopOutput();
+  StopGuiTimer(sync_timer);
   DeleteRemovedPages();
   if (!SaveThroughputState()) alert("Failed to save ThroughPut state");
   ForgetRemovedPages();

@@ -68,7 +68,8 @@ void ReportStandstill();
 // The folder's pages; what the queues had before is forgotten.
 void LoadThroughputState();
 bool SaveThroughputState();
-// Between the pages of a job nobody waits for the disk: this makes up for that at its end.
+// Pages that are out must not come again after a power cut, but nobody waits for the disk at each
+// of them: this is done ten times a second, and at a job's end.
 void SyncThroughputState();
 // What the disk has had no room for.
 void SaveMissedThroughputState();
