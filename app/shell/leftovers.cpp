@@ -2,6 +2,7 @@
 #include "app/shell/leftovers.h"
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "framework/dv_files.h"
@@ -12,6 +13,8 @@
 
 namespace rip {
 namespace {
+
+std::string whole_page;
 
 using Choice = bool (*)(const std::string& path);
 constexpr Choice kAll = [](const std::string&) { return true; };
@@ -41,10 +44,13 @@ void RemoveLeftovers() {
   constexpr Choice kUnfinished = [](const std::string& path) {
     return (path.ends_with(".TMP") || path.ends_with(".TEM")) && !platform::is_being_written(path);
   };
-  std::string unfinished;
-  if (platform::read_contents(DvFolder() + kUnfinishedPageNote, unfinished) ==
-          platform::Error::none &&
-      kUnfinished(unfinished)) {
+  std::string note;
+  static_cast<void>(platform::read_contents(DvFolder() + kUnfinishedPageNote, note));
+  const std::string unfinished = note.substr(0, note.find('\0'));
+  platform::FileInfo info;
+  if (platform::stat_path(unfinished, info) == platform::Error::not_found) {
+    whole_page = note.substr(unfinished.size());
+  } else if (kUnfinished(unfinished)) {
     static_cast<void>(platform::delete_file(unfinished));
   }
   for (const char* own : {"tmp/", "WorkSpace/"}) {
@@ -53,6 +59,10 @@ void RemoveLeftovers() {
   }
   remove_files(DvFolder(), kUnfinished, 0);
   remove_files(DvFolder() + "Output/", kUnfinished, 3);
+}
+
+std::string TakeWholePageNote() {
+  return std::exchange(whole_page, {});
 }
 
 }  // namespace rip

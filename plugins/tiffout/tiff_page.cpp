@@ -93,11 +93,17 @@ TiffConfig config_of(const PageHeader& page) {
 }  // namespace
 
 UnfinishedPage::UnfinishedPage(const std::string& data_folder, const std::string& path)
-    : note_(data_folder + kUnfinishedPageNote) {
+    : note_(data_folder + kUnfinishedPageNote), size_(std::ssize(path)) {
   platform::File file;
   constexpr unsigned kFlags = platform::kWrite | platform::kCreate | platform::kTruncate;
   if (open_file(note_, kFlags, file) != platform::Error::none) return;
   static_cast<void>(write_at(file, 0, path.data(), path.size()));
+}
+
+void UnfinishedPage::add(const std::string& text) {
+  platform::File file;
+  if (open_file(note_, platform::kWrite, file) == platform::Error::none)
+    static_cast<void>(write_at(file, size_, text.data(), text.size()));
 }
 
 UnfinishedPage::~UnfinishedPage() {
@@ -453,6 +459,7 @@ void TiffPage::settle(DeviceCall& call) {
     // Whoever cleans up the folder may have deleted the file, and another RIP have begun one of the
     // same name: that is neither to be renamed nor deleted.
     file_left_ = has_size(names_.temporary_path(), legacy_.file->size());
+    if (file_left_) unfinished_->add(whole_page_note(page_.job_number, job));
     const bool renamed =
         file_left_ &&
         host::FwFileRename(HostError(), names_.temporary_path().c_str(), path.c_str(), 0);
@@ -465,6 +472,7 @@ void TiffPage::settle(DeviceCall& call) {
       if (platform::sync_folder(names_.folder()) == platform::Error::io) fail(call, kFilingError);
     }
   }
+  if (failed_) unfinished_.reset();  // it has to be output again
   delete_file();
   plugin_.report("\tJob output for \"%s\", filename \"%s\", %s on %s\n", job.c_str(), path.c_str(),
                  failed_ ? "aborted" : "finished", date_text().c_str());

@@ -46,11 +46,13 @@ class UnfinishedPage {
  public:
   UnfinishedPage(const std::string& data_folder, const std::string& path);
   ~UnfinishedPage();
+  void add(const std::string& text);
   UnfinishedPage(const UnfinishedPage&) = delete;
   UnfinishedPage& operator=(const UnfinishedPage&) = delete;
 
  private:
   std::string note_;
+  int64_t size_;
 };
 
 class TiffPage {

@@ -118,6 +118,22 @@ TEST(Endings, AJobThatItIsAlwaysKilledInGetsTwoTries) {
   }
 }
 
+// Numbered tickets must not come twice. The moment is that in which the folder goes to the disk.
+TEST(Endings, APageIsOutOnlyOnceWhenItIsKilledAsSoonAsTheFileIsThere) {
+  for (int i = 0; i < 5; ++i) {
+    Server server;
+    server.drop("job", "showpage showpage");
+    server.start();
+    for (int looks = 0; looks < 500000 && server.files("Output", ".TIF").empty(); ++looks) continue;
+    server.stop(SIGKILL);
+    fs::remove(server.dv / "Spool/Proof/job");
+    server.start();
+    server.wait_for_all();
+    const Names files = server.files("Output");
+    EXPECT_EQ(std::ranges::count(files, "1. job01.TIF"), 0) << server.said();
+  }
+}
+
 // Its workers are at the page when the memory goes.
 TEST(Endings, ItCanBeStoppedWhilePicturesArePainted) {
   Server server;

@@ -14,6 +14,7 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/job_report.h"
 #include "app/shell/jobs/running_job.h"
+#include "app/shell/leftovers.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/held_up_pages.h"
 #include "app/shell/output/output_control.h"
@@ -23,6 +24,7 @@
 #include "app/shell/output/throughput_log.h"
 #include "app/shell/rip_configuration.h"
 #include "framework/dv_paths.h"
+#include "framework/unfinished_page.h"
 #include "host/screening/screening_devices.h"
 #include "platform/files.h"
 
@@ -317,6 +319,20 @@ bool give_up_older_pages(const ThroughputEntry& arrived, const PageDescription& 
   return any;
 }
 
+// The last run was killed before it could take note of it.
+void finish_whole_page() {
+  const std::string note = TakeWholePageNote();
+  const auto& active = entries(kActiveQueue);
+  const auto whole = std::ranges::find_if(active, [&](const ThroughputEntry& entry) {
+    return note == whole_page_note(entry.job_number, entry.job_name);
+  });
+  PageBuffer file;
+  if (whole == active.end() || !OpenPageBuffer(file, whole->number)) return;
+  const QueuePlace place = {kActiveQueue, size_t(whole - active.begin())};
+  InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry(place));
+  FinishOutputPage(PageOutcome::completed, file.page());
+}
+
 }  // namespace
 
 const ThroughputQueue& GetQueue(QueueIndex queue) {
@@ -391,6 +407,7 @@ void LoadThroughputState() {
   loaded = true;
   // At once: the numbers of pages that are gone will be given out again.
   SaveThroughputState();
+  finish_whole_page();
   ForgetPageOfCrash();
   RetryFailedPages(true);
   ShellChanged(ShellChange::queues);
