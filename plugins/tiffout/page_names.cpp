@@ -36,10 +36,6 @@ std::string plate_mark(const PageHeader& page) {
   return {};
 }
 
-std::string_view without_page_number(std::string_view name) {
-  return name.substr(std::min(name.find_first_not_of("0123456789"), name.size()));
-}
-
 uint32_t power_of_ten(int exponent) {
   uint32_t power = 1;
   while (exponent-- > 0) power *= 10;
@@ -95,7 +91,8 @@ PageNames::PageNames(const TiffConfig& config, const PageHeader& page,
   name_limit_ = config.use_8dot3 ? 11 : kNameLimit;
   stem_limit_ = std::min(config.use_8dot3 ? 8 : kNameLimit,
                          kPathLimit - extension_room - int(base_folder_.size()));
-  if (config.jobname_as_stem && !config.use_8dot3 && !config.delete_jobname_prefix &&
+  if (config.delete_jobname_prefix) page_ = std::to_string(page.page_number);
+  if (config.jobname_as_stem && !config.use_8dot3 && (page_.empty() || is_plate()) &&
       !extension_.empty()) {
     // A long title is cut, and by another length for each plate.
     constexpr int kRoomForMarkAndNumber = 50;
@@ -112,6 +109,11 @@ std::string PageNames::base_within(int room) const {
   const size_t kept = mark_size_ < size ? mark_size_ : 0;
   const std::string title = base_.substr(0, base_.size() - kept);
   return std::string(whole_characters(title, size - kept)) + base_.substr(title.size());
+}
+
+std::string_view PageNames::without_page_number(std::string_view name) const {
+  if (!page_.empty()) return name;
+  return name.substr(std::min(name.find_first_not_of("0123456789"), name.size()));
 }
 
 std::optional<uint32_t> PageNames::number_in_set(std::string_view file) const {

@@ -33,8 +33,9 @@ class PageNames {
   uint32_t number() const { return number_; }
 
   // What the files of a job have in common, and those of its other versions and of other jobs that
-  // are called so. Empty where pages are told apart by nothing but their numbers.
-  std::string set() const { return set_.empty() ? "" : folder_ + set_; }
+  // are called so. Where names don't tell the page, only its own plates are a set. Empty where
+  // files are told apart by nothing but their numbers.
+  std::string set() const { return set_.empty() ? "" : folder_ + page_ + set_; }
   bool is_plate() const { return mark_size_ > 0; }
   // The number of a file that belongs to such a set.
   std::optional<uint32_t> number_in_set(std::string_view file) const;
@@ -50,11 +51,13 @@ class PageNames {
 
  private:
   std::string base_within(int room) const;
+  std::string_view without_page_number(std::string_view name) const;
   void form(uint32_t number);
 
   std::string base_folder_, folder_;
   std::string base_, extension_;
   size_t mark_size_ = 0;  // of the end of `base_` that names the plate
+  std::string page_;      // its number, where names don't have it
   std::string set_;
   bool set_is_exact_ = false;  // only a plate's mark may follow it
   int stem_limit_, name_limit_;

@@ -207,6 +207,35 @@ TEST(Versions, FilesWithOneNumberAreOfOneJob) {
   for (const auto& [number, widths] : versions) EXPECT_EQ(widths.size(), 1u) << number;
 }
 
+// A newspaper's pages come one by one, and their names tell which they are. What was black is in
+// colour in the next edition.
+TEST(Versions, FilesWithOneNumberAreOfOnePageWhereNamesDoNotTellIt) {
+  Server server;
+  use_small_plates(server);
+  server.set("Page Setups/Plates", "/TiffJobnameprefix true");
+  server.start();
+  const auto page = [](int width, const std::string& inks) {
+    return "<< /PageSize [" + std::to_string(width) + " 20] >> setpagedevice " + inks +
+           " setcmykcolor 2 2 9 9 rectfill showpage\n";
+  };
+  const std::string colour = "1 0 0 1", black = "0 0 0 1";
+  for (const std::string& job :
+       {page(30, black), page(31, colour) + page(32, black) + page(33, colour)}) {
+    server.drop("04 sports", "%!\n" + job, "Plates");
+    server.wait_for_all();
+  }
+  std::map<std::string, int> versions;
+  for (const std::string& name : server.files("Output")) {
+    versions[name] = version_of(server.dv / "Output/Plates/" + name);
+  }
+  EXPECT_EQ(versions, (std::map<std::string, int>{{"04 sports (K)00.TIF", 30},
+                                                  {"04 sports (C)01.TIF", 31},
+                                                  {"04 sports (K)01.TIF", 31},
+                                                  {"04 sports (K)02.TIF", 32},
+                                                  {"04 sports (C)03.TIF", 33},
+                                                  {"04 sports (K)03.TIF", 33}}));
+}
+
 // The first page waits, since its number can't be written down; the next finds a file with room.
 TEST(Versions, PlatesHaveOneNumberAlsoWhileTheDiskIsFull) {
   Server server;
