@@ -14,8 +14,9 @@ namespace rip {
 constexpr const char* kUnfinishedPageNote = "tmp/unfinished page";
 
 // Behind the path once the file is whole, and is about to get its own name. When it has got that,
-// the next start does not output the page again. After a power cut the name may not be on the disk,
-// so this holds only while the machine runs.
+// the next start does not output the page again; the program deletes the note as soon as its queues
+// know that. After a power cut the name may not be on the disk, so this holds only while the
+// machine runs.
 inline std::string whole_page_note(int32_t job, std::string_view page) {
   return '\0' + platform::machine_run() + '\0' + std::to_string(job) + '\0' + std::string(page);
 }

@@ -107,7 +107,7 @@ void UnfinishedPage::add(const std::string& text) {
 }
 
 UnfinishedPage::~UnfinishedPage() {
-  static_cast<void>(platform::delete_file(note_));
+  if (!note_.empty()) static_cast<void>(platform::delete_file(note_));
 }
 
 TiffPage::TiffPage(Trellis& plugin, const DeviceCall& call, PageLegacy& legacy)
@@ -472,7 +472,7 @@ void TiffPage::settle(DeviceCall& call) {
       if (platform::sync_folder(names_.folder()) == platform::Error::io) fail(call, kFilingError);
     }
   }
-  if (failed_) unfinished_.reset();  // it has to be output again
+  failed_ ? unfinished_.reset() : unfinished_->leave();
   delete_file();
   plugin_.report("\tJob output for \"%s\", filename \"%s\", %s on %s\n", job.c_str(), path.c_str(),
                  failed_ ? "aborted" : "finished", date_text().c_str());

@@ -47,6 +47,7 @@ class UnfinishedPage {
   UnfinishedPage(const std::string& data_folder, const std::string& path);
   ~UnfinishedPage();
   void add(const std::string& text);
+  void leave() { note_.clear(); }  // to the program, which deletes it
   UnfinishedPage(const UnfinishedPage&) = delete;
   UnfinishedPage& operator=(const UnfinishedPage&) = delete;
 

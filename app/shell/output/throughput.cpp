@@ -604,6 +604,7 @@ void FinishOutputPage(PageOutcome outcome, const PageDescription& page) {
     const bool changed = give_up_older_pages(entry, page);
     finish_completed(std::move(entry), page.header);
     if (changed) SaveThroughputState();
+    static_cast<void>(platform::delete_file(DvFolder() + kUnfinishedPageNote));
     return;
   }
   if (outcome == PageOutcome::waits) BlockWay(entry.way);
