@@ -49,6 +49,13 @@ SpaceKind process_space(const colorant_set& page) {
 
 constexpr uint8_t kBlackInk = 8;  // in DeviceLinkRequest::named_inks
 
+// What a proof shows of another press is not separated for that once more: such a space brings the
+// rendering that its colours are to have, whatever objects they are on. Null for any other.
+const ps_object* rendering_of(const ps_object& space) {
+  const bool has_dict = space.is_array() && space.length > 1 && space.array[1].is(PsType::dict);
+  return has_dict ? dict_lookup(space.array[1], sys::ColorRendering) : nullptr;
+}
+
 enum class Way {
   whole,      // to the page
   as_set,     // to the page as if device colours were not intercepted
@@ -126,6 +133,7 @@ class Builder {
   // an index or the alternative of a spot colour or a profile is no conversion.
   bool first_step_;
   bool photoshop_taken_ = false;
+  bool shows_inks_ = false;  // as another press prints them, black too
   bool gray_wanted_ = process_space(page_) == SpaceKind::device_gray;
   Shared<rendering_record> rendering_ = settings().rendering;
   DeviceLinkRequest end_ = {SpaceKind::none, {}, SpaceKind::none};
@@ -185,7 +193,7 @@ bool Builder::transfer(SpaceKind device, bool notes_black) {
 
 // Not in blends: they would jump where they reach black.
 void Builder::track_black() {
-  end_.tracks_black = end_.use != ColorUse::shading && !settings().intercepts.black;
+  end_.tracks_black = end_.use != ColorUse::shading && !settings().intercepts.black && !shows_inks_;
 }
 
 // One step from a space that is made of another one.
@@ -286,12 +294,10 @@ bool Builder::is_intercepted(SpaceKind device) const {
   return family.bits != color_space_object(device).array[0].bits;
 }
 
-// What a proof shows of another press is not separated for that once more: such a space brings the
-// rendering that its colours are to have, whatever objects they are on.
 bool Builder::choose_rendering() {
-  const bool has_dict = space_is_cie(kind_) && space_.array[1].is(PsType::dict);
-  const ps_object* own = has_dict ? dict_lookup(space_.array[1], sys::ColorRendering) : nullptr;
+  const ps_object* own = rendering_of(space_);
   if (own) rendering_ = rendering_record_get(*own);
+  shows_inks_ = own;
   return !own || rendering_;
 }
 
@@ -546,6 +552,22 @@ bool construct_overprint_chain(const gstate_record& gstate, const color_chain_he
   return builder.to_page() && chain.as_set->end.set(page_colorants(gstate), builder.end());
 }
 
+// Black that stays black ink alone is that of the press which a proof shows.
+bool construct_black_chain(const gstate_record& gstate, const DeviceLinkRequest& end,
+                           color_chain& chain) {
+  const intercept_spaces& intercepts = gstate.colour.settings->intercepts;
+  if (!end.tracks_black || !rendering_of(intercepts.for_device(SpaceKind::device_cmyk, false))) {
+    return true;
+  }
+  color_chain_head cmyk;
+  cmyk.kind = SpaceKind::device_cmyk;
+  cmyk.ncomps = 4;
+  Builder builder(gstate, cmyk, chain.black, Way::whole);
+  if (!builder.to_page()) return false;
+  if (!std::ranges::equal(builder.end().colorants, end.colorants)) chain.black.reset();
+  return true;
+}
+
 }  // namespace
 
 bool color_chain_construct(const gstate_record& gstate, const color_chain_head& head,
@@ -559,7 +581,8 @@ bool color_chain_construct(const gstate_record& gstate, const color_chain_head& 
   chain.base_kind = builder.base_kind;
   chain.named_color = builder.named_color;
   chain.end = device_link::create(gstate, builder.end());
-  return chain.end && (!builder.intercepted || construct_overprint_chain(gstate, head, chain));
+  return chain.end && construct_black_chain(gstate, builder.end(), chain) &&
+         (!builder.intercepted || construct_overprint_chain(gstate, head, chain));
 }
 
 bool color_links_construct(const gstate_record& gstate, const color_chain_head& head, SpaceKind to,

@@ -320,12 +320,13 @@ struct ColorInTransit {
     std::copy_n(given, count, buffers[0]);
   }
   bool pass(color_link* link) {
-    for (int turn = 1; link; link = link->next.get(), turn ^= 1) {
+    for (; link; link = link->next.get()) {
+      float* out = buffers[values == buffers[0]];
       if (sepdetect_watch && (link->to == SpaceKind::device_gray || names_colorants(link->from))) {
         colored = colored || !is_neutral(link->from, values, trace);
       }
-      if (!link->convert(values, buffers[turn], marks)) return false;
-      values = buffers[turn];
+      if (!link->convert(values, out, marks)) return false;
+      values = out;
     }
     return true;
   }
@@ -360,6 +361,13 @@ void note_for_detection(const color_chain& chain, const ColorInTransit& color) {
   sepdetect_note_paint(many || (gray > color.trace && gray < 1 - color.trace));
 }
 
+bool keep_black(const color_chain& chain, ColorInTransit& color) {
+  if (!chain.black) return chain.end->keep_black(color.values), true;
+  std::fill_n(color.values, 3, 0.0f);
+  color.values[3] = 1;
+  return color.pass(chain.black.get());
+}
+
 bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   color_chain& chain = *head.chain;
   ColorInTransit color(head.values(), head.ncomps, marks, chain.end->inks().trace());
@@ -369,7 +377,7 @@ bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
     if (!decide_as_set(chain, as_set, mode, overprint)) return false;
   }
   if (!color.pass(chain.first.get())) return false;
-  if (color.marks.black) chain.end->keep_black(color.values);
+  if (color.marks.black && !keep_black(chain, color)) return false;
   if (sepdetect_watch) note_for_detection(chain, color);
   if (!chain.as_set) chain.end->inks().overprint_decide(color.values, color.marks, mode, overprint);
   return chain.end->make_color(color.values, overprint);

@@ -48,6 +48,7 @@ struct color_chain {
   chain_key key;
   color_link_ptr first;  // null when the colour comes in the page's own colorants
   std::unique_ptr<device_link> end;
+  color_link_ptr black;  // from CMYK, for what was set as device black; null where `end` keeps that
   PoolPtr<overprint_chain> as_set;  // null unless colours are intercepted
   converted_colors converted;
   SpaceKind base_kind = SpaceKind::none;  // the device space that a CIE-based one stands for

@@ -138,9 +138,10 @@ TEST_F(MadeRenderings, AProofShowsThePaperOfThePressThatItEmulates) {
   setup.set_page_to_source_white = true;
   const auto print_white = [&] {
     use(setup);
-    print(gray(100));
+    print("true setglobal " + gray(100));
   };
   const auto look = [&] {
+    EXPECT_THAT(said(), testing::Not(HasSubstr("Error")));
     const std::vector<MeasuredPlate> plates = take_plates();
     for (const double y : {kFill, kPicture, kBareSheet}) {
       EXPECT_LT(length(device_.lab(inks_at(plates, y)) - press.lab({})), 2) << y;
@@ -161,9 +162,9 @@ TEST_F(MadeRenderings, AProofShowsThePaperOfThePressThatItEmulates) {
 
 // Separating them once more would make them lighter.
 TEST_F(MadeRenderings, AProofShowsInksAsTheEmulatedPressPrintsThem) {
-  const Colors inks = {{0, 0, 0, 0},       {0, 0, 0, 0.4},      {0, 0, 0, 0.6},
-                       {0, 0, 0, 0.8},     {0.4, 0.3, 0.3, 0},  {0.6, 0.4, 0.4, 0.2},
-                       {0.2, 0.6, 0.6, 0}, {0.7, 0.6, 0.6, 0.7}};
+  const Colors inks = {{0, 0, 0, 0},       {0, 0, 0, 0.4},       {0, 0, 0, 0.6},
+                       {0, 0, 0, 0.8},     {0.4, 0.3, 0.3, 0},   {0.6, 0.4, 0.4, 0.2},
+                       {0.2, 0.6, 0.6, 0}, {0.7, 0.6, 0.6, 0.7}, {0, 0, 0, 1}};
   std::string job;
   for (size_t i = 0; i < inks.size(); ++i) {
     std::string decode;
@@ -173,13 +174,14 @@ TEST_F(MadeRenderings, AProofShowsInksAsTheEmulatedPressPrintsThem) {
            "/DataSource { 16 string } >> image 4 0 translate ";
   }
   work({[&] {
+          install(kSrgb, "Web", &IccInstallRequest::interpret);
           install(kPress, "Sheet", &IccInstallRequest::interpret);
           install(kPress, "Sheet", &IccInstallRequest::emulation);
           ColorSetup setup = setup_of("TSCS", "Perceptual", "Saturation");
           setup.emulating = setup.cmyk_image = setup.cmyk_other = "Sheet";
-          setup.preserve_black = false;
+          setup.rgb = "Web";
           use(setup);
-          print(job + "showpage");
+          print(job + "0 0 0 setrgbcolor 0 0 4 4 rectfill showpage");
         },
         [&] {
           const std::vector<MeasuredPlate> plates = take_plates();
@@ -192,6 +194,9 @@ TEST_F(MadeRenderings, AProofShowsInksAsTheEmulatedPressPrintsThem) {
             EXPECT_LT(mean_distance(shown, looks("-t3 -i '" + kPress + "' -o'*Lab'", inks)), 1)
                 << y;
           }
+          // The plates have it in black ink alone.
+          const double behind = 4 * double(inks.size()) + 1;
+          EXPECT_EQ(inks_at(plates, kFill, behind), inks_at(plates, kFill, behind - 4));
         }});
 }
 
