@@ -224,10 +224,10 @@ bool TrapPainter::stroke(double width) {
 }
 
 bool TrapPainter::paint_selected() {
-  dl_object& original = selected_->first();
-  const trap_clip clip = {selected_->box, original.state->clip->shapes()};
-  dl_object* mark = dl_object_alias(store_.pool(), original);
-  return mark && add_trap(*mark, clip);
+  return std::ranges::all_of(selected_->pieces, [&](const dl_member& piece) {
+    dl_object* mark = dl_object_alias(store_.pool(), *piece.object);
+    return mark && add_trap(*mark, {piece.bounds, piece.object->state->clip->shapes()});
+  });
 }
 
 bool TrapPainter::paint_form(const bitmap_form& form, int32_t x, int32_t y) {
