@@ -40,6 +40,15 @@ std::optional<FileFacts> facts_of(const std::string& path) {
                    .writable = host::FwFileAttributesWritable(info.attributes) != 0};
 }
 
+int64_t time_of_arrival(const std::string& path, bool was_watched) {
+  platform::FileInfo info;
+  if (platform::stat_path(path, info) != platform::Error::none) return 0;
+  // Most copies keep the time of their original, and a set of plans is not to come in the order in
+  // which its sheets were last saved. The last change tells of a move, too, but also of a `chown`,
+  // which an installation asks for: what lies there already would lose its order.
+  return was_watched ? info.changed : std::max(info.modified, info.created);
+}
+
 std::optional<FolderIdentity> identity_of(const std::string& folder) {
   platform::FileInfo info;
   // The dot is found only by those who may enter.

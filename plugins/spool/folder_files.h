@@ -32,6 +32,9 @@ struct FolderIdentity {
 };
 
 std::optional<FileFacts> facts_of(const std::string& path);
+// When it was copied or written; of one that has come while the folder was watched, also when it
+// was moved there.
+int64_t time_of_arrival(const std::string& path, bool was_watched);
 inline bool is_file(const std::string& path) {
   const std::optional<FileFacts> facts = facts_of(path);
   return facts && facts->is_file;

@@ -17,19 +17,11 @@ constexpr size_t kMostEntries = 254;
 // Copying begins with an empty file, may pause, and may give the permissions last.
 constexpr int32_t kScansToReport = 5, kScansOfPause = 60;
 
-// Most copies keep the time of their original, and a set of plans is not to come in the order in
-// which its sheets were last saved.
-int64_t arrival(const FileStamp& stamp) {
-  return std::max(stamp.written, stamp.created);
-}
-
 }  // namespace
 
 bool comes_before(const JobEntry& a, const JobEntry& b) {
-  const std::pair age(a.generation, arrival(a.stamp));
-  const std::pair other(b.generation, arrival(b.stamp));
   // A program writes dozens of files between two ticks of the file system's clock.
-  return age != other ? age < other : strverscmp(a.name.c_str(), b.name.c_str()) < 0;
+  return a.came != b.came ? a.came < b.came : strverscmp(a.name.c_str(), b.name.c_str()) < 0;
 }
 
 void JobTable::configure(std::string folder, int32_t wait) {
@@ -73,7 +65,7 @@ void JobTable::note_wait(JobEntry& entry, bool in_vain) {
   stuck_.emplace_back(entry.name, obstacle);
 }
 
-bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
+bool JobTable::update(std::vector<FileFacts> files) {
   std::set<std::string_view> there;
   for (const FileFacts& file : files) there.insert(file.name);
   const FolderIdentity here = identity_of(folder_).value_or(FolderIdentity());
@@ -89,10 +81,11 @@ bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
   for (const FileFacts& file : files) {
     auto known = entries_.find(file.name);
     if (known == entries_.end()) {
-      found.push_back({file.name, file.stamp, generation});
+      found.push_back({file.name, file.stamp, time_of_arrival(folder_ + file.name, has_seen_all_)});
       continue;
     }
     JobEntry& entry = known->second;
+    ++entry.scans;
     const int32_t scans_before = entry.scans_left;
     const bool changed = file.stamp != entry.stamp;
     look_again(entry, file.stamp);
@@ -102,7 +95,9 @@ bool JobTable::update(std::vector<FileFacts> files, uint64_t generation) {
   }
 
   std::ranges::sort(found, comes_before);
-  found.resize(std::min(found.size(), kMostEntries - std::min(places_taken, kMostEntries)));
+  const size_t places = kMostEntries - std::min(places_taken, kMostEntries);
+  has_seen_all_ = has_seen_all_ || found.size() <= places;
+  found.resize(std::min(found.size(), places));
   for (const JobEntry& entry : found) restart_wait(entries_[entry.name] = entry, entry.stamp);
   return std::ranges::any_of(found, [](const JobEntry& entry) { return entry.stamp.size > 0; });
 }
@@ -113,6 +108,14 @@ const JobEntry* JobTable::candidate() const {
     if (entry.state == State::ready && (!first || comes_before(entry, *first))) first = &entry;
   }
   return first;
+}
+
+bool JobTable::expects_before(const JobEntry& entry) const {
+  return std::ranges::any_of(entries_, [&](const auto& pair) {
+    const JobEntry& other = pair.second;
+    // Not for long, for it may grow for minutes; but a scan may have found it half written.
+    return other.state == State::waiting && other.scans <= wait_ && comes_before(other, entry);
+  });
 }
 
 bool JobTable::begin_job() {
@@ -157,7 +160,6 @@ void JobTable::take_over(const std::vector<EndedFile>& files) {
   for (const EndedFile& file : files) {
     entries_[file.name] = {.name = file.name,
                            .stamp = file.stamp,
-                           .generation = 0,
                            .state = State::owed,
                            .home = file.home,
                            .failed = file.failed};

@@ -23,9 +23,10 @@ struct JobEntry {
   };
 
   std::string name;
-  FileStamp stamp;      // while it runs: as it was at the start
-  uint64_t generation;  // of the scan that found it
+  FileStamp stamp;   // while it runs: as it was at the start
+  int64_t came = 0;  // as `time_of_arrival` has it
   State state = State::waiting;
+  int32_t scans = 0;  // that have seen it since it was found
   int32_t scans_left = 0;
   int32_t scans_in_vain = 0;  // since it changed last
   bool reported = false;      // as stuck
@@ -40,8 +41,8 @@ struct JobEntry {
 // Why a file does not become a job, however long it stays as it is.
 enum class Obstacle { none, unreadable, empty, being_written, is_folder };
 
-// Files found earlier go first, then those copied or written earlier, then those with lower numbers
-// in their names.
+// Whoever came earlier goes first, in whichever folder, then those with lower numbers in their
+// names.
 bool comes_before(const JobEntry& a, const JobEntry& b);
 
 class JobTable {
@@ -50,7 +51,7 @@ class JobTable {
   void configure(std::string folder, int32_t wait);
 
   // Brings the table in line with the files that are there. True when some were new.
-  bool update(std::vector<FileFacts> files, uint64_t generation);
+  bool update(std::vector<FileFacts> files);
 
   // Files that have waited in vain for a while, each once.
   std::vector<std::pair<std::string, Obstacle>> take_stuck() { return std::exchange(stuck_, {}); }
@@ -64,6 +65,8 @@ class JobTable {
   std::vector<EndedFile> ended_files() const;
 
   const JobEntry* candidate() const;  // the first that is ready
+  // One that came before it has just been found, and must only wait as all do.
+  bool expects_before(const JobEntry& entry) const;
   const JobEntry* running() const { return running_; }
   // The candidate runs, unless it has changed at the last moment.
   bool begin_job();
@@ -82,6 +85,7 @@ class JobTable {
 
   std::string folder_;
   int32_t wait_ = 0;
+  bool has_seen_all_ = false;  // what it finds from then on has just come
   std::map<std::string, JobEntry> entries_;
   std::vector<std::pair<std::string, Obstacle>> stuck_;
   std::vector<JobEntry> owed_;

@@ -21,7 +21,10 @@ void Spooler::spool_select_next() {
     chosen = channel;
     first = entry;
   }
-  if (chosen) chosen->block().job_waiting = -1;
+  const auto is_behind = [&](const SpoolChannel* channel) {
+    return channel->usual_wait() <= chosen->usual_wait() && channel->table().expects_before(*first);
+  };
+  if (chosen && std::ranges::none_of(open_channels, is_behind)) chosen->block().job_waiting = -1;
 }
 
 const char* SpoolChannel::folder_setting(FolderRole role) const {
@@ -56,7 +59,7 @@ bool SpoolChannel::spool_scan_folder() {
   std::erase_if(*files, [&](const FileFacts& file) { return exclusions.excludes(file.name); });
   const int32_t scan = std::max(config().scan, 1);
   table_.configure(folder(kSpoolFolder), (config().size_wait + scan - 1) / scan);
-  const bool found = table_.update(std::move(*files), spooler_.generation);
+  const bool found = table_.update(std::move(*files));
   for (const JobEntry& job : table_.take_owed()) {
     // Another try would only be reported as one more failure.
     if (lacks_room(job.name, job.failed)) {
@@ -95,8 +98,8 @@ bool SpoolChannel::serve() {
   if (now() - last_scan_ + kTick >= std::max(uint32_t(config().scan) * 1000, pause)) {
     last_scan_ = now();
     if (spool_check_folder(kSpoolFolder) && spool_check_folder(kErrorFolder) &&
-        spool_check_folder(kCompleteFolder) && spool_scan_folder()) {
-      ++spooler_.generation;
+        spool_check_folder(kCompleteFolder)) {
+      spool_scan_folder();
     }
     scan_took_ = now() - last_scan_;
     note_ended_files();

@@ -18,9 +18,9 @@ struct Spooler {
   PfiMessageBuffer& messages;
   EndedFiles ended_files;
   std::vector<SpoolChannel*> open_channels = {};
-  uint64_t generation = 0;  // counts the scans that found new files
 
-  // Marks the channel whose file is the first of all.
+  // Marks the channel whose file is the first of all. None is while one that came earlier is ready
+  // in a moment: a letter's sheets may lie in several folders, one for each tray.
   void spool_select_next();
 };
 
@@ -59,6 +59,8 @@ class SpoolChannel {
 
   ChannelBlock& block() { return block_; }
   const JobEntry* candidate() const { return table_.candidate(); }
+  const JobTable& table() const { return table_; }
+  int32_t usual_wait() const { return config().scan + config().size_wait; }
 
  private:
   enum class FolderState { usable, unwritable, missing, unchecked };

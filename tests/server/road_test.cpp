@@ -133,6 +133,26 @@ TEST(Road, CopiesThatKeepTheirTimeRunAsTheyWereCopied) {
   EXPECT_EQ(pages_out(server.run()), "1. plan 2; 1. plan 3; 1. plan 1");
 }
 
+// A letter's sheets lie in a folder for each tray. Some come between the looks at two folders, of
+// which one takes long.
+TEST(Road, FilesOfAllFoldersRunInTheOrderInWhichTheyCame) {
+  Server server;
+  server.set("Inputs", "/SizeWait 2 /Exclude true /Prefixes (.)");
+  for (int i = 0; i < 5000; ++i) server.dv.write("Spool/Plates/." + std::to_string(i), "");
+  server.start();
+  server.wait_for("filename exclusion", 2);
+  std::string came;
+  for (int i = 250; i--;) {
+    const std::string name = std::to_string(i);
+    server.drop(name, "%!\n(sheet " + name + ") = showpage", i % 2 ? "Proof" : "Plates");
+    came += (came.empty() ? "" : "; ") + name;
+    platform::sleep_milliseconds(12);  // more than a tick of the file system's clock
+  }
+  server.wait_for("\nsheet ", 250);
+  server.stop();
+  EXPECT_EQ(lines_after(server.said(), "sheet "), came);
+}
+
 TEST(Road, JobsOrderTheirPages) {
   Server server;
   auto job = [](const std::string& keys) {
