@@ -99,6 +99,12 @@ bool is_solid_black(const trap_colour& colour, const zone_run& run) {
   return black && std::ranges::none_of(inks, &trap_ink::is_opaque);
 }
 
+// Its other inks stay back from its edge.
+bool is_rich_black(const trap_colour& colour, const zone_run& run) {
+  return run.settings.record.auto_choke_super_black && is_solid_black(colour, run) &&
+         std::ranges::count_if(colour.tints, [](float tint) { return tint > 0; }) > 1;
+}
+
 // Or on anything else that has no one colour.
 bool lies_on_picture(zone_run& run, const trap_object& object, bool& on_picture) {
   std::span<const uint32_t> found;
@@ -115,8 +121,8 @@ class SpeckTraps {
       : run_(run), stencil_(stencil), reach_(reach), colour_(*run.objects.colour(stencil.colour)) {}
 
   bool make() {
-    if (colour_.inert || colour_.overprints) return true;
-    if (is_solid_black(colour_, run_)) {
+    if (colour_.inert || (colour_.overprints && !is_rich_black(colour_, run_))) return true;
+    if (!colour_.overprints && is_solid_black(colour_, run_)) {
       bool on_picture;
       if (!lies_on_picture(run_, stencil_, on_picture)) return false;
       if (on_picture) return overprint();
@@ -147,17 +153,6 @@ class SpeckTraps {
     return run_.painter.replace_selected() && run_.painter.paint_selected();
   }
 
-  // Each must be the darker one of the two in some ink.
-  bool needs_trap(const trap_colour& ground) const {
-    bool ground_has_more = false, specks_have_more = false;
-    for (size_t i = 0; i < colour_.tints.size(); ++i) {
-      const float below = std::max(ground.tints[i], 0.0f), own = std::max(colour_.tints[i], 0.0f);
-      if (below != own && run_.objects.inks()[i].is_opaque()) return false;
-      (below > own ? ground_has_more : specks_have_more) |= below != own;
-    }
-    return ground_has_more && specks_have_more;
-  }
-
   // The gaps beyond the strip matter as far as their traps come into it, and so do the specks
   // around these.
   bool trap_strip() {
@@ -179,13 +174,16 @@ class SpeckTraps {
       const std::span gaps = gaps_.row(y), specks = specks_.row(y);
       for (size_t i = 0; i < gaps.size(); ++i) unseen_ += std::popcount(gaps[i] &= ~specks[i]);
     }
-    constexpr size_t kPaper = 1;  // it needs no trap
+    constexpr size_t kPaper = 1;
     for (; unseen_ > 0 && found.size() > kPaper; found = found.first(found.size() - 1)) {
       trap_object& other = *run_.objects.object(found.back());
       if (&other == &stencil_ || (is_above(found.back()) && !hides(other))) continue;
       if (!trap_with(other, near)) return false;
     }
-    return true;
+    if (unseen_ == 0 || !is_rich_black(colour_, run_)) return true;  // paper needs no other trap
+    run_.painter.select(stencil_);
+    set_trap_under(colour_, std::vector<float>(colour_.tints.size()));
+    return trap_in_specks(gaps_);
   }
 
   bool hides(const trap_object& object) const {
@@ -208,9 +206,9 @@ class SpeckTraps {
   // The inks that go on under another object lie on that, so it must not cover them.
   bool trap_with(trap_object& other, const pixel_box& near) {
     const trap_colour* colour = run_.objects.colour(other.colour);
-    const bool trapped = colour && !colour->inert && needs_trap(*colour);
-    const bool in_specks = trapped && colour->density <= colour_.density;
-    if (trapped) in_specks ? add_inks(*colour, colour_) : add_inks(colour_, *colour);
+    const bool in_specks = colour && colour->density <= colour_.density;
+    const bool trapped = colour && !colour->inert &&
+                         (in_specks ? set_trap(*colour, colour_) : set_trap(colour_, *colour));
     run_.painter.select(in_specks || !is_above(run_.objects.number_of(other)) ? stencil_ : other);
     return std::ranges::all_of(other.pieces, [&](const dl_member& piece) {
       pixel_box box;
@@ -218,16 +216,36 @@ class SpeckTraps {
       bool shows;
       if (!find_shown(*piece.object, box, shows)) return false;
       if (!shows || !trapped) return true;
-      return in_specks ? trap_in_specks() : paint(shown_);
+      return in_specks ? trap_in_specks(shown_) : paint(shown_);
     });
   }
 
-  void add_inks(const trap_colour& lighter, const trap_colour& darker) {
-    std::vector<float> tints(lighter.tints.size(), SpreadColor::kAbsent);
-    for (size_t i = 0; i < tints.size(); ++i) {
-      if (lighter.tints[i] > std::max(darker.tints[i], 0.0f)) tints[i] = lighter.tints[i];
+  // False where they need none: each must have more than the other of some ink.
+  bool set_trap(const trap_colour& lighter, const trap_colour& darker) {
+    std::vector<float> own(lighter.tints.size()), added(own.size(), SpreadColor::kAbsent);
+    bool lighter_has_more = false, darker_has_more = false;
+    for (size_t i = 0; i < own.size(); ++i) {
+      const float dark = std::max(darker.tints[i], 0.0f);
+      own[i] = std::max(lighter.tints[i], 0.0f);
+      if (own[i] != dark && run_.objects.inks()[i].is_opaque()) return false;
+      if (own[i] > dark) added[i] = own[i];
+      (own[i] > dark ? lighter_has_more : darker_has_more) |= own[i] != dark;
     }
-    run_.painter.set_colour(tints, SpreadColor::kLeavesAbsent);
+    if (is_rich_black(darker, run_) && !is_solid_black(lighter, run_)) {
+      set_trap_under(darker, own);
+      return true;
+    }
+    run_.painter.set_colour(added, SpreadColor::kLeavesAbsent);
+    return lighter_has_more && darker_has_more && !colour_.overprints;
+  }
+
+  // What lies beside it goes on under its black.
+  void set_trap_under(const trap_colour& rich_black, std::vector<float> tints) {
+    for (size_t i = 0; i < tints.size(); ++i) {
+      const float tint = rich_black.tints[i];
+      if (run_.objects.inks()[i].is_black(tint, run_.settings.record)) tints[i] = tint;
+    }
+    run_.painter.set_colour(tints, SpreadColor::kReplaces);
   }
 
   // In the gaps that nothing above it has hidden.
@@ -249,8 +267,8 @@ class SpeckTraps {
            });
   }
 
-  bool trap_in_specks() {
-    if (!trap_.clear(shown_.box()) || !add_what_is_near(shown_, reach_, trap_)) return false;
+  bool trap_in_specks(Pixels& beside) {
+    if (!trap_.clear(beside.box()) || !add_what_is_near(beside, reach_, trap_)) return false;
     for (int32_t y = trap_.box().y1; y <= trap_.box().y2; ++y) {
       const std::span row = trap_.row(y);
       std::ranges::transform(row, std::span(specks_.at(trap_.box().x1, y), row.size()), row.begin(),
