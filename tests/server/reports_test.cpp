@@ -149,6 +149,14 @@ TEST(Reports, AStartSaysWhatIsNotServedAndWhy) {
   server.wait_for("Channel Plates is switched off");
   server.stop();
 
+  // A copied entry that has kept its name. It stays in the file for whoever mends it.
+  inputs.replace(inputs.find("%ip:Plates%"), 11, "%ip:Proof%");
+  server.dv.write("Config/Inputs", inputs);
+  server.start();
+  server.wait_for("Input channel \"%ip:Proof%\" takes no jobs");
+  server.stop();
+  EXPECT_EQ(count_of(server.dv.read("Config/Inputs"), "(%ip:Proof%)"), 2);
+
   std::string preferences = server.dv.read("Config/GeneralPreferences");
   preferences.replace(preferences.find("/StartupQueues 1"), 16, "/StartupQueues 0");
   server.dv.write("Config/GeneralPreferences", preferences);

@@ -1,8 +1,11 @@
 // The list of channels in its file.
 #include "app/shell/channels/channel_store.h"
 
+#include <algorithm>
+
 #include "app/managers/page_setup_manager.h"
 #include "app/managers/plugin_values.h"
+#include "app/shell/alerts.h"
 #include "app/shell/product.h"
 #include "app/shell/settings_files.h"
 
@@ -54,9 +57,9 @@ bool read_entry(const FwCfgNode& member, Entry& entry) {
       member.is_container() ? FwCfgReadKeys(member, kKeys, &entry) : FwCfgResult::wrong_type;
   if (result == FwCfgResult::ok) result = read_parameters(member, &entry);
   if (result == FwCfgResult::ok) return true;
-  ReportConfigFileError(kToBoth, int32_t(result),
-                        message_text("while loading input channel %s: it takes no jobs",
-                                     ChannelDisplayName(entry.device)));
+  ReportConfigFileError(
+      kToBoth, int32_t(result),
+      message_text("while loading input channel %s: it takes no jobs", entry.device));
   return false;
 }
 
@@ -80,10 +83,21 @@ FwCfgResult ReadChannelTree(const FwCfgNode& root, std::vector<InputChannelSetti
   for (const FwCfgNode& member : members->members) {
     if (member.type == FwCfgNode::Type::comment) continue;
     Entry entry;
-    const bool is_read = read_entry(member, entry);
+    if (!read_entry(member, entry)) {
+      unusable.push_back(member);
+      continue;
+    }
     const std::string name = ChannelDisplayName(entry.device);
-    if (!is_read || !FindChannelClass(entry.channel_class)) unusable.push_back(member);
-    if (!is_read || HasNoInputPluginPrefix(entry.device) || name.empty()) continue;
+    if (HasNoInputPluginPrefix(entry.device) || name.empty() ||
+        std::ranges::count(list, name, &InputChannelSettings::name)) {
+      alert(
+          "Input channel \"%s\" takes no jobs: its /Device has to be (%%ip:NAME%%), with a name "
+          "of its own of up to 31 bytes",
+          entry.device);
+      unusable.push_back(member);
+      continue;
+    }
+    if (!FindChannelClass(entry.channel_class)) unusable.push_back(member);
     list.push_back({name, entry.channel_class, entry.page_setup, entry.enable, entry.parameters});
   }
   return FwCfgResult::ok;
