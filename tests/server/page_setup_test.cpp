@@ -159,6 +159,18 @@ TEST(PageSetup, NamesTheFilesThatItDoesNotFind) {
   }
 }
 
+// Its plates would have no traps, or other inks.
+TEST(PageSetup, DoesNotPrintWithAChoiceThatIsMisspelt) {
+  for (const char* keys : {"/TrapType (seamfold) /TrapSet (Coated)",
+                           "/CSSID 4 /RequiresUCRTrap true /BlackGenType (maximum)"}) {
+    Server server;
+    server.set(Server::kProof, keys);
+    server.drop("job", "0 0 9 9 rectfill showpage");
+    EXPECT_EQ(count_of(server.run(), "File \"job\" failed after 0 pages"), 1) << server.said();
+    EXPECT_TRUE(server.files("Output").empty()) << keys;
+  }
+}
+
 // After a copy that filled the disk, for instance: the job would go on in other colours.
 TEST(PageSetup, DoesNotPrintWithAFeatureThatHasBeenCutShort) {
   const std::string book =
