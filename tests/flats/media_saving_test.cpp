@@ -28,7 +28,8 @@ class MediaSavingTest : public testing::Test {
                        .warn = [this](std::string_view text) { warnings += text; },
                        .clock = [this] { return now; },
                        .hold_page = [this](const std::string&) { return ++held, can_hold; },
-                       .view_is_open = [this] { return viewing; }});
+                       .view_is_open = [this] { return viewing; },
+                       .has_room = [this](uint64_t bytes) { return bytes <= room; }});
   }
   void set(const MediaSavingSettings& settings) { EXPECT_TRUE(saving->set_settings(settings)); }
 
@@ -66,6 +67,7 @@ class MediaSavingTest : public testing::Test {
   int held = 0;
   bool can_hold = true;
   bool viewing = false;
+  uint64_t room = UINT64_MAX;
   char next_name = 'a';
 };
 
@@ -248,6 +250,16 @@ TEST_F(MediaSavingTest, AFlatGoesWhenItsTimeIsUpAndNoViewIsOpen) {
   EXPECT_TRUE(queued.empty());
   viewing = false;
   saving->ProcessPendingFlats();
+  EXPECT_THAT(queued, ElementsAre("Flat 1"));
+}
+
+TEST_F(MediaSavingTest, AFlatGoesWhileThereIsRoomToPutItTogether) {
+  constexpr uint64_t kPage = 80 * 80 / 8;
+  room = 3 * kPage;
+  add(80, 80);
+  EXPECT_EQ(layout(), "1: a 0,0");
+  add(80, 80);
+  EXPECT_EQ(layout(), "");
   EXPECT_THAT(queued, ElementsAre("Flat 1"));
 }
 

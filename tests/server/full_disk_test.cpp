@@ -5,6 +5,7 @@
 #include <sys/mount.h>
 
 #include <fstream>
+#include <random>
 
 #include "tests/server/server.h"
 
@@ -141,6 +142,29 @@ TEST_F(FullDisk, KeptPagesMakeWayForMoreFiles) {
   start();
   wait_for("finished on", 150);
   EXPECT_EQ(files("ERROR"), Names());
+}
+
+// Only their own job deletes them, and it needs room, too.
+TEST_F(FullDisk, PagesForAFlatLeaveRoomToPutItTogether) {
+  fs::create_directory(dv / "PageBuffers/saving");
+  fs::remove(dv / "MediaSavingDir");
+  fs::create_directory_symlink(dv / "PageBuffers/saving", dv / "MediaSavingDir");
+  set(kProof, "/MediaSaving true /MediaWidth 120.0 /MediaLength 60.0");
+  set("ConfigureRIP", "/DiskFree 1");
+  ASSERT_TRUE(resize_disk(20));
+  std::mt19937 random;
+  std::string noise(2 << 20, ' ');
+  for (char& byte : noise) byte = char(64 + random() % 128);
+  for (int i = 0; i < 12; ++i) {
+    drop(std::to_string(i),
+         "%!\n<< /PageSize [2048 1024] >> setpagedevice 2048 1024 scale "
+         "2048 1024 8 [2048 0 0 1024 0 0] { currentfile 2048 string readstring pop } image\n" +
+             noise + "\nshowpage");
+  }
+  start();
+  wait_until([&] { return files("Spool").empty(); });
+  EXPECT_GE(count_of(said(), "has the pages"), 2) << said();
+  EXPECT_EQ(count_of(said(), "Waiting for disk"), 0) << said();
 }
 
 // It takes a while, in which the server is stopped, or killed.

@@ -80,6 +80,16 @@ FlatPage flat_page_of(const std::string& name, const PageDescription& described)
   return page;
 }
 
+// Turned pages, and those that share bands with others, may compress much worse.
+uint64_t bytes_on_flat(const std::string& path, const PageHeader& page) {
+  constexpr double kGrowth = 3;
+  platform::FileInfo file;
+  if (stat_path(path, file) != platform::Error::none) return 0;
+  const double bits =
+      double(page.image_width) * page.image_height * page.num_channels * page.raster_depth;
+  return static_cast<uint64_t>(std::clamp(bits / 8, 0.0, kGrowth * double(file.size)));
+}
+
 OpenFlat blank_flat_for(const FlatPage& page, const PageDescription& described, FlatMedia media) {
   const PageHeader& header = described.header;
   const int32_t width = media.x_fed ? header.media_height : header.media_width;
@@ -126,6 +136,7 @@ MediaSaving::Found MediaSaving::describe(const std::string& name, FlatPage& page
     return Found::inserted_sheet;
   }
   page = flat_page_of(name, file.page());
+  page.bytes_on_flat = bytes_on_flat(folder_ + name, file.page().header);
   if (services_.saw_job) services_.saw_job(page.job_number);
   const std::optional<FlatMedia> media = services_.media_of(page.device_name);
   blank = blank_flat_for(page, file.page(), media.value_or(FlatMedia()));
@@ -316,6 +327,7 @@ void MediaSaving::AddPGBToMediaSaving(const std::string& name) {
   const bool is_safe = !is_cut || !services_.hold_page || services_.hold_page(folder_ + name);
   // Only a new flat takes a page that it cuts. Its job would delete the one whole copy.
   if (!is_safe) state_.flats.pop_back();
+  take_those_without_room();
   SaveMediaSavingState();
   ProcessPendingFlats();
   if (!is_safe) return refuse();
@@ -349,6 +361,28 @@ void MediaSaving::take_for_output(size_t index) {
   closed_groups_.insert(state_.flats[index].group);
   pending_.push_back(std::move(state_.flats[index]));
   state_.flats.erase(state_.flats.begin() + ptrdiff_t(index));
+}
+
+// Only a flat's own job deletes its pages. So it must go out while that job finds room on the disk,
+// or all would wait for each other.
+void MediaSaving::take_those_without_room() {
+  for (size_t i = 0; services_.has_room && i < state_.flats.size();) {
+    uint64_t bytes = 0, largest = 0;
+    for (const FlatPage& page : state_.flats[i].pages) {
+      bytes += page.bytes_on_flat;
+      largest = std::max(largest, page.bytes_on_flat);
+    }
+    // The next page comes as a file, and takes its place on the flat.
+    if (services_.has_room(bytes + 2 * largest)) {
+      ++i;
+      continue;
+    }
+    if (services_.tell) {
+      services_.tell(message_text("%s goes out early: the disk has no room for more pages on it.\n",
+                                  flat_name(state_.flats[i].number)));
+    }
+    take_for_output(i);
+  }
 }
 
 bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {

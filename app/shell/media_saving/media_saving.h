@@ -26,7 +26,7 @@ struct FlatMedia {
   bool x_fed = false;  // the headers of its pages have width and height exchanged
 };
 
-// What the program around it does. The last five may be empty.
+// What the program around it does. The last six may be empty.
 struct MediaSavingServices {
   std::function<std::optional<FlatMedia>(std::string_view device)> media_of;  // none: unknown
   std::function<void(const std::string& description)> queue_flat;  // a file's name in the folder
@@ -38,6 +38,7 @@ struct MediaSavingServices {
   std::function<void(int32_t job)> saw_job = {};  // whose number names a page in the folder
   std::function<void()> changed = {};
   std::function<void(std::string_view text)> tell = {};  // on the monitor
+  std::function<bool(uint64_t bytes)> has_room = {};     // for more pages
 };
 
 class MediaSaving {
@@ -87,6 +88,7 @@ class MediaSaving {
   const OpenFlat& place(const FlatPage& page, OpenFlat blank);
   void forget_places(int32_t running_job);
   void take_for_output(size_t index);
+  void take_those_without_room();
   bool WriteFlatDescription(const OpenFlat& flat);
   void pack_again(size_t index, std::vector<std::string>& left_over);
   void delete_file(const std::string& name) const;

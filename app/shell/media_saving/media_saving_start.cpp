@@ -11,6 +11,7 @@
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
+#include "app/shell/output/disk_watch.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/throughput.h"
 #include "core/devices/builtin_devices.h"
@@ -59,7 +60,8 @@ MediaSavingServices services() {
               [] { return operator_side.holds_up_output && operator_side.holds_up_output(); },
           .saw_job = [](int32_t job) { ReserveJobNumbers(std::min(job, INT32_MAX - 1) + 1); },
           .changed = [] { ShellChanged(ShellChange::flats); },
-          .tell = gui_monitor_puts};
+          .tell = gui_monitor_puts,
+          .has_room = WillHaveRoomFor};
 }
 
 bool look_at_flats() {

@@ -48,6 +48,7 @@ struct FlatPage {
   int32_t job_number = 0;
   std::string key;  // the same for all plates of a page
   int32_t channels = 1;
+  uint64_t bytes_on_flat = 0;  // at most
   // All else that the pages of a flat must agree in, because the flat can only say it once.
   std::string kind;
 };

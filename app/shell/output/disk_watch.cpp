@@ -56,8 +56,12 @@ bool takes_files() {
   return error != platform::Error::no_space;
 }
 
+int32_t megabytes_for_jobs() {
+  return std::clamp(rip_configuration.options.disk_free, 0, kMegabytesForJobs);
+}
+
 bool has_no_room_for_jobs() {
-  return space_is_short(std::min(rip_configuration.options.disk_free, kMegabytesForJobs));
+  return space_is_short(megabytes_for_jobs());
 }
 
 // Then it is only the job's end that can make room.
@@ -136,6 +140,21 @@ bool HasRoomForJob() {
   const bool full = has_no_room_for_jobs();
   if (std::exchange(jobs_wait, full) != full) gui_monitor_puts(full ? kWaiting : kContinuing);
   return !full;
+}
+
+bool WillHaveRoomFor(uint64_t bytes) {
+  platform::DiskSpace space;
+  if (disk_space(PageBufferFolder(), space) != platform::Error::none) return true;
+  uint64_t room = space.free;
+  if (output_will_free_space()) {
+    room += GetQueue(kActiveQueue).total_size + GetQueue(kOutputQueue).total_size;
+  }
+  if (GetDeleteMode() == DeleteMode::when_necessary) {
+    for (const ThroughputEntry& entry : GetQueue(kHeldQueue).entries) {
+      if (MayDeletePage(entry)) room += entry.size;
+    }
+  }
+  return room > bytes + (static_cast<uint64_t>(megabytes_for_jobs()) << 20);
 }
 
 bool WaitForDiskSpace() {

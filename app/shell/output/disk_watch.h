@@ -1,6 +1,8 @@
 // Keeps some room on the disk of the page buffers: held pages make way, and jobs wait for output.
 #pragma once
 
+#include <cstdint>
+
 namespace rip {
 
 void StartDiskWatch();
@@ -12,6 +14,8 @@ bool IsPageFolderThere();
 // Before a job of a channel begins. Without an operator to stop the channels, all that wait would
 // fail one after the other on a disk that is full.
 bool HasRoomForJob();
+// More pages, at the latest once those are out that are on their way.
+bool WillHaveRoomFor(uint64_t bytes);
 // Before a write. False when the job was interrupted meanwhile.
 bool WaitForDiskSpace();
 // After a write that has found no room. Without an operator the job waits until somebody has made
