@@ -64,6 +64,8 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
        "gave 1 page; it is deleted"},
       {"drawing cut behind a line", eps + "%%Pages: (atend)\n0 0 1 1 rectfill\n",
        "failed after 0 pages"},
+      {"drawing cut in a comment", eps + "%%Pages: 1\n0 0 1 1 rectfill\n% lay",
+       "failed after 0 pages"},
       {"drawing with a last word", eps + "%%Pages: 1\n0 0 1 1 rectfill\n%%End\r\n",
        "gave 1 page; it is deleted"},
       {"plot", eps + "1 dict begin 0 0 1 1 rectfill", "failed after 0 pages"},

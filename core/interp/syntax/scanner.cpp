@@ -30,8 +30,8 @@ Piece piece_if(bool success) {
 }
 
 // The first byte of the next token; -1 at the end of the data. A comment that may have an
-// action counts as one.
-int skip_to_token(file_record* file, bool for_execution) {
+// action counts as one. Others make theirs the last line on which something stands.
+int skip_to_token(file_record* file, bool for_execution, int32_t& last_line) {
   constexpr uint32_t kAfterCr = kFileAfterCr | kFileSkipLf;
   for (;;) {
     int byte = file_getc(file);
@@ -45,6 +45,7 @@ int skip_to_token(file_record* file, bool for_execution) {
     if (byte == '%') {
       note_document(file);
       if (for_execution && system_params.ParseComments) return byte;
+      last_line = file->line_number;
       skip_comment(file);
       if (!file->open()) return kFileEnd;
     } else if (!(type & (kWhiteSpace | kSerialEnd)) ||
@@ -195,7 +196,7 @@ Piece scan_piece(file_record* file, TokenText& text, bool for_execution, bool fr
     file->line_number = -last_line;
     last_line = file->line_number - 1;
   }
-  int byte = skip_to_token(file, for_execution);
+  int byte = skip_to_token(file, for_execution, last_line);
   if (byte < 0) {
     if (file->flags & kFileIoError) return piece_if(file->methods->last_error(file));
     if (file->flags & kFileOfJob) document_pages.note_end(file->line_number > last_line);
