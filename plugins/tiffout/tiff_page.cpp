@@ -459,7 +459,7 @@ void TiffPage::settle(DeviceCall& call) {
     // Whoever cleans up the folder may have deleted the file, and another RIP have begun one of the
     // same name: that is neither to be renamed nor deleted.
     file_left_ = has_size(names_.temporary_path(), legacy_.file->size());
-    if (file_left_) unfinished_->add(whole_page_note(page_.job_number, job));
+    if (file_left_) unfinished_->add(whole_page_note(page_.job_number, page_.ct_copies, job));
     const bool renamed =
         file_left_ &&
         host::FwFileRename(HostError(), names_.temporary_path().c_str(), path.c_str(), 0);

@@ -7,6 +7,7 @@
 #include "app/managers/media_config.h"
 #include "app/managers/media_rules.h"
 #include "app/managers/output_devices.h"
+#include "app/shell/leftovers.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/current_device.h"
 #include "app/shell/output/output_control.h"
@@ -18,6 +19,7 @@
 #include "core/pagedev/output/output_settings.h"
 #include "core/pagedev/output/page_output_description.h"
 #include "core/pagedev/output/page_parameters.h"
+#include "framework/unfinished_page.h"
 #include "tests/app/shell.h"
 
 // What a power cut leaves of the queues' log.
@@ -217,6 +219,22 @@ TEST_F(Queues, AStartOpensNoPageThatIsOnlyKept) {
   answer = false;
   LoadThroughputState();
   EXPECT_EQ(state(), "2|03|");
+}
+
+// The program may be killed between the two, and again in the start behind it.
+TEST_F(Queues, ACopyWhoseFileIsThereIsCountedOnce) {
+  add_page(1);
+  PageDescription copies = stored(0);
+  copies.header.no_copies = 3;
+  ASSERT_TRUE(SavePageChanges(0, copies, false));
+  answer = false;
+  for (int start = 0; start < 2; ++start) {
+    folder().dv.write(kUnfinishedPageNote,
+                      "/gone.TMP" + whole_page_note(1, 0, copies.header.job_name));
+    RemoveLeftovers();
+    LoadThroughputState();
+    EXPECT_EQ(stored(0).header.no_copies, 2);
+  }
 }
 
 TEST_F(Queues, PagesOfARunningJobAreOutOnlyOnceWhenThePowerFails) {

@@ -323,11 +323,12 @@ bool give_up_older_pages(const ThroughputEntry& arrived, const PageDescription& 
 void finish_whole_page() {
   const std::string note = TakeWholePageNote();
   const auto& active = entries(kActiveQueue);
-  const auto whole = std::ranges::find_if(active, [&](const ThroughputEntry& entry) {
-    return note == whole_page_note(entry.job_number, entry.job_name);
-  });
   PageBuffer file;
-  if (whole == active.end() || !OpenPageBuffer(file, whole->number)) return;
+  const auto whole = std::ranges::find_if(active, [&](const ThroughputEntry& entry) {
+    return !note.empty() && note.ends_with(entry.job_name) && OpenPageBuffer(file, entry.number) &&
+           note == whole_page_note(entry.job_number, file.page().header.ct_copies, entry.job_name);
+  });
+  if (whole == active.end()) return;
   const QueuePlace place = {kActiveQueue, size_t(whole - active.begin())};
   InsertQueueEntry({kOutputQueue, 0}, RemoveQueueEntry(place));
   FinishOutputPage(PageOutcome::completed, file.page());
