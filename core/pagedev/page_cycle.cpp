@@ -415,6 +415,7 @@ bool copypage_core() {
   const PageReason reason = clears ? PageReason::showpage : PageReason::copypage;
   bool output;
   if (!end_page({reason, sys::copypage, page_copy_count()}, output)) return false;
+  if (clears && !count_page_of_range(true)) return false;
   if (clears && output) {
     if (!erasepage_core(false, true)) return false;
     ++page_device.page_count;
