@@ -115,6 +115,10 @@ bool SpoolChannel::spool_check_folder(FolderRole role) {
   return state == FolderState::usable;
 }
 
+bool SpoolChannel::is_halted() const {
+  return std::ranges::count(states_, FolderState::usable) < std::ssize(states_);
+}
+
 void SpoolChannel::check_again(FolderRole role) {
   states_[role] = FolderState::unchecked;
   reported_[role] = false;
@@ -137,8 +141,7 @@ void SpoolChannel::report_files_in(FolderRole role) {
 }
 
 SpoolChannel::Progress SpoolChannel::ask_about_files(Opening& opening) {
-  const bool usable = std::ranges::count(states_, FolderState::usable) == std::ssize(states_);
-  if (opening.restart && usable && spool_scan_folder()) {
+  if (opening.restart && !is_halted() && spool_scan_folder()) {
     spooler_.messages.post(
         host_format("Spool folder Input Plugin: Proceed although already files in %s %s ",
                     kRoleNames[kSpoolFolder], folder(kSpoolFolder)),

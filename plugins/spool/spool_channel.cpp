@@ -22,7 +22,8 @@ void Spooler::spool_select_next() {
     first = entry;
   }
   const auto is_behind = [&](const SpoolChannel* channel) {
-    return channel->usual_wait() <= chosen->usual_wait() && channel->table().expects_before(*first);
+    return !channel->is_halted() && channel->usual_wait() <= chosen->usual_wait() &&
+           channel->table().expects_before(*first);
   };
   if (chosen && std::ranges::none_of(open_channels, is_behind)) chosen->block().job_waiting = -1;
 }

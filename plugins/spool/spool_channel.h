@@ -60,6 +60,8 @@ class SpoolChannel {
   ChannelBlock& block() { return block_; }
   const JobEntry* candidate() const { return table_.candidate(); }
   const JobTable& table() const { return table_; }
+  // It scans no more, until all its folders can be used again.
+  bool is_halted() const;
   int32_t usual_wait() const { return config().scan + config().size_wait; }
 
  private:

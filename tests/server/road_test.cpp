@@ -153,6 +153,25 @@ TEST(Road, FilesOfAllFoldersRunInTheOrderInWhichTheyCame) {
   EXPECT_EQ(lines_after(server.said(), "sheet "), came);
 }
 
+TEST(Road, AFolderThatIsHaltedHoldsUpNoOther) {
+  Server server;
+  server.set("Inputs", "/SizeWait 3");
+  std::string inputs = server.dv.read("Config/Factory Settings/Inputs");
+  inputs.replace(inputs.find("(ERROR)"), 7, "(Share)");  // that of the first
+  server.dv.write("Config/Factory Settings/Inputs", inputs);
+  server.drop("bad", "%!\n(bad runs) = flush { (%os%go) status { nonsense } if } loop");
+  server.start();
+  server.wait_for("bad runs");
+  fs::remove(server.dv / "Share");
+  server.dv.write("Share", "");
+  server.drop("found, but not ready", "%!\nshowpage");
+  platform::sleep_milliseconds(1500);
+  server.dv.write("go", "");
+  server.wait_for("halted");
+  server.drop("other", "%!\n(other runs) =", "Plates");
+  server.wait_for("other runs");
+}
+
 TEST(Road, JobsOrderTheirPages) {
   Server server;
   auto job = [](const std::string& keys) {
