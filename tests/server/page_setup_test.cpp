@@ -169,6 +169,12 @@ TEST(PageSetup, DoesNotPrintWithAChoiceThatIsMisspelt) {
     EXPECT_EQ(count_of(server.run(), "File \"job\" failed after 0 pages"), 1) << server.said();
     EXPECT_TRUE(server.files("Output").empty()) << keys;
   }
+  // Who wants neither has always been free to say so in other words.
+  Server server;
+  server.set(Server::kProof, "/CSSID 4 /RequiresUCRTrap true /TrapType (None) /BlackGenType ()");
+  server.drop("job", "0 0 9 9 rectfill showpage");
+  server.run();
+  EXPECT_EQ(server.files("Output").size(), 1) << server.said();
 }
 
 // After a copy that filled the disk, for instance: the job would go on in other colours.
