@@ -144,7 +144,7 @@ TEST_F(MediaSavingTest, PagesThatShareASheetInOneInkShareItInAll) {
   const char* const kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
   std::map<std::string, std::string> flat_of;  // of each page file
   std::minstd_rand random(4);
-  for (int number = 0; number < 40; ++number) {
+  for (int number = 0; number < 80; ++number) {
     // Mostly cards of one size in all inks, and now and then a page that is larger or lacks some.
     const bool is_card = random() % 4 != 0;
     const int32_t width = is_card ? 50 : 20 + int32_t(random() % 230), height = is_card ? 30 : 90;
@@ -157,6 +157,7 @@ TEST_F(MediaSavingTest, PagesThatShareASheetInOneInkShareItInAll) {
       page.header.job_number = number + 1;
       const std::string name = std::to_string(number) + "-" + std::to_string(ink) + ".PGB";
       ASSERT_TRUE(write_page(folder / "", name, page));
+      if (number >= 40) room = random() % 10000;  // the disk is nearly full
       saving->AddPGBToMediaSaving(name);
       for (const OpenFlat& flat : saving->flats()) {
         for (const FlatPage& one : flat.pages)

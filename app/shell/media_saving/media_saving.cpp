@@ -365,24 +365,44 @@ void MediaSaving::take_for_output(size_t index) {
 
 // Only a flat's own job deletes its pages. So it must go out while that job finds room on the disk,
 // or all would wait for each other.
+bool MediaSaving::has_room_for_more_on(const OpenFlat& flat) const {
+  uint64_t bytes = 0, largest = 0;
+  for (const FlatPage& page : flat.pages) {
+    bytes += page.bytes_on_flat;
+    largest = std::max(largest, page.bytes_on_flat);
+  }
+  // The next page comes as files, of which one takes its place on the flat.
+  const uint64_t files = registers(flat) ? 4 : 1;
+  return !services_.has_room || services_.has_room(bytes + (files + 1) * largest);
+}
+
+// Flats that register take no new page, but stay for the plates that are still to come of the last:
+// all of them must have the same pages.
 void MediaSaving::take_those_without_room() {
-  for (size_t i = 0; services_.has_room && i < state_.flats.size();) {
-    uint64_t bytes = 0, largest = 0;
-    for (const FlatPage& page : state_.flats[i].pages) {
-      bytes += page.bytes_on_flat;
-      largest = std::max(largest, page.bytes_on_flat);
-    }
-    // The next page comes as a file, and takes its place on the flat.
-    if (services_.has_room(bytes + 2 * largest)) {
+  for (size_t i = 0; i < state_.flats.size();) {
+    const OpenFlat& flat = state_.flats[i];
+    if (has_room_for_more_on(flat)) {
       ++i;
       continue;
     }
-    if (services_.tell) {
+    if (closed_groups_.insert(flat.group).second && services_.tell) {
       services_.tell(message_text("%s goes out early: the disk has no room for more pages on it.\n",
-                                  flat_name(state_.flats[i].number)));
+                                  flat_name(flat.number)));
     }
-    take_for_output(i);
+    registers(flat) ? void(++i) : take_for_output(i);
   }
+}
+
+void MediaSaving::output_closed_flats_without_room() {
+  const size_t before = state_.flats.size();
+  for (size_t i = 0; i < state_.flats.size();) {
+    const OpenFlat& flat = state_.flats[i];
+    const bool goes = closed_groups_.contains(flat.group) && !has_room_for_more_on(flat);
+    goes ? take_for_output(i) : void(++i);
+  }
+  if (state_.flats.size() == before) return;
+  SaveMediaSavingState();
+  ProcessPendingFlats();
 }
 
 bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {

@@ -62,6 +62,7 @@ class MediaSaving {
   // Flats go by their numbers and pages by their files; those that are gone are passed over.
   void OutputFlat(int32_t number);
   void output_overdue_flats();
+  void output_closed_flats_without_room();  // between jobs, when their pages are whole
   void delete_pages(std::span<const std::string> names);
   // When a view has closed.
   void ProcessPendingFlats();
@@ -88,6 +89,7 @@ class MediaSaving {
   const OpenFlat& place(const FlatPage& page, OpenFlat blank);
   void forget_places(int32_t running_job);
   void take_for_output(size_t index);
+  bool has_room_for_more_on(const OpenFlat& flat) const;
   void take_those_without_room();
   bool WriteFlatDescription(const OpenFlat& flat);
   void pack_again(size_t index, std::vector<std::string>& left_over);
@@ -98,7 +100,7 @@ class MediaSaving {
   PrivateOsDevice files_;
   MediaSavingState state_;
   std::map<std::string, RememberedPlace> places_;  // by the pages' keys
-  std::set<int32_t> closed_groups_;                // of which a flat has gone out
+  std::set<int32_t> closed_groups_;                // that take no more pages
   std::vector<OpenFlat> pending_;                  // whose descriptions are still to be written
   std::vector<OpenFlat> queued_;                   // that register, and whose pages are still there
   std::vector<OpenFlat> interrupted_;              // those of an earlier run

@@ -9,6 +9,7 @@
 #include "app/shell/jobs/job_numbers.h"
 #include "app/shell/jobs/job_requests.h"
 #include "app/shell/jobs/job_sources.h"
+#include "app/shell/jobs/running_job.h"
 #include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/disk_watch.h"
@@ -67,6 +68,7 @@ MediaSavingServices services() {
 bool look_at_flats() {
   media_saving->ProcessPendingFlats();
   media_saving->output_overdue_flats();
+  if (!IsJobRunning()) media_saving->output_closed_flats_without_room();
   return false;
 }
 
