@@ -203,6 +203,7 @@ TEST_F(PrintCentre, PagesWaitForTheirPrinterInOrder) {
   drop("b", "%!PS\n<< /ReversePageOrder true >> setpagedevice\n" + page(6) + page(7) + page(8));
   start();
   wait_for("it waits, and so do those behind it");
+  wait_for("File \"b\" gave");
   drop("c", pages(9, 10));
   drop("d", pages(1, 1), "Plates");
   wait_for("Page \"1. d");
