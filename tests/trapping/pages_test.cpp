@@ -129,6 +129,28 @@ TEST_F(Trapping, ASharedTrapTakesNoInkFromAnOutlineThatOverprints) {
   }
 }
 
+// A picture on a tinted ground would otherwise lose the ground's ink along its edge.
+TEST_F(Trapping, NoTrapBesideAPictureTakesInkAway) {
+  int added = 0;
+  for (const std::string art :
+       {".3 0 .8 0 ink 0 19 bar 6 13 picture ", "0 19 picture .3 0 .8 0 ink 6 13 bar "}) {
+    for (const std::string placement : {"Spread", "Choke", "Center", "Normal"}) {
+      row(art);
+      const KeptPage plain = kept_pages[0];
+      row("<< /ImageTrapPlacement /" + placement + " >> all " + art);
+      for (int x = 0; x < 20; ++x) {
+        const std::vector<int> before = plain.pixel(x, 16, 4),
+                               after = kept_pages[0].pixel(x, 16, 4);
+        for (int ink = 0; ink < 4; ++ink) {
+          EXPECT_GE(after[ink], before[ink]) << art << placement << " at " << x;
+          added += after[ink] - before[ink];
+        }
+      }
+    }
+  }
+  EXPECT_GT(added, 0);
+}
+
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   auto details = [](const std::string& inks) {
     return "/TrappingDetails << /ColorantDetails << " + inks + " >> >>";

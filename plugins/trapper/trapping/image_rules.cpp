@@ -92,8 +92,8 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   info.from_image_side = asks_image;
   info.centre_line = rule == TrapImageRule::center ||
                      (rule == TrapImageRule::normal && CheckCenterLine(pair.flat, pair.image));
-  // It lies above what is painted between the two, as any centre-line trap does.
-  if (info.centre_line && !asks_image) ve().spread_colour->overprint = SpreadColor::kOnlyAdds;
+  // Where the image has more of an ink, or what lies between the two does, that stays.
+  if (!asks_image) ve().spread_colour->overprint = SpreadColor::kOnlyAdds;
   return reason;
 }
 
