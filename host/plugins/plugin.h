@@ -47,7 +47,8 @@ enum class Selector : int16_t {
   page_close = 5,       // CloseBlock
   shut_down = 6,        // none
   clear_error = 8,      // none
-  job_end_begin = 10,   // none; answers -1 when there is nothing to do after a job
+  job_end_begin = 10,   // none, but the job's last page in the call, where several jobs are open;
+                        // answers -1 when there is nothing to do after a job
   job_end_finish = 11,  // CloseBlock, once the device is no longer busy
   error_text = 12,      // ErrorTextBlock
 

@@ -2,6 +2,8 @@
 // device and asks the program for no service, so it does without the frame of plugins/support.
 #include <algorithm>
 #include <exception>
+#include <map>
+#include <string>
 #include <utility>
 
 #include "plugins/jetprint/config_dialog.h"
@@ -14,11 +16,27 @@ namespace {
 
 constexpr int64_t kOldestHost = 15, kAttachLayout = 3;
 
+// Pages for several printers may come by turns, also while one of them is out of order and only
+// tried now and then. The job of each goes on where it was.
 struct Attachment {
-  explicit Attachment(DeviceCall& call) : messages(call), jobs(messages) {}
+  explicit Attachment(DeviceCall& call) : messages(call) {}
+
+  void turn_to(const std::string& way) {
+    std::erase_if(jobs, [](const auto& one) { return one.second.are_over(); });
+    at_hand = &jobs.try_emplace(way, messages).first->second;
+  }
+  // A program that names no page has but one job, which may have gone several ways.
+  void end_others(DeviceCall& call) {
+    for (auto& [way, other] : jobs) {
+      if (&other == at_hand) continue;
+      other.begin_job_end(call);
+      other.finish_job_end(call);
+    }
+  }
 
   PfiMessageBuffer messages;
-  PrintJobs jobs;
+  std::map<std::string, PrintJobs> jobs;  // by their ways
+  PrintJobs* at_hand = &jobs.try_emplace("", messages).first->second;
 };
 
 // No static destructor ends it: a program that exits without selector 6 may have the writer at
@@ -89,7 +107,9 @@ bool answer_configuration(Selector selector, const DeviceCall& call, void* param
 }
 
 bool answer_attached(Selector selector, DeviceCall& call, void* parameters) {
-  PrintJobs& jobs = attachment->jobs;
+  const bool begins = selector == Selector::page_open || selector == Selector::job_end_begin;
+  if (begins && call.page) attachment->turn_to(way_of(*call.page, call));
+  PrintJobs& jobs = *attachment->at_hand;
   switch (selector) {
     case Selector::page_open:
       jobs.open_page(call);
@@ -104,6 +124,7 @@ bool answer_attached(Selector selector, DeviceCall& call, void* parameters) {
       jobs.close_page(call, block_of<CloseBlock>(parameters).failed != 0);
       return true;
     case Selector::job_end_begin:
+      if (!call.page) attachment->end_others(call);
       jobs.begin_job_end(call);
       return true;
     case Selector::job_end_finish:

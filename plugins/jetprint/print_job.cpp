@@ -39,12 +39,6 @@ PrintFile print_file_of(const JetprintConfig& config, const DeviceCall& call) {
                                  std::string(field_text(config.file_extension))};
 }
 
-std::string way_of(const JetprintConfig& config, const DeviceCall& call) {
-  if (field_text(config.destination) != kToFile) return std::string(field_text(config.port));
-  const PrintFile file = print_file_of(config, call);
-  return file.folder + file.name;
-}
-
 // It would be the same at every try.
 bool is_for_good(Status status) {
   return status == Status::does_not_fit || status == Status::resolution ||
@@ -68,9 +62,16 @@ PrintJobs::~PrintJobs() {
   writer_.wait_until_idle(kLastPatience);
 }
 
+std::string way_of(const PageHeader& page, const DeviceCall& call) {
+  const JetprintConfig config = config_of(page);
+  if (field_text(config.destination) != kToFile) return std::string(field_text(config.port));
+  const PrintFile file = print_file_of(config, call);
+  return file.folder + file.name;
+}
+
 bool describe_sheet(const DeviceCall& call, SheetBlock& block) {
   const JetprintConfig config = config_of(*block.page);
-  give_text(way_of(config, call), block.way, sizeof block.way);
+  give_text(way_of(*block.page, call), block.way, sizeof block.way);
   PagePlan plan;
   if (plan_page(*block.page, config, plan) == Status::none && plan.duplex) {
     block.kind = plan.sheet_kind();
@@ -130,11 +131,7 @@ Status PrintJobs::open_port(const DeviceCall& call) {
 Status PrintJobs::begin_page(const DeviceCall& call) {
   const PageHeader& header = *call.page;
   const JetprintConfig config = config_of(header);
-  // The rest of a job may have been sent elsewhere, away from a printer that is out of order.
-  if (job_ &&
-      (job_->identity != header.job_number || way_of(job_->config, call) != way_of(config, call))) {
-    end_job();
-  }
+  if (job_ && job_->identity != header.job_number) end_job();
   PagePlan plan;
   if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
   if (!job_) job_ = {header.job_number, config};

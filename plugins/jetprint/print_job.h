@@ -12,7 +12,10 @@
 namespace rip::plugin::jetprint {
 
 bool describe_sheet(const DeviceCall& call, SheetBlock& block);
+// Where the page goes: a printer or a print file.
+std::string way_of(const PageHeader& page, const DeviceCall& call);
 
+// What goes one way, job after job.
 class PrintJobs {
  public:
   explicit PrintJobs(PfiMessageBuffer& messages) : messages_(messages) {}
@@ -27,6 +30,7 @@ class PrintJobs {
   // The device is busy after the first, until the port has taken the end of the job.
   void begin_job_end(DeviceCall& call);
   void finish_job_end(DeviceCall& call);
+  bool are_over() const { return !page_ && !job_; }
 
  private:
   struct Job {

@@ -129,7 +129,7 @@ class PrintCentre : public JetprintServer {
   PrintCentre() : path_(std::getenv("PATH")) {
     fs::create_directories(dv / "lp/documents");
     dv.write("lp/lp",
-             "#!/bin/sh\ncd \"$(dirname \"$0\")\"\n[ -e away ] && exit 1\n"
+             "#!/bin/sh\ncd \"$(dirname \"$0\")\"\n[ -e away ] || [ -e \"no $2\" ] && exit 1\n"
              "to=documents/$(ls documents | wc -l | xargs printf %03d)\n"
              "[ -e trouble ] || exec cat >$to\n"
              "mv trouble begun\nhead -c $(head -n 1 begun) >$to\nexec $(tail -n 1 begun)\n");
@@ -262,6 +262,24 @@ TEST_F(PrintCentre, PagesForOtherDevicesDoNotDivideAJob) {
   const std::string text = said();
   stop();
   EXPECT_EQ(sheets(), " 1/2") << text;
+}
+
+// One that is out of order is tried again and again.
+TEST_F(PrintCentre, PagesForOtherPrintersDoNotDivideAJob) {
+  const std::string files = "{ pop true } 99 string filenameforall",
+                    until = "{ false (%os%lp/documents/",
+                    there = "*) " + files + " { exit } if } loop ";
+  dv.write("lp/no Line", "");
+  drop("other", "%!PS\n<< /OutputDeviceParameters << /CslOutPort (Line) >> >> setpagedevice\n" +
+                    page(9) + page(10));
+  start();
+  wait_for("it waits");
+  drop("a", pages(1, 1) + until + "000" + there + "(%os%lp/no Line) deletefile " + until + "001" +
+                there + page(2) + page(3));
+  wait_for_all();
+  const std::string text = said();
+  stop();
+  EXPECT_EQ(sheets(), " 1/2 3 9/10") << text;
 }
 
 // Which page it hits is left to chance.

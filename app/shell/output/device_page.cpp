@@ -168,14 +168,16 @@ void DevicePage::finish_media() {
   if (has_roll()) EndOfPageMedia(verdict_.failed);
 }
 
-DeviceJobEnd::DeviceJobEnd(std::string_view device) {
+DeviceJobEnd::DeviceJobEnd(std::string_view device, const PageHeader* last_page) {
   if (!DeviceRecordExists(device)) gui_monitor_puts("No plug-in device available for output.\n");
   if (SetCurrentDevice(device)) plugin_ = select_output_device(device);
   BeginOutputBusy();
   if (!plugin_) return;
   DeviceCall& call = plugin_->call_block;
   call.lines_available = call.lines_taken = call.lines_done = 0;
+  call.page = last_page;
   const int result = plugin_->call(Selector::job_end_begin);
+  call.page = nullptr;
   if (result == -1) plugin_ = nullptr;
   if (result != 0 && result != -1) fatal_exit("DEVOPENENDJOB() -> %d\n", result);
 }

@@ -44,6 +44,7 @@ class DevicePage {
   void finish_media();
   void fail() { verdict_.failed = verdict_.over = true; }
 
+  const PageDescription& page() const { return page_; }
   const PageHeader& header() const { return page_.header; }
   const PageVerdict& verdict() const { return verdict_; }
   int pending() const { return output_.bands_pending(); }
@@ -77,7 +78,8 @@ class DevicePage {
 // The calls after a job's last page.
 class DeviceJobEnd {
  public:
-  explicit DeviceJobEnd(std::string_view device);
+  // The page tells a device which job is meant, where several are open.
+  explicit DeviceJobEnd(std::string_view device, const PageHeader* last_page = nullptr);
   ~DeviceJobEnd();
   DeviceJobEnd(const DeviceJobEnd&) = delete;
   DeviceJobEnd& operator=(const DeviceJobEnd&) = delete;

@@ -39,9 +39,10 @@ struct QueuedPage {
 };
 std::unique_ptr<QueuedPage> current;
 
-// Of the last page on each device, until that has been told that the job has ended. Pages for other
-// devices may come in between.
-std::map<std::string, int32_t> open_jobs;
+// By their devices and, with printers, the ways there, until the device has been told that the job
+// has ended. Pages that go elsewhere may come in between.
+using OpenJobs = std::map<std::pair<std::string, std::string>, PageDescription>;
+OpenJobs open_jobs;  // their last pages
 std::optional<DeviceJobEnd> job_end;
 
 GuiTimer* output_timer = nullptr;
@@ -103,10 +104,11 @@ Turn close_page() {
 
 // ---------------------------------------------------------------- its start
 
-void begin_job_end(const std::string& device) {
+Turn begin_job_end(OpenJobs::iterator job) {
   SyncThroughputState();
-  open_jobs.erase(device);
-  job_end.emplace(device);
+  job_end.emplace(job->first.first, &job->second.header);
+  open_jobs.erase(job);
+  return Turn::progress;
 }
 
 Turn start_page() {
@@ -117,10 +119,10 @@ Turn start_page() {
                        stored.header.job_name, stored.device_name);
     return refuse_page("Unknown Device");
   }
-  if (const auto open = open_jobs.find(device->name);
-      open != open_jobs.end() && open->second != stored.header.job_number) {
-    begin_job_end(device->name);
-    return Turn::progress;
+  const std::pair where = {std::string(device->name), GetQueue(kOutputQueue).entries.front().way};
+  if (const auto open = open_jobs.find(where);
+      open != open_jobs.end() && open->second.header.job_number != stored.header.job_number) {
+    return begin_job_end(open);
   }
   const PageDescription leaving = current->way.description();
   if (!leaving.header.run_length && PrinterBufferBands(leaving.header) < 2) {
@@ -146,7 +148,7 @@ Turn start_page() {
     return Turn::progress;
   }
   SetOutputStatus(StatusKind::activity, "Outputting...");
-  open_jobs[device->name] = stored.header.job_number;
+  open_jobs[where] = page.page();
   current->sender = current->way.open(page);
   return Turn::progress;
 }
@@ -190,12 +192,9 @@ Turn take_turn() {
   }
   if (direct_output_busy()) return Turn::waiting;
   const auto over = std::ranges::find_if(open_jobs, [](const auto& job) {
-    return JobOutputReadiness(job.second) == JobReadiness::finished;
+    return JobOutputReadiness(job.second.header.job_number) == JobReadiness::finished;
   });
-  if (over != open_jobs.end()) {
-    begin_job_end(std::string(over->first));
-    return Turn::progress;
-  }
+  if (over != open_jobs.end()) return begin_job_end(over);
   const auto number = TakeNextOutputPage();
   if (!number) return Turn::nothing_to_do;
   const PageCrashNote blame(GetQueue(kOutputQueue).entries.front());
