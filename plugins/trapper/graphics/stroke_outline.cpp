@@ -24,18 +24,37 @@ class Outliner {
       if (state_.line_cap == LineCap::round) add_disc(start);
       return;
     }
+    const bool is_dot = closed && is_within_pen(lines);
+    if (is_dot && turn_between(lines[0], lines[1]) > 0) turn_back(lines);
     outline_.moveto(GPS_transform(pen_, lines[0].from + lines[0].left()));
     add_left_side(lines, closed);
-    std::ranges::reverse(lines);
-    for (StrokeLine& line : lines) line = {line.to, line.from, -line.direction, line.length};
-    if (closed) line_to(lines[0].from);
-    line_to(lines[0].from + lines[0].left());
-    add_left_side(lines, closed);
-    if (closed) line_to(lines[0].from);
+    if (!is_dot) {
+      turn_back(lines);
+      if (closed) line_to(lines[0].from);
+      line_to(lines[0].from + lines[0].left());
+      add_left_side(lines, closed);
+      if (closed) line_to(lines[0].from);
+    }
     outline_.closepath();
   }
 
  private:
+  static void turn_back(std::span<StrokeLine> lines) {
+    std::ranges::reverse(lines);
+    for (StrokeLine& line : lines) line = {line.to, line.from, -line.direction, line.length};
+  }
+
+  // A convex ring so small that the pen fills it. The outline of its inner side would only wind
+  // about in there.
+  static bool is_within_pen(std::span<const StrokeLine> lines) {
+    double around = 0, turn = 0;
+    for (size_t i = 0; i < lines.size(); i++) {
+      around += lines[i].length;
+      turn += std::abs(turn_between(lines[i], lines[(i + 1) % lines.size()]));
+    }
+    return lines.size() > 2 && around < 2 * kPi && turn < 2 * kPi + 1e-6;
+  }
+
   void line_to(GPS_point p) { outline_.lineto(GPS_transform(pen_, p)); }
 
   void add_disc(GPS_point centre) {

@@ -94,4 +94,13 @@ VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter) {
   return {ve_checked(rest), from.rule};
 }
 
+VeOutline veSubtractOutlines(const VeOutline& from, const Vec<VeOutline>& cutters) {
+  GPS_PathComp graph(kGraphTolerance, GraphMode::subtract);
+  GPS_PathCompAddPath(graph, 1, *within_reach(from), from.rule);
+  for (const VeOutline& cutter : cutters) {
+    GPS_PathCompAddPath(graph, 2, *within_reach(cutter), cutter.rule);
+  }
+  return {ve_checked(GPS_pathcomp_result_path(graph))};
+}
+
 }  // namespace rip::plugin::trapper

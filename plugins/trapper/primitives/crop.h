@@ -47,5 +47,7 @@ VeCutPrim veCutPrim(VePart part, const GPS_box& box);
 // Without a graph when one of the two is a rectangle around the other.
 VeOutline veGPSintersectupaths(const VeOutline& a, const VeOutline& b);
 VeOutline veSubtractOutline(const VeOutline& from, const VeOutline& cutter);
+// All in one step, as each step goes over the whole of `from`.
+VeOutline veSubtractOutlines(const VeOutline& from, const Vec<VeOutline>& cutters);
 
 }  // namespace rip::plugin::trapper

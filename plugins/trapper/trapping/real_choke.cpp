@@ -103,14 +103,14 @@ VeOutline veGetPrimPathMinusRealChokeSpreads(VePrim& prim, const VeView& view) {
   return veCachedPath(prim, {CachedPathKind::real_choke}, [&] {
     const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
     const VeFineFlatness fine;
-    VeOutline rest;
+    const VeOutline whole = VeGetPrimPath({&prim});
+    Vec<VeOutline> cuts;
     for_each_choking_spread(prim, view.viewport, [&](const VeSpreadInfo& info) {
       const VeOutline cut = area_to_cut_from(prim, info, view.viewport);
       if (cut.path->empty()) return;
-      const VeOutline whole = rest.path ? rest : VeGetPrimPath({&prim});
-      if (!veGPSintersectupaths(cut, whole).path->empty()) rest = veSubtractOutline(whole, cut);
+      if (!cuts.empty() || !veGPSintersectupaths(cut, whole).path->empty()) cuts.push_back(cut);
     });
-    return rest;
+    return cuts.empty() ? VeOutline() : veSubtractOutlines(whole, cuts);
   });
 }
 
