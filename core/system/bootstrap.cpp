@@ -114,7 +114,9 @@ bool run_boot_files(std::string_view& failed) {
 
 // Begins again behind the boot files, with everything that jobs have left behind gone.
 bool op::quit() {
-  if (leaves_other_jobs()) return op::superstop();
+  // With an empty stack nobody is left whom superstop could reach.
+  const bool ends_job = execution_stack.count() > 1 && (job_ends_alone() || leaves_other_jobs());
+  if (ends_job) return op::superstop();
   stay_in_procedure = false;
   if (!clear_execution_stack()) return true;
   superexec_active = 0;

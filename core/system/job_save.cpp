@@ -36,6 +36,9 @@ bool job_is_running = false;
 
 namespace {
 
+bool program_is_running = false;  // the job's own, not what the server does around it
+bool has_quit = false;            // within the server's save
+
 // A job that has left the server's save may make others at the same level.
 bool save_is_servers = false;
 
@@ -135,6 +138,7 @@ bool begin_job_save() {
   leave_page_device();  // a set-up text may have installed one
   keep_last_reserve(true);
   job_ended_by = PsError::none;
+  has_quit = false;
   return job_is_running = enter_save();
 }
 
@@ -176,6 +180,7 @@ bool note_program() {
   if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
   operand(0).file->flags |= kFileOfJob;
   document_pages = {};
+  program_is_running = true;
   note_job_file(operand(0).file);
   return true;
 }
@@ -219,6 +224,7 @@ bool check_quit() {
 
 // A job may end itself so, but a picture on its page may not.
 bool check_stop() {
+  if (has_quit) return check_quit();
   return !(ends_in_picture() || document_pages.is_in_document()) || check_end_by(sys::stop);
 }
 
@@ -242,6 +248,7 @@ bool document_box() {
 // Between the job and what the server does behind it. A job that has left its save may have locked
 // the dictionaries that the server writes on.
 bool leave_job() {
+  program_is_running = false;
   forget_setup();
   for (const char* own : {"serverdict", "statusdict", "$error"}) {
     if (const ps_object* dict = find(systemdict, own, PsType::dict)) {
@@ -275,6 +282,14 @@ bool job_save_init() {
          define_internal_operator<drop_job>("dropjob") &&
          define_internal_operator<lay_ground>("layground") &&
          define_internal_operator<end_pages>("EndPage");
+}
+
+bool job_ends_alone() {
+  has_quit = program_is_running && encapsulated();
+  const ps_object* error = find(systemdict, "$error", PsType::dict);
+  // An error that the job has dealt with is not why it ends.
+  return has_quit && error &&
+         dict_insert_name(*error, ps_name(cache_name("newerror")), ps_boolean(false));
 }
 
 void end_job_at_quit() {

@@ -9,7 +9,11 @@ namespace rip {
 // From the server's save to its restore, whether the job has left that save or not.
 extern bool job_is_running;
 
-// `quit` restores all saves at once. The job's last page goes out before.
+// What others have made to last is not the job's to take: within the server's save `quit` ends the
+// job alone, as superstop does. False elsewhere.
+bool job_ends_alone();
+
+// Else `quit` restores all saves at once. The job's last page goes out before.
 void end_job_at_quit();
 
 }  // namespace rip

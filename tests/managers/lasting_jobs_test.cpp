@@ -107,7 +107,7 @@ TEST_F(LastingJobs, LeaveNothingOnTheNextPages) {
   const std::string kJob =
       "0.3 0.2 0.1 0 setcmykcolor 0 0 40 144 rectfill 0.4 0.5 0.6 setrgbcolor 20 20 50 50 rectfill "
       "true setoverprint 0 setgray 10 10 40 20 rectfill 0.6 setgray 0 80 50 50 rectfill";
-  server_.dv.write("quit.ps", "%!\nquit");
+  server_.dv.write("quit.ps", "%!\nserverdict begin 0 exitserver quit");
   work([&] {
     op->run([] { DisableOutput(); });
     const auto fresh = pages_of(kJob);

@@ -397,6 +397,7 @@ TEST(Road, AJobIsJudgedByItselfAndLeavesTheServerWhole) {
       {"<< /EndPage { pop } >> setpagedevice 0 0 9 9 rectfill copypage", true},
       {"serverdict begin 0 exitserver (%config%) (r) file read", true},
       {"(%stdin%) devmount pop quit", true},
+      {"{ nosuchname } stopped clear quit", false},
       {"true 0 startjob pop << /MaxGsaves 1 /MaxInterpreterLevel 1 >> setsystemparams", false},
       {"<< /if { pop pop } /exec { pop } /stopped { pop } >> shadowop nonsense", true},
       {"/TsnConfigProvider /ProcSet findresource { exch pop dup type /arraytype eq "
