@@ -73,6 +73,7 @@ class MarkSearch {
   bool is_new(const void* record) { return seen_.emplace(record, ground_).second; }
   bool members_mark(const dl_member_list& members);
   bool marks(const dl_object& object);
+  bool colour_marks(const dl_object& object) const;
   void use_background(const dl_object& object);
 
   const int32_t colorant_;
@@ -87,10 +88,17 @@ bool MarkSearch::members_mark(const dl_member_list& members) {
          !members.for_members([this](const dl_object& member) { return !marks(member); });
 }
 
+bool MarkSearch::colour_marks(const dl_object& object) const {
+  TintClass tint;
+  return object.color != background_ &&
+         is_for_registration(object) == (colorant_ == kColorantAll) &&
+         painted_class(object, colorant_, tint) && (tint != ground_ || tint == TintClass::tint);
+}
+
 bool MarkSearch::marks(const dl_object& object) {
   const dl_pattern* pattern = object.state->pattern;
   if (pattern && pattern->paint_type != PaintType::uncolored) return members_mark(pattern->cell);
-  switch (TintClass tint; object.kind) {
+  switch (object.kind) {
     case DlKind::group:
       return members_mark(static_cast<const dl_group&>(object).members);
     case DlKind::piece:
@@ -98,10 +106,11 @@ bool MarkSearch::marks(const dl_object& object) {
     case DlKind::image:
       return is_new(&object) &&
              image_marks(static_cast<const dl_image&>(object), colorant_, ground_);
+    case DlKind::stencil:
+      return colour_marks(object) && is_new(&object) &&
+             stencil_paints(*static_cast<const dl_image&>(object).record);
     default:
-      return object.color != background_ &&
-             is_for_registration(object) == (colorant_ == kColorantAll) &&
-             painted_class(object, colorant_, tint) && (tint != ground_ || tint == TintClass::tint);
+      return colour_marks(object);
   }
 }
 

@@ -114,6 +114,23 @@ std::optional<uint16_t> image_expander_only_level(const image_dl_record& record,
   return samples_flat(record, channel, level) == Flatness::flat ? level : std::nullopt;
 }
 
+bool stencil_paints(const image_dl_record& record) {
+  StoreInUse in_use(&record.store);
+  ImageSamples samples;
+  ImageCells cells(samples);
+  cells.start(record, record.bounds);
+  for (int32_t y = record.bounds.y1; y <= record.bounds.y2;) {
+    if (!poll_interrupt()) return true;
+    y = cells.seek(y) + 1;
+    if (cells.count() == 0) continue;
+    const uint8_t* bits = cells.pixels(0);
+    if (samples.failed() ||
+        std::find(bits, bits + cells.count(), record.polarity) != bits + cells.count())
+      return true;
+  }
+  return false;
+}
+
 Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level) {
   const ExpanderChannel* channel = image_expander_channel(record.expander, colorant);
   if (!channel) return Flatness::not_flat;

@@ -37,6 +37,8 @@ void image_dl_record_free(image_dl_record* record);
 
 // Whether all of them give the colorant this level. One that the image lacks is not flat.
 Flatness image_colorant_flat(const image_dl_record& record, int32_t colorant, uint16_t level);
+// Whether a stencil paints any pixel at all.
+bool stencil_paints(const image_dl_record& record);
 // The level that all of them give, if there is one.
 std::optional<uint16_t> image_expander_only_level(const image_dl_record& record,
                                                   const ExpanderChannel& channel);

@@ -163,6 +163,9 @@ TEST_F(ImageColoursTest, whatAMaskHidesMarksNoPlate) {
            masked(3, mask(2, 1, "/DataSource <40>"),
                   data(2, 8, "<ff00 00ff>", "/Decode [0 1 0 1]")),
        {2}},
+      {"0 0 1 0 setcolor 2 1 true [.5 0 0 1 0 0] <7f> imagemask", {2}},
+      {"0 0 1 0 setcolor 2 1 true [.5 0 0 1 0 0] <3f> imagemask", {}},
+      {"0 0 1 0 setcolor 2 1 false [.5 0 0 1 0 0] <c0> imagemask", {}},
       {"/TransparentCMYK setcolorspace " +
            data(2, 8, "<000000000000 0001 00ff0000 ffff 00000000>",
                 "/ImageType 11 /Decode [-1 1 -1 1 -1 1 -1 1]") +
