@@ -11,8 +11,8 @@ namespace {
 using Names = std::vector<std::string>;
 
 TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
-  const std::string document =
-                        "%!PS-Adobe-3.0\n%%Pages: 2\n%%Page: 1 1\n0 0 9 9 rectfill showpage\n",
+  const std::string begun = "%!PS-Adobe-3.0\n%%Pages: 2\n%%Page: 1 1\n",
+                    document = begun + "0 0 9 9 rectfill showpage\n",
                     eps = "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 9 9\n9 9 scale\n",
                     picture =
                         "/s 2 string def 2 2 8 [2 0 0 2 0 0] { currentfile s readhexstring pop } "
@@ -24,7 +24,10 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
                     one =
                         "%!PS-Adobe-3.0\n%%Pages: 1\n%%Page: 1 1\n0 0 9 9 rectfill\nshowpage\n"
                         "%%Trailer\n%%EOF\n",
-                    inner = "%%BeginDocument: a.eps\n%%Pages: 1\n%%Trailer\n%%EOF\n%%EndDocument\n";
+                    inner =
+                        "%%BeginDocument: a.eps\n%%Pages: 1\n%%Page: 1 1\n%%Trailer\n%%EOF\n"
+                        "%%EndDocument\n",
+                    unnamed = "%!PS-Adobe-3.0 EPSF-3.0\n%%Page: 1 1\n%%Trailer\n%%EOF\n";
   const struct {
     const char* name;
     std::string text, line;
@@ -33,6 +36,14 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
       {"atend", "%!PS-Adobe-3.0\n%%Pages: (atend)\n0 0 9 9 rectfill showpage",
        "failed after 1 page"},
       {"figure", document + "%%Page: 2 2\n" + inner + "0 0 5 5 rectfill", "failed after 1 page"},
+      {"figure on an earlier page", begun + inner + inner + "0 0 9 9 rectfill showpage\n",
+       "failed after 1 page"},
+      {"home-made", begun + unnamed + unnamed + "0 0 9 9 rectfill showpage\n",
+       "failed after 1 page"},
+      {"home-made page", document + "%%Page: 2 2\n" + unnamed + "0 0 5 5 rectfill",
+       "failed after 1 page"},
+      {"home-made and whole", document + "%%Page: 2 2\n" + unnamed + "0 0 5 5 rectfill showpage",
+       "gave 2 pages; it is deleted"},
       {"two files", one + one, "gave 2 pages; it is deleted"},
       {"two files, one cut", one + one.substr(0, one.find("showpage")), "failed after 1 page"},
       {"hex", "%!\n" + picture, "failed after 0 pages"},

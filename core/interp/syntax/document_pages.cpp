@@ -24,13 +24,18 @@ std::optional<std::array<double, 4>> read_box(std::string_view text) {
 }  // namespace
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
-  if (keyword.starts_with("!PS-Adobe-")) {
+  const bool is_end = keyword == "Trailer" || keyword == "EOF";
+  if ((in_named_figure() || in_unnamed_figure_) && (is_end || keyword == "Page:")) {
+    // Not the document's.
+    if (keyword == "EOF") in_unnamed_figure_ = false;
+  } else if (keyword.starts_with("!PS-Adobe-")) {
     const bool is_figure = rest.find("EPSF-") != rest.npos;
     is_eps_ = is_eps_ || (!said_ && is_figure);
+    in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
     if (has_end_ && has_shown() && !is_figure) begin_next_document();
   } else if (keyword == "BoundingBox:" && !box_) {
     box_ = read_box(rest);
-  } else if (keyword == "Trailer" || keyword == "EOF") {
+  } else if (is_end) {
     has_end_ = true;
   } else if (keyword == "Page:" || keyword == "BeginDocument:" || keyword == "EndDocument") {
     has_end_ = false;

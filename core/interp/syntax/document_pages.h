@@ -18,7 +18,7 @@ class DocumentPages {
   void note_end(bool ends_line) { ends_line_ |= ends_line; }
   void note_showpage() {
     ++shown_;
-    is_unfinished_ = false;
+    is_unfinished_ = in_unnamed_figure_ = false;
     shown_documents_ = open_documents_;
   }
   bool has_shown() const { return shown_ > 0; }
@@ -27,13 +27,11 @@ class DocumentPages {
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
 
   // Whether the file's reader stands in a document inside it.
-  bool is_in_document() const { return open_documents_ > 0; }
+  bool is_in_document() const { return open_documents_ > 0 || in_unnamed_figure_; }
 
   // Asked when the file has run to its end. That may put several pages on a sheet, and not say at
   // its end how many it has, or not say that at all: but no page ends in a document placed on it.
-  bool are_missing() const {
-    return !is_eps_ && (lacks_pages() || open_documents_ > shown_documents_);
-  }
+  bool are_missing() const { return !is_eps_ && (lacks_pages() || in_named_figure()); }
 
   // The same, also for an EPS file. Others may show its page, but then it says where it ends, or
   // has at least closed what it has opened, and its last line.
@@ -48,6 +46,9 @@ class DocumentPages {
     return !has_end_ && shown_ < said_.value_or(0) && !has_all;
   }
 
+  // On the page in progress.
+  bool in_named_figure() const { return open_documents_ > shown_documents_; }
+
   void begin_next_document();  // of files that were put one behind the other
 
   static constexpr int32_t kAtEnd = INT32_MAX;  // its end is to tell how many
@@ -59,8 +60,9 @@ class DocumentPages {
   int32_t begun_ = 0, shown_ = 0;
   int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;
-  int32_t shown_documents_ = 0;  // of these, on pages that are out: not all files close theirs
-  bool is_unfinished_ = false;   // the page that was begun last
+  int32_t shown_documents_ = 0;     // of these, on pages that are out: not all files close theirs
+  bool is_unfinished_ = false;      // the page that was begun last
+  bool in_unnamed_figure_ = false;  // home-made layout programs place them without %%BeginDocument
   std::optional<std::array<double, 4>> box_;
 };
 
