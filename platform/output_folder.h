@@ -8,7 +8,8 @@
 namespace rip::platform {
 
 // Why nothing may be written there, or made; empty when all is well. Both paths end in a separator.
-// The first looks at the volume alone, for folders that may be made anew.
+// The first looks at the volume alone, for a folder that may be made anew, but has files that
+// another disk would hide.
 std::string lost_volume(const std::string& data_folder, const std::string& folder);
 std::string lost_output_folder(const std::string& data_folder, const std::string& folder);
 

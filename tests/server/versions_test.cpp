@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 
+#include "platform/volumes.h"
 #include "tests/plugins/tiff_reader.h"
 #include "tests/server/server.h"
 
@@ -125,6 +126,20 @@ TEST(Versions, PagesWaitForTheFolderThatTheyKnow) {
   server.dv.write(record, "");
   server.wait_for("finished on");
   EXPECT_EQ(server.files("Output"), (Names{"1. a00.TIF", "1. b00.TIF", "1. c00.TIF"}));
+}
+
+// A larger one, or a share that has come late.
+TEST(Versions, PagesGoToADiskThatIsMountedOnTheirFolder) {
+  const TestFolder disk("/dev/shm");
+  if (platform::mount_point(disk.path()) == "/") GTEST_SKIP() << "/dev/shm is no disk of its own";
+  Server server;
+  const std::string record = "Config/OutputFolders", folder = disk.path() + "/";
+  server.set("Page Setups/Proof", "/TiffFolder (" + folder + ")");
+  server.dv.write(record, "\"" + folder + "\" \"/\"\n");
+  server.drop("a", "showpage");
+  server.run();
+  EXPECT_TRUE(fs::exists(disk / "1. a00.TIF")) << server.said();
+  EXPECT_EQ(server.dv.read(record), "\"" + folder + "\" \"/dev/shm\"\n");
 }
 
 TEST(Versions, AnOperatorsPagesKeepTheirOrderWhileTheirFolderTakesNone) {
