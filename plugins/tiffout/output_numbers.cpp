@@ -25,6 +25,11 @@ std::string record_path(const std::string& data_folder) {
   return data_folder + "Config/OutputNumbers";
 }
 
+// What lies in the data folder counts from there, and so goes with it when that is moved.
+std::string within(const std::string& data_folder, const std::string& set) {
+  return set.starts_with(data_folder) ? set.substr(data_folder.size()) : set;
+}
+
 std::istream& operator>>(std::istream& words, JobNumbers& job) {
   job.numbers.clear();
   words >> job.job;
@@ -39,7 +44,10 @@ std::vector<JobNumbers> read_record(const std::string& data_folder) {
   static_cast<void>(platform::read_contents(record_path(data_folder), text));
   std::istringstream words(text);
   std::vector<JobNumbers> jobs;
-  for (JobNumbers one; words >> one;) jobs.push_back(one);
+  for (JobNumbers one; words >> one;) {
+    one.set = within(data_folder, one.set);  // older versions wrote whole paths
+    jobs.push_back(one);
+  }
   return jobs;
 }
 
@@ -85,8 +93,9 @@ std::vector<JobNumbers>& record_of(const std::string& data_folder) {
 }  // namespace
 
 std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job,
-                                     const std::string& set) {
-  if (set.empty()) return {};
+                                     const std::string& path) {
+  if (path.empty()) return {};
+  const std::string set = within(data_folder, path);
   std::vector<JobNumbers>& jobs = record_of(data_folder);
   const auto found = std::ranges::find_if(
       jobs, [&](const JobNumbers& one) { return one.job == job && one.set == set; });
@@ -97,17 +106,18 @@ std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job
 }
 
 platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
-                                   const std::string& set, uint32_t number) {
+                                   const std::string& path, uint32_t number) {
+  const std::string set = within(data_folder, path);
   std::vector<JobNumbers>& jobs = record_of(data_folder);
   JobNumbers own = {job, numbers_of_job(data_folder, job, set), set};
   own.numbers.push_back(number);
   std::erase_if(jobs, [&](const JobNumbers& one) { return one.job == job && one.set == set; });
   jobs.push_back(std::move(own));
   if (jobs.size() > kMostJobs) jobs.erase(jobs.begin());
-  const std::string path = record_path(data_folder);
-  const platform::Error error = platform::replace_contents(path, text_of(jobs));
+  const std::string record = record_path(data_folder);
+  const platform::Error error = platform::replace_contents(record, text_of(jobs));
   const bool is_noted =
-      error == platform::Error::none || overwrite_record(path, jobs) == platform::Error::none;
+      error == platform::Error::none || overwrite_record(record, jobs) == platform::Error::none;
   if (!is_noted) jobs = read_record(data_folder);
   return is_noted ? platform::Error::none : error;
 }

@@ -10,11 +10,11 @@
 
 namespace rip::plugin::tiffout {
 
-// `set` is the path that the files have in common.
+// `path` is what the files have in common.
 std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job,
-                                     const std::string& set);
+                                     const std::string& path);
 // After a failure the number must not be used: the job's next file would get another.
 platform::Error note_number_of_job(const std::string& data_folder, int32_t job,
-                                   const std::string& set, uint32_t number);
+                                   const std::string& path, uint32_t number);
 
 }  // namespace rip::plugin::tiffout

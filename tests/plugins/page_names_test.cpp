@@ -217,6 +217,12 @@ TEST(OutputNumbers, AJobKeepsItsOwnAsLongAsItsPagesAreTried) {
   EXPECT_EQ(numbers_of_job(second.path() + "/", 1, "/out/. book"), Numbers());
   EXPECT_EQ(numbers_of_job(data_folder, 1, "/out/. book"), kOwn) << "as the next start reads it";
   EXPECT_EQ(numbers_of_job(data_folder, 2, "/out/. card"), Numbers()) << "it grows without end";
+
+  note_number_of_job(data_folder, 1, data_folder + "Output/. book", 7);
+  const std::string moved = second / "DV/";
+  std::filesystem::rename(data_folder, moved);
+  std::filesystem::create_directory(data_folder);
+  EXPECT_EQ(numbers_of_job(moved, 1, moved + "Output/. book"), kOwn);
 }
 
 }  // namespace
