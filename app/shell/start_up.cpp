@@ -19,6 +19,7 @@
 #include "app/shell/languages.h"
 #include "app/shell/leftovers.h"
 #include "app/shell/memory_sizes.h"
+#include "app/shell/monitor.h"
 #include "app/shell/operator_side.h"
 #include "app/shell/output/band_sender.h"
 #include "app/shell/output/current_device.h"
@@ -40,6 +41,7 @@
 #include "host/plugins/render_styles.h"
 #include "platform/address_space.h"
 #include "platform/ending.h"
+#include "platform/files.h"
 
 namespace rip {
 
@@ -98,6 +100,28 @@ void check_required_files() {
   }
 }
 
+// What another account has left, such as root's, counts as damaged below. This tells why.
+void report_lost_rights() {
+  std::string first;
+  int count = 0;
+  for (const char* folder : {"Config/", "PageBuffers/", "MediaSavingDir/"}) {
+    static_cast<void>(platform::list_folder(DvFolder() + folder, [&](std::string_view name) {
+      const std::string path = DvFolder() + folder + std::string(name);
+      platform::FileInfo info;
+      platform::File file;
+      if (stat_path(path, info) != platform::Error::none || !info.is_regular ||
+          open_file(path, platform::kRead, file) != platform::Error::access) {
+        return;
+      }
+      if (count++ == 0) first = path;
+    }));
+  }
+  if (count == 0) return;
+  gui_monitor_printf(
+      "%d of the RIP's files may not be read by its account, such as %s: they are not damaged\n",
+      count, first);
+}
+
 // Nothing is written before this.
 void take_data_folder() {
   const platform::Error lock = LockDataFolder();
@@ -150,6 +174,7 @@ constexpr void (*kSteps[])() = {
     load_messages,
     check_required_files,
     take_data_folder,
+    report_lost_rights,
     reach<ShellStage::messages_loaded>,
     [] { LoadUiPreferences(); },
     [] { LoadGeneralPreferences(); },

@@ -308,6 +308,16 @@ TEST(Endings, WhatKeepsItFromStartingIsSaid) {
             "Fatal error:\nNo \"DV/fonts/\" folder,\nCorvel RIP can't boot\n1\n");
 }
 
+// Somebody has started it as root once, whose files are for root's eyes only.
+TEST(Endings, PagesThatItMayNotReadAreNotJustCalledDamaged) {
+  Server server;
+  server.dv.write("PageBuffers/0000000A.PGB", "a page");
+  fs::permissions(server.dv / "PageBuffers/0000000A.PGB", fs::perms::none);
+  server.start();
+  server.wait_for("1 of the RIP's files may not be read by its account, such as " +
+                  server.dv / "PageBuffers/0000000A.PGB");
+}
+
 TEST(Endings, WhatAnotherAccountHasLeftIsNoLock) {
   Server server;
   fs::create_directories(server.dv / "Config");
