@@ -273,6 +273,8 @@ class Parser {
 
 FwCfgResult FwCfgParse(std::string_view text, FwCfgNode& root, FwCfgError& error,
                        const FwCfgFilter& filter) {
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // which editors on Windows write
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
   root = FwCfgNode();
   Parser parser(text, filter);
   error.cause = parser.members(root, 0);
