@@ -40,6 +40,7 @@
 #include "host/plugins/plugin_list.h"
 #include "host/plugins/render_styles.h"
 #include "platform/address_space.h"
+#include "platform/clock.h"
 #include "platform/ending.h"
 #include "platform/files.h"
 
@@ -124,7 +125,13 @@ void report_lost_rights() {
 
 // Nothing is written before this.
 void take_data_folder() {
-  const platform::Error lock = LockDataFolder();
+  platform::Error lock = LockDataFolder();
+  // After "kill" and a start in one line the older program is still ending.
+  for (unsigned waited = 0; lock == platform::Error::busy && waited < 2 * kGraceMilliseconds;
+       waited += 50) {
+    platform::sleep_milliseconds(50);
+    lock = LockDataFolder();
+  }
   if (lock == platform::Error::access) {
     fatal_exit("Fatal error:\nNo write access to the \"DV\" folder,\n%s can't boot\n(%s)",
                GetProductName(), DvFolder());

@@ -318,6 +318,18 @@ TEST(Endings, PagesThatItMayNotReadAreNotJustCalledDamaged) {
                   server.dv / "PageBuffers/0000000A.PGB");
 }
 
+TEST(Endings, AStartWaitsForTheProgramThatIsStillEnding) {
+  Server server;
+  server.start();
+  server.wait_for("Publishing");
+  const pid_t older = server.process();
+  server.start();
+  platform::sleep_milliseconds(300);
+  kill(older, SIGTERM);
+  server.wait_for("Publishing");
+  EXPECT_EQ(waitpid(older, nullptr, 0), older);
+}
+
 TEST(Endings, WhatAnotherAccountHasLeftIsNoLock) {
   Server server;
   fs::create_directories(server.dv / "Config");
