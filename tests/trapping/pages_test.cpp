@@ -151,6 +151,29 @@ TEST_F(Trapping, NoTrapBesideAPictureTakesInkAway) {
   EXPECT_GT(added, 0);
 }
 
+// Paint in all process inks that overprints lets only spot colours show through.
+TEST_F(Trapping, WhatAnOverprintingGroundHidesHasNoTraps) {
+  const std::string gold = "[ /Separation /Gold /DeviceCMYK { 0 0 0 } ] setcolorspace .4 setcolor ";
+  for (const std::string ground : {".5 .1 .9 .2 ink ", ".5 setgray "}) {
+    const auto plates = [&](const std::string& overprint) {
+      page(
+          "/Trapping true /ProcessColorModel /DeviceCMYK /Separations true "
+          "/SeparationColorNames [ /Gold ]",
+          "<< >> all .3 .9 .2 .4 ink 0 19 bar " + overprint + " setoverprint " + ground +
+              "2 17 bar false setoverprint " + gold + "8 12 bar");
+      std::vector<std::vector<int>> rows;
+      for (const KeptPage& plate : kept_pages) {
+        rows.emplace_back();
+        for (int x = 4; x < 16; ++x) rows.back().push_back(plate.pixel(x, 16)[0]);
+      }
+      return rows;
+    };
+    const std::vector<std::vector<int>> wanted = plates("false");
+    EXPECT_EQ(wanted.size(), 5u);
+    EXPECT_EQ(plates("true"), wanted) << ground;
+  }
+}
+
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   auto details = [](const std::string& inks) {
     return "/TrappingDetails << /ColorantDetails << " + inks + " >> >>";

@@ -9,6 +9,7 @@
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/primitives/rip_queries.h"
 #include "plugins/trapper/primitives/viewport.h"
+#include "plugins/trapper/trapping/colour_rules.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -30,10 +31,13 @@ GPS_shape pixels_of(const VeOutline& outline, const GPS_box& box) {
 // Those above `lower`, `upper` apart, that would hide it.
 Vec<VePrim*> obstructors_among(Vec<VePrim*> prims, const VePrim& lower, const VePrim& upper,
                                VeVp& viewport) {
+  // The inks under a rich black stay back from all that their own plates show beside them.
+  const bool is_choked = VePrimIsSuperBlack(upper);
   std::erase_if(prims, [&](VePrim* prim) {
     if (veInterrupted()) ve_fail(VE_USER_INTERRUPT);
-    return prim == &upper || !veIsAbove(*prim, lower, viewport) ||
-           !PrimColorShouldObstruct(*prim, lower, upper);
+    if (prim == &upper || !veIsAbove(*prim, lower, viewport)) return true;
+    const bool lies_between = !is_choked && !veIsAbove(*prim, upper, viewport);
+    return !PrimColorShouldObstruct(*prim, lower, lies_between ? lower : upper);
   });
   return prims;
 }

@@ -149,13 +149,16 @@ class TrapFollower {
     VeEdge open = edge_;
     later_.clear();
     if (info_.spreader_is_above) later_.push_back({&info_.spreader, 0});
-    for (const Neighbour& each : std::views::reverse(std::span(lowest, below.end()))) {
+    for (auto end = below.end(); end != lowest;) {
+      const Neighbour& each = *--end;
       const VeArea& area = veGrid(viewport_).area_of(*each.prim);
       const double reach = reach_ + rip_pixel();
       VeEdge near = open;
       near.hide_beyond(area, VeEdge::Where::outside, reach);
       if (near.is_hidden()) continue;
-      const bool hides = PrimColorShouldObstruct(*each.prim, info_.receiver, info_.spreader);
+      const bool hides = std::all_of(lowest, end, [&](const Neighbour& lower) {
+        return PrimColorShouldObstruct(*each.prim, *lower.prim, *lower.prim);
+      });
       if (hides) open.hide_beyond(area, VeEdge::Where::inside, reach);
       // Piece by piece: what lies over one is little.
       if (may_lack_trap(each))
