@@ -96,6 +96,19 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
   }
 }
 
+// What a panel hides can't show through a tint that overprints it.
+TEST_F(Trapping, ATintOnAPanelIsTrappedWhateverLiesBelowThat) {
+  const std::string tint = "true setoverprint /Yellow spot gsave 20 32 scale " +
+                           image_dict(1, 1, 8, "/Decode [0 1] /DataSource <ff>") +
+                           "image grestore false setoverprint ",
+                    panel = "0 0 0 0 ink 0 19 bar ", bar = "C 6 13 bar";
+  const std::string alone = row("<< >> all " + panel + tint + bar);
+  EXPECT_EQ(alone, row("<< >> all " + tint + bar));
+  EXPECT_NE(alone, "YYYYYYCCCCCCCCYYYYYY");
+  EXPECT_EQ(row("<< >> all M 2 17 bar " + panel + tint + bar), alone);
+  EXPECT_NE(row("<< >> all M 2 17 bar " + tint + bar), alone);
+}
+
 // What overprints leaves the inks below it, also where a rich black is drawn back from its edge.
 TEST_F(Trapping, ARichBlackKeepsTheInksBelowAnOverprintingTint) {
   using Inks = std::vector<int>;

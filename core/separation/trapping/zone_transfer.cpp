@@ -164,14 +164,25 @@ class Transfer {
     if (std::ranges::none_of(inks, shows_below)) return true;
     std::span<const uint32_t> near;
     if (!run_.objects.tree().find(object.box, near)) return false;
-    for (uint32_t number : near) {
-      if (veil || number >= run_.objects.number_of(object)) break;
-      const trap_colour* colour = run_.objects.colour(run_.objects.object(number)->colour);
-      for (size_t i = 0; i < inks.size() && !veil; ++i) {
-        veil = (!colour || colour->tints[i] > 0) && shows_below(inks[i]);
+    const auto own = std::ranges::lower_bound(near, run_.objects.number_of(object));
+    for (size_t i = 0; i < inks.size() && !veil; ++i) {
+      if (!shows_below(inks[i])) continue;
+      for (auto next = own; next != near.begin() && !veil;) {
+        const trap_object& below = *run_.objects.object(*--next);
+        const trap_colour* colour = run_.objects.colour(below.colour);
+        veil = !colour || colour->tints[i] > 0;
+        if (!veil && colour->tints[i] == 0 && is_panel_under(object.box, below)) break;
       }
     }
     return true;
+  }
+
+  // What lies below it can't show in the box.
+  static bool is_panel_under(const pixel_box& box, const trap_object& object) {
+    const dl_object& first = object.first();
+    pixel_box both;
+    return object.pieces.size() == 1 && first.kind == DlKind::rect && !object.is_varied() &&
+           !first.state->clip->shapes() && intersect(box, object.box, both) && both == box;
   }
 
   // Hatching leaves gaps between its lines.
