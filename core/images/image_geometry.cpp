@@ -31,6 +31,16 @@ bool ImageAxis::pixel_per_sample() const {
   return edge(0) > -kFar && edge(count) < kFar && int64_t{edge(count)} - edge(0) == count;
 }
 
+ImageAxis ImageAxis::shown() const {
+  const int32_t first = edge(0), end = edge(count);
+  if (int64_t{end} - first >= count) return *this;
+  return {double(reversed() ? end : first), reversed() ? -1.0 : 1.0, end - first};
+}
+
+int32_t ImageAxis::shown_sample(const ImageAxis& shown, int32_t sample) const {
+  return shown == *this ? sample : sample_of(place_at(shown.edge(shown.sample_of(sample))));
+}
+
 namespace {
 
 // A side that is shorter than half a pixel becomes the line through its middle.
@@ -135,6 +145,20 @@ image_geometry image_grid_build(const ps_matrix& to_device, int32_t width, int32
     geometry.y = make_axis(m.ty, m.d, height, pixel_centres);
   }
   return geometry;
+}
+
+image_geometry image_shown_grid(const image_geometry& geometry) {
+  image_geometry shown = geometry;
+  if (geometry.rotated) return shown;
+  shown.x = geometry.x.shown();
+  shown.y = geometry.y.shown();
+  shown.width = shown.columns().count;
+  shown.height = shown.rows().count;
+  const double across = double(geometry.width) / shown.width;
+  const double down = double(geometry.height) / shown.height;
+  if (!(across * down >= 2)) return geometry;
+  matrix_mult(make_matrix(across, 0, 0, down, 0, 0), geometry.matrix, shown.matrix);
+  return shown;
 }
 
 SampleWindow image_window(const image_geometry& geometry, const pixel_box& box) {

@@ -32,6 +32,10 @@ struct ImageAxis {
   // The place that covers a pixel, or the nearest one.
   int32_t place_at(int32_t pixel) const;
   bool pixel_per_sample() const;
+  // The same pixels with one sample for each, where there are fewer of them than samples.
+  ImageAxis shown() const;
+  // The sample that the given one of shown() is.
+  int32_t shown_sample(const ImageAxis& shown, int32_t sample) const;
 };
 
 struct image_geometry {
@@ -42,6 +46,9 @@ struct image_geometry {
   bool transposed = false;  // rows run along device y
   ImageAxis x, y;
   ps_matrix to_samples;  // from a pixel to its place among the samples
+
+  const ImageAxis& columns() const { return transposed ? y : x; }
+  const ImageAxis& rows() const { return transposed ? x : y; }
 };
 
 // A part of an image, in samples.
@@ -58,6 +65,10 @@ struct SampleWindow {
 // With `pixel_centres` the image grows to cover the pixels that a fill of its outline would.
 image_geometry image_grid_build(const ps_matrix& to_device, int32_t width, int32_t height,
                                 bool pixel_centres);
+
+// The grid of the samples that pixels show, if these are at most half of an upright image's. With
+// any more, leaving the others out costs more than it saves: then it is the same grid.
+image_geometry image_shown_grid(const image_geometry& geometry);
 
 // The samples that pixels of the box can show.
 SampleWindow image_window(const image_geometry& geometry, const pixel_box& box);

@@ -141,6 +141,7 @@ class ImageBuild {
   const pixel_box& clip() const { return object_->state->clip->box; }
   image_dl_record* new_record(const image_geometry& geometry, const SampleWindow& window);
   SampleWindow window_of(const image_geometry& geometry) const;
+  bool may_leave_out_hidden() const;
   bool begin_colors();
   bool set_object_color();
   bool keep_what_colors_need();
@@ -185,8 +186,17 @@ image_dl_record* ImageBuild::new_record(const image_geometry& geometry,
   return record;
 }
 
-bool ImageBuild::begin(const image_geometry& geometry, const image_geometry& mask_geometry) {
+// A photograph may have fifty samples for each pixel. Only one of them is shown, so the others are
+// neither converted nor kept. Samples of a few bits cost less than choosing among them.
+bool ImageBuild::may_leave_out_hidden() const {
+  return !args_.is_mask() && !args_.is_coded() && args_.bits >= 8 && args_.separation < 0 &&
+         args_.color_type == kImageColor;
+}
+
+bool ImageBuild::begin(const image_geometry& all, const image_geometry& mask_geometry) {
   if (dl_nothing_to_paint || charpath_collecting) return true;
+  const image_geometry geometry = may_leave_out_hidden() ? image_shown_grid(all) : all;
+  if (geometry.width != all.width || geometry.height != all.height) storing_.leave_out_hidden(all);
   SampleWindow window = window_of(geometry);
   SampleWindow mask_window = args_.mask ? window_of(mask_geometry) : window;
   if (window.empty() || mask_window.empty()) return true;

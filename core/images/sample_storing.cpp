@@ -28,6 +28,23 @@ bool SampleStoring::start_mask(image_dl_record& record) {
   return add_planes(1, 1, 1);
 }
 
+// The window counts the columns that are left.
+bool SampleStoring::choose_columns() {
+  const SampleWindow& window = record_->window;
+  const ImageAxis &all = all_->columns(), &shown = record_->geometry.columns();
+  auto source_column = [&](int32_t i) { return all.shown_sample(shown, window.first_column + i); };
+  part_first_ = source_column(0) & ~7;
+  part_columns_ = source_column(window.columns - 1) + 1 - part_first_;
+  places_ = pool_array<int32_t>(mm_pool_temp, size_t(window.columns));
+  if (!places_ || !part_.allocate(part_columns_, args_.components, args_.bits)) return false;
+  for (int32_t i = 0; i < window.columns; ++i) places_[size_t(i)] = source_column(i) - part_first_;
+  return true;
+}
+
+int32_t SampleStoring::source_row(int32_t row) const {
+  return all_ ? all_->rows().shown_sample(record_->geometry.rows(), row) : row;
+}
+
 SampleStoring::Form SampleStoring::choose_form() const {
   // A table with more entries than the image has pixels would cost more than it saves.
   bool few = args_.bits != 1 && int64_t{2} << args_.bits >= int64_t{args_.width} * args_.height;
@@ -37,6 +54,7 @@ SampleStoring::Form SampleStoring::choose_form() const {
     return Form::levels;
   }
   if (args_.components == 1 || colors_->separable() || args_.kind == ImageKind::line_work) {
+    if (all_) return Form::pixels;
     bool interleaved = args_.source_count < args_.components;
     return args_.bits == 12 || (interleaved && args_.bits < 8) ? Form::planes : Form::as_read;
   }
@@ -79,6 +97,7 @@ void SampleStoring::place_channels() {
 bool SampleStoring::start_image(image_dl_record& record, image_color_converter& colors) {
   record_ = &record;
   colors_ = &colors;
+  if (all_ && !choose_columns()) return false;
   form_ = choose_form();
   std::span<const int32_t> colorants = colors.colorants();
   size_t outputs = colorants.size();
@@ -94,10 +113,12 @@ bool SampleStoring::start_image(image_dl_record& record, image_color_converter& 
     case Form::as_read:
       made = add_planes(args_.source_count, args_.bits, args_.components / args_.source_count);
       break;
+    case Form::pixels:
     case Form::planes:
     case Form::indexes:
       made = add_planes(form_ == Form::planes ? args_.components : 1,
-                        int32_t(std::bit_ceil(unsigned(index_bits))), 1);
+                        int32_t(std::bit_ceil(unsigned(index_bits))),
+                        form_ == Form::pixels ? args_.components : 1);
       break;
     case Form::levels:
       levels_ = pool_array<uint16_t>(mm_pool_temp, size_t(record.window.columns) * outputs);
@@ -137,6 +158,18 @@ bool SampleStoring::convert_row() {
   return true;
 }
 
+void SampleStoring::unpack(const RowSources& sources) {
+  const int32_t columns = record_->window.columns;
+  if (!all_) return unpacker_.run(sources.all(), columns);
+  part_.run(sources.all(), part_columns_);
+  const auto components = size_t(args_.components);
+  uint16_t* to = unpacker_.samples();
+  for (int32_t place : std::span(places_.get(), size_t(columns))) {
+    const uint16_t* pixel = part_.samples() + size_t(place) * components;
+    for (size_t c = 0; c < components; ++c) *to++ = pixel[c];
+  }
+}
+
 bool SampleStoring::store_row(const RowSources& sources) {
   if (form_ == Form::as_read) {
     for (size_t i = 0; i < sources.count; ++i) {
@@ -144,7 +177,7 @@ bool SampleStoring::store_row(const RowSources& sources) {
     }
     return true;
   }
-  unpacker_.run(sources.all(), record_->window.columns);
+  unpack(sources);
   if (form_ == Form::planes) {
     for (int32_t i = 0; i < args_.components; ++i) {
       unpacker_.split(i, stored_bits_, packed_.get());
@@ -152,7 +185,11 @@ bool SampleStoring::store_row(const RowSources& sources) {
     }
     return true;
   }
-  if (form_ == Form::indexes) {
+  if (form_ == Form::pixels) {
+    const auto columns = size_t(record_->window.columns);
+    pack_samples(stored_bits_, unpacker_.samples(), columns * size_t(args_.components),
+                 packed_.get());
+  } else if (form_ == Form::indexes) {
     unpacker_.pack_indexes(stored_bits_, packed_.get());
   } else if (!(args_.is_coded() ? convert_runs() : convert_row())) {
     return false;
@@ -175,14 +212,15 @@ bool SampleStoring::keep(const uint8_t* row) {
   const int32_t number = rows_++;
   if (!record_) return true;
   const SampleWindow& window = record_->window;
-  if (number < window.first_row || number - window.first_row >= window.rows) return true;
-  return store_row(RowSources(args_, row, window.first_column));
+  if (kept_ == window.rows || number != source_row(window.first_row + kept_)) return true;
+  ++kept_;
+  return store_row(RowSources(args_, row, all_ ? part_first_ : window.first_column));
 }
 
 void SampleStoring::finish() {
   if (!record_) return;
   image_store_complete(record_->store);
-  record_->window.rows = std::min(record_->window.rows, rows_ - record_->window.first_row);
+  record_->window.rows = kept_;
 }
 
 }  // namespace rip

@@ -22,6 +22,8 @@ class SampleStoring final : public RowSink {
   // after an error.
   [[nodiscard]] bool start_mask(image_dl_record& record);
   [[nodiscard]] bool start_image(image_dl_record& record, image_color_converter& colors);
+  // Before that: the record has only those samples of the grid that pixels show.
+  void leave_out_hidden(const image_geometry& all) { all_ = &all; }
 
   bool take(const uint8_t* row) override;
   // `other` gets every row as well.
@@ -36,16 +38,20 @@ class SampleStoring final : public RowSink {
  private:
   enum class Form {
     as_read,  // a plane for each source
+    pixels,   // as one source would have them
     planes,   // a plane for each component
     indexes,  // the components of a pixel as one small number
     levels,
   };
 
+  bool choose_columns();
+  int32_t source_row(int32_t row) const;
   Form choose_form() const;
   bool add_planes(int32_t count, int32_t bits, int32_t samples);
   bool build_tables();
   void place_channels();
   bool keep(const uint8_t* row);
+  void unpack(const RowSources& sources);
   bool store_row(const RowSources& sources);
   bool convert_row();
   bool convert_runs();
@@ -63,8 +69,15 @@ class SampleStoring final : public RowSink {
   image_color_converter* colors_ = nullptr;
   Form form_ = Form::as_read;
   int32_t stored_bits_ = 0;
-  int32_t rows_ = 0;
+  int32_t rows_ = 0;  // that have come
+  int32_t kept_ = 0;  // of these
   image_unpacker unpacker_;
+
+  // With samples left out: the grid of all, and the source's part that has the window's columns.
+  const image_geometry* all_ = nullptr;
+  int32_t part_first_ = 0, part_columns_ = 0;
+  PoolArray<int32_t> places_;  // of each column in that part
+  image_unpacker part_;
   PoolArray<uint16_t> levels_;
   PoolArray<uint8_t> packed_;
 };

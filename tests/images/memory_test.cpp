@@ -120,6 +120,39 @@ TEST_F(ImageMemoryTest, aPagingFileThatHasLostItsBlocksIsAnError) {
   EXPECT_EQ(run("showpage").substr(0, 7), "ioerror");
 }
 
+// One in nine, whichever way the samples come, and go to the page.
+TEST_F(ImageMemoryTest, onlySamplesThatPixelsShowAreKept) {
+  constexpr size_t kPixels = 16, kSamples = 3 * kPixels;
+  for (int bits : {8, 12}) {
+    std::string fine[3], shown[3];
+    for (unsigned c = 0; c < 3; ++c) {
+      Samples all = random_samples(kSamples * kSamples, bits, c + 1), some;
+      for (size_t i = 0; i < kPixels * kPixels; ++i) {
+        some.push_back(all[(i / kPixels * kSamples + i % kPixels) * 3 + kSamples + 1]);
+      }
+      fine[c] = packed(all, bits, kSamples);
+      shown[c] = packed(some, bits, kPixels);
+    }
+    auto paint = [&](size_t size, const char* matrix, const std::string* data, bool gray) {
+      return str(double(size)) + str(double(size)) + str(bits) + matrix + data[0] +
+             (gray ? " image " : data[1] + data[2] + " true 3 colorimage ");
+    };
+    for (const char* device : {kGray, kRgb, kCmyk}) {
+      for (const char* turn : {"", "200 0 translate 90 rotate ", "0 200 translate 1 -1 scale "}) {
+        for (bool gray : {true, false}) {
+          const std::string job = turn + paint(kSamples, "[3 0 0 3 0 0]", fine, gray);
+          EXPECT_TRUE(page(device, job) ==
+                      page(device, turn + paint(kPixels, "[1 0 0 1 0 0]", shown, gray)))
+              << device << turn << bits << gray;
+        }
+      }
+    }
+    run("<< /PageSize [200 200] >> setpagedevice");
+    EXPECT_EQ(run(paint(kSamples, "[3 0 0 3 0 0]", fine, false)), "");
+    EXPECT_LE(image_memory.usage.memory, int64_t(kPixels * kPixels * 3 * 2));
+  }
+}
+
 TEST_F(ImageMemoryTest, lineWorkTakesTheMemoryOfItsRuns) {
   run("<< /PageSize [200 200] >> setpagedevice");
   size_t before = mm_committed();
