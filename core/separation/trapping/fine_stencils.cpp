@@ -455,8 +455,10 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   constexpr int64_t kFewRuns = 10'000;
   run.runs_of_specks += runs;
   is_fine = runs > 0 && run.runs_of_specks > kFewRuns;
-  if (run.black_crowd && is_black_line(object, run) && !lies_on_picture(run, object, is_fine))
+  if (run.black_crowd && !is_fine && is_black_line(object, run) &&
+      !lies_on_picture(run, object, is_fine)) {
     return false;
+  }
   // Pictures are trapped with a colour along outlines only, and those of lines cost seconds at
   // most.
   constexpr int64_t kMostEdges = 5'000'000;
