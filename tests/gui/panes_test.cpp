@@ -157,6 +157,30 @@ TEST_F(Lists, RowsAreDraggedWithinAndBetweenLists) {
                           "active{ 0 } active2", "active{ 0 } held1"));
 }
 
+// Marks stand before the names, mostly blanks.
+TEST_F(Lists, KeysFindRowsByTheirNamesAndTheBlankSelectsTheOneWhereTheyAre) {
+  const Texts names = {"1. book", "2. book", "1. map", "2. map"};
+  const auto selected_after = [&](const std::string& keys, const std::string& typed = "") {
+    FxDialogRecord marked{layout_of(R"(
+dialog "Queues"
+  list jobs "Jobs" multiple columns "" "Job"
+)")};
+    marked["jobs"].rows = {
+        .count = [&] { return int(names.size()); },
+        .cell = [&](int row, int column) { return column ? names[size_t(row)] : " "; }};
+    show(marked, [&](Driver& op) {
+      op.focus("jobs");
+      op.press(keys);
+      if (!typed.empty()) op.type(typed);
+    });
+    return FxListSelection(marked["jobs"]);
+  };
+  EXPECT_THAT(selected_after("Space"), ElementsAre(0));
+  EXPECT_THAT(selected_after("Down, Down, Space"), ElementsAre(1));
+  EXPECT_THAT(selected_after("End, Ctrl+Up, Ctrl+Up, Ctrl+Space"), ElementsAre(1, 3));
+  EXPECT_THAT(selected_after("Down", "1. m"), ElementsAre(2));
+}
+
 TEST_F(Lists, ALongListAsksOnlyForWhatIsInSight) {
   active.resize(100000);
   std::iota(active.begin(), active.end(), 0);

@@ -141,7 +141,10 @@ class List : public QTableView, public Control {
   void drop_at(Place place);
   void move_by_key(int key);
 
+  QModelIndex name_in(int row) const;
+
   void selectionChanged(const QItemSelection& now, const QItemSelection& before) override;
+  void keyboardSearch(const QString& typed) override;
   QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
   void resizeEvent(QResizeEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
@@ -265,7 +268,7 @@ void List::show_selection(bool rows_moved) {
   const std::vector<int>& rows = item_.shown.selected;
   if (!rows_moved && rows == selected_rows()) return;
   if (!rows.empty() && !std::ranges::binary_search(rows, currentIndex().row())) {
-    selectionModel()->setCurrentIndex(cells_->index(rows[0], 0), QItemSelectionModel::NoUpdate);
+    selectionModel()->setCurrentIndex(name_in(rows[0]), QItemSelectionModel::NoUpdate);
   }
   // What is selected last is what Shift goes on to extend or shorten.
   QItemSelection others, last_one;
@@ -306,12 +309,27 @@ void List::selectionChanged(const QItemSelection& now, const QItemSelection& bef
   if (!is_applying_) send({.rows = selected_rows()});
 }
 
+// Columns without a caption hold marks, which name no row.
+QModelIndex List::name_in(int row) const {
+  const auto named = std::ranges::find_if_not(item_.columns, &std::string::empty);
+  return cells_->index(row, named == item_.columns.end() ? 0 : int(named - item_.columns.begin()));
+}
+
+// Qt looks in the current column for what is typed, and so for the text of the space bar, which
+// selects a row: among marks, which may be blanks, that would lead on to another row. So would the
+// nothing that Ctrl and the space bar type.
+void List::keyboardSearch(const QString& typed) {
+  if (typed.isEmpty() || !typed[0].isPrint()) return;
+  selectionModel()->setCurrentIndex(name_in(currentIndex().row()), QItemSelectionModel::NoUpdate);
+  QTableView::keyboardSearch(typed);
+}
+
 QModelIndex List::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
   const bool starts = action == MoveDown && !selectionModel()->hasSelection() &&
                       currentIndex().row() <= 0 && modifiers == Qt::NoModifier;
   if (starts) selectRow(0);
-  if (action == MoveHome || starts) return cells_->index(0, 0);
-  if (action == MoveEnd) return cells_->index(cells_->rowCount() - 1, 0);
+  if (action == MoveHome || starts || !currentIndex().isValid()) return name_in(0);
+  if (action == MoveEnd) return name_in(cells_->rowCount() - 1);
   return QTableView::moveCursor(action, modifiers);
 }
 
