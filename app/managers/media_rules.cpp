@@ -28,10 +28,12 @@ struct JobMedia {
   int pages_at_failure = 0;
 } job;
 
-// What the operator was last told of. Only this he has seen to when output goes on.
+// What the operator was last told of. Only this he has seen to when output goes on, and only if it
+// goes on with that page: he may have sent others ahead, or have a job output its own instead.
 struct WrongCassette {
   std::string device;
   int32_t wanted, mounted;
+  bool queued;
   bool operator==(const WrongCassette&) const = default;
 };
 std::optional<WrongCassette> reported;
@@ -44,10 +46,11 @@ double page_length(const PageHeader& page, bool x_fed) {
 }
 
 // A page that is tried again after the report finds its cassette mounted, by the operator's word.
-bool mount_cassette_for(int32_t wanted) {
+bool mount_cassette_for(int32_t wanted, const std::optional<WrongCassette>& told) {
   const int32_t mounted = GetMountedCassette(GetCurrentDeviceName());
-  const WrongCassette here = {std::string(GetCurrentDeviceName()), wanted, mounted};
-  if (media_config.disabled || std::exchange(reported, std::nullopt) == here) {
+  const WrongCassette here = {std::string(GetCurrentDeviceName()), wanted, mounted,
+                              PagesAreQueued()};
+  if (media_config.disabled || told == here) {
     SelectCassette(wanted > 0 ? wanted : mounted, true);
     return true;
   }
@@ -119,11 +122,12 @@ bool fetch_menu(std::string_view device) {
 
 int32_t PreparePageMedia(PageDescription& page) {
   PageHeader& header = page.header;
+  const std::optional<WrongCassette> told = std::exchange(reported, std::nullopt);
   if (!SetCurrentDevice(page.device_name)) return 0;
   const int32_t flags = GetDeviceConfig(page.device_name)->flags;
   if (flags & kDeviceHasNoCassettes) return 0;
   if (IsMissingCassette(header.media_select)) return kDeletedCassette;
-  if (!mount_cassette_for(header.media_select)) return kWrongCassette;
+  if (!mount_cassette_for(header.media_select, told)) return kWrongCassette;
   if (flags & kDeviceTakesSheets) return 0;
 
   const bool x_fed = flags & kDeviceIsXFed;

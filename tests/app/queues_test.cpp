@@ -14,6 +14,7 @@
 #include "app/shell/output/output_status.h"
 #include "app/shell/output/page_files.h"
 #include "app/shell/output/queue_edits.h"
+#include "app/shell/rip_configuration.h"
 #include "core/devices/device_stubs.h"
 #include "core/host_services.h"
 #include "core/pagedev/output/output_settings.h"
@@ -389,6 +390,23 @@ TEST_F(Queues, APageWaitsForItsCassette) {
   EXPECT_EQ(count_of(told, "fed 300 lines"), 1);
   EXPECT_NEAR(GetCassette(2).remaining, 50 - 0.32 - 3, 1e-4);
   EXPECT_EQ(GetOutputBusyCount(), 0);
+}
+
+// Clearing the box lets those go that were put before it, and a job may output its own pages next.
+TEST_F(Queues, ACassetteIsOnlyMountedForThePageThatAskedForIt) {
+  cassette_manager.put({.number = 2, .name = "Two", .media_type = "Film"});
+  constexpr int32_t kWrongCassette = 0x3090;
+  PageDescription film = page_of(1), paper = film;
+  film.header.media_select = 2;
+  set_page_text(paper.device_name, "Printer");
+  EXPECT_EQ(PreparePageMedia(film), kWrongCassette);
+  EXPECT_EQ(PreparePageMedia(paper), 0);
+  EXPECT_EQ(PreparePageMedia(film), kWrongCassette);
+  const ConfigName queued = std::exchange(rip_configuration.page_buffering, "Single");
+  EXPECT_EQ(PreparePageMedia(film), kWrongCassette);
+  rip_configuration.page_buffering = queued;
+  EXPECT_EQ(PreparePageMedia(film), kWrongCassette);
+  EXPECT_EQ(PreparePageMedia(film), 0);
 }
 
 TEST_F(Queues, APageForAnotherDeviceTakesTheCassetteThatIsMountedThere) {
