@@ -23,10 +23,10 @@ class GangingServer : public Server {
   }
 
   // Each is of one gray, by which it is known.
-  void drop_pages(int first, int last) {
+  void drop_pages(int first, int last, const std::string& channel = "Proof") {
     for (int n = first; n <= last; ++n) {
-      drop("job" + std::to_string(n),
-           std::to_string(n) + " 255 div setgray clippath fill showpage");
+      drop("job" + std::to_string(n), std::to_string(n) + " 255 div setgray clippath fill showpage",
+           channel);
     }
   }
   // Flats whose time is up go out at the start.
@@ -43,10 +43,10 @@ class GangingServer : public Server {
     EXPECT_EQ(stop(), 0);
   }
   // The grays in the four quarters of each flat.
-  std::vector<std::vector<int>> sheets() const {
+  std::vector<std::vector<int>> sheets(const std::string& folder = "Output/Proof/") const {
     std::vector<std::vector<int>> all;
-    for (const std::string& name : files("Output/Proof", ".TIF")) {
-      const TiffFile tiff(dv / ("Output/Proof/" + name));
+    for (const std::string& name : files(folder, ".TIF")) {
+      const TiffFile tiff(dv / (folder + name));
       EXPECT_EQ(tiff.value(256) * 1000 + tiff.value(257), 144288u) << name;
       const std::vector<uint8_t> data = tiff.data();
       all.emplace_back();
@@ -73,6 +73,22 @@ TEST(MediaSavingServer, GathersThePagesOfSeveralJobs) {
                 ElementsAre(ElementsAre(1, 2, 3, 4), ElementsAre(5, 255, 255, 255)))
         << keys;
   }
+}
+
+// They may be two customers'.
+TEST(MediaSavingServer, PagesForTwoFoldersShareNoSheet) {
+  GangingServer server;
+  const std::string setups = "Config/Factory Settings/Page Setups/";
+  server.dv.write(setups + "Plates", Server::changed(server.dv.read(setups + "Proof"),
+                                                     "/TiffFolder (Output/Plates/)"));
+  for (int first : {1, 3}) {  // a sheet that is open at the end goes on after the next start
+    server.drop_pages(first, first);
+    server.drop_pages(first + 1, first + 1, "Plates");
+    server.run();
+  }
+  server.finish_flats();
+  EXPECT_THAT(server.sheets(), ElementsAre(ElementsAre(1, 3, 255, 255)));
+  EXPECT_THAT(server.sheets("Output/Plates/"), ElementsAre(ElementsAre(2, 4, 255, 255)));
 }
 
 TEST(MediaSavingServer, MediaWithoutALengthIsARoll) {

@@ -36,7 +36,7 @@ std::string kind_of(const PageHeader& page) {
   for (const PageColorant* one = page.colorants; one && page.num_channels > 1; one = one->next) {
     (kind += one->name) += '\n';
   }
-  return kind;
+  return kind.append(device_settings_of(page));
 }
 
 // A roll is cut to the length that its pages need.

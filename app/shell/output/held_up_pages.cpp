@@ -35,10 +35,7 @@ std::map<std::string, BlockedWay> blocked_ways;
 
 // The device's settings tell the folder.
 std::string destination_of(const PageDescription& page) {
-  const ConfigData* values = page.header.device_parameters;
-  std::string place = page.device_name;
-  if (values) place.append(reinterpret_cast<const char*>(values->data), size_t(values->size));
-  return place;
+  return std::string(page.device_name).append(device_settings_of(page.header));
 }
 
 HeldUp described(const PageDescription& page) {

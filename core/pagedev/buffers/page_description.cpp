@@ -81,6 +81,12 @@ void PageDescription::set_device_parameters(std::span<const uint32_t> values) {
   header.device_config = block + 1;
 }
 
+std::string_view device_settings_of(const PageHeader& page) {
+  const ConfigData* values = page.device_parameters;
+  if (!values) return {};
+  return {reinterpret_cast<const char*>(values->data), size_t(values->size)};
+}
+
 void set_page_text(std::span<char> field, std::string_view text) {
   text = text.substr(0, FwStrWholeCharacters(text, field.size() - 1));
   text.copy(field.data(), text.size());

@@ -33,6 +33,9 @@ struct PageDescription : PageForDevice {
   void set_device_parameters(std::span<const uint32_t> values);
 };
 
+// The settings of its output device, to tell pages that differ in them: a folder, for instance.
+std::string_view device_settings_of(const PageHeader& page);
+
 // Puts a text into a field, cut at a whole character where it is too long.
 void set_page_text(std::span<char> field, std::string_view text);
 
