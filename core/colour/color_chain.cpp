@@ -368,12 +368,22 @@ bool keep_black(const color_chain& chain, ColorInTransit& color) {
   return color.pass(chain.black.get());
 }
 
+// Some programs never write a component as 0: black is 0.003 0.003 0.003 in the EPS files of
+// LibreOffice. Less than a step of eight bits from black is black, with all that holds for it.
+bool is_meant_as_black(const color_chain_head& head) {
+  constexpr float kStep = 1.0f / 255;
+  return head.kind == SpaceKind::device_rgb && head.chain->key.use == ColorUse::paint &&
+         std::all_of(head.values(), head.values() + 3, [](float value) { return value < kStep; });
+}
+
 bool make_color(const color_chain_head& head, color_marks marks, bool mode) {
   color_chain& chain = *head.chain;
-  ColorInTransit color(head.values(), head.ncomps, marks, chain.end->inks().trace());
+  constexpr float kBlack[3] = {};
+  const float* values = is_meant_as_black(head) ? kBlack : head.values();
+  ColorInTransit color(values, head.ncomps, marks, chain.end->inks().trace());
   overprinting overprint;
   if (chain.as_set && (marks.overprint || vm->user.OverprintBlack)) {
-    ColorInTransit as_set(head.values(), head.ncomps, marks);
+    ColorInTransit as_set(values, head.ncomps, marks);
     if (!decide_as_set(chain, as_set, mode, overprint)) return false;
   }
   if (!color.pass(chain.first.get())) return false;

@@ -63,6 +63,7 @@ TEST_F(Intercepts, deviceColoursGoThroughTheirSpaces) {
       {"erasepage 0 0 1 1 rectclip", {0, 0, 0, 0}},
       {"0 setgray", {0, 0, 0, 255}},
       {"0 0 0 1 setcmykcolor", {0, 0, 0, 255}},
+      {"0.003 0.003 0.003 setrgbcolor", {0, 0, 0, 255}},  // as LibreOffice writes it
       {"[/Indexed /DeviceCMYK 0 <000000ff>] setcolorspace", {0, 0, 0, 255}},
       {"<< /Black true >> intercept 0 setgray", {51, 0, 0, 102}},
   };
@@ -97,6 +98,8 @@ TEST_F(Intercepts, coloursOverprintAsTheyWereSet) {
       {"true setoverprint false setoverprintmode 0 0.5 0 0 setcmykcolor", {51, 51, 0, 0}},
       {"true setoverprint false setoverprintmode /Magenta spot", {51, 102, 204, 0}},
       {"<< /OverprintBlack true >> setuserparams 0 setgray", {0, 204, 204, 255}},
+      {"<< /OverprintBlack true >> setuserparams 0.003 0.003 0.003 setrgbcolor",
+       {0, 204, 204, 255}},
       {"true setoverprint 0 0 0 0 setcmykcolor", {51, 0, 0, 0}},
   };
   for (const auto& [program, cmyk] : cases)
