@@ -2,7 +2,8 @@
 // device and asks the program for no service, so it does without the frame of plugins/support.
 #include <algorithm>
 #include <exception>
-#include <map>
+#include <list>
+#include <ranges>
 #include <string>
 #include <utility>
 
@@ -19,24 +20,41 @@ constexpr int64_t kOldestHost = 15, kAttachLayout = 3;
 // Pages for several printers may come by turns, also while one of them is out of order and only
 // tried now and then. The job of each goes on where it was.
 struct Attachment {
-  explicit Attachment(DeviceCall& call) : messages(call) {}
+  explicit Attachment(DeviceCall& call) : messages(call) { ways.emplace_front("", messages); }
 
+  // False where no job is open.
+  bool return_to(const std::string& way) {
+    const auto known = std::ranges::find(ways, way, &Way::name);
+    if (known == ways.end()) return false;
+    ways.splice(ways.begin(), ways, known);
+    return true;
+  }
   void turn_to(const std::string& way) {
-    std::erase_if(jobs, [](const auto& one) { return one.second.are_over(); });
-    at_hand = &jobs.try_emplace(way, messages).first->second;
+    ways.remove_if([](const Way& one) { return one.jobs.are_over(); });
+    if (return_to(way)) return;
+    // A job may have a print file for each letter.
+    constexpr ptrdiff_t kMostFiles = 16;
+    const auto has_file = [](const Way& one) { return one.jobs.has_print_file(); };
+    if (std::ranges::count_if(ways, has_file) >= kMostFiles) {
+      ways.erase(std::prev(std::find_if(ways.rbegin(), ways.rend(), has_file).base()));
+    }
+    ways.emplace_front(way, messages);
   }
   // A program that names no page has but one job, which may have gone several ways.
   void end_others(DeviceCall& call) {
-    for (auto& [way, other] : jobs) {
-      if (&other == at_hand) continue;
-      other.begin_job_end(call);
-      other.finish_job_end(call);
+    for (Way& other : ways | std::views::drop(1)) {
+      other.jobs.begin_job_end(call);
+      other.jobs.finish_job_end(call);
     }
   }
 
   PfiMessageBuffer messages;
-  std::map<std::string, PrintJobs> jobs;  // by their ways
-  PrintJobs* at_hand = &jobs.try_emplace("", messages).first->second;
+  struct Way {
+    Way(std::string_view to, PfiMessageBuffer& messages) : name(to), jobs(messages) {}
+    std::string name;
+    PrintJobs jobs;
+  };
+  std::list<Way> ways;  // the one at hand comes first, and the one before that behind it
 };
 
 // No static destructor ends it: a program that exits without selector 6 may have the writer at
@@ -107,9 +125,12 @@ bool answer_configuration(Selector selector, const DeviceCall& call, void* param
 }
 
 bool answer_attached(Selector selector, DeviceCall& call, void* parameters) {
-  const bool begins = selector == Selector::page_open || selector == Selector::job_end_begin;
-  if (begins && call.page) attachment->turn_to(way_of(*call.page, call));
-  PrintJobs& jobs = *attachment->at_hand;
+  if (call.page && selector == Selector::page_open) attachment->turn_to(way_of(*call.page, call));
+  if (call.page && selector == Selector::job_end_begin &&
+      !attachment->return_to(way_of(*call.page, call))) {
+    return false;
+  }
+  PrintJobs& jobs = attachment->ways.front().jobs;
   switch (selector) {
     case Selector::page_open:
       jobs.open_page(call);

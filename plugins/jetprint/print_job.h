@@ -31,6 +31,7 @@ class PrintJobs {
   void begin_job_end(DeviceCall& call);
   void finish_job_end(DeviceCall& call);
   bool are_over() const { return !page_ && !job_; }
+  bool has_print_file() const { return job_ && !job_->print_file.empty(); }
 
  private:
   struct Job {

@@ -88,6 +88,21 @@ TEST_F(JetprintServer, ThePagesOfAJobGoWhereTheirOwnSettingsSay) {
   EXPECT_EQ(pages("b").size(), 3u) << "behind an empty front";
 }
 
+// Each would need a thread and a descriptor until the job ends.
+TEST_F(JetprintServer, AJobWithAFileForEachLetterKeepsFewOpen) {
+  set_up("");
+  drop("letters",
+       "%!\n0 1 19 { << /OutputDeviceParameters << /CslFileName 5 -1 roll 9 string cvs >> >> "
+       "setpagedevice showpage } for /patience usertime 20000 add def\n"
+       "{ usertime patience gt { (The first is open.) = exit } if\n"
+       "(%os%Output/Printer/0.RTL) status { 4 { pop } repeat (%os%Output/Printer/0.RTL) (r) file "
+       "dup dup bytesavailable string readstring pop exch closefile\n"
+       "(@PJL EOJ) search { pop pop pop exit } { pop } ifelse } if } loop\n");
+  const std::string text = run();
+  EXPECT_EQ(count_of(text, "The first is open."), 0) << text;
+  EXPECT_EQ(files("Output/Printer").size(), 20u);
+}
+
 TEST_F(JetprintServer, SmoothEdgesAtTheSameSize) {
   set_up("/CslAntiAlias (2x2)");
   job("a", kTriangle);
