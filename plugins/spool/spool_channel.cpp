@@ -142,12 +142,13 @@ bool SpoolChannel::lacks_room(const std::string& name, bool failed) const {
   return !is_deleted && !has_room_for(folder(kSpoolFolder) + name, folder(role));
 }
 
-std::string SpoolChannel::finish_file(const std::string& name, bool failed, bool without_page) {
+std::string SpoolChannel::finish_file(const std::string& name, bool failed, bool in_vain) {
   const std::string path = folder(kSpoolFolder) + name;
   if (failed && may_be_read(path) && !spool_known_format(path)) {
     spooler_.messages.print(host_format("Spool folder Input Plugin: Ignoring %s \n", name));
-    // At the next start its pages would come once more.
-    table_.keep(name, failed, without_page ? JobEntry::State::ignored : JobEntry::State::kept);
+    // At the next start its pages would come once more, and a font that it has installed would take
+    // a newer one's place.
+    table_.keep(name, failed, in_vain ? JobEntry::State::ignored : JobEntry::State::kept);
     return path;
   }
   const std::string place = take_file_away(name, failed);
@@ -178,6 +179,7 @@ const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
   if (const JobEntry* job = table_.running()) {
     const std::string name = job->name, path = folder(kSpoolFolder) + name;
     ended_.file = name;
+    const bool in_vain = failed && without_page;
     // Any text may run to its end as a program: one in braces is a single procedure.
     failed = failed || (without_page && !spool_known_format(path));
     if (table_.running_file_is_away()) {
@@ -185,7 +187,7 @@ const EndedJob& SpoolChannel::end_job(bool failed, bool without_page) {
       ended_.place = path;
     } else if (table_.running_file_unchanged()) {
       note_before_move(name, failed);
-      ended_.place = finish_file(name, failed, without_page);
+      ended_.place = finish_file(name, failed, in_vain);
     } else if (is_file(path)) {
       ended_.place = path;
     }

@@ -85,7 +85,7 @@ class SpoolChannel {
   void report_stuck_files();
   // Both answer where it is then.
   std::string take_file_away(const std::string& name, bool failed);
-  std::string finish_file(const std::string& name, bool failed, bool without_page = false);
+  std::string finish_file(const std::string& name, bool failed, bool in_vain = false);
   void note_before_move(const std::string& name, bool failed);
   bool lacks_room(const std::string& name, bool failed) const;
   void note_ended_files();

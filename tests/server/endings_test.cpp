@@ -477,6 +477,21 @@ TEST(Endings, AFileThatStaysGivesItsPagesOnce) {
   EXPECT_EQ(server.files("Output").size(), 3u) << said;
 }
 
+// It may have installed a font that has been replaced since.
+TEST(Endings, AFileWithoutAPageThatHasRunToItsEndDoesNotRunAgain) {
+  Server server;
+  server.drop("installs", "(has run) = flush");
+  server.drop("fails", "(has failed) = flush nonsense");
+  std::string said = server.run();
+  server.start();
+  server.wait_for("File \"fails\"");
+  server.stop();
+  said += server.said();
+  EXPECT_EQ(count_of(said, "has run"), 1) << said;
+  EXPECT_EQ(count_of(said, "has failed"), 2) << said;
+  EXPECT_EQ(server.files("Spool"), (std::vector<std::string>{"fails", "installs"})) << said;
+}
+
 TEST(Endings, AChannelWithoutAFolderIsRefused) {
   Server server;
   server.set("Inputs", "/Folder ()");
