@@ -116,6 +116,23 @@ TEST_F(ScreenCache, OneNameMayHaveSeveralShapes) {
   EXPECT_EQ(files().size(), 2u);  // what does more than arithmetic may give other dots next time
 }
 
+// As page setups do whose features were copied.
+TEST_F(ScreenCache, ANameOfTheShopMayHaveSeveralShapesToo) {
+  auto order_of = [&](const std::string& procedure) {
+    EXPECT_EQ(run("$printerdict /switchscreens get /House " + procedure + " put " +
+                  "<< /OverrideSpotFunctionName /House >> setsystemparams " +
+                  member("/HalftoneType 1 /Frequency 50 /Angle 15 /SpotFunction { pop }")),
+              "");
+    return order();
+  };
+  const char *dot = "{ dup mul exch dup mul add 2 div }", *line = "{ pop 2 div }";
+  const std::vector<uint16_t> dots = order_of(dot), lines = order_of(line);
+  EXPECT_NE(dots, lines);
+  forget_screens_in_memory();
+  EXPECT_EQ(order_of(dot), dots);
+  EXPECT_EQ(order_of(line), lines);
+}
+
 TEST_F(ScreenCache, ProceduresAreNamedByWhatTheyHold) {
   auto name_of = [&](const char* procedure) {
     run(std::string("60 45 ") + procedure + " setscreen");

@@ -342,6 +342,12 @@ bool SpotScreens::spot_screen_generate(const spot_request& request, const screen
     name.clear();
     plan.source.object = ps_null();
   }
+  // Two page setups may give a name of the shop's own to two shapes.
+  const ps_object& shape = plan.source.object;
+  if (has_own_name && !plan.source.formula && shape.is_array() && shape.executable() &&
+      spot_procedure_is_small(shape) && !spot_function_register(shape, plan.key.procedure)) {
+    return false;
+  }
 
   plan.description.frequency = request.operands.frequency;
   plan.description.angle = normal_angle(request.operands.angle);
