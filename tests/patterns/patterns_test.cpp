@@ -118,21 +118,37 @@ TEST_F(PatternsTest, uncoloredCellsTakeTheColorOfTheShape) {
   }
 }
 
-TEST_F(PatternsTest, picturesThatMeetLeaveNoGap) {
+TEST_F(PatternsTest, cellsThatMeetLeaveNoGap) {
   size_ = 224;
   for (const char* type : {"1", "2", "3"}) {
     for (const char* length : {"6", "6.025", "6.2", "7.049", "7.05", "7.09"}) {
-      for (const char* turn : {"[10 0 0 10 3 3]", "[-10 0 0 10 .5 0]", "[0 10 -10 0 0 .7]"}) {
+      for (const char* turn : {"[10 0 0 10 3 3]", "[-10 0 0 10 .5 0]", "[0 10 -10 0 0 .7]",
+                               "[7.1 7.1 -7.1 7.1 0 0]", "[9.9 -.5 .5 9.9 3 .2]",
+                               "[-8.7 5 5 8.7 .5 0]", "[10 2 0 10 0 0]", "[10 0 -3 10 0 0]"}) {
         const std::string box = std::string(length) + " " + length;
-        const Bytes8 raster =
-            page(kGray, "<< /TilingType " + std::string(type) + " /BBox [0 0 " + box + "] /XStep " +
-                            length + " /YStep " + length + " /PaintProc { pop " + box +
-                            " scale 2 2 8 [2 0 0 2 0 0] <00000000> image } >> tiling " + turn +
-                            " makepattern setpattern 0 0 224 224 rectfill");
-        EXPECT_EQ(std::ranges::count(raster, 255), 224 * 224) << type << " " << length << turn;
+        for (const char* ground : {"2 2 8 [2 0 0 2 0 0] <00000000> image", "0 0 1 1 rectfill"}) {
+          const Bytes8 raster =
+              page(kGray, "<< /TilingType " + std::string(type) + " /BBox [0 0 " + box +
+                              "] /XStep " + length + " /YStep " + length + " /PaintProc { pop " +
+                              box + " scale " + ground + " } >> tiling " + turn +
+                              " makepattern setpattern 0 0 224 224 rectfill");
+          EXPECT_EQ(std::ranges::count(raster, 255), 224 * 224)
+              << type << " " << length << turn << ground;
+        }
       }
     }
   }
+}
+
+TEST_F(PatternsTest, aBoxFarFromTheOriginLiesWhereTheSameOneNearItDoes) {
+  size_ = 224;
+  const auto laid = [&](int turn, const std::string& at) {
+    return page(kGray, "/at " + at + " def gsave " + str(turn) + " rotate at neg dup translate " +
+                           "<< /TilingType 2 /BBox [at at at 70.2 add at 60.3 add] /XStep 70.2 "
+                           "/YStep 60.3 /PaintProc { pop at at 40 30 rectfill } >> made grestore "
+                           "setpattern 0 0 224 224 rectfill");
+  };
+  for (int turn : {0, 30}) EXPECT_TRUE(laid(turn, "0") == laid(turn, "4000")) << turn;
 }
 
 // One pattern has a brick, and painting it tile by tile must come to the same.

@@ -9,6 +9,7 @@ namespace rip {
 namespace {
 
 constexpr double kLargest = INT32_MAX;
+constexpr double kWhole = 1.0 / 256;  // so near to whole pixels counts as them
 
 // By how much neighbours overlap, so that they leave no gap. Images have rounded edges: with half a
 // pixel, the last sample of a long cell would come so near to the next pixel that it begins there.
@@ -57,13 +58,47 @@ bool fit_steps(const tiling_keys& keys, double unit, ps_matrix& m, ps_point& x, 
 // that length would be rounded to 156 and leave a bare line there: it is stretched until it is
 // rounded up, unless that would be seen.
 void close_gaps(double step, double& along, double& across) {
-  constexpr double kRoundedUp = 0.51, kWhole = 1.0 / 256, kUnseen = 0.01;
-  if (along != 0 && across != 0) return;
+  constexpr double kRoundedUp = 0.51, kUnseen = 0.01;
   const double length = std::fabs((along + across) * step);
   const double fraction = length - std::floor(length), missing = kRoundedUp - fraction;
   if (fraction < kWhole || fraction >= 0.5 || missing > kUnseen * length) return;
   along *= 1 + missing / length;
   across *= 1 + missing / length;
+}
+
+// By how much a cell has to be longer along `step`, as a factor, to reach the next one in a lattice
+// that is turned or skewed: tiles are moved to whole pixels both ways, and meet along `edge`.
+double reaching_next(ps_point step, ps_point edge) {
+  constexpr double kRoundedEdges = 1, kUnseen = 0.05;  // in pixels, and as a share of the cell
+  // Across the edge, towards the next cell.
+  const double turn =
+      std::copysign(1 / std::hypot(edge.x, edge.y), step.y * edge.x - step.x * edge.y);
+  const ps_point away = {-edge.y * turn, edge.x * turn};
+  auto moved = [](double along, double share) {
+    const double whole = share > 0 ? std::ceil(along) : std::floor(along);
+    return std::fabs(along - std::round(along)) < kWhole ? 0 : (whole - along) * share;
+  };
+  const double gap = moved(step.x, away.x) + moved(step.y, away.y) + kRoundedEdges;
+  const double longer = gap / (step.x * away.x + step.y * away.y);
+  return longer <= kUnseen ? 1 + longer : 1;
+}
+
+// Whether cells meet their neighbours, or mean to leave room between them.
+bool fills_step(double side, double step) {
+  return side > std::fabs(step) * 0.999;
+}
+
+void close_turned_gaps(const tiling_keys& keys, ps_point x, ps_point y, ps_matrix& m) {
+  if (fills_step(keys.box.x2 - keys.box.x1, keys.x_step)) {
+    const double longer = reaching_next(x, y);
+    m.a *= longer;
+    m.b *= longer;
+  }
+  if (fills_step(keys.box.y2 - keys.box.y1, keys.y_step)) {
+    const double longer = reaching_next(y, x);
+    m.c *= longer;
+    m.d *= longer;
+  }
 }
 
 void point_forwards(ps_point& x, ps_point& y) {
@@ -83,6 +118,10 @@ void reduce(ps_point& x, ps_point& y) {
   const double sign = y.x <= 0 ? 1 : -1;
   const ps_point other = {y.x + sign * x.x, y.y + sign * x.y};
   if (std::fabs(other.x * y.y) < std::fabs(other.y * y.x)) y = other;
+}
+
+bool is_upright(ps_point x, ps_point y) {
+  return std::fabs(x.y) + std::fabs(y.x) < kWhole || std::fabs(x.x) + std::fabs(y.y) < kWhole;
 }
 
 bool in_range(ps_point p) {
@@ -112,8 +151,17 @@ cell_geometry cell_geometry_of(const tiling_keys& keys, ps_matrix m) {
     const bool fitted = keys.tiling_type == 3 && fit_steps(keys, 32, m, x, y);
     if (!fitted) fit_steps(keys, 1, m, x, y);
   } else {
-    close_gaps(keys.x_step, m.a, m.b);
-    close_gaps(keys.y_step, m.d, m.c);
+    // A box far from the origin stays where it is.
+    const ps_point before = transform_point({box.x1, box.y1}, m);
+    if (is_upright(x, y)) {
+      close_gaps(keys.x_step, m.a, m.b);
+      close_gaps(keys.y_step, m.d, m.c);
+    } else {
+      close_turned_gaps(keys, x, y, m);
+    }
+    const ps_point after = transform_point({box.x1, box.y1}, m);
+    m.tx += before.x - after.x;
+    m.ty += before.y - after.y;
   }
   point_forwards(x, y);
   reduce(x, y);
