@@ -280,6 +280,8 @@ TEST_F(Queues, TroubleSwitchesOutputOffUntilHeHasLooked) {
   output();
   EXPECT_FALSE(IsOutputEnabled());
   EXPECT_EQ(state(), "1|0*|");
+  const std::string name = stored(0).header.job_name;  // pages that are out lie beside it
+  EXPECT_EQ(count_of(told, "Page \"" + name + "\" has failed: it is held.\n"), 1);
 }
 
 TEST_F(Queues, WhoHasClosedTheControllerIsToldThatPagesStandStill) {

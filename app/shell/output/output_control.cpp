@@ -65,11 +65,11 @@ void finish(const PageVerdict& verdict, bool may_recover = false) {
                    : may_recover     ? PageOutcome::held_for_a_time
                                      : PageOutcome::held,
                    current->file.page());
-  if (held && !IsAttended()) {
+  if (held) {
     gui_monitor_printf(waits ? "Page \"%s\" has failed: it waits, and so do those behind it.\n"
                              : "Page \"%s\" has failed: it is held.\n",
                        entry.job_name);
-    LookAtDiskSpace();
+    if (!IsAttended()) LookAtDiskSpace();
   }
   ClearOutputStatus(StatusKind::activity);
   if (verdict.disable && IsAttended()) {
