@@ -389,6 +389,25 @@ bool is_black_line(const trap_object& object, const zone_run& run) {
          is_solid_black(*colour, run);
 }
 
+// The plug-in doesn't learn of such a line, so it would trap a road with the picture on both sides
+// of its black casing.
+bool lies_alone_on_picture(zone_run& run, const trap_object& line, const Reach& reach,
+                           bool& alone) {
+  const pixel_box& box = line.box;
+  std::span<const uint32_t> near;
+  if (!run.objects.tree().find({box.x1 - reach.columns(), box.y1 - reach.rows(),
+                                box.x2 + reach.columns(), box.y2 + reach.rows()},
+                               near)) {
+    return false;
+  }
+  const auto other = std::ranges::find_if(near.rbegin(), near.rend(), [&](uint32_t number) {
+    return run.objects.object(number)->colour != line.colour;
+  });
+  alone = other != near.rend() && *other < run.objects.number_of(line) &&
+          run.objects.object(*other)->is_varied();
+  return true;
+}
+
 // ---------------------------------------------------------------- the choice
 
 bool is_made_of_pixels(const dl_object& object) {
@@ -456,7 +475,7 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   run.runs_of_specks += runs;
   is_fine = runs > 0 && run.runs_of_specks > kFewRuns;
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
-      !lies_on_picture(run, object, is_fine)) {
+      !lies_alone_on_picture(run, object, reach, is_fine)) {
     return false;
   }
   // Pictures are trapped with a colour along outlines only, and those of lines cost seconds at
