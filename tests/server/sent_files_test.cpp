@@ -44,6 +44,10 @@ TEST(SentFiles, WhatHasLostItsEndIsKeptAndNamed) {
        "failed after 1 page"},
       {"home-made and whole", document + "%%Page: 2 2\n" + unnamed + "0 0 5 5 rectfill showpage",
        "gave 2 pages; it is deleted"},
+      {"home-made without showpage",
+       "%!PS-Adobe-3.0\n%%Pages: 1\n%%Page: 1 1\n%!PS-Adobe-2.0 EPSF-2.0\n%%Page: 1 1\n"
+       "0 0 9 9 rectfill\n%%Trailer\n%%Trailer\n%%EOF\n",
+       "gave 1 page; it is deleted"},
       {"two files", one + one, "gave 2 pages; it is deleted"},
       {"two files, one cut", one + one.substr(0, one.find("showpage")), "failed after 1 page"},
       {"hex", "%!\n" + picture, "failed after 0 pages"},

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 namespace rip {
 
@@ -25,6 +26,10 @@ std::optional<std::array<double, 4>> read_box(std::string_view text) {
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
   const bool is_end = keyword == "Trailer" || keyword == "EOF";
+  // Not all figures say their own end behind their trailer. The next trailer is the document's.
+  if (in_unnamed_figure_ && keyword == "Trailer") {
+    in_unnamed_figure_ = !std::exchange(figure_has_trailer_, true);
+  }
   if ((in_named_figure() || in_unnamed_figure_) && (is_end || keyword == "Page:")) {
     // Not the document's.
     if (keyword == "EOF") in_unnamed_figure_ = false;
@@ -32,6 +37,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     const bool is_figure = rest.find("EPSF-") != rest.npos;
     is_eps_ = is_eps_ || (!said_ && is_figure);
     in_unnamed_figure_ = is_figure && is_unfinished_ && !has_end_ && !in_named_figure();
+    figure_has_trailer_ = false;
     if (has_end_ && has_shown() && !is_figure) begin_next_document();
   } else if (keyword == "BoundingBox:" && !box_) {
     box_ = read_box(rest);

@@ -63,6 +63,7 @@ class DocumentPages {
   int32_t shown_documents_ = 0;     // of these, on pages that are out: not all files close theirs
   bool is_unfinished_ = false;      // the page that was begun last
   bool in_unnamed_figure_ = false;  // home-made layout programs place them without %%BeginDocument
+  bool figure_has_trailer_ = false;
   std::optional<std::array<double, 4>> box_;
 };
 
