@@ -1,6 +1,7 @@
 // Configuration records.
 #include "framework/config/config_records.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "framework/config/config_fault.h"
@@ -77,7 +78,8 @@ FwCfgResult read_value(const FwCfgNode& node, const ConfigKey& key, void* record
   if (key.kind != ConfigKind::text) return read_word(node, key.kind, field);
   if (node.type != Type::string) return FwCfgResult::wrong_type;
   if (node.text.size() >= key.size) return FwCfgResult::too_long;
-  std::memcpy(field, node.text.c_str(), node.text.size() + 1);
+  // Records are compared as a whole, so nothing stays of a longer text.
+  std::fill(std::copy(node.text.begin(), node.text.end(), field), field + key.size, '\0');
   return FwCfgResult::ok;
 }
 

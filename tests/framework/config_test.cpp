@@ -260,6 +260,16 @@ TEST(ConfigRecords, AnEmptyListReplacesAFullOne) {
   EXPECT_EQ(read.windows, nullptr);
 }
 
+// Pages share a sheet only when their settings are the same bytes.
+TEST(ConfigRecords, NothingStaysOfALongerText) {
+  const Page page = {3, 595.25f, 1, {1, 0.1f}, {-1, 2}, {0, 1}, "A4", 9};
+  Page read = kExample;
+  FwCfgNode keys;
+  FwCfgWriteKeys(keys, kPageKeys, &page);
+  EXPECT_EQ(FwCfgReadKeys(keys, kPageKeys, &read), FwCfgResult::ok);
+  EXPECT_TRUE(equal(read, page));
+}
+
 TEST(ConfigRecords, KeysWithoutANameAreNotStored) {
   constexpr ConfigKey keys[] = {{ConfigKind::text, "", offsetof(Page, paper), 8},
                                 {ConfigKind::integer, "/Copies", offsetof(Page, copies)}};
