@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <iomanip>
 #include <sstream>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -103,6 +104,22 @@ std::vector<uint32_t> numbers_of_job(const std::string& data_folder, int32_t job
   // Pages that wait are tried again and again, so their job is never the first to be forgotten.
   std::rotate(found, found + 1, jobs.end());
   return jobs.back().numbers;
+}
+
+std::vector<uint32_t> numbers_of_pages(const std::string& data_folder, int32_t job,
+                                       const std::string& folder, const std::string& title) {
+  const std::string start = within(data_folder, folder);
+  std::vector<uint32_t> numbers;
+  for (const JobNumbers& one : record_of(data_folder)) {
+    std::string_view page = one.set;
+    if (one.job != job || !page.starts_with(start)) continue;
+    page.remove_prefix(start.size());
+    if (!page.ends_with(title)) continue;
+    page.remove_suffix(title.size());
+    if (page.find_first_not_of("0123456789") != page.npos) continue;
+    numbers.insert(numbers.end(), one.numbers.begin(), one.numbers.end());
+  }
+  return numbers;
 }
 
 platform::Error note_number_of_job(const std::string& data_folder, int32_t job,

@@ -36,6 +36,7 @@ class PageNames {
   // are called so. Where names don't tell the page, only its own plates are a set. Empty where
   // files are told apart by nothing but their numbers.
   std::string set() const { return set_.empty() ? "" : folder_ + page_ + set_; }
+  const std::string& title_of_set() const { return set_; }
   bool is_plate() const { return mark_size_ > 0; }
   // The number of a file that belongs to such a set.
   std::optional<uint32_t> number_in_set(std::string_view file) const;

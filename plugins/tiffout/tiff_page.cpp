@@ -311,6 +311,10 @@ std::set<uint32_t> TiffPage::numbers_of_others() const {
     };
     if (number && !is_own()) numbers.insert(*number);
   }));
+  // A page that has failed keeps its number, though there is no file yet.
+  const std::vector<uint32_t> noted =
+      numbers_of_pages(data_folder_, page_.job_number, names_.folder(), names_.title_of_set());
+  numbers.insert(noted.begin(), noted.end());
   return numbers;
 }
 

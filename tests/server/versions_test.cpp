@@ -269,6 +269,27 @@ TEST(Versions, PlatesHaveOneNumberAlsoWhileTheDiskIsFull) {
       << server.said();
 }
 
+// Both have begun a file before there is room for one: black of the first would lie beside the
+// second's colours.
+TEST(Versions, PagesThatHaveWaitedHaveTheirOwnNumbersWhereNamesDoNotTellThem) {
+  Server server;
+  use_small_plates(server);
+  server.set("Page Setups/Plates", "/TiffJobnameprefix true");
+  server.start();
+  server.wait_for("Publishing", 2);
+  const rlimit unlimited = {RLIM_INFINITY, RLIM_INFINITY}, small = {1'000'000, RLIM_INFINITY};
+  prlimit(server.process(), RLIMIT_FSIZE, &small, nullptr);
+  server.drop("a",
+              "%!\n<< /PageSize [9000 1000] >> setpagedevice 2 2 9 9 rectfill showpage\n"
+              "1 0 0 1 setcmykcolor 2 2 9 9 rectfill showpage\n",
+              "Plates");
+  server.wait_for("\"2. a (C)\" has failed");
+  prlimit(server.process(), RLIMIT_FSIZE, &unlimited, nullptr);
+  server.wait_until([&] { return server.files("PageBuffers", ".PGB").empty(); });
+  EXPECT_EQ(server.files("Output"), (Names{"a (C)01.TIF", "a (K)00.TIF", "a (K)01.TIF"}))
+      << server.said();
+}
+
 // All but the large page of the first version has been taken away when the second comes.
 TEST(Versions, ACorrectionComesBehindAllOfTheOlderVersion) {
   Server server;
