@@ -321,7 +321,9 @@ class Crossings {
   void add_edge(ps_point from, ps_point to) {
     const ps_point way = to - from;
     const double size = length(way);
-    const double steps = std::ceil(size / std::min(cell_width(), cell_height()));
+    // The cells of a narrow zone are thinner than pixels, and no line meets more of them than this.
+    const double steps =
+        std::min(std::ceil(size / std::min(cell_width(), cell_height())), 2.0 * kCells);
     const ps_point doubled = {way.x * way.x - way.y * way.y, 2 * way.x * way.y};
     for (double i = 0.5; i < steps; ++i) {
       Course& cell = cell_at(from + way * (i / steps));
