@@ -35,6 +35,7 @@ class Outlet {
   Error drain();
   // A program must also end, and well.
   Error close();
+  // A program is ended before it could take what it has for the whole.
   void abandon();
 
  private:

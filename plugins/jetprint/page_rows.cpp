@@ -85,6 +85,7 @@ Status PageRows::print_rows(Port& port) {
 
 Status PageRows::print(Port& port) {
   const Status status = print_rows(port);
+  if (status == Status::communication) return status;
   std::string end;
   end_pcl_page(end);
   const bool ended = port.write_to_port(end) && port.drain();

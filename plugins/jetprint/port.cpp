@@ -1,6 +1,7 @@
 // The ports, and the system's spooler behind its two commands.
 #include "plugins/jetprint/port.h"
 
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
 
@@ -46,8 +47,40 @@ bool Port::open_file(const std::string& folder, const std::string& name, bool co
   return went_well(outlet_.open(path, continued ? Mode::append : Mode::replace));
 }
 
-bool Port::open_printer(const std::string& printer, const std::string& document) {
-  return went_well(outlet_.open_program({"lp", "-d", printer, "-o", "raw", "-t", document}));
+bool Port::write_to_port(std::string_view bytes) {
+  if (document_.is_open()) return document_.write(bytes) == platform::Error::none;
+  return went_well(outlet_.write(bytes));
+}
+
+void Port::begin_page() {
+  document_.is_open() ? document_.begin_page() : outlet_.begin_part();
+}
+
+void Port::end_page() {
+  document_.is_open() ? document_.end_page() : outlet_.end_part();
+}
+
+void Port::drop_page() {
+  if (document_.is_open()) return document_.drop_page();
+  if (went_well(outlet_.drop_part())) went_well(outlet_.close());
+}
+
+bool Port::drain() {
+  return document_.is_open() ? document_.drain() == platform::Error::none
+                             : went_well(outlet_.drain());
+}
+
+bool Port::close() {
+  return document_.is_open() ? document_.close() == platform::Error::none
+                             : went_well(outlet_.close());
+}
+
+bool Port::rest(int milliseconds) const {
+  constexpr int kTurn = 20;
+  for (int rested = 0; rested < milliseconds && !impatient_; rested += kTurn) {
+    platform::sleep_milliseconds(kTurn);
+  }
+  return !impatient_;
 }
 
 }  // namespace rip::plugin::jetprint

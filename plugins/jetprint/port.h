@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/outlet.h"
+#include "plugins/jetprint/spooler_document.h"
 
 namespace rip::plugin::jetprint {
 
@@ -22,16 +23,19 @@ class Port {
   bool open_device(const std::string& path);
   // Makes the folders that are missing.
   bool open_file(const std::string& folder, const std::string& name, bool continued);
-  bool open_printer(const std::string& printer, const std::string& document);
+  SpoolerDocument& document() { return document_; }
 
-  bool write_to_port(std::string_view bytes) { return went_well(outlet_.write(bytes)); }
-  // What a print file gets of a page that is given up goes again.
-  void begin_page() { outlet_.begin_part(); }
-  void end_page() { outlet_.end_part(); }
-  bool drop_page() { return went_well(outlet_.drop_part()); }
+  bool write_to_port(std::string_view bytes);
+  void begin_page();
+  void end_page();
+  // What has been written of it goes again where that can be. Then a document stays open for more
+  // pages, and all else is closed.
+  void drop_page();
   // Until the other side has taken what was written.
-  bool drain() { return went_well(outlet_.drain()); }
-  bool close() { return went_well(outlet_.close()); }
+  bool drain();
+  bool close();
+  // False when there is no time for it.
+  bool rest(int milliseconds) const;
 
   // From any thread. While it is set, whatever would have to wait fails.
   void set_impatient(bool impatient) { impatient_ = impatient; }
@@ -41,6 +45,7 @@ class Port {
 
   std::atomic<bool> impatient_ = false;
   platform::Outlet outlet_{impatient_};
+  SpoolerDocument document_{impatient_};
 };
 
 }  // namespace rip::plugin::jetprint

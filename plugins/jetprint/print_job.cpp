@@ -1,6 +1,8 @@
 // Jobs and their pages: which commands go to which port.
 #include "plugins/jetprint/print_job.h"
 
+#include <utility>
+
 #include "platform/output_folder.h"
 #include "plugins/jetprint/job_stream.h"
 #include "plugins/jetprint/print_files.h"
@@ -69,6 +71,10 @@ std::string way_of(const PageHeader& page, const DeviceCall& call) {
   return file.folder + file.name;
 }
 
+std::string documents_in(const DeviceCall& call) {
+  return own_folder_of(call) + "Documents/";
+}
+
 bool describe_sheet(const DeviceCall& call, SheetBlock& block) {
   const JetprintConfig config = config_of(*block.page);
   give_text(way_of(*block.page, call), block.way, sizeof block.way);
@@ -113,8 +119,10 @@ Status PrintJobs::open_port(const DeviceCall& call) {
     messages_.print("Not a valid output port!!\n");
     return Status::communication;
   } else if (const std::string printer = job_->printer(); !printer.empty()) {
-    open = [=, document = document_name(field_text(call.page->job_name))](Port& port) {
-      return port.open_printer(printer, document);
+    job_->documents = documents_in(call);
+    open = [=, folder = job_->documents,
+            title = document_name(field_text(call.page->job_name))](Port& port) {
+      return port.document().open(folder, printer, title) == platform::Error::none;
     };
   } else {
     open = [path = port_device(field_text(config.port))](Port& port) {
@@ -132,14 +140,16 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   const PageHeader& header = *call.page;
   const JetprintConfig config = config_of(header);
   if (job_ && job_->identity != header.job_number) end_job();
+  if (!job_ && (owes_document_ || !writer_.wait_until_idle(kLastPatience)))
+    return Status::communication;
   PagePlan plan;
   if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
   if (!job_) job_ = {header.job_number, config};
 
   const int32_t side = plan.duplex ? header.sheet_side : 0;
-  const bool follows = job_->is_open && job_->expects_second_page &&
-                       plan.pairs_with(job_->last_page) &&
-                       (side == 0 || (is_back_side(side) && side == job_->last_side + 1));
+  const Job::Place& last = job_->last;
+  const bool follows = job_->is_open && last.expects_second_page && plan.pairs_with(last.page) &&
+                       (side == 0 || (is_back_side(side) && side == last.side + 1));
   const bool is_second = follows || is_back_side(side);
   auto page = std::make_shared<PageRows>(plan);
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder_of(call)))
@@ -154,11 +164,9 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
     write_pjl_header(commands, job_->name, plan, to_top_bin(job_->config));
   }
   if (is_second && !follows) write_empty_front(commands, plan);
-  is_second ? write_short_page_setup(commands, plan, follows ? job_->last_page : plan)
+  is_second ? write_short_page_setup(commands, plan, follows ? last.page : plan)
             : write_page_setup(commands, plan, plan.copies);
-  job_->last_page = plan;
-  job_->last_side = side;
-  job_->expects_second_page = !is_second;
+  job_->before = std::exchange(job_->last, {plan, side, !is_second});
   writer_.add([page, commands = std::move(commands)](Port& port) {
     port.begin_page();
     if (!port.write_to_port(commands)) return Status::communication;
@@ -185,7 +193,7 @@ void PrintJobs::tell_progress(DeviceCall& call) {
   report(call, writer_.take_failure());
   if (!page_) return;
   call.lines_taken = call.lines_done = page_->rows_done();
-  if (call.lines_done == job_->last_page.height) call.busy = 0;
+  if (call.lines_done == job_->last.page.height) call.busy = 0;
 }
 
 void PrintJobs::take_band(DeviceCall& call, const BandBlock& band) {
@@ -203,7 +211,7 @@ void PrintJobs::idle(DeviceCall& call) {
     const bool knew = call.lines_done == page_->rows_done();
     page_->take_bands(call, nullptr);
     if (knew && page_->take_underrun()) messages_.print("Data underrun!!!\n");
-  } else if (writer_.is_idle()) {
+  } else if (writer_.is_idle() || owes_document_) {
     call.busy = 0;
   }
   tell_progress(call);
@@ -214,10 +222,14 @@ void PrintJobs::give_up_page() {
   if (page_) page_->give_up();
   page_.reset();
   if (!job_ || !job_->is_open) return;
-  job_->is_open = false;
-  writer_.add([](Port& port) { return communication(port.drop_page() && port.close()); });
+  writer_.add([&is_open = job_->is_open](Port& port) {
+    port.drop_page();
+    is_open = port.document().is_open();
+    return Status::none;
+  });
   writer_.stop();
   writer_.take_failure();
+  job_->last = job_->before;
 }
 
 void PrintJobs::close_page(DeviceCall& call, bool failed) {
@@ -231,9 +243,9 @@ void PrintJobs::close_page(DeviceCall& call, bool failed) {
 
 std::string PrintJobs::separator_job() const {
   std::string commands;
-  write_pjl_header(commands, job_->name, job_->last_page, to_top_bin(job_->config));
-  write_page_setup(commands, job_->last_page, 1);
-  write_blank_page(commands, job_->last_page);
+  write_pjl_header(commands, job_->name, job_->last.page, to_top_bin(job_->config));
+  write_page_setup(commands, job_->last.page, 1);
+  write_blank_page(commands, job_->last.page);
   end_pcl_page(commands);
   write_pjl_trailer(commands, last_name_);
   return commands;
@@ -244,15 +256,40 @@ void PrintJobs::end_job() {
   if (job_ && job_->is_open) {
     std::string trailer;
     write_pjl_trailer(trailer, last_name_);
-    const std::string printer = job_->printer();
+    const std::string printer = job_->printer(), folder = job_->documents;
     const bool separated = job_->config.add_separator && !printer.empty();
-    writer_.add([=, separator = separated ? separator_job() : ""](Port& port) {
-      if (!port.write_to_port(trailer) || !port.close()) return Status::communication;
-      return communication(!separated || (port.open_printer(printer, "Separator") &&
-                                          port.write_to_port(separator) && port.close()));
+    writer_.add([=, this, separator = separated ? separator_job() : ""](Port& port) {
+      if (!port.write_to_port(trailer) && !port.document().is_open()) return Status::communication;
+      const Status status = deliver(port);
+      if (status != Status::none || separator.empty()) return status;
+      static_cast<void>(port.document().open(folder, printer, "Separator"));
+      static_cast<void>(port.document().write(separator));
+      return deliver(port);
     });
   }
   job_.reset();
+}
+
+// Nobody else would try again when no page comes behind it.
+Status PrintJobs::deliver(Port& port) {
+  constexpr int kFirstRest = 2000, kLongestRest = 30000;
+  bool taken = port.close();
+  for (int rest = kFirstRest; !taken && port.document().is_open();
+       rest = std::min(2 * rest, kLongestRest)) {
+    owes_document_ = true;
+    if (!port.rest(rest)) return Status::communication;
+    taken = port.close();
+  }
+  owes_document_ = false;
+  return communication(taken);
+}
+
+void PrintJobs::deliver_left(const std::string& folder, const std::string& printer) {
+  owes_document_ = true;
+  writer_.add([=, this](Port& port) {
+    static_cast<void>(port.document().open_left(folder, printer));
+    return deliver(port);
+  });
 }
 
 void PrintJobs::begin_job_end(DeviceCall& call) {
@@ -264,8 +301,9 @@ void PrintJobs::begin_job_end(DeviceCall& call) {
 
 void PrintJobs::finish_job_end(DeviceCall& call) {
   end_job();
-  if (writer_.wait_until_idle(kLastPatience)) writer_.stop();
   call.busy = 0;
+  if (owes_document_) return report(call, Status::communication);
+  if (writer_.wait_until_idle(kLastPatience)) writer_.stop();
   report(call, writer_.take_failure());
 }
 

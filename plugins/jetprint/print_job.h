@@ -2,6 +2,7 @@
 // there is reported by a later one.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 
@@ -14,6 +15,8 @@ namespace rip::plugin::jetprint {
 bool describe_sheet(const DeviceCall& call, SheetBlock& block);
 // Where the page goes: a printer or a print file.
 std::string way_of(const PageHeader& page, const DeviceCall& call);
+// Where those are kept that the spooler has not taken.
+std::string documents_in(const DeviceCall& call);
 
 // What goes one way, job after job.
 class PrintJobs {
@@ -27,10 +30,13 @@ class PrintJobs {
   void idle(DeviceCall& call);
   void close_page(DeviceCall& call, bool failed);
 
+  // What a printer of the spooler had not taken when the program ended.
+  void deliver_left(const std::string& folder, const std::string& printer);
+
   // The device is busy after the first, until the port has taken the end of the job.
   void begin_job_end(DeviceCall& call);
   void finish_job_end(DeviceCall& call);
-  bool are_over() const { return !page_ && !job_; }
+  bool are_over() const { return !page_ && !job_ && !owes_document_; }
   bool has_print_file() const { return job_ && !job_->print_file.empty(); }
 
  private:
@@ -38,11 +44,15 @@ class PrintJobs {
     int32_t identity;
     JetprintConfig config;        // with its first page
     std::string print_file = {};  // when it has one
+    std::string documents = {};   // the folder, when it goes to the spooler
     bool is_open = false;         // its port, as far as this thread knows
     std::string name = {};
-    PagePlan last_page = {};
-    int32_t last_side = 0;
-    bool expects_second_page = false;
+    struct Place {
+      PagePlan page = {};
+      int32_t side = 0;
+      bool expects_second_page = false;
+    };
+    Place last = {}, before = {};
 
     std::string printer() const;  // empty unless it goes to the spooler
   };
@@ -54,11 +64,13 @@ class PrintJobs {
   void give_up_page();
   std::string separator_job() const;
   void end_job();
+  Status deliver(Port& port);
 
   PfiMessageBuffer& messages_;
   std::optional<Job> job_;
   std::string last_name_;  // of the last job that had one
   std::shared_ptr<PageRows> page_;
+  std::atomic<bool> owes_document_ = false;  // of a job that has ended: its printer refuses it
   PortWriter writer_;
 };
 

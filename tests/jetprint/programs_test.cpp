@@ -137,8 +137,9 @@ TEST_F(JetprintServer, APageWaitsForItsPort) {
   EXPECT_EQ(PclReader(dv.read("share/printer/a.RTL")).pages.size(), 1u);
 }
 
-// A duplex printer behind an `lp` that can be told to fail. Sheets are listed as "1/2", with a dot
-// for an empty side; a page tells its number by how far it is painted.
+// A duplex printer behind an `lp` that can be told to fail, and then throws its document away.
+// Sheets are listed as "1/2", with a dot for an empty side; a page tells its number by how far it
+// is painted.
 class PrintCentre : public JetprintServer {
  protected:
   PrintCentre() : path_(std::getenv("PATH")) {
@@ -146,8 +147,9 @@ class PrintCentre : public JetprintServer {
     dv.write("lp/lp",
              "#!/bin/sh\ncd \"$(dirname \"$0\")\"\n[ -e away ] || [ -e \"no $2\" ] && exit 1\n"
              "to=documents/$(ls documents | wc -l | xargs printf %03d)\n"
-             "[ -e trouble ] || exec cat >$to\n"
-             "mv trouble begun\nhead -c $(head -n 1 begun) >$to\nexec $(tail -n 1 begun)\n");
+             "if [ -e trouble ]; then\n"
+             "  mv trouble begun; head -c $(head -n 1 begun) >$to; $(tail -n 1 begun)\n"
+             "else cat >$to; [ ! -e full ]; fi || { rm $to; exit 1; }\n");
     fs::permissions(dv / "lp/lp", fs::perms::all);
     setenv("PATH", (dv / "lp:" + path_).c_str(), 1);
     set_up("/CslOutDest (Output Port) /CslOutPort (Jet) /CslDuplex true /CslAddSep false");
@@ -295,6 +297,27 @@ TEST_F(PrintCentre, PagesForOtherPrintersDoNotDivideAJob) {
   const std::string text = said();
   stop();
   EXPECT_EQ(sheets(), " 1/2 3 9/10") << text;
+}
+
+TEST_F(PrintCentre, ADocumentComesOnceTheSpoolerHasTakenItWhole) {
+  plan_trouble(4500, "false");
+  drop("a", pages(1, 8));
+  run();
+  EXPECT_EQ(sheets(), " 1/2 3/4 5/6 7/8");
+  // It refuses others at their end, when their pages are out, and no page comes behind them.
+  dv.write("lp/full", "");
+  drop("b", pages(1, 3));
+  start();
+  wait_for("Communication fail.");
+  fs::remove(dv / "lp/full");
+  while (sheets() != " 1/2 3/4 5/6 7/8 1/2 3") platform::sleep_milliseconds(20);
+  dv.write("lp/full", "");
+  drop("c", pages(4, 5));
+  wait_for("Communication fail.", 2);
+  stop();
+  fs::remove(dv / "lp/full");
+  const std::string text = run();
+  EXPECT_EQ(sheets(), " 1/2 3/4 5/6 7/8 1/2 3 4/5") << text;
 }
 
 // Which page it hits is left to chance.
