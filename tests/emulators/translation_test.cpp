@@ -66,6 +66,7 @@ TEST_F(Translating, Hpgl) {
        {"SM);SM;PE<=AbC;", "(\\))  SM\n SM\n PE\n"},
        {"\033.YIN;\033.(;\033.I81;;17:\033.B;\033.RPU\033.Z junk\033.x\4\32",
         "cY\n IN\ncY\ncI\ncB\ncR\n PU\ncZ\ncd\ncz\n"},
+       {"\033E\033%-1BIN;PU;\033%0A\033E\033%-12345X@PJL PU\033%0BPD;\033%1A", " IN\n PU\n PD\n"},
        {"PA" + times(60, "9") + "," + times(60, "0") + "7;", "9999999999 00000000007 PA\n"},
        {"PD" + times(30002, "1,"), times(30000, "1 ") + " PD\n1 1  PD\n"},
        {"LB" + times(65533, "a") + "\3", "(" + times(65532, "a") + ")  LB\n(a)  LB\n"},

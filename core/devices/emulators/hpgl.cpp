@@ -36,7 +36,8 @@ class Hpgl {
   }
 
   bool is_between_commands() const {
-    return state_ == State::between_commands || state_ == State::parameters;
+    return state_ == State::between_commands || state_ == State::parameters ||
+           state_ == State::other_language;
   }
 
   bool finish(TranslatedText& text) {
@@ -72,6 +73,8 @@ class Hpgl {
     terminator,
     encoded,
     escape,
+    language_switch,
+    other_language,
     device_control,
     switched_on,  // the byte behind the instruction that switches the plotter on
     to_escape,
@@ -254,9 +257,22 @@ class Hpgl {
       case State::escape:
         if (byte == '.') {
           state_ = State::device_control;
+        } else if (byte == '%') {
+          state_ = State::language_switch;
+        } else if (byte == 'E') {
+          state_ = State::other_language;
         } else {
           look_for_command(byte, text);
         }
+        break;
+      case State::language_switch:
+        if (is_ascii_capital(byte)) {
+          state_ = byte == 'B' ? State::between_commands : State::other_language;
+        }
+        break;
+      case State::other_language:
+        if (command_ == kEscapeCode && byte == '%') state_ = State::language_switch;
+        command_ = byte;
         break;
       case State::device_control:
         begin_device_control(byte);
