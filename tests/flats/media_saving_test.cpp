@@ -129,6 +129,17 @@ TEST_F(MediaSavingTest, PlatesKeepTheirPlacesThroughARestartAndAFlatThatHasGone)
   EXPECT_EQ(layout(), "3: d 0,0; 4: e 100,0");
 }
 
+TEST_F(MediaSavingTest, ASetThatHasLostAFlatTakesNoMorePagesAfterARestart) {
+  set({.strategy = kByPagePosition});
+  for (const char* ink : {"Cyan", "Black"}) add(plain_page(100, 100), ink, 1);
+  for (int page : {2, 3}) add(plain_page(200, 100), "Black", page);
+  ASSERT_THAT(queued, ElementsAre("Flat 2"));
+  std::filesystem::remove(folder / "b.PGB");
+  for (int run = 0; run < 2; ++run) start();
+  for (const char* ink : {"Cyan", "Black"}) add(plain_page(100, 100), ink, 4);
+  EXPECT_EQ(layout(), "3: d 0,0; 4: e 0,0; 5: f 0,0");
+}
+
 TEST_F(MediaSavingTest, APageThatLacksAnInkLeavesAGapOfItsOwnSize) {
   set({.strategy = kByPagePosition});
   for (int page : {1, 2, 3}) {

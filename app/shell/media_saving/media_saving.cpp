@@ -194,7 +194,7 @@ void MediaSaving::LoadMediaSavingState() {
     if (flat.pages.empty()) continue;
     flat.begun = services_.clock() - age_of(flat);
     state_.max_flat_number = std::max(state_.max_flat_number, flat.number);
-    if (flat.full) closed_groups_.insert(flat.group);
+    if (flat.full || flat.is_closed) closed_groups_.insert(flat.group);
     (flat.full ? interrupted_ : state_.flats).push_back(std::move(flat));
   }
   if (placed.empty()) state_.max_flat_number = 0;
@@ -228,6 +228,7 @@ void MediaSaving::SaveMediaSavingState() {
   for (const std::vector<OpenFlat>* gone : {&interrupted_, &queued_, &pending_}) {
     std::ranges::copy_if(*gone, std::back_inserter(kept.flats), registers);
   }
+  for (OpenFlat& flat : kept.flats) flat.is_closed = closed_groups_.contains(flat.group);
   if (fwError error;
       FwCfgWriteFile(error, folder_ + kStateFile, media_saving_tree(kept)) != FwCfgResult::ok) {
     services_.warn("Failed to save Media Saving state");

@@ -79,6 +79,7 @@ constexpr ConfigKey kFlatKeys[] = {
     RIP_KEY(OpenFlat, device_type, "/DeviceType"),
     RIP_KEY(OpenFlat, color, "/Color"),
     RIP_KEY(OpenFlat, group, "/FlatGroup"),
+    optional_key(RIP_KEY(OpenFlat, is_closed, "/GroupClosed")),
 };
 constexpr FwCfgSubRecord kFlatRecords[] = {
     {.offset = offsetof(OpenFlat, paper_types),

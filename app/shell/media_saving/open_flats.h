@@ -75,7 +75,8 @@ struct OpenFlat {
   ConfigName device_name;
   ConfigName device_type;
   ConfigText<64> color;
-  int32_t group = 0;  // the flats of one group register with each other
+  int32_t group = 0;             // the flats of one group register with each other
+  ConfigFlag is_closed = false;  // the group takes no more pages, as one of its flats has gone
   std::vector<std::string> paper_types;
   FlatCursor cursor;
   std::vector<FlatPage> pages;  // in the order of their placing
