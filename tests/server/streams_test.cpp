@@ -166,8 +166,28 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   Server joining;
   joining.set("Devices/DevCSS/TIFF", "/RecombineSeparations true");
   joining.drop("plates", start + header + shown + plates);
+  // Sections that begin with black pages: programs call plates by their page's folio, or count
+  // them.
+  const char* const kProcess[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  const auto section = [&](const std::vector<std::string>& inks, bool by_folio) {
+    std::string text = "%!PS-Adobe-3.0\n";
+    for (size_t page = 0, plate = 0; page < inks.size(); ++page) {
+      for (char ink : inks[page]) {
+        ++plate;
+        text += "%%Page: " + std::to_string(by_folio ? page + 1 : plate) + " " +
+                std::to_string(plate) +
+                "\n%%PlateColor: " + kProcess[std::string_view("cmyk").find(ink)] +
+                "\n0 0 9 9 rectfill showpage\n";
+      }
+    }
+    return text;
+  };
+  joining.drop("folios", section({"k", "cmyk", "k", "c", "myk"}, true));
+  joining.drop("counted", section({"kcmy", "kcmy"}, false));
   const std::string joined = joining.run();
   EXPECT_EQ(pages(joining, "plates").size(), 1u) << joined;
+  EXPECT_EQ(pages(joining, "folios").size(), 5u) << joined;
+  EXPECT_EQ(pages(joining, "counted").size(), 2u) << joined;
 }
 
 }  // namespace

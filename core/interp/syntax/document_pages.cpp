@@ -22,6 +22,15 @@ std::optional<std::array<double, 4>> read_box(std::string_view text) {
   return box;
 }
 
+std::string without_ordinal(std::string_view label_and_ordinal) {
+  const auto cut = [](std::string_view text, bool at_blank) {
+    const auto is_blank = [](char c) { return c == ' ' || c == '\t'; };
+    while (!text.empty() && is_blank(text.back()) != at_blank) text.remove_suffix(1);
+    return text;
+  };
+  return std::string(cut(cut(cut(label_and_ordinal, false), true), false));
+}
+
 }  // namespace
 
 void DocumentPages::note_comment(std::string_view keyword, std::string_view rest) {
@@ -49,6 +58,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
     if (keyword == "Page:") {
       ++begun_;
       is_unfinished_ = true;
+      label_ = without_ordinal(rest);
     } else {
       open_documents_ = std::max(open_documents_ + (keyword == "EndDocument" ? -1 : 1), 0);
       shown_documents_ = std::min(shown_documents_, open_documents_);

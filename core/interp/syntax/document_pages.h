@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace rip {
@@ -22,6 +23,9 @@ class DocumentPages {
     shown_documents_ = open_documents_;
   }
   bool has_shown() const { return shown_ > 0; }
+  int32_t begun() const { return begun_; }
+  // What the page in progress is called.
+  const std::string& label() const { return label_; }
 
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
@@ -58,6 +62,7 @@ class DocumentPages {
   bool ends_line_ = false;       // its last byte does
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
+  std::string label_;
   int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;
   int32_t shown_documents_ = 0;     // of these, on pages that are out: not all files close theirs

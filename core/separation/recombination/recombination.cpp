@@ -26,6 +26,8 @@
 #include "core/interp/low_memory.h"
 #include "core/interp/parameters/system_params.h"
 #include "core/interp/string_text.h"
+#include "core/interp/syntax/document_pages.h"
+#include "core/interp/syntax/next_page.h"
 #include "core/pagedev/page_cycle.h"
 #include "core/pagedev/runs/run_settings.h"
 #include "core/separation/added_colorants.h"
@@ -41,6 +43,7 @@ namespace {
 struct Plate {
   std::string name;
   bool named;                            // by the job
+  std::string label = {};                // of the job's page
   int32_t colorant;                      // the page's own for it, or kNoColorant
   std::optional<plate_ink> mapped = {};  // the job has its ink printed in these
   process_color equivalent = {};
@@ -63,6 +66,8 @@ struct HeldPage {
 JoinedObjects* objects;
 // Plates of which the first came before the second on a page of the job.
 std::set<std::pair<std::string, std::string>> plate_order;
+// Most programs call the plates of a page by its folio; others count them like pages.
+bool labels_are_folios;
 int suspensions;
 uint32_t plates_begun;
 
@@ -184,6 +189,20 @@ bool is_out_of_order(const std::string& name) {
   });
 }
 
+// The first page may have fewer inks than the others, so that no order tells where it ends.
+bool has_other_folio(const std::string& name) {
+  const std::string &last = page.plates.back().label, &label = document_pages.label();
+  if (last.empty() || label.empty()) return false;
+  const bool is_usual = std::ranges::any_of(page.plates, [&](const Plate& plate) {
+    return plate_order.contains({plate.name, name});
+  });
+  if (label == last)
+    labels_are_folios = true;
+  else if (!labels_are_folios && !is_usual)
+    labels_are_folios = label == label_of_next_page();
+  return labels_are_folios && label != last;
+}
+
 void note_order() {
   for (size_t i = 1; i < page.plates.size(); ++i) {
     for (size_t k = 0; k < i; ++k) plate_order.insert({page.plates[k].name, page.plates[i].name});
@@ -199,8 +218,8 @@ bool open_plate(bool colored) {
   auto told_otherwise = [&] {
     return named != page.plates.back().named || tells_ink != page.tells_ink;
   };
-  if (!page.plates.empty() &&
-      (has_plate(name) || (colored && !named) || told_otherwise() || is_out_of_order(name))) {
+  if (!page.plates.empty() && (has_plate(name) || (colored && !named) || told_otherwise() ||
+                               is_out_of_order(name) || has_other_folio(name))) {
     if (!output_joined_page_before_mark()) return false;
     if (named) sepdetect_note_separation_name(name);
   }
@@ -224,7 +243,7 @@ bool open_plate(bool colored) {
     return false;
   }
   ++plates_begun;
-  page.plates.push_back({std::move(name), named, colorant, mapped});
+  page.plates.push_back({std::move(name), named, document_pages.label(), colorant, mapped});
   look_up_spots(page.plates.back());
   recombine_keep_plate();
   page.tells_ink = tells_ink;
@@ -266,7 +285,10 @@ bool settle_inks() {
 }
 
 bool forget_order_after_job(int level) {
-  if (level <= kServerLevel) plate_order.clear();
+  if (level <= kServerLevel) {
+    plate_order.clear();
+    labels_are_folios = false;
+  }
   return true;
 }
 
