@@ -1,6 +1,7 @@
 // HP-GL, the language of plotters, as calls: the parameters first, then the two letters.
 #include "core/devices/emulators/emulator_device.h"
 #include "core/devices/emulators/emulators.h"
+#include "core/devices/emulators/hpgl_polyline.h"
 
 namespace rip {
 namespace {
@@ -49,9 +50,11 @@ class Hpgl {
         return false;
       case State::symbol:
       case State::terminator:
-      case State::encoded:
       case State::parameters:
         write_mnemonic(text);
+        return true;
+      case State::encoded:
+        polyline_.write(text);
         return true;
       case State::to_escape:
       case State::to_colon:
@@ -133,8 +136,9 @@ class Hpgl {
       case mnemonic("DT"):
         state_ = State::terminator;
         break;
-      case mnemonic("PE"):  // its letters are data
+      case mnemonic("PE"):
         state_ = State::encoded;
+        polyline_.begin();
         break;
       case mnemonic("DF"):
       case mnemonic("IN"):
@@ -252,7 +256,12 @@ class Hpgl {
         state_ = State::parameters;
         break;
       case State::encoded:
-        if (byte == ';') copy_parameter(byte, text);
+        if (byte != ';') {
+          polyline_.take(byte, text);
+        } else {
+          polyline_.write(text);
+          state_ = State::between_commands;
+        }
         break;
       case State::escape:
         if (byte == '.') {
@@ -291,6 +300,7 @@ class Hpgl {
   uint32_t length_ = 0;        // of the number or label that is being written
   uint32_t whole_digits_ = 0;  // of the number, without leading zeros
   bool fraction_ = false;
+  EncodedPolyline polyline_;
 };
 
 }  // namespace
