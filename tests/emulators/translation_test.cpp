@@ -71,10 +71,13 @@ TEST_F(Translating, Hpgl) {
         "cY\n IN\ncY\ncI\ncB\ncR\n PU\ncZ\ncd\ncz\n"},
        {"\033E\033%-1BIN;PU;\033%0A\033E\033%-12345X@PJL PU\033%0BPD;\033%1A", " IN\n PU\n PD\n"},
        {"PA" + times(60, "9") + "," + times(60, "0") + "7;", "9999999999 00000000007 PA\n"},
-       {"PD" + times(30002, "1,"), times(30000, "1 ") + " PD\n1 1  PD\n"},
+       {"PD" + times(30002, "1,") + ";", times(30000, "1 ") + " PD\n1 1  PD\n"},
        {"LB" + times(65533, "a") + "\3", "(" + times(65532, "a") + ")  LB\n(a)  LB\n"},
        {"SP1;Pa;SP2;", "1 SP\nioerror"},
-       {"SP1;LBcut", "1 SP\n(cut) ioerror"}});
+       {"SP1;LBcut", "1 SP\n(cut) ioerror"},
+       {"PD1,2\n", "1 2  PD\n"},
+       {"SP1;PD1,2,", "1 SP\n1 2 ioerror"},
+       {"SP1;PD1,2,3", "1 SP\n1 2 3ioerror"}});
 }
 
 TEST_F(Translating, Escp) {

@@ -49,8 +49,11 @@ class Hpgl {
         text.put(") ");
         return false;
       case State::symbol:
-      case State::terminator:
       case State::parameters:
+        if (lacks_number()) return false;
+        write_mnemonic(text);
+        return true;
+      case State::terminator:
         write_mnemonic(text);
         return true;
       case State::encoded:
@@ -97,6 +100,13 @@ class Hpgl {
     text.put('\n');
   }
 
+  // Programs draw pen by pen, so a plot that has lost its end may look whole.
+  bool lacks_number() const {
+    const bool takes_points = command_ == mnemonic("PU") || command_ == mnemonic("PD") ||
+                              command_ == mnemonic("PA") || command_ == mnemonic("PR");
+    return behind_comma_ || (takes_points && numbers_ % 2 != 0);
+  }
+
   void write_control(TranslatedText& text) {
     text.put('c');
     text.put(control_);
@@ -125,6 +135,7 @@ class Hpgl {
   void begin_command(TranslatedText& text) {
     state_ = State::parameters;
     length_ = numbers_ = 0;
+    behind_comma_ = false;
     switch (command_) {
       case mnemonic("LB"):
         text.put('(');
@@ -207,6 +218,7 @@ class Hpgl {
   }
 
   void copy_parameter(uint8_t byte, TranslatedText& text) {
+    if (byte > ' ') behind_comma_ = byte == ',';
     if (is_ascii_digit(byte) || byte == '.') return copy_number(static_cast<char>(byte), text);
     if (byte == ';' || byte == kEscapeCode || is_ascii_capital(byte)) {
       write_mnemonic(text);
@@ -300,6 +312,7 @@ class Hpgl {
   uint32_t length_ = 0;        // of the number or label that is being written
   uint32_t whole_digits_ = 0;  // of the number, without leading zeros
   bool fraction_ = false;
+  bool behind_comma_ = false;
   EncodedPolyline polyline_;
 };
 
