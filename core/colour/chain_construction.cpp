@@ -23,6 +23,7 @@
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
+#include "core/separation/separation_detection.h"
 
 namespace rip {
 namespace {
@@ -122,6 +123,7 @@ class Builder {
   bool share_tints();
   bool leave_named_colorants(bool& arrived);
   bool to_process_colorants();
+  bool to_process_space(SpaceKind target);
 
   const gstate_record& gstate_;
   const colorant_set& page_;
@@ -445,7 +447,8 @@ bool Builder::leave_named_colorants(bool& arrived) {
   bool known;
   arrived = false;
   if (!find_colorants(known)) return false;
-  if (!known) {
+  // A plate has no others beside it for the inks of a picture that is placed on it.
+  if (!known || !sepdetect_named_plate(page_).empty()) {
     bool spot = vm->user.TransformedSpotOverprint && end_.use == ColorUse::paint && links_ == 0;
     if (spot) spot_colorants_ = colorants_;
     end_.named_inks = process_inks_on_light();
@@ -496,7 +499,7 @@ bool Builder::to_process_colorants() {
   }
   const int32_t black = painted_colorant(page_, "Black");
   if (std::ranges::any_of(colorants_, [&](int32_t ink) { return !mapping_of(ink).empty(); })) {
-    return (kind_ == target || convert(target)) && share_tints();
+    return to_process_space(target) && share_tints();
   }
   const bool image = end_.use == ColorUse::image;
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
@@ -508,7 +511,17 @@ bool Builder::to_process_colorants() {
   if (kind_ == SpaceKind::device_gray && image && paints_light() && !end_.named_inks) {
     end_.named_inks = kBlackInk;
   }
-  return kind_ == target || convert(target);
+  return to_process_space(target);
+}
+
+bool Builder::to_process_space(SpaceKind target) {
+  const bool gray = kind_ == SpaceKind::device_gray;
+  if (kind_ != target && !convert(target)) return false;
+  const std::string_view ink = way_ == Way::whole ? sepdetect_named_plate(page_) : "";
+  if (gray || ink.empty() || ink == "Black") return true;
+  int place = 3;
+  while (place >= 0 && device_component_name(SpaceKind::device_cmyk, place) != ink) --place;
+  return append(ink_of_plate_create(place, end_.use == ColorUse::paint));
 }
 
 bool Builder::to_plate(int32_t colorant) {

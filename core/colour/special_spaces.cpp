@@ -207,6 +207,25 @@ class SharedTints : public color_link {
   std::vector<std::vector<int>> receivers_;
 };
 
+class InkOfPlate : public color_link {
+ public:
+  InkOfPlate(int place, bool keeps_gray)
+      : color_link(SpaceKind::device_cmyk, 4, SpaceKind::device_cmyk, 4),
+        place_(place),
+        keeps_gray_(keeps_gray) {}
+
+  bool convert(const float* in, float* out, color_marks&) override {
+    const bool gray = keeps_gray_ && std::count(in, in + 3, 0.0f) == 3;
+    std::fill_n(out, 3, 0.0f);
+    out[3] = gray ? in[3] : place_ < 0 ? 0 : in[place_];
+    return true;
+  }
+
+ private:
+  int place_;
+  bool keeps_gray_;
+};
+
 // ---------------------------------------------------------------- all colorants at once
 
 class AllTint : public color_link {
@@ -266,6 +285,10 @@ color_link_ptr process_remap_create(SpaceKind from, std::span<const int> places,
 color_link_ptr shared_tints_create(SpaceKind from, std::vector<std::vector<int>> receivers,
                                    int outputs) {
   return color_link_ptr(new SharedTints(from, std::move(receivers), outputs));
+}
+
+color_link_ptr ink_of_plate_create(int place, bool keeps_gray) {
+  return color_link_ptr(new InkOfPlate(place, keeps_gray));
 }
 
 color_link_ptr all_colorants_create(int outputs) {

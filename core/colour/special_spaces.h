@@ -18,6 +18,10 @@ color_link_ptr tint_transform_create(SpaceKind from, int inputs, const ps_object
 // From tints of process inks to the device space that has each at its place.
 color_link_ptr process_remap_create(SpaceKind from, std::span<const int> places, SpaceKind device);
 
+// On a plate, whose ink is that of gray, a colour leaves the tint that it has of the process ink at
+// `place`; of none when that is -1. `keeps_gray` for colours that may be the plate's own.
+color_link_ptr ink_of_plate_create(int place, bool keeps_gray);
+
 // Inks that stand for others give those their tints, which add up. `receivers` has the places of
 // the outputs that each input goes to.
 color_link_ptr shared_tints_create(SpaceKind from, std::vector<std::vector<int>> receivers,

@@ -83,8 +83,9 @@ void sepdetect_note_separation_name(std::string_view name) {
   follow();
 }
 
+// Layout programs pass through what they don't understand in the pictures that they place.
 void sepdetect_note_setcolor() {
-  if (!sepdetect_watch) return;
+  if (!sepdetect_watch || !sepdetect_named_plate(page_colorants(*current_gstate)).empty()) return;
   if (marks.gray == Marks::tints) marks.mistaken_for = gray_ink;
   marks.colored = true;
   follow();
@@ -164,6 +165,13 @@ std::string_view sepdetect_method_name() {
   if (sepdetect_detected_colorant().empty()) return {};
   if (!page_name.empty()) return "Name";
   return marks.colored ? "Color" : "Screen";
+}
+
+std::string_view sepdetect_named_plate(const colorant_set& page) {
+  const bool is_plate = system_params.DetectSeparation && may_give_one_plate(page) &&
+                        page.model == ProcessModel::cmyk && !marks.colored &&
+                        page_name != kCompositePage;
+  return is_plate ? std::string_view(page_name) : std::string_view();
 }
 
 bool sepdetect_single_separation(const colorant_set& page) {

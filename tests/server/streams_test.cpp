@@ -121,6 +121,27 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
 }
 
 // An EPS file may have its plates behind what the screen shows, each with its place in the header.
+// As layout programs leave it there.
+TEST(Streams, OfAColourPictureAPlateHasItsOwnInk) {
+  const std::string plate = "%!PS-Adobe-3.0\n%%PlateColor: Magenta\n.2 setgray 0 0 9 9 rectfill ",
+                    picture =
+                        " << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /DataSource ",
+                    rest = " /ImageMatrix [.02 0 0 .02 0 0] >> image showpage";
+  Server server;
+  server.set("Page Setups/Plates", "/HWResolution [72 72]");
+  server.drop("gray", plate + "/DeviceGray setcolorspace" + picture + "<99> /Decode [0 1]" + rest,
+              "Plates");
+  server.drop(
+      "colour",
+      plate + "/DeviceCMYK setcolorspace" + picture + "<336680cc> /Decode [0 1 0 1 0 1 0 1]" + rest,
+      "Plates");
+  const std::string said = server.run();
+  const std::vector<std::string> files = {"1. colour (M)00.TIF", "1. gray (M)00.TIF"};
+  ASSERT_EQ(server.files("Output/Plates"), files) << said;
+  const std::string folder = server.dv / "Output/Plates/";
+  EXPECT_TRUE(TiffFile(folder + files[0]).data() == TiffFile(folder + files[1]).data());
+}
+
 TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   const std::string inks[] = {"Cyan", "Black", "PANTONE 021 C"};
   const std::string plate = "%!PS-Adobe-3.0 EPSF-3.0\n0 setgray 9 9 9 9 rectfill clear\n%%EOF\n";
