@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "platform/contents.h"
 #include "platform/files.h"
 
 namespace rip::plugin::jetprint {
