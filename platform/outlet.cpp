@@ -150,7 +150,7 @@ Error Outlet::close() {
 void Outlet::abandon() {
   part_ = -1;
   unread_pipe_.clear();
-  if (process_ >= 0) kill(process_, SIGTERM);
+  if (process_ >= 0) kill(-process_, SIGKILL);  // with what it has started
   if (descriptor_ >= 0) {
     tcflush(descriptor_, TCOFLUSH);  // or closing a serial line waits for it
     ::close(std::exchange(descriptor_, -1));

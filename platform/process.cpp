@@ -212,7 +212,9 @@ Error start_program(const std::vector<std::string>& arguments, const std::string
   return error;
 }
 
-Error start_reader(const std::vector<std::string>& arguments, PipedProgram& program) {
+Error start_reader(std::vector<std::string> arguments, PipedProgram& program) {
+  const char* const ends_with_us[] = {"setpriv", "--pdeathsig", "KILL", "--"};
+  arguments.insert(arguments.begin(), std::begin(ends_with_us), std::end(ends_with_us));
   return spawn_piped(arguments, STDIN_FILENO, program);
 }
 

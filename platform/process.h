@@ -43,8 +43,9 @@ struct PipedProgram {
   int process = -1;
   int descriptor = -1;
 };
-// Starts one that reads what is written there; what it prints is dropped.
-Error start_reader(const std::vector<std::string>& arguments, PipedProgram& program);
+// Starts one that reads what is written there; what it prints is dropped. It ends with the thread
+// that has started it, and so never takes what has broken off for the whole.
+Error start_reader(std::vector<std::string> arguments, PipedProgram& program);
 // Without waiting. The status counts as that of `run_program`.
 bool has_ended(int process, int& status);
 // Nobody is going to ask for its end.

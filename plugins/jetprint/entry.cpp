@@ -85,10 +85,8 @@ bool attach(DeviceCall& call, const AttachBlock& block) {
   call.attached = call.busy = 1;
   call.error = 0;
   const std::string product = kProductName;
-  const std::string documents = documents_in(call);
-  for (const std::string& printer : printers_owed(documents)) {
-    attachment->ways.emplace_back(printer, attachment->messages)
-        .jobs.deliver_left(documents, printer);
+  for (const KeptDocument& left : documents_left_in(documents_in(call))) {
+    attachment->ways.emplace_back(left.printer, attachment->messages).jobs.deliver_left(left);
   }
   attachment->messages.print("! Copyright Quenby. All rights reserved.\n");
   attachment->messages.print("! " + product + " for the Quenby Corvel RIP\n");

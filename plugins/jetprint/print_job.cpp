@@ -60,6 +60,7 @@ std::string PrintJobs::Job::printer() const {
 }
 
 PrintJobs::~PrintJobs() {
+  is_ending_ = true;
   end_job();
   writer_.wait_until_idle(kLastPatience);
 }
@@ -140,8 +141,6 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   const PageHeader& header = *call.page;
   const JetprintConfig config = config_of(header);
   if (job_ && job_->identity != header.job_number) end_job();
-  if (!job_ && (owes_document_ || !writer_.wait_until_idle(kLastPatience)))
-    return Status::communication;
   PagePlan plan;
   if (const Status status = plan_page(header, config, plan); status != Status::none) return status;
   if (!job_) job_ = {header.job_number, config};
@@ -151,6 +150,9 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
   const bool follows = job_->is_open && last.expects_second_page && plan.pairs_with(last.page) &&
                        (side == 0 || (is_back_side(side) && side == last.side + 1));
   const bool is_second = follows || is_back_side(side);
+  if (!is_second && document_crowds_disk()) end_document("");
+  if (!job_->is_open && (owes_document_ || !writer_.wait_until_idle(kLastPatience)))
+    return Status::communication;
   auto page = std::make_shared<PageRows>(plan);
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder_of(call)))
     return Status::unknown;
@@ -251,21 +253,39 @@ std::string PrintJobs::separator_job() const {
   return commands;
 }
 
+bool PrintJobs::document_crowds_disk() {
+  bool crowds = false;
+  if (job_->is_open && writer_.is_idle()) {
+    writer_.run_first_chance([&](Port& port) {
+      crowds = port.document().crowds_disk();
+      return Status::none;
+    });
+  }
+  return crowds;
+}
+
+void PrintJobs::end_document(const std::string& separator) {
+  std::string trailer;
+  write_pjl_trailer(trailer, last_name_);
+  writer_.add([=, this, printer = job_->printer(), folder = job_->documents](Port& port) {
+    // There is no time to send all pages again, but the next start has that.
+    if (is_ending_ && port.document().is_open() && !port.document().is_sending())
+      return Status::none;
+    if (!port.write_to_port(trailer) && !port.document().is_open()) return Status::communication;
+    const Status status = deliver(port);
+    if (status != Status::none || separator.empty()) return status;
+    static_cast<void>(port.document().open(folder, printer, "Separator"));
+    static_cast<void>(port.document().write(separator));
+    return deliver(port);
+  });
+  job_->is_open = false;
+}
+
 void PrintJobs::end_job() {
   if (page_) give_up_page();
   if (job_ && job_->is_open) {
-    std::string trailer;
-    write_pjl_trailer(trailer, last_name_);
-    const std::string printer = job_->printer(), folder = job_->documents;
-    const bool separated = job_->config.add_separator && !printer.empty();
-    writer_.add([=, this, separator = separated ? separator_job() : ""](Port& port) {
-      if (!port.write_to_port(trailer) && !port.document().is_open()) return Status::communication;
-      const Status status = deliver(port);
-      if (status != Status::none || separator.empty()) return status;
-      static_cast<void>(port.document().open(folder, printer, "Separator"));
-      static_cast<void>(port.document().write(separator));
-      return deliver(port);
-    });
+    const bool separated = job_->config.add_separator && !job_->printer().empty();
+    end_document(separated ? separator_job() : "");
   }
   job_.reset();
 }
@@ -284,10 +304,13 @@ Status PrintJobs::deliver(Port& port) {
   return communication(taken);
 }
 
-void PrintJobs::deliver_left(const std::string& folder, const std::string& printer) {
+void PrintJobs::deliver_left(const KeptDocument& left) {
   owes_document_ = true;
   writer_.add([=, this](Port& port) {
-    static_cast<void>(port.document().open_left(folder, printer));
+    std::string trailer;
+    write_pjl_trailer(trailer, left.title);
+    port.document().open_left(left);
+    if (port.document().is_open()) static_cast<void>(port.write_to_port(trailer));
     return deliver(port);
   });
 }

@@ -30,8 +30,7 @@ class PrintJobs {
   void idle(DeviceCall& call);
   void close_page(DeviceCall& call, bool failed);
 
-  // What a printer of the spooler had not taken when the program ended.
-  void deliver_left(const std::string& folder, const std::string& printer);
+  void deliver_left(const KeptDocument& left);
 
   // The device is busy after the first, until the port has taken the end of the job.
   void begin_job_end(DeviceCall& call);
@@ -63,6 +62,8 @@ class PrintJobs {
   Status begin_page(const DeviceCall& call);
   void give_up_page();
   std::string separator_job() const;
+  bool document_crowds_disk();
+  void end_document(const std::string& separator);
   void end_job();
   Status deliver(Port& port);
 
@@ -71,6 +72,7 @@ class PrintJobs {
   std::string last_name_;  // of the last job that had one
   std::shared_ptr<PageRows> page_;
   std::atomic<bool> owes_document_ = false;  // of a job that has ended: its printer refuses it
+  bool is_ending_ = false;                   // the program
   PortWriter writer_;
 };
 

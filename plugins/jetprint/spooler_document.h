@@ -1,5 +1,5 @@
 // A document on its way to the system's spooler, which throws away what does not arrive whole. So
-// its pages are kept in a file until then, and go again when `lp` has failed.
+// its pages are kept in a file until then, and go again when `lp` has failed, or this program.
 #pragma once
 
 #include <atomic>
@@ -11,15 +11,24 @@
 
 namespace rip::plugin::jetprint {
 
+struct KeptDocument {
+  std::string path, printer, title;
+};
+// What printers had not taken when the program ended.
+std::vector<KeptDocument> documents_left_in(const std::string& folder);
+
 class SpoolerDocument {
  public:
   explicit SpoolerDocument(const std::atomic<bool>& impatient) : lp_(impatient), kept_(impatient) {}
 
   // The folder has one for each printer. While one is open, another can't be opened.
   platform::Error open(const std::string& folder, const std::string& printer, std::string title);
-  // One that its printer had not taken when the program ended.
-  platform::Error open_left(const std::string& folder, const std::string& printer);
-  bool is_open() const { return !printer_.empty(); }
+  // With the pages that are whole.
+  void open_left(const KeptDocument& left);
+  bool is_open() const { return !document_.printer.empty(); }
+  bool is_sending() const { return is_sending_; }
+  // It takes more of the disk than is left, and nothing of that is free before it has been sent.
+  bool crowds_disk() const;
 
   platform::Error write(std::string_view bytes);
   platform::Error drain() { return after(lp_.drain()); }
@@ -31,19 +40,16 @@ class SpoolerDocument {
   platform::Error close();
 
  private:
+  void begin_keeping();
   platform::Error begin_sending();
   platform::Error after(platform::Error error);
   void forget();
 
-  std::string printer_, title_;
-  std::string path_;  // where it is kept while `lp` does not run
+  KeptDocument document_;
   platform::Outlet lp_, kept_;
   bool is_sending_ = false;
   bool is_kept_ = false;  // a full disk has no room for it
   bool has_pages_ = false;
 };
-
-// Those that have a document left in the folder.
-std::vector<std::string> printers_owed(const std::string& folder);
 
 }  // namespace rip::plugin::jetprint

@@ -137,25 +137,29 @@ TEST_F(JetprintServer, APageWaitsForItsPort) {
   EXPECT_EQ(PclReader(dv.read("share/printer/a.RTL")).pages.size(), 1u);
 }
 
-// A duplex printer behind an `lp` that can be told to fail, and then throws its document away.
-// Sheets are listed as "1/2", with a dot for an empty side; a page tells its number by how far it
-// is painted.
+// A duplex printer behind an `lp` that can be told to fail. What does not come whole is thrown
+// away. Sheets are listed as "1/2", with a dot for an empty side; a page tells its number by how
+// far it is painted.
 class PrintCentre : public JetprintServer {
  protected:
   PrintCentre() : path_(std::getenv("PATH")) {
-    fs::create_directories(dv / "lp/documents");
+    make_folders();
     dv.write("lp/lp",
              "#!/bin/sh\ncd \"$(dirname \"$0\")\"\n[ -e away ] || [ -e \"no $2\" ] && exit 1\n"
-             "to=documents/$(ls documents | wc -l | xargs printf %03d)\n"
+             "to=$(ls documents | wc -l | xargs printf %03d)\n"
              "if [ -e trouble ]; then\n"
-             "  mv trouble begun; head -c $(head -n 1 begun) >$to; $(tail -n 1 begun)\n"
-             "else cat >$to; [ ! -e full ]; fi || { rm $to; exit 1; }\n");
+             "  mv trouble begun; head -c $(head -n 1 begun) >documents/$to\n"
+             "  $(tail -n 1 begun); exit 1\n"
+             "fi\ncat >documents/$to; [ ! -e full ] && touch whole/$to\n");
     fs::permissions(dv / "lp/lp", fs::perms::all);
     setenv("PATH", (dv / "lp:" + path_).c_str(), 1);
     set_up("/CslOutDest (Output Port) /CslOutPort (Jet) /CslDuplex true /CslAddSep false");
   }
   ~PrintCentre() override { setenv("PATH", path_.c_str(), 1); }
 
+  void make_folders() {
+    for (const char* folder : {"lp/documents", "lp/whole"}) fs::create_directories(dv / folder);
+  }
   static std::string page(int number, const std::string& before = "") {
     return before + " 0 0 72 " + std::to_string(number) + " rectfill showpage\n";
   }
@@ -170,7 +174,7 @@ class PrintCentre : public JetprintServer {
   }
   std::string sheets() {
     std::string text;
-    for (const std::string& name : files("lp/documents")) {
+    for (const std::string& name : files("lp/whole")) {
       for (const PclPage& page : PclReader::pages_of_cut(dv.read("lp/documents/" + name))) {
         const auto painted = std::ranges::count_if(
             page.rows, [](const std::string& row) { return row.find('\0') != row.npos; });
@@ -316,16 +320,30 @@ TEST_F(PrintCentre, ADocumentComesOnceTheSpoolerHasTakenItWhole) {
   wait_for("Communication fail.", 2);
   stop();
   fs::remove(dv / "lp/full");
+  run();
+  EXPECT_EQ(sheets(), " 1/2 3/4 5/6 7/8 1/2 3 4/5");
+  // The program is killed while `lp` has a part of it, and the file a part of a page.
+  const std::string kept = "Devices/Pardell/Documents/Jet";
+  plan_trouble(4500, "sleep 9");
+  drop("d", pages(6, 9));
+  start();
+  wait_for("File \"d\" gave");
+  wait_for("Page \"1. d\"");
+  stop(SIGKILL);
+  dv.write(kept, dv.read(kept) + "\033*b9W123");
+  dv.write("Devices/Pardell/Documents/Line", "");
   const std::string text = run();
-  EXPECT_EQ(sheets(), " 1/2 3/4 5/6 7/8 1/2 3 4/5") << text;
+  // A page that nobody has noted as out comes once more.
+  const std::regex printed(" 1/2 3/4 5/6 7/8 1/2 3 4/5 6( \\.)?/7( \\./7)? 8/9");
+  EXPECT_TRUE(std::regex_match(sheets(), printed)) << sheets() << text;
 }
 
 // Which page it hits is left to chance.
 TEST_F(PrintCentre, AnInterruptionDoesNotTurnTheSheetsBehindIt) {
   const std::regex sound("( ([1357]|\\.)(/[.2468])?)+");
   for (int signal : {0, SIGTERM, SIGKILL}) {
-    fs::remove_all(dv / "lp/documents");
-    fs::create_directory(dv / "lp/documents");
+    for (const char* folder : {"lp/documents", "lp/whole"}) fs::remove_all(dv / folder);
+    make_folders();
     plan_trouble(4500, signal ? "sleep 9" : "false");
     drop("a", pages(1, 8));
     if (signal) {

@@ -105,7 +105,7 @@ void change_other_pages(const PageDescription& page, uint32_t except) {
       if (entry.job_number != page.header.job_number || entry.number == except || entry.foreign)
         continue;
       others.push_back(entry.number);
-      MarkQueueEntry({queue, index}, page.header.locked, page.header.no_copies > 1);
+      MarkChangedEntry({queue, index}, page);
     }
   }
   ChangePagesInTurn(others, [page](PageDescription& other) { copy_job_fields(page, other); });
@@ -244,7 +244,7 @@ bool SavePageChanges(uint32_t number, const PageDescription& page, bool whole_jo
       !ChangePageDescription(number, [&](PageDescription& stored) { stored = page; })) {
     return false;
   }
-  MarkQueueEntry(*FindPageInQueues(number), page.header.locked, page.header.no_copies > 1);
+  MarkChangedEntry(*FindPageInQueues(number), page);
   if (!whole_job || page.header.job_number == JobNumberBeingOutput()) return true;
   change_other_pages(page, number);
   if (page.header.job_number == CurrentJobNumber()) pending_changes = page;
@@ -258,6 +258,7 @@ void ApplyPendingJobChanges(ThroughputEntry& entry) {
   ChangePageDescription(entry.number,
                         [](PageDescription& page) { copy_job_fields(*pending_changes, page); });
   entry.locked = pending_changes->header.locked;
+  entry.way = QueryPageSheet(*pending_changes).way;
 }
 
 bool is_exposure_sweep_job(std::string_view job_name) {

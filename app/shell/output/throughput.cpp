@@ -554,6 +554,11 @@ void MarkQueueEntry(QueuePlace place, bool locked, bool more_copies) {
   ShellChanged(ShellChange::queues);
 }
 
+void MarkChangedEntry(QueuePlace place, const PageDescription& page) {
+  MarkQueueEntry(place, page.header.locked, page.header.no_copies > 1);
+  entries(place.queue)[place.index].way = QueryPageSheet(page).way;
+}
+
 void LockQueueEntry(QueuePlace place, bool locked) {
   MarkQueueEntry(place, locked);
   LockPageBuffer(entries(place.queue)[place.index].number, locked);

@@ -94,6 +94,7 @@ void InsertQueueEntry(QueuePlace place, ThroughputEntry entry);
 ThroughputEntry RemoveQueueEntry(QueuePlace place);
 // The first leaves the file to the caller.
 void MarkQueueEntry(QueuePlace place, bool locked, bool more_copies = false);
+void MarkChangedEntry(QueuePlace place, const PageDescription& page);
 void LockQueueEntry(QueuePlace place, bool locked);
 // Copies of a page share their screens.
 bool IsScreenControlQueued(const ScreenControl& screens);
