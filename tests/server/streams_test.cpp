@@ -105,6 +105,25 @@ TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
 }
 
 // They come first in old streams, and theirs alone is to last.
+// The other letters are of other customers.
+TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
+  const std::string picture =
+      " 9 9 scale 9 9 8 [ 9 0 0 9 0 0 ] { currentfile 9 string readhexstring pop } image ";
+  const std::string letters[] = {"(is cut",
+                                 "<abcd",
+                                 "<~87cUR",
+                                 picture + "0123456789\n012",
+                                 " currentfile /ASCII85Decode filter 99 string readstring 87cUR",
+                                 "(\4 and \4%! are text) pop"};
+  const std::string whole = "%!PS-Adobe-3.0\n0 0 9 9 rectfill showpage\n\4";
+  Server server;
+  std::string stream = whole;
+  for (const std::string& letter : letters) stream += "%!PS\n" + letter + "\4" + whole;
+  server.drop("stream", stream);
+  const std::string said = server.run();
+  EXPECT_EQ(pages(server, "stream").size(), 1 + std::size(letters)) << said;
+}
+
 TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   Server server;
   server.drop("stream",

@@ -9,6 +9,7 @@
 #include "core/devices/filters/hex.h"
 #include "core/interp/operators.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/syntax/joined_jobs.h"
 
 namespace rip {
 
@@ -100,6 +101,7 @@ int next_hex_digit(file_record* file) {
     int byte = file_getc(file);
     int value = hex_value(byte);
     if (value >= 0 || byte == kFileEnd) return value;
+    if (byte == kEndsJob && job_breaks_off(file)) return kFileEnd;
     bool second_half = byte == '\n' && (file->flags & kLineEndFlags);
     if (byte == '\r' || (byte == '\n' && !second_half)) ++file->line_number;
     if (byte == '\r') {

@@ -43,6 +43,12 @@ class LineWriter {
   bool good_ = true;
 };
 
+// Some programs leave out the end mark, and who has all of the data reads on behind them.
+PsError refuse(file_record* source) {
+  file_ungetc(source);
+  return PsError::ioerror;
+}
+
 // ---------------------------------------------------------------- ASCIIHex
 
 class AsciiHexDecoder : public FilterCodec {
@@ -63,11 +69,6 @@ class AsciiHexDecoder : public FilterCodec {
   }
 
  private:
-  // Some programs leave out the end mark, and who has all of the data reads on behind them.
-  static PsError refuse(file_record* source) {
-    file_ungetc(source);
-    return PsError::ioerror;
-  }
   static PsError end(file_record* source, int character, DecodeRun& run) {
     run.ended = true;
     return character == kFileEnd ? source_ended(source, PsError::none) : PsError::none;
@@ -109,7 +110,7 @@ class Ascii85Decoder : public FilterCodec {
       } else if (character == '~' || character == kFileEnd) {
         return end(source, character, run);
       } else {
-        return PsError::ioerror;
+        return refuse(source);
       }
     }
     return PsError::none;

@@ -119,6 +119,18 @@ bool job_ends(file_record* file, bool in_comment) {
   return ends;
 }
 
+bool job_breaks_off(file_record* file) {
+  if (!(file->flags & kFileOfJobs)) return false;
+  file_ungetc(file);
+  const std::string_view next = ahead(file);
+  if (behind_blanks(next).starts_with("%!PS") && open_documents(file) == 0 && !is_placed(next)) {
+    file->flags |= kFileEof;
+    return true;
+  }
+  file_getc(file);
+  return false;
+}
+
 bool ends_before_job(file_record* file) {
   if (!(file->flags & kFileOfJobs) || !file_fill_if_empty(file)) return false;
   const std::string_view next = ahead(file);

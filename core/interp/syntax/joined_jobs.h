@@ -14,6 +14,9 @@ void note_job_file(file_record* file);
 // For the scanner, which has taken that byte in a comment or between tokens. Where it ends the job
 // it is given back, and the file counts as read to its end.
 [[nodiscard]] bool job_ends(file_record* file, bool in_comment);
+// For who has taken it in the text of a string or picture: whether that has lost its end, and
+// another program begins there. The same holds then.
+[[nodiscard]] bool job_breaks_off(file_record* file);
 // For what reads the job in another language: whether it stands at that byte, and another job
 // behind it. The file counts as read to its end then.
 [[nodiscard]] bool ends_before_job(file_record* file);

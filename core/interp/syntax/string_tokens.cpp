@@ -7,6 +7,7 @@
 #include "core/devices/files/file_record.h"
 #include "core/interp/errors.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -136,6 +137,9 @@ bool scan_literal_string(file_record* file, TokenText& text, bool escapes) {
     switch (byte) {
       case kFileEnd:
         return raise_end_of_data(file);
+      case kEndsJob:
+        if (job_breaks_off(file)) return raise_end_of_data(file);
+        break;
       case '(':
         ++depth;
         break;
@@ -190,6 +194,7 @@ bool scan_hex_string(file_record* file, TokenText& text) {
       case ' ':
         break;
       default:
+        if (byte == kEndsJob) file_ungetc(file);
         return text.append(byte) && raise_error(PsError::syntaxerror);
     }
   }
@@ -214,6 +219,7 @@ bool scan_base85_string(file_record* file, TokenText& text) {
       count = 0;
       for (int& digit : digits) digit = 0;
     } else if (byte != ' ' && (byte < 9 || byte > 13 || byte == 11) && byte != 0) {
+      if (byte == kEndsJob) file_ungetc(file);
       return raise_error(PsError::syntaxerror);
     }
   }

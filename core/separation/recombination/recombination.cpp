@@ -192,7 +192,7 @@ bool is_out_of_order(const std::string& name) {
 // The first page may have fewer inks than the others, so that no order tells where it ends.
 bool has_other_folio(const std::string& name) {
   const std::string &last = page.plates.back().label, &label = document_pages.label();
-  if (last.empty() || label.empty()) return false;
+  if (last.empty() || label.empty() || label.find(name) != label.npos) return false;
   const bool is_usual = std::ranges::any_of(page.plates, [&](const Plate& plate) {
     return plate_order.contains({plate.name, name});
   });
