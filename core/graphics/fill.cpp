@@ -56,7 +56,6 @@ bool fill_path_to_dl(const fill_request& request) {
   bool covers_page = !(options & kFillNoRectangle) && !path.has_curves &&
                      path_device_rectangle(path, &box) &&
                      rect_covers_page(box, request.color_type) && !page_frame.erasing;
-  if (covers_page) options |= kFillNoVignette;
 
   const bool hooked = !(options & kFillNoHooks) && dl_hooks_active();
   bool watched = hooked || (!(options & kFillNoPdf) && pdfout_is_active());
@@ -65,15 +64,15 @@ bool fill_path_to_dl(const fill_request& request) {
   if (dl_nothing_to_paint && !watched) return true;
 
   bool delayed = false;
-  if (hooked && !vignette_delay_hooks(!(options & kFillNoVignette), delayed)) return false;
+  if (hooked && !vignette_delay_hooks(!covers_page && !(options & kFillNoVignette), delayed))
+    return false;
   if (hooked && !delayed) {
     const HookAnswer answer = run_dl_hooks_for_fill(path, request.rule, request.color_type);
     if (answer != HookAnswer::add) return answer != HookAnswer::error;
   }
 
   bool capture = false;
-  if (covers_page && !end_vignette_run()) return false;
-  if (!(options & kFillNoVignette) && !vignette_capture_begin(capture)) return false;
+  if (!(options & kFillNoVignette) && !vignette_capture_fill(covers_page, capture)) return false;
   set_flatness_tolerance(current_gstate->line.flatness);
   if (!capture) {
     if (!(options & kFillNoPdf) && !pdfout_paint_path(path, request.rule, request.color_type)) {
@@ -82,6 +81,7 @@ bool fill_path_to_dl(const fill_request& request) {
   }
   bool ok = dl_nothing_to_paint || fill_into_dl(request);
   if (capture) ok = vignette_offer_fill(path, request.rule, {request.color_type, ok, delayed});
+  if (covers_page) ok = ok && end_vignette_run();
   if (!ok || dl_nothing_to_paint || !covers_page) return ok;
   // What comes next is compared with what lies above the page's new background: another fill of the
   // whole page is one more background, and not a step of a blend. The pixels are the same either

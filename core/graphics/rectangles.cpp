@@ -76,14 +76,12 @@ class RectanglePainter {
     if (!prepare(covers)) return false;
     if (dl_nothing_to_paint) return true;
     bool capture = false;
-    if (!(options_ & kFillNoVignette) &&
-        !(covers ? end_vignette_run() : vignette_capture_begin(capture)))
-      return false;
+    if (!(options_ & kFillNoVignette) && !vignette_capture_fill(covers, capture)) return false;
     if (vm->user.RecordStats) stats_count_rectfill(box);
     const bool painted = device_ops.fill_rectangle(box);
-    if (capture) return vignette_offer_rectangle(corners.p, {color_type_, painted});
-    if (!painted) return false;
-    return !(covers && trapping_is_active()) || dl_mark_bands(true);
+    if (!(capture ? vignette_offer_rectangle(corners.p, {color_type_, painted}) : painted))
+      return false;
+    return !covers || (end_vignette_run() && (!trapping_is_active() || dl_mark_bands(true)));
   }
 
  private:

@@ -53,6 +53,10 @@ TEST_F(RecombinationTest, aBlendOfSeveralPlatesIsOneVignette) {
     EXPECT_EQ(group.outline_trap.edges->extents, (pixel_box{9, 9, 57, 39}));
     EXPECT_EQ(system_stats.Vignettes, 1) << cyan << ", " << black;
   }
+  const std::string over_the_page = "0 1 11 { dup 24 div setgray 8 mul 0 8 96 rectfill } for";
+  for (const char* black :
+       {"0 0 96 96 rectfill", "0 0 moveto 96 0 lineto 96 96 lineto 0 96 lineto fill"})
+    EXPECT_EQ(joined(over_the_page, black).size(), 1u) << black;
 }
 
 TEST_F(RecombinationTest, whatIsNoBlendOnTheFinishedPageStaysApart) {

@@ -65,6 +65,13 @@ enum class VignetteEvents { run, skip };
 [[nodiscard]] inline bool end_vignette_run(VignetteEvents events = VignetteEvents::run) {
   return !vignette_intercepts || vignette_flush(events);
 }
+// As vignette_capture_begin, for a fill. One that covers the page is in no run, but plates want to
+// know its shape: the caller ends the run behind it.
+[[nodiscard]] inline bool vignette_capture_fill(bool covers_page, bool& catching) {
+  return (!covers_page || end_vignette_run()) &&
+         ((covers_page && !recombine_is_intercepting()) || vignette_capture_begin(catching));
+}
+
 size_t vignette_run_length();  // of the objects that are held back
 
 // The page is thrown away.
