@@ -34,9 +34,11 @@ class ImageConversion {
       : image_(static_cast<dl_image&>(*joined.object)),
         record_(*image_.record),
         inks_(inks),
-        own_(image_, joined.color2, false, joined.alone) {
-    std::ranges::copy_if(plates, std::back_inserter(plates_),
-                         [this](const PlateSamples& from) { return own_.all >> from.plate & 1; });
+        own_(image_, joined.color2, joined.lent),
+        below_(joined.below) {
+    std::ranges::copy_if(plates, std::back_inserter(plates_), [this](const PlateSamples& from) {
+      return (own_.all & ~below_) >> from.plate & 1;
+    });
   }
   ~ImageConversion() {
     image_store_free(store_);
@@ -51,6 +53,7 @@ class ImageConversion {
  private:
   bool is_plate_by_plate() const;
   bool convert_tables();
+  void fill_lent_tints();
   bool make_store();
   void read_tints(const PlateSamples& from, int32_t row);
   void keep_unpainted();
@@ -61,6 +64,7 @@ class ImageConversion {
   image_dl_record& record_;
   const JoinedInks& inks_;
   const ObjectInks own_;
+  const PlateSet below_;
   std::vector<PlateSamples> plates_;
   const size_t columns_ = size_t(record_.window.columns), inputs_ = size_t(inks_.plate_count());
   std::vector<int32_t> outputs_;
@@ -122,6 +126,16 @@ bool ImageConversion::convert_tables() {
   return true;
 }
 
+// The levels that its color names for its own plates mean nothing.
+void ImageConversion::fill_lent_tints() {
+  tints_of_color(*own_.color, {tints_.get(), inputs_});
+  for (size_t plate = 0; plate < inputs_; ++plate) {
+    if (!(below_ >> plate & 1)) tints_[plate] = 0;
+    blank_ = blank_ && (tints_[plate] == 0 || !inks_.is_seen(int(plate)));
+  }
+  for (size_t i = 1; i < columns_; ++i) std::copy_n(tints_.get(), inputs_, &tints_[i * inputs_]);
+}
+
 bool ImageConversion::make_store() {
   const bool deep = transparent_ || any_deep_levels(image_.state->screen, outputs_);
   const int32_t bits = deep ? 16 : 8;
@@ -131,7 +145,7 @@ bool ImageConversion::make_store() {
   levels_ = pool_array<uint16_t>(mm_pool_temp, columns_ * outputs_.size());
   packed_ = pool_array<uint8_t>(mm_pool_temp, format.bytes(format.width));
   if (!tints_ || !levels_ || !packed_) return false;
-  std::fill_n(tints_.get(), columns_ * inputs_, 0.0f);
+  fill_lent_tints();
   if (!image_store_add_plane(store_, 0, format) || !image_expander_create(outputs_, 0, expander_))
     return false;
   for (int32_t i = 0; i < expander_.count; ++i) {

@@ -19,12 +19,11 @@ bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int3
 
 }  // namespace
 
-ObjectInks::ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent, bool is_alone)
+ObjectInks::ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent)
     : color(color2 ? color2 : object.color),
       own(plates_of_color(*object.color)),
       all(color2 ? own | plates_of_color(*color2) : own),
-      lent(is_lent),
-      alone(is_alone) {}
+      lent(is_lent) {}
 
 PlateSet plates_of_color(const dl_color_entry& captured) {
   PlateSet plates = 0;
@@ -84,6 +83,13 @@ bool JoinedInks::shares_inks() const {
   });
 }
 
+bool JoinedInks::depends_on_others(PlateSet plates, bool managed) const {
+  return !separable_ || std::ranges::any_of(colorants_, [&](const Colorant& colorant) {
+    const PlateSet into = plates_of_colorant(colorant.index, managed);
+    return (into & plates) && (into & ~plates);
+  });
+}
+
 int32_t JoinedInks::colorant_of_plate(int plate) const {
   const PlateSet only = PlateSet{1} << plate;
   const auto found = std::ranges::find(colorants_, only, &Colorant::own);
@@ -102,13 +108,11 @@ PlateSet JoinedInks::plates_of_colorant(int32_t colorant, bool managed) const {
 JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool managed) const {
   Overprinted lists;
   if (!separable_) return lists;
-  const bool has_all_process = (inks.all | spots_) == all_ && (inks.all & ~spots_);
   for (const Colorant& colorant : colorants_) {
     auto is_mixed = [&](PlateSet plates) {
       return (colorant.process && managed && (plates & ~spots_)) || (plates & colorant.shared);
     };
-    const bool whole =
-        colorant.process ? has_all_process : (inks.all & colorant.shared) == colorant.shared;
+    const bool whole = !(plates_of_colorant(colorant.index, managed) & ~inks.all);
     const PlateSet plates = inks.lent && is_mixed(inks.all) ? inks.all : inks.own;
     const bool of_partner = inks.all & ~plates & colorant.own;
     const bool mixed = of_partner ? plates & colorant.shared : is_mixed(plates);

@@ -22,10 +22,9 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 struct ObjectInks {
   dl_color_entry* color;  // with all of them
   PlateSet own, all;
-  bool lent;   // see joined_object
-  bool alone;  // the same
+  bool lent;  // see joined_object
 
-  ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent, bool is_alone);
+  ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent);
 };
 
 class JoinedInks {
@@ -34,15 +33,18 @@ class JoinedInks {
              std::span<const plate_ink> inks);
 
   int plate_count() const { return count_; }
+  PlateSet all_plates() const { return all_; }
   bool separable() const { return separable_; }  // each ink can be painted without the others
   // Whether several plates go into one ink, as spot colours do that are made of process inks.
   bool shares_inks() const;
+  // Whether what these plates paint goes into inks that others go into, too.
+  bool depends_on_others(PlateSet plates, bool managed) const;
   // White and varnish may have no look: then a proof is as if they were not there.
   bool is_seen(int plate) const { return !(unseen_ & PlateSet{1} << plate); }
   bool is_blank(const ObjectInks& inks) const;
   // Where inks can't be painted apart, an object without any would cover what it never has.
   bool is_dropped_when_blank(const ObjectInks& inks) const {
-    return !separable_ && inks.all != all_ && !inks.alone;
+    return !separable_ && inks.all != all_;
   }
 
   // The colorant that is this plate's ink and no other's, or kNoColorant.

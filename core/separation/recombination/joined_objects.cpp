@@ -33,6 +33,18 @@ ps_point corner_of(const dl_object& object, const pixel_box& bounds) {
   return {matrix.tx, matrix.ty};
 }
 
+bool is_fill(const dl_object& object) {
+  return object.kind == DlKind::rect || object.kind == DlKind::fill;
+}
+
+// That has all of its clip or box. Another plate may show one tint there.
+bool is_gradient(const dl_object& object) {
+  if (object.kind != DlKind::image) return object.kind == DlKind::group;
+  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+  const ps_matrix& m = record.geometry.matrix;
+  return !record.mask && ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0));
+}
+
 plate_mark mark_of(const vignette_candidate& member) {
   return {*member.object, member.bounds, member.description};
 }
@@ -41,6 +53,14 @@ plate_mark mark_of(const vignette_candidate& member) {
 bool settle(vignette_candidate& member, AddResult result) {
   if (result == AddResult::kept) member.object = nullptr;
   return result != AddResult::no_memory;
+}
+
+// False after VMerror.
+bool set_screen(dl_object& object, int32_t screen) {
+  const dl_state& old = *object.state;
+  const dl_state* state =
+      old.screen == screen ? &old : dl_state_for(old.clip, screen, old.pattern, old.tags);
+  return state && (object.state = state);
 }
 
 void free_room(joined_object& added) {
@@ -105,6 +125,7 @@ bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t s
   by_key_.begin();
   by_corner_.begin(tolerance.reach());
   by_outline_.begin(tolerance.reach());
+  gradients_.begin(tolerance.reach());
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
     if (dl_object_is_captured(*held.object) &&
@@ -116,7 +137,7 @@ bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t s
   holds_blends_ = !blends_.empty();
   cursor_ = covered_to_ = 0;
   undecided_ = undecided;
-  screened_ = screened;
+  screened_ = screened_by_[size_t(plate)] = screened;
   black_ = black;
   if (black) black_plate_ = PlateSet{1} << plate;
   tolerance_ = tolerance;
@@ -259,6 +280,35 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
   return true;
 }
 
+bool JoinedObjects::index_gradients() {
+  for (size_t place = 0; place < held_.size(); ++place) {
+    const joined_object& held = held_[place];
+    const bool first = held.blend && (place == 0 || held_[place - 1].blend != held.blend);
+    const pixel_box& bounds = first ? blend(held.blend).bounds : held.bounds;
+    if ((first || is_gradient(*held.object)) && dl_object_is_captured(*held.object) &&
+        !gradients_.add({double(bounds.x1), double(bounds.y1)}, place)) {
+      return false;
+    }
+  }
+  return gradients_.finish(), true;
+}
+
+// Where the held gradient begins that paints the same area as a fill, or the other way round.
+bool JoinedObjects::find_area(const plate_mark& mark, bool gradient, uint32_t& place) {
+  place = kNoPlace;
+  PlaceIndex& index = gradient ? by_corner_ : gradients_;
+  if (cursor_ == held_.size()) return true;
+  if (!index.complete() && !(gradient ? index_corners() : index_gradients())) return false;
+  place = index.find({double(mark.bounds.x1), double(mark.bounds.y1)}, cursor_, [&](uint32_t at) {
+    const joined_object& held = held_[at];
+    if (gradient && (held.blend || !is_fill(*held.object))) return false;
+    const plate_mark other = {*held.object, held.blend ? blend(held.blend).bounds : held.bounds,
+                              description_of(held)};
+    return recombine_areas_agree(other, mark, tolerance_);
+  });
+  return true;
+}
+
 // ---------------------------------------------------------------- adding
 
 uint32_t JoinedObjects::end_of_unit(uint32_t place) const {
@@ -306,12 +356,6 @@ void JoinedObjects::put_waiting_below(uint32_t end) {
 
 // Objects that know each other's inks know their screens too.
 bool JoinedObjects::dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object) {
-  auto set_screen = [](dl_object& each, int32_t screen) {
-    const dl_state& old = *each.state;
-    const dl_state* state =
-        old.screen == screen ? &old : dl_state_for(old.clip, screen, old.pattern, old.tags);
-    return state && (each.state = state);
-  };
   const int32_t own = object.state->screen;
   for (uint32_t place = first; place < end; ++place) {
     dl_object& held = *held_[place].object;
@@ -319,6 +363,11 @@ bool JoinedObjects::dl_object_merge_screens(uint32_t first, uint32_t end, dl_obj
     if (screen && !set_screen(held, screen)) return false;
   }
   return set_screen(object, held_[first].object->state->screen);
+}
+
+bool JoinedObjects::take_screen(dl_object& object, int32_t screen, int plate) const {
+  const int32_t merged = screen_merge(object.state->screen, screen, screened_by_[size_t(plate)]);
+  return !merged || set_screen(object, merged);
 }
 
 AddResult JoinedObjects::insert(const plate_mark& mark, uint32_t blend, bool partner) {
@@ -365,6 +414,18 @@ AddResult JoinedObjects::add_earlier(Match match, const plate_mark& mark) {
   }
   return earlier_.push({&mark.object, mark.bounds, end, 0, 0, true}) ? AddResult::kept
                                                                      : AddResult::no_memory;
+}
+
+// The fill below the gradient.
+AddResult JoinedObjects::add_to_area(uint32_t place, const plate_mark& mark) {
+  while (held_[place].partner) --place;
+  put_waiting_below(place);
+  const bool below = is_fill(mark.object);
+  const uint32_t end = end_of_unit(place);
+  cursor_ = below ? place : end;
+  const AddResult result = insert(mark, 0, false);
+  cursor_ = end;
+  return result;
 }
 
 // Among the members from `first` to `end`: behind all that begin before it or where it does.
@@ -426,6 +487,12 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
        (holds_blends_ && shape.known() && !find_blend(mark, record_of_fill(shape), whole)))) {
     return AddResult::no_memory;
   }
+  const bool gradient = is_gradient(*object);
+  if (whole == kNoPlace && dl_object_is_captured(*object) && (gradient || is_fill(*object))) {
+    uint32_t area;
+    if (!find_area(mark, gradient, area)) return AddResult::no_memory;
+    if (area != kNoPlace && !is_close_behind(match.place, area)) return add_to_area(area, mark);
+  }
   if (whole == kNoPlace && match.place == kNoPlace && dl_object_is_captured(*object)) {
     Match earlier;
     if (!find_earlier(mark, earlier)) return AddResult::no_memory;
@@ -453,6 +520,15 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
   joined_blend own = {record, kNoPixels};
   for (const vignette_candidate& member : members) own.bounds = unite(own.bounds, member.bounds);
   if (!blends_.push(own)) return AddResult::no_memory;
+  uint32_t area = kNoPlace;
+  if (place == kNoPlace &&
+      !find_area({*members[0].object, own.bounds, members[0].description}, true, area)) {
+    return AddResult::no_memory;
+  }
+  if (area != kNoPlace) {
+    put_waiting_below(area);
+    cursor_ = end_of_unit(area);
+  }
   const auto number = static_cast<uint32_t>(blends_.size());
   bool any_new = place != kNoPlace;
   if (any_new) {
@@ -461,6 +537,7 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
   }
   if (!(any_new ? sort_members_in(members, place) : add_members(members, number, any_new)))
     return AddResult::no_memory;
+  if (area != kNoPlace) waiting_ = 0;
   return any_new ? AddResult::kept : AddResult::merged;
 }
 

@@ -9,11 +9,15 @@
 // Where inks can't be painted apart, what only one plate has covers the others or is covered. So it
 // goes up as far as its order allows, but not above what is smaller; and black lies above all.
 //
+// A gradient may be one fill on other plates, or white. The fill goes right below it, and lends it
+// its ink when the page is complete; see inks_below.h.
+//
 // What is the same mark but not the same pixels, because the job has trapped it, goes right behind
 // the other as its partner. The members of blends are objects like any others here; those of a
 // blend that has other steps on this plate are sorted in between the held ones.
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "core/dl/device_operations.h"
@@ -38,8 +42,8 @@ struct joined_object {
   // When the page is complete: the inks of other plates that lie where it does, or null.
   bool is_source = false;  // it is painted in parts; see joined_pictures.h
   bool lent = false;       // their own objects are cut otherwise, so it has to stand in for them
-  bool alone = false;      // no other plate has painted below it
   dl_color_entry* color2 = nullptr;
+  PlateSet below = 0;     // the plates of which it is only lent what lies below it
   PlateSet screened = 0;  // the plates that have its pattern, which is the bitmap of a screen
 };
 
@@ -68,6 +72,9 @@ class JoinedObjects {
     return added_.push({object, bounds, place, 0, 0, true});
   }
   int32_t reach() const { return tolerance_.reach(); }
+  const match_tolerance& tolerance() const { return tolerance_; }
+  // The object shows the ink of another plate, too, which has this screen.
+  [[nodiscard]] bool take_screen(dl_object& object, int32_t screen, int plate) const;
 
   [[nodiscard]] bool finish();
   std::span<joined_object> all() { return {held_.data(), held_.size()}; }
@@ -91,6 +98,8 @@ class JoinedObjects {
   bool covered_since(const plate_mark& mark, uint32_t place);
   bool find_earlier(const plate_mark& mark, Match& match);
   bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
+  bool index_gradients();
+  bool find_area(const plate_mark& mark, bool gradient, uint32_t& place);
 
   uint32_t end_of_unit(uint32_t place) const;
   uint32_t place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end);
@@ -99,6 +108,7 @@ class JoinedObjects {
   AddResult insert(const plate_mark& mark, uint32_t blend, bool partner);
   AddResult add_at(Match match, const plate_mark& mark, uint32_t blend);
   AddResult add_earlier(Match match, const plate_mark& mark);
+  AddResult add_to_area(uint32_t place, const plate_mark& mark);
   AddResult sort_in(uint32_t first, uint32_t end, const plate_mark& mark);
   bool add_members(std::span<vignette_candidate> members, uint32_t blend, bool& any_new);
   bool sort_members_in(std::span<vignette_candidate> members, uint32_t place);
@@ -107,8 +117,8 @@ class JoinedObjects {
   GrowingArray<joined_object, 1> earlier_;  // added as partners of what the plate had gone past
   GrowingArray<dl_shape_description, 1> descriptions_;
   GrowingArray<joined_blend, 1> blends_;
-  // Of the captured ones among the held. The last two are made when they are first needed.
-  PlaceIndex by_key_, by_corner_, by_outline_;
+  // Of the captured ones among the held. All but the first are made when they are first needed.
+  PlaceIndex by_key_, by_corner_, by_outline_, gradients_;
   bool holds_blends_ = false;
   uint32_t cursor_ = 0;
   uint32_t covered_to_ = 0;  // the end of a blend that the plate has painted as a whole
@@ -118,6 +128,7 @@ class JoinedObjects {
   size_t waiting_ = 0;          // of the latest that are put in: they may still go farther up
   int64_t patience_ = 1 << 24;  // for looking at what they would cover
   int32_t screened_ = kNoColorant;
+  std::array<int32_t, kMostPlates> screened_by_ = {};  // the same for each plate
   match_tolerance tolerance_ = {};
 };
 

@@ -28,9 +28,9 @@
 #include "core/interp/run.h"
 #include "core/interp/stack.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/inks_below.h"
 #include "core/separation/recombination/joined_pictures.h"
 #include "core/separation/recombination/joined_samples.h"
-#include "core/separation/recombination/painted_plates.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/recombination/second_colors.h"
 #include "core/separation/separation_detection.h"
@@ -70,7 +70,6 @@ class PageConversion {
   bool run();
 
  private:
-  bool find_those_alone();
   bool set_up();
   bool bring_inks_together();
   bool make_color(std::span<const float> tints, const ObjectInks& own);
@@ -94,28 +93,6 @@ class PageConversion {
   ProgressDial dial_;
   int64_t done_ = 0;
 };
-
-// Not all plates may have white text, where only some have anything below it.
-bool PageConversion::find_those_alone() {
-  if (inks_.separable() || objects_.empty()) return true;
-  pixel_box page = kNoPixels;
-  for (const joined_object& joined : objects_) page = unite(page, joined.bounds);
-  PaintedPlates painted(page);
-  for (joined_object& joined : objects_) {
-    if (poll_due() && !poll()) return false;
-    const dl_object& object = *joined.object;
-    if (joined.is_source || dl_color_is_none(object.color)) continue;
-    if (!dl_object_is_captured(object)) {
-      painted.add(joined.bounds, ~PlateSet{0});
-      continue;
-    }
-    const ObjectInks own(object, joined.color2, joined.lent, false);
-    joined.alone = (painted.within(joined.bounds) & ~own.all) == 0;
-    const bool one_color = object.kind != DlKind::image && object.kind != DlKind::group;
-    if (!one_color || !inks_.is_blank(own)) painted.add(joined.bounds, own.all);
-  }
-  return true;
-}
 
 bool PageConversion::set_up() {
   color_setup_changed = true;
@@ -141,9 +118,11 @@ bool PageConversion::bring_inks_together() {
     return current_gstate->colour.heads[color_type]->chain->managed;
   };
   const bool mixed = !inks_.separable() || managed(kFillColor) || managed(kImageColor);
-  if ((mixed || inks_.shares_inks()) && !recombine_separate_pictures(joined_)) return false;
+  const bool together = mixed || inks_.shares_inks();
+  if (together && !recombine_separate_pictures(joined_)) return false;
   objects_ = joined_.all();
-  return recombine_settle_second_colors(joined_, mixed);
+  return recombine_settle_second_colors(joined_, mixed) &&
+         (!together || recombine_lend_inks_below(joined_, inks_, managed(kFillColor)));
 }
 
 bool PageConversion::step() {
@@ -166,7 +145,7 @@ bool PageConversion::make_color(std::span<const float> tints, const ObjectInks& 
 bool PageConversion::convert_color(const joined_object& joined) {
   dl_object& object = *joined.object;
   if (object.state->pattern) return convert_pattern(joined);
-  const ObjectInks own(object, joined.color2, joined.lent, joined.alone);
+  const ObjectInks own(object, joined.color2, joined.lent);
   if (inks_.is_dropped_when_blank(own) && inks_.is_blank(own)) {
     dl_color_set_none(object.color);
     return true;
@@ -207,7 +186,7 @@ bool PageConversion::convert_cell(const ObjectInks& own, PlateSet screened,
 bool PageConversion::convert_pattern(const joined_object& joined) {
   dl_object& object = *joined.object;
   const dl_state& state = *object.state;
-  const ObjectInks own(object, joined.color2, joined.lent, joined.alone);
+  const ObjectInks own(object, joined.color2, joined.lent);
   const PlateSet screened = joined.screened ? joined.screened : own.own;
   const dl_pattern*& converted = cells_[{state.pattern, own.color, own.own, screened, own.lent}];
   if (!converted) {
@@ -250,9 +229,9 @@ bool PageConversion::add_to_page(joined_object& joined) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
   current_gstate->trap_intent = object->trap_role != TrapRole::inert;
-  const bool done = use_screen(object->state->screen) &&
-                    shading_replay(static_cast<dl_group&>(*object),
-                                   {*object, joined.color2, joined.lent, joined.alone}, inks_);
+  const bool done =
+      use_screen(object->state->screen) &&
+      shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
   dl_object_free(object);
   done_ += 2;
   return done;
@@ -302,10 +281,10 @@ bool PageConversion::add_all() {
 bool PageConversion::run() {
   const int64_t total = 2 * std::ssize(objects_);
   dial_.open("Recombining Separations", total);
+  if (!set_up() || !bring_inks_together()) return false;
   std::set<int32_t> screens;
   for (const joined_object& joined : objects_) screens.insert(joined.object->state->screen);
-  if (!set_up() || !bring_inks_together() || !find_those_alone() ||
-      !std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
+  if (!std::ranges::all_of(screens, [this](int32_t screen) { return convert_under(screen); }) ||
       !add_all()) {
     return false;
   }

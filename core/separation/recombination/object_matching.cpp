@@ -175,6 +175,25 @@ bool clip_shapes_agree(const dl_clip_element& a, const dl_clip_element& b,
   return shape_descriptions_agree(*a.description, *b.description, tolerance.width);
 }
 
+bool clip_chains_agree(const dl_clip_element* one, const dl_clip_element* other,
+                       const match_tolerance& tolerance) {
+  for (; one && other; one = one->parent, other = other->parent) {
+    if (!clip_shapes_agree(*one, *other, tolerance)) return false;
+  }
+  return !one && !other;
+}
+
+// Where a rectangle, a fill or a gradient paints, as a clip.
+dl_clip_element area_of(const plate_mark& mark) {
+  dl_clip_element area = {mark.bounds, mark.object.state->clip->shapes(), nullptr, {}, false, {}};
+  if (mark.object.kind == DlKind::fill) {
+    area.shape = as<dl_fill>(mark.object).edges;
+    area.rule = as<dl_fill>(mark.object).rule;
+    if (mark.shape.known()) area.description = &mark.shape;
+  }
+  return area;
+}
+
 // Equal ones come here when only their clips differ.
 bool shapes_agree(const plate_mark& held, const plate_mark& mark,
                   const match_tolerance& tolerance) {
@@ -265,11 +284,33 @@ bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_t
     return false;
   }
   const dl_clip_element *one = a.clip->shapes(), *other = b.clip->shapes();
-  if (!one || !other) return true;
-  for (; one && other; one = one->parent, other = other->parent) {
-    if (!clip_shapes_agree(*one, *other, tolerance)) return false;
+  return !one || !other || clip_chains_agree(one, other, tolerance);
+}
+
+bool recombine_areas_agree(const plate_mark& a, const plate_mark& b,
+                           const match_tolerance& tolerance) {
+  const dl_clip_element one = area_of(a), other = area_of(b);
+  return boxes_agree(one.box, other.box, tolerance.pixels) &&
+         clip_chains_agree(one.shapes(), other.shapes(), tolerance);
+}
+
+bool recombine_area_covers(const plate_mark& lower, const plate_mark& upper,
+                           const match_tolerance& tolerance) {
+  const dl_clip_element below = area_of(lower), above = area_of(upper);
+  auto cuts_upper = [&](const dl_clip_element& shape) {
+    for (const dl_clip_element* each = above.shapes(); each; each = each->parent) {
+      if (clip_shapes_agree(*each, shape, tolerance) &&
+          (!tolerance.weak || boxes_agree(each->box, shape.box, tolerance.pixels))) {
+        return true;
+      }
+    }
+    return false;
+  };
+  if (!boxes_agree(unite(below.box, above.box), below.box, tolerance.pixels)) return false;
+  for (const dl_clip_element* each = below.shapes(); each; each = each->parent) {
+    if (!cuts_upper(*each)) return false;
   }
-  return !one && !other;
+  return true;
 }
 
 // What can be seen of them has the same box, whatever lies beyond it. Of a picture each plate may

@@ -46,6 +46,14 @@ enum class ClipBoxes {
 bool dl_state_match_tolerant(const dl_state& a, const dl_state& b, const match_tolerance& tolerance,
                              ClipBoxes boxes);
 
+// They paint the same area, whatever they show there: a plate has one fill where another has a
+// gradient.
+bool recombine_areas_agree(const plate_mark& a, const plate_mark& b,
+                           const match_tolerance& tolerance);
+// The lower one, a fill, lies wherever the other does.
+bool recombine_area_covers(const plate_mark& lower, const plate_mark& upper,
+                           const match_tolerance& tolerance);
+
 // Gives the held object the inks and samples of an equal one, which is left to be freed. False
 // after VMerror.
 [[nodiscard]] bool recombine_merge_objects(dl_object& held, dl_object& object);

@@ -1,0 +1,157 @@
+// Looking down from each object, plate by plate.
+#include "core/separation/recombination/inks_below.h"
+
+#include <bit>
+#include <vector>
+
+#include "core/dl/clip_states.h"
+#include "core/dl/shading/sample_tree.h"
+#include "core/dl/shading/shfill_record.h"
+#include "core/interp/run.h"
+#include "core/separation/recombination/plate_objects.h"
+#include "core/separation/recombination/recombination.h"
+
+namespace rip {
+
+namespace {
+
+// The same on all of the shading.
+bool add_to_shading(dl_group& group, int32_t colorant, uint16_t level, dl_color_entry* ink) {
+  if (!group.info->tables.empty()) {
+    const double tint = double(level) / kFullPlateInk;
+    const tree_sample ends[2] = {{0, {tint}}, {1, {tint}}};
+    const shading_table table = {colorant, sample_tree_make(ends, 0)};
+    return table.tree && shading_info_add_tables(*group.info, {&table, 1});
+  }
+  return group.members.for_members([ink](dl_object& member) {
+    if (member.kind != DlKind::shfill) return true;
+    for (shfill_corner& corner : static_cast<shfill_record&>(member).corners) {
+      if (corner.color && !dl_color_merge_override(corner.color, ink)) return false;
+    }
+    return true;
+  });
+}
+
+class InksBelow {
+ public:
+  InksBelow(JoinedObjects& objects, const JoinedInks& inks, bool managed)
+      : joined_(objects),
+        objects_(objects.all()),
+        inks_(inks),
+        managed_(managed),
+        squares_(bounds_of_all(objects_)),
+        painted_(size_t(inks.plate_count())) {}
+
+  bool run() {
+    for (uint32_t at = 0; at < objects_.size(); ++at) {
+      const joined_object& joined = objects_[at];
+      if (poll_due() && !poll()) return false;
+      if (joined.is_source || dl_color_is_none(joined.object->color)) continue;
+      if (dl_object_is_captured(*joined.object) && !lend_to(objects_[at])) return false;
+      note(at);
+    }
+    return true;
+  }
+
+ private:
+  static pixel_box bounds_of_all(std::span<const joined_object> objects) {
+    pixel_box page = kNoPixels;
+    for (const joined_object& joined : objects) page = unite(page, joined.bounds);
+    return page;
+  }
+
+  plate_mark mark_of(const joined_object& joined) const {
+    return {*joined.object, joined.bounds, joined_.description_of(joined)};
+  }
+
+  // White on bare paper is as good as nothing.
+  bool is_seen_on(const joined_object& joined, int plate) {
+    const dl_object& object = *joined.object;
+    if (!dl_object_is_captured(object)) return true;
+    dl_color_cursor color = dl_color_open(object.color);
+    uint16_t level = 0;
+    dl_color_colorant_value(color, kFirstPlateColorant + plate, level);
+    return inks_.is_seen(plate) &&
+           (level > 0 || object.kind == DlKind::image || find_below(joined, plate) != &bare_);
+  }
+
+  void note(uint32_t at) {
+    const joined_object& joined = objects_[at];
+    PlateSet plates = dl_object_is_captured(*joined.object) ? plates_of_color(*joined.object->color)
+                                                            : inks_.all_plates();
+    for (; plates; plates &= plates - 1) {
+      const int plate = std::countr_zero(plates);
+      if (is_seen_on(joined, plate)) painted_[size_t(plate)].add(squares_, joined.bounds, at);
+    }
+  }
+
+  // What the plate shows below all of this one: an object, or bare paper. Null when there are
+  // several.
+  const joined_object* find_below(const joined_object& joined, int plate) {
+    pixel_box inside = joined.bounds, common;
+    // Neighbours share their pixels at the edge.
+    if (inside.x2 - inside.x1 > 1) ++inside.x1, --inside.x2;
+    if (inside.y2 - inside.y1 > 1) ++inside.y1, --inside.y2;
+    const uint32_t last = painted_[size_t(plate)].find_last(squares_, inside, [&](uint32_t at) {
+      return --patience_ < 0 || intersect(objects_[at].bounds, inside, common);
+    });
+    if (patience_ < 0) return nullptr;
+    if (last == 0) return &bare_;
+    const joined_object& lower = objects_[last - 1];
+    const dl_object& object = *lower.object;
+    const bool is_fill = object.kind == DlKind::rect || object.kind == DlKind::fill;
+    const bool alike = is_fill && dl_object_is_captured(object) && !object.state->pattern;
+    return alike && recombine_area_covers(mark_of(lower), mark_of(joined), joined_.tolerance())
+               ? &lower
+               : nullptr;
+  }
+
+  bool lend(joined_object& joined, int plate, const joined_object& lower) {
+    const int32_t colorant = kFirstPlateColorant + plate;
+    uint16_t level = 0;
+    if (&lower != &bare_) {
+      dl_color_cursor below = dl_color_open(lower.object->color);
+      dl_color_colorant_value(below, colorant, level);
+      if (!joined_.take_screen(*joined.object, lower.object->state->screen, plate)) return false;
+    }
+    dl_color_cursor ink;
+    if (!dl_color_make(1, &colorant, &level, ink, 0)) return false;
+    if (!joined.color2) dl_color_assign(joined.color2, joined.object->color);
+    const bool done =
+        dl_color_merge_override(joined.color2, ink.entry) &&
+        (joined.object->kind != DlKind::group ||
+         add_to_shading(static_cast<dl_group&>(*joined.object), colorant, level, ink.entry));
+    dl_color_release(ink);
+    joined.lent = true;
+    joined.below |= PlateSet{1} << plate;
+    return done;
+  }
+
+  bool lend_to(joined_object& joined) {
+    const ObjectInks own(*joined.object, joined.color2, joined.lent);
+    if (!inks_.depends_on_others(own.own, managed_)) return true;
+    for (PlateSet lacking = inks_.all_plates() & ~own.all; lacking; lacking &= lacking - 1) {
+      const int plate = std::countr_zero(lacking);
+      const joined_object* lower = find_below(joined, plate);
+      if (lower && !lend(joined, plate, *lower)) return false;
+    }
+    return true;
+  }
+
+  JoinedObjects& joined_;
+  const std::span<joined_object> objects_;
+  const JoinedInks& inks_;
+  const bool managed_;
+  const joined_object bare_ = {};
+  const PageSquares squares_;
+  std::vector<PlateObjects> painted_;  // by each plate
+  int64_t patience_ = 1 << 26;         // for going through them
+};
+
+}  // namespace
+
+bool recombine_lend_inks_below(JoinedObjects& objects, const JoinedInks& inks, bool managed) {
+  return InksBelow(objects, inks, managed).run();
+}
+
+}  // namespace rip
