@@ -224,10 +224,18 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   };
   joining.drop("folios", section({"k", "cmyk", "k", "c", "myk"}, true));
   joining.drop("counted", section({"kcmy", "kcmy"}, false));
+  // Documents that were put together have whole pages each, or a plate.
+  std::string pages_together, plates_together;
+  for (const char* page : {"k", "cmyk"}) pages_together += section({page}, true) + "%%EOF\n";
+  for (const char* ink : {"c", "m", "k"}) plates_together += section({ink}, true) + "%%EOF\n";
+  joining.drop("pages", pages_together);
+  joining.drop("single", plates_together);
   const std::string joined = joining.run();
   EXPECT_EQ(pages(joining, "plates").size(), 1u) << joined;
   EXPECT_EQ(pages(joining, "folios").size(), 5u) << joined;
   EXPECT_EQ(pages(joining, "counted").size(), 2u) << joined;
+  EXPECT_EQ(pages(joining, "pages").size(), 2u) << joined;
+  EXPECT_EQ(pages(joining, "single").size(), 1u) << joined;
 }
 
 }  // namespace

@@ -72,6 +72,7 @@ void DocumentPages::note_comment(std::string_view keyword, std::string_view rest
 }
 
 void DocumentPages::begin_next_document() {
+  ++document_;
   has_end_ = false;
   said_.reset();
   begun_ = shown_before_ = shown_;

@@ -26,6 +26,8 @@ class DocumentPages {
   int32_t begun() const { return begun_; }
   // What the page in progress is called.
   const std::string& label() const { return label_; }
+  // Several may stand one behind the other in the file: how many there were before this one.
+  int32_t document() const { return document_; }
 
   // Of an EPS file: left, bottom, right, top.
   std::optional<std::array<double, 4>> box() const { return is_eps_ ? box_ : std::nullopt; }
@@ -63,6 +65,7 @@ class DocumentPages {
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
   std::string label_;
+  int32_t document_ = 0;
   int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;
   int32_t shown_documents_ = 0;     // of these, on pages that are out: not all files close theirs

@@ -6,7 +6,6 @@
 
 #include "core/devices/files/file_record.h"
 #include "core/interp/stack.h"
-#include "core/interp/syntax/document_pages.h"
 
 namespace rip {
 namespace {
@@ -28,13 +27,13 @@ void note_line(DocumentPages& pages, std::string_view line) {
 
 }  // namespace
 
-std::string label_of_next_page() {
+DocumentPages pages_at_next() {
   constexpr size_t kLongestComment = 255;
   file_record* file = file_of_job();
   int64_t position;
   if (!file || file->is_filter() || !file->methods->position(file, &position) ||
       !file->methods->set_position(file, position)) {
-    return {};
+    return document_pages;
   }
   const int32_t line_number = file->line_number;
   DocumentPages pages = document_pages;
@@ -48,9 +47,9 @@ std::string label_of_next_page() {
     note_line(pages, line);
     line.clear();
   }
-  if (!file->methods->set_position(file, position)) return {};
+  const bool is_back = file->methods->set_position(file, position);
   file->line_number = line_number;
-  return pages.begun() == document_pages.begun() ? std::string() : pages.label();
+  return is_back ? pages : document_pages;
 }
 
 }  // namespace rip

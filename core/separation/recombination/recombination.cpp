@@ -44,6 +44,7 @@ struct Plate {
   std::string name;
   bool named;                            // by the job
   std::string label = {};                // of the job's page
+  int32_t document = 0;                  // of the job's file
   int32_t colorant;                      // the page's own for it, or kNoColorant
   std::optional<plate_ink> mapped = {};  // the job has its ink printed in these
   process_color equivalent = {};
@@ -68,6 +69,8 @@ JoinedObjects* objects;
 std::set<std::pair<std::string, std::string>> plate_order;
 // Most programs call the plates of a page by its folio; others count them like pages.
 bool labels_are_folios;
+// A document in the file has whole pages, and not one plate.
+bool documents_have_pages;
 int suspensions;
 uint32_t plates_begun;
 
@@ -189,18 +192,27 @@ bool is_out_of_order(const std::string& name) {
   });
 }
 
-// The first page may have fewer inks than the others, so that no order tells where it ends.
-bool has_other_folio(const std::string& name) {
-  const std::string &last = page.plates.back().label, &label = document_pages.label();
-  if (last.empty() || label.empty() || label.find(name) != label.npos) return false;
+// The first page may have fewer inks than the others, so that no order tells where it ends. But the
+// file may tell, if need be by what comes next.
+bool is_of_next_page(const std::string& name) {
+  const Plate& last = page.plates.back();
+  const std::string& label = document_pages.label();
+  const int32_t document = document_pages.document();
+  const bool has_labels = !last.label.empty() && !label.empty() && label.find(name) == label.npos;
+  const auto learn_from = [&](const std::string& other_label, int32_t other_document) {
+    documents_have_pages |= other_document == document;
+    labels_are_folios |= has_labels && other_label == label;
+  };
+  learn_from(last.label, last.document);
   const bool is_usual = std::ranges::any_of(page.plates, [&](const Plate& plate) {
     return plate_order.contains({plate.name, name});
   });
-  if (label == last)
-    labels_are_folios = true;
-  else if (!labels_are_folios && !is_usual)
-    labels_are_folios = label == label_of_next_page();
-  return labels_are_folios && label != last;
+  if (const DocumentPages next = is_usual ? document_pages : pages_at_next();
+      next.begun() != document_pages.begun()) {
+    learn_from(next.label(), next.document());
+  }
+  return document != last.document ? documents_have_pages
+                                   : labels_are_folios && has_labels && label != last.label;
 }
 
 void note_order() {
@@ -219,7 +231,7 @@ bool open_plate(bool colored) {
     return named != page.plates.back().named || tells_ink != page.tells_ink;
   };
   if (!page.plates.empty() && (has_plate(name) || (colored && !named) || told_otherwise() ||
-                               is_out_of_order(name) || has_other_folio(name))) {
+                               is_out_of_order(name) || is_of_next_page(name))) {
     if (!output_joined_page_before_mark()) return false;
     if (named) sepdetect_note_separation_name(name);
   }
@@ -243,7 +255,8 @@ bool open_plate(bool colored) {
     return false;
   }
   ++plates_begun;
-  page.plates.push_back({std::move(name), named, document_pages.label(), colorant, mapped});
+  page.plates.push_back({std::move(name), named, document_pages.label(), document_pages.document(),
+                         colorant, mapped});
   look_up_spots(page.plates.back());
   recombine_keep_plate();
   page.tells_ink = tells_ink;
@@ -287,7 +300,7 @@ bool settle_inks() {
 bool forget_order_after_job(int level) {
   if (level <= kServerLevel) {
     plate_order.clear();
-    labels_are_folios = false;
+    labels_are_folios = documents_have_pages = false;
   }
   return true;
 }
