@@ -3,15 +3,14 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
-#include "platform/files.h"
 #include "plugins/jetprint/job_stream.h"
 
 namespace rip::plugin::jetprint {
 namespace {
 
 using platform::Error;
-using Mode = platform::Outlet::Mode;
 
 constexpr size_t kPiece = 1 << 16;
 
@@ -74,77 +73,69 @@ Error SpoolerDocument::open(const std::string& folder, const std::string& printe
   std::string name = printer;
   for (size_t at; (at = name.find('/')) != name.npos;) name.replace(at, 1, "%2F");
   document_ = {folder + name, one_line(printer), one_line(std::move(title))};
+  is_sending_ = has_pages_ = false;
   static_cast<void>(platform::make_folder(folder));
-  static_cast<void>(platform::delete_file(document_.path));
-  has_pages_ = false;
-  begin_keeping();
-  if (is_kept_) {
-    is_kept_ = kept_.write(document_.printer + '\n' + document_.title + '\n') == Error::none;
+  constexpr unsigned kAnew =
+      platform::kRead | platform::kWrite | platform::kCreate | platform::kTruncate;
+  const std::string header = document_.printer + '\n' + document_.title + '\n';
+  size_ = std::ssize(header);
+  if (platform::open_file(document_.path, kAnew | platform::kPrivate, kept_) != Error::none ||
+      platform::write_at(kept_, 0, header.data(), header.size()) != Error::none) {
+    stop_keeping();
   }
   return Error::none;
 }
 
 void SpoolerDocument::open_left(const KeptDocument& left) {
   document_ = left;
-  platform::File file;
-  if (platform::open_file(left.path, platform::kRead | platform::kWrite, file) == Error::none) {
-    const int64_t start = header_size(left), end = end_of_pages(file, start);
-    has_pages_ = end > start && platform::set_file_size(file, end) == Error::none;
+  is_sending_ = has_pages_ = false;
+  if (platform::open_file(left.path, platform::kRead | platform::kWrite, kept_) == Error::none) {
+    const int64_t start = header_size(left);
+    size_ = end_of_pages(kept_, start);
+    has_pages_ = size_ > start;
   }
-  begin_keeping();
-  if (!is_kept_ || !has_pages_) forget();
-}
-
-void SpoolerDocument::begin_keeping() {
-  is_sending_ = false;
-  is_kept_ = kept_.open(document_.path, Mode::append) == Error::none;
+  if (!has_pages_) forget();
 }
 
 bool SpoolerDocument::crowds_disk() const {
-  platform::FileInfo file;
   platform::DiskSpace disk;
-  if (!is_open() || !is_kept_) return is_open();
-  return platform::stat_path(document_.path, file) == Error::none &&
-         platform::disk_space(document_.path, disk) == Error::none &&
-         uint64_t(file.size) > disk.free;
+  if (!is_open() || !kept_.is_open()) return is_open();
+  return platform::disk_space(document_.path, disk) == Error::none && uint64_t(size_) > disk.free;
 }
 
 Error SpoolerDocument::begin_sending() {
   is_sending_ = true;
   Error error =
       lp_.open_program({"lp", "-d", document_.printer, "-o", "raw", "-t", document_.title});
-  if (!is_kept_ || error != Error::none) return error;
-  platform::File file;
-  error = platform::open_file(document_.path, platform::kRead, file);
   std::vector<char> piece(kPiece);
   int64_t position = header_size(document_);
-  for (size_t got = 1; got > 0 && error == Error::none; position += int64_t(got)) {
-    error = platform::read_at(file, position, piece.data(), piece.size(), got);
+  while (kept_.is_open() && position < size_ && error == Error::none) {
+    const auto wanted = size_t(std::min(int64_t{kPiece}, size_ - position));
+    size_t got = 0;
+    error = platform::read_at(kept_, position, piece.data(), wanted, got);
+    if (error == Error::none && got == 0) error = Error::io;
     if (error == Error::none) error = lp_.write({piece.data(), got});
+    position += int64_t(got);
   }
   return error;
 }
 
 Error SpoolerDocument::write(std::string_view bytes) {
-  if (is_kept_ && kept_.write(bytes) != Error::none) {
-    if (has_pages_) return after(Error::no_space);
-    kept_.abandon();
-    static_cast<void>(platform::delete_file(document_.path));
-    is_kept_ = false;
+  const bool is_kept = kept_.is_open() &&
+                       platform::write_at(kept_, size_, bytes.data(), bytes.size()) == Error::none;
+  if (is_kept) size_ += std::ssize(bytes);
+  if (!is_sending_) {
+    const Error error = begin_sending();
+    if (is_kept || error != Error::none) return after(error);  // it was among them
   }
-  const bool is_in_file = is_kept_ && !is_sending_;
-  Error error = is_sending_ ? Error::none : begin_sending();
-  if (error == Error::none && !is_in_file) error = lp_.write(bytes);
-  return after(error);
+  if (!is_kept) stop_keeping();  // what `lp` has by now is all that there was
+  return after(lp_.write(bytes));
 }
 
 void SpoolerDocument::end_page() {
-  kept_.end_part();
+  page_ = -1;
   has_pages_ = true;
-  platform::File file;
-  if (platform::open_file(document_.path, platform::kRead, file) == Error::none) {
-    platform::begin_sync(file, 0, 0);
-  }
+  if (kept_.is_open()) platform::begin_sync(kept_, 0, 0);
 }
 
 Error SpoolerDocument::close() {
@@ -158,15 +149,21 @@ Error SpoolerDocument::after(Error error) {
   if (error == Error::none) return error;
   lp_.abandon();
   is_sending_ = false;
-  static_cast<void>(kept_.drop_part());
-  if (!is_kept_ || !has_pages_) forget();
+  if (page_ >= 0) size_ = std::exchange(page_, -1);
+  if (kept_.is_open()) static_cast<void>(platform::set_file_size(kept_, size_));
+  if (!kept_.is_open() || !has_pages_) forget();
   return error;
 }
 
-void SpoolerDocument::forget() {
-  kept_.abandon();
+void SpoolerDocument::stop_keeping() {
+  static_cast<void>(kept_.close());
   static_cast<void>(platform::delete_file(document_.path));
+}
+
+void SpoolerDocument::forget() {
+  stop_keeping();
   document_ = {};
+  page_ = -1;
 }
 
 }  // namespace rip::plugin::jetprint

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files.h"
 #include "platform/outlet.h"
 
 namespace rip::plugin::jetprint {
@@ -19,7 +20,7 @@ std::vector<KeptDocument> documents_left_in(const std::string& folder);
 
 class SpoolerDocument {
  public:
-  explicit SpoolerDocument(const std::atomic<bool>& impatient) : lp_(impatient), kept_(impatient) {}
+  explicit SpoolerDocument(const std::atomic<bool>& impatient) : lp_(impatient) {}
 
   // The folder has one for each printer. While one is open, another can't be opened.
   platform::Error open(const std::string& folder, const std::string& printer, std::string title);
@@ -27,12 +28,13 @@ class SpoolerDocument {
   void open_left(const KeptDocument& left);
   bool is_open() const { return !document_.printer.empty(); }
   bool is_sending() const { return is_sending_; }
-  // It takes more of the disk than is left, and nothing of that is free before it has been sent.
+  // It takes more of the disk than is left, or finds no more room there. Nothing of that is free
+  // before it has been sent.
   bool crowds_disk() const;
 
   platform::Error write(std::string_view bytes);
   platform::Error drain() { return after(lp_.drain()); }
-  void begin_page() { kept_.begin_part(); }
+  void begin_page() { page_ = size_; }
   void end_page();
   // It stays open when there are pages before.
   void drop_page() { static_cast<void>(after(platform::Error::busy)); }
@@ -40,15 +42,17 @@ class SpoolerDocument {
   platform::Error close();
 
  private:
-  void begin_keeping();
   platform::Error begin_sending();
+  void stop_keeping();
   platform::Error after(platform::Error error);
   void forget();
 
   KeptDocument document_;
-  platform::Outlet lp_, kept_;
+  platform::Outlet lp_;
   bool is_sending_ = false;
-  bool is_kept_ = false;  // a full disk has no room for it
+  platform::File kept_;  // closed when the disk has no room for it
+  int64_t size_ = 0;
+  int64_t page_ = -1;  // where the one in progress begins
   bool has_pages_ = false;
 };
 
