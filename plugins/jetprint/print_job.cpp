@@ -151,8 +151,10 @@ Status PrintJobs::begin_page(const DeviceCall& call) {
                        (side == 0 || (is_back_side(side) && side == last.side + 1));
   const bool is_second = follows || is_back_side(side);
   if (!is_second && document_crowds_disk()) end_document("");
-  if (!job_->is_open && (owes_document_ || !writer_.wait_until_idle(kLastPatience)))
-    return Status::communication;
+  if (!job_->is_open) {
+    if (owes_document_ || !writer_.wait_until_idle(kLastPatience)) return Status::communication;
+    messages_.print(report_of(writer_.take_failure()).text);  // no fault of this page either
+  }
   auto page = std::make_shared<PageRows>(plan);
   if (is_second && plan.duplex && config.rotate && !page->turn(own_folder_of(call)))
     return Status::unknown;

@@ -69,7 +69,7 @@ std::vector<KeptDocument> documents_left_in(const std::string& folder) {
 
 Error SpoolerDocument::open(const std::string& folder, const std::string& printer,
                             std::string title) {
-  if (is_open()) return Error::busy;
+  if (is_open() && has_pages_) return Error::busy;
   std::string name = printer;
   for (size_t at; (at = name.find('/')) != name.npos;) name.replace(at, 1, "%2F");
   document_ = {folder + name, one_line(printer), one_line(std::move(title))};
