@@ -114,6 +114,8 @@ TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
                                  "<~87cUR",
                                  picture + "0123456789\n012",
                                  " currentfile /ASCII85Decode filter 99 string readstring 87cUR",
+                                 "\n%%BeginDocument: ad\n(is cut",
+                                 "\n%%BeginDocument: ad\n<1234",
                                  "(\4 and \4%! are text) pop"};
   const std::string whole = "%!PS-Adobe-3.0\n0 0 9 9 rectfill showpage\n\4";
   Server server;

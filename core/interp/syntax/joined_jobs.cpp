@@ -61,11 +61,18 @@ bool leads_to_text(std::string_view next) {
   return text.size() >= kShortestText && std::ranges::all_of(text, is_text);
 }
 
+bool leads_to_figure(std::string_view next) {
+  return next.substr(0, next.find_first_of("\r\n", next.find('%'))).find("EPSF") != next.npos;
+}
+
 // What a program places has a `save` around it, and often no comments.
 bool is_placed(std::string_view next) {
-  return vm->save_level > kJobLevel &&
-         (!leads_to_job(next) ||
-          next.substr(0, next.find_first_of("\r\n", next.find('%'))).find("EPSF") != next.npos);
+  return vm->save_level > kJobLevel && (!leads_to_job(next) || leads_to_figure(next));
+}
+
+// Also within a document that is placed, when that has lost its end.
+bool leads_to_letter(std::string_view next) {
+  return behind_blanks(next).starts_with("%!PS-Adobe-") && !leads_to_figure(next);
 }
 
 bool is_line_end(std::string_view next, size_t at) {
@@ -123,7 +130,8 @@ bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
   const std::string_view next = ahead(file);
-  if (behind_blanks(next).starts_with("%!PS") && open_documents(file) == 0 && !is_placed(next)) {
+  const bool is_program = behind_blanks(next).starts_with("%!PS");
+  if (leads_to_letter(next) || (is_program && open_documents(file) == 0 && !is_placed(next))) {
     file->flags |= kFileEof;
     return true;
   }
@@ -155,7 +163,8 @@ void skip_to_job_end(file_record* file) {
     if (byte != kEndsJob) continue;
     file_ungetc(file);
     const std::string_view next = ahead(file);
-    if (open_documents(file) == 0 && (leads_to_job(next) || (starts_line && leads_to_text(next)))) {
+    const bool ends = leads_to_job(next) || (starts_line && leads_to_text(next));
+    if (leads_to_letter(next) || (ends && open_documents(file) == 0)) {
       file->flags |= kFileEof;
       return;
     }
