@@ -1,6 +1,7 @@
 // Looking down from each object, plate by plate.
 #include "core/separation/recombination/inks_below.h"
 
+#include <algorithm>
 #include <bit>
 #include <vector>
 
@@ -43,11 +44,13 @@ class InksBelow {
         painted_(size_t(inks.plate_count())) {}
 
   bool run() {
+    if (std::ranges::none_of(objects_, [this](auto& joined) { return lacking(joined) != 0; }))
+      return true;
     for (uint32_t at = 0; at < objects_.size(); ++at) {
       const joined_object& joined = objects_[at];
       if (poll_due() && !poll()) return false;
       if (joined.is_source || dl_color_is_none(joined.object->color)) continue;
-      if (dl_object_is_captured(*joined.object) && !lend_to(objects_[at])) return false;
+      if (!lend_to(objects_[at])) return false;
       note(at);
     }
     return true;
@@ -65,23 +68,20 @@ class InksBelow {
   }
 
   // White on bare paper is as good as nothing.
-  bool is_seen_on(const joined_object& joined, int plate) {
-    const dl_object& object = *joined.object;
-    if (!dl_object_is_captured(object)) return true;
-    dl_color_cursor color = dl_color_open(object.color);
-    uint16_t level = 0;
-    dl_color_colorant_value(color, kFirstPlateColorant + plate, level);
-    return inks_.is_seen(plate) &&
-           (level > 0 || object.kind == DlKind::image || find_below(joined, plate) != &bare_);
-  }
-
   void note(uint32_t at) {
     const joined_object& joined = objects_[at];
-    PlateSet plates = dl_object_is_captured(*joined.object) ? plates_of_color(*joined.object->color)
-                                                            : inks_.all_plates();
-    for (; plates; plates &= plates - 1) {
-      const int plate = std::countr_zero(plates);
-      if (is_seen_on(joined, plate)) painted_[size_t(plate)].add(squares_, joined.bounds, at);
+    const dl_object& object = *joined.object;
+    const pixel_box squares = squares_.under(joined.bounds);
+    if (!dl_object_is_captured(object)) {
+      for (PlateObjects& objects : painted_) objects.add(squares, at);
+      return;
+    }
+    const dl_color_entry& color = *object.color;
+    for (int i = 0; i < color.listed; ++i) {
+      const int plate = color.colorants()[i] - kFirstPlateColorant;
+      const bool blank = color.levels()[i] == 0 && object.kind != DlKind::image;
+      if (inks_.is_seen(plate) && !(blank && find_below(joined, plate) == &bare_))
+        painted_[size_t(plate)].add(squares, at);
     }
   }
 
@@ -92,9 +92,10 @@ class InksBelow {
     // Neighbours share their pixels at the edge.
     if (inside.x2 - inside.x1 > 1) ++inside.x1, --inside.x2;
     if (inside.y2 - inside.y1 > 1) ++inside.y1, --inside.y2;
-    const uint32_t last = painted_[size_t(plate)].find_last(squares_, inside, [&](uint32_t at) {
-      return --patience_ < 0 || intersect(objects_[at].bounds, inside, common);
-    });
+    const uint32_t last =
+        painted_[size_t(plate)].find_last(squares_.under(inside), [&](uint32_t at) {
+          return --patience_ < 0 || intersect(objects_[at].bounds, inside, common);
+        });
     if (patience_ < 0) return nullptr;
     if (last == 0) return &bare_;
     const joined_object& lower = objects_[last - 1];
@@ -127,11 +128,17 @@ class InksBelow {
     return done;
   }
 
-  bool lend_to(joined_object& joined) {
+  // The plates that it has to know, too.
+  PlateSet lacking(const joined_object& joined) const {
+    if (joined.is_source || !dl_object_is_captured(*joined.object)) return 0;
     const ObjectInks own(*joined.object, joined.color2, joined.lent);
-    if (!inks_.depends_on_others(own.own, managed_)) return true;
-    for (PlateSet lacking = inks_.all_plates() & ~own.all; lacking; lacking &= lacking - 1) {
-      const int plate = std::countr_zero(lacking);
+    const PlateSet others = inks_.all_plates() & ~own.all;
+    return others && inks_.depends_on_others(own.own, managed_) ? others : 0;
+  }
+
+  bool lend_to(joined_object& joined) {
+    for (PlateSet plates = lacking(joined); plates; plates &= plates - 1) {
+      const int plate = std::countr_zero(plates);
       const joined_object* lower = find_below(joined, plate);
       if (lower && !lend(joined, plate, *lower)) return false;
     }

@@ -488,7 +488,8 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
     return AddResult::no_memory;
   }
   const bool gradient = is_gradient(*object);
-  if (whole == kNoPlace && dl_object_is_captured(*object) && (gradient || is_fill(*object))) {
+  if (whole == kNoPlace && !is_close_behind(match.place, cursor_) &&
+      dl_object_is_captured(*object) && (gradient || is_fill(*object))) {
     uint32_t area;
     if (!find_area(mark, gradient, area)) return AddResult::no_memory;
     if (area != kNoPlace && !is_close_behind(match.place, area)) return add_to_area(area, mark);
