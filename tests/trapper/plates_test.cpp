@@ -390,6 +390,25 @@ TEST_F(TrappedPlates, CrowdsCostTheirShapes) {
   }
 }
 
+// As in the rosettes on a certificate.
+TEST(LinesThatOverprint, CostWhatLiesOnThem) {
+  const auto polls_with = [](bool overprint, const Colour& panel) {
+    TestHost host(1000);
+    for (int i = 0; i < 400; i++) {
+      const Figure line = rectangle(-400, 250, 400, 251).transformed(GPSrotatematrix(0.9 * i));
+      const Tints inks = {kNo, kNo, kNo, kNo, i % 2 ? 1 : kNo, i % 2 ? kNo : 1};
+      host.add(line.moved(500, 500), {inks, overprint}).stroke_width = host.points(1);
+    }
+    host.add(rectangle(450, 100, 550, 150), panel);
+    const double polls = polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
+    EXPECT_EQ(host.marks().empty(), overprint && panel.tints == Colour().tints);
+    return polls;
+  };
+  const double all_trapped = polls_with(false, kYellow);
+  EXPECT_LT(polls_with(true, Colour()), all_trapped / 10) << "a white panel";
+  EXPECT_LT(polls_with(true, kYellow), all_trapped / 5);
+}
+
 // They are gone over in parts, of which a city plan has thousands.
 TEST(LargePages, CostWhatLiesOnThem) {
   const auto polls_on = [](int size) {

@@ -17,20 +17,20 @@ constexpr double kDoubt = 1.0 / 16;
 
 // Whole pixels of the program. There are as many cells as the outlines have points: enough to tell
 // them apart, and no more work than they are.
-double cell_size(std::span<VePrim* const> prims, const GPS_box& page) {
+int32_t cell_side(std::span<VePrim* const> prims, const GPS_box& page) {
   size_t points = 0;
   // Glyphs are small, and one cell is enough for each.
   for (VePrim* prim : prims) points += prim->path ? prim->path->segments().size() : 1;
   const double cells = double(std::clamp<size_t>(points, 64, 1 << 16));
   const double size = std::sqrt(page.width() * page.height() / cells);
-  return std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0) * rip_pixel();
+  return int32_t(std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0));
 }
 
 }  // namespace
 
 VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
-    : prims_(prims), page_(page) {
-  const double size = cell_size(prims, page);
+    : prims_(prims), page_(page), cell_side_(trapper::cell_side(prims, page)) {
+  const double size = cell_side_ * rip_pixel();
   // Shapes that abut do so between pixels, and no side of a cell must come between them there.
   const double off_pixels = rip_pixel() / 2;
   to_cells_ = GPStranslatematrix({off_pixels - page.x0, off_pixels - page.y0}) *
@@ -105,6 +105,15 @@ Vec<VePrim*> VePageGrid::near(const PathRef& path, double reach) {
     GPS_quad_render(target, {start + side, end + side, end - side, start - side});
   }
   return in(cells, path->box().grown(reach));
+}
+
+int32_t VePageGrid::cells_within(double reach) const {
+  return int32_t(std::ceil((reach + 2) / (cell_side_ * (1 - kDoubt))));
+}
+
+GPS_box VePageGrid::box_of(int32_t x, int32_t y) const {
+  const GPS_box cell = {double(x), double(y), x + 1.0, y + 1.0};
+  return GPS_transform_box(*GPS_matrix_invert(to_cells_), cell.grown(kDoubt)).grown(rip_pixel());
 }
 
 // Glyphs are many, and made anew in no time.

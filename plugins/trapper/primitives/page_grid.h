@@ -24,6 +24,16 @@ class VePageGrid {
   // So many shapes lie close together that comparing them in pairs would take long.
   bool is_crowded() const { return is_crowded_; }
 
+  // The cells' rows and columns, from 0. Each is a square of so many of the program's pixels.
+  const GPS_bounds& bounds() const { return bounds_; }
+  int32_t cell_side() const { return cell_side_; }
+  // So many cells on, nothing comes within `reach` pixels of what a cell has.
+  int32_t cells_within(double reach) const;
+  // With room for what may lie beside the cells that it was sorted into.
+  GPS_box box_of(int32_t x, int32_t y) const;
+  // By their stacking order.
+  std::span<const uint32_t> members(int32_t x, int32_t y) { return cell(x, y); }
+
   // What its croppers leave of a primitive. Good until the next call.
   const VeArea& area_of(VePrim& prim);
 
@@ -36,6 +46,7 @@ class VePageGrid {
 
   const std::span<VePrim* const> prims_;
   const GPS_box page_;
+  int32_t cell_side_;
   GPS_matrix to_cells_;
   GPS_bounds bounds_;         // of the cells
   Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each

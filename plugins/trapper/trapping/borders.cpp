@@ -13,6 +13,7 @@
 #include "plugins/trapper/trapping/page_pixels.h"
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
+#include "plugins/trapper/trapping/trap_places.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -155,7 +156,7 @@ class Steps {
 class VeBorderWalk {
  public:
   VeBorderWalk(VeBorders& borders, VeVp& viewport)
-      : borders_(borders), viewport_(viewport), pixels_(viewport.box), relations_(1 << 12) {}
+      : borders_(borders), viewport_(viewport), relations_(1 << 12) {}
 
   // Tile by tile. A trap that crosses from one to the next is one stroke all the same, of two
   // pieces.
@@ -204,19 +205,20 @@ class VeBorderWalk {
 
   void go_over(const GPS_bounds& tile) {
     start(tile);
+    const GPS_box part = pixels_.part();
+    if (!pixels_.narrow_to_traps()) return;
     for (VePrim* prim : row_) pixels_.paint(*prim);
     if (!pixels_.has_edges()) return;
     const Vec<uint8_t> shows = pixels_.shown(viewport_.atoms.size());
     const auto is_in_tile = [&](GPS_point p) {
       return p.x >= tile.xmin && p.y >= tile.ymin && p.x < tile.xmax + 1 && p.y < tile.ymax + 1;
     };
-    const GPS_box part = pixels_.part();
     for (VePrim* prim : row_) {
       if (!shows[number_of(*prim)]) continue;
       own_ = number_of(*prim);
       steps_.follow(veCutPrim({prim}, part), pixels_,
                     [&](uint32_t step, GPS_point p, GPS_point side) {
-                      if (is_in_tile(p)) look(step, p, side);
+                      if (is_in_tile(p) && places_.has_trap_at(p)) look(step, p, side);
                     });
       add_noted();
     }
@@ -283,9 +285,11 @@ class VeBorderWalk {
       last = sight;
       for (Sight each = sight; each; each = pixels_.below(each)) {
         const Number found = pixels_.top(each);
+        const bool is_deep = depth > reach_ / 2 + 1;
+        if (!is_deep && !relation(spreader, found).spreads) continue;
         if (goes_on_above(spreader, beside, found)) continue;
         const bool is_twin = are_twins(receiver, found);
-        if (!is_twin && depth > reach_ / 2 + 1) return;
+        if (!is_twin && is_deep) return;
         note(spreader, found, is_twin ? VeBorder::on_twin : VeBorder::behind, step);
       }
     }
@@ -449,10 +453,11 @@ class VeBorderWalk {
 
   VeBorders& borders_;
   VeVp& viewport_;
-  PagePixels pixels_;
   const double reach_ = widest_trap() * ve().scale;  // in pixels
   // A trap of one of the program's pixels ends where anything behind the receiver begins.
   const bool reaches_behind_ = reach_ >= 1.5;
+  const VeTrapPlaces places_{viewport_, reach_ + step_size() + 4};
+  PagePixels pixels_{viewport_, places_};
   Vec<Relation> relations_;
   Steps steps_;
   Vec<VePrim*> row_;  // what comes near the tiles at this height, from the bottom

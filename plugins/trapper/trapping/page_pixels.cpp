@@ -1,8 +1,6 @@
 // Each primitive paints its number over those below it.
 #include "plugins/trapper/trapping/page_pixels.h"
 
-#include <ranges>
-
 #include "plugins/trapper/graphics/gstate.h"
 #include "plugins/trapper/graphics/path_cut.h"
 #include "plugins/trapper/graphics/path_operators.h"
@@ -15,23 +13,6 @@
 namespace rip::plugin::trapper {
 namespace {
 
-bool hides_all(const VePrim& prim) {
-  const RipColour colour = RipColour::of(prim);
-  return !colour.overprints() && !colour.only_transparent();
-}
-
-// It has an ink that none above it replaces.
-bool shows_through(std::span<VePrim* const> above, const VePrim& prim) {
-  const RipColour colour = RipColour::of(prim);
-  const bool is_image = vePrimIsIndeterminate(prim);
-  for (int32_t i = 0; i < separation_count(); i++) {
-    const auto replaces = [i](VePrim* other) { return RipColour::of(*other).value(i).has_value(); };
-    if (!is_image && colour.value(i).value_or(0) <= 0) continue;
-    if (std::ranges::none_of(above, replaces)) return true;
-  }
-  return false;
-}
-
 GPS_bounds common(const GPS_bounds& a, const GPS_bounds& b) {
   return {std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
           std::min(a.ymax, b.ymax)};
@@ -39,9 +20,26 @@ GPS_bounds common(const GPS_bounds& a, const GPS_bounds& b) {
 
 }  // namespace
 
-PagePixels::PagePixels(const GPS_box& page)
-    : to_pixels_(GPStranslatematrix({-page.x0, -page.y0}) * GPSscalematrix(ve().scale, ve().scale)),
-      page_(GPS_bounds::of(GPS_transform_box(to_pixels_, page))) {}
+PagePixels::PagePixels(const VeVp& viewport, const VeTrapPlaces& places)
+    : places_(places),
+      to_pixels_(GPStranslatematrix({-viewport.box.x0, -viewport.box.y0}) *
+                 GPSscalematrix(ve().scale, ve().scale)),
+      page_(GPS_bounds::of(GPS_transform_box(to_pixels_, viewport.box))),
+      replaced_(size_t(separation_count()) / 64 + 1) {
+  for (const VePrim* prim : viewport.atoms) {
+    const size_t first = inks_.size();
+    inks_.resize(first + replaced_.size());
+    if (!prim->object) continue;
+    const RipColour colour = RipColour::of(*prim);
+    for (int32_t i = 0; i < separation_count(); i++) {
+      const std::optional<float> tint = colour.value(i);
+      Inks& inks = inks_[first + size_t(i) / 64];
+      const uint64_t ink = uint64_t(1) << i % 64;
+      if (tint) inks.replaced |= ink;
+      if (tint.value_or(0) > 0 || vePrimIsIndeterminate(*prim)) inks.shown |= ink;
+    }
+  }
+}
 
 void PagePixels::start(const GPS_bounds& part) {
   part_ = common(part, page_);
@@ -52,6 +50,15 @@ void PagePixels::start(const GPS_bounds& part) {
   ground_ = 0;
   stretches_.clear();
   layers_.assign(1, {});
+  GPS_shape_clear(kept_);
+}
+
+bool PagePixels::narrow_to_traps() {
+  GPS_shape pixels = places_.pixels_in(part_);
+  if (pixels.spans.empty()) return false;
+  start(pixels.bounds);
+  if (!GPS_shape_is_rect(pixels)) kept_ = std::move(pixels);
+  return true;
 }
 
 GPS_box PagePixels::seen_box(VePrim& prim) const {
@@ -92,11 +99,16 @@ void PagePixels::paint(VePrim& prim) {
   });
   if (shape.spans.empty()) return;
   const double pixels = (part_.box().width() + 1) * (part_.box().height() + 1);
-  const Sight alone = hides_all(prim) ? add(prim, 0) : 0;
+  const Number number = Number(prim.z_order + 1);
+  const Sight alone = RipColour::of(prim).hides_all() ? add(number, 0) : 0;
   if (double(shape.area) == pixels && (alone || !has_edges())) {
-    ground_ = alone ? alone : covered(ground_, prim);
+    ground_ = alone ? alone : covered(ground_, number);
     stretches_.clear();
     return;
+  }
+  if (!kept_.spans.empty()) {
+    GPS_shape_intersect(shape, kept_, both);
+    std::swap(shape, both);
   }
   if (!has_edges()) {
     const size_t size = row_size_ * size_t(part_.ymax - part_.ymin + 1);
@@ -105,13 +117,14 @@ void PagePixels::paint(VePrim& prim) {
   }
   for (const GPS_span& span : shape.spans) {
     poll_host();
-    paint(span, prim, alone);
+    const bool shows = prim.z_order >= places_.lowest_shown_at(span.first, span.last, span.y);
+    if (shows) paint(span, number, alone);
   }
 }
 
 // `alone` is what it becomes under one that hides all, or none.
-void PagePixels::paint(const GPS_span& span, VePrim& prim, Sight alone) {
-  const auto painted = [&](Sight sight) { return alone ? alone : covered(sight, prim); };
+void PagePixels::paint(const GPS_span& span, Number number, Sight alone) {
+  const auto painted = [&](Sight sight) { return alone ? alone : covered(sight, number); };
   // A row's last stretch may go on beyond it.
   const size_t end =
       index(span.last == part_.xmax ? part_.xmin + int32_t(row_size_) - 1 : span.last, span.y) + 1;
@@ -157,23 +170,41 @@ PathRef PagePixels::on_pixels(const GPS_path& lines) const {
   return path;
 }
 
-PagePixels::Sight PagePixels::add(VePrim& prim, Sight below) {
-  layers_.push_back({.prim = &prim, .number = Number(prim.z_order + 1), .below = below});
+PagePixels::Sight PagePixels::add(Number number, Sight below) {
+  layers_.push_back({.number = number, .below = below});
   return Sight(layers_.size() - 1);
 }
 
-PagePixels::Sight PagePixels::covered(Sight sight, VePrim& prim) {
-  const Number number = Number(prim.z_order + 1);
+PagePixels::Sight PagePixels::covered(Sight sight, Number number) {
   if (layers_[sight].covered_by == number) return layers_[sight].covered;
-  Vec<VePrim*> shown = {&prim};
+  const auto inks_of = [this](Number each) {
+    const size_t size = replaced_.size();
+    return std::span(inks_).subspan((each - 1) * size, size);
+  };
+  // It has an ink that none above it replaces.
+  const auto shows_through = [this](std::span<const Inks> inks) {
+    uint64_t left = 0;
+    for (size_t i = 0; i < inks.size(); i++) left |= inks[i].shown & ~replaced_[i];
+    return left != 0;
+  };
+  std::ranges::transform(inks_of(number), replaced_.begin(), &Inks::replaced);
+  shown_.assign(1, number);
+  // What goes on as it is, below the last that is hidden now.
+  Sight rest = sight;
+  size_t above_rest = 1;
   for (Sight each = sight; each; each = below(each)) {
-    VePrim& lower = *layers_[each].prim;
-    if (shows_through(shown, lower)) shown.push_back(&lower);
+    const std::span<const Inks> inks = inks_of(top(each));
+    if (shows_through(inks)) {
+      shown_.push_back(top(each));
+      for (size_t i = 0; i < inks.size(); i++) replaced_[i] |= inks[i].replaced;
+    } else {
+      rest = below(each);
+      above_rest = shown_.size();
+    }
   }
-  Sight made = 0;
-  for (VePrim* each : std::views::reverse(shown)) made = add(*each, made);
+  while (above_rest > 0) rest = add(shown_[--above_rest], rest);
   layers_[sight].covered_by = number;
-  return layers_[sight].covered = made;
+  return layers_[sight].covered = rest;
 }
 
 }  // namespace rip::plugin::trapper

@@ -2,7 +2,7 @@
 // time, for those of a large page would take gigabytes.
 #pragma once
 
-#include "plugins/trapper/primitives/prim.h"
+#include "plugins/trapper/trapping/trap_places.h"
 
 namespace rip::plugin::trapper {
 
@@ -13,11 +13,13 @@ class PagePixels {
   // What shows at a pixel: mostly one primitive, and others through it if it overprints. 0 is none.
   using Sight = uint32_t;
 
-  explicit PagePixels(const GPS_box& page);
+  PagePixels(const VeVp& viewport, const VeTrapPlaces& places);
 
   const GPS_bounds& page() const { return page_; }
   // From now on this part is kept, with nothing on it yet.
   void start(const GPS_bounds& part);
+  // Of this part, only what decides on its traps. False if it has none.
+  bool narrow_to_traps();
   const GPS_box& part() const { return part_box_; }  // in units of the page
   bool meets(VePrim& prim) const { return !seen_box(prim).empty(); }
 
@@ -47,12 +49,16 @@ class PagePixels {
 
  private:
   struct Layer {
-    VePrim* prim = nullptr;
     Number number = 0;
     Sight below = 0;
     // What it has become under the last primitive that was painted there.
     Number covered_by = 0;
     Sight covered = 0;
+  };
+
+  // A bit for each of 64.
+  struct Inks {
+    uint64_t shown = 0, replaced = 0;
   };
 
   // Of a row's pixels, so many are looked at as one while they are alike.
@@ -61,23 +67,29 @@ class PagePixels {
 
   GPS_box seen_box(VePrim& prim) const;
   PathRef on_pixels(const GPS_path& lines) const;
-  Sight add(VePrim& prim, Sight below);
-  Sight covered(Sight sight, VePrim& prim);
-  void paint(const GPS_span& span, VePrim& prim, Sight alone);
+  Sight add(Number number, Sight below);
+  Sight covered(Sight sight, Number number);
+  void paint(const GPS_span& span, Number number, Sight alone);
 
   size_t index(int32_t x, int32_t y) const {
     return size_t(y - part_.ymin) * row_size_ + size_t(x - part_.xmin);
   }
 
+  const VeTrapPlaces& places_;
   const GPS_matrix to_pixels_;
   const GPS_bounds page_;
   GPS_bounds part_;
   GPS_box part_box_;
+  GPS_shape kept_;        // its pixels, unless it has them all
   size_t row_size_ = 0;   // in whole stretches
   Sight ground_ = 0;      // of all its pixels, until they differ
   Vec<Sight> stretches_;  // from then on
   Vec<Sight> sights_;     // of each pixel, where those of a stretch differ
   Vec<Layer> layers_;
+  Vec<Inks> inks_;  // of each primitive, as many as `replaced_` has
+  // While a sight is covered.
+  Vec<uint64_t> replaced_;
+  Vec<Number> shown_;
 };
 
 }  // namespace rip::plugin::trapper
