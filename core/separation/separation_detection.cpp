@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "core/devices/files/file_record.h"
 #include "core/devices/monitor_output.h"
 #include "core/dl/display_list.h"
 #include "core/graphics/gstate.h"
@@ -10,6 +11,7 @@
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/parameters/screening_params.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/stack.h"
 #include "core/interp/syntax/document_pages.h"
 #include "core/separation/colorant_set.h"
 #include "core/separation/recombination/recombination.h"
@@ -60,6 +62,21 @@ void follow() {
 bool has_tinted_paper() {
   const dl_color_entry* paper = dl_page.bands ? dl_page.bands[0].head->object->color : nullptr;
   return paper && paper->kind == ColorKind::colorants;
+}
+
+// One from the disk, or that the job has kept, as forms are.
+bool runs_other_file() {
+  const file_record* running = nullptr;
+  bool has_job = false;
+  for (const ps_object* entry = execution_stack.next; entry-- > execution_stack.base;) {
+    if (!entry->is(PsType::file)) continue;
+    if (!running) running = entry->file;
+    has_job |= (entry->file->flags & kFileOfJob) != 0;
+  }
+  while (has_job && running->underlying && !(running->flags & kFileReusableStream)) {
+    running = running->underlying;
+  }
+  return has_job && !(running->flags & kFileOfJob);
 }
 
 }  // namespace
@@ -132,7 +149,7 @@ void sepdetect_switch(bool on) {
 
 // Whoever places a file takes showpage from it. Without that the document inside is the job itself.
 bool sepdetect_in_placed_picture() {
-  if (!document_pages.is_in_document()) return false;
+  if (!document_pages.is_in_document() && !runs_other_file()) return false;
   const ps_object* showpage = dict_stack_lookup(sys_name(sys::showpage));
   return showpage && !showpage->is(PsType::operator_);
 }
