@@ -447,8 +447,11 @@ bool Builder::leave_named_colorants(bool& arrived) {
   bool known;
   arrived = false;
   if (!find_colorants(known)) return false;
-  // A plate has no others beside it for the inks of a picture that is placed on it.
-  if (!known || !sepdetect_named_plate(page_).empty()) {
+  // A plate has no others beside it for the process inks of a picture that is placed on it.
+  const bool is_on_plate = !sepdetect_named_plate(page_).empty();
+  if (!known || (is_on_plate && std::ranges::any_of(colorants_, [&](int32_t ink) {
+                   return std::ranges::count(page_.process, ink) > 0;
+                 }))) {
     bool spot = vm->user.TransformedSpotOverprint && end_.use == ColorUse::paint && links_ == 0;
     if (spot) spot_colorants_ = colorants_;
     end_.named_inks = process_inks_on_light();

@@ -1,6 +1,7 @@
 // What is known about the page in progress.
 #include "core/separation/separation_detection.h"
 
+#include <algorithm>
 #include <string>
 
 #include "core/devices/files/file_record.h"
@@ -26,6 +27,8 @@ struct Marks {
   std::string_view screen_ink;  // what the screen that counts stands for
   std::string mistaken_for;     // the ink that gray was screened as until colour came
 };
+
+constexpr std::string_view kProcessInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
 
 // Texts, since a restore may take the names away.
 std::string pending_name, page_name;
@@ -82,15 +85,14 @@ bool runs_other_file() {
 }  // namespace
 
 std::string_view sepdetect_ink_of_screen() {
-  constexpr std::string_view kInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
   const halftone_source& screen = halftone_of(*current_gstate).source;
   if (!system_params.DetectScreenAngles || screen.job_frequency <= 0 ||
       screen.job_frequency <= system_params.MinScreenDetected) {
     return {};
   }
   const double angle = screen_angle_normalise(screen.job_angle);
-  for (size_t i = 0; i < std::size(kInks); ++i) {
-    if (system_params.detected_angles[i] == angle) return kInks[i];
+  for (size_t i = 0; i < std::size(kProcessInks); ++i) {
+    if (system_params.detected_angles[i] == angle) return kProcessInks[i];
   }
   return {};
 }
@@ -187,7 +189,7 @@ std::string_view sepdetect_method_name() {
 std::string_view sepdetect_named_plate(const colorant_set& page) {
   const bool is_plate = system_params.DetectSeparation && may_give_one_plate(page) &&
                         page.model == ProcessModel::cmyk && !marks.colored &&
-                        page_name != kCompositePage;
+                        std::ranges::count(kProcessInks, page_name) > 0;
   return is_plate ? std::string_view(page_name) : std::string_view();
 }
 

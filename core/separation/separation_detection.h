@@ -62,7 +62,8 @@ std::string_view sepdetect_page_name();
 // The ink, kCompositePage, or empty.
 std::string_view sepdetect_detected_colorant();
 std::string_view sepdetect_method_name();
-// The ink that the page is a plate of by the job's own word, whatever is painted on it; else empty.
+// The process ink that the page is a plate of by the job's own word, whatever is painted on it;
+// else empty.
 std::string_view sepdetect_named_plate(const colorant_set& page);
 // Whether the page gives its gray as its only plate.
 bool sepdetect_single_separation(const colorant_set& page);
