@@ -185,6 +185,18 @@ bool note_program() {
   return true;
 }
 
+// file -: it stands at the end of one job, and others may follow.
+bool note_other_jobs() {
+  if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
+  file_record* file = operand(0).file;
+  int64_t end = 0;
+  if (file->methods->position(file, &end)) {
+    note_job_file(file);
+    if (!file->methods->set_position(file, end)) return file->methods->last_error(file);
+  }
+  return pop_operands(1), true;
+}
+
 // Whoever places a picture takes showpage from it, and shows the page behind it.
 bool ends_in_picture() {
   const ps_object* showpage = dict_stack_lookup(sys_name(sys::showpage));
@@ -272,6 +284,7 @@ bool job_save_init() {
          define_internal_operator<leave_job>("leavejob") &&
          define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
+         define_internal_operator<note_other_jobs>("noteotherjobs") &&
          define_internal_operator<next_in_file>("nextinfile") &&
          define_internal_operator<check_end_of_file>("checkendoffile") &&
          define_internal_operator<check_quit>("checkquit") &&

@@ -109,14 +109,17 @@ TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
 TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
   const std::string picture =
       " 9 9 scale 9 9 8 [ 9 0 0 9 0 0 ] { currentfile 9 string readhexstring pop } image ";
-  const std::string letters[] = {"(is cut",
-                                 "<abcd",
-                                 "<~87cUR",
-                                 picture + "0123456789\n012",
-                                 " currentfile /ASCII85Decode filter 99 string readstring 87cUR",
-                                 "\n%%BeginDocument: ad\n(is cut",
-                                 "\n%%BeginDocument: ad\n<1234",
-                                 "(\4 and \4%! are text) pop"};
+  const std::string letters[] = {
+      "(is cut",
+      "<abcd",
+      "<~87cUR",
+      picture + "0123456789\n012",
+      " currentfile /ASCII85Decode filter 99 string readstring 87cUR",
+      "\n%%BeginDocument: ad\n(is cut",
+      "\n%%BeginDocument: ad\n<1234",
+      "9 9 scale 99 99 8 [9 0 0 9 0 0] { currentfile 99 string readstring pop } image 12",
+      "currentfile eexec 0123456789ABCDEF01234567",
+      "(\4 and \4%! are text) pop"};
   const std::string whole = "%!PS-Adobe-3.0\n0 0 9 9 rectfill showpage\n\4";
   Server server;
   std::string stream = whole;
@@ -124,6 +127,19 @@ TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
   server.drop("stream", stream);
   const std::string said = server.run();
   EXPECT_EQ(pages(server, "stream").size(), 1 + std::size(letters)) << said;
+}
+
+TEST(Streams, JobsBehindAnEpsFileWithAPreviewPrint) {
+  const std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill\n%%EOF\n",
+                    job = "%!PS\n0 0 9 9 rectfill showpage\n\4";
+  std::string header("\xC5\xD0\xD3\xC6\x1E\0\0\0?\0\0\0\0\0\0\0\0\0\0\0?\0\0\0\4\0\0\0\xFF\xFF",
+                     30);
+  header[8] = char(eps.size());
+  header[20] = char(header.size() + eps.size());
+  Server server;
+  server.drop("stream", job + header + eps + "II*\4" + "\4" + job + job);
+  const std::string said = server.run();
+  EXPECT_EQ(pages(server, "stream").size(), 4u) << said;
 }
 
 TEST(Streams, OnlyWhatAHeaderDefinesLasts) {

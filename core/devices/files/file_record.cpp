@@ -44,9 +44,10 @@ bool file_get_bytes(file_record* file, int32_t size, uint8_t*& bytes, int32_t& c
   if (!file_fill_if_empty(file)) return false;
   bytes = file->pointer;
   count = std::min(size, file->count);
+  if (file->flags & kFileOfJobs) count = data_before_letter(file, count);
   file->pointer += count;
   file->count -= count;
-  return true;
+  return count > 0 || size == 0;
 }
 
 bool file_get_write_space(file_record* file, int32_t size, uint8_t*& bytes, int32_t& count) {

@@ -9,6 +9,7 @@
 #include "core/interp/dictionary_stack.h"
 #include "core/interp/operators.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/joined_jobs.h"
 
 namespace rip {
 
@@ -99,6 +100,7 @@ class EexecDecoder : public FilterCodec {
     int character;
     do {
       character = file_getc(source);
+      if (character == kEndsJob && job_breaks_off(source)) return -1;
     } while (character != kFileEnd && hex_value(character) < 0);
     return hex_value(character);
   }

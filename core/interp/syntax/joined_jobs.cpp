@@ -139,6 +139,15 @@ bool job_breaks_off(file_record* file) {
   return false;
 }
 
+int32_t data_before_letter(file_record* file, int32_t count) {
+  constexpr std::string_view kLetter = "\4%!PS-Adobe-";
+  const std::string_view next(reinterpret_cast<const char*>(file->pointer), size_t(file->count));
+  const size_t found = next.substr(0, size_t(count) + kLetter.size() - 1).find(kLetter);
+  if (found >= size_t(count) || !leads_to_letter(next.substr(found, kAhead))) return count;
+  if (found == 0) file->flags |= kFileEof;
+  return int32_t(found);
+}
+
 bool ends_before_job(file_record* file) {
   if (!(file->flags & kFileOfJobs) || !file_fill_if_empty(file)) return false;
   const std::string_view next = ahead(file);

@@ -17,6 +17,9 @@ void note_job_file(file_record* file);
 // For who has taken it in the text of a string or picture: whether that has lost its end, and
 // another program begins there. The same holds then.
 [[nodiscard]] bool job_breaks_off(file_record* file);
+// Of the next `count` bytes, which are data, those before another letter: none begins within a
+// picture that is whole. The file counts as read to its end when that are none.
+[[nodiscard]] int32_t data_before_letter(file_record* file, int32_t count);
 // For what reads the job in another language: whether it stands at that byte, and another job
 // behind it. The file counts as read to its end then.
 [[nodiscard]] bool ends_before_job(file_record* file);
