@@ -71,7 +71,7 @@ TEST(Streams, EachJobPrintsAsInAFileOfItsOwn) {
 TEST(Streams, AJobInAPrinterLanguageEndsBeforeTheNext) {
   const std::pair<std::string, std::string> jobs[] = {
       {"letter", "\33ELetter \4 one\r\n\33*r1A\33*b5W\4%!\n\4\33*rB\f\33E"},
-      {"plot", "\33%-1BIN;SP1;PU0,0;PD2000,2000;PU;SP0;\33%0A\33E"},
+      {"plot", "\33%-1BIN;SP1;PU0,0;PD2000,2000;PU;SP0;\33%0A\33E\33.Z"},
       {"list", "\33@List \4 two\r\n\f"},
   };
   const std::string program = "%!\n5 5 20 20 rectfill showpage";

@@ -38,7 +38,7 @@ class Hpgl {
 
   bool is_between_commands() const {
     return state_ == State::between_commands || state_ == State::parameters ||
-           state_ == State::other_language;
+           state_ == State::other_language || state_ == State::to_escape;
   }
 
   bool finish(TranslatedText& text) {
