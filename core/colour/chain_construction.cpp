@@ -524,7 +524,10 @@ bool Builder::to_process_space(SpaceKind target) {
   if (gray || ink.empty() || ink == "Black") return true;
   int place = 3;
   while (place >= 0 && device_component_name(SpaceKind::device_cmyk, place) != ink) --place;
-  return append(ink_of_plate_create(place, end_.use == ColorUse::paint));
+  // Programs paint plates in black, too. But what they place on one has black of its own.
+  const bool is_placed = sepdetect_in_placed_picture();
+  if (is_placed) end_.tracks_black = false;
+  return append(ink_of_plate_create(place, end_.use == ColorUse::paint && !is_placed));
 }
 
 bool Builder::to_plate(int32_t colorant) {

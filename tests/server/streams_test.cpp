@@ -163,15 +163,19 @@ TEST(Streams, OfAColourPictureAPlateHasItsOwnInk) {
   const std::string plate = "%!PS-Adobe-3.0\n%%PlateColor: Magenta\n.2 setgray 0 0 9 9 rectfill ",
                     picture =
                         " << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /DataSource ",
-                    rest = " /ImageMatrix [.02 0 0 .02 0 0] >> image showpage";
+                    rest = " /ImageMatrix [.02 0 0 .02 0 0] >> image showpage",
+                    black =
+                        "\n%%BeginDocument: ad\nsave /showpage { } def 0 0 0 1 setcmykcolor "
+                        "0 20 9 9 rectfill 0 0 0 setrgbcolor 20 20 9 9 rectfill restore\n"
+                        "%%EndDocument\n";
   Server server;
   server.set("Page Setups/Plates", "/HWResolution [72 72]");
   server.drop("gray", plate + "/DeviceGray setcolorspace" + picture + "<99> /Decode [0 1]" + rest,
               "Plates");
-  server.drop(
-      "colour",
-      plate + "/DeviceCMYK setcolorspace" + picture + "<336680cc> /Decode [0 1 0 1 0 1 0 1]" + rest,
-      "Plates");
+  server.drop("colour",
+              plate + black + "/DeviceCMYK setcolorspace" + picture +
+                  "<336680cc> /Decode [0 1 0 1 0 1 0 1]" + rest,
+              "Plates");
   const std::string said = server.run();
   const std::vector<std::string> files = {"1. colour (M)00.TIF", "1. gray (M)00.TIF"};
   ASSERT_EQ(server.files("Output/Plates"), files) << said;
