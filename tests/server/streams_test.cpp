@@ -252,11 +252,17 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   for (const char* ink : {"c", "m", "k"}) plates_together += section({ink}, true) + "%%EOF\n";
   joining.drop("pages", pages_together);
   joining.drop("single", plates_together);
+  // Black may come first, and have a picture in colour on it.
+  std::string on_black = section({"kcmy"}, true);
+  for (size_t at = 0; (at = on_black.find("0 0 9 9", at)) != on_black.npos; at += 60)
+    on_black.insert(at, "1 0 0 setrgbcolor 20 20 9 9 rectfill 0 setgray ");
+  joining.drop("ads", on_black);
   const std::string joined = joining.run();
   EXPECT_EQ(pages(joining, "plates").size(), 1u) << joined;
   EXPECT_EQ(pages(joining, "folios").size(), 5u) << joined;
   EXPECT_EQ(pages(joining, "counted").size(), 2u) << joined;
   EXPECT_EQ(pages(joining, "pages").size(), 2u) << joined;
+  EXPECT_EQ(pages(joining, "ads").size(), 1u) << joined;
   EXPECT_EQ(pages(joining, "single").size(), 1u) << joined;
 }
 

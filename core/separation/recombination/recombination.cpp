@@ -250,7 +250,8 @@ bool open_plate(bool colored) {
   // Run lines and rasters for a board are screened too, only later.
   const bool screened = !set.contone() || !page_runs.is_plain_raster();
   // Screens tell an ink only as long as there is no colour.
-  const bool black = name == "Black", undecided = page.plates.empty() && (black || !named);
+  const bool black = name == "Black",
+             undecided = page.plates.empty() && sepdetect_page_name() != name;
   if (!objects->begin_plate(int(page.plates.size()), black, undecided,
                             screened ? colorant : kNoColorant, current_match_tolerance())) {
     return false;
