@@ -130,7 +130,10 @@ class InksBelow {
 
   // The plates that it has to know, too.
   PlateSet lacking(const joined_object& joined) const {
-    if (joined.is_source || !dl_object_is_captured(*joined.object)) return 0;
+    if (joined.is_source || !dl_object_is_captured(*joined.object) ||
+        inks_.is_kept_black(*joined.object->color, managed_)) {
+      return 0;
+    }
     const ObjectInks own(*joined.object, joined.color2, joined.lent);
     const PlateSet others = inks_.all_plates() & ~own.all;
     return others && inks_.depends_on_others(own.own, managed_) ? others : 0;

@@ -63,6 +63,7 @@ JoinedInks::JoinedInks(const colorant_set& page, std::span<const std::string> na
     colorants_.push_back({spot, own ? plates : 0, own ? 0 : plates, false});
   }
   for (size_t plate = 0; plate < inks.size(); ++plate) {
+    if (names[plate] == "Black") black_ |= PlateSet{1} << plate;
     if (std::ranges::count(inks[plate].cmyk, 0.0f) < 4) continue;
     (inks[plate].spot != kNoColorant ? spots_ : unseen_) |= PlateSet{1} << plate;
   }
@@ -75,6 +76,11 @@ bool JoinedInks::is_blank(const ObjectInks& inks) const {
     if (inks.color->levels()[i] != 0 && is_seen(plate)) return false;
   }
   return true;
+}
+
+bool JoinedInks::is_kept_black(const dl_color_entry& captured, bool managed) const {
+  return managed && separable_ && captured.listed == 1 && captured.levels()[0] == kFullPlateInk &&
+         plates_of_color(captured) == black_;
 }
 
 bool JoinedInks::shares_inks() const {
