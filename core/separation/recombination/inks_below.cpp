@@ -5,9 +5,11 @@
 #include <bit>
 #include <vector>
 
+#include "core/colour/color_settings.h"
 #include "core/dl/clip_states.h"
 #include "core/dl/shading/sample_tree.h"
 #include "core/dl/shading/shfill_record.h"
+#include "core/graphics/gstate.h"
 #include "core/interp/run.h"
 #include "core/separation/recombination/plate_objects.h"
 #include "core/separation/recombination/recombination.h"
@@ -40,6 +42,7 @@ class InksBelow {
         objects_(objects.all()),
         inks_(inks),
         managed_(managed),
+        keeps_black_(managed && !current_gstate->colour.settings->intercepts.black),
         squares_(bounds_of_all(objects_)),
         painted_(size_t(inks.plate_count())) {}
 
@@ -131,7 +134,7 @@ class InksBelow {
   // The plates that it has to know, too.
   PlateSet lacking(const joined_object& joined) const {
     if (joined.is_source || !dl_object_is_captured(*joined.object) ||
-        inks_.is_kept_black(*joined.object->color, managed_)) {
+        (keeps_black_ && inks_.is_solid_black(*joined.object->color))) {
       return 0;
     }
     const ObjectInks own(*joined.object, joined.color2, joined.lent);
@@ -151,7 +154,7 @@ class InksBelow {
   JoinedObjects& joined_;
   const std::span<joined_object> objects_;
   const JoinedInks& inks_;
-  const bool managed_;
+  const bool managed_, keeps_black_;
   const joined_object bare_ = {};
   const PageSquares squares_;
   std::vector<PlateObjects> painted_;  // by each plate

@@ -78,8 +78,8 @@ bool JoinedInks::is_blank(const ObjectInks& inks) const {
   return true;
 }
 
-bool JoinedInks::is_kept_black(const dl_color_entry& captured, bool managed) const {
-  return managed && separable_ && captured.listed == 1 && captured.levels()[0] == kFullPlateInk &&
+bool JoinedInks::is_solid_black(const dl_color_entry& captured) const {
+  return separable_ && captured.listed == 1 && captured.levels()[0] == kFullPlateInk &&
          plates_of_color(captured) == black_;
 }
 

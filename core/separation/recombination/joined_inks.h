@@ -39,8 +39,8 @@ class JoinedInks {
   bool shares_inks() const;
   // Whether what these plates paint goes into inks that others go into, too.
   bool depends_on_others(PlateSet plates, bool managed) const;
-  // Solid black is kept as black ink alone whatever the others become, and leaves them as they are.
-  bool is_kept_black(const dl_color_entry& captured, bool managed) const;
+  // Which may be kept as it is, whatever the others become.
+  bool is_solid_black(const dl_color_entry& captured) const;
   // White and varnish may have no look: then a proof is as if they were not there.
   bool is_seen(int plate) const { return !(unseen_ & PlateSet{1} << plate); }
   bool is_blank(const ObjectInks& inks) const;
