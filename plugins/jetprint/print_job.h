@@ -72,7 +72,7 @@ class PrintJobs {
   std::string last_name_;  // of the last job that had one
   std::shared_ptr<PageRows> page_;
   std::atomic<bool> owes_document_ = false;  // of a job that has ended: its printer refuses it
-  bool is_ending_ = false;                   // the program
+  std::atomic<bool> is_ending_ = false;      // the program
   PortWriter writer_;
 };
 
