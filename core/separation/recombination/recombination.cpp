@@ -204,11 +204,9 @@ bool is_of_next_page(const std::string& name) {
     labels_are_folios |= has_labels && other_label == label;
   };
   learn_from(last.label, last.document);
-  const bool is_known =
-      document_pages.begun() == 0 || std::ranges::any_of(page.plates, [&](const Plate& plate) {
-        return plate_order.contains({plate.name, name});
-      });
-  if (const DocumentPages next = is_known ? document_pages : pages_at_next();
+  // Once a page has shown an order that tells more. Then nobody reads the file twice.
+  const bool is_first = plate_order.empty() && document_pages.begun() > 0;
+  if (const DocumentPages next = is_first ? pages_at_next() : document_pages;
       next.begun() != document_pages.begun()) {
     learn_from(next.label(), next.document());
   }
