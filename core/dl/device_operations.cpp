@@ -170,7 +170,9 @@ bool dl_commit_object(int capacity) {
 void select_device_operations(DeviceKind kind) {
   if (kind == DeviceKind::character_cache) {
     device_ops = kCharacterOperations;
-  } else if (kind == DeviceKind::page || (kind == DeviceKind::page_selection && !page_skipped)) {
+  } else if (kind == DeviceKind::page ||
+             // Which joined page a mark belongs to is known only when it is painted.
+             (kind == DeviceKind::page_selection && (!page_skipped || recombine_is_active()))) {
     device_ops = kPageOperations;
   } else if (kind == DeviceKind::pattern_cell || kind == DeviceKind::pattern_variant) {
     device_ops = kPageOperations;
@@ -181,12 +183,11 @@ void select_device_operations(DeviceKind kind) {
 }
 
 bool current_page_skipped() {
-  return page_skipped;
+  return page_skipped && !recombine_is_intercepting();
 }
 
 void set_current_page_skipped(bool skipped) {
-  // Which joined page a mark belongs to is known only when it is painted.
-  page_skipped = skipped && !recombine_is_active();
+  page_skipped = skipped;
   select_device_operations(current_gstate->device_kind);
 }
 

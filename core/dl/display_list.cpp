@@ -255,6 +255,7 @@ AddResult dl_bands_add_object(dl_band* bands, mm_pool* pool, dl_object* object,
 }
 
 [[gnu::flatten]] AddResult dl_page_add_object(dl_object* object, const pixel_box& bounds) {
+  if (current_page_skipped()) return AddResult::invisible;
   // First, since the bands can't give an object back.
   const bool listed = trapping_is_active();
   if (listed && !dl_members_add(page_objects, object, bounds)) return AddResult::no_memory;

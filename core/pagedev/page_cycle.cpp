@@ -399,10 +399,9 @@ bool showpage_core() {
   if (recombine_is_intercepting()) return show_plate();
   if (dl_page.users) return raise_error(PsError::undefinedresult);
   bool output;
-  if (!end_page({PageReason::showpage, sys::showpage, page_copy_count()}, output) ||
-      !count_page_of_range(true) || !initgraphics_for_sheet()) {
-    return false;
-  }
+  if (!end_page({PageReason::showpage, sys::showpage, page_copy_count()}, output)) return false;
+  recombine_reset();  // the next page may have plates, also on this sheet
+  if (!count_page_of_range(true) || !initgraphics_for_sheet()) return false;
   if (output && !erasepage_core(false, true)) return false;
   ++page_device.page_count;
   return start_next_page(NextPage::after_showpage, output);

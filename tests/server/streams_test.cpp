@@ -266,5 +266,67 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   EXPECT_EQ(pages(joining, "single").size(), 1u) << joined;
 }
 
+// Small letters are plates, capitals the inks of a composite page, and a bar ends a document. Every
+// page has a mark for each ink at a place of its own. In labels F is the folio, I the ink, and N
+// counts plates.
+TEST(Streams, JoinedPlatesStayOnTheirPages) {
+  const auto file = [](std::string_view documents, std::string_view label, bool separated) {
+    const std::map<char, std::pair<std::string, std::string>> inks = {{'c', {"Cyan", "1 0 0 0"}},
+                                                                      {'m', {"Magenta", "0 1 0 0"}},
+                                                                      {'y', {"Yellow", "0 0 1 0"}},
+                                                                      {'k', {"Black", "0 0 0 1"}}};
+    std::string text;
+    int folio = 1, plate = 0, place = 0;
+    for (size_t i = 0; i < documents.size(); ++i) {
+      const auto ink = inks.find(char(std::tolower(documents[i])));
+      if (i == 0 || documents[i - 1] == '|') text += "%!PS-Adobe-3.0\n", folio = 1, plate = 0;
+      if (ink == inks.end()) {
+        if (!separated || std::isupper(documents[i - 1])) text += "showpage\n";
+        if (documents[i] == '|') text += "%%EOF\n";
+        ++folio, ++place;
+        continue;
+      }
+      const auto& [name, color] = ink->second;
+      const bool is_plate = separated && std::islower(documents[i]);
+      if (is_plate) {
+        const std::map<char, std::string> parts = {
+            {'F', std::to_string(folio)}, {'I', name}, {'N', std::to_string(++plate)}};
+        text += "%%Page: ";
+        for (char part : label)
+          text += parts.contains(part) ? parts.at(part) : std::string(1, part);
+        text += "\n%%PlateColor: " + name + "\n";
+      }
+      text += is_plate ? "0 setgray " : color + " setcmykcolor ";
+      text += std::to_string(8 * std::distance(inks.begin(), ink)) + " " +
+              std::to_string(8 * place) + " 6 6 rectfill\n" + (is_plate ? "showpage\n" : "");
+    }
+    return text;
+  };
+  const struct {
+    const char *name, *label, *documents;
+  } kFiles[] = {{"folios", "F N", "k cmyk k cm cmyk|"},
+                {"inks", "(F I) N", "k cmyk k cm cmyk|"},
+                {"orders", "N N", "kcmy kcmy k|cmyk cmyk|ykcm ykcm|"},
+                {"covers", "F (I) N", "CMYK cmyk K|cmyk k|KC MY cmyk|"}};
+  const std::string two_up =
+      "/Imposition true /BeginPage { 2 mod 36 mul 0 translate 0 0 36 144 rectclip } "
+      "/EndPage { 2 eq { 2 mod 0 ne } { 2 mod 1 eq } ifelse }";
+  for (const std::string& device : {std::string(), two_up, two_up + "/PageRange [2 [4 6]]"}) {
+    Server joining, plain;
+    joining.set("Devices/DevCSS/TIFF", "/RecombineSeparations true");
+    for (Server* server : {&joining, &plain}) {
+      server->dv.write("PrepFiles/prep", "%!PS\n<< " + device + " >> setpagedevice");
+      server->set(Server::kProof, "/CSSID 4 /JobPrepFlag true /JobPrepFile (prep)");
+      for (const auto& [name, label, documents] : kFiles)
+        server->drop(name, file(documents, label, server == &joining));
+    }
+    const std::string said = joining.run() + plain.run();
+    for (const auto& [name, label, documents] : kFiles) {
+      EXPECT_FALSE(pages(plain, name).empty()) << said;
+      EXPECT_TRUE(pages(joining, name) == pages(plain, name)) << name << ": " << device << said;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace rip

@@ -65,11 +65,15 @@ struct HeldPage {
 
 // Made and destroyed with the page, while its memory is there.
 JoinedObjects* objects;
-// Plates of which the first came before the second on a page of the job.
-std::set<std::pair<std::string, std::string>> plate_order;
-// Most programs call the plates of a page by its folio; others count them like pages.
-bool labels_are_folios;
-// A document in the file has whole pages, and not one plate.
+// What the plates of a document in the job's file have shown so far.
+struct Habits {
+  int32_t document = 0;
+  // Of these the first came before the second on a page.
+  std::set<std::pair<std::string, std::string>> order;
+  // Most programs call the plates of a page by its folio; others count them like pages.
+  bool labels_are_folios = false;
+} habits;
+// It has whole pages, and not one plate.
 bool documents_have_pages;
 int suspensions;
 uint32_t plates_begun;
@@ -188,35 +192,47 @@ bool find_negative() {
 // earlier pages that ink came before one of those.
 bool is_out_of_order(const std::string& name) {
   return std::ranges::any_of(page.plates, [&](const Plate& plate) {
-    return plate_order.contains({name, plate.name}) && !plate_order.contains({plate.name, name});
+    return habits.order.contains({name, plate.name}) && !habits.order.contains({plate.name, name});
   });
+}
+
+std::set<std::string> words_of(std::string_view text) {
+  std::set<std::string> words;
+  for (size_t end = 0, start; (start = text.find_first_not_of(" \t()", end)) != text.npos;) {
+    end = std::min(text.find_first_of(" \t()", start), text.size());
+    words.emplace(text.substr(start, end - start));
+  }
+  return words;
 }
 
 // The first page may have fewer inks than the others, so that no order tells where it ends. But the
 // file may tell, if need be by what comes next.
 bool is_of_next_page(const std::string& name) {
   const Plate& last = page.plates.back();
-  const std::string& label = document_pages.label();
   const int32_t document = document_pages.document();
-  const bool has_labels = !last.label.empty() && !label.empty() && label.find(name) == label.npos;
+  std::set<std::string> folio = words_of(document_pages.label());  // beside the ink
+  for (const std::string& word : words_of(name)) folio.erase(word);
+  const auto is_on_page = [&](const std::string& label) {
+    return !folio.empty() && std::ranges::includes(words_of(label), folio);
+  };
   const auto learn_from = [&](const std::string& other_label, int32_t other_document) {
     documents_have_pages |= other_document == document;
-    labels_are_folios |= has_labels && other_label == label;
+    habits.labels_are_folios |= other_document == document && is_on_page(other_label);
   };
   learn_from(last.label, last.document);
   // Once a page has shown an order that tells more. Then nobody reads the file twice.
-  const bool is_first = plate_order.empty() && document_pages.begun() > 0;
+  const bool is_first = habits.order.empty() && document_pages.begun() > 0;
   if (const DocumentPages next = is_first ? pages_at_next() : document_pages;
       next.begun() != document_pages.begun()) {
     learn_from(next.label(), next.document());
   }
-  return document != last.document ? documents_have_pages
-                                   : labels_are_folios && has_labels && label != last.label;
+  if (document != last.document) return documents_have_pages;
+  return habits.labels_are_folios && !folio.empty() && !is_on_page(last.label);
 }
 
 void note_order() {
   for (size_t i = 1; i < page.plates.size(); ++i) {
-    for (size_t k = 0; k < i; ++k) plate_order.insert({page.plates[k].name, page.plates[i].name});
+    for (size_t k = 0; k < i; ++k) habits.order.insert({page.plates[k].name, page.plates[i].name});
   }
 }
 
@@ -233,6 +249,10 @@ bool open_plate(bool colored) {
                                is_out_of_order(name) || is_of_next_page(name))) {
     if (!output_joined_page_before_mark()) return false;
     if (named) sepdetect_note_separation_name(name);
+  }
+  if (page.plates.empty() && document_pages.document() != habits.document) {
+    if (documents_have_pages) habits = {};  // another program may have written it
+    habits.document = document_pages.document();
   }
   if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
   if (page.plates.empty() && !find_negative()) return false;
@@ -299,8 +319,8 @@ bool settle_inks() {
 
 bool forget_order_after_job(int level) {
   if (level <= kServerLevel) {
-    plate_order.clear();
-    labels_are_folios = documents_have_pages = false;
+    habits = {};
+    documents_have_pages = false;
   }
   return true;
 }
@@ -309,7 +329,7 @@ bool forget_order_after_job(int level) {
 
 void recombine_init() {
   register_restore_hook(forget_order_after_job);
-  plate_order.clear();
+  habits = {};
   objects = nullptr;  // its memory has gone with the last run
   page = {};
   suspensions = 0;
@@ -428,6 +448,7 @@ bool recombine_can_go_on_without_plates() {
 bool recombine_go_on_without_plates() {
   if (page.composite || !recombine_active) return true;
   if (!end_vignette_run() || !dl_commit_object()) return false;
+  RecombinationSuspended straight_to_page;
   const bool done = !objects || objects->put_on_page();  // procedures may have erased the page
   recombine_reset();
   page.composite = true;
