@@ -187,6 +187,34 @@ TEST_F(Trapping, WhatAnOverprintingGroundHidesHasNoTraps) {
   }
 }
 
+// Letters on a panel that replaces one ink of its ground: none of the rest of that comes back.
+TEST_F(Trapping, TrapsHaveNoMoreOfAnInkThanShowsThroughAPanel) {
+  const std::string flat = ".6 .5 .4 0 ink 0 19 bar ",
+                    image =
+                        "gsave 20 32 scale 1 1 8 matrix <99806600> false 4 colorimage grestore ";
+  const std::string crowded = "100 { 25 16 4 0 360 arc fill } repeat " + flat;
+  for (const std::string& ground : {flat, crowded, image}) {
+    for (const std::string letter : {"0 0 .9 0 ink ", ".9 0 0 0 ink ", ".9 0 .9 .3 ink "}) {
+      for (const int panel_end : {17, 9}) {
+        for (const std::string placement : {"Spread", "Choke", "Center"}) {
+          const std::string art =
+              ground + "true setoverprint true setoverprintmode 0 .2 0 .4 ink 2 " +
+              std::to_string(panel_end) + " bar false setoverprint " + letter + "6 13 bar";
+          row(art);
+          const KeptPage plain = kept_pages[0];
+          row("<< /ImageTrapPlacement /" + placement + " >> all " + art);
+          int changed = 0;
+          for (int x = 3; x < panel_end - 2; ++x) {
+            EXPECT_LE(kept_pages[0].pixel(x, 16, 4)[1], 51) << art << placement << " at " << x;
+            changed += kept_pages[0].pixel(x, 16, 4) != plain.pixel(x, 16, 4);
+          }
+          EXPECT_GT(changed, 0) << art << placement;
+        }
+      }
+    }
+  }
+}
+
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   auto details = [](const std::string& inks) {
     return "/TrappingDetails << /ColorantDetails << " + inks + " >> >>";

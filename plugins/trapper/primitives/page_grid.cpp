@@ -26,6 +26,24 @@ int32_t cell_side(std::span<VePrim* const> prims, const GPS_box& page) {
   return int32_t(std::clamp(std::ceil(size / rip_pixel()), 16.0, 2048.0));
 }
 
+Vec<std::optional<float>> least_overprints(std::span<VePrim* const> prims) {
+  Vec<std::optional<float>> least;
+  least.resize(size_t(separation_count()));
+  TrapColour last = 0;
+  for (VePrim* prim : prims) {
+    if (!prim->object) continue;
+    const auto handle = ask_rip<TrapColour>(callbacks().trapcb_object_color, prim->object);
+    const RipColour colour(handle);
+    if (std::exchange(last, handle) == handle || !colour.overprints()) continue;
+    for (int32_t i = 0; i < separation_count(); i++) {
+      const std::optional<float> tint = colour.value(i);
+      std::optional<float>& known = least[size_t(i)];
+      if (tint) known = std::min(*tint, known.value_or(*tint));
+    }
+  }
+  return least;
+}
+
 }  // namespace
 
 VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
@@ -48,6 +66,7 @@ VePageGrid::VePageGrid(std::span<VePrim* const> prims, const GPS_box& page)
     }
   }
   is_crowded_ = veIsCrowded(prims, cells_, size);
+  least_overprinted_ = least_overprints(prims);
 }
 
 GPS_shape VePageGrid::cells_of(VePrim& prim) const {

@@ -21,6 +21,11 @@ class VePageGrid {
   // Whether an image or gradient shares a cell with the primitive.
   bool is_near_image(VePrim& prim);
 
+  // The least of an ink that anything overprints with, if anything does.
+  std::optional<float> least_overprinted(int32_t separation) const {
+    return least_overprinted_[size_t(separation)];
+  }
+
   // So many shapes lie close together that comparing them in pairs would take long.
   bool is_crowded() const { return is_crowded_; }
 
@@ -52,7 +57,8 @@ class VePageGrid {
   Vec<Vec<uint32_t>> cells_;  // by their stacking order, the primitives in each
   Vec<uint8_t> has_image_;    // of the same cells
   bool is_crowded_ = false;
-  Vec<uint32_t> found_in_;  // the last search that has found each
+  Vec<std::optional<float>> least_overprinted_;  // of each separation
+  Vec<uint32_t> found_in_;                       // the last search that has found each
   uint32_t searches_ = 0;
   Vec<Owned<VeArea>> areas_;  // those that were asked for
   VeArea glyph_;

@@ -52,7 +52,8 @@ class Strip {
 // Puts a chain together again from its open and its hidden stretches.
 class ChainWriter {
  public:
-  explicit ChainWriter(GPS_path& path) : path_(path) {}
+  // Of those stretches that are open, or of the others.
+  ChainWriter(GPS_path& path, bool open) : path_(path), open_(open) {}
 
   void add(const VeLine& piece, bool open) {
     if (stretches_.empty() || stretches_.back().open != open) stretches_.push_back({{}, open, 0});
@@ -64,12 +65,12 @@ class ChainWriter {
     melt_short(false);
     melt_short(true);
     const bool is_ring = closed && stretches_.size() == 1;
-    if (closed && !is_ring && stretches_.front().open && stretches_.back().open) {
+    if (closed && !is_ring && stretches_.front().open == stretches_.back().open) {
       append(stretches_.back(), stretches_.front());
       stretches_.erase(stretches_.begin());
     }
     for (const Stretch& stretch : stretches_) {
-      if (stretch.open) write(stretch.pieces, is_ring);
+      if (stretch.open == open_) write(stretch.pieces, is_ring);
     }
     stretches_.clear();
   }
@@ -104,6 +105,7 @@ class ChainWriter {
   }
 
   GPS_path& path_;
+  const bool open_;
   Vec<Stretch> stretches_;
 };
 
@@ -252,11 +254,11 @@ void VeEdge::hide_beyond(const VeArea& area, Where where, double reach) {
   });
 }
 
-PathRef VeEdge::rest() {
-  if (open_lines_ == edge_.lines.size() && gaps_.empty()) return path_;
+PathRef VeEdge::stretches(bool open) {
+  if (open_lines_ == (open ? edge_.lines.size() : 0) && gaps_.empty()) return path_;
   std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
   PathRef path = GPS_new_path();
-  ChainWriter writer(*path);
+  ChainWriter writer(*path, open);
   auto gap = gaps_.begin();
   uint32_t i = 0;
   for (const auto& [end, closed] : chains_) {

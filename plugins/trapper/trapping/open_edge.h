@@ -41,7 +41,8 @@ class VeEdge {
   void show_all();
   bool is_hidden() const { return open_lines_ == 0; }
   // The path itself when nothing has hidden a part of it.
-  PathRef rest();
+  PathRef rest() { return stretches(true); }
+  PathRef hidden() { return stretches(false); }
 
  private:
   struct Gap {
@@ -58,6 +59,7 @@ class VeEdge {
   template <typename Hides>
   void hide_parts(uint32_t line, Hides hides);
   void hide(uint32_t line);
+  PathRef stretches(bool open);
 
   PathRef path_;
   VeLineRuns edge_;

@@ -8,6 +8,7 @@
 #include "plugins/trapper/trapping/spread_path.h"
 #include "plugins/trapper/trapping/spread_stroke.h"
 #include "plugins/trapper/trapping/twins.h"
+#include "plugins/trapper/trapping/veils.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -41,14 +42,15 @@ bool clip_to_receiver(VePrim& receiver, const GPS_box& box) {
   return veSetCropClipping(receiver, box) && veClipToPath(VeGetPrimPath({&receiver}), box);
 }
 
-void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width) {
+void stroke_own_trap(const VeSpreadInfo& info, const PathRef& edge, double line_width,
+                     VeVp& viewport) {
   const GPS_saved_state saved;
   const bool stays_inside = !info.centre_line || info.from_image_side;
   if (stays_inside && !clip_to_receiver(info.receiver, clip_box(edge, line_width))) return;
   // A little more than a choke has cut, so that no thread opens between the two; over the object
   // itself its own inks do not show.
   const double overlap = info.from_image_side ? rip_pixel() : 0;
-  veStrokeClippedSpreadPath(edge, *info.colour, line_width + overlap);
+  veStrokeBesideVeils(info, edge, line_width + overlap, viewport);
 }
 
 // An image that ends under the object has too little there to show in a choke, and one beside it
@@ -64,11 +66,11 @@ void make_up_for_choke(const VeSpreadInfo& info, const PathRef& edge, double lin
   }
 }
 
-void stroke_on_twin(const VeTwinTrap& piece, const SpreadColor& colour) {
+void stroke_on_twin(const VeTwinTrap& piece, const VeSpreadInfo& info, VeVp& viewport) {
   const GPS_saved_state saved;
   const GPS_box box = clip_box(piece.edge, piece.line_width);
   if (piece.shows.path ? veClipToPath(piece.shows, box) : clip_to_receiver(*piece.prim, box)) {
-    veStrokeClippedSpreadPath(piece.edge, colour, piece.line_width);
+    veStrokeBesideVeils(info, piece.edge, piece.line_width, viewport);
   }
 }
 
@@ -86,7 +88,7 @@ void stroke_carried(std::span<const CarriedTrap> traps, const VeView& view) {
     };
     while (++first != traps.end() && is_like_first(*first))
       trap.edge.make_private().append(*first->piece.edge);
-    if (info && !info.from_image_side) stroke_on_twin(trap, *info.colour);
+    if (info && !info.from_image_side) stroke_on_twin(trap, info, view.viewport);
   }
 }
 
@@ -103,12 +105,12 @@ void veDoFullSimulSpread(const VeSpreadInfo& info, const VeView& view) {
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
   const VeTrapCourse course = course_of(info, line_width, view.viewport);
   if (course.edge->empty()) return;
-  if (info) stroke_own_trap(info, course.edge, line_width);
+  if (info) stroke_own_trap(info, course.edge, line_width, view.viewport);
   if (info.from_image_side) make_up_for_choke(info, course.edge, line_width);
   Vec<CarriedTrap> others;
   for (const VeTwinTrap& piece : course.below) {
     if (piece.is_twin) {
-      stroke_on_twin(piece, *info.colour);
+      stroke_on_twin(piece, info, view.viewport);
     } else {
       others.push_back({&info.spreader, piece.prim, piece});
     }
@@ -154,11 +156,13 @@ void render_border(const VeBorder& border, const VeView& view) {
   if (info.from_image_side) return veDoFullSimulSpread(info, view);
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
   const double line_width = veSpreadLineWidth(info);
-  if (border.place == VeBorder::beside) return stroke_own_trap(info, border.edge, line_width);
+  if (border.place == VeBorder::beside) {
+    return stroke_own_trap(info, border.edge, line_width, view.viewport);
+  }
   const bool is_twin = border.place == VeBorder::on_twin;
   stroke_on_twin(
-      {&info.receiver, is_twin, border.edge, is_twin ? line_width : veLineWidthBehind(info)},
-      *info.colour);
+      {&info.receiver, is_twin, border.edge, is_twin ? line_width : veLineWidthBehind(info)}, info,
+      view.viewport);
 }
 
 }  // namespace

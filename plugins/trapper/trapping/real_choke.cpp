@@ -40,11 +40,9 @@ void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
 }
 
 // The part of the trap's stroke that has the image below it. To cut more would open a gap.
-VeOutline area_to_cut(const VeSpreadInfo& info, VeVp& viewport) {
+VeOutline area_to_cut(const VeSpreadInfo& info, const PathRef& edge, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
-  if (!(line_width > 0)) return {GPS_new_path()};
-  const PathRef edge = veGetChokeEdge(info, viewport);
-  if (edge->empty()) return {edge};
+  if (!(line_width > 0) || edge->empty()) return {GPS_new_path()};
   const VeOutline stroke = {ve_stroke_outline(edge, line_width)};
   const VeOutline image = veGetClippedPrimPath({&info.spreader}, viewport);
   const GPS_cut below = GPS_cut_path(image.path, stroke.path->box().grown(1));
@@ -65,6 +63,16 @@ PathRef rings_near(const PathRef& cut, VePrim& prim, VeVp& viewport) {
   return near;
 }
 
+// What overprints the image beside the receiver goes on where that gives way, and is cut only along
+// the rest of the edge.
+VeOutline area_to_cut_from_overprint(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
+  VeEdge edge(veGetChokeEdge(info, viewport));
+  const VeArea& area = veGrid(viewport).area_of(prim);
+  edge.hide_beyond(area, VeEdge::Where::outside, veSpreadLineWidth(info));
+  edge.hide_under(area, VeEdge::Sides::right);
+  return area_to_cut(info, edge.rest(), viewport);
+}
+
 // What of that area the primitive must give up: under a later object, only what that one hides.
 VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewport) {
   const bool is_own = &info.receiver == &prim;
@@ -72,8 +80,11 @@ VeOutline area_to_cut_from(VePrim& prim, const VeSpreadInfo& info, VeVp& viewpor
     return {GPS_new_path()};
   }
   const VePathKey key = {.kind = CachedPathKind::real_choke, .other = &info.spreader};
-  VeOutline cut = veCachedPath(info.receiver, key, [&] { return area_to_cut(info, viewport); });
+  VeOutline cut = veCachedPath(info.receiver, key, [&] {
+    return area_to_cut(info, veGetChokeEdge(info, viewport), viewport);
+  });
   if (is_own) return cut;
+  if (RipColour::of(prim).overprints()) cut = area_to_cut_from_overprint(prim, info, viewport);
   if (!cut.path->empty()) cut.path = rings_near(cut.path, prim, viewport);
   if (cut.path->empty()) return cut;
   // Not the cut within the later object: where the two share a curve that would leave slivers.
