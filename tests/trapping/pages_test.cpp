@@ -215,6 +215,15 @@ TEST_F(Trapping, TrapsHaveNoMoreOfAnInkThanShowsThroughAPanel) {
   }
 }
 
+// By itself the panel's tint is lighter than the letter, and would make a dark rim in it.
+TEST_F(Trapping, APanelThatOverprintsIsAsDarkAsItsGroundMakesIt) {
+  using Inks = std::vector<int>;
+  row("<< >> all .6 .5 .4 .8 ink 0 19 bar true setoverprint true setoverprintmode 0 .2 0 .3 ink "
+      "2 17 bar false setoverprint .2 0 .9 0 ink 6 13 bar");
+  EXPECT_EQ(kept_pages[0].pixel(6, 16, 4), (Inks{51, 0, 229, 0}));
+  EXPECT_EQ(kept_pages[0].pixel(5, 16, 4), (Inks{153, 51, 229, 76}));
+}
+
 TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   auto details = [](const std::string& inks) {
     return "/TrappingDetails << /ColorantDetails << " + inks + " >> >>";

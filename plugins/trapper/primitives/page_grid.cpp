@@ -135,6 +135,24 @@ GPS_box VePageGrid::box_of(int32_t x, int32_t y) const {
   return GPS_transform_box(*GPS_matrix_invert(to_cells_), cell.grown(kDoubt)).grown(rip_pixel());
 }
 
+VePrim* VePageGrid::ground_of(const VePrim& prim, GPS_point p) {
+  const GPS_point place = GPS_transform(to_cells_, p);
+  const auto in_page = [](double v, int32_t last) {
+    return int32_t(std::clamp(v, 0.0, double(last)));
+  };
+  const Vec<uint32_t>& members =
+      cell(in_page(place.x, bounds_.xmax), in_page(place.y, bounds_.ymax));
+  auto above = std::ranges::lower_bound(members, uint32_t(prim.z_order));
+  while (above != members.begin()) {
+    VePrim& ground = *prims_[*--above];
+    // Letters and lines are many, and hardly ever what others lie on.
+    if (vePrimText(ground) || ground.has_object_width()) continue;
+    if (!veClipCPrim(ground).contains(GPS_box::around(p, p))) continue;
+    if (RipColour::of(ground).hides_all() && area_of(ground).contains(p)) return &ground;
+  }
+  return nullptr;
+}
+
 // Glyphs are many, and made anew in no time.
 const VeArea& VePageGrid::area_of(VePrim& prim) {
   Owned<VeArea>& kept = areas_[size_t(prim.z_order)];

@@ -39,6 +39,9 @@ class VePageGrid {
   // By their stacking order.
   std::span<const uint32_t> members(int32_t x, int32_t y) { return cell(x, y); }
 
+  // The shape that a primitive lies on at this point, and that nothing shows through.
+  VePrim* ground_of(const VePrim& prim, GPS_point p);
+
   // What its croppers leave of a primitive. Good until the next call.
   const VeArea& area_of(VePrim& prim);
 

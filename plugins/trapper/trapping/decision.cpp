@@ -1,6 +1,7 @@
 // The decision between two flat colours: the lighter spreads into the darker.
 #include "plugins/trapper/trapping/decision.h"
 
+#include "plugins/trapper/primitives/bounds.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/colour_rules.h"
@@ -119,10 +120,28 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
   return SpreadReason::overprints;
 }
 
-SpreadReason VeCalcSpreadColor(VeSpreadInfo& info) {
+// What overprints is as dense as its ground makes it. That may change from place to place: the
+// middle of the pair stands for all of it.
+float density_on_ground(VePrim& lower, VePrim& upper, VeVp& viewport) {
+  const RipColour colour = RipColour::of(lower);
+  float density = colour.density();
+  if (!colour.overprints() || RipColour::of(upper).is_black()) return density;
+  const GPS_box both = GPS_bbox_intersection(veClipCPrim(lower), veClipCPrim(upper));
+  const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
+  if (!ground || vePrimIsIndeterminate(*ground)) return density;
+  for (int32_t i = 0; i < separation_count(); i++) {
+    if (!colour.value(i)) density += tint_density(i, RipColour::of(*ground).value(i).value_or(0));
+  }
+  return density;
+}
+
+SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   const bool receiver_is_opaque = b.has_opaque();
-  const float density_a = a.density(), density_b = b.density();
+  const float density_lower = density_on_ground(info.lower(), info.upper(), viewport),
+              density_upper = RipColour::of(info.upper()).density();
+  const float density_a = info.spreader_is_above ? density_upper : density_lower,
+              density_b = info.spreader_is_above ? density_lower : density_upper;
   // Of two that are equally dense, the lower one spreads.
   const bool lighter = density_a < density_b || (density_a == density_b && !info.spreader_is_above);
   if (!lighter && !receiver_is_opaque) return SpreadReason::not_lighter;
@@ -142,7 +161,7 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info) {
   SpreadColor& colour = VePopulateSpreadColor(info, !receiver_is_opaque);
   leave_other_inks(colour, info.scaled);
   info.colour = &colour;
-  info.centre_line = CheckCenterLine(a, b);
+  info.centre_line = CheckCenterLine(a, density_a, b, density_b);
   return SpreadReason::trapped;
 }
 
@@ -161,7 +180,7 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
     info.reason = veCheckSpreadObjectWithImage(info);
   } else if (!spreads_image) {
-    info.reason = VeCalcSpreadColor(info);
+    info.reason = VeCalcSpreadColor(info, viewport);
   }
   return info;
 }
@@ -172,10 +191,9 @@ bool veTrapGoesOnAt(const VePrim& third, RipColour a, RipColour b) {
          veColorsRequireTrap(colour, b);
 }
 
-bool CheckCenterLine(RipColour a, RipColour b) {
+bool CheckCenterLine(RipColour a, float density_a, RipColour b, float density_b) {
   const float limit = ve().params.sliding_trap_limit;
   if (limit >= 1 || a.is_black() || b.is_black()) return false;
-  const float density_a = a.density(), density_b = b.density();
   return std::min(density_a, density_b) / std::max(density_a, density_b) >= limit;
 }
 

@@ -59,7 +59,7 @@ bool veColorsRequireTrap(RipColour receiver, RipColour spreader);
 bool veTrapGoesOnAt(const VePrim& third, RipColour a, RipColour b);
 
 // Colours of like density share their trap.
-bool CheckCenterLine(RipColour a, RipColour b);
+bool CheckCenterLine(RipColour a, float density_a, RipColour b, float density_b);
 
 // A rich black is choked by itself, so that only its black shows at the edge.
 bool VePrimIsAutoChoke(const VePrim& prim);

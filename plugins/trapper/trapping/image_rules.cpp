@@ -90,8 +90,10 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   if (image_spreads(reason) != asks_image) return SpreadReason::no_rule_applies;
   info.colour = ve().spread_colour;
   info.from_image_side = asks_image;
-  info.centre_line = rule == TrapImageRule::center ||
-                     (rule == TrapImageRule::normal && CheckCenterLine(pair.flat, pair.image));
+  info.centre_line =
+      rule == TrapImageRule::center ||
+      (rule == TrapImageRule::normal &&
+       CheckCenterLine(pair.flat, pair.flat.density(), pair.image, pair.image.density()));
   // Where the image has more of an ink, or what lies between the two does, that stays.
   if (!asks_image) ve().spread_colour->overprint = SpreadColor::kOnlyAdds;
   return reason;
