@@ -94,6 +94,24 @@ std::string readable(std::string_view printed) {
   return text;
 }
 
+// A job that prints in an endless loop would fill the disk, and no other could run any more.
+constexpr size_t kLongestPrint = 10'000'000;  // bytes
+bool is_own_text = false;
+struct {
+  int32_t job = 0;
+  size_t bytes = 0;
+} printed;
+
+bool has_printed_too_much(size_t bytes) {
+  if (is_own_text || !IsJobRunning()) return false;
+  if (printed.job != CurrentJobNumber()) printed = {CurrentJobNumber()};
+  const bool is_first = printed.bytes <= kLongestPrint;
+  printed.bytes += bytes;
+  if (printed.bytes <= kLongestPrint) return false;
+  if (is_first) gui_monitor_printf("The rest of what job %d prints is left out\n", printed.job);
+  return true;
+}
+
 void write_log(std::string_view text) {
   int64_t limit = general_preferences.max_logfile_size;
   if (limit > 0 && log_file.size() > limit) {
@@ -112,6 +130,7 @@ std::string translated(std::string_view text) {
 }
 
 void gui_monitor_puts(std::string_view text) {
+  const bool was_own_text = std::exchange(is_own_text, true);
   auto write = [](std::string_view part) {
     monitor_device_type.write_file(nullptr, 0, reinterpret_cast<const uint8_t*>(part.data()),
                                    static_cast<int32_t>(part.size()));
@@ -119,9 +138,11 @@ void gui_monitor_puts(std::string_view text) {
   // Jobs often print without a line end, and programs read the log by its lines.
   if (ends_within_line) write("\n");
   write(text);
+  is_own_text = was_own_text;
 }
 
 void MonitorText(std::string_view text) {
+  if (has_printed_too_much(text.size())) return;
   std::string silent(text);
   bool bell = std::erase(silent, '\a') > 0;
   remote_monitor_text(silent, IsJobRunning() ? CurrentJobNumber() : -1);

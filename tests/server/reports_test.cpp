@@ -54,6 +54,17 @@ TEST(Reports, EachFileHasItsLine) {
   EXPECT_EQ(count_of(said, "Workspace folder \"/proc/nowhere/\" can't be written"), 1) << said;
 }
 
+TEST(Reports, AJobThatPrintsWithoutEndLeavesTheDiskToTheOthers) {
+  Server server;
+  server.drop("loop", "%!\n/s 60000 string def 400 { s print } repeat 0 0 9 9 rectfill showpage");
+  server.drop("next", "%!\n(heard) print 0 0 9 9 rectfill showpage");
+  const std::string said = server.run();
+  EXPECT_LT(said.size(), 11'000'000u);
+  EXPECT_EQ(count_of(said, "The rest of what job 1 prints is left out\n"), 1);
+  for (const char* line : {"File \"loop\" gave 1 page", "heard", "File \"next\" gave 1 page"})
+    EXPECT_EQ(count_of(said, line), 1) << line;
+}
+
 TEST(Reports, APageThatNobodyHasShownFailsItsJob) {
   Server server;
   server.set(Server::kProof, "/AutoShowpage false");
