@@ -268,13 +268,15 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
 
 // Small letters are plates, capitals the inks of a composite page, and a bar ends a document. Every
 // page has a mark for each ink at a place of its own. In labels F is the folio, I the ink, and N
-// counts plates.
+// counts plates; without one only the figures on the plates tell of pages.
 TEST(Streams, JoinedPlatesStayOnTheirPages) {
   const auto file = [](std::string_view documents, std::string_view label, bool separated) {
     const std::map<char, std::pair<std::string, std::string>> inks = {{'c', {"Cyan", "1 0 0 0"}},
                                                                       {'m', {"Magenta", "0 1 0 0"}},
                                                                       {'y', {"Yellow", "0 0 1 0"}},
                                                                       {'k', {"Black", "0 0 0 1"}}};
+    const std::string figure =
+        "save /showpage { } def\n%!PS-Adobe-3.0 EPSF-3.0\n%%Page: 1 1\nshowpage\n%%EOF\nrestore\n";
     std::string text;
     int folio = 1, plate = 0, place = 0;
     for (size_t i = 0; i < documents.size(); ++i) {
@@ -291,14 +293,15 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
       if (is_plate) {
         const std::map<char, std::string> parts = {
             {'F', std::to_string(folio)}, {'I', name}, {'N', std::to_string(++plate)}};
-        text += "%%Page: ";
+        text += label.empty() ? "" : "%%Page: ";
         for (char part : label)
           text += parts.contains(part) ? parts.at(part) : std::string(1, part);
         text += "\n%%PlateColor: " + name + "\n";
       }
       text += is_plate ? "0 setgray " : color + " setcmykcolor ";
       text += std::to_string(8 * std::distance(inks.begin(), ink)) + " " +
-              std::to_string(8 * place) + " 6 6 rectfill\n" + (is_plate ? "showpage\n" : "");
+              std::to_string(8 * place) + " 6 6 rectfill\n" + (label.empty() ? figure : "") +
+              (is_plate ? "showpage\n" : "");
     }
     return text;
   };
@@ -307,6 +310,7 @@ TEST(Streams, JoinedPlatesStayOnTheirPages) {
   } kFiles[] = {{"folios", "F N", "k cmyk k cm cmyk|"},
                 {"inks", "(F I) N", "k cmyk k cm cmyk|"},
                 {"orders", "N N", "kcmy kcmy k|cmyk cmyk|ykcm ykcm|"},
+                {"figures", "", "cmyk|kcmy kcmy|"},
                 {"covers", "F (I) N", "CMYK cmyk K|cmyk k|KC MY cmyk|"}};
   const std::string two_up =
       "/Imposition true /BeginPage { 2 mod 36 mul 0 translate 0 0 36 144 rectclip } "

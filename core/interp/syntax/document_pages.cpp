@@ -75,6 +75,7 @@ void DocumentPages::begin_next_document() {
   ++document_;
   has_end_ = false;
   said_.reset();
+  label_.clear();
   begun_ = shown_before_ = shown_;
 }
 

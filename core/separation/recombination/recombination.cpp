@@ -227,7 +227,8 @@ bool is_of_next_page(const std::string& name) {
     learn_from(next.label(), next.document());
   }
   if (document != last.document) return documents_have_pages;
-  return habits.labels_are_folios && !folio.empty() && !is_on_page(last.label);
+  return habits.labels_are_folios && !folio.empty() && !last.label.empty() &&
+         !is_on_page(last.label);
 }
 
 void note_order() {
