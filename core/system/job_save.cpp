@@ -179,10 +179,19 @@ bool drop_job() {
 bool note_program() {
   if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
   operand(0).file->flags |= kFileOfJob;
-  document_pages = {};
+  document_pages = DocumentPages(document_pages.document() + 1);
   program_is_running = true;
   note_job_file(operand(0).file);
   return true;
+}
+
+// file - language: of the printer that its job is for, and that the file has then been led into.
+bool enter_job() {
+  if (operand_count() < 1 || !operand(0).is(PsType::file)) return raise_error(PsError::typecheck);
+  const std::string language = enter_document(operand(0).file);
+  pop_operands(1);
+  ps_object text;
+  return make_string(language.data(), language.size(), text) && push_operand(text);
 }
 
 // file -: it stands at the end of one job, and others may follow.
@@ -285,6 +294,7 @@ bool job_save_init() {
          define_internal_operator<is_encapsulated>("injobsave") &&
          define_internal_operator<note_program>("noteprogram") &&
          define_internal_operator<note_other_jobs>("noteotherjobs") &&
+         define_internal_operator<enter_job>("enterjob") &&
          define_internal_operator<next_in_file>("nextinfile") &&
          define_internal_operator<check_end_of_file>("checkendoffile") &&
          define_internal_operator<check_quit>("checkquit") &&

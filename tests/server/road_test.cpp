@@ -249,7 +249,7 @@ TEST(Road, AFailedJobGoesToErrorAndTheNextPrints) {
   server.drop("half", "%!\nshowpage nonsense showpage");
   server.drop("paper.pdf", "%PDF-1.4\n");
   server.drop("scan.tif", std::string("II*\0\x08\0\0\0", 8));
-  server.drop("wrapped", "\033%-12345X@PJL ENTER LANGUAGE=POSTSCRIPT\n%!\nshowpage");
+  server.drop("wrapped", "\033%-12345X@PJL ENTER LANGUAGE=PCLXL\n) HP-PCL XL;2;0\n");
   server.drop("endless",
               "%!\n1 statusdict /setjobtimeout get exec errordict /timeout { } put { { { } loop } "
               "stopped } loop");

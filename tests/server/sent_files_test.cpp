@@ -180,7 +180,7 @@ TEST(SentFiles, OtherFormatsAreNamedAndMarksOfEditorsPassedOver) {
       {"RTF", "{\\rtf1\\ansi}"},
       {"DOC", "\xD0\xCF\x11\xE0"},
       {"GZIP", "\x1F\x8B\b"},
-      {"PJL", "\033%-12345X@PJL ENTER LANGUAGE = POSTSCRIPT\n%!\nshowpage"},
+      {"PCLXL", "\033%-12345X@PJL ENTER LANGUAGE = PCLXL\n) HP-PCL XL;2;0\n"},
   };
   const std::string section = "%!PS-Adobe-3.0 EPSF-3.0\n0 0 9 9 rectfill\n";
   std::string header("\4\xC5\xD0\xD3\xC6\x1E\0\0\0?\0\0\0", 13);

@@ -93,6 +93,69 @@ TEST(Streams, AJobInAPrinterLanguageEndsBeforeTheNext) {
   EXPECT_TRUE(pages(server, "stream") == wanted) << said;
 }
 
+TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
+  const struct {
+    std::string name, language, text;
+  } documents[] = {
+      {"program", "POSTSCRIPT", "%!PS-Adobe-3.0\n5 5 20 20 rectfill showpage\n%%EOF\n"},
+      {"quits", "POSTSCRIPT", "%!\n5 5 30 20 rectfill showpage quit\n"},
+      {"stops", "POSTSCRIPT", "%!PS-Adobe-3.0\n5 5 40 20 rectfill showpage stop\n%%EOF\n"},
+      {"letter", "PCL", "\33E\33*c90a90b0P\33E"},
+      {"saves", "POSTSCRIPT", "%!PS\nsave 5 5 20 30 rectfill showpage\n"},
+      {"letter 2", "PCL", "\33E\33&l0O\33*c90a150b0P\33E"},
+      {"letter 3", "PCL", "\33E\33*c90a50b0P\f\33E"},
+      {"last", "POSTSCRIPT", "%!PS\n5 5 20 40 rectfill showpage\n"},
+      {"plot", "HPGL2", "IN;SP1;PU0,0;PD900,900;PU;SP0;"},
+      {"plot 2", "HPGL2", "\33%-1BIN;SP1;PU0,0;PD900,400;PU;SP0;\33%0A\33E"},
+      {"list", "", "\33@List\r\n\f"},
+      {"list 2", "", "\33@Another\r\n\f"},
+  };
+  const std::string leave = "\33%-12345X",
+                    control = leave + "@PJL JOB NAME=\"a\"\r\n@PJL COMMENT \"a letter\"\r\n";
+  const struct {
+    std::string before, behind;
+    size_t count;  // of the documents that are joined so
+  } ways[] = {
+      {"", "\4", 12},
+      {"", "\n\4\4\n", 12},
+      {control + "@PJL enter language = ? \r\n", leave + "@PJL EOJ\n" + leave, 10},
+      {control + "@PJL ENTER LANGUAGE=?\n", "\4", 10},
+      {leave, "", 10},
+      {"\33E", "", 8},
+      {"", "", 8},
+  };
+  Server server;
+  for (const auto& [name, language, text] : documents) server.drop(name, text);
+  for (const auto& [before, behind, count] : ways) {
+    std::string stream;
+    for (size_t i = 0; i < count; ++i) {
+      std::string start = before;
+      if (const size_t at = start.find('?'); at != start.npos)
+        start.replace(at, 1, documents[i].language);
+      stream += start + documents[i].text + behind;
+    }
+    server.drop("way " + std::to_string(&before - &ways[0].before), stream);
+  }
+  const std::string cut = documents[3].text + "\33*r1A\33*b9999W\1";
+  server.drop("cut", cut + leave + documents[0].text + "\4" + cut + "\4" + documents[5].text);
+  const std::string said = server.run();
+  std::vector<Bytes> wanted;
+  for (const auto& document : documents) {
+    const std::vector<Bytes> alone = pages(server, document.name);
+    ASSERT_EQ(alone.size(), 1u) << document.name << '\n' << said;
+    EXPECT_EQ(std::ranges::count(wanted, alone[0]), 0) << document.name;
+    wanted.push_back(alone[0]);
+  }
+  for (const auto& [before, behind, count] : ways) {
+    const std::string name = "way " + std::to_string(&before - &ways[0].before);
+    EXPECT_TRUE(std::ranges::equal(pages(server, name), std::span(wanted).first(count))) << name;
+  }
+  EXPECT_TRUE(pages(server, "cut") ==
+              std::vector<Bytes>({wanted[3], wanted[0], wanted[3], wanted[5]}))
+      << said;
+  EXPECT_EQ(server.files("Spool").size(), 1u) << "it has failed\n" << said;
+}
+
 TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
   const std::string letter = "\33E\33&l0OLetter\f\33E";
   Server server;

@@ -1,7 +1,8 @@
 // An emulator as a device type. `Language` has the constants kProlog, kEnd, kHandle and
 // kTakesInstall, and two methods that answer false for a fault of the input: `translate`, which
 // goes on until the bytes are used up or the text is full, and `finish`, for the end of the input.
-// That may come where `is_between_commands`: other jobs can follow in the same file.
+// That may come where `is_between_commands`: other jobs can follow in the same file, but for those
+// in the language kGoesOnIn, which belong to this one.
 // What has been written up to a fault is whole tokens, and is delivered before the error.
 #pragma once
 
@@ -87,20 +88,17 @@ class EmulatorDevice {
     phase_ = whole ? Phase::ended : Phase::failed;
   }
 
-  // What is left of the source's buffer goes back: PostScript runs before the next read.
+  // What is left of the source's buffer stays there: PostScript runs before the next read.
   void translate_buffer(filter_channel* channel, TranslatedText& text) {
     file_record* source = underlying_file(channel->record);
-    if (source && language_.is_between_commands() && ends_before_job(source))
+    if (!source || !file_fill_if_empty(source) ||
+        ends_before_job(source, Language::kGoesOnIn, language_.is_between_commands()))
       return end_input(channel, text);
-    int32_t count = 0;
-    const uint8_t* first = channel_read_buffer(channel, &count);
-    if (!first) return end_input(channel, text);
-    PrinterBytes input = {first, std::find(first + 1, first + count, kEndsJob)};
-    const bool sound = language_.translate(input, text);
-    const auto left = static_cast<int32_t>(first + count - input.next);
-    if (channel_unread(channel, left) < 0 || !sound) {
-      phase_ = Phase::failed;
-    }
+    const uint8_t* first = source->pointer;
+    PrinterBytes input = {first, find_job_end(first + 1, first + source->count)};
+    if (!language_.translate(input, text)) phase_ = Phase::failed;
+    source->pointer += input.next - first;
+    source->count -= static_cast<int32_t>(input.next - first);
   }
 
   int32_t read(filter_channel* channel, uint8_t* buffer, int32_t size) {

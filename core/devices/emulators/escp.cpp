@@ -42,6 +42,7 @@ ImageMode nine_pin_mode(uint32_t number) {
 
 class Escp {
  public:
+  static constexpr std::string_view kGoesOnIn = "";
   static constexpr std::string_view kProlog =
       "%!\n%%BeginProcSet: EPSON Emulator 2.0 0\n\n"
       "/TsnEPSON /ProcSet findresource begin\nBEGIN\n\n";

@@ -18,6 +18,7 @@ constexpr bool is_one_of(uint8_t byte, std::string_view set) {
 
 class Hpgl {
  public:
+  static constexpr std::string_view kGoesOnIn = "";
   static constexpr std::string_view kProlog =
       "%!\n%%BeginProcSet: HPGL Emulator 2.0 0\n\n/TsnHPGL /ProcSet findresource begin\nBEGIN\n\n";
   static constexpr std::string_view kEnd = "END\n";

@@ -5,6 +5,7 @@
 #include "core/devices/emulators/emulator_device.h"
 #include "core/devices/emulators/emulators.h"
 #include "core/devices/emulators/pcl_commands.h"
+#include "core/interp/syntax/printer_languages.h"
 
 namespace rip {
 namespace pcl {
@@ -61,6 +62,8 @@ struct Number {
 
 class Pcl {
  public:
+  // The next letter may need the fonts and macros that this one has loaded.
+  static constexpr std::string_view kGoesOnIn = language::kPcl;
   static constexpr std::string_view kProlog =
       "%!\n%%BeginProcSet: PCL Emulator 2.0 0\n\n/TsnPCL /ProcSet findresource begin\nBEGIN\n\n";
   static constexpr std::string_view kEnd = "\nEND\n";
@@ -80,7 +83,8 @@ class Pcl {
     return true;
   }
 
-  bool is_between_commands() const { return state_ < State::escape; }
+  // Nothing but data holds what ends a document: behind it a command has lost its rest.
+  bool is_between_commands() const { return state_ != State::data; }
 
   bool finish(TranslatedText& text) {
     if (state_ == State::job_line_start) give_back_job_prefix(text);

@@ -101,7 +101,7 @@ int next_hex_digit(file_record* file) {
     int byte = file_getc(file);
     int value = hex_value(byte);
     if (value >= 0 || byte == kFileEnd) return value;
-    if (byte == kEndsJob && job_breaks_off(file)) return kFileEnd;
+    if (may_end_job(byte) && job_breaks_off(file)) return kFileEnd;
     bool second_half = byte == '\n' && (file->flags & kLineEndFlags);
     if (byte == '\r' || (byte == '\n' && !second_half)) ++file->line_number;
     if (byte == '\r') {

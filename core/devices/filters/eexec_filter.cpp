@@ -100,7 +100,7 @@ class EexecDecoder : public FilterCodec {
     int character;
     do {
       character = file_getc(source);
-      if (character == kEndsJob && job_breaks_off(source)) return -1;
+      if (may_end_job(character) && job_breaks_off(source)) return -1;
     } while (character != kFileEnd && hex_value(character) < 0);
     return hex_value(character);
   }

@@ -36,7 +36,7 @@ struct {
 // A job may end in the middle of a line.
 int next_byte(file_record* file) {
   const int byte = file_getc(file);
-  return byte == kEndsJob && job_ends(file, true) ? kFileEnd : byte;
+  return may_end_job(byte) && job_ends(file, true) ? kFileEnd : byte;
 }
 
 bool ends_line(int byte) {

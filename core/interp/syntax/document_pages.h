@@ -13,6 +13,8 @@ namespace rip {
 
 class DocumentPages {
  public:
+  explicit DocumentPages(int32_t document = 0) : document_(document) {}
+
   // A comment of the file: its keyword, without the percent signs, and the rest of the line.
   void note_comment(std::string_view keyword, std::string_view rest);
   // Of the file, and then perhaps of the line that has opened it.
@@ -26,7 +28,7 @@ class DocumentPages {
   int32_t begun() const { return begun_; }
   // What the page in progress is called.
   const std::string& label() const { return label_; }
-  // Several may stand one behind the other in the file: how many there were before this one.
+  // Several may stand one behind the other in the file: those of a job have different numbers.
   int32_t document() const { return document_; }
 
   // Of an EPS file: left, bottom, right, top.
@@ -65,7 +67,7 @@ class DocumentPages {
   std::optional<int32_t> said_;  // not by a document inside
   int32_t begun_ = 0, shown_ = 0;
   std::string label_;
-  int32_t document_ = 0;
+  int32_t document_;
   int32_t shown_before_ = 0;  // of the documents before this one
   int32_t open_documents_ = 0;
   int32_t shown_documents_ = 0;     // of these, on pages that are out: not all files close theirs

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/devices/device.h"
+#include "core/interp/syntax/printer_languages.h"
 #include "core/interp/syntax/scanner.h"
 #include "core/interp/syntax/string_tokens.h"
 #include "core/interp/vm.h"
@@ -13,25 +14,22 @@
 namespace rip {
 namespace {
 
-constexpr size_t kAhead = 64;
+constexpr size_t kAhead = 64, kLongestControl = 8192;
 constexpr size_t kShortestText = 8;  // a run of pixels may look like less
 
-// What comes next, and stays to be read: less than `kAhead` only at the end of the file.
-std::string_view ahead(file_record* file) {
+// What comes next, and stays to be read: less than `size` only at the end of the file.
+std::string_view ahead(file_record* file, size_t size = kAhead) {
   int64_t place = 0;
-  if (file->count < int32_t{kAhead} && file->methods->position(file, &place) &&
+  if (file->count < int32_t(size) && file->methods->position(file, &place) &&
       !(file->methods->set_position(file, place) && file_fill_if_empty(file))) {
     return {};
   }
   return {reinterpret_cast<const char*>(file->pointer),
-          std::min(static_cast<size_t>(file->count), kAhead)};
+          std::min(static_cast<size_t>(file->count), size)};
 }
 
 bool has_class(int byte, int classes) {
   return character_classes[static_cast<uint8_t>(byte)] & classes;
-}
-bool is_blank(int byte) {
-  return has_class(byte, kWhiteSpace | kSerialEnd);
 }
 bool is_text(char c) {
   return (c >= ' ' && c <= '~') || c == '\t' || has_class(c, kLineEnd);
@@ -39,21 +37,20 @@ bool is_text(char c) {
 
 // The functions below are given the byte itself and what is behind it.
 
-std::string_view behind_blanks(std::string_view next) {
-  return {std::ranges::find_if_not(next, is_blank), next.end()};
-}
-
-// A letter in the language of most printers.
-bool leads_to_reset(std::string_view next) {
-  return behind_blanks(next).starts_with("\033E\033");
-}
-
-// Another program, commands to a printer, or nothing more.
-bool leads_to_job(std::string_view next) {
+// Another program, a document for a printer, or nothing more. Commands to printers are short: in
+// data and comments, where anything may look like one, a second has to follow.
+bool leads_to_job(std::string_view next, bool in_text = true) {
   const std::string_view job = behind_blanks(next);
-  return job.empty()
-             ? next.size() < kAhead
-             : job.starts_with("%!") || job.starts_with("\033%-12345X") || leads_to_reset(job);
+  if (job.empty()) return next.size() < kAhead;
+  const DocumentStart start = find_document(next);
+  if (in_text || start.place > 0 || start.language == language::kPostScript)
+    return start.place == next.size() || !start.language.empty();
+  return job.starts_with("\033E\033") || job.starts_with("\033@\033");
+}
+
+// Whatever stands open.
+bool leaves_for_job(std::string_view next) {
+  return next.starts_with(kLeaveLanguage) && leads_to_job(next);
 }
 
 bool leads_to_text(std::string_view next) {
@@ -72,25 +69,62 @@ bool is_placed(std::string_view next) {
 
 // Also within a document that is placed, when that has lost its end.
 bool leads_to_letter(std::string_view next) {
-  return behind_blanks(next).starts_with("%!PS-Adobe-") && !leads_to_figure(next);
+  const std::string_view job = behind_blanks(next);
+  if (job.starts_with("\033E\033")) return find_document(job.substr(2)).language == language::kPcl;
+  return job.starts_with("%!PS-Adobe-") && !leads_to_figure(next);
+}
+
+// Where nothing has ended the one before it. Fonts, figures and other parts of a program say more
+// on that line.
+bool begins_program(std::string_view next) {
+  const std::string_view line = next.substr(0, next.find_first_of("\r\n"));
+  return line.starts_with("%!") && line.size() < next.size() && line.find(' ') == line.npos;
 }
 
 bool is_line_end(std::string_view next, size_t at) {
   return at < next.size() && has_class(next[at], kLineEnd);
 }
 
+// Files that a driver has made may be placed on a page with the end of their job control.
+bool ends_here(std::string_view next, bool in_comment) {
+  if (!in_comment) return !next.starts_with(kLeaveLanguage);
+  const bool is_byte = next[0] == kEndsJob;
+  return leads_to_job(next, is_byte) || (is_byte && is_line_end(next, 1));
+}
+
+// The rest of a program that has broken off may be its data, though text is none.
+bool ends_rest(std::string_view next, bool starts_line, bool in_text) {
+  if (next[0] == '%') return begins_program(next);
+  if (next[0] == kEscape) return (starts_line || in_text) && leads_to_job(next, false);
+  return leads_to_job(next, in_text) || (starts_line && leads_to_text(next));
+}
+
 int32_t& open_documents(file_record* file) {
   return file->state;
 }
 
-// False at the end of the file.
-bool skip_blanks(file_record* file) {
-  int byte;
-  while ((byte = file_getc(file)) >= 0 && is_blank(byte)) {
+void skip(file_record* file, size_t count) {
+  while (count-- > 0) {
+    const int byte = file_getc(file);
     if (has_class(byte, kLineEnd)) count_line(file, byte);
   }
-  if (byte >= 0) file_ungetc(file);
-  return byte >= 0;
+}
+
+// False at the end of the file.
+bool skip_blanks(file_record* file) {
+  for (;;) {
+    const std::string_view next = ahead(file);
+    const size_t blanks = next.size() - behind_blanks(next).size();
+    skip(file, blanks);
+    if (blanks < next.size() || next.empty()) return !next.empty();
+  }
+}
+
+// What a spooler says behind the last document is none.
+bool leads_to_document(file_record* file) {
+  if (!skip_blanks(file)) return false;
+  const std::string_view next = ahead(file, kLongestControl);
+  return find_document(next).place < next.size();
 }
 
 struct {
@@ -116,8 +150,8 @@ bool job_ends(file_record* file, bool in_comment) {
   file_ungetc(file);
   if (file->flags & kFileEof) return true;
   const std::string_view next = ahead(file);
-  const bool ends = open_documents(file) == 0 && !is_placed(next) &&
-                    (!in_comment || leads_to_job(next) || is_line_end(next, 1));
+  const bool ends = leaves_for_job(next) ||
+                    (open_documents(file) == 0 && !is_placed(next) && ends_here(next, in_comment));
   if (ends) {
     file->flags |= kFileEof;
   } else {
@@ -131,7 +165,8 @@ bool job_breaks_off(file_record* file) {
   file_ungetc(file);
   const std::string_view next = ahead(file);
   const bool is_program = behind_blanks(next).starts_with("%!PS");
-  if (leads_to_letter(next) || (is_program && open_documents(file) == 0 && !is_placed(next))) {
+  if (leaves_for_job(next) || leads_to_letter(next) ||
+      (is_program && open_documents(file) == 0 && !is_placed(next))) {
     file->flags |= kFileEof;
     return true;
   }
@@ -140,21 +175,44 @@ bool job_breaks_off(file_record* file) {
 }
 
 int32_t data_before_letter(file_record* file, int32_t count) {
-  constexpr std::string_view kLetter = "\4%!PS-Adobe-";
   const std::string_view next(reinterpret_cast<const char*>(file->pointer), size_t(file->count));
-  const size_t found = next.substr(0, size_t(count) + kLetter.size() - 1).find(kLetter);
-  if (found >= size_t(count) || !leads_to_letter(next.substr(found, kAhead))) return count;
-  if (found == 0) file->flags |= kFileEof;
-  return int32_t(found);
+  size_t end = size_t(count);
+  for (std::string_view start : {std::string_view("\4%!PS-Adobe-"), kLeaveLanguage}) {
+    const size_t found = next.substr(0, end + start.size() - 1).find(start);
+    if (found >= end) continue;
+    const std::string_view letter = next.substr(found, kAhead);
+    if (leaves_for_job(letter) || leads_to_letter(letter)) end = found;
+  }
+  if (end == 0 && count > 0) file->flags |= kFileEof;
+  return int32_t(end);
 }
 
-bool ends_before_job(file_record* file) {
-  if (!(file->flags & kFileOfJobs) || !file_fill_if_empty(file)) return false;
-  const std::string_view next = ahead(file);
-  // The next letter may need the fonts and macros that this one has loaded.
-  const bool ends = *file->pointer == kEndsJob && leads_to_job(next) && !leads_to_reset(next);
+const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last) {
+  return std::find_if(first, last, [last](const uint8_t& byte) {
+    return byte == kEndsJob ||
+           (byte == kEscape && (&byte + 1 == last || *(&byte + 1) == 'E' || *(&byte + 1) == '%'));
+  });
+}
+
+bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_whole) {
+  if (!(file->flags & kFileOfJobs) || !may_end_job(*file->pointer)) return false;
+  const bool leaves = ahead(file).starts_with(kLeaveLanguage);
+  const std::string_view next = ahead(file, leaves ? kLongestControl : kAhead);
+  const DocumentStart start = find_document(next);
+  const bool is_marked = start.place > 0 || next[0] == kEndsJob;
+  const bool is_other = !start.language.empty() && start.language != goes_on_in;
+  const bool ends = is_whole ? is_marked && (start.place == next.size() || is_other)
+                             : leaves || leads_to_letter(next);
   if (ends) file->flags |= kFileEof;
   return ends;
+}
+
+std::string enter_document(file_record* file) {
+  if (!file_fill_if_empty(file)) return {};
+  DocumentStart start =
+      find_document({reinterpret_cast<const char*>(file->pointer), size_t(file->count)});
+  skip(file, start.place);
+  return start.language == language::kPostScript ? "" : std::move(start.language);
 }
 
 void note_document(file_record* file) {
@@ -166,14 +224,18 @@ void note_document(file_record* file) {
 }
 
 void skip_to_job_end(file_record* file) {
-  bool starts_line = true;
+  bool starts_line = true, in_text = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
-    if (byte == '%' && starts_line) note_document(file);
-    if (byte != kEndsJob) continue;
+    const bool is_comment = byte == '%' && starts_line;
+    if (is_comment) note_document(file);
+    if (!is_comment && !may_end_job(byte)) {
+      in_text = in_text && is_text(char(byte));
+      continue;
+    }
     file_ungetc(file);
     const std::string_view next = ahead(file);
-    const bool ends = leads_to_job(next) || (starts_line && leads_to_text(next));
-    if (leads_to_letter(next) || (ends && open_documents(file) == 0)) {
+    if (leaves_for_job(next) || (byte == kEndsJob && leads_to_letter(next)) ||
+        (open_documents(file) == 0 && ends_rest(next, starts_line, in_text))) {
       file->flags |= kFileEof;
       return;
     }
@@ -184,7 +246,7 @@ void skip_to_job_end(file_record* file) {
 bool other_jobs_follow(file_record* file) {
   int64_t end = 0;
   if (!(file->flags & kFileEof)) skip_to_job_end(file);
-  if (!file->methods->position(file, &end) || !skip_blanks(file)) return false;
+  if (!file->methods->position(file, &end) || !leads_to_document(file)) return false;
   if (!file->methods->set_position(file, end)) return false;
   file->flags |= kFileEof;
   return true;
@@ -225,7 +287,7 @@ bool open_next_job(ps_object& file) {
     skip_to_job_end(record);
     record->flags &= ~(kFileOfJobs | kFileEof);
   }
-  if (skip_blanks(record)) return true;
+  if (leads_to_document(record)) return true;
   const ps_object ended = std::exchange(file, ps_null());
   return file_close_object(ended);
 }

@@ -51,7 +51,7 @@ int skip_to_token(file_record* file, bool for_execution, int32_t& last_line) {
     } else if (!(type & (kWhiteSpace | kSerialEnd)) ||
                ((type & kSerialEnd) && !(file->flags & kFileOfJob))) {
       return byte;
-    } else if (byte == kEndsJob && job_ends(file, false)) {
+    } else if (may_end_job(byte) && job_ends(file, false)) {
       return kFileEnd;
     }
   }

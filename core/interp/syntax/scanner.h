@@ -29,9 +29,9 @@ enum CharacterClass : uint8_t {
   kDelimiter = 0x02,
   kTokenEnd = 0x08,  // white space, delimiters, and what may be
   kLineEnd = 0x10,
-  // Drivers end a job, and often begin it, with the byte that does so on a serial line, and some
-  // systems end a text with another. In the job's own file they are white space where no other job
-  // begins (joined_jobs.h), and elsewhere part of names.
+  // Drivers end a job, and often begin it, with the byte that does so on a serial line, or with
+  // commands to the printer, and some systems end a text with another. In the job's own file they
+  // are white space where no other job begins (joined_jobs.h), and elsewhere part of names.
   kSerialEnd = 0x20,
 };
 
@@ -43,7 +43,7 @@ struct CharacterClasses {
     for (int c : {'(', ')', '<', '>', '[', ']', '{', '}', '/', '%'}) {
       classes[c] = kDelimiter | kTokenEnd;
     }
-    for (int c : {4, 26}) classes[c] = kSerialEnd | kTokenEnd;
+    for (int c : {4, 26, 27}) classes[c] = kSerialEnd | kTokenEnd;
     classes[10] |= kLineEnd;
     classes[13] |= kLineEnd;
   }

@@ -138,6 +138,7 @@ bool scan_literal_string(file_record* file, TokenText& text, bool escapes) {
       case kFileEnd:
         return raise_end_of_data(file);
       case kEndsJob:
+      case kEscape:
         if (job_breaks_off(file)) return raise_end_of_data(file);
         break;
       case '(':
@@ -194,7 +195,7 @@ bool scan_hex_string(file_record* file, TokenText& text) {
       case ' ':
         break;
       default:
-        if (byte == kEndsJob) file_ungetc(file);
+        if (may_end_job(byte)) file_ungetc(file);
         return text.append(byte) && raise_error(PsError::syntaxerror);
     }
   }
@@ -219,7 +220,7 @@ bool scan_base85_string(file_record* file, TokenText& text) {
       count = 0;
       for (int& digit : digits) digit = 0;
     } else if (byte != ' ' && (byte < 9 || byte > 13 || byte == 11) && byte != 0) {
-      if (byte == kEndsJob) file_ungetc(file);
+      if (may_end_job(byte)) file_ungetc(file);
       return raise_error(PsError::syntaxerror);
     }
   }

@@ -1,0 +1,86 @@
+// The languages of a print stream.
+#include "core/interp/syntax/printer_languages.h"
+
+#include <algorithm>
+
+#include "core/interp/syntax/scanner.h"
+
+namespace rip {
+namespace {
+
+constexpr std::string_view kReset = "\033E", kControl = "@PJL", kDigits = "0123456789";
+
+struct FirstBytes {
+  std::string_view text;
+  std::string_view next;  // one of these is behind it, if there are any
+  std::string_view language;
+};
+
+// Not every program resets the printer first. Where PCL has a digit or small letter, ESC/P has
+// control codes and other letters.
+constexpr FirstBytes kFirstBytes[] = {
+    {"%!", "", language::kPostScript},      {"IN;", "", language::kHpgl},
+    {"DF;", "", language::kHpgl},           {"BP", ";0123456789", language::kHpgl},
+    {"\033.", "", language::kHpgl},         {"\033%-1B", "", language::kHpgl},
+    {"\033E\033%-1B", "", language::kHpgl},  // nothing but plots is to come
+    {kReset, "", language::kPcl},           {"\033%", kDigits, language::kPcl},
+    {"\033(", kDigits, language::kPcl},     {"\033(s", kDigits, language::kPcl},
+    {"\033&", "adfklpsu", language::kPcl},  {"\033*", "bcoprtv", language::kPcl},
+    {"\033", "", language::kEscp},
+};
+
+std::string_view language_of(std::string_view bytes) {
+  for (const FirstBytes& first : kFirstBytes) {
+    if (!bytes.starts_with(first.text)) continue;
+    const std::string_view rest = bytes.substr(first.text.size());
+    if (first.next.empty() || (!rest.empty() && first.next.find(rest[0]) != rest.npos))
+      return first.language;
+  }
+  return {};
+}
+
+// Job control minds neither case nor blanks.
+std::string entered_language(std::string_view line) {
+  constexpr std::string_view kEnter = "@PJLENTERLANGUAGE=";
+  std::string text;
+  for (char c : line) {
+    if (c > ' ') text += c >= 'a' && c <= 'z' ? char(c - 32) : c;
+  }
+  if (!text.starts_with(kEnter)) return {};
+  text.erase(0, kEnter.size());
+  return text.starts_with(language::kHpgl) ? std::string(language::kHpgl) : text;
+}
+
+}  // namespace
+
+std::string_view behind_blanks(std::string_view bytes) {
+  const auto is_blank = [](char c) {
+    return (character_classes[uint8_t(c)] & (kWhiteSpace | kSerialEnd)) && c != kReset[0];
+  };
+  return {std::ranges::find_if_not(bytes, is_blank), bytes.end()};
+}
+
+DocumentStart find_document(std::string_view bytes) {
+  DocumentStart start;
+  for (;;) {
+    const std::string_view rest = behind_blanks(bytes.substr(start.place));
+    const size_t at = bytes.size() - rest.size();
+    if (rest.starts_with(kLeaveLanguage)) {
+      start = {at + kLeaveLanguage.size(), {}};
+    } else if (start.place > 0 && start.language.empty() && !rest.empty() &&
+               kControl.starts_with(rest.substr(0, kControl.size()))) {  // `bytes` may break off
+      const std::string_view line = rest.substr(0, rest.find('\n'));
+      start = {std::min(at + line.size() + 1, bytes.size()), entered_language(line)};
+      // Its text may begin with blank lines.
+      if (!start.language.empty() && start.language != language::kPostScript) return start;
+    } else if (rest.starts_with(kReset) && behind_blanks(rest.substr(2)).starts_with("%!")) {
+      start.place = at + kReset.size();
+    } else {
+      if (rest.empty() || (start.place > 0 && rest.starts_with("%!"))) start.place = at;
+      if (start.language.empty()) start.language = language_of(rest);
+      return start;
+    }
+  }
+}
+
+}  // namespace rip

@@ -1,0 +1,28 @@
+// In which language a document of a print stream is. Printers go by what a spooler has put before
+// it, their job control, and without that by its first bytes.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace rip {
+
+// Ends a document in any language. Lines of job control may follow.
+constexpr std::string_view kLeaveLanguage = "\033%-12345X";
+
+namespace language {
+constexpr std::string_view kPostScript = "POSTSCRIPT", kPcl = "PCL", kHpgl = "HPGL", kEscp = "ESCP";
+}
+
+struct DocumentStart {
+  size_t place = 0;      // behind job control; 0 without any, the end where nothing else comes
+  std::string language;  // as job control calls it; empty where nobody can tell
+};
+
+// `bytes` may begin with white space.
+DocumentStart find_document(std::string_view bytes);
+
+// White space, and what ends a job or text.
+std::string_view behind_blanks(std::string_view bytes);
+
+}  // namespace rip
