@@ -47,9 +47,10 @@ GuiTimer* sync_timer = nullptr;
 bool unsaved = false;
 uint32_t next_number = 0;
 
-// Of a job whose next page goes beside it.
+// Of a document whose next page goes beside it.
 struct LastQueued {
   int32_t job;
+  int32_t document;
   uint32_t page;
   bool collated;
   int32_t side;  // of the page that came last
@@ -85,6 +86,7 @@ ThroughputEntry make_entry(uint32_t number, const PageDescription& description, 
   return {.number = number,
           .job_name = page.job_name,
           .job_number = page.job_number,
+          .document = page.document,
           .size = PageBufferSize(number),
           .locked = page.locked != 0,
           .foreign = version != PageHeader::kVersion,
@@ -262,7 +264,10 @@ void finish_completed(ThroughputEntry entry, const PageHeader& page) {
     return DeletePageBufferFiles(entry.number);
   }
   if (copies.more) {
-    const auto last = copies.collated ? last_active_of(entry.job_number) : std::nullopt;
+    const auto is_of_set = [&](const ThroughputEntry& other) {
+      return other.job_number == entry.job_number && other.document == entry.document;
+    };
+    const auto last = copies.collated ? last_index(kActiveQueue, is_of_set) : std::nullopt;
     const size_t index = last ? *last + 1 : size_t{is_other_side_next(page)};
     InsertQueueEntry({kActiveQueue, index}, std::move(entry));
     log_change(changes.add_active(waiting_pages()));
@@ -490,7 +495,8 @@ uint32_t NextPageBufferNumber() {
 void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescription& page) {
   const PageHeader& header = page.header;
   std::optional<size_t> beside;
-  if (last_queued && last_queued->job == header.job_number) {
+  if (last_queued && last_queued->job == header.job_number &&
+      last_queued->document == header.document) {
     beside = last_index(kActiveQueue,
                         [](const auto& entry) { return entry.number == last_queued->page; });
   }
@@ -502,7 +508,7 @@ void OnPageBufferComplete(uint32_t number, bool reverse_order, const PageDescrip
   const uint32_t next_beside = completes_sheet && reverse_order ? last_queued->page : number;
   last_queued.reset();
   if (reverse_order || collated)
-    last_queued = {header.job_number, next_beside, collated, header.sheet_side};
+    last_queued = {header.job_number, header.document, next_beside, collated, header.sheet_side};
   const bool goes_behind = !reverse_order || completes_sheet;
   const size_t index = last_queued && beside ? *beside + goes_behind : kEnd;
   const bool is_last = index >= GetActiveQueueLength();

@@ -16,6 +16,7 @@ struct ThroughputEntry {
   uint32_t number = 0;  // of the page buffer
   std::string job_name = {};
   int32_t job_number = 0;
+  int32_t document = 0;  // in that job's file
   uint64_t size = 0;
   bool locked = false;   // against deletion
   bool foreign = false;  // of an older kind, which can't be edited

@@ -108,6 +108,7 @@ constexpr ConfigKey kPageKeys[] = {
     KEY(PageForDevice, text, "/Plugin", plugin),
     KEY(PageForDevice, text, "/DeviceAddress", device_address),
     optional(KEY(PageHeader, integer, "/SheetSide", sheet_side)),
+    optional(KEY(PageHeader, integer, "/Document", document)),
 };
 constexpr size_t kFirstKeys = 70;
 static_assert(std::all_of(kPageKeys + kFirstKeys, std::end(kPageKeys),

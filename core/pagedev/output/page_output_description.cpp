@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/host_services.h"
+#include "core/interp/syntax/document_pages.h"
 #include "framework/integers.h"
 
 namespace rip {
@@ -167,6 +168,7 @@ bool describe_page(const OutputSettings& settings, const OutputDevice* device,
   header.queue_type = 1;
   header.job_number = host_services.current_job_number ? host_services.current_job_number() : 0;
   header.postscript_job_number = settings.job_number;
+  header.document = document_pages.document();
   header.page_number = settings.page_number;
   header.locked = host_services.holds_new_pages && host_services.holds_new_pages();
   header.paint_no = 1;
