@@ -227,7 +227,6 @@ void skip_to_job_end(file_record* file) {
   bool starts_line = true, in_text = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
-    if (is_comment) note_document(file);
     if (!is_comment && !may_end_job(byte)) {
       in_text = in_text && is_text(char(byte));
       continue;
@@ -240,6 +239,7 @@ void skip_to_job_end(file_record* file) {
       return;
     }
     file_getc(file);
+    if (is_comment) note_document(file);
   }
 }
 
