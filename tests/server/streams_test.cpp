@@ -156,6 +156,22 @@ TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {
   EXPECT_EQ(server.files("Spool").size(), 1u) << "it has failed\n" << said;
 }
 
+TEST(Streams, WhatAProgramLeavesUnreadIsNoOther) {
+  const std::string page = "%!PS-Adobe-3.0\n5 5 20 20 rectfill showpage\n",
+                    font = "%!PS-TrueTypeFont-65536-65536-2\nshowpage\n";
+  const std::pair<std::string, std::string> files[] = {
+      {"range", "%!\n<< /PageRange [ 1 ] >> setpagedevice\n" + page + page + font},
+      {"closed", page + "currentfile closefile\n" + page + font},
+      {"flushed", page + "currentfile flushfile\n" + page + font},
+      {"quit", page + "quit\n" + font},
+      {"failed", page + "nonsense\n" + font},
+  };
+  Server server;
+  for (const auto& [name, text] : files) server.drop(name, text + "\4" + page);
+  const std::string said = server.run();
+  for (const auto& [name, text] : files) EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
+}
+
 TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
   const std::string letter = "\33E\33&l0OLetter\f\33E";
   Server server;

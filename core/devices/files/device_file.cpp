@@ -88,7 +88,7 @@ bool devfile_flush_buffer(file_record* file) {
     return file->flags & kFileReadData ? drop_read_ahead(file) : write_out(file);
   }
   if (file->flags & kFileOfJobs) {
-    skip_to_job_end(file);
+    skip_to_job_end(file, Rest::unwanted);
     return !(file->flags & kFileIoError);
   }
   int64_t end = 0;

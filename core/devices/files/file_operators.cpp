@@ -116,7 +116,13 @@ bool file() {
 
 bool closefile() {
   ps_object* object;
-  if (!file_operand(1, object) || !file_close_object(*object)) return false;
+  if (!file_operand(1, object)) return false;
+  // A program that closes its own file wants none of the rest.
+  file_record* file = object->file;
+  const bool ends_job =
+      file_is_live(*object) && (file->flags & kFileOfJobs) && find_current_file().file == file;
+  if (ends_job && !file->methods->flush_buffer(file)) return file->methods->last_error(file);
+  if (!file_close_object(*object)) return false;
   pop_operands(1);
   return true;
 }

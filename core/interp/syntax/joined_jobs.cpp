@@ -77,8 +77,12 @@ bool leads_to_letter(std::string_view next) {
 // Where nothing has ended the one before it. Fonts, figures and other parts of a program say more
 // on that line.
 bool begins_program(std::string_view next) {
+  constexpr std::string_view kVersion = "%!PS-Adobe-";
   const std::string_view line = next.substr(0, next.find_first_of("\r\n"));
-  return line.starts_with("%!") && line.size() < next.size() && line.find(' ') == line.npos;
+  if (line.size() == next.size()) return false;
+  return line == "%!" || line == "%!PS" ||
+         (line.starts_with(kVersion) &&
+          line.find_first_not_of("0123456789.", kVersion.size()) == line.npos);
 }
 
 bool is_line_end(std::string_view next, size_t at) {
@@ -92,9 +96,9 @@ bool ends_here(std::string_view next, bool in_comment) {
   return leads_to_job(next, is_byte) || (is_byte && is_line_end(next, 1));
 }
 
-// The rest of a program that has broken off may be its data, though text is none.
-bool ends_rest(std::string_view next, bool starts_line, bool in_text) {
-  if (next[0] == '%') return begins_program(next);
+// The rest of a program may be its data, though text is none.
+bool ends_rest(std::string_view next, Rest rest, bool starts_line, bool in_text) {
+  if (next[0] == '%') return rest == Rest::broken_off && begins_program(next);
   if (next[0] == kEscape) return (starts_line || in_text) && leads_to_job(next, false);
   return leads_to_job(next, in_text) || (starts_line && leads_to_text(next));
 }
@@ -223,7 +227,7 @@ void note_document(file_record* file) {
   if (comment.starts_with("%EndDocument") && open > 0) --open;
 }
 
-void skip_to_job_end(file_record* file) {
+void skip_to_job_end(file_record* file, Rest rest) {
   bool starts_line = true, in_text = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
@@ -234,7 +238,7 @@ void skip_to_job_end(file_record* file) {
     file_ungetc(file);
     const std::string_view next = ahead(file);
     if (leaves_for_job(next) || (byte == kEndsJob && leads_to_letter(next)) ||
-        (open_documents(file) == 0 && ends_rest(next, starts_line, in_text))) {
+        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, in_text))) {
       file->flags |= kFileEof;
       return;
     }
@@ -245,7 +249,7 @@ void skip_to_job_end(file_record* file) {
 
 bool other_jobs_follow(file_record* file) {
   int64_t end = 0;
-  if (!(file->flags & kFileEof)) skip_to_job_end(file);
+  if (!(file->flags & kFileEof)) skip_to_job_end(file, Rest::broken_off);
   if (!file->methods->position(file, &end) || !leads_to_document(file)) return false;
   if (!file->methods->set_position(file, end)) return false;
   file->flags |= kFileEof;
@@ -284,7 +288,7 @@ bool open_next_job(ps_object& file) {
   if (!next.at_end) {
     record->flags |= kFileOfJobs;
     open_documents(record) = next.open_documents;
-    skip_to_job_end(record);
+    skip_to_job_end(record, Rest::broken_off);
     record->flags &= ~(kFileOfJobs | kFileEof);
   }
   if (leads_to_document(record)) return true;

@@ -39,8 +39,10 @@ std::string enter_document(file_record* file);
 // For the scanner, behind a percent sign: comments tell where other documents stand in the job's
 // own. No byte in them ends it.
 void note_document(file_record* file);
+// What is left of a program: it has what it wants, or another may begin anywhere behind it.
+enum class Rest { unwanted, broken_off };
 // Past anything to where the next job begins, or to the end of the file.
-void skip_to_job_end(file_record* file);
+void skip_to_job_end(file_record* file, Rest rest);
 
 // Whether others follow the job that is running. It can't go on then.
 [[nodiscard]] bool other_jobs_follow(file_record* file);
