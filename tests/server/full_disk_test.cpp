@@ -138,9 +138,14 @@ TEST_F(FullDisk, KeptPagesMakeWayForMoreFiles) {
   umount2((dv / "PageBuffers").c_str(), MNT_DETACH);
   ASSERT_TRUE(resize_disk(200, 0, kFiles));
   dv.write("PageBuffers/CNTL", "/ThroughPut << /DeleteMode 0 >>");
-  for (int i = 0; i < 6; ++i) drop(std::to_string(i), "25 { showpage } repeat");
+  for (int i = 0; i < 3; ++i) drop(std::to_string(i), "25 { showpage } repeat");
   start();
-  wait_for("finished on", 150);
+  wait_for("finished on", 75);
+  stop();
+  dv.write("PageBuffers/CNTL", changed(dv.read("PageBuffers/CNTL"), "/DeleteMode 1"));
+  for (int i = 3; i < 6; ++i) drop(std::to_string(i), "25 { showpage } repeat");
+  start();
+  wait_for("finished on", 75);
   EXPECT_EQ(files("ERROR"), Names());
 }
 

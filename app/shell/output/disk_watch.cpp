@@ -88,13 +88,17 @@ bool output_will_free_space() {
          !OutputWaitsForAccelerator() && !IsInterruptRequested() && !IsShuttingDown();
 }
 
+// Also those that got out while another mode kept them.
+bool kept_pages_make_way() {
+  return GetDeleteMode() != DeleteMode::never;
+}
+
 bool watch_disk() {
-  const bool deletes = GetDeleteMode() == DeleteMode::when_necessary;
   const bool was_short = is_short;
   do {
     refuses_files = refuses_files && !takes_files();
     is_short = space_is_short();
-  } while (is_short && deletes && DeleteOldestHeldPage());
+  } while (is_short && kept_pages_make_way() && DeleteOldestHeldPage());
   RetryFailedPages(was_short && !is_short);
   if (!has_no_room_for_jobs()) SaveMissedThroughputState();
   if (!is_short) rounds_to_warning = 0;
@@ -149,7 +153,7 @@ bool WillHaveRoomFor(uint64_t bytes) {
   if (output_will_free_space()) {
     room += GetQueue(kActiveQueue).total_size + GetQueue(kOutputQueue).total_size;
   }
-  if (GetDeleteMode() == DeleteMode::when_necessary) {
+  if (kept_pages_make_way()) {
     for (const ThroughputEntry& entry : GetQueue(kHeldQueue).entries) {
       if (MayDeletePage(entry)) room += entry.size;
     }
