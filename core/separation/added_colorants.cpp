@@ -48,10 +48,12 @@ int64_t spot_plates(const colorant_set& set) {
   });
 }
 
-void set_look(produced_colorant& colorant, const std::array<float, 4>& cmyk) {
+void set_look(const colorant_set& set, produced_colorant& colorant,
+              const std::array<float, 4>& cmyk) {
   std::ranges::copy(cmyk, colorant.cmyk);
   for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
   colorant.look_learned = true;
+  set_density_of_look(set, colorant);
 }
 
 bool learn_look(const ps_object& space, const std::vector<std::string>& inks, size_t ink) {
@@ -68,8 +70,9 @@ bool learn_look(const ps_object& space, const std::vector<std::string>& inks, si
   }
   // The tint transform may have set another device.
   if (!current_gstate->colorants) return true;
-  for (produced_colorant& colorant : current_gstate->colorants->produced) {
-    if (lacks_look(colorant)) set_look(colorant, cmyk);
+  colorant_set& set = *current_gstate->colorants;
+  for (produced_colorant& colorant : set.produced) {
+    if (lacks_look(colorant)) set_look(set, colorant, cmyk);
   }
   return true;
 }

@@ -2,6 +2,7 @@
 #include "core/separation/colorant_set.h"
 
 #include <algorithm>
+#include <cmath>
 #include <list>
 #include <string_view>
 
@@ -157,7 +158,7 @@ void standard_look(produced_colorant& colorant) {
   }
 }
 
-bool read_look(const ps_object& looks, produced_colorant& colorant) {
+bool read_look(const ps_object& looks, const colorant_set& set, produced_colorant& colorant) {
   const ps_object* srgb = dict_lookup(looks, colorant.name);
   if (!srgb || srgb->is(PsType::null)) return true;
   if (!srgb->is_array()) return raise_error(PsError::typecheck);
@@ -170,6 +171,7 @@ bool read_look(const ps_object& looks, produced_colorant& colorant) {
   float most = std::max({colorant.srgb[0], colorant.srgb[1], colorant.srgb[2]});
   for (int i = 0; i < 3; ++i) colorant.cmyk[i] = most > 0 ? 1 - colorant.srgb[i] / most : 0;
   colorant.cmyk[3] = 1 - most;
+  set_density_of_look(set, colorant);
   return true;
 }
 
@@ -213,7 +215,7 @@ bool read_channels(colorant_set& set, const ps_object& own, const ps_object& loo
   for (int i = 0; i < names->length; ++i) {
     produced_colorant channel = {ink_name_text(names->array[i]), kNoColorant};
     standard_look(channel);
-    if (!read_look(looks, channel)) return false;
+    if (!read_look(looks, set, channel)) return false;
     set.channels.push_back(std::move(channel));
   }
   set.prints_gray = (set.separations && set.style == SeparationStyle::separations) ||
@@ -262,7 +264,7 @@ bool fill_set(colorant_set& set, const ps_object& page_device) {
   set.adds_channels = together && set.adds_plates && rasters && rasters->is(PsType::dict);
   for (int32_t index : order) {
     produced_colorant colorant = standard_colorant(set, index);
-    if (!read_look(*own[kSrgb], colorant)) return false;
+    if (!read_look(*own[kSrgb], set, colorant)) return false;
     colorant.ordered = device[kDeviceOrder] && device[kDeviceOrder]->length > 0;
     set.produced.push_back(colorant);
   }
@@ -406,6 +408,18 @@ produced_colorant standard_colorant(const colorant_set& set, int32_t colorant) {
     plate.neutral_density = ink->second.neutral_density.value_or(plate.neutral_density);
   }
   return plate;
+}
+
+void set_density_of_look(const colorant_set& set, produced_colorant& colorant) {
+  constexpr double kDensities[] = {0.61, 0.76, 0.16, 1.70}, kLightest = 0.1;  // white is one, too
+  const auto ink = set.inks.find(colorant.name);
+  const bool is_told = ink != set.inks.end() && ink->second.neutral_density;
+  if (colorant.type == ColorantType::process || is_told) return;
+  double density = 0;
+  for (size_t i = 0; i < 4; ++i) {
+    density -= std::log10(1 - colorant.cmyk[i] * (1 - std::pow(10, -kDensities[i])));
+  }
+  colorant.neutral_density = float(std::clamp(density, kLightest, kDensities[3]));
 }
 
 bool colorant_is_background(const colorant_set& set, int32_t colorant) {

@@ -245,6 +245,25 @@ TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   EXPECT_TRUE(scaled[0] == 204 && scaled[2] < 153);
 }
 
+// Else wide traps would print over light letters.
+TEST_F(Trapping, SpotColoursAreAsDarkAsTheyLook) {
+  const auto bar = [](const std::string& name, const std::string& look, const std::string& place) {
+    return "[ /Separation /" + name + " /DeviceCMYK { pop " + look +
+           " } ] setcolorspace 1 setcolor " + place + " bar ";
+  };
+  for (const std::string light : {"0 .25 1 0", "0 0 0 0", "0 0 0 .3"}) {
+    page(
+        "/Trapping true /ProcessColorModel /DeviceCMYK /Separations true "
+        "/SeparationColorNames [ /Navy /Light ]",
+        "<< >> all " + bar("Navy", "1 .8 0 .4", "0 19") + bar("Light", light, "6 13"));
+    ASSERT_EQ(kept_pages.size(), 6u) << light;
+    for (int x = 2; x < 18; ++x) {
+      EXPECT_EQ(kept_pages[4].pixel(x, 16)[0] != 0, x < 6 || x > 13) << light << " at " << x;
+      EXPECT_EQ(kept_pages[5].pixel(x, 16)[0] != 0, x > 3 && x < 16) << light << " at " << x;
+    }
+  }
+}
+
 TEST_F(Trapping, APlateThatIsLeftOutIsTrappedAgainstAllTheSame) {
   page("/Trapping true /ProcessColorModel /DeviceCMYK /Separations true /SeparationOrder [/Yellow]",
        "<< >> all" + kBars);

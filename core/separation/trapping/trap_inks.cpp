@@ -30,7 +30,9 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative) {
     const known_colorant& known = set.known[size_t(colorant)];
     if (known.name.empty() || known.background || page_colorant(set, known.name) != colorant)
       continue;
-    const float density = standard_colorant(set, colorant).neutral_density;
+    const auto plate = std::ranges::find(set.produced, colorant, &produced_colorant::index);
+    const float density =
+        (plate == set.produced.end() ? standard_colorant(set, colorant) : *plate).neutral_density;
     const auto details = set.inks.find(known.name);
     const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;
     inks.push_back(
