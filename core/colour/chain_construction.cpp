@@ -452,7 +452,7 @@ bool Builder::leave_named_colorants(bool& arrived) {
   if (!known || (is_on_plate && std::ranges::any_of(colorants_, [&](int32_t ink) {
                    return std::ranges::count(page_.process, ink) > 0;
                  }))) {
-    bool spot = vm->user.TransformedSpotOverprint && end_.use == ColorUse::paint && links_ == 0;
+    bool spot = vm->user.TransformedSpotOverprint && links_ == 0;
     if (spot) spot_colorants_ = colorants_;
     end_.named_inks = process_inks_on_light();
     return to_alternative_space();

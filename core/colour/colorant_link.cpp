@@ -77,7 +77,9 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   if (use_ == ColorUse::image) {  // a sample without ink is still part of the picture
     decision.in_force = marks.overprint;
     for (int i = 0; i < outputs_ && marks.overprint; ++i) {
-      if (input_[order_[i]].unnamed) decision.colorants[decision.count++] = colorants_[i];
+      const Input& ink = input_[order_[i]];
+      if (ink.unnamed || (transformed_spot_ && !ink.of_spot))
+        decision.colorants[decision.count++] = colorants_[i];
     }
     decision.combined = decision.count > 0;
     return;

@@ -125,6 +125,18 @@ TEST_F(ImageColoursTest, overprintLeavesPlatesThatTheSpaceDoesNotName) {
   EXPECT_EQ(inks("true setoverprint [/Separation /Magenta /DeviceGray {}] setcolorspace " +
                  image_dict(1, 1, 8, "/DataSource <00>") + "image"),
             (std::vector{51, 0, 153, 204}));
+  // On a proof, which has no plate for it.
+  const std::string spot =
+      "true setoverprint << /TransformedSpotOverprint true >> setuserparams "
+      "[/Separation /Relief /DeviceCMYK { dup .6 mul exch 0 exch 0 exch 0 mul }] setcolorspace ";
+  for (const std::string paint :
+       {"1 setcolor 0 0 1 1 rectfill",
+        "<< /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 /Decode [0 1] "
+        "/ImageMatrix [1 0 0 1 0 0] /DataSource <ff> >> image",
+        "<< /ShadingType 2 /ColorSpace currentcolorspace /Coords [0 0 9 0] /Function << "
+        "/FunctionType 2 /Domain [0 1] /C0 [1] /C1 [1] /N 1 >> >> shfill"}) {
+    EXPECT_EQ(inks(spot + paint), (std::vector{153, 102, 153, 204})) << paint;
+  }
 }
 
 TEST_F(ImageColoursTest, aPlateIsMarkedByWhatTheSamplesPutOnIt) {
