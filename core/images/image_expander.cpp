@@ -74,6 +74,27 @@ bool image_expander_merge_planes(image_expander& from, image_expander& into) {
   return true;
 }
 
+bool image_expander_add_blank(const image_store& store, int32_t colorant,
+                              image_expander& expander) {
+  const ExpanderChannel& like = expander.channels[0];
+  const int32_t entries = like.table ? like.entries : 1 << store.planes[like.plane]->format().bits;
+  image_expander more = {.transparent = expander.transparent}, blank;
+  if (!image_expander_create({&colorant, 1}, entries, blank) ||
+      !allocate(more, size_t(expander.count) + 1)) {
+    return false;
+  }
+  blank.channels[0].plane = like.plane;
+  blank.channels[0].sample = like.sample;
+  std::fill_n(blank.channels[0].table, entries, uint16_t{0});
+  std::ranges::transform(expander.all(), more.channels, take);
+  more.all().back() = take(blank.channels[0]);
+  std::ranges::sort(more.all(), {}, &ExpanderChannel::colorant);
+  image_expander_free(blank);
+  image_expander_free(expander);
+  expander = more;
+  return true;
+}
+
 Flatness image_expander_tables_flat(const ExpanderChannel& channel, uint16_t level) {
   if (!channel.table) return Flatness::unknown;
   bool flat = std::count(channel.table, channel.table + channel.entries, level) == channel.entries;

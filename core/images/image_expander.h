@@ -40,6 +40,9 @@ const ExpanderChannel* image_expander_channel(const image_expander& expander, in
 
 // Beside image_store_merge. False after VMerror.
 [[nodiscard]] bool image_expander_merge_planes(image_expander& from, image_expander& into);
+// One more channel, which has level 0 whatever the samples in the store are. False after VMerror.
+[[nodiscard]] bool image_expander_add_blank(const image_store& store, int32_t colorant,
+                                            image_expander& expander);
 
 enum class Flatness { failed = 0, flat = 1, not_flat = 2, unknown = 3 };
 // Whether every sample that there could be gives the level.

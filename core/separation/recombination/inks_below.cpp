@@ -18,23 +18,6 @@ namespace rip {
 
 namespace {
 
-// The same on all of the shading.
-bool add_to_shading(dl_group& group, int32_t colorant, uint16_t level, dl_color_entry* ink) {
-  if (!group.info->tables.empty()) {
-    const double tint = double(level) / kFullPlateInk;
-    const tree_sample ends[2] = {{0, {tint}}, {1, {tint}}};
-    const shading_table table = {colorant, sample_tree_make(ends, 0)};
-    return table.tree && shading_info_add_tables(*group.info, {&table, 1});
-  }
-  return group.members.for_members([ink](dl_object& member) {
-    if (member.kind != DlKind::shfill) return true;
-    for (shfill_corner& corner : static_cast<shfill_record&>(member).corners) {
-      if (corner.color && !dl_color_merge_override(corner.color, ink)) return false;
-    }
-    return true;
-  });
-}
-
 class InksBelow {
  public:
   InksBelow(JoinedObjects& objects, const JoinedInks& inks, bool managed)
@@ -121,10 +104,10 @@ class InksBelow {
     dl_color_cursor ink;
     if (!dl_color_make(1, &colorant, &level, ink, 0)) return false;
     if (!joined.color2) dl_color_assign(joined.color2, joined.object->color);
-    const bool done =
-        dl_color_merge_override(joined.color2, ink.entry) &&
-        (joined.object->kind != DlKind::group ||
-         add_to_shading(static_cast<dl_group&>(*joined.object), colorant, level, ink.entry));
+    const bool done = dl_color_merge_override(joined.color2, ink.entry) &&
+                      (joined.object->kind != DlKind::group ||
+                       recombine_add_to_shading(static_cast<dl_group&>(*joined.object), colorant,
+                                                level, ink.entry));
     dl_color_release(ink);
     joined.lent = true;
     joined.below |= PlateSet{1} << plate;
@@ -162,6 +145,23 @@ class InksBelow {
 };
 
 }  // namespace
+
+bool recombine_add_to_shading(dl_group& group, int32_t colorant, uint16_t level,
+                              dl_color_entry* ink) {
+  if (!group.info->tables.empty()) {
+    const double tint = double(level) / kFullPlateInk;
+    const tree_sample ends[2] = {{0, {tint}}, {1, {tint}}};
+    const shading_table table = {colorant, sample_tree_make(ends, 0)};
+    return table.tree && shading_info_add_tables(*group.info, {&table, 1});
+  }
+  return group.members.for_members([ink](dl_object& member) {
+    if (member.kind != DlKind::shfill) return true;
+    for (shfill_corner& corner : static_cast<shfill_record&>(member).corners) {
+      if (corner.color && !dl_color_merge_override(corner.color, ink)) return false;
+    }
+    return true;
+  });
+}
 
 bool recombine_lend_inks_below(JoinedObjects& objects, const JoinedInks& inks, bool managed) {
   return InksBelow(objects, inks, managed).run();

@@ -14,4 +14,8 @@ namespace rip {
 [[nodiscard]] bool recombine_lend_inks_below(JoinedObjects& objects, const JoinedInks& inks,
                                              bool managed);
 
+// The same ink on all of a recorded shading. False after VMerror.
+[[nodiscard]] bool recombine_add_to_shading(dl_group& group, int32_t colorant, uint16_t level,
+                                            dl_color_entry* ink);
+
 }  // namespace rip

@@ -63,6 +63,15 @@ bool set_screen(dl_object& object, int32_t screen) {
   return state && (object.state = state);
 }
 
+// The box of a turned picture is wider than itself by that on each side.
+double pixels_of(const joined_object& held, const pixel_box& bounds) {
+  constexpr int32_t kGrowth = 2;
+  const bool turned = held.object->kind == DlKind::image &&
+                      static_cast<const dl_image&>(*held.object).record->geometry.rotated;
+  const int32_t rim = turned ? kGrowth : 0;
+  return pixels_in({bounds.x1 + rim, bounds.y1 + rim, bounds.x2 - rim, bounds.y2 - rim});
+}
+
 void free_room(joined_object& added) {
   if (!added.room) return;
   mm_free(mm_pool_dl, std::exchange(added.room, nullptr), dl_nodes_size(added.bounds));
@@ -329,7 +338,7 @@ uint32_t JoinedObjects::place_above_larger(const pixel_box& bounds, uint32_t fro
     const bool captured = dl_object_is_captured(*held.object);
     if (captured && plates_of_color(*held.object->color) == black_plate_) break;
     const bool plain = held.object->kind != DlKind::image && held.object->kind != DlKind::group;
-    if (pixels_in(other) + plain > pixels_in(bounds)) place = next;
+    if (pixels_of(held, other) + plain > pixels_in(bounds)) place = next;
   }
   return place;
 }

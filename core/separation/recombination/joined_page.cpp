@@ -31,9 +31,11 @@
 #include "core/separation/recombination/inks_below.h"
 #include "core/separation/recombination/joined_pictures.h"
 #include "core/separation/recombination/joined_samples.h"
+#include "core/separation/recombination/knockouts.h"
 #include "core/separation/recombination/recombination.h"
 #include "core/separation/recombination/second_colors.h"
 #include "core/separation/separation_detection.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -119,6 +121,8 @@ bool PageConversion::bring_inks_together() {
   };
   const bool mixed = !inks_.separable() || managed(kFillColor) || managed(kImageColor);
   const bool together = mixed || inks_.shares_inks();
+  if (trapping_is_active() && !recombine_take_knockouts(joined_, inks_, managed(kFillColor)))
+    return false;
   if (together && !recombine_separate_pictures(joined_)) return false;
   objects_ = joined_.all();
   return recombine_settle_second_colors(joined_, mixed) &&
@@ -241,7 +245,9 @@ bool PageConversion::add_to_page(joined_object& joined) {
 bool PageConversion::is_whole_vignette(std::span<const joined_object> members, uint32_t count) {
   const joined_blend& blend = joined_.blend(members[0].blend);
   pixel_box bounds = kNoPixels;
-  for (const joined_object& member : members) bounds = unite(bounds, member.bounds);
+  for (const joined_object& member : members) {
+    if (!dl_color_is_none(member.object->color)) bounds = unite(bounds, member.bounds);
+  }
   auto differs = [&](const joined_object& member) {
     return member.object->color != members[0].object->color;
   };

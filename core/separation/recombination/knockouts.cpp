@@ -1,0 +1,290 @@
+// Finding the white below each object, plate by plate, and what is left of it.
+#include "core/separation/recombination/knockouts.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <map>
+#include <tuple>
+#include <vector>
+
+#include "core/colour/color_settings.h"
+#include "core/dl/shading/shfill_record.h"
+#include "core/graphics/gstate.h"
+#include "core/images/image_record.h"
+#include "core/interp/run.h"
+#include "core/separation/recombination/inks_below.h"
+#include "core/separation/recombination/plate_objects.h"
+#include "core/separation/recombination/recombination.h"
+#include "core/separation/trapping/object_outlines.h"
+
+namespace rip {
+
+namespace {
+
+constexpr int32_t kRim = 2;  // pixels
+
+// Row by row and from left to right, with gaps between them.
+struct RowRun {
+  int32_t y, x1, x2;
+};
+using AreaRuns = std::vector<RowRun>;
+
+// Beyond that it is no simple shape, and nothing is said of it.
+constexpr size_t kMostRuns = 1 << 20;
+
+// The pixels of the object; of a recorded shading those that it may have.
+bool find_runs(const joined_object& joined, AreaRuns& runs) {
+  auto add = [&runs](int32_t y, int32_t x1, int32_t x2) {
+    if (runs.size() < kMostRuns) runs.push_back({y, x1, x2});
+  };
+  const dl_object& object = *joined.object;
+  if (object.kind != DlKind::group) return for_runs_of_object(object, joined.bounds, add);
+  dl_rect area = {};
+  area.kind = DlKind::rect;
+  area.state = object.state;
+  area.box = joined.bounds;
+  return for_runs_of_object(area, joined.bounds, add);
+}
+
+bool contain(const AreaRuns& outer, const AreaRuns& inner) {
+  auto at = outer.begin();
+  return std::max(outer.size(), inner.size()) < kMostRuns &&
+         std::ranges::all_of(inner, [&](const RowRun& run) {
+           while (at != outer.end() && std::tie(at->y, at->x2) < std::tie(run.y, run.x1)) ++at;
+           return at != outer.end() && at->y == run.y && at->x1 <= run.x1 && at->x2 >= run.x2;
+         });
+}
+
+// By so many pixels on all sides.
+AreaRuns grown(const AreaRuns& runs, int32_t rim) {
+  AreaRuns rows;
+  for (const RowRun& run : runs) {
+    for (int32_t y = run.y - rim; y <= run.y + rim; ++y)
+      rows.push_back({y, run.x1 - rim, run.x2 + rim});
+  }
+  std::ranges::sort(rows, {}, [](const RowRun& run) { return std::tie(run.y, run.x1); });
+  AreaRuns joined;
+  for (const RowRun& run : rows) {
+    if (!joined.empty() && joined.back().y == run.y && joined.back().x2 + 1 >= run.x1) {
+      joined.back().x2 = std::max(joined.back().x2, run.x2);
+    } else {
+      joined.push_back(run);
+    }
+  }
+  return joined;
+}
+
+pixel_box with_rim(const pixel_box& box) {
+  return {box.x1 - kRim, box.y1 - kRim, box.x2 + kRim, box.y2 + kRim};
+}
+
+// Of most shadings nobody knows yet which pixels of their clip they have.
+bool fills_its_clip(const dl_object& object) {
+  if (object.kind != DlKind::group) return true;
+  return static_cast<const dl_group&>(object).members.for_members([](const dl_object& member) {
+    if (member.kind != DlKind::shfill) return false;
+    const auto& record = static_cast<const shfill_record&>(member);
+    const shading_axis& axis = record.axis;
+    const ps_point way = axis.ends[1] - axis.ends[0];
+    const bool widens = std::hypot(way.x, way.y) <= std::abs(axis.radii[1] - axis.radii[0]);
+    return (record.type == 2 || (record.type == 3 && widens)) && axis.extend[0] && axis.extend[1];
+  });
+}
+
+bool is_plain_fill(const dl_object& object) {
+  return (object.kind == DlKind::rect || object.kind == DlKind::fill) && !object.state->pattern &&
+         dl_object_is_captured(object);
+}
+
+// The plates on which it is a white fill.
+PlateSet white_plates(const dl_object& object) {
+  PlateSet white = 0;
+  for (int i = 0; is_plain_fill(object) && i < object.color->listed; ++i) {
+    const int plate = object.color->colorants()[i] - kFirstPlateColorant;
+    white |= PlateSet{object.color->levels()[i] == 0} << plate;
+  }
+  return white;
+}
+
+class Knockouts {
+ public:
+  Knockouts(JoinedObjects& objects, const JoinedInks& inks, bool managed)
+      : objects_(objects.all()),
+        inks_(inks),
+        keeps_black_(managed && !current_gstate->colour.settings->intercepts.black),
+        squares_(bounds_of(objects_)),
+        painted_(size_t(inks.plate_count())) {}
+
+  bool run();
+
+ private:
+  // A plate's fill.
+  using Fill = std::pair<uint32_t, int>;
+
+  static pixel_box bounds_of(std::span<const joined_object> objects) {
+    pixel_box bounds = kNoPixels;
+    for (const joined_object& joined : objects) bounds = unite(bounds, joined.bounds);
+    return bounds;
+  }
+
+  PlateSet plates_of(const dl_object& object) const {
+    return dl_object_is_captured(object) ? plates_of_color(*object.color) : inks_.all_plates();
+  }
+  void note(uint32_t at, PlateSet plates);
+  bool takes_white(const dl_object& object) const;
+  bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
+  bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
+  bool take(dl_object& object, PlateSet white) const;
+  bool find_rim(const joined_object& below, std::vector<uint32_t> takers, bool& rim) const;
+  bool drop_rims();
+
+  const std::span<joined_object> objects_;
+  const JoinedInks& inks_;
+  const bool keeps_black_;
+  const PageSquares squares_;
+  std::vector<PlateObjects> painted_;  // by each plate
+  std::map<Fill, std::vector<uint32_t>> takers_;
+  int64_t patience_ = 1 << 26;  // for going through them
+};
+
+void Knockouts::note(uint32_t at, PlateSet plates) {
+  const pixel_box squares = squares_.under(objects_[at].bounds);
+  for (; plates; plates &= plates - 1) painted_[size_t(std::countr_zero(plates))].add(squares, at);
+}
+
+// Characters and stencils are the same on all plates.
+bool Knockouts::takes_white(const dl_object& object) const {
+  if (is_plain_fill(object)) {
+    return white_plates(object) != plates_of(object) &&
+           !(keeps_black_ && inks_.is_solid_black(*object.color));
+  }
+  return (object.kind == DlKind::image || object.kind == DlKind::group) && !object.state->pattern &&
+         dl_object_is_captured(object);
+}
+
+// Slanted edges of a part may be rounded otherwise, and the box of a turned picture is larger than
+// itself.
+bool Knockouts::is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const {
+  const joined_object &below = objects_[lower], &above = objects_[upper];
+  hidden = unite(below.bounds, above.bounds) == below.bounds;
+  if (hidden && below.object->kind == DlKind::rect && !below.object->state->clip->shapes())
+    return true;
+  const pixel_box around = with_rim(below.bounds);
+  if (unite(around, above.bounds) != around) return true;
+  AreaRuns outer, inner;
+  if (!find_runs(below, outer) || !find_runs(above, inner)) return false;
+  hidden = contain(grown(outer, 1), inner);
+  return true;
+}
+
+// The plates that have nothing there but white, of one fill.
+bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
+  const pixel_box &bounds = objects_[at].bounds, squares = squares_.under(bounds);
+  bool failed = false;
+  for (PlateSet lacking = inks_.all_plates() & ~shown; lacking && !failed; lacking &= lacking - 1) {
+    const int plate = std::countr_zero(lacking);
+    auto is_white = [&](uint32_t other) {
+      return white_plates(*objects_[other].object) >> plate & 1;
+    };
+    const uint32_t last = painted_[size_t(plate)].find_last(squares, [&](uint32_t other) {
+      pixel_box common;
+      if (--patience_ < 0 || failed) return true;
+      if (!intersect(objects_[other].bounds, bounds, common)) return false;
+      bool hidden = true;
+      if (is_white(other)) failed = !is_hidden(other, at, hidden);
+      return hidden;
+    });
+    if (last == 0 || patience_ < 0 || !is_white(last - 1)) continue;
+    white |= PlateSet{1} << plate;
+    // White on the picture's own plates is there to be seen.
+    if (!(plates_of(*objects_[last - 1].object) & shown)) takers_[{last - 1, plate}].push_back(at);
+  }
+  return !failed;
+}
+
+bool Knockouts::take(dl_object& object, PlateSet white) const {
+  for (; white; white &= white - 1) {
+    const int32_t colorant = kFirstPlateColorant + std::countr_zero(white);
+    const uint16_t level = 0;
+    dl_color_cursor ink;
+    if (!dl_color_make(1, &colorant, &level, ink, 0)) return false;
+    bool done = dl_color_merge_override(object.color, ink.entry);
+    if (object.kind == DlKind::image) {
+      image_dl_record& record = *static_cast<dl_image&>(object).record;
+      done = done && image_expander_add_blank(record.store, colorant, record.expander);
+    } else if (object.kind == DlKind::group) {
+      done = done &&
+             recombine_add_to_shading(static_cast<dl_group&>(object), colorant, level, ink.entry);
+    }
+    dl_color_release(ink);
+    if (!done) return false;
+  }
+  return true;
+}
+
+// Whether the objects leave no more than a rim of the one below them.
+bool Knockouts::find_rim(const joined_object& below, std::vector<uint32_t> takers,
+                         bool& rim) const {
+  std::erase_if(takers, [&](uint32_t at) { return !fills_its_clip(*objects_[at].object); });
+  pixel_box bounds = kNoPixels;
+  for (uint32_t at : takers) bounds = unite(bounds, objects_[at].bounds);
+  rim = !takers.empty() && unite(with_rim(bounds), below.bounds) == with_rim(bounds);
+  if (!rim) return true;
+  AreaRuns white, taken;
+  for (uint32_t at : takers) {
+    if (!find_runs(objects_[at], taken)) return false;
+  }
+  if (!find_runs(below, white)) return false;
+  rim = contain(grown(taken, kRim), white);
+  return true;
+}
+
+bool Knockouts::drop_rims() {
+  const std::vector<uint32_t>* same = nullptr;  // as for the plate before
+  uint32_t fill = 0;
+  bool rim = false;
+  for (const auto& [place, takers] : takers_) {
+    joined_object& below = objects_[place.first];
+    if (!(same && fill == place.first && *same == takers) && !find_rim(below, takers, rim))
+      return false;
+    same = &takers;
+    fill = place.first;
+    if (rim &&
+        !dl_color_slot_remove_colorant(below.object->color, kFirstPlateColorant + place.second)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// Partners are of different plates, so those that are white may as well lie below the others.
+bool Knockouts::run() {
+  for (uint32_t first = 0, end; first < objects_.size(); first = end) {
+    for (end = first + 1; end < objects_.size() && objects_[end].partner;) ++end;
+    PlateSet shown = 0;
+    for (uint32_t at = first; at < end; ++at) {
+      const PlateSet white = white_plates(*objects_[at].object);
+      shown |= plates_of(*objects_[at].object) & ~white;
+      note(at, white);
+    }
+    for (uint32_t at = first; at < end; ++at) {
+      dl_object& object = *objects_[at].object;
+      const PlateSet own = plates_of(object);
+      PlateSet white = 0;
+      if (poll_due() && !poll()) return false;
+      if (takes_white(object) && !find_white(at, shown | own, white)) return false;
+      note(at, own & ~white_plates(object));
+      if (!take(object, white)) return false;
+    }
+  }
+  return drop_rims();
+}
+
+}  // namespace
+
+bool recombine_take_knockouts(JoinedObjects& objects, const JoinedInks& inks, bool managed) {
+  return Knockouts(objects, inks, managed).run();
+}
+
+}  // namespace rip
