@@ -310,9 +310,10 @@ static_assert(sizeof(trap_param_record) == 128 && offsetof(trap_param_record, tr
 struct SpreadColor {
   static constexpr float kAbsent = -1;
   enum Overprint : int32_t {
-    kReplaces,      // absent separations become paper
-    kLeavesAbsent,  // they stay as they are
-    kOnlyAdds,      // and where there is more ink than the trap has, that stays, too
+    kReplaces,       // absent separations become paper
+    kLeavesAbsent,   // they stay as they are
+    kOnlyAdds,       // and where there is more ink than the trap has, that stays, too
+    kAddsToPicture,  // the same, but only where the picture below shows no paper
   };
 
   int32_t overprint;

@@ -96,6 +96,32 @@ TEST_F(Trapping, ObjectsAreWhatTheyWerePaintedAs) {
   }
 }
 
+// As beside lettering in the white of a photograph, which would only grow bold.
+TEST_F(Trapping, NothingSpreadsOverThePaperOfAPicture) {
+  const std::string photo =
+      "gsave 20 32 scale 2 1 8 [2 0 0 1 0 0] <ff00000000000000> false 4 colorimage grestore ";
+  const std::string blend =
+      "gsave 0 0 20 32 rectclip /constant { /C exch def << /FunctionType 2 /Domain [0 1] /N 1 "
+      "/C0 C /C1 C >> } def << /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 20 0] "
+      "/Function << /FunctionType 3 /Domain [0 1] /Bounds [.5] /Encode [0 1 0 1] /Functions [ "
+      "[1 0 0 0] constant [0 0 0 0] constant ] >> >> shfill grestore ";
+  for (const auto& [program, wanted, device] : std::vector<Case>{
+           {"/Spread >> all " + photo, "CCCCGGYYYYYYYY......"},
+           {"/Center >> all " + photo, "CCCCCGYYYYYYYY......"},
+           {"/Choke >> all " + photo, "CCCCCCGGYYYYYY......"},
+           {"/Spread >> all " + blend, "CCCCGGYYYYYYYY......"},
+           {"/Spread /TsnWhiteDensityLimit 0 >> all " + photo, "CCCCGGYYYYYYYYYY...."},
+           {"/Spread >> all << /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 "
+            "/YStep 4 /PaintProc { pop C 0 0 4 4 rectfill } >> matrix makepattern setpattern "
+            "0 19 bar ",
+            kTrapped},
+           // Another picture hides the white of the first.
+           {"/Spread >> all " + photo + "0 19 picture ", kTrapped},
+       }) {
+    EXPECT_EQ(row("<< /ImageTrapPlacement " + program + "Y 6 13 bar"), wanted) << program;
+  }
+}
+
 // What a panel hides can't show through a tint that overprints it.
 TEST_F(Trapping, ATintOnAPanelIsTrappedWhateverLiesBelowThat) {
   const std::string tint = "true setoverprint /Yellow spot gsave 20 32 scale " +

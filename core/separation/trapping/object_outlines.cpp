@@ -4,9 +4,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <vector>
 
 #include "core/dl/shading/shade_piece.h"
 #include "core/geometry/edge_scan.h"
+#include "core/graphics/paths/edge_builder.h"
+#include "core/halftone/tint_levels.h"
 #include "core/images/image_record.h"
 #include "core/render/clip_mask.h"
 #include "core/render/images/image_painter.h"
@@ -32,12 +35,69 @@ bool paint_edges(RenderContext& context, const edge_list& edges, FillFlags rule)
   });
 }
 
-// Sets the pixels that an object covers, in whichever colours it paints them.
+// Tells ink from paper on the objects that a trap lies on.
+class GroundInks {
+ public:
+  GroundInks(const trap_ground& ground, const edge_list& trap) : ground_(ground), trap_(trap) {}
+
+  const edge_list& trap() const { return trap_; }
+  bool found_paper() const { return found_paper_; }
+
+  bool has_ink(const dl_object& flat) {
+    tints_.resize(ground_.inks.size());
+    tints_of_object(flat, ground_.inks, tints_);
+    float density = 0;
+    for (size_t i = 0; i < tints_.size(); ++i) density += ground_.inks[i].density_of(tints_[i]);
+    return is_ink(density);
+  }
+
+  // Before an object whose levels vary. `has_levels` answers whether it has some for a colorant.
+  template <typename HasLevels>
+  void start(const dl_object& object, HasLevels&& has_levels) {
+    levels_.clear();
+    for (const trap_ink& ink : ground_.inks) {
+      if (!has_levels(ink.colorant)) continue;
+      levels_.push_back({&ink, double(max_tint_level(object.state->screen, ink.colorant)),
+                         ink.tint_of(ground_.white_density_limit)});
+    }
+  }
+  // By a level for each of those.
+  bool has_ink(const uint16_t* levels) {
+    float density = 0;
+    for (const auto& [ink, top, enough] : levels_) {
+      const double tint = ink->turned(std::min(*levels++ / top, 1.0));
+      if (tint > enough) return true;
+      density += ink->density_of(static_cast<float>(tint));
+    }
+    return is_ink(density);
+  }
+
+ private:
+  bool is_ink(float density) {
+    const bool ink = density >= ground_.white_density_limit;
+    found_paper_ |= !ink;
+    return ink;
+  }
+
+  const trap_ground& ground_;
+  const edge_list& trap_;
+  bool found_paper_ = false;
+  struct InkLevels {
+    const trap_ink* ink;
+    double top;
+    float enough;  // a tint that alone is no paper
+  };
+  std::vector<InkLevels> levels_;
+  std::vector<float> tints_;
+};
+
+// Sets the pixels that an object covers, in whichever colours it paints them. With `inks` only
+// those of the trap, and clears them where the object shows paper.
 class CoverPainter final : ShadedTriangleSink {
  public:
   // The shapes of the clip that is `left_out` take nothing away.
-  CoverPainter(RenderContext& context, const dl_clip_element* left_out)
-      : context_(context), strip_(context.clip), left_out_(left_out) {
+  CoverPainter(RenderContext& context, const dl_clip_element* left_out, GroundInks* inks = nullptr)
+      : context_(context), strip_(context.clip), left_out_(left_out), inks_(inks) {
     context_.mask = &mask_;
   }
 
@@ -50,8 +110,8 @@ class CoverPainter final : ShadedTriangleSink {
     if (object.kind == DlKind::group) return paint(static_cast<const dl_group&>(object).members);
     const dl_clip_element& clip = *object.state->clip;
     if (!intersect(clip.box, strip_, context_.clip)) return true;
-    if (!use_shapes(&clip == left_out_ ? nullptr : clip.shapes()) || !paint_shape(object))
-      return false;
+    const dl_clip_element* shapes = &clip == left_out_ ? nullptr : clip.shapes();
+    if (!(inks_ ? use_trap(shapes) : use_shapes(shapes)) || !paint_shape(object)) return false;
     return !images_.failed() || raise_error(PsError::ioerror);
   }
 
@@ -64,7 +124,18 @@ class CoverPainter final : ShadedTriangleSink {
     return !shapes || mask_.prepare(shapes, words);
   }
 
+  bool use_trap(const dl_clip_element* shapes) {
+    const dl_clip_element trap = {strip_, shapes, &inks_->trap(), kFillNonzero, false, nullptr};
+    mask_.forget();
+    return use_shapes(&trap);
+  }
+
+  void select(bool ink) { layer_install(context_, kPaintLayer, one_bit_paint(ink, true)); }
+
   bool paint_shape(const dl_object& object) {
+    if (inks_ && object.kind != DlKind::image && object.kind != DlKind::piece) {
+      select(object.state->pattern || inks_->has_ink(object));
+    }
     switch (object.kind) {
       case DlKind::rect:
         paint_box(static_cast<const dl_rect&>(object).box);
@@ -84,11 +155,14 @@ class CoverPainter final : ShadedTriangleSink {
         images_.paint_stencil(context_, *static_cast<const dl_image&>(object).record);
         return true;
       case DlKind::image:
-        paint_image(*static_cast<const dl_image&>(object).record);
+        inks_ ? paint_image_inks(object)
+              : paint_image(*static_cast<const dl_image&>(object).record);
         return true;
-      case DlKind::piece:
-        return shade_piece_walk(static_cast<const shade_piece_record&>(object), context_.clip,
-                                *this);
+      case DlKind::piece: {
+        const auto& piece = static_cast<const shade_piece_record&>(object);
+        if (inks_) find_channels(piece);
+        return shade_piece_walk(piece, context_.clip, *this);
+      }
       default:
         return true;
     }
@@ -106,7 +180,46 @@ class CoverPainter final : ShadedTriangleSink {
                        [](const uint16_t* level) { return *level != kUnpaintedLevel; });
   }
 
+  void paint_image_inks(const dl_object& object) {
+    const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+    std::vector<ImageChannel> channels;
+    inks_->start(object, [&](int32_t colorant) {
+      const ExpanderChannel* samples = image_expander_channel(record.expander, colorant);
+      if (samples) channels.push_back({samples, 0});
+      return samples != nullptr;
+    });
+    if (channels.empty()) return;
+    images_.paint_runs(context_, record, channels, [&](const uint16_t* levels) {
+      if (*levels == kUnpaintedLevel) return false;
+      select(inks_->has_ink(levels));
+      return true;
+    });
+  }
+
+  void find_channels(const shade_piece_record& piece) {
+    places_.clear();
+    inks_->start(piece, [&](int32_t colorant) {
+      const int place = piece.channel_of(colorant);
+      if (place >= 0) places_.push_back(place);
+      return place >= 0;
+    });
+  }
+
+  void paint_triangle_inks(const ShadedTriangle& triangle) {
+    std::vector<gouraud_channel> channels;
+    for (int place : places_) channels.push_back(triangle.channel(place));
+    std::vector<uint16_t> levels(channels.size());
+    triangle.for_spans(context_.clip, [&](int32_t y, int32_t x1, int32_t x2) {
+      triangle.gouraud_span(channels, levels.data(), y, x1, x2,
+                            [&](int32_t first, int32_t last, const uint16_t* run) {
+                              select(inks_->has_ink(run));
+                              paint_span(context_, y, first, last);
+                            });
+    });
+  }
+
   bool triangle(const ShadedTriangle& triangle) override {
+    if (inks_) return paint_triangle_inks(triangle), true;
     triangle.for_spans(context_.clip, [this](int32_t y, int32_t x1, int32_t x2) {
       paint_span(context_, y, x1, x2);
     });
@@ -116,8 +229,40 @@ class CoverPainter final : ShadedTriangleSink {
   RenderContext& context_;
   const pixel_box strip_;
   const dl_clip_element* left_out_;
+  GroundInks* inks_;
+  std::vector<int> places_;  // among the channels of the shading's piece, for each ink
   ClipMask mask_;
   ImagePainter images_;
+};
+
+// Which columns of a strip a shape has pixels in, so that nothing is painted far from them.
+class ColumnStretches {
+ public:
+  explicit ColumnStretches(const pixel_box& strip)
+      : strip_(strip), taken_(size_t((strip.x2 - strip.x1) / kWidth + 1)) {}
+
+  void add(int32_t x1, int32_t x2) {
+    const auto first = taken_.begin() + (x1 - strip_.x1) / kWidth;
+    std::fill(first, taken_.begin() + (x2 - strip_.x1) / kWidth + 1, true);
+  }
+
+  template <typename Each>
+  bool for_each(Each&& each) const {
+    for (auto from = taken_.begin(), to = from;; from = to) {
+      from = std::find(from, taken_.end(), true);
+      if (from == taken_.end()) return true;
+      to = std::find(from, taken_.end(), false);
+      pixel_box part = strip_;
+      part.x1 = strip_.x1 + int32_t(from - taken_.begin()) * kWidth;
+      part.x2 = std::min(strip_.x1 + int32_t(to - taken_.begin()) * kWidth - 1, strip_.x2);
+      if (!each(part)) return false;
+    }
+  }
+
+ private:
+  static constexpr int32_t kWidth = 128;
+  pixel_box strip_;
+  std::vector<bool> taken_;
 };
 
 bool outline_of_pixels(const pixel_box& box, bool inverted, const PaintStrip& paint,
@@ -312,6 +457,41 @@ bool for_runs_of_object(const dl_object& object, const pixel_box& box, const Pix
   }
   auto paint = [&](RenderContext& context) { return CoverPainter(context, nullptr).paint(object); };
   return for_pixel_runs(box, paint, each);
+}
+
+bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,
+                  bool& whole, edge_list*& rest) {
+  GroundInks inks(ground, trap);
+  PixelPolygons polygons;
+  const auto paint = [&](RenderContext& context) {
+    const pixel_box strip = context.clip;
+    ColumnStretches stretches(strip);
+    if (!EdgeScan(trap, kFillNonzero, strip).run([&](int32_t y, int32_t x1, int32_t x2) {
+          stretches.add(x1, x2);
+          return paint_span(context, y, x1, x2);
+        })) {
+      return false;
+    }
+    return stretches.for_each([&](const pixel_box& part) {
+      context.clip = part;
+      CoverPainter painter(context, nullptr, &inks);
+      return std::ranges::all_of(ground.objects,
+                                 [&](const dl_object* object) { return painter.paint(*object); });
+    });
+  };
+  if (!trace_pixels(box, false, paint, polygons)) return false;
+  whole = !inks.found_paper();
+  rest = nullptr;
+  if (whole) return true;
+  EdgeBuilder builder(box);
+  return for_polygons(std::span(polygons),
+                      [&](std::span<const polygon_point> points) {
+                        builder.edge_moveto(points.back().x, points.back().y);
+                        return std::ranges::all_of(points, [&](const polygon_point& to) {
+                          return builder.fill_edge_lineto(to.x, to.y);
+                        });
+                      }) &&
+         builder.edge_list_close(rest);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

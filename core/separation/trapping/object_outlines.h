@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/dl/dl_pattern.h"
+#include "core/separation/trapping/trap_inks.h"
 #include "core/separation/trapping/widening.h"
 
 namespace rip {
@@ -43,6 +44,17 @@ const dl_clip_element* clip_of_outline(const dl_object& object);
 // Goes through the runs of pixels that the object has within the box.
 [[nodiscard]] bool for_runs_of_object(const dl_object& object, const pixel_box& box,
                                       const PixelRunCall& each);
+
+// What a trap lies on.
+struct trap_ground {
+  std::span<const dl_object* const> objects;  // from below, those that count
+  std::span<const trap_ink> inks;
+  float white_density_limit;  // what is lighter counts as paper
+};
+// Leaves of a trap only what the ground has ink under: `whole` where that is all of it, and else
+// these edges. They lie in the page's pool, and are null for nothing.
+[[nodiscard]] bool trap_on_inks(const edge_list& trap, const pixel_box& box,
+                                const trap_ground& ground, bool& whole, edge_list*& rest);
 
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);

@@ -10,6 +10,7 @@
 #include "core/graphics/paths/path_flatten.h"
 #include "core/graphics/paths/path_shape.h"
 #include "core/graphics/strokes/stroke_pen.h"
+#include "core/separation/trapping/object_outlines.h"
 
 namespace rip {
 
@@ -59,8 +60,13 @@ std::vector<std::string_view> inks_to_show(TrapHighlight highlight, int32_t debu
 }  // namespace
 
 TrapPainter::TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area,
-                         const std::vector<trap_ink>& inks, trap_scale scale)
-    : store_(store), areas_(areas), area_(area), inks_(inks), scale_(scale) {}
+                         TrapObjects& objects, trap_scale scale)
+    : store_(store),
+      areas_(areas),
+      area_(area),
+      objects_(objects),
+      inks_(objects.inks()),
+      scale_(scale) {}
 
 bool TrapPainter::set_colour(const SpreadColor& colour) {
   const std::span tints(colour.values(), inks_.size());
@@ -193,7 +199,7 @@ bool TrapPainter::colour_of_traps(dl_object& trap) {
   const int32_t overprint = shown.empty() ? overprint_ : SpreadColor::kReplaces;
   // On a negative plate more ink is fewer dots, and those are never taken away.
   const bool only_adds =
-      overprint == SpreadColor::kOnlyAdds && std::ranges::none_of(inks_, &trap_ink::negative);
+      overprint >= SpreadColor::kOnlyAdds && std::ranges::none_of(inks_, &trap_ink::negative);
   if (!color_of_tints(inks_, tints, overprint != SpreadColor::kReplaces, screen, colour) ||
       (only_adds && !dl_color_set_overprint(OverprintList::keep_unlisted, OverprintMerge::replace,
                                             0, nullptr, colour))) {
@@ -211,6 +217,35 @@ bool TrapPainter::add_trap(dl_object& mark, trap_clip clip) {
           selected_->traps.add(store_.pool(), {&mark, clip.box}));
 }
 
+// Where a picture shows paper there is no ink that the trap could run under, and lettering would
+// only grow bold.
+bool TrapPainter::leave_out_paper(dl_fill& trap) {
+  pixel_box box;
+  std::span<const uint32_t> found;
+  if (!trap.edges || !edge_list_bounds(*trap.edges, clip_box(), box)) return true;
+  if (!objects_.tree().find(box, found)) return false;
+  GrowingArray<const dl_object*, 16> ground;
+  bool has_picture = false;
+  for (uint32_t number : found) {
+    const trap_object& object = *objects_.object(number);
+    const bool is_picture = object.is_varied() && !object.is_inert();
+    if (number > objects_.number_of(*selected_) || !object.primitive) continue;
+    if (!is_picture && &object != selected_) continue;
+    has_picture |= is_picture;
+    for (const dl_member& piece : object.pieces) {
+      if (!ground.push(piece.object)) return false;
+    }
+  }
+  if (!has_picture) return true;
+  bool whole;
+  edge_list* rest;
+  const float limit = area_.zone->settings.record.white_density_limit;
+  if (!trap_on_inks(*trap.edges, box, {ground, inks_, limit}, whole, rest)) return false;
+  if (whole) return true;
+  trap.edges = rest;
+  return store_.keep(rest);
+}
+
 bool TrapPainter::stroke(double width) {
   if (!selected_ || tints_.size() != inks_.size() || !std::isfinite(width) || width < 0)
     return false;
@@ -220,6 +255,7 @@ bool TrapPainter::stroke(double width) {
   dl_fill trap = {};
   trap.rule = kFillNonzero;
   return outline_of_stroke(width, outline) && edges_of(outline, trap.edges) &&
+         (overprint_ != SpreadColor::kAddsToPicture || leave_out_paper(trap)) &&
          colour_of_traps(trap) && add_mark(trap, area_.box, selected_->traps);
 }
 

@@ -28,8 +28,8 @@ struct trap_choke {
 // plug-in's.
 class TrapPainter {
  public:
-  TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area,
-              const std::vector<trap_ink>& inks, trap_scale scale);
+  TrapPainter(TrapStore& store, ZoneAreas& areas, const zone_area& area, TrapObjects& objects,
+              trap_scale scale);
 
   void select(trap_object& object) { selected_ = &object; }
   [[nodiscard]] bool set_colour(const SpreadColor& colour);
@@ -69,12 +69,14 @@ class TrapPainter {
   bool outline_of_stroke(double width, path_record& outline);
   bool colour_of_traps(dl_object& trap);
   bool add_shapes_to(trap_clip& clip);
+  bool leave_out_paper(dl_fill& trap);
   bool add_trap(dl_object& mark, trap_clip clip);
   bool add_mark(dl_fill mark, const pixel_box& within, trap_marks& marks);
 
   TrapStore& store_;
   ZoneAreas& areas_;
   const zone_area& area_;
+  TrapObjects& objects_;
   const std::vector<trap_ink>& inks_;
   const trap_scale scale_;
 

@@ -130,7 +130,7 @@ bool trap_zone_run(TrapObjects& objects, TrapStore& store, ZoneAreas& areas,
                    const zone_area& area) {
   const trap_scale scale = {finer_resolution() / page_frame.resolution_x,
                             finer_resolution() / page_frame.resolution_y};
-  TrapPainter painter(store, areas, area, objects.inks(), scale);
+  TrapPainter painter(store, areas, area, objects, scale);
   const pixel_box reach = reach_of(area, objects.all()[0].box);
   zone_run run = {objects, store, area, area.zone->settings, scale, reach, painter};
   TrapCallbacks callbacks(run);

@@ -95,7 +95,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
       (rule == TrapImageRule::normal &&
        CheckCenterLine(pair.flat, pair.flat.density(), pair.image, pair.image.density()));
   // Where the image has more of an ink, or what lies between the two does, that stays.
-  if (!asks_image) ve().spread_colour->overprint = SpreadColor::kOnlyAdds;
+  if (!asks_image) ve().spread_colour->overprint = SpreadColor::kAddsToPicture;
   return reason;
 }
 
