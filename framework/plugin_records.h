@@ -235,7 +235,7 @@ struct PageHeader {
   int32_t collate_copies;
   ConfigData* device_parameters;
   int32_t sheet_side;  // see `is_back_side`; 0 unless both are printed
-  int32_t document;    // of the job, whose pages have this number in common
+  int32_t document;    // which of the jobs in its file the page is from
 };
 
 // Sides are counted through all sheets of a job: a back has the number behind that of its front,

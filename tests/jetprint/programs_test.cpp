@@ -204,7 +204,7 @@ TEST_F(PrintCentre, EachPageKeepsItsSideOfTheSheet) {
       {wish("/NumCopies 2 /Collate true") + pages(1, 2) + '\4' +
            wish("/NumCopies 3 /Collate true") + pages(3, 4) + "%%EOF\n%!PS-Adobe-3.0\n" +
            pages(5, 6),
-       " 1/2 1/2 3/4 3/4 3/4 5/6 5/6 5/6"},
+       " 1/2 1/2 3/4 5/6 3/4 5/6 3/4 5/6"},
       {wish("/ReversePageOrder true") + pages(4, 8), " 8 6/7 4/5"},
       {wish("/PageRange [ 2 [ 5 6 ] 9 [ 12 99 ] ]") + pages(1, 15), " ./2 5/6 9 ./12 13/14 15"},
       {wish("/PageRange [ [ 2 4 ] 6 ] /ReversePageOrder true") + pages(1, 6), " ./6 3/4 ./2"},

@@ -139,6 +139,7 @@ struct {
   bool at_end = false;  // of the job before it
   int32_t open_documents = 0;
 } next_job;
+int32_t number_in_file = 0;
 
 }  // namespace
 
@@ -280,6 +281,7 @@ bool next_job_is_on(const device_entry* device) {
 bool open_next_job(ps_object& file) {
   file = ps_null();
   const auto next = std::exchange(next_job, {});
+  const int32_t number = std::exchange(number_in_file, 0) + 1;
   if (!next.device) return true;
   if (!file_adopt(next.device, next.handle, next.name, kFileInput, true, file)) return false;
   file_record* record = file.file;
@@ -291,9 +293,16 @@ bool open_next_job(ps_object& file) {
     skip_to_job_end(record, Rest::broken_off);
     record->flags &= ~(kFileOfJobs | kFileEof);
   }
-  if (leads_to_document(record)) return true;
+  if (leads_to_document(record)) {
+    number_in_file = number;
+    return true;
+  }
   const ps_object ended = std::exchange(file, ps_null());
   return file_close_object(ended);
+}
+
+int32_t job_in_file() {
+  return number_in_file;
 }
 
 void forget_next_job() {

@@ -52,6 +52,8 @@ void skip_to_job_end(file_record* file, Rest rest);
 bool next_job_is_on(const device_entry* device);
 // The file at its next job. Null where there is none.
 [[nodiscard]] bool open_next_job(ps_object& file);
+// Which of those in its file the running job is, from 0.
+int32_t job_in_file();
 void forget_next_job();
 
 }  // namespace rip

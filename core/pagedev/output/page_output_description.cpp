@@ -5,7 +5,7 @@
 #include <string>
 
 #include "core/host_services.h"
-#include "core/interp/syntax/document_pages.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "framework/integers.h"
 
 namespace rip {
@@ -168,7 +168,7 @@ bool describe_page(const OutputSettings& settings, const OutputDevice* device,
   header.queue_type = 1;
   header.job_number = host_services.current_job_number ? host_services.current_job_number() : 0;
   header.postscript_job_number = settings.job_number;
-  header.document = document_pages.document();
+  header.document = job_in_file();
   header.page_number = settings.page_number;
   header.locked = host_services.holds_new_pages && host_services.holds_new_pages();
   header.paint_no = 1;
