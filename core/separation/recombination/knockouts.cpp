@@ -97,12 +97,17 @@ bool is_plain_fill(const dl_object& object) {
          dl_object_is_captured(object);
 }
 
-// The plates on which it is a white fill.
+// The plates on which it is a white fill, or a picture that is white all over.
 PlateSet white_plates(const dl_object& object) {
+  const bool fill = is_plain_fill(object);
   PlateSet white = 0;
-  for (int i = 0; is_plain_fill(object) && i < object.color->listed; ++i) {
-    const int plate = object.color->colorants()[i] - kFirstPlateColorant;
-    white |= PlateSet{object.color->levels()[i] == 0} << plate;
+  if (!fill && (object.kind != DlKind::image || !dl_object_is_captured(object))) return white;
+  for (int i = 0; i < object.color->listed; ++i) {
+    const int32_t colorant = object.color->colorants()[i];
+    const bool blank = fill ? object.color->levels()[i] == 0
+                            : image_colorant_flat(*static_cast<const dl_image&>(object).record,
+                                                  colorant, 0) == Flatness::flat;
+    white |= PlateSet{blank} << (colorant - kFirstPlateColorant);
   }
   return white;
 }
@@ -132,7 +137,7 @@ class Knockouts {
     return dl_object_is_captured(object) ? plates_of_color(*object.color) : inks_.all_plates();
   }
   void note(uint32_t at, PlateSet plates);
-  bool takes_white(const dl_object& object) const;
+  bool takes_white(uint32_t at) const;
   bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
   bool find_white(uint32_t at, PlateSet shown, PlateSet& white);
   bool take(dl_object& object, PlateSet white) const;
@@ -144,6 +149,7 @@ class Knockouts {
   const bool keeps_black_;
   const PageSquares squares_;
   std::vector<PlateObjects> painted_;  // by each plate
+  std::vector<PlateSet> white_;        // of each object so far
   std::map<Fill, std::vector<uint32_t>> takers_;
   int64_t patience_ = 1 << 26;  // for going through them
 };
@@ -154,13 +160,12 @@ void Knockouts::note(uint32_t at, PlateSet plates) {
 }
 
 // Characters and stencils are the same on all plates.
-bool Knockouts::takes_white(const dl_object& object) const {
-  if (is_plain_fill(object)) {
-    return white_plates(object) != plates_of(object) &&
-           !(keeps_black_ && inks_.is_solid_black(*object.color));
-  }
-  return (object.kind == DlKind::image || object.kind == DlKind::group) && !object.state->pattern &&
-         dl_object_is_captured(object);
+bool Knockouts::takes_white(uint32_t at) const {
+  const dl_object& object = *objects_[at].object;
+  if (!dl_object_is_captured(object) || object.state->pattern || white_[at] == plates_of(object))
+    return false;
+  return is_plain_fill(object) ? !(keeps_black_ && inks_.is_solid_black(*object.color))
+                               : object.kind == DlKind::image || object.kind == DlKind::group;
 }
 
 // Slanted edges of a part may be rounded otherwise, and the box of a turned picture is larger than
@@ -184,9 +189,7 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
   bool failed = false;
   for (PlateSet lacking = inks_.all_plates() & ~shown; lacking && !failed; lacking &= lacking - 1) {
     const int plate = std::countr_zero(lacking);
-    auto is_white = [&](uint32_t other) {
-      return white_plates(*objects_[other].object) >> plate & 1;
-    };
+    auto is_white = [&](uint32_t other) { return white_[other] >> plate & 1; };
     const uint32_t last = painted_[size_t(plate)].find_last(squares, [&](uint32_t other) {
       pixel_box common;
       if (--patience_ < 0 || failed) return true;
@@ -198,7 +201,8 @@ bool Knockouts::find_white(uint32_t at, PlateSet shown, PlateSet& white) {
     if (last == 0 || patience_ < 0 || !is_white(last - 1)) continue;
     white |= PlateSet{1} << plate;
     // White on the picture's own plates is there to be seen.
-    if (!(plates_of(*objects_[last - 1].object) & shown)) takers_[{last - 1, plate}].push_back(at);
+    const dl_object& below = *objects_[last - 1].object;
+    if (!(plates_of(below) & shown)) takers_[{last - 1, plate}].push_back(at);
   }
   return !failed;
 }
@@ -264,17 +268,20 @@ bool Knockouts::run() {
     for (end = first + 1; end < objects_.size() && objects_[end].partner;) ++end;
     PlateSet shown = 0;
     for (uint32_t at = first; at < end; ++at) {
-      const PlateSet white = white_plates(*objects_[at].object);
-      shown |= plates_of(*objects_[at].object) & ~white;
-      note(at, white);
+      const dl_object& object = *objects_[at].object;
+      // Pictures are converted with their partners, so none of those can go.
+      const bool may_go = object.kind != DlKind::image || end - first == 1;
+      white_.push_back(may_go ? white_plates(object) : 0);
+      shown |= plates_of(object) & ~white_[at];
+      note(at, white_[at]);
     }
     for (uint32_t at = first; at < end; ++at) {
       dl_object& object = *objects_[at].object;
       const PlateSet own = plates_of(object);
       PlateSet white = 0;
       if (poll_due() && !poll()) return false;
-      if (takes_white(object) && !find_white(at, shown | own, white)) return false;
-      note(at, own & ~white_plates(object));
+      if (takes_white(at) && !find_white(at, shown | own, white)) return false;
+      note(at, own & ~white_[at]);
       if (!take(object, white)) return false;
     }
   }

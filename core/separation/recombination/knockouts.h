@@ -1,6 +1,6 @@
-// White fills by which a plate makes room for what others show. Programs that separate by
-// themselves paint a picture on the plates whose ink it has, and on all others they fill its area
-// with white.
+// White fills, or white pictures, by which a plate makes room for what others show. Programs that
+// separate by themselves paint a picture on the plates whose ink it has, and on all others they
+// fill its area with white.
 //
 // On a composite page the picture itself has none of those inks, and traps are made by that. So
 // what lies on white takes it for its own. A fill of which that leaves no more than a rim goes: its
