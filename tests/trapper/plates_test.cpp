@@ -438,6 +438,24 @@ TEST(WordsOverEachOther, CostTheirNumber) {
   EXPECT_LT(polls_of(3000), 2.5 * polls_of(1500));
 }
 
+// As on a menu whose ground repeats the name of the house.
+TEST(LettersOnAPattern, CostTheirNumber) {
+  const auto polls_of = [](int rows) {
+    TestHost host(20 * rows);
+    host.add(rectangle(0, 0, 20 * rows, 20 * rows), cmyk(0.9f, 0.6f, 0, 0));
+    const auto add_letters = [&](double x, double size, const Colour& colour) {
+      for (int i = 0; i < rows * rows; i++) {
+        host.add(circle(20 * (i % rows) + x, 20 * (i / rows) + 10, size), colour);
+      }
+    };
+    add_letters(16, 3, {{0.7f, 0.4f, kNo, kNo, kNo, kNo}, true});
+    add_letters(9, 7, kYellow);
+    for (int i = 0; i < 100; i++) host.add(circle(9, 10, 7), kYellow);  // a crowd
+    return polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
+  };
+  EXPECT_LT(polls_of(40), 5 * polls_of(20));
+}
+
 // The finer a page is, the more pixels lie along its lines.
 TEST(FinePages, CostTheirLines) {
   const auto polls_at = [](int fineness) {

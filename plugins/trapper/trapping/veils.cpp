@@ -8,38 +8,42 @@
 namespace rip::plugin::trapper {
 namespace {
 
+using Tints = Vec<float>;
+
 // So much of an ink lies between the pair, and the trap has more. The upper keeps its own inks.
-bool has_too_much(RipColour upper, int32_t separation, std::optional<float> between) {
-  const float tint = ve().spread_colour->values()[separation];
+bool has_too_much(RipColour upper, int32_t separation, float tint, std::optional<float> between) {
   return between && tint > *between && tint > upper.value(separation).value_or(0);
 }
 
-bool take_inks(RipColour upper, RipColour veil) {
-  bool has_less = false;
+Tints tints_under(RipColour veil, RipColour upper, Tints tints) {
   for (int32_t i = 0; i < separation_count(); i++) {
-    const std::optional<float> tint = veil.value(i);
-    if (!has_too_much(upper, i, tint)) continue;
-    veSetSpreadValue(*ve().spread_colour, i, std::max(*tint, upper.value(i).value_or(0)));
-    has_less = true;
+    const std::optional<float> between = veil.value(i);
+    float& tint = tints[size_t(i)];
+    if (has_too_much(upper, i, tint, between)) {
+      tint = std::max(*between, upper.value(i).value_or(0));
+    }
   }
-  return has_less;
+  return tints;
 }
 
-void stroke_under(std::span<VePrim* const> veils, PathRef edge, RipColour upper, double line_width,
-                  VeVp& viewport) {
-  const std::span tints(ve().spread_colour->values(), size_t(separation_count()));
+// Adds the parts of an edge to those that have the same tints.
+void divide_under(std::span<VePrim* const> veils, PathRef edge, RipColour upper, const Tints& tints,
+                  VeVp& viewport, Map<Tints, PathRef>& parts) {
   for (; !veils.empty(); veils = veils.subspan(1)) {
-    const Vec<float> whole(tints.begin(), tints.end());
-    if (!take_inks(upper, RipColour::of(*veils.front()))) continue;
+    const Tints less = tints_under(RipColour::of(*veils.front()), upper, tints);
+    if (less == tints) continue;
     VeEdge open(edge);
     open.hide_under(veGrid(viewport).area_of(*veils.front()), VeEdge::Sides::both);
     const PathRef hidden = open.hidden();
-    if (!hidden->empty()) stroke_under(veils.subspan(1), hidden, upper, line_width, viewport);
-    std::ranges::copy(whole, tints.begin());
+    if (!hidden->empty()) {
+      divide_under(veils.subspan(1), hidden, upper, less, viewport, parts);
+    }
     edge = open.rest();
     if (edge->empty()) return;
   }
-  veStrokeClippedSpreadPath(edge, *ve().spread_colour, line_width);
+  PathRef& part = parts[tints];
+  if (!part) part = GPS_new_path();
+  part->append(*edge);
 }
 
 }  // namespace
@@ -47,21 +51,31 @@ void stroke_under(std::span<VePrim* const> veils, PathRef edge, RipColour upper,
 void veStrokeBesideVeils(const VeSpreadInfo& pair, const PathRef& edge, double line_width,
                          VeVp& viewport) {
   const RipColour upper = RipColour::of(pair.upper());
+  const std::span tints(ve().spread_colour->values(), size_t(separation_count()));
+  const Tints whole(tints.begin(), tints.end());
   VePageGrid& grid = veGrid(viewport);
   bool may_have_veils = false;
   for (int32_t i = 0; i < separation_count(); i++) {
-    may_have_veils = may_have_veils || has_too_much(upper, i, grid.least_overprinted(i));
+    may_have_veils =
+        may_have_veils || has_too_much(upper, i, whole[size_t(i)], grid.least_overprinted(i));
   }
-  Vec<VePrim*> veils;
   // Looking for them costs as much as the stroke.
-  if (may_have_veils) {
-    veils = grid.near(edge, 0);
+  if (!may_have_veils) return veStrokeClippedSpreadPath(edge, *ve().spread_colour, line_width);
+  Map<Tints, PathRef> parts;
+  // One by one, for the edge may be that of a whole page of type.
+  veForEachChain(edge, [&](const PathRef& chain) {
+    Vec<VePrim*> veils = grid.near(chain, 0);
     std::erase_if(veils, [&](VePrim* prim) {
       return !veIsAbove(*prim, pair.lower(), viewport) ||
              !veIsAbove(pair.upper(), *prim, viewport) || !RipColour::of(*prim).overprints();
     });
+    divide_under(veils, chain, upper, whole, viewport, parts);
+  });
+  for (const auto& [part_tints, part] : parts) {
+    std::ranges::copy(part_tints, tints.begin());
+    veStrokeClippedSpreadPath(part, *ve().spread_colour, line_width);
   }
-  stroke_under(veils, edge, upper, line_width, viewport);
+  std::ranges::copy(whole, tints.begin());
 }
 
 }  // namespace rip::plugin::trapper
