@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "core/colour/plate_mixture.h"
 #include "core/dl/clip_states.h"
@@ -125,7 +126,25 @@ bool JoinedObjects::finish() {
     while (from > added_.back().place) held_[--to] = held_[--from];
     held_[--to] = added_.back();
   }
+  free_parted_blends();
   return true;
+}
+
+// The cells of a table look like a blend on a plate that has nothing between them, or where some
+// are alike. Another plate's blend must not be sorted in among the few that are left.
+void JoinedObjects::free_parted_blends() {
+  std::vector<uint32_t> counts(blends_.size() + 1);
+  for (const joined_object& held : all()) ++counts[held.blend];
+  for (uint32_t first = 0, end; first < held_.size(); first = end) {
+    end = end_of_unit(first);
+    const uint32_t number = held_[first].blend;
+    if (number == 0) continue;
+    const std::span<joined_object> members = all().subspan(first, end - first);
+    pixel_box bounds = kNoPixels;
+    for (const joined_object& member : members) bounds = unite(bounds, member.bounds);
+    if (members.size() == counts[number] && unite(bounds, blend(number).bounds) == bounds) continue;
+    for (joined_object& member : members) member.blend = 0;
+  }
 }
 
 bool JoinedObjects::begin_plate(int plate, bool black, bool undecided, int32_t screened,

@@ -33,8 +33,10 @@ struct joined_object {
   pixel_box bounds;
   uint32_t place;  // of one that is put in: before which of the earlier plates' objects
   uint32_t shape;  // the number of its description, or 0
-  uint32_t blend;  // the number of the one that it is a member of, or 0
-  bool partner;    // of the one before it
+  // The number of the one that it is a member of, or 0. When a plate has ended, all members of a
+  // blend lie together.
+  uint32_t blend;
+  bool partner;  // of the one before it
   // While the page is undecided, room for the nodes that it will need: that comes when there is no
   // other memory left.
   void* room = nullptr;
@@ -79,7 +81,6 @@ class JoinedObjects {
   [[nodiscard]] bool finish();
   std::span<joined_object> all() { return {held_.data(), held_.size()}; }
   const dl_shape_description& description_of(const joined_object& joined) const;
-  size_t blend_count() const { return blends_.size(); }
   joined_blend& blend(uint32_t number) { return blends_[number - 1]; }
 
  private:
@@ -101,6 +102,7 @@ class JoinedObjects {
   bool index_gradients();
   bool find_area(const plate_mark& mark, bool gradient, uint32_t& place);
 
+  void free_parted_blends();
   uint32_t end_of_unit(uint32_t place) const;
   uint32_t place_above_larger(const pixel_box& bounds, uint32_t from, uint32_t end);
   void put_waiting_below(uint32_t end);

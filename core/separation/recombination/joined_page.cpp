@@ -81,7 +81,7 @@ class PageConversion {
   bool convert_pattern(const joined_object& joined);
   bool convert_under(int32_t screen);
   bool add_to_page(joined_object& joined);
-  bool is_whole_vignette(std::span<const joined_object> members, uint32_t count);
+  bool is_whole_vignette(std::span<const joined_object> members);
   bool add_vignette(std::span<joined_object> members);
   bool add_all();
   bool step();
@@ -241,8 +241,8 @@ bool PageConversion::add_to_page(joined_object& joined) {
   return done;
 }
 
-// Not when something else has come between its members, or some have gone to another blend.
-bool PageConversion::is_whole_vignette(std::span<const joined_object> members, uint32_t count) {
+// Not when its ends have turned out to be blank.
+bool PageConversion::is_whole_vignette(std::span<const joined_object> members) {
   const joined_blend& blend = joined_.blend(members[0].blend);
   pixel_box bounds = kNoPixels;
   for (const joined_object& member : members) {
@@ -251,8 +251,8 @@ bool PageConversion::is_whole_vignette(std::span<const joined_object> members, u
   auto differs = [&](const joined_object& member) {
     return member.object->color != members[0].object->color;
   };
-  return members.size() == count && blend.record.members_marked &&
-         unite(bounds, blend.bounds) == bounds && std::ranges::any_of(members, differs);
+  return blend.record.members_marked && unite(bounds, blend.bounds) == bounds &&
+         std::ranges::any_of(members, differs);
 }
 
 bool PageConversion::add_vignette(std::span<joined_object> members) {
@@ -269,13 +269,11 @@ bool PageConversion::add_vignette(std::span<joined_object> members) {
 }
 
 bool PageConversion::add_all() {
-  std::vector<uint32_t> counts(joined_.blend_count() + 1);
-  for (const joined_object& joined : objects_) ++counts[joined.blend];
   for (size_t first = 0, end; first < objects_.size(); first = end) {
     const uint32_t blend = objects_[first].blend;
     for (end = first + 1; end < objects_.size() && objects_[end].blend == blend;) ++end;
     const std::span<joined_object> stretch = objects_.subspan(first, end - first);
-    const bool done = blend && is_whole_vignette(stretch, counts[blend])
+    const bool done = blend && is_whole_vignette(stretch)
                           ? add_vignette(stretch)
                           : std::ranges::all_of(
                                 stretch, [this](joined_object& each) { return add_to_page(each); });
