@@ -172,6 +172,28 @@ TEST(Streams, WhatAProgramLeavesUnreadIsNoOther) {
   for (const auto& [name, text] : files) EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
 }
 
+TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
+  const std::string letter = "%!PS-Adobe-3.0\n5 5 20 20 rectfill showpage\n",
+                    frame =
+                        "%!PS-Adobe-3.0\n9 9 9 9 rectfill save /showpage {} def .2 .2 scale\n"
+                        "%%BeginDocument: logo\n",
+                    driver = "\4" + letter + "%%EOF\n\4";
+  Server server;
+  server.drop("letter", letter);
+  server.drop("cut", frame + "%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill\n\4" + letter);
+  server.drop("cut in a procedure", frame + "%!PS\n/box { 0 0 \4" + letter);
+  server.drop("cut in a driver's file", frame + "\4" + letter + "\4" + letter);
+  server.drop("whole", frame + driver + "\n%%EndDocument\nrestore showpage\n\4" + letter);
+  const std::string said = server.run();
+  const std::vector<Bytes> alone = pages(server, "letter");
+  for (const std::string name : {"cut", "cut in a procedure", "cut in a driver's file", "whole"}) {
+    const std::vector<Bytes> got = pages(server, name);
+    ASSERT_FALSE(got.empty()) << name << said;
+    EXPECT_TRUE(got.back() == alone.at(0)) << name << said;
+    EXPECT_EQ(server.files("ERROR", name).size(), name != "whole") << said;
+  }
+}
+
 TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
   const std::string letter = "\33E\33&l0OLetter\f\33E";
   Server server;

@@ -3,6 +3,7 @@
 #include "core/interp/syntax/joined_jobs.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "core/devices/device.h"
@@ -107,6 +108,14 @@ int32_t& open_documents(file_record* file) {
   return file->state;
 }
 
+int32_t figure_line = 0;  // where the last document that is placed begins
+
+// Files that a driver has made begin like a letter where they are placed, and only there.
+bool cuts_figure(file_record* file, std::string_view next) {
+  return open_documents(file) > 0 && std::abs(file->line_number) > figure_line + 1 &&
+         leads_to_letter(next);
+}
+
 void skip(file_record* file, size_t count) {
   while (count-- > 0) {
     const int byte = file_getc(file);
@@ -155,7 +164,7 @@ bool job_ends(file_record* file, bool in_comment) {
   file_ungetc(file);
   if (file->flags & kFileEof) return true;
   const std::string_view next = ahead(file);
-  const bool ends = leaves_for_job(next) ||
+  const bool ends = leaves_for_job(next) || cuts_figure(file, next) ||
                     (open_documents(file) == 0 && !is_placed(next) && ends_here(next, in_comment));
   if (ends) {
     file->flags |= kFileEof;
@@ -224,7 +233,10 @@ void note_document(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return;
   const std::string_view comment = ahead(file);
   int32_t& open = open_documents(file);
-  if (comment.starts_with("%BeginDocument")) ++open;
+  if (comment.starts_with("%BeginDocument")) {
+    ++open;
+    figure_line = std::abs(file->line_number);
+  }
   if (comment.starts_with("%EndDocument") && open > 0) --open;
 }
 
