@@ -110,6 +110,7 @@ bool JoinedObjects::finish() {
       })) {
     return false;
   }
+  if (!place_doubtful(nullptr)) return false;
   put_waiting_below(static_cast<uint32_t>(held_.size()));
   for (const joined_object& partner : earlier_) {
     if (!added_.push(partner)) return false;
@@ -456,6 +457,25 @@ AddResult JoinedObjects::add_to_area(uint32_t place, const plate_mark& mark) {
   return result;
 }
 
+// Where the next one belongs between the two places, the plate has not come to the second yet.
+bool JoinedObjects::place_doubtful(const plate_mark* next) {
+  const Doubtful last = std::exchange(doubtful_, {});
+  if (!last.object) return true;
+  Match following;
+  const uint32_t before = std::exchange(cursor_, end_of_unit(last.area));
+  const bool looked = !next || !dl_object_is_captured(next->object) || find_match(*next, following);
+  cursor_ = before;
+  const plate_mark mark = {*last.object, last.bounds, {}};
+  AddResult result = AddResult::no_memory;
+  if (looked && following.place <= last.match.place) {
+    result = add_to_area(last.area, mark);
+  } else if (looked) {
+    result = add_at(last.match, mark, 0);
+  }
+  if (result != AddResult::kept) dl_object_free(last.object);
+  return result != AddResult::no_memory;
+}
+
 // Among the members from `first` to `end`: behind all that begin before it or where it does.
 AddResult JoinedObjects::sort_in(uint32_t first, uint32_t end, const plate_mark& mark) {
   const uint32_t number = held_[first].blend;
@@ -510,17 +530,23 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
   const plate_mark mark = {*object, bounds, shape};
   Match match;
   uint32_t whole = kNoPlace;
+  if (!place_doubtful(&mark)) return AddResult::no_memory;
   if (dl_object_is_captured(*object) &&
       (!find_match(mark, match) ||
        (holds_blends_ && shape.known() && !find_blend(mark, record_of_fill(shape), whole)))) {
     return AddResult::no_memory;
   }
   const bool gradient = is_gradient(*object);
-  if (whole == kNoPlace && !is_close_behind(match.place, cursor_) &&
-      dl_object_is_captured(*object) && (gradient || is_fill(*object))) {
+  if (whole == kNoPlace && dl_object_is_captured(*object) &&
+      (gradient ? match.place != cursor_
+                : is_fill(*object) && !is_close_behind(match.place, cursor_))) {
     uint32_t area;
     if (!find_area(mark, gradient, area)) return AddResult::no_memory;
     if (area != kNoPlace && !is_close_behind(match.place, area)) return add_to_area(area, mark);
+    if (gradient && area < match.place) {
+      doubtful_ = {object, bounds, area, match};
+      return AddResult::kept;
+    }
   }
   if (whole == kNoPlace && match.place == kNoPlace && dl_object_is_captured(*object)) {
     Match earlier;
@@ -537,7 +563,8 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
 AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
                                       const vignette_record& record) {
   uint32_t place;
-  if (!find_blend(mark_of(members[0]), record, place)) return AddResult::no_memory;
+  const plate_mark first = mark_of(members[0]);
+  if (!place_doubtful(&first) || !find_blend(first, record, place)) return AddResult::no_memory;
   // The plate that has the same members earlier has not taken them for this blend.
   if (place != kNoPlace && !is_close_behind(place, find_exact(mark_of(members[0]))))
     place = kNoPlace;
@@ -578,6 +605,7 @@ void JoinedObjects::forget_plate(int plate) {
     dl_object_free(added.object);
   }
   for (const joined_object& added : earlier_) dl_object_free(added.object);
+  if (doubtful_.object) dl_object_free(std::exchange(doubtful_, {}).object);
   added_.clear();
   earlier_.clear();
   waiting_ = 0;

@@ -88,6 +88,14 @@ class JoinedObjects {
     uint32_t place = kNoPlace;
     bool exact = false;
   };
+  // A gradient that matches one above a fill of its own area. It may as well be an older one that
+  // lies on the fill, covered by the other; the next object of the plate will tell.
+  struct Doubtful {
+    dl_object* object = nullptr;
+    pixel_box bounds = {};
+    uint32_t area = kNoPlace;
+    Match match;
+  };
 
   plate_mark mark_at(uint32_t place) const;
   uint32_t end_of_partners(uint32_t place) const;
@@ -111,12 +119,14 @@ class JoinedObjects {
   AddResult add_at(Match match, const plate_mark& mark, uint32_t blend);
   AddResult add_earlier(Match match, const plate_mark& mark);
   AddResult add_to_area(uint32_t place, const plate_mark& mark);
+  bool place_doubtful(const plate_mark* next);
   AddResult sort_in(uint32_t first, uint32_t end, const plate_mark& mark);
   bool add_members(std::span<vignette_candidate> members, uint32_t blend, bool& any_new);
   bool sort_members_in(std::span<vignette_candidate> members, uint32_t place);
 
   GrowingArray<joined_object, 1> held_, added_;
   GrowingArray<joined_object, 1> earlier_;  // added as partners of what the plate had gone past
+  Doubtful doubtful_;
   GrowingArray<dl_shape_description, 1> descriptions_;
   GrowingArray<joined_blend, 1> blends_;
   // Of the captured ones among the held. All but the first are made when they are first needed.
