@@ -410,6 +410,15 @@ AddResult JoinedObjects::insert(const plate_mark& mark, uint32_t blend, bool par
   return AddResult::no_memory;
 }
 
+// Whether the plates that have the fill at `place` have it instead of the gradient above.
+bool JoinedObjects::stands_for_next(uint32_t place, const plate_mark& mark) const {
+  if (cursor_ == held_.size()) return false;
+  const dl_object &fill = *held_[place].object, &next = *held_[cursor_].object;
+  return is_gradient(next) && dl_object_is_captured(next) &&
+         !(plates_of_color(*fill.color) & plates_of_color(*next.color)) &&
+         recombine_areas_agree(mark_at(cursor_), mark, tolerance_);
+}
+
 // What is in no blend yet becomes a member of `blend`.
 AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t blend) {
   if (match.place == kNoPlace) {
@@ -422,6 +431,7 @@ AddResult JoinedObjects::add_at(Match match, const plate_mark& mark, uint32_t bl
   while (held_[first].partner) --first;
   put_waiting_below(first);
   cursor_ = end_of_partners(match.place);
+  if (is_fill(mark.object) && stands_for_next(first, mark)) cursor_ = end_of_unit(cursor_);
   for (uint32_t place = first; place < cursor_; ++place) {
     if (!held_[place].blend) held_[place].blend = blend;
   }

@@ -116,6 +116,7 @@ class JoinedObjects {
   void put_waiting_below(uint32_t end);
   bool dl_object_merge_screens(uint32_t first, uint32_t end, dl_object& object);
   AddResult insert(const plate_mark& mark, uint32_t blend, bool partner);
+  bool stands_for_next(uint32_t place, const plate_mark& mark) const;
   AddResult add_at(Match match, const plate_mark& mark, uint32_t blend);
   AddResult add_earlier(Match match, const plate_mark& mark);
   AddResult add_to_area(uint32_t place, const plate_mark& mark);
