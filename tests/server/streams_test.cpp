@@ -181,16 +181,19 @@ TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
   Server server;
   server.drop("letter", letter);
   server.drop("cut", frame + "%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill\n\4" + letter);
-  server.drop("cut in a procedure", frame + "%!PS\n/box { 0 0 \4" + letter);
+  server.drop("cut in a procedure", frame + "%!PS\n/box {\n0 0\n\4" + letter);
   server.drop("cut in a driver's file", frame + "\4" + letter + "\4" + letter);
-  server.drop("whole", frame + driver + "\n%%EndDocument\nrestore showpage\n\4" + letter);
+  const std::string rest = driver + "\n%%EndDocument\nrestore showpage\n\4" + letter;
+  server.drop("whole", frame + rest);
+  server.drop("whole behind a comment", frame + "%%+ of the firm\n% placed\n\n" + rest);
   const std::string said = server.run();
   const std::vector<Bytes> alone = pages(server, "letter");
-  for (const std::string name : {"cut", "cut in a procedure", "cut in a driver's file", "whole"}) {
+  for (const std::string name :
+       {"cut", "cut in a procedure", "cut in a driver's file", "whole", "whole behind a comment"}) {
     const std::vector<Bytes> got = pages(server, name);
     ASSERT_FALSE(got.empty()) << name << said;
     EXPECT_TRUE(got.back() == alone.at(0)) << name << said;
-    EXPECT_EQ(server.files("ERROR", name).size(), name != "whole") << said;
+    EXPECT_EQ(got.size(), name.starts_with("whole") ? 2u : 1u) << name << said;
   }
 }
 

@@ -36,6 +36,10 @@ bool is_text(char c) {
   return (c >= ' ' && c <= '~') || c == '\t' || has_class(c, kLineEnd);
 }
 
+bool is_line_end(std::string_view next, size_t at) {
+  return at < next.size() && has_class(next[at], kLineEnd);
+}
+
 // The functions below are given the byte itself and what is behind it.
 
 // Another program, a document for a printer, or nothing more. Commands to printers are short: in
@@ -44,8 +48,9 @@ bool leads_to_job(std::string_view next, bool in_text = true) {
   const std::string_view job = behind_blanks(next);
   if (job.empty()) return next.size() < kAhead;
   const DocumentStart start = find_document(next);
-  if (in_text || start.place > 0 || start.language == language::kPostScript)
-    return start.place == next.size() || !start.language.empty();
+  if (in_text || start.place > 0) return start.place == next.size() || !start.language.empty();
+  if (start.language == language::kPostScript)
+    return job.starts_with("%!PS") || is_line_end(job, 2);
   return job.starts_with("\033E\033") || job.starts_with("\033@\033");
 }
 
@@ -78,16 +83,9 @@ bool leads_to_letter(std::string_view next) {
 // Where nothing has ended the one before it. Fonts, figures and other parts of a program say more
 // on that line.
 bool begins_program(std::string_view next) {
-  constexpr std::string_view kVersion = "%!PS-Adobe-";
   const std::string_view line = next.substr(0, next.find_first_of("\r\n"));
-  if (line.size() == next.size()) return false;
-  return line == "%!" || line == "%!PS" ||
-         (line.starts_with(kVersion) &&
-          line.find_first_not_of("0123456789.", kVersion.size()) == line.npos);
-}
-
-bool is_line_end(std::string_view next, size_t at) {
-  return at < next.size() && has_class(next[at], kLineEnd);
+  return line.starts_with("%!") && line.size() < next.size() && line.find(' ') == line.npos &&
+         line.find("Font") == line.npos;
 }
 
 // Files that a driver has made may be placed on a page with the end of their job control.
@@ -108,11 +106,15 @@ int32_t& open_documents(file_record* file) {
   return file->state;
 }
 
-int32_t figure_line = 0;  // where the last document that is placed begins
+constexpr int32_t kNoLine = -99;
+int32_t figure_line =
+    kNoLine;  // where the last document that is placed begins, behind its comments
 
 // Files that a driver has made begin like a letter where they are placed, and only there.
 bool cuts_figure(file_record* file, std::string_view next) {
-  return open_documents(file) > 0 && std::abs(file->line_number) > figure_line + 1 &&
+  constexpr int32_t kFirstLine = 1, kBlankLine = 1;
+  return open_documents(file) > 0 &&
+         std::abs(file->line_number) > figure_line + kFirstLine + kBlankLine &&
          leads_to_letter(next);
 }
 
@@ -233,10 +235,12 @@ void note_document(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return;
   const std::string_view comment = ahead(file);
   int32_t& open = open_documents(file);
+  const int32_t line = std::abs(file->line_number);
   if (comment.starts_with("%BeginDocument")) {
     ++open;
-    figure_line = std::abs(file->line_number);
+    figure_line = line;
   }
+  if (line == figure_line + 1 && !comment.starts_with('!')) figure_line = line;
   if (comment.starts_with("%EndDocument") && open > 0) --open;
 }
 
@@ -246,11 +250,12 @@ void skip_to_job_end(file_record* file, Rest rest) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
       in_text = in_text && is_text(char(byte));
+      if (has_class(byte, kLineEnd)) count_line(file, byte);
       continue;
     }
     file_ungetc(file);
     const std::string_view next = ahead(file);
-    if (leaves_for_job(next) || (byte == kEndsJob && leads_to_letter(next)) ||
+    if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
         (open_documents(file) == 0 && ends_rest(next, rest, starts_line, in_text))) {
       file->flags |= kFileEof;
       return;
@@ -302,6 +307,7 @@ bool open_next_job(ps_object& file) {
   if (!next.at_end) {
     record->flags |= kFileOfJobs;
     open_documents(record) = next.open_documents;
+    figure_line = kNoLine;
     skip_to_job_end(record, Rest::broken_off);
     record->flags &= ~(kFileOfJobs | kFileEof);
   }
