@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 #include <vector>
 
 #include "core/dl/shading/shade_piece.h"
@@ -124,9 +125,12 @@ class CoverPainter final : ShadedTriangleSink {
     return !shapes || mask_.prepare(shapes, words);
   }
 
+  // The many objects of a blend mostly have one clip.
   bool use_trap(const dl_clip_element* shapes) {
+    if (trap_within_ == shapes) return select(true), true;
     const dl_clip_element trap = {strip_, shapes, &inks_->trap(), kFillNonzero, false, nullptr};
     mask_.forget();
+    trap_within_ = shapes;
     return use_shapes(&trap);
   }
 
@@ -232,6 +236,7 @@ class CoverPainter final : ShadedTriangleSink {
   GroundInks* inks_;
   std::vector<int> places_;  // among the channels of the shading's piece, for each ink
   ClipMask mask_;
+  std::optional<const dl_clip_element*> trap_within_;  // the shapes that are in it with the trap
   ImagePainter images_;
 };
 
