@@ -476,7 +476,8 @@ TEST(Road, PagesGoWhereTheConfigurationSaysAndPreviewsToError) {
   server.set("Page Setups/Plates", "/PageBufferType (Preview) /CSSID 1 /HWResolution [72 72]");
   server.drop("preview", "%!\n0 0 9 9 rectfill showpage", "Plates");
   server.drop("job",
-              "showpage (%pagefiles%) << /Index (00000000.PGB) >> setdevparams (told ) print "
+              "(%pagefiles%) << /OutputState (Off) >> setdevparams showpage "
+              "(%pagefiles%) << /Index (00000000.PGB) >> setdevparams (told ) print "
               "(%pagefiles%) currentdevparams /Index get =print (%pagefiles%*) { = } 99 string "
               "filenameforall");
   server.start();
