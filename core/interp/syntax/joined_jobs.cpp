@@ -106,9 +106,9 @@ int32_t& open_documents(file_record* file) {
   return file->state;
 }
 
+// Where the last document that is placed begins, behind its comments.
 constexpr int32_t kNoLine = -99;
-int32_t figure_line =
-    kNoLine;  // where the last document that is placed begins, behind its comments
+int32_t figure_line = kNoLine;
 
 // Files that a driver has made begin like a letter where they are placed, and only there.
 bool cuts_figure(file_record* file, std::string_view next) {
