@@ -1,9 +1,12 @@
 // Polygons and outlines paint the pixels that they were made of.
+#include <map>
 #include <random>
 #include <set>
 
+#include "core/dl/member_collector.h"
 #include "core/graphics/paths/edge_builder.h"
 #include "core/render/render_context.h"
+#include "core/separation/trapping/blend_cells.h"
 #include "core/separation/trapping/box_tree.h"
 #include "core/separation/trapping/widening.h"
 #include "tests/interp/fixture.h"
@@ -117,6 +120,49 @@ TEST_F(Outlines, TheTreeFindsWhatALookAtAllWould) {
     }
     std::span<const uint32_t> found;
     ASSERT_TRUE(tree.find(box, found) && std::ranges::equal(found, wanted));
+  }
+}
+
+// However they lie in each other: those of a radial blend are rings, others are laid over the last.
+TEST_F(Outlines, ALetterOnABlendLiesOnTheMembersThatShowThere) {
+  constexpr int32_t kMembers = 100;
+  const pixel_box page = {-4000, -4000, 4000, 4000};
+  dl_clip_element clip = {};
+  clip.box = page;
+  dl_state state = {};
+  state.clip = &clip;
+  const auto topmost = [](const auto& members) {
+    std::map<std::pair<int32_t, int32_t>, const dl_object*> top;
+    for (const dl_object* member : members) {
+      const edge_list* edges = static_cast<const dl_fill*>(member)->edges;
+      for (const auto& pixel : pixels_of(edges, kFillNonzero)) top[pixel] = member;
+    }
+    return top;
+  };
+  for (int round = 0; round < 20; ++round) {
+    const int32_t x = between(-999, 999), y = between(-999, 999);
+    std::vector<dl_fill> fills(kMembers);
+    std::vector<const dl_object*> all;
+    dl_member_list blend;
+    int32_t r = 32 * kMembers;
+    for (dl_fill& fill : fills) {
+      Polygons shape = {{x - r, y, true}, {x, y - r, false}, {x + r, y, false}, {x, y + r, false}};
+      r -= 32;
+      if (round % 2) {
+        shape.insert(shape.end(),
+                     {{x - r, y, true}, {x, y + r, false}, {x + r, y, false}, {x, y - r, false}});
+      }
+      fill.state = &state;
+      fill.kind = DlKind::fill;
+      fill.edges = edges_of(shape, page);
+      all.push_back(&fill);
+      ASSERT_TRUE(dl_members_add(blend, &fill, page));
+    }
+    const blend_cells* cells = make_blend_cells(blend, mm_pool_temp);
+    GroundObjects found;
+    ASSERT_TRUE(cells && add_shown_members(*cells, kBox, found));
+    EXPECT_LT(found.size(), kMembers / 4);
+    EXPECT_TRUE(topmost(found) == topmost(all));
   }
 }
 

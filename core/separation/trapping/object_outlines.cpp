@@ -52,6 +52,13 @@ class GroundInks {
     return is_ink(density);
   }
 
+  // Answers without a look at pixels, so no for what may have ink in some places only.
+  bool is_all_ink(const dl_object& object) {
+    const bool is_flat = object.kind != DlKind::image && object.kind != DlKind::piece &&
+                         object.kind != DlKind::group;
+    return is_flat && (object.state->pattern || has_ink(object));
+  }
+
   // Before an object whose levels vary. `has_levels` answers whether it has some for a colorant.
   template <typename HasLevels>
   void start(const dl_object& object, HasLevels&& has_levels) {
@@ -467,6 +474,12 @@ bool for_runs_of_object(const dl_object& object, const pixel_box& box, const Pix
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,
                   bool& whole, edge_list*& rest) {
   GroundInks inks(ground, trap);
+  // Up to the first with paper, the trap stays as it is.
+  const auto first = std::ranges::find_if_not(
+      ground.objects, [&](const dl_object* object) { return inks.is_all_ink(*object); });
+  rest = nullptr;
+  whole = first == ground.objects.end();
+  if (whole) return true;
   PixelPolygons polygons;
   const auto paint = [&](RenderContext& context) {
     const pixel_box strip = context.clip;
@@ -480,13 +493,12 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
     return stretches.for_each([&](const pixel_box& part) {
       context.clip = part;
       CoverPainter painter(context, nullptr, &inks);
-      return std::ranges::all_of(ground.objects,
-                                 [&](const dl_object* object) { return painter.paint(*object); });
+      return std::all_of(first, ground.objects.end(),
+                         [&](const dl_object* object) { return painter.paint(*object); });
     });
   };
   if (!trace_pixels(box, false, paint, polygons)) return false;
   whole = !inks.found_paper();
-  rest = nullptr;
   if (whole) return true;
   EdgeBuilder builder(box);
   return for_polygons(std::span(polygons),

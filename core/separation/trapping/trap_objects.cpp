@@ -177,6 +177,17 @@ bool TrapObjects::make_outline(trap_glyph& glyph) {
   return points;
 }
 
+bool TrapObjects::add_ground(trap_object& object, const pixel_box& box, GroundObjects& ground) {
+  if (object.first().kind != DlKind::group) {
+    return std::ranges::all_of(object.pieces,
+                               [&](const dl_member& piece) { return ground.push(piece.object); });
+  }
+  if (!object.cells) {
+    object.cells = make_blend_cells(static_cast<const dl_group&>(object.first()).members, pool_);
+  }
+  return object.cells && add_shown_members(*object.cells, box, ground);
+}
+
 trap_object* TrapObjects::object(TrapObject number) {
   return number - 1 < objects_.size() ? &objects_[number - 1] : nullptr;
 }

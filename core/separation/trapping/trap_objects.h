@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/dl/member_list.h"
+#include "core/separation/trapping/blend_cells.h"
 #include "core/separation/trapping/box_tree.h"
 #include "core/separation/trapping/trap_inks.h"
 #include "core/separation/trapping/widening.h"
@@ -35,6 +36,7 @@ struct trap_object {
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
+  const blend_cells* cells = nullptr;  // made when something on a blend has a trap
 
   dl_object& first() const { return *pieces[0].object; }
   bool is_background() const { return first().kind == DlKind::erase; }
@@ -85,6 +87,8 @@ class TrapObjects {
   // Null after VMerror.
   [[nodiscard]] trap_glyph* glyph_of(const trap_object& character);
   [[nodiscard]] bool make_outline(trap_glyph& glyph);
+  // Appends what may show of an object within the box.
+  [[nodiscard]] bool add_ground(trap_object& object, const pixel_box& box, GroundObjects& ground);
 
  private:
   struct KnownColour {

@@ -224,17 +224,15 @@ bool TrapPainter::leave_out_paper(dl_fill& trap) {
   std::span<const uint32_t> found;
   if (!trap.edges || !edge_list_bounds(*trap.edges, clip_box(), box)) return true;
   if (!objects_.tree().find(box, found)) return false;
-  GrowingArray<const dl_object*, 16> ground;
+  GroundObjects ground;
   bool has_picture = false;
   for (uint32_t number : found) {
-    const trap_object& object = *objects_.object(number);
+    trap_object& object = *objects_.object(number);
     const bool is_picture = object.is_varied() && !object.is_inert();
     if (number > objects_.number_of(*selected_) || !object.primitive) continue;
     if (!is_picture && &object != selected_) continue;
     has_picture |= is_picture;
-    for (const dl_member& piece : object.pieces) {
-      if (!ground.push(piece.object)) return false;
-    }
+    if (!objects_.add_ground(object, box, ground)) return false;
   }
   if (!has_picture) return true;
   bool whole;
