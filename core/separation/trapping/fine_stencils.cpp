@@ -118,6 +118,13 @@ bool lies_on_picture(zone_run& run, const trap_object& object, bool& on_picture)
   return true;
 }
 
+bool is_made_of_pixels(const dl_object& object) {
+  if (object.kind == DlKind::forms) return !form_of(object).form->outline;
+  if (object.kind != DlKind::image) return object.kind == DlKind::stencil;
+  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
+  return record.mask || record.expander.transparent;
+}
+
 class SpeckTraps {
  public:
   SpeckTraps(zone_run& run, trap_object& stencil, Reach reach)
@@ -128,15 +135,12 @@ class SpeckTraps {
     if (!colour_.overprints && is_solid_black(colour_, run_)) {
       bool on_picture;
       if (!lies_on_picture(run_, stencil_, on_picture)) return false;
-      if (on_picture) return overprint();
+      if (on_picture) {
+        return overprint() && (!is_made_of_pixels(stencil_.first()) ||
+                               for_strips([&] { return knock_out_inside(); }));
+      }
     }
-    constexpr int32_t kRows = 256;
-    if (!intersect(around(stencil_.box), run_.reach, box_)) return true;
-    for (strip_ = box_; strip_.y1 <= box_.y2; strip_.y1 += kRows) {
-      strip_.y2 = std::min(strip_.y1 + kRows - 1, box_.y2);
-      if (!trap_strip()) return false;
-    }
-    return true;
+    return for_strips([&] { return trap_strip(); });
   }
 
  private:
@@ -145,15 +149,58 @@ class SpeckTraps {
             box.y2 + reach_.rows()};
   }
 
+  template <typename Action>
+  bool for_strips(Action&& action) {
+    constexpr int32_t kRows = 256;
+    if (!intersect(around(stencil_.box), run_.reach, box_)) return true;
+    for (strip_ = box_; strip_.y1 <= box_.y2; strip_.y1 += kRows) {
+      strip_.y2 = std::min(strip_.y1 + kRows - 1, box_.y2);
+      if (!action()) return false;
+    }
+    return true;
+  }
+
   bool is_above(uint32_t number) const { return number > run_.objects.number_of(stencil_); }
 
   // Whatever lies below goes on under the specks.
   bool overprint() {
     std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
-    std::ranges::replace(tints, 0.0f, SpreadColor::kAbsent);
+    const bool only_black = is_rich_black(colour_, run_);
+    for (size_t i = 0; i < tints.size(); ++i) {
+      const bool is_black = run_.objects.inks()[i].is_black(tints[i], run_.settings.record);
+      if (tints[i] == 0 || (only_black && !is_black)) tints[i] = SpreadColor::kAbsent;
+    }
     run_.painter.select(stencil_);
     run_.painter.set_colour(tints, SpreadColor::kLeavesAbsent);
     return run_.painter.replace_selected() && run_.painter.paint_selected();
+  }
+
+  // A picture would be seen through a large black.
+  bool knock_out_inside() {
+    pixel_box near;
+    intersect(around(strip_), box_, near);
+    std::span<const uint32_t> found;
+    if (!run_.objects.tree().find(near, found) || !specks_.clear(near) || !gaps_.clear(near)) {
+      return false;
+    }
+    // Many drivers send a picture in strips.
+    for (uint32_t number : found) {
+      const trap_object& object = *run_.objects.object(number);
+      if (object.colour == stencil_.colour && !change_specks<SetBits>(object)) return false;
+    }
+    for (int32_t y = near.y1; y <= near.y2; ++y) {
+      std::ranges::transform(specks_.row(y), gaps_.row(y).begin(), std::bit_not());
+    }
+    if (!trap_.clear(near) || !add_what_is_near(gaps_, reach_, trap_)) return false;
+    uint32_t inside = 0;
+    for (int32_t y = strip_.y1; y <= strip_.y2; ++y) {
+      const std::span row = trap_.row(y);
+      std::ranges::transform(specks_.row(y), row, row.begin(),
+                             [](uint32_t specks, uint32_t edge) { return specks & ~edge; });
+      for (uint32_t pixels : row) inside |= pixels;
+    }
+    run_.painter.set_colour(colour_.tints, SpreadColor::kReplaces);
+    return inside == 0 || paint(trap_);
   }
 
   // The gaps beyond the strip matter as far as their traps come into it, and so do the specks
@@ -412,21 +459,20 @@ bool lies_alone_on_picture(zone_run& run, const trap_object& line, const Reach& 
 
 // ---------------------------------------------------------------- the choice
 
-bool is_made_of_pixels(const dl_object& object) {
-  if (object.kind == DlKind::forms) return !form_of(object).form->outline;
-  if (object.kind != DlKind::image) return object.kind == DlKind::stencil;
-  const image_dl_record& record = *static_cast<const dl_image&>(object).record;
-  return record.mask || record.expander.transparent;
-}
+struct Specks {
+  int64_t runs = 0;  // of pixels; none in a letter
+  bool coarse = false;
+};
 
-// Its runs of pixels if specks or gaps are fine, and else none.
-bool count_runs_of_specks(const trap_object& object, const Reach& reach, int64_t& runs) {
-  runs = 0;
+bool find_specks(const trap_object& object, const Reach& reach, Specks& specks) {
+  specks = {};
   double length;
   if (!length_of_scribble(object.pieces, object.box, length)) return false;
-  runs = int64_t(length);
-  if (runs > 0 || !is_made_of_pixels(object.first()) || object.pieces.size() > 1) return true;
-  int64_t inside = 0;
+  specks.runs = int64_t(length);
+  if (specks.runs > 0 || !is_made_of_pixels(object.first()) || object.pieces.size() > 1) {
+    return true;
+  }
+  int64_t runs = 0, inside = 0;
   if (!for_runs_of_object(object.first(), object.box, [&](int32_t, int32_t x1, int32_t x2) {
         ++runs;
         inside += x2 - x1 + 1;
@@ -436,10 +482,10 @@ bool count_runs_of_specks(const trap_object& object, const Reach& reach, int64_t
   // What looks like a letter is one, with traps of its own.
   constexpr int64_t kMostStrokesInARow = 12;
   const int64_t rows = object.box.y2 - object.box.y1 + 1;
-  const bool is_letter = object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows;
+  if (object.first().kind == DlKind::forms && runs <= kMostStrokesInARow * rows) return true;
   constexpr int32_t kFine = 4;  // as wide as so many traps
   const double narrower = std::min<double>(inside, pixels_in(object.box) - inside);
-  if (is_letter || narrower >= double(runs) * kFine * reach.columns()) runs = 0;
+  specks = {runs, narrower >= double(runs) * kFine * reach.columns()};
   return true;
 }
 
@@ -469,21 +515,25 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   }
   if (width <= 0) return true;
   const Reach reach(width * page_frame.resolution_x / 72, width * page_frame.resolution_y / 72);
-  int64_t runs;
-  if (!count_runs_of_specks(object, reach, runs)) return false;
+  Specks specks;
+  if (!find_specks(object, reach, specks)) return false;
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a
   // picture in strips.
-  constexpr int64_t kFewRuns = 10'000;
-  run.runs_of_specks += runs;
-  is_fine = runs > 0 && run.runs_of_specks > kFewRuns;
+  constexpr int64_t kFewRuns = 10'000, kFewStairs = 50'000;
+  int64_t& runs = specks.coarse ? run.stairs : run.runs_of_specks;
+  runs += specks.runs;
+  is_fine = specks.runs > 0 && runs > (specks.coarse ? kFewStairs : kFewRuns);
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
     return false;
   }
   // Pictures are trapped with a colour along outlines only, and those of lines cost seconds at
   // most.
-  constexpr int64_t kMostEdges = 5'000'000;
-  if (is_fine && !black && !is_made_of_pixels(object.first()) && runs < kMostEdges) {
+  constexpr int64_t kMostEdges = 5'000'000, kMostStairs = 500'000;
+  const bool has_outline = specks.coarse
+                               ? run.stairs < kMostStairs
+                               : !is_made_of_pixels(object.first()) && specks.runs < kMostEdges;
+  if (is_fine && !black && has_outline) {
     bool on_picture;
     if (!lies_on_picture(run, object, on_picture)) return false;
     is_fine = !on_picture;
