@@ -43,6 +43,7 @@ void VeLineRuns::divide() {
 
 void VeArea::assign(std::span<const VeOutline> outlines) {
   outline_.clear();
+  box_ = {};
   parts_.clear();
   for (const VeOutline& outline : outlines) {
     GPS_point start, pen;
@@ -65,6 +66,7 @@ void VeArea::assign(std::span<const VeOutline> outlines) {
       height += run.box.height();
     }
     const GPS_box whole = flat->box();
+    box_.add(whole);
     const bool is_level = width * whole.height() < height * whole.width();
     parts_.push_back({outline.rule, uint32_t(outline_.groups.size()), is_level});
   }

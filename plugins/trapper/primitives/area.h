@@ -44,6 +44,8 @@ class VeArea {
   // All of it, and by far: an outline near it counts against that.
   bool covers(const GPS_box& box) const;
   const VeLineRuns& outline() const { return outline_; }
+  // Around all that it covers.
+  const GPS_box& box() const { return box_; }
 
  private:
   struct Part {
@@ -53,6 +55,7 @@ class VeArea {
   };
 
   VeLineRuns outline_;
+  GPS_box box_;
   Vec<Part> parts_;
 };
 

@@ -57,8 +57,16 @@ class ChainWriter {
 
   void add(const VeLine& piece, bool open) {
     if (stretches_.empty() || stretches_.back().open != open) stretches_.push_back({{}, open, 0});
+    if (leaves_out(open)) return;
     stretches_.back().pieces.push_back(piece);
     stretches_.back().length += length(piece.to - piece.from);
+  }
+
+  // Whether more of the stretch under way makes no difference: the others are only kept while they
+  // may melt away.
+  bool leaves_out(bool open) const {
+    return open != open_ && !stretches_.empty() && stretches_.back().open == open &&
+           stretches_.back().length >= kShortest;
   }
 
   void finish(bool closed) {
@@ -131,6 +139,12 @@ VeEdge::VeEdge(const PathRef& path) : path_(path) {
   show_all();
 }
 
+void VeEdge::show_like(const VeEdge& other) {
+  open_lines_ = other.open_lines_;
+  hidden_ = other.hidden_;
+  gaps_ = other.gaps_;
+}
+
 void VeEdge::show_all() {
   open_lines_ = edge_.lines.size();
   hidden_.assign(open_lines_, false);
@@ -189,8 +203,17 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
     }
   };
   for (const VeLineRuns::Run& group : edge_.groups) {
-    poll_host();
     const GPS_box near = group.box.grown(reach);
+    // As most of a long edge does.
+    if (!area.box().meets(near)) {
+      const uint32_t last = edge_.runs[group.end - 1].end;
+      if (!when_covered) hide(edge_.runs[group.first].first, last);
+      is_known = true;
+      covered = false;
+      end = edge_.lines[last - 1].to;
+      continue;
+    }
+    poll_host();
     near_group.clear();
     for (const VeLineRuns::Run& other : outline.groups) {
       if (!other.box.meets(near)) continue;
@@ -205,6 +228,12 @@ void VeEdge::compare(const VeArea& area, double reach, bool when_covered, Divide
 void VeEdge::hide(uint32_t line) {
   hidden_[line] = true;
   open_lines_--;
+}
+
+void VeEdge::hide(uint32_t first, uint32_t end) {
+  const std::span lines = std::span(hidden_).subspan(first, end - first);
+  open_lines_ -= size_t(std::ranges::count(lines, false));
+  std::ranges::fill(lines, true);
 }
 
 // Between the places that divide it.
@@ -256,13 +285,26 @@ void VeEdge::hide_beyond(const VeArea& area, Where where, double reach) {
 
 PathRef VeEdge::stretches(bool open) {
   if (open_lines_ == (open ? edge_.lines.size() : 0) && gaps_.empty()) return path_;
+  std::erase_if(gaps_, [&](const Gap& gap) { return hidden_[gap.line]; });
   std::ranges::sort(gaps_, {}, [](const Gap& gap) { return std::pair(gap.line, gap.from); });
   PathRef path = GPS_new_path();
   ChainWriter writer(*path, open);
   auto gap = gaps_.begin();
   uint32_t i = 0;
+  const auto next_open = [&](uint32_t end) {
+    return uint32_t(std::find(hidden_.begin() + i, hidden_.begin() + end, false) - hidden_.begin());
+  };
   for (const auto& [end, closed] : chains_) {
+    if (open && next_open(end) == end) {
+      i = end;
+      continue;
+    }
+    poll_host();
     for (; i < end; i++) {
+      if (hidden_[i] && writer.leaves_out(false)) {
+        i = next_open(end);
+        if (i == end) break;
+      }
       const VeLine& line = edge_.lines[i];
       const double whole = length(line.to - line.from);
       double done = 0;
@@ -274,7 +316,6 @@ PathRef VeEdge::stretches(bool open) {
         done = along;
       };
       for (; gap != gaps_.end() && gap->line == i; ++gap) {
-        if (hidden_[i]) continue;
         add_up_to(gap->from, true);
         add_up_to(gap->to, false);
       }

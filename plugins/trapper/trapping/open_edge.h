@@ -39,6 +39,8 @@ class VeEdge {
   void hide_beyond(const VeArea& area, Where where, double reach);
 
   void show_all();
+  // What another one of the same path does.
+  void show_like(const VeEdge& other);
   bool is_hidden() const { return open_lines_ == 0; }
   // The path itself when nothing has hidden a part of it.
   PathRef rest() { return stretches(true); }
@@ -59,6 +61,7 @@ class VeEdge {
   template <typename Hides>
   void hide_parts(uint32_t line, Hides hides);
   void hide(uint32_t line);
+  void hide(uint32_t first, uint32_t end);
   PathRef stretches(bool open);
 
   PathRef path_;

@@ -140,20 +140,22 @@ VeOutline what_shows(VePrim& twin, std::span<VePrim* const> later, const GPS_box
 class TrapFollower {
  public:
   TrapFollower(const VeSpreadInfo& info, const PathRef& edge, double reach, VeVp& viewport)
-      : info_(info), edge_(edge), ends_(open_ends(*edge)), reach_(reach), viewport_(viewport) {}
+      : info_(info), edge_(edge), ends_(open_ends(*edge)), reach_(reach), viewport_(viewport) {
+    std::ranges::sort(ends_, {}, &GPS_point::x);
+  }
 
   // `below` ends with the receiver. The walk goes down until something hides the rest.
   void go_down(std::span<const Neighbour> below, Vec<VeTwinTrap>& traps) {
     const auto lowest =
         std::ranges::find_if(below, [&](const Neighbour& each) { return may_lack_trap(each); });
-    VeEdge open = edge_;
+    VeEdge open = edge_, near = edge_;
     later_.clear();
     if (info_.spreader_is_above) later_.push_back({&info_.spreader, 0});
     for (auto end = below.end(); end != lowest;) {
       const Neighbour& each = *--end;
       const VeArea& area = veGrid(viewport_).area_of(*each.prim);
       const double reach = reach_ + rip_pixel();
-      VeEdge near = open;
+      near.show_like(open);
       near.hide_beyond(area, VeEdge::Where::outside, reach);
       if (near.is_hidden()) continue;
       const bool hides = std::all_of(lowest, end, [&](const Neighbour& lower) {
@@ -232,7 +234,12 @@ class TrapFollower {
   PathRef without_corners(const PathRef& edge, double longest) const {
     PathRef rest = GPS_new_path();
     const auto is_end = [&](GPS_point p) {
-      return std::ranges::any_of(ends_, [&](GPS_point end) { return length(end - p) < 1e-6; });
+      constexpr double kSame = 1e-6;
+      auto end = std::ranges::lower_bound(ends_, p.x - kSame, {}, &GPS_point::x);
+      for (; end != ends_.end() && end->x < p.x + kSame; ++end) {
+        if (length(*end - p) < kSame) return true;
+      }
+      return false;
     };
     veForEachChain(edge, [&](const PathRef& chain) {
       double whole = 0;
@@ -247,7 +254,7 @@ class TrapFollower {
 
   const VeSpreadInfo& info_;
   VeEdge edge_;
-  const Vec<GPS_point> ends_;
+  Vec<GPS_point> ends_;  // from left to right
   const double reach_;
   VeVp& viewport_;
   Vec<Later> later_;
