@@ -456,6 +456,30 @@ TEST(LettersOnAPattern, CostTheirNumber) {
   EXPECT_LT(polls_of(40), 5 * polls_of(20));
 }
 
+// It is one shape that comes near all the letters, whether they show below its traps or end them.
+TEST(ALongLineAcrossAPattern, CostsItsLength) {
+  for (const float yellow : {0.1f, 0.0f}) {
+    const auto polls_of = [&](int rows) {
+      TestHost host(20 * rows);
+      host.add(rectangle(0, 0, 20 * rows, 20 * rows), cmyk(0.9f, 0.6f, yellow, 0));
+      const double end = 20 * rows - 2;
+      Ring comb = {{2, end}, {2, 2}};
+      for (int i = 0; i < rows; i++) {
+        const double y = 20 * i + 10;
+        for (int j = 0; j < rows; j++) {
+          host.add(circle(20 * j + 10, y, 5),
+                   {{j % 2 ? 0.7f : 0.6f, 0.4f, kNo, kNo, kNo, kNo}, true});
+        }
+        comb.insert(comb.end(), {{6, y - 2}, {end, y - 2}, {end, y + 2}, {6, y + 2}});
+      }
+      comb.push_back({6, end});
+      host.add(polygon(comb), kYellow);
+      return polls_during(host, [&] { EXPECT_TRUE(host.trap()); });
+    };
+    EXPECT_LT(polls_of(40), 5 * polls_of(20)) << yellow;
+  }
+}
+
 // The finer a page is, the more pixels lie along its lines.
 TEST(FinePages, CostTheirLines) {
   const auto polls_at = [](int fineness) {

@@ -26,18 +26,24 @@ Tints tints_under(RipColour veil, RipColour upper, Tints tints) {
   return tints;
 }
 
+// What overprints between a pair, by the tints that a trap has left beside it. In which order they
+// lie makes no difference, and a line across a pattern is divided once and not at every letter.
+using Veils = Map<Tints, Vec<VePrim*>>;
+
 // Adds the parts of an edge to those that have the same tints.
-void divide_under(std::span<VePrim* const> veils, PathRef edge, RipColour upper, const Tints& tints,
-                  VeVp& viewport, Map<Tints, PathRef>& parts) {
-  for (; !veils.empty(); veils = veils.subspan(1)) {
-    const Tints less = tints_under(RipColour::of(*veils.front()), upper, tints);
+void divide_under(Veils::const_iterator veil, Veils::const_iterator end, PathRef edge,
+                  const Tints& tints, VeVp& viewport, Map<Tints, PathRef>& parts) {
+  while (veil != end) {
+    const auto& [tints_left, prims] = *veil++;
+    Tints less = tints;
+    for (size_t i = 0; i < less.size(); i++) less[i] = std::min(less[i], tints_left[i]);
     if (less == tints) continue;
     VeEdge open(edge);
-    open.hide_under(veGrid(viewport).area_of(*veils.front()), VeEdge::Sides::both);
-    const PathRef hidden = open.hidden();
-    if (!hidden->empty()) {
-      divide_under(veils.subspan(1), hidden, upper, less, viewport, parts);
+    for (VePrim* prim : prims) {
+      open.hide_under(veGrid(viewport).area_of(*prim), VeEdge::Sides::both);
     }
+    const PathRef hidden = open.hidden();
+    if (!hidden->empty()) divide_under(veil, end, hidden, less, viewport, parts);
     edge = open.rest();
     if (edge->empty()) return;
   }
@@ -64,12 +70,15 @@ void veStrokeBesideVeils(const VeSpreadInfo& pair, const PathRef& edge, double l
   Map<Tints, PathRef> parts;
   // One by one, for the edge may be that of a whole page of type.
   veForEachChain(edge, [&](const PathRef& chain) {
-    Vec<VePrim*> veils = grid.near(chain, 0);
-    std::erase_if(veils, [&](VePrim* prim) {
-      return !veIsAbove(*prim, pair.lower(), viewport) ||
-             !veIsAbove(pair.upper(), *prim, viewport) || !RipColour::of(*prim).overprints();
-    });
-    divide_under(veils, chain, upper, whole, viewport, parts);
+    Veils veils;
+    for (VePrim* prim : grid.near(chain, 0)) {
+      const RipColour colour = RipColour::of(*prim);
+      if (veIsAbove(*prim, pair.lower(), viewport) && veIsAbove(pair.upper(), *prim, viewport) &&
+          colour.overprints()) {
+        veils[tints_under(colour, upper, whole)].push_back(prim);
+      }
+    }
+    divide_under(veils.begin(), veils.end(), chain, whole, viewport, parts);
   });
   for (const auto& [part_tints, part] : parts) {
     std::ranges::copy(part_tints, tints.begin());
