@@ -390,7 +390,10 @@ struct trap_callback_table {
   // is filled by the nonzero rule.
   int32_t (*trapcb_glyph_outline)(TrapGlyph glyph, double dx, double dy);
   int32_t (*trapcb_glyph_value)(TrapGlyph glyph, float* text_size);  // in points
-  void (*spare[2])();
+  // Of the images and vignettes that an object lies on: half of what it covers there is denser. 666
+  // where there are none. Null when the program can't tell.
+  int32_t (*trapcb_density_below)(void* context, TrapObject object, float* density);
+  void (*spare)();
 
   int32_t (*trapcb_object_index)(void* context, TrapObject object);  // rises with painting order
   int32_t (*trapcb_debug_mark)(void* context, int32_t kind);

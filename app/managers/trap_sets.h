@@ -37,9 +37,9 @@ struct TrapPrefs {
   float sliding_limit = 0.9f;
   ConfigFlag auto_choke_super_black = true;
   ConfigFlag image_internal_trapping = false;
-  ConfigName image_placement = "Spread";
+  ConfigName image_placement = "Normal";
   ConfigFlag image_to_object_trapping = true;
-  ConfigName text_to_image_rule = "Spread";
+  ConfigName text_to_image_rule = "Normal";
   ConfigFlag highlight_traps = false;
   ConfigName highlight_color = "Red";
 

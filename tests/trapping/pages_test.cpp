@@ -122,6 +122,43 @@ TEST_F(Trapping, NothingSpreadsOverThePaperOfAPicture) {
   }
 }
 
+// As between flat colours. A picture counts with what it has below the lettering on the whole, so
+// traps don't change sides with the grain of a photograph.
+TEST_F(Trapping, OfLetteringAndPictureTheLighterSpreads) {
+  const auto photo = [](const std::string& two_samples) {
+    std::string samples;
+    for (int i = 0; i < 10; ++i) samples += two_samples;
+    return "gsave 20 32 scale 20 1 8 [20 0 0 1 0 0] <" + samples + "> false 4 colorimage grestore ";
+  };
+  const auto blend = [](const std::string& inks) {
+    return "gsave 0 0 20 32 rectclip << /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [0 0 20 0] "
+           "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [" +
+           inks + "] /C1 [" + inks + "] >> >> shfill grestore ";
+  };
+  const auto pattern = [](const std::string& inks) {
+    return "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
+           "/PaintProc { pop " +
+           inks + " ink 0 0 4 4 rectfill } >> matrix makepattern setpattern 0 19 bar ";
+  };
+  const struct {
+    std::string inks, sample;
+    const char *yellow, *magenta;
+  } kGrounds[] = {{".2 0 0 0", "33000000", "ccccccggYYYYggcccccc", "ccccccbbMMMMbbcccccc"},
+                  {".4 0 0 0", "66000000", "cccccgYYYYYYYYgccccc", "ccccccbbMMMMbbcccccc"},
+                  {"1 0 0 .8", "ff0000cc", "111155YYYYYYYY551111", "111133MMMMMMMM331111"}};
+  const std::string normal = "<< /ImageTrapPlacement /Normal >> all ";
+  for (const auto& [inks, sample, yellow, magenta] : kGrounds) {
+    for (const std::string& ground : {photo(sample + sample), blend(inks), pattern(inks)}) {
+      EXPECT_EQ(row(normal + ground + "Y 6 13 bar"), yellow) << ground;
+      EXPECT_EQ(row(normal + ground + "M 6 13 bar"), magenta) << ground;
+    }
+  }
+  EXPECT_EQ(row(normal + photo("3300000099000000") + "Y 6 13 bar"), "ccccggYYYYYYYYggcccc");
+  // Where the picture has no ink, all those of the lettering stay.
+  EXPECT_EQ(row(normal + photo("0000000000000000") + "0 .1 1 0 ink 6 13 bar"),
+            "......rrrrrrrr......");
+}
+
 // What a panel hides can't show through a tint that overprints it.
 TEST_F(Trapping, ATintOnAPanelIsTrappedWhateverLiesBelowThat) {
   const std::string tint = "true setoverprint /Yellow spot gsave 20 32 scale " +

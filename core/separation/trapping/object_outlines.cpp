@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 #include <optional>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "core/images/image_record.h"
 #include "core/render/clip_mask.h"
 #include "core/render/images/image_painter.h"
+#include "core/render/paint_levels.h"
 #include "core/render/paint_one_bit.h"
 #include "core/render/run_form.h"
 #include "core/render/shaded_spans.h"
@@ -36,20 +38,33 @@ bool paint_edges(RenderContext& context, const edge_list& edges, FillFlags rule)
   });
 }
 
-// Tells ink from paper on the objects that a trap lies on.
+bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, float& density);
+
+// Tells how dense the objects are that a trap lies on, or only ink from paper.
 class GroundInks {
  public:
-  GroundInks(const trap_ground& ground, const edge_list& trap) : ground_(ground), trap_(trap) {}
+  // Without a trap, densities are wanted.
+  GroundInks(const trap_ground& ground, const edge_list* trap) : ground_(ground), trap_(trap) {}
 
-  const edge_list& trap() const { return trap_; }
+  const edge_list* trap() const { return trap_; }
   bool found_paper() const { return found_paper_; }
 
-  bool has_ink(const dl_object& flat) {
+  float density(const dl_object& flat) {
     tints_.resize(ground_.inks.size());
     tints_of_object(flat, ground_.inks, tints_);
     float density = 0;
     for (size_t i = 0; i < tints_.size(); ++i) density += ground_.inks[i].density_of(tints_[i]);
-    return is_ink(density);
+    return density;
+  }
+  bool has_ink(const dl_object& flat) { return is_ink(density(flat)); }
+  // Of one that repeats, its cell's. With others in it, it counts as the darkest there is.
+  bool density(const dl_pattern& pattern, float& density) {
+    if (pattern.depth == 1 && last_pattern_ != &pattern) {
+      if (!density_of_cell(pattern.cell, ground_, last_density_)) return false;
+      last_pattern_ = &pattern;
+    }
+    density = pattern.depth == 1 ? last_density_ : kNoDensity;
+    return true;
   }
 
   // Answers without a look at pixels, so no for what may have ink in some places only.
@@ -70,6 +85,13 @@ class GroundInks {
     }
   }
   // By a level for each of those.
+  float density(const uint16_t* levels) const {
+    float density = 0;
+    for (const auto& [ink, top, enough] : levels_) {
+      density += ink->density_of(static_cast<float>(ink->turned(std::min(*levels++ / top, 1.0))));
+    }
+    return density;
+  }
   bool has_ink(const uint16_t* levels) {
     float density = 0;
     for (const auto& [ink, top, enough] : levels_) {
@@ -88,7 +110,7 @@ class GroundInks {
   }
 
   const trap_ground& ground_;
-  const edge_list& trap_;
+  const edge_list* trap_;
   bool found_paper_ = false;
   struct InkLevels {
     const trap_ink* ink;
@@ -97,10 +119,13 @@ class GroundInks {
   };
   std::vector<InkLevels> levels_;
   std::vector<float> tints_;
+  const dl_pattern* last_pattern_ = nullptr;
+  float last_density_ = 0;
 };
 
 // Sets the pixels that an object covers, in whichever colours it paints them. With `inks` only
-// those of the trap, and clears them where the object shows paper.
+// those of the trap, and clears them where the object shows paper; or, if there is no trap, makes
+// each pixel a float that is the object's density.
 class CoverPainter final : ShadedTriangleSink {
  public:
   // The shapes of the clip that is `left_out` take nothing away.
@@ -119,7 +144,8 @@ class CoverPainter final : ShadedTriangleSink {
     const dl_clip_element& clip = *object.state->clip;
     if (!intersect(clip.box, strip_, context_.clip)) return true;
     const dl_clip_element* shapes = &clip == left_out_ ? nullptr : clip.shapes();
-    if (!(inks_ ? use_trap(shapes) : use_shapes(shapes)) || !paint_shape(object)) return false;
+    const bool has_trap = inks_ && inks_->trap();
+    if (!(has_trap ? use_trap(shapes) : use_shapes(shapes)) || !paint_shape(object)) return false;
     return !images_.failed() || raise_error(PsError::ioerror);
   }
 
@@ -128,6 +154,7 @@ class CoverPainter final : ShadedTriangleSink {
     const pixel_box words = {-context_.x_origin, strip_.y1, strip_.x2, strip_.y2};
     const bitmap_form& target = *context_.target;
     if (shapes && !mask_.allocated() && !mask_.allocate(target.width, target.height)) return false;
+    is_masked_ = shapes;
     layer_install(context_, kPaintLayer, one_bit_paint(true, shapes));
     return !shapes || mask_.prepare(shapes, words);
   }
@@ -135,7 +162,7 @@ class CoverPainter final : ShadedTriangleSink {
   // The many objects of a blend mostly have one clip.
   bool use_trap(const dl_clip_element* shapes) {
     if (trap_within_ == shapes) return select(true), true;
-    const dl_clip_element trap = {strip_, shapes, &inks_->trap(), kFillNonzero, false, nullptr};
+    const dl_clip_element trap = {strip_, shapes, inks_->trap(), kFillNonzero, false, nullptr};
     mask_.forget();
     trap_within_ = shapes;
     return use_shapes(&trap);
@@ -143,10 +170,29 @@ class CoverPainter final : ShadedTriangleSink {
 
   void select(bool ink) { layer_install(context_, kPaintLayer, one_bit_paint(ink, true)); }
 
+  // `colour` is an object that has only one, or the levels of one that has many.
+  template <typename Colour>
+  void select_by(const Colour& colour) {
+    if (inks_->trap()) return select(inks_->has_ink(colour));
+    select_density(inks_->density(colour));
+  }
+
+  void select_density(float density) {
+    static_assert(sizeof density == sizeof context_.fill.bytes);
+    std::memcpy(context_.fill.bytes, &density, sizeof density);
+    layer_install(context_, kPaintLayer, level_paint(context_, 4, is_masked_));
+  }
+
   bool paint_shape(const dl_object& object) {
     if (inks_ && object.kind != DlKind::image && object.kind != DlKind::piece) {
-      select(object.state->pattern || inks_->has_ink(object));
+      const dl_pattern* pattern = object.state->pattern;
+      if (pattern && !inks_->trap()) return paint_pattern(object, *pattern);
+      pattern ? select(true) : select_by(object);
     }
+    return paint_in_selected(object);
+  }
+
+  bool paint_in_selected(const dl_object& object) {
     switch (object.kind) {
       case DlKind::rect:
         paint_box(static_cast<const dl_rect&>(object).box);
@@ -179,6 +225,19 @@ class CoverPainter final : ShadedTriangleSink {
     }
   }
 
+  // A shading lies where it is.
+  bool paint_pattern(const dl_object& object, const dl_pattern& pattern) {
+    if (!pattern.repeats) return paint(pattern.cell);
+    if (pattern.paint_type == PaintType::uncolored) {
+      select_by(object);
+    } else {
+      float density;
+      if (!inks_->density(pattern, density)) return false;
+      select_density(density);
+    }
+    return paint_in_selected(object);
+  }
+
   void paint_box(pixel_box box) {
     if (!intersect(box, context_.clip, box)) return;
     context_.place(box.y1);
@@ -202,7 +261,7 @@ class CoverPainter final : ShadedTriangleSink {
     if (channels.empty()) return;
     images_.paint_runs(context_, record, channels, [&](const uint16_t* levels) {
       if (*levels == kUnpaintedLevel) return false;
-      select(inks_->has_ink(levels));
+      select_by(levels);
       return true;
     });
   }
@@ -223,7 +282,7 @@ class CoverPainter final : ShadedTriangleSink {
     triangle.for_spans(context_.clip, [&](int32_t y, int32_t x1, int32_t x2) {
       triangle.gouraud_span(channels, levels.data(), y, x1, x2,
                             [&](int32_t first, int32_t last, const uint16_t* run) {
-                              select(inks_->has_ink(run));
+                              select_by(run);
                               paint_span(context_, y, first, last);
                             });
     });
@@ -243,9 +302,83 @@ class CoverPainter final : ShadedTriangleSink {
   GroundInks* inks_;
   std::vector<int> places_;  // among the channels of the shading's piece, for each ink
   ClipMask mask_;
+  bool is_masked_ = false;
   std::optional<const dl_clip_element*> trap_within_;  // the shapes that are in it with the trap
   ImagePainter images_;
 };
+
+// ---------------------------------------------------------------- densities
+
+struct PixelStretch {
+  int32_t first, last;
+};
+
+// Of the pixels in a row of one line, from a whole word on; below 0 where nothing is painted.
+template <typename Paint>
+bool densities_of(const pixel_box& row, GroundInks& inks, Paint&& paint,
+                  std::vector<float>& densities) {
+  const int32_t left = row.x1 & ~31, width = row.x2 - left + 1;
+  densities.assign(size_t(width), -1.0f);
+  bitmap_form target = {};
+  target.width = width;
+  target.height = 1;
+  target.first_row = row.y1;
+  target.data = reinterpret_cast<uint8_t*>(densities.data());
+  RenderContext context = {};
+  context.target = &target;
+  context.clip = row;
+  context.x_origin = -left;
+  CoverPainter painter(context, nullptr, &inks);
+  return paint(painter);
+}
+
+// What half of a ground is denser than, going by a few pixels all over a shape. `runs_in` appends
+// the shape's runs in a row.
+template <typename RunsIn, typename Paint>
+bool middle_density(const pixel_box& box, const trap_ground& ground, RunsIn&& runs_in,
+                    Paint&& paint, float& density) {
+  constexpr int32_t kPlaces = 8, kAside = 128;
+  GroundInks inks(ground, nullptr);
+  std::vector<PixelStretch> runs;
+  std::vector<float> row, found;
+  for (int32_t i = 0; i < kPlaces; ++i) {
+    // The middle of an eighth, down the box, and in another order across the shape.
+    const auto place = [](int32_t eighth, int64_t size) {
+      return static_cast<int32_t>((2 * eighth + 1) * size / (2 * kPlaces));
+    };
+    const int32_t y = box.y1 + place(i, int64_t{box.y2} - box.y1 + 1), across = i * 5 % kPlaces;
+    runs.clear();
+    if (!runs_in(pixel_box{box.x1, y, box.x2, y}, runs)) return false;
+    if (runs.empty()) continue;
+    const auto [first, last] = runs[size_t(place(across, std::ssize(runs)))];
+    const int32_t x = first + place(across, int64_t{last} - first + 1);
+    const pixel_box part = {std::max(x - kAside, box.x1), y, std::min(x + kAside, box.x2), y};
+    if (!densities_of(part, inks, paint, row)) return false;
+    for (const PixelStretch& run : runs) {
+      for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
+        const float there = row[size_t(at - (part.x1 & ~31))];
+        if (there >= 0) found.push_back(there);
+      }
+    }
+  }
+  density = kNoDensity;
+  if (found.empty()) return true;
+  const auto middle = found.begin() + std::ssize(found) / 2;
+  std::ranges::nth_element(found, middle);
+  density = *middle;
+  return true;
+}
+
+bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, float& density) {
+  const auto whole_row = [](const pixel_box& row, std::vector<PixelStretch>& runs) {
+    return runs.push_back({row.x1, row.x2}), true;
+  };
+  return middle_density(
+      cell.bounds, ground, whole_row, [&](CoverPainter& painter) { return painter.paint(cell); },
+      density);
+}
+
+// ---------------------------------------------------------------- traps
 
 // Which columns of a strip a shape has pixels in, so that nothing is painted far from them.
 class ColumnStretches {
@@ -473,7 +606,7 @@ bool for_runs_of_object(const dl_object& object, const pixel_box& box, const Pix
 
 bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground& ground,
                   bool& whole, edge_list*& rest) {
-  GroundInks inks(ground, trap);
+  GroundInks inks(ground, &trap);
   // Up to the first with paper, the trap stays as it is.
   const auto first = std::ranges::find_if_not(
       ground.objects, [&](const dl_object* object) { return inks.is_all_ink(*object); });
@@ -509,6 +642,24 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
                         });
                       }) &&
          builder.edge_list_close(rest);
+}
+
+bool density_below(std::span<const dl_member> shape, const pixel_box& box,
+                   const trap_ground& ground, float& density) {
+  const auto runs_in = [&](const pixel_box& row, std::vector<PixelStretch>& runs) {
+    return std::ranges::all_of(shape, [&](const dl_member& piece) {
+      pixel_box part;
+      return !intersect(piece.bounds, row, part) ||
+             for_runs_of_object(*piece.object, part, [&](int32_t, int32_t x1, int32_t x2) {
+               runs.push_back({x1, x2});
+             });
+    });
+  };
+  const auto paint = [&](CoverPainter& painter) {
+    return std::ranges::all_of(ground.objects,
+                               [&](const dl_object* object) { return painter.paint(*object); });
+  };
+  return middle_density(box, ground, runs_in, paint, density);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

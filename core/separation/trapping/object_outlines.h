@@ -56,6 +56,12 @@ struct trap_ground {
 [[nodiscard]] bool trap_on_inks(const edge_list& trap, const pixel_box& box,
                                 const trap_ground& ground, bool& whole, edge_list*& rest);
 
+// How dense the ground is below a shape, where half of it is denser and half is lighter; or
+// `kNoDensity` without a ground.
+constexpr float kNoDensity = 666;
+[[nodiscard]] bool density_below(std::span<const dl_member> shape, const pixel_box& box,
+                                 const trap_ground& ground, float& density);
+
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);
 

@@ -183,6 +183,21 @@ int32_t trapcb_object_at_point(void*, TrapObject from, TrapObject last, double x
   return answer(found, 0);
 }
 
+int32_t trapcb_density_below(void*, TrapObject number, float* density) {
+  const trap_object* object = run->objects.object(number);
+  std::span<const uint32_t> found;
+  if (!object || !density || !run->objects.tree().find(object->box, found)) return answer(false);
+  GroundObjects ground;
+  for (uint32_t below : found) {
+    trap_object& picture = *run->objects.object(below);
+    if (below >= number) break;
+    if (!picture.primitive || !picture.is_varied() || picture.is_inert()) continue;
+    if (!run->objects.add_ground(picture, object->box, ground)) return answer(false);
+  }
+  return answer(
+      density_below(object->pieces, object->box, {ground, run->objects.inks(), 0}, *density));
+}
+
 void fill_in_objects(trap_callback_table& table) {
   table.trapcb_glyph_bbox = trapcb_glyph_bbox;
   table.trapcb_glyph_outline = trapcb_glyph_outline;
@@ -194,6 +209,7 @@ void fill_in_objects(trap_callback_table& table) {
   table.trapcb_find_object = trapcb_find_object;
   table.trapcb_object_bbox = trapcb_object_bbox;
   table.trapcb_object_at_point = trapcb_object_at_point;
+  table.trapcb_density_below = trapcb_density_below;
   table.trapcb_object_color = [](void*, TrapObject number, TrapColour* colour) -> int32_t {
     const trap_object* object = run->objects.object(number);
     return answer(object) && answer(colour, object->colour);
@@ -247,7 +263,7 @@ void fill_in_inks(trap_callback_table& table) {
 // ---------------------------------------------------------------- colours
 
 // That of images and vignettes.
-constexpr trap_colour kNullColour = {{}, 666, false, false};
+constexpr trap_colour kNullColour = {{}, kNoDensity, false, false};
 
 const trap_colour* colour_of(TrapColour number) {
   return number ? run->objects.colour(number) : &kNullColour;

@@ -38,6 +38,7 @@ struct VePrim {
   bool trapping_candidate = false;
   bool auto_choke = false;
   std::optional<bool> real_choked;
+  std::optional<float> density_below;  // of the images that it lies on
 
   TrapObject object = 0;  // the program knows its colour and its box by this
   int32_t z_order = -1;

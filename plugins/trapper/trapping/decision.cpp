@@ -80,17 +80,6 @@ SpreadColor& VePopulateSpreadColor(VeSpreadInfo& info, bool may_scale) {
   return colour;
 }
 
-// Where several colours meet their traps overlap, and a centre-line trap lies above all that is
-// painted between the two, such as a black outline that overprints. Each adds its inks there and
-// takes none away, or the last one painted would open the others. On the pair itself that makes no
-// difference, unless the trap is to be lighter.
-void leave_other_inks(SpreadColor& colour, bool is_lighter) {
-  for (float& value : std::span(colour.values(), size_t(separation_count()))) {
-    if (value <= 0) value = SpreadColor::kAbsent;
-  }
-  colour.overprint = is_lighter ? SpreadColor::kLeavesAbsent : SpreadColor::kOnlyAdds;
-}
-
 // The inks under a rich black stay back from its edge: the trap is the neighbour with solid black.
 bool veCheckSpreadIntoSuperBlack(VeSpreadInfo& info) {
   if (!ve().params.auto_choke_super_black) return false;
@@ -159,7 +148,7 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   if (!overprints && !b.has_nontransparent()) return SpreadReason::receiver_is_transparent;
 
   SpreadColor& colour = VePopulateSpreadColor(info, !receiver_is_opaque);
-  leave_other_inks(colour, info.scaled);
+  veLeaveOtherInks(colour, info.scaled);
   info.colour = &colour;
   info.centre_line = CheckCenterLine(a, density_a, b, density_b);
   return SpreadReason::trapped;
@@ -183,6 +172,13 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
     info.reason = VeCalcSpreadColor(info, viewport);
   }
   return info;
+}
+
+void veLeaveOtherInks(SpreadColor& colour, bool is_lighter) {
+  for (float& value : std::span(colour.values(), size_t(separation_count()))) {
+    if (value <= 0) value = SpreadColor::kAbsent;
+  }
+  colour.overprint = is_lighter ? SpreadColor::kLeavesAbsent : SpreadColor::kOnlyAdds;
 }
 
 bool veTrapGoesOnAt(const VePrim& third, RipColour a, RipColour b) {

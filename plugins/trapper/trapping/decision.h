@@ -58,6 +58,12 @@ bool veColorsRequireTrap(RipColour receiver, RipColour spreader);
 // one that has no trap with either colour it would stick out.
 bool veTrapGoesOnAt(const VePrim& third, RipColour a, RipColour b);
 
+// Where several colours meet their traps overlap, and a centre-line trap lies above all that is
+// painted between the two, such as a black outline that overprints. Each adds its inks there and
+// takes none away, or the last one painted would open the others. On the pair itself that makes no
+// difference, unless the trap is to be lighter.
+void veLeaveOtherInks(SpreadColor& colour, bool is_lighter);
+
 // Colours of like density share their trap.
 bool CheckCenterLine(RipColour a, float density_a, RipColour b, float density_b);
 

@@ -12,7 +12,24 @@ struct ImagePair {
   RipColour flat, image;
   bool image_on_top;
   bool is_gradient;
+  VePrim& flat_prim;
 };
+
+// An image that lies on top can't spread, so it counts as the darkest there is. Those below count
+// together, for one often comes in strips.
+float image_density(const ImagePair& pair) {
+  if (pair.image_on_top || !callbacks().trapcb_density_below) return pair.image.density();
+  std::optional<float>& known = pair.flat_prim.density_below;
+  if (!known) known = ask_rip<float>(callbacks().trapcb_density_below, pair.flat_prim.object);
+  return *known;
+}
+
+// Of like density, they share the trap.
+bool is_shared(TrapImageRule rule, const ImagePair& pair) {
+  return rule == TrapImageRule::center ||
+         (rule == TrapImageRule::normal &&
+          CheckCenterLine(pair.flat, pair.flat.density(), pair.image, image_density(pair)));
+}
 
 bool image_spreads(SpreadReason reason) {
   return reason == SpreadReason::image_into_colour || reason == SpreadReason::gradient_into_colour;
@@ -60,11 +77,10 @@ SpreadReason apply_rule(TrapImageRule rule, const ImagePair& pair) {
       return TrySpreadIntoImage(pair);
     case TrapImageRule::choke:
       return TrySpreadFromImage(pair);
-    case TrapImageRule::normal: {
-      const float flat = pair.flat.density(), image = pair.image.density();
-      if (flat == image) return SpreadReason::not_lighter;
-      return flat < image ? TrySpreadIntoImage(pair) : TrySpreadFromImage(pair);
-    }
+    case TrapImageRule::normal:
+      return pair.flat.density() < image_density(pair) || is_shared(rule, pair)
+                 ? TrySpreadIntoImage(pair)
+                 : TrySpreadFromImage(pair);
     case TrapImageRule::none:
       break;
   }
@@ -78,10 +94,10 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   if (info.spreader_colour.is_white()) return SpreadReason::spreader_is_white;
   const bool asks_image = vePrimIsIndeterminate(info.spreader);
   const VePrim& image = asks_image ? info.spreader : info.receiver;
-  const VePrim& flat = asks_image ? info.receiver : info.spreader;
+  VePrim& flat = asks_image ? info.receiver : info.spreader;
   const ImagePair pair = {asks_image ? info.receiver_colour : info.spreader_colour,
                           asks_image ? info.spreader_colour : info.receiver_colour,
-                          &image == &info.upper(), vePrimIsGradient(image)};
+                          &image == &info.upper(), vePrimIsGradient(image), flat};
   const TrapImageRule rule =
       vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
 
@@ -90,12 +106,14 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   if (image_spreads(reason) != asks_image) return SpreadReason::no_rule_applies;
   info.colour = ve().spread_colour;
   info.from_image_side = asks_image;
-  info.centre_line =
-      rule == TrapImageRule::center ||
-      (rule == TrapImageRule::normal &&
-       CheckCenterLine(pair.flat, pair.flat.density(), pair.image, pair.image.density()));
-  // Where the image has more of an ink, or what lies between the two does, that stays.
-  if (!asks_image) ve().spread_colour->overprint = SpreadColor::kAddsToPicture;
+  info.centre_line = is_shared(rule, pair);
+  if (!asks_image) {
+    // Where the image has more of an ink, or what lies between the two does, that stays.
+    ve().spread_colour->overprint = SpreadColor::kAddsToPicture;
+  } else if (rule == TrapImageRule::normal && !pair.flat.is_black()) {
+    // The object is as it was where the image shows paper.
+    veLeaveOtherInks(veFillSpreadColor(pair.flat), false);
+  }
   return reason;
 }
 
