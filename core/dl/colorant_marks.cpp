@@ -65,10 +65,12 @@ bool piece_marks(const shade_piece_record& piece, int32_t colorant, TintClass gr
 
 class MarkSearch {
  public:
-  MarkSearch(int32_t colorant, uint8_t ignored) : colorant_(colorant), ignored_(ignored) {}
-  bool band_marked(const dl_band& band);
+  MarkSearch(int32_t colorant, uint8_t ignored, uint8_t required = 0)
+      : colorant_(colorant), ignored_(ignored), required_(required) {}
+  bool page_marked();
 
  private:
+  bool band_marked(const dl_band& band);
   // What is costly is looked through once, however many bands and objects have it.
   bool is_new(const void* record) { return seen_.emplace(record, ground_).second; }
   bool members_mark(const dl_member_list& members);
@@ -78,6 +80,7 @@ class MarkSearch {
 
   const int32_t colorant_;
   const uint8_t ignored_;
+  const uint8_t required_;  // one of these flags, if there are any
   const dl_color_entry* background_ = nullptr;
   TintClass ground_ = TintClass::paper;
   std::set<std::pair<const void*, TintClass>> seen_;
@@ -131,9 +134,16 @@ bool MarkSearch::band_marked(const dl_band& band) {
     if (object.flags & ignored_) continue;
     if (object.flags & kDlErasePaint) {
       use_background(object);
-    } else if (marks(object)) {
+    } else if ((!required_ || object.flags & required_) && marks(object)) {
       return true;
     }
+  }
+  return false;
+}
+
+bool MarkSearch::page_marked() {
+  for (int32_t i = 0; i < dl_page.band_count; ++i) {
+    if (band_marked(dl_page.bands[i])) return true;
   }
   return false;
 }
@@ -152,12 +162,11 @@ bool dl_colorant_marked(int32_t colorant, uint8_t ignored) {
 }
 
 bool dl_colorant_marked_in_list(int32_t colorant, uint8_t ignored) {
-  MarkSearch search(colorant, ignored);
-  for (int32_t i = 0; i < dl_page.band_count; ++i) {
-    const dl_band& band = dl_page.bands[i];
-    if (search.band_marked(band)) return true;
-  }
-  return false;
+  return MarkSearch(colorant, ignored).page_marked();
+}
+
+bool dl_colorant_marked_by_device(int32_t colorant) {
+  return MarkSearch(colorant, 0, kDlBeginPagePaint | kDlEndPagePaint).page_marked();
 }
 
 }  // namespace rip

@@ -186,6 +186,7 @@ bool colorants_follow_paint(int color_type) {
 void colorant_set_start_page(colorant_set& set) {
   set.followed_space = 0;
   set.marked_in_parts.clear();
+  set.marked_by_device_in_parts.clear();
   for (produced_colorant& colorant : set.produced) {
     if (colorant.type == ColorantType::extra_spot) {
       set.known[size_t(colorant.index)].reserved = true;

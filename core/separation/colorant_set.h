@@ -142,8 +142,9 @@ struct colorant_set {
   int changed_at_level = 0;
 
   // Of the page in progress.
-  uint64_t followed_space = 0;             // fingerprint of the colour space that painted last
-  std::set<int32_t> marked_in_parts = {};  // by objects that have left the display list
+  uint64_t followed_space = 0;  // fingerprint of the colour space that painted last
+  // By objects that have left the display list: the job's, and those of BeginPage.
+  std::set<int32_t> marked_in_parts = {}, marked_by_device_in_parts = {};
 
   bool contone() const { return values_per_component != 2; }
   // Each colorant has a plate of its own, however its raster looks.

@@ -140,6 +140,36 @@ TEST_F(PlatesTest, blankPlatesAreLeftOutByName) {
   EXPECT_EQ(plates(details("/Omit [/All]") + slugs, ""), "");
 }
 
+// A letterhead or an underbase, say: below and above letters in black alone.
+TEST_F(PlatesTest, aGrayPageHasThePlatesOfWhatTheDevicePaints) {
+  const std::string device =
+      kSeparated + std::string(
+                       "/SeparationColorNames [/Tin /Gold /Bare] /BeginPage { pop /Tin 1 ink 50 50 "
+                       "box 0 setgray } "
+                       "/EndPage { exch pop 2 ne dup { /Gold 1 ink 70 70 box } if } "
+                       "/SeparationDetails << /SeparationStyle 1 /Omit [");
+  const std::string text = " 0 setgray 0 0 box ";
+  const std::string plate_of = "<< /Separation 3 -1 roll >> setsystemparams" + text;
+  const struct {
+    std::string omit, marks, plates;
+  } kPages[] = {
+      {"", text, "Black Tin Gold"},
+      {"", text + "paintpart" + text, "Black Tin Gold"},
+      {"/Gold /Black", text, "Black Tin"},
+      {"/Black", "", ""},
+      {"", "(Black) " + plate_of, "Separations-1 Tin Gold"},
+      {"", "(Cyan) " + plate_of, "Separations-1"},
+  };
+  for (const auto& [omit, marks, expected] : kPages) {
+    page(device + omit + "] >>", marks);
+    std::erase_if(kept_pages, [](KeptPage& kept) { return kept.parameters["PrintPage"] == 0; });
+    std::string names;
+    for (const KeptPage& plate : kept_pages) names += (names.empty() ? "" : " ") + plate.color_name;
+    EXPECT_EQ(names, expected) << omit << marks;
+    run("<< /Separation () >> setsystemparams");
+  }
+}
+
 // Drawing programs put them on every page.
 TEST_F(PlatesTest, registerMarksNeedNoFurtherPlate) {
   const struct {

@@ -43,6 +43,16 @@ bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) 
   });
 }
 
+// To a gray page by BeginPage or EndPage, in an ink that is wanted on every page. A separated job
+// brings its own plates of the process inks.
+bool is_added_by_device(const colorant_set& set, const produced_colorant& colorant) {
+  const bool comes_anyway =
+      colorant.type == ColorantType::process && !sepdetect_named_plate(set).empty();
+  return !comes_anyway && !may_be_omitted(set, colorant) &&
+         (set.marked_by_device_in_parts.contains(colorant.index) ||
+          dl_colorant_marked_by_device(colorant.index));
+}
+
 bool is_omitted(const colorant_set& set, const Plate& plate) {
   bool omissible = false;
   for (const auto* inks : {&plate.colorants, &plate.shown}) {
@@ -74,17 +84,26 @@ void stand_in(const colorant_set& set, Plate& plate, std::string_view ink) {
 }
 
 void keep_gray_alone(const colorant_set& set, PagePlates& page) {
-  const std::string_view ink = colorant_printed_in(set, sepdetect_detected_colorant());
+  const std::string_view detected = sepdetect_detected_colorant();
+  const std::string_view ink = colorant_printed_in(set, detected);
   const int32_t black = colorant_set_lookup_index(set, "Black");
   auto is_gray = [&](const Plate& plate) { return plate.colorants[0].index == black; };
+  // A letterhead or an underbase comes once for a page, and not for a blank one.
+  const bool is_whole_page = (detected.empty() || detected == "Black") &&
+                             std::ranges::none_of(page.plates, [&](const Plate& plate) {
+                               return is_gray(plate) && is_omitted(set, plate);
+                             });
   // The gray of another ink's page is wanted even where black ink isn't.
   if (std::ranges::none_of(page.plates, is_gray) && !ink.empty() && black >= 0 &&
       !dl_page_is_rendered_in_parts()) {
     page.plates.push_back({int32_t(page.plates.size()), "Black", {standard_colorant(set, black)}});
   }
   for (Plate& plate : page.plates) {
-    plate.omitted = !is_gray(plate);
-    if (!plate.omitted && !ink.empty()) stand_in(set, plate, ink);
+    if (!is_gray(plate)) {
+      plate.omitted = !is_whole_page || !is_added_by_device(set, plate.colorants[0]);
+    } else if (!ink.empty()) {
+      stand_in(set, plate, ink);
+    }
   }
 }
 
@@ -111,11 +130,19 @@ bool check_wanted(const colorant_set& set) {
   return raise_error(PsError::configurationerror);
 }
 
+void report_monochrome(std::span<const Plate> plates) {
+  std::string names;
+  for (const Plate& plate : plates) names += (names.empty() ? "" : ", ") + plate.name;
+  monitor_printf("%%%%[ Monochrome page: only %s %s output ]%%%%\n", names.c_str(),
+                 plates.size() == 1 ? "is" : "are");
+}
+
 // Readers know a plate of gray for another ink by this name.
-void report_detected_preseparated(Plate& plate, bool alone) {
-  if (!plate.detected) return monitor_printf("%%%%[ Monochrome page: only Black is output ]%%%%\n");
-  monitor_printf("%%%%[ Detected preseparated page: %s ]%%%%\n", plate.colorants[0].name.c_str());
-  plate.name = alone ? "Separations-1" : plate.colorants[0].name;
+void report_detected_preseparated(std::span<Plate> plates, bool alone) {
+  const auto plate = std::ranges::find_if(plates, &Plate::detected);
+  if (plate == plates.end()) return report_monochrome(plates);
+  monitor_printf("%%%%[ Detected preseparated page: %s ]%%%%\n", plate->colorants[0].name.c_str());
+  plate->name = alone ? "Separations-1" : plate->colorants[0].name;
 }
 
 }  // namespace
@@ -134,7 +161,7 @@ bool plates_for_output(const colorant_set& colorants, PagePlates& plates) {
   std::erase_if(plates.plates, [](const Plate& plate) { return plate.omitted; });
   report_aborted_autoseparation();
   if (sepdetect_single_separation(colorants) && !plates.plates.empty()) {
-    report_detected_preseparated(plates.plates[0], !colorants.prints_gray);
+    report_detected_preseparated(plates.plates, !colorants.prints_gray);
   }
   if (!std::ranges::all_of(plates.plates, check_places)) return false;
   lay_into_rasters(colorants, plates);
@@ -142,6 +169,11 @@ bool plates_for_output(const colorant_set& colorants, PagePlates& plates) {
 }
 
 void note_marks_of_part(colorant_set& colorants) {
+  for (const produced_colorant& colorant : colorants.produced) {
+    if (is_added_by_device(colorants, colorant)) {
+      colorants.marked_by_device_in_parts.insert(colorant.index);
+    }
+  }
   if (colorants.omit.empty()) return;
   for (const produced_colorant& colorant : colorants.produced) {
     if (is_marked(colorants, colorant.index)) colorants.marked_in_parts.insert(colorant.index);
