@@ -183,15 +183,21 @@ class SpeckTraps {
     if (!run_.objects.tree().find(near, found) || !specks_.clear(near) || !gaps_.clear(near)) {
       return false;
     }
-    // Many drivers send a picture in strips.
+    // Many drivers send a picture in strips, and where these meet is no edge.
     for (uint32_t number : found) {
       const trap_object& object = *run_.objects.object(number);
-      if (object.colour == stencil_.colour && !change_specks<SetBits>(object)) return false;
+      if (object.colour == stencil_.colour && is_made_of_pixels(object.first()) &&
+          !change_specks<SetBits>(object)) {
+        return false;
+      }
     }
     for (int32_t y = near.y1; y <= near.y2; ++y) {
       std::ranges::transform(specks_.row(y), gaps_.row(y).begin(), std::bit_not());
     }
-    if (!trap_.clear(near) || !add_what_is_near(gaps_, reach_, trap_)) return false;
+    if (!trap_.clear(near) || !add_what_is_near(gaps_, reach_, trap_) || !specks_.clear(near) ||
+        !change_specks<SetBits>(stencil_)) {
+      return false;
+    }
     uint32_t inside = 0;
     for (int32_t y = strip_.y1; y <= strip_.y2; ++y) {
       const std::span row = trap_.row(y);
