@@ -133,11 +133,10 @@ class SpeckTraps {
   bool make() {
     if (colour_.inert || (colour_.overprints && !is_rich_black(colour_, run_))) return true;
     if (!colour_.overprints && is_solid_black(colour_, run_)) {
-      bool on_picture;
-      if (!lies_on_picture(run_, stencil_, on_picture)) return false;
-      if (on_picture) {
+      if (!lies_on_picture(run_, stencil_, on_picture_)) return false;
+      if (on_picture_) {
         return overprint() && (!is_made_of_pixels(stencil_.first()) ||
-                               for_strips([&] { return knock_out_inside(); }));
+                               for_strips([&] { return knock_out_inside() && trap_strip(); }));
       }
     }
     return for_strips([&] { return trap_strip(); });
@@ -232,6 +231,7 @@ class SpeckTraps {
     }
     constexpr size_t kPaper = 1;
     for (; unseen_ > 0 && found.size() > kPaper; found = found.first(found.size() - 1)) {
+      if (on_picture_ && !is_above(found.back())) return true;
       trap_object& other = *run_.objects.object(found.back());
       if (&other == &stencil_ || (is_above(found.back()) && !hides(other))) continue;
       if (!trap_with(other, near)) return false;
@@ -354,6 +354,7 @@ class SpeckTraps {
   trap_object& stencil_;
   const Reach reach_;
   const trap_colour& colour_;
+  bool on_picture_ = false;  // as a black that overprints whatever lies below
 
   pixel_box box_ = kNoPixels;  // around the stencil and its traps
   pixel_box strip_ = kNoPixels;
