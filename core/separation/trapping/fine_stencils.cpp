@@ -527,9 +527,12 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a
   // picture in strips.
   constexpr int64_t kFewRuns = 10'000, kFewStairs = 50'000;
-  int64_t& runs = specks.coarse ? run.stairs : run.runs_of_specks;
-  runs += specks.runs;
-  is_fine = specks.runs > 0 && runs > (specks.coarse ? kFewStairs : kFewRuns);
+  if (specks.coarse) {
+    is_fine = run.stairs + specks.runs > kFewStairs;
+  } else {
+    run.runs_of_specks += specks.runs;
+    is_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
+  }
   if (run.black_crowd && !is_fine && is_black_line(object, run) &&
       !lies_alone_on_picture(run, object, reach, is_fine)) {
     return false;
@@ -538,13 +541,14 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   // most.
   constexpr int64_t kMostEdges = 5'000'000, kMostStairs = 500'000;
   const bool has_outline = specks.coarse
-                               ? run.stairs < kMostStairs
+                               ? run.stairs + specks.runs < kMostStairs
                                : !is_made_of_pixels(object.first()) && specks.runs < kMostEdges;
   if (is_fine && !black && has_outline) {
-    bool on_picture;
-    if (!lies_on_picture(run, object, on_picture)) return false;
-    is_fine = !on_picture;
+    bool with_picture = specks.coarse && !colour;  // a picture itself, cut out by a mask
+    if (!with_picture && !lies_on_picture(run, object, with_picture)) return false;
+    is_fine = !with_picture;
   }
+  if (!is_fine && specks.coarse) run.stairs += specks.runs;
   return !is_fine || !colour || SpeckTraps(run, object, reach).make();
 }
 

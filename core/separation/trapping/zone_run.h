@@ -43,7 +43,7 @@ struct zone_run {
   ProgressDial dial = {};
   int64_t done = 0;            // objects, for the dial
   int64_t runs_of_specks = 0;  // of pixels, in the fine stencils so far
-  int64_t stairs = 0;          // runs of pixels in the coarse ones, whose outlines turn at each
+  int64_t stairs = 0;          // in the outlines of coarse ones that the plug-in traps
   bool black_crowd = false;    // of lines that cross on pictures
 
   bool check(bool succeeded) { return !(failed |= !succeeded); }
