@@ -164,7 +164,7 @@ class SpeckTraps {
   // Whatever lies below goes on under the specks.
   bool overprint() {
     std::vector<float> tints(colour_.tints.begin(), colour_.tints.end());
-    const bool only_black = is_rich_black(colour_, run_);
+    const bool only_black = is_rich_black(colour_, run_) && is_made_of_pixels(stencil_.first());
     for (size_t i = 0; i < tints.size(); ++i) {
       const bool is_black = run_.objects.inks()[i].is_black(tints[i], run_.settings.record);
       if (tints[i] == 0 || (only_black && !is_black)) tints[i] = SpreadColor::kAbsent;
