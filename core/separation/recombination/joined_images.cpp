@@ -83,12 +83,14 @@ float tint_of(uint16_t level) {
   return level == kUnpaintedLevel ? 0 : float(level) / kFullPlateInk;
 }
 
-// Each ink goes to a colorant of its own, whatever the others are.
+// Each ink goes to a colorant of its own, whatever the others are. A part has only the samples of
+// others.
 bool ImageConversion::is_plate_by_plate() const {
-  return !managed_ && inks_.separable() && std::ranges::all_of(plates_, [this](auto& from) {
-    return from.channel->table &&
-           std::ranges::count(outputs_, inks_.colorant_of_plate(int(from.plate))) == 1;
-  });
+  return !managed_ && inks_.separable() && record_.expander.count > 0 &&
+         std::ranges::all_of(plates_, [this](auto& from) {
+           return from.channel->table &&
+                  std::ranges::count(outputs_, inks_.colorant_of_plate(int(from.plate))) == 1;
+         });
 }
 
 bool ImageConversion::convert_tables() {

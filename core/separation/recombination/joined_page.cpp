@@ -119,13 +119,13 @@ bool PageConversion::bring_inks_together() {
   auto managed = [](int color_type) {
     return current_gstate->colour.heads[color_type]->chain->managed;
   };
-  const bool mixed = !inks_.separable() || managed(kFillColor) || managed(kImageColor);
-  const bool together = mixed || inks_.shares_inks();
+  const bool together =
+      !inks_.separable() || managed(kFillColor) || managed(kImageColor) || inks_.shares_inks();
   if (trapping_is_active() && !recombine_take_knockouts(joined_, inks_, managed(kFillColor)))
     return false;
   if (together && !recombine_separate_pictures(joined_)) return false;
   objects_ = joined_.all();
-  return recombine_settle_second_colors(joined_, mixed) &&
+  return recombine_settle_second_colors(joined_, together) &&
          (!together || recombine_lend_inks_below(joined_, inks_, managed(kFillColor)));
 }
 
