@@ -24,7 +24,16 @@ struct PlateSamples {
   const image_dl_record* record;
   const ExpanderChannel* channel;
   size_t plate;
+  std::vector<int32_t> columns = {};  // in its window, for those of the image being converted
 };
+
+// Which of `count` samples lies where the given one of `own_count` does. Beyond what a partner has
+// kept, its nearest sample stands in.
+int32_t sample_there(int32_t sample, int32_t own_count, int32_t count, int32_t first,
+                     int32_t kept) {
+  const int64_t there = (2 * int64_t{sample} + 1) * count / (2 * int64_t{own_count});
+  return int32_t(std::clamp<int64_t>(there - first, 0, kept - 1));
+}
 
 // The partners stay as they are until all of them have been converted.
 class ImageConversion {
@@ -39,6 +48,7 @@ class ImageConversion {
     std::ranges::copy_if(plates, std::back_inserter(plates_), [this](const PlateSamples& from) {
       return (own_.all & ~below_) >> from.plate & 1;
     });
+    for (PlateSamples& from : plates_) find_columns(from);
   }
   ~ImageConversion() {
     image_store_free(store_);
@@ -53,6 +63,7 @@ class ImageConversion {
  private:
   bool is_plate_by_plate() const;
   bool convert_tables();
+  void find_columns(PlateSamples& from) const;
   void fill_lent_tints();
   bool make_store();
   void read_tints(const PlateSamples& from, int32_t row);
@@ -157,17 +168,25 @@ bool ImageConversion::make_store() {
   return true;
 }
 
-// Beyond what a partner has kept, its nearest sample stands in.
+void ImageConversion::find_columns(PlateSamples& from) const {
+  const SampleWindow& window = from.record->window;
+  for (int32_t i = 0; i < record_.window.columns; ++i) {
+    from.columns.push_back(sample_there(record_.window.first_column + i, record_.geometry.width,
+                                        from.record->geometry.width, window.first_column,
+                                        window.columns));
+  }
+}
+
 void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
   const StoreInUse reading(&from.record->store);
-  const SampleWindow &own = record_.window, &window = from.record->window;
-  row = std::clamp(own.first_row + row - window.first_row, 0, window.rows - 1);
+  const SampleWindow& window = from.record->window;
+  row = sample_there(record_.window.first_row + row, record_.geometry.height,
+                     from.record->geometry.height, window.first_row, window.rows);
   uint16_t* levels = room_for(plate_levels_, size_t(window.columns));
   samples_.expand(from.record->store, *from.channel, 0, row, window.columns, levels);
-  const int32_t offset = own.first_column - window.first_column;
   const bool seen = inks_.is_seen(int(from.plate));
   for (size_t i = 0; i < columns_; ++i) {
-    const uint16_t level = levels[std::clamp(int32_t(i) + offset, 0, window.columns - 1)];
+    const uint16_t level = levels[from.columns[i]];
     tints_[i * inputs_ + from.plate] = tint_of(level);
     blank_ = blank_ && (level == 0 || level == kUnpaintedLevel || !seen);
     if (transparent_ && level != kUnpaintedLevel) painted_[i] |= PlateSet{1} << from.plate;

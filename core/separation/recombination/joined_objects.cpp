@@ -467,18 +467,22 @@ AddResult JoinedObjects::add_to_area(uint32_t place, const plate_mark& mark) {
   return result;
 }
 
-// Where the next one belongs between the two places, the plate has not come to the second yet.
+// Where the next one belongs between the two places, or is the very one of the second, the plate
+// has not come to that yet.
 bool JoinedObjects::place_doubtful(const plate_mark* next) {
   const Doubtful last = std::exchange(doubtful_, {});
   if (!last.object) return true;
   Match following;
-  const uint32_t before = std::exchange(cursor_, end_of_unit(last.area));
+  const bool on_area = last.area != kNoPlace;
+  const uint32_t before = std::exchange(cursor_, on_area ? end_of_unit(last.area) : cursor_);
   const bool looked = !next || !dl_object_is_captured(next->object) || find_match(*next, following);
   cursor_ = before;
   const plate_mark mark = {*last.object, last.bounds, {}};
   AddResult result = AddResult::no_memory;
-  if (looked && following.place <= last.match.place) {
+  if (looked && on_area && following.place <= last.match.place) {
     result = add_to_area(last.area, mark);
+  } else if (looked && following.exact && following.place == last.match.place) {
+    result = add_at({}, mark, 0);
   } else if (looked) {
     result = add_at(last.match, mark, 0);
   }
@@ -557,6 +561,10 @@ AddResult JoinedObjects::add(dl_object* object, const pixel_box& bounds,
       doubtful_ = {object, bounds, area, match};
       return AddResult::kept;
     }
+  }
+  if (whole == kNoPlace && gradient && match.place != kNoPlace && !match.exact) {
+    doubtful_ = {object, bounds, kNoPlace, match};
+    return AddResult::kept;
   }
   if (whole == kNoPlace && match.place == kNoPlace && dl_object_is_captured(*object)) {
     Match earlier;

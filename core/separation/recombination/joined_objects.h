@@ -88,8 +88,9 @@ class JoinedObjects {
     uint32_t place = kNoPlace;
     bool exact = false;
   };
-  // A gradient that matches one above a fill of its own area. It may as well be an older one that
-  // lies on the fill, covered by the other; the next object of the plate will tell.
+  // A gradient that matches one above a fill of its own area, or a picture of another resolution.
+  // It may as well be an older one that lies below, covered by the other; the next object of the
+  // plate will tell.
   struct Doubtful {
     dl_object* object = nullptr;
     pixel_box bounds = {};

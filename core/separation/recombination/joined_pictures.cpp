@@ -220,6 +220,18 @@ std::vector<pixel_box> find_regions(std::span<const joined_object> partners, int
 
 // ---------------------------------------------------------------- parts
 
+int64_t samples_in(const joined_object& joined) {
+  const image_geometry& geometry = record_of(joined).geometry;
+  return int64_t{geometry.width} * geometry.height;
+}
+
+bool have_one_grid(std::span<const joined_object> partners) {
+  return std::ranges::all_of(partners, [&](const joined_object& partner) {
+    const image_geometry &one = record_of(partners[0]).geometry, &own = record_of(partner).geometry;
+    return one.width == own.width && one.height == own.height;
+  });
+}
+
 class PictureParts {
  public:
   PictureParts(JoinedObjects& objects, uint32_t first, uint32_t end)
@@ -228,6 +240,7 @@ class PictureParts {
   bool run();
 
  private:
+  const joined_object& finest_of(PartnerSet set) const;
   bool add_part(const pixel_box& region, PartnerSet set, image_dl_record* mask);
   bool add_region(const pixel_box& region, PartnerSet there);
 
@@ -236,8 +249,16 @@ class PictureParts {
   const uint32_t end_;
 };
 
+const joined_object& PictureParts::finest_of(PartnerSet set) const {
+  size_t finest = size_t(std::countr_zero(set));
+  for (size_t i = finest; i < partners_.size(); ++i) {
+    if ((set >> i & 1) && samples_in(partners_[i]) > samples_in(partners_[finest])) finest = i;
+  }
+  return partners_[finest];
+}
+
 bool PictureParts::add_part(const pixel_box& region, PartnerSet set, image_dl_record* mask) {
-  const joined_object& like = partners_[size_t(std::countr_zero(set))];
+  const joined_object& like = finest_of(set);
   auto* part = static_cast<dl_image*>(dl_object_alias(mm_pool_dl, *like.object));
   if (!part) return false;
   dl_color_addref(part->color);
@@ -264,11 +285,12 @@ bool PictureParts::add_region(const pixel_box& region, PartnerSet there) {
 }
 
 bool PictureParts::run() {
-  const int32_t tolerance = objects_.reach();
+  const bool one_grid = have_one_grid(partners_);
+  const int32_t tolerance = one_grid ? objects_.reach() : 0;
   const std::vector<pixel_box> regions = find_regions(partners_, tolerance);
   MaskComparison masks;
   if (mask_of(partners_[0]) && !masks.run(partners_)) return false;
-  if (regions.size() == 1 && (masks.same() || masks.spread())) return true;
+  if (one_grid && regions.size() == 1 && (masks.same() || masks.spread())) return true;
   for (const pixel_box& region : regions) {
     PartnerSet there = 0;
     for (size_t i = 0; i < partners_.size(); ++i)

@@ -1,6 +1,6 @@
 // Pictures and stencils that lie in the same place on several plates, but are not to be seen in the
-// same pixels there: their clips differ, or the bits of their masks do. Where inks can't be painted
-// apart, each pixel must have those of just the plates that paint it.
+// same pixels there: their clips differ, or the bits of their masks do, or some are finer. Where
+// inks can't be painted apart, each pixel must have those of just the plates that paint it.
 #pragma once
 
 #include "core/separation/recombination/joined_objects.h"

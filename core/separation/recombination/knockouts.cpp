@@ -136,6 +136,8 @@ class Knockouts {
   PlateSet plates_of(const dl_object& object) const {
     return dl_object_is_captured(object) ? plates_of_color(*object.color) : inks_.all_plates();
   }
+  uint32_t end_of_partners(uint32_t at) const;
+  void part_white_pictures();
   void note(uint32_t at, PlateSet plates);
   bool takes_white(uint32_t at) const;
   bool is_hidden(uint32_t lower, uint32_t upper, bool& hidden) const;
@@ -153,6 +155,26 @@ class Knockouts {
   std::map<Fill, std::vector<uint32_t>> takers_;
   int64_t patience_ = 1 << 26;  // for going through them
 };
+
+uint32_t Knockouts::end_of_partners(uint32_t at) const {
+  while (++at < objects_.size() && objects_[at].partner) continue;
+  return at;
+}
+
+// Pictures are converted with their partners, so none of those can go. What is white needs none.
+void Knockouts::part_white_pictures() {
+  for (uint32_t first = 0, end; first < objects_.size(); first = end) {
+    end = end_of_partners(first);
+    if (end - first == 1 || objects_[first].object->kind != DlKind::image) continue;
+    const std::span<joined_object> partners = objects_.subspan(first, end - first);
+    const auto others = std::ranges::stable_partition(partners, [this](const joined_object& each) {
+      return white_plates(*each.object) == plates_of(*each.object);
+    });
+    for (joined_object& white : partners.first(partners.size() - others.size()))
+      white.partner = false;
+    if (!others.empty()) others[0].partner = false;
+  }
+}
 
 void Knockouts::note(uint32_t at, PlateSet plates) {
   const pixel_box squares = squares_.under(objects_[at].bounds);
@@ -264,12 +286,12 @@ bool Knockouts::drop_rims() {
 
 // Partners are of different plates, so those that are white may as well lie below the others.
 bool Knockouts::run() {
+  part_white_pictures();
   for (uint32_t first = 0, end; first < objects_.size(); first = end) {
-    for (end = first + 1; end < objects_.size() && objects_[end].partner;) ++end;
+    end = end_of_partners(first);
     PlateSet shown = 0;
     for (uint32_t at = first; at < end; ++at) {
       const dl_object& object = *objects_[at].object;
-      // Pictures are converted with their partners, so none of those can go.
       const bool may_go = object.kind != DlKind::image || end - first == 1;
       white_.push_back(may_go ? white_plates(object) : 0);
       shown |= plates_of(object) & ~white_[at];

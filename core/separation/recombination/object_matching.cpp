@@ -106,8 +106,14 @@ bool same_bits(const image_dl_record& a, const image_dl_record& b) {
   return !first.failed() && !second.failed();
 }
 
+// By three corners, whatever the number of samples between them.
 bool corners_agree(const image_geometry& a, const image_geometry& b, double pixels) {
-  return take_alike(a.matrix, b.matrix, {0, 0, double(a.width), double(a.height)}, pixels);
+  auto corner = [](const image_geometry& image, ps_point at) {
+    return transform_point({at.x * image.width, at.y * image.height}, image.matrix);
+  };
+  return std::ranges::all_of(
+      std::initializer_list<ps_point>{{0, 0}, {1, 0}, {0, 1}},
+      [&](ps_point at) { return points_agree(corner(a, at), corner(b, at), pixels); });
 }
 
 bool dl_image_mask_merge(const image_dl_record& a, const image_dl_record& b) {
@@ -118,6 +124,16 @@ bool dl_image_mask_merge(const image_dl_record& a, const image_dl_record& b) {
 bool dl_image_merge(const image_dl_record& a, const image_dl_record& b) {
   return same_grid(a, b) && corners_agree(a.geometry, b.geometry, 1) && !a.mask == !b.mask &&
          (!a.mask || dl_image_mask_merge(*a.mask, *b.mask));
+}
+
+// Black line art is often finer than the colours below it. Then they need not end together. A
+// single sample is no picture: it makes room for others.
+bool differ_in_resolution(const image_dl_record& a, const image_dl_record& b, int32_t apart) {
+  const image_geometry &one = a.geometry, &other = b.geometry;
+  auto single = [](const image_geometry& each) { return each.width == 1 && each.height == 1; };
+  return !a.mask && !b.mask && !single(one) && !single(other) &&
+         (one.width != other.width || one.height != other.height) && one.rotated == other.rotated &&
+         one.transposed == other.transposed && corners_agree(one, other, apart);
 }
 
 // The clips may have kept other parts of them, and masks may have other bits.
@@ -211,7 +227,10 @@ bool shapes_agree(const plate_mark& held, const plate_mark& mark,
                         characters_agree);
     case DlKind::stencil:
     case DlKind::image:
-      return images_agree(*as<dl_image>(a).record, *as<dl_image>(b).record, a.kind);
+      return images_agree(*as<dl_image>(a).record, *as<dl_image>(b).record, a.kind) ||
+             (a.kind == DlKind::image &&
+              differ_in_resolution(*as<dl_image>(a).record, *as<dl_image>(b).record,
+                                   tolerance.reach()));
     case DlKind::group:
       return dl_shade_group_merge(as<dl_group>(a), as<dl_group>(b));
     default:
