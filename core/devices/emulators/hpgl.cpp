@@ -2,6 +2,7 @@
 #include "core/devices/emulators/emulator_device.h"
 #include "core/devices/emulators/emulators.h"
 #include "core/devices/emulators/hpgl_polyline.h"
+#include "core/devices/emulators/passed_pcl.h"
 
 namespace rip {
 namespace {
@@ -39,7 +40,7 @@ class Hpgl {
 
   bool is_between_commands() const {
     return state_ == State::between_commands || state_ == State::parameters ||
-           state_ == State::other_language || state_ == State::to_escape;
+           (state_ == State::other_language && !pcl_.in_data()) || state_ == State::to_escape;
   }
 
   bool finish(TranslatedText& text) {
@@ -65,6 +66,8 @@ class Hpgl {
       case State::to_semicolon:
         write_control(text);
         return true;
+      case State::other_language:
+        return !pcl_.in_command();
       default:
         return true;
     }
@@ -80,7 +83,6 @@ class Hpgl {
     terminator,
     encoded,
     escape,
-    language_switch,
     other_language,
     device_control,
     switched_on,  // the byte behind the instruction that switches the plotter on
@@ -248,6 +250,13 @@ class Hpgl {
     if (begins) look_for_command(byte, text);
   }
 
+  void pass_other_language(uint8_t byte, TranslatedText& text) {
+    if (pcl_.take(byte)) state_ = State::between_commands;
+    if (lacks_picture_ || !pcl_.in_picture()) return;
+    lacks_picture_ = true;
+    text.complain("%%%%[ Warning: The plot lacks its pictures: send it as PostScript ]%%%%\n");
+  }
+
   bool translate_hpgl_command(uint8_t byte, TranslatedText& text) {
     switch (state_) {
       case State::between_commands:
@@ -279,22 +288,15 @@ class Hpgl {
       case State::escape:
         if (byte == '.') {
           state_ = State::device_control;
-        } else if (byte == '%') {
-          state_ = State::language_switch;
-        } else if (byte == 'E') {
+        } else if (byte == '%' || byte == 'E') {
           state_ = State::other_language;
+          pcl_.begin_command(byte);
         } else {
           look_for_command(byte, text);
         }
         break;
-      case State::language_switch:
-        if (is_ascii_capital(byte)) {
-          state_ = byte == 'B' ? State::between_commands : State::other_language;
-        }
-        break;
       case State::other_language:
-        if (command_ == kEscapeCode && byte == '%') state_ = State::language_switch;
-        command_ = byte;
+        pass_other_language(byte, text);
         break;
       case State::device_control:
         begin_device_control(byte);
@@ -315,6 +317,8 @@ class Hpgl {
   bool fraction_ = false;
   bool behind_comma_ = false;
   EncodedPolyline polyline_;
+  PassedPcl pcl_;
+  bool lacks_picture_ = false;  // and the operator has been told
 };
 
 }  // namespace

@@ -238,13 +238,9 @@ class Pcl {
     }
     if (parameter_ == '&') follow_units(terminator);
     const Command* command = find_command(parameter_, group_, terminator);
-    if (!command) {
-      const bool colour_plane = parameter_ == '*' && group_ == 'b' && terminator == 'V';
-      const bool head_direction = parameter_ == '&' && group_ == 'k';  // of ink printers
-      if ((terminator == 'W' && !head_direction) || colour_plane) begin_data(nullptr, text);
-    } else if (command->value == Value::counts_data) {
+    if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
-    } else {
+    } else if (command) {
       number_.write(text, command->in_units ? kUsualUnits / units_ : 1);
       text.put(' ');
       if (command->value == Value::may_be_relative && number_.has_sign) text.put('R');

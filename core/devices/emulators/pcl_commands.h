@@ -75,4 +75,14 @@ inline const Command* find_command(uint8_t parameter, uint8_t group, uint8_t ter
   return kIndex[place];
 }
 
+// Whether data follow, as many bytes as the value says. Those of other printers' commands, which
+// have no name, do so too.
+inline bool counts_data(const Command* command, uint8_t parameter, uint8_t group,
+                        uint8_t terminator) {
+  if (command) return command->value == Value::counts_data;
+  const bool colour_plane = parameter == '*' && group == 'b' && terminator == 'V';
+  const bool head_direction = parameter == '&' && group == 'k';  // of ink printers
+  return (terminator == 'W' && !head_direction) || colour_plane;
+}
+
 }  // namespace rip::pcl

@@ -76,8 +76,19 @@ bool is_placed(std::string_view next) {
 // Also within a document that is placed, when that has lost its end.
 bool leads_to_letter(std::string_view next) {
   const std::string_view job = behind_blanks(next);
-  if (job.starts_with("\033E\033")) return find_document(job.substr(2)).language == language::kPcl;
+  if (job.starts_with("\033E\033")) {
+    const std::string language = find_document(job.substr(2)).language;
+    return language == language::kPcl || language == language::kHpgl;
+  }
   return job.starts_with("%!PS-Adobe-") && !leads_to_figure(next);
+}
+
+// Nothing more, or a document that has a mark before it and is not in that language.
+bool leads_to_other(std::string_view next, std::string_view language) {
+  const DocumentStart start = find_document(next);
+  const bool is_marked = start.place > 0 || next[0] == kEndsJob;
+  return is_marked &&
+         (start.place == next.size() || (!start.language.empty() && start.language != language));
 }
 
 // Where nothing has ended the one before it. Fonts, figures and other parts of a program say more
@@ -214,11 +225,7 @@ bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_who
   if (!(file->flags & kFileOfJobs) || !may_end_job(*file->pointer)) return false;
   const bool leaves = ahead(file).starts_with(kLeaveLanguage);
   const std::string_view next = ahead(file, leaves ? kLongestControl : kAhead);
-  const DocumentStart start = find_document(next);
-  const bool is_marked = start.place > 0 || next[0] == kEndsJob;
-  const bool is_other = !start.language.empty() && start.language != goes_on_in;
-  const bool ends = is_whole ? is_marked && (start.place == next.size() || is_other)
-                             : leaves || leads_to_letter(next);
+  const bool ends = is_whole ? leads_to_other(next, goes_on_in) : leaves || leads_to_letter(next);
   if (ends) file->flags |= kFileEof;
   return ends;
 }

@@ -16,17 +16,19 @@ struct FirstBytes {
   std::string_view language;
 };
 
-// Not every program resets the printer first. Where PCL has a digit or small letter, ESC/P has
-// control codes and other letters.
+// Not every program resets the printer first. Letters choose their paper before they draw, so who
+// begins with HP-GL has a plot. Where PCL has a digit or small letter, ESC/P has control codes and
+// other letters.
 constexpr FirstBytes kFirstBytes[] = {
     {"%!", "", language::kPostScript},      {"IN;", "", language::kHpgl},
     {"DF;", "", language::kHpgl},           {"BP", ";0123456789", language::kHpgl},
     {"\033.", "", language::kHpgl},         {"\033%-1B", "", language::kHpgl},
-    {"\033E\033%-1B", "", language::kHpgl},  // nothing but plots is to come
-    {kReset, "", language::kPcl},           {"\033%", kDigits, language::kPcl},
-    {"\033(", kDigits, language::kPcl},     {"\033(s", kDigits, language::kPcl},
-    {"\033&", "adfklpsu", language::kPcl},  {"\033*", "bcoprtv", language::kPcl},
-    {"\033", "", language::kEscp},
+    {"\033%0B", "", language::kHpgl},       {"\033%1B", "", language::kHpgl},
+    {"\033E\033%-1B", "", language::kHpgl}, {"\033E\033%0B", "", language::kHpgl},
+    {"\033E\033%1B", "", language::kHpgl},  {kReset, "", language::kPcl},
+    {"\033%", kDigits, language::kPcl},     {"\033(", kDigits, language::kPcl},
+    {"\033(s", kDigits, language::kPcl},    {"\033&", "adfklpsu", language::kPcl},
+    {"\033*", "bcoprtv", language::kPcl},   {"\033", "", language::kEscp},
 };
 
 std::string_view language_of(std::string_view bytes) {
