@@ -526,10 +526,16 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   if (!find_specks(object, reach, specks)) return false;
   // A few outlines cost little, and images are trapped with them, too. But many drivers send a
   // picture in strips.
-  constexpr int64_t kFewRuns = 10'000, kFewStairs = 50'000;
   if (specks.coarse) {
-    is_fine = run.stairs + specks.runs > kFewStairs;
+    constexpr int64_t kFewStairs = 50'000, kMostStairs = 500'000;
+    const int64_t stairs = run.stairs + specks.runs;
+    is_fine = stairs > kMostStairs;
+    if (black && !is_fine && stairs > kFewStairs && !lies_on_picture(run, object, is_fine)) {
+      return false;
+    }
+    if (!is_fine) run.stairs = stairs;
   } else {
+    constexpr int64_t kFewRuns = 10'000;
     run.runs_of_specks += specks.runs;
     is_fine = specks.runs > 0 && run.runs_of_specks > kFewRuns;
   }
@@ -539,16 +545,12 @@ bool trap_fine_stencil(zone_run& run, trap_object& object, bool& is_fine) {
   }
   // Pictures are trapped with a colour along outlines only, and those of lines cost seconds at
   // most.
-  constexpr int64_t kMostEdges = 5'000'000, kMostStairs = 500'000;
-  const bool has_outline = specks.coarse
-                               ? run.stairs + specks.runs < kMostStairs
-                               : !is_made_of_pixels(object.first()) && specks.runs < kMostEdges;
-  if (is_fine && !black && has_outline) {
-    bool with_picture = specks.coarse && !colour;  // a picture itself, cut out by a mask
-    if (!with_picture && !lies_on_picture(run, object, with_picture)) return false;
-    is_fine = !with_picture;
+  constexpr int64_t kMostEdges = 5'000'000;
+  if (is_fine && !black && !is_made_of_pixels(object.first()) && specks.runs < kMostEdges) {
+    bool on_picture;
+    if (!lies_on_picture(run, object, on_picture)) return false;
+    is_fine = !on_picture;
   }
-  if (!is_fine && specks.coarse) run.stairs += specks.runs;
   return !is_fine || !colour || SpeckTraps(run, object, reach).make();
 }
 
