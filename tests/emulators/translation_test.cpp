@@ -78,6 +78,8 @@ TEST_F(Translating, Hpgl) {
        {"LB" + times(65533, "a") + "\3", "(" + times(65532, "a") + ")  LB\n(a)  LB\n"},
        {"SP1;Pa;SP2;", "1 SP\nioerror"},
        {"SP1;LBcut", "1 SP\n(cut) ioerror"},
+       {"BP1,\"Scope PG; 7\"2;CO\"\"SP1;", "1 2 BP\n CO\n1 SP\n"},
+       {"SP1;CO\"cut;PU;", "1 SP\nioerror"},
        {"PD1,2\n", "1 2  PD\n"},
        {"SP1;PD1,2,", "1 SP\n1 2 ioerror"},
        {"SP1;PD1,2,3", "1 SP\n1 2 3ioerror"}});

@@ -39,7 +39,7 @@ class Hpgl {
   }
 
   bool is_between_commands() const {
-    return state_ == State::between_commands || state_ == State::parameters ||
+    return state_ == State::between_commands || (state_ == State::parameters && !in_quotes_) ||
            (state_ == State::other_language && !pcl_.in_data()) || state_ == State::to_escape;
   }
 
@@ -52,7 +52,7 @@ class Hpgl {
         return false;
       case State::symbol:
       case State::parameters:
-        if (lacks_number()) return false;
+        if (in_quotes_ || lacks_number()) return false;
         write_mnemonic(text);
         return true;
       case State::terminator:
@@ -138,7 +138,7 @@ class Hpgl {
   void begin_command(TranslatedText& text) {
     state_ = State::parameters;
     length_ = numbers_ = 0;
-    behind_comma_ = false;
+    behind_comma_ = in_quotes_ = false;
     switch (command_) {
       case mnemonic("LB"):
         text.put('(');
@@ -220,7 +220,13 @@ class Hpgl {
     text.put(character);
   }
 
+  // The name of a plot, and remarks.
+  bool takes_strings() const { return command_ == mnemonic("BP") || command_ == mnemonic("CO"); }
+
   void copy_parameter(uint8_t byte, TranslatedText& text) {
+    const bool is_quote = byte == '"' && takes_strings();
+    if (is_quote) in_quotes_ = !in_quotes_;
+    if (is_quote || in_quotes_) return;
     if (byte > ' ') behind_comma_ = byte == ',';
     if (is_ascii_digit(byte) || byte == '.') return copy_number(static_cast<char>(byte), text);
     if (byte == ';' || byte == kEscapeCode || is_ascii_capital(byte)) {
@@ -316,6 +322,7 @@ class Hpgl {
   uint32_t whole_digits_ = 0;  // of the number, without leading zeros
   bool fraction_ = false;
   bool behind_comma_ = false;
+  bool in_quotes_ = false;
   EncodedPolyline polyline_;
   PassedPcl pcl_;
   bool lacks_picture_ = false;  // and the operator has been told
