@@ -128,9 +128,20 @@ bool image_color_converter::build_quantised_tables() {
   return true;
 }
 
+// Gray and white of Lab lie at 0, and would get dots between two points of the grid.
+void image_color_converter::put_zero_on_grid() {
+  constexpr double kSteps = kImageLookupLevels / 256;
+  for (Interval& range : std::span(ranges_.get(), inputs_)) {
+    if (range.low >= 0 || range.high <= 0) continue;
+    const double steps_below = std::floor(kSteps * -range.low / (range.high - range.low));
+    if (steps_below > 0) range.high = range.low - kSteps * range.low / steps_below;
+  }
+}
+
 bool image_color_converter::choose_lookup(bool tiny) {
   lookup_ = image_lookup_mode(tiny);
   if (lookup_ == Lookup::none) return true;
+  put_zero_on_grid();
   ExactColors& exact = *this;
   cache_.emplace(exact, std::span(ranges_.get(), inputs_),
                  std::span(tops_.get(), colorants().size()));

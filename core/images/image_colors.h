@@ -39,6 +39,7 @@ class image_color_converter : private ExactColors {
   bool convert_block(const uint16_t* samples, uint16_t* levels, int count);
   bool mark_unpainted(const float* values, uint16_t* levels);
   bool build_decode_tables();
+  void put_zero_on_grid();
   bool build_quantised_tables();
   Lookup image_lookup_mode(bool tiny) const;
 
