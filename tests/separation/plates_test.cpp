@@ -145,7 +145,7 @@ TEST_F(PlatesTest, aGrayPageHasThePlatesOfWhatTheDevicePaints) {
   const std::string device =
       kSeparated + std::string(
                        "/SeparationColorNames [/Tin /Gold /Bare] /BeginPage { pop /Tin 1 ink 50 50 "
-                       "box 0 setgray } "
+                       "box 1 0 0 0 setcmykcolor 90 90 box 0 setgray } "
                        "/EndPage { exch pop 2 ne dup { /Gold 1 ink 70 70 box } if } "
                        "/SeparationDetails << /SeparationStyle 1 /Omit [");
   const std::string text = " 0 setgray 0 0 box ";

@@ -43,12 +43,10 @@ bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) 
   });
 }
 
-// To a gray page by BeginPage or EndPage, in an ink that is wanted on every page. A separated job
-// brings its own plates of the process inks.
+// To a gray page by BeginPage or EndPage, in a spot ink that is wanted on every page. Colour bars
+// and crop marks in process inks are no reason for three more plates.
 bool is_added_by_device(const colorant_set& set, const produced_colorant& colorant) {
-  const bool comes_anyway =
-      colorant.type == ColorantType::process && !sepdetect_named_plate(set).empty();
-  return !comes_anyway && !may_be_omitted(set, colorant) &&
+  return colorant.type != ColorantType::process && !may_be_omitted(set, colorant) &&
          (set.marked_by_device_in_parts.contains(colorant.index) ||
           dl_colorant_marked_by_device(colorant.index));
 }
