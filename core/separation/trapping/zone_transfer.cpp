@@ -185,19 +185,14 @@ class Transfer {
            !first.state->clip->shapes() && intersect(box, object.box, both) && both == box;
   }
 
-  // Hatching leaves gaps between its lines.
-  bool is_hatching(const trap_object& object, bool& veil) {
+  // Hatching leaves gaps between its lines, in which no trap has anything to run under.
+  bool is_hatching(const trap_object& object, bool& hatching) {
     const dl_pattern* pattern = object.first().state->pattern;
     if (!pattern || !pattern->repeats || pixels_in(object.box) < 2 * pattern->lattice.area())
       return true;
     if (pattern != last_pattern_ && !tiles_leave_gaps(*pattern, last_has_gaps_)) return false;
     last_pattern_ = pattern;
-    if (!last_has_gaps_) return true;
-    constexpr size_t kPaperAndOneColour = 2;
-    std::span<const uint32_t> near;
-    if (!run_.objects.tree().find(object.box, near)) return false;
-    veil = near.size() > kPaperAndOneColour &&
-           near[kPaperAndOneColour] < run_.objects.number_of(object);
+    hatching = last_has_gaps_;
     return true;
   }
 
