@@ -508,7 +508,8 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   copies = page.copies;
   note_order();
   if (!wanted) return recombine_reset(), true;
-  if (recombine_found_gray_page()) {
+  recombine_page_is_gray = recombine_found_gray_page();
+  if (recombine_page_is_gray) {
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;
