@@ -352,25 +352,25 @@ class VeBorderWalk {
     const bool with_upper = trap.centre_line && place == VeBorder::beside;
     const VeBorders::Key key = {
         prim_of(with_upper ? std::max(spreader, receiver) : receiver).z_order,
-        prim_of(receiver).z_order,
-        trap.from_image ? VeBorder::beside : place,
-        trap.colour,
-        trap.line_width,
-        trap.from_image ? prim_of(spreader).z_order : -1};
+        prim_of(receiver).z_order, place, trap.colour, trap.line_width};
     VeBorder& border = borders_.borders_[key];
     if (!border.edge) border = {&prim_of(spreader), &prim_of(receiver), place, GPS_new_path()};
     return border;
   }
 
+  GPS_path& edge_of_image(const Note& note) {
+    const std::pair key(prim_of(note.spreader).z_order, prim_of(note.receiver).z_order);
+    PathRef& edge = borders_.image_edges_[key];
+    if (!edge) edge = GPS_new_path();
+    return *edge;
+  }
+
   void add(const Note& note) {
     const Relation trap = relation(note.spreader, note.receiver);
     const bool is_beside = note.place == VeBorder::beside;
-    if (trap.from_image && note.place == VeBorder::behind) return;
-    VeBorder& border = border_of(note.spreader, note.receiver, note.place);
-    if (trap.from_image) {
-      borders_.image_edges_[{border.spreader->z_order, border.receiver->z_order}] = border.edge;
-      if (!is_beside) return;
-    }
+    if (trap.from_image && !is_beside) return;
+    GPS_path& edge = trap.from_image ? edge_of_image(note)
+                                     : *border_of(note.spreader, note.receiver, note.place).edge;
     // Narrow traps meet others by going on for their own width: round ends would cost more than
     // they do.
     constexpr double kNarrow = 2.5;  // in pixels, and above 900 dpi in those of 900
@@ -382,13 +382,13 @@ class VeBorderWalk {
     // Where a neighbour begins is known to a step.
     const double longer = is_narrow ? std::max(std::round(width), 1.0) : trap.from_image;
     ends_.clear();
-    steps_.write(runs_, uint32_t(longer), has_round_ends, *border.edge, ends_);
+    steps_.write(runs_, uint32_t(longer), has_round_ends, edge, ends_);
     if (trap.from_image || is_narrow || !is_beside) return;
     for (const GPS_point end : ends_) {
       if (is_clipped) {
         go_round(end, note);
       } else if (goes_on_at(end, note)) {
-        veAddRoundEnd(*border.edge, end);
+        veAddRoundEnd(edge, end);
       }
     }
   }

@@ -22,7 +22,8 @@ class VeBorders {
  public:
   explicit VeBorders(VeVp& viewport);
 
-  // Calls `each(border)` for the traps that are painted directly above the primitive.
+  // Calls `each(border)` for the traps that are painted directly above the primitive, but for those
+  // of images.
   template <typename Each>
   void for_each_painted_with(const VePrim& prim, Each each) const {
     for (auto at = borders_.lower_bound({.painted_with = prim.z_order});
@@ -47,7 +48,6 @@ class VeBorders {
     VeBorder::Place place = VeBorder::beside;
     TrapColour colour = 0;  // of the spreader
     double line_width = 0;
-    int32_t image = -1;  // the spreader, if it is one
 
     auto operator<=>(const Key&) const = default;
   };

@@ -2,6 +2,7 @@
 #include "plugins/trapper/trapping/passes.h"
 
 #include "plugins/trapper/primitives/bounds.h"
+#include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/crop.h"
 #include "plugins/trapper/primitives/viewport.h"
 #include "plugins/trapper/trapping/borders.h"
@@ -153,7 +154,6 @@ void RenderSecondPass(VePrim& spreader, const VeView& view) {
 void render_border(const VeBorder& border, const VeView& view) {
   const VeSpreadInfo info =
       VePrimsShouldSpreadAgainst(*border.spreader, *border.receiver, view.viewport);
-  if (info.from_image_side) return veDoFullSimulSpread(info, view);
   const Setting on_page(gstate().ctm, view.matrix * gstate().ctm);
   const double line_width = veSpreadLineWidth(info);
   if (border.place == VeBorder::beside) {
@@ -165,11 +165,25 @@ void render_border(const VeBorder& border, const VeView& view) {
       view.viewport);
 }
 
+// An image's trap goes on in twins of its receiver, and is cut out of them, too. What is cut must
+// be painted again, so all images nearby are asked, and not only those that border on the
+// primitive.
+void render_spreads_of_images(VePrim& prim, const VeView& view) {
+  if (!veGrid(view.viewport).is_near_image(prim)) return;
+  for (RipObjectsNear near(veClipCPrim(prim).grown(2 * rip_pixel()));
+       VePrim* image = near.next();) {
+    if (!vePrimIsIndeterminate(*image)) continue;
+    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, prim, view.viewport);
+    if (info.from_image_side) veDoFullSimulSpread(info, view);
+  }
+}
+
 }  // namespace
 
 void veRenderSpreadsAgainst(VePrim& prim, const VeView& view) {
   if (&view.viewport != ve().current_vp) return;
   if (const VeBorders* borders = veBorders(view.viewport)) {
+    render_spreads_of_images(prim, view);
     return borders->for_each_painted_with(
         prim, [&](const VeBorder& border) { render_border(border, view); });
   }
