@@ -7,7 +7,6 @@
 #include "core/dl/colorant_marks.h"
 #include "core/dl/display_list.h"
 #include "core/interp/error_text.h"
-#include "core/interp/parameters/system_params.h"
 #include "core/interp/vm.h"
 #include "core/pagedev/band_geometry.h"
 #include "core/separation/recombination/recombination.h"
@@ -38,10 +37,6 @@ bool is_needed(const colorant_set& set, const produced_colorant& colorant) {
 }
 
 bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) {
-  if (recombine_page_is_gray && system_params.DetectSeparation &&
-      colorant.type == ColorantType::process && colorant.name != "Black") {
-    return true;
-  }
   return std::ranges::any_of(set.omit, [&](const std::string& name) {
     return name == "All" || name == colorant.name ||
            (name == "ExtraSpot" && colorant.type == ColorantType::extra_spot);

@@ -508,8 +508,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   copies = page.copies;
   note_order();
   if (!wanted) return recombine_reset(), true;
-  recombine_page_is_gray = recombine_found_gray_page();
-  if (recombine_page_is_gray) {
+  if (recombine_found_gray_page()) {
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;
