@@ -96,6 +96,27 @@ bool ShapeRun::step(VignetteStep kind, uint8_t match) {
   return true;
 }
 
+// Programs that write whole hundredths of a millimetre make the strips of a blend by turns a little
+// higher and lower.
+bool ShapeRun::next_is_strip(const shape_tolerances& tolerances) {
+  constexpr double kRounding = 24;  // times the tolerance of a place
+  const ps_box &before = last().outer.box, &now = next().outer.box;
+  const ps_point size = box_size(now) - box_size(before);
+  const ps_point step = box_centre(now) - box_centre(before);
+  const auto follows = [](double before_1, double before_2, double now_1, double now_2,
+                          double tolerance) {
+    return std::min(std::abs(before_2 - now_1), std::abs(now_2 - before_1)) < tolerance;
+  };
+  const ps_point place = tolerances.position;
+  const bool down = std::max(std::abs(size.x), std::abs(step.x)) < place.x &&
+                    std::abs(size.y) < kRounding * place.y &&
+                    follows(before.y1, before.y2, now.y1, now.y2, place.y);
+  const bool across = std::max(std::abs(size.y), std::abs(step.y)) < place.y &&
+                      std::abs(size.x) < kRounding * place.x &&
+                      follows(before.x1, before.x2, now.x1, now.x2, place.x);
+  return (tried_.match_flags & kFigureMoved) && (down || across);
+}
+
 // The first two shapes set the steps; behind a frame the next two set that of the size.
 bool ShapeRun::steps_agree(const shape_tolerances& tolerances) {
   const ps_box &before = last().outer.box, &now = next().outer.box;
@@ -104,7 +125,7 @@ bool ShapeRun::steps_agree(const shape_tolerances& tolerances) {
   if (state_.count == 1) tried_.centre_step = centre;
   if (state_.count == (state_.framed ? 2 : 1)) tried_.size_step = size;
   return near(centre, tried_.centre_step, tolerances.centre) &&
-         near(size, tried_.size_step, tolerances.size);
+         (near(size, tried_.size_step, tolerances.size) || next_is_strip(tolerances));
 }
 
 bool ShapeRun::vignette_match_frame(uint8_t match, const shape_tolerances& tolerances) {
@@ -122,6 +143,10 @@ bool ShapeRun::vignette_match_frame(uint8_t match, const shape_tolerances& toler
 
 bool ShapeRun::vignette_compare_shapes(const shape_tolerances& tolerances) {
   const path_figure &before = last().outer, &now = next().outer;
+  if (tried_.kind == FigureKind::upright_rectangle &&
+      path_figure_kind(now, tolerances) == tried_.kind && next_is_strip(tolerances)) {
+    return step(VignetteStep::move, kFigureMoved);
+  }
   const uint8_t match = path_compare_transformed(before, now, tried_.match_flags | kFigureIdentical,
                                                  tried_.kind == FigureKind::ellipse, tolerances);
   if (!(match & kFigureIdentical)) {

@@ -61,6 +61,7 @@ class ShapeRun {
     ps_point centre_step = {}, size_step = {};
   };
 
+  bool next_is_strip(const shape_tolerances& tolerances);
   bool steps_agree(const shape_tolerances& tolerances);
   bool vignette_compare_shapes(const shape_tolerances& tolerances);
   bool vignette_compare_rings(const shape_tolerances& tolerances);
