@@ -48,6 +48,8 @@ TEST_F(VignettesTest, runsBecomeOneObject) {
   for (const std::string blend : {
            "12 { strip } steps",
            "12 { i 4 mul 10 moveto 4 0 rlineto 0 50 rlineto -4 0 rlineto fill } steps",
+           "/place { 4.01 mul 36 mul round 36 div 10 add } def "
+           "12 { i place 10 i 1 add place i place sub 50 rectfill } steps",
            "20 rotate 12 { strip } steps",
            "4 setlinewidth 12 { i 4 mul 10 add 10 moveto 0 50 rlineto stroke } steps",
            "12 { 30 i 2 mul sub setlinewidth 20 20 moveto 40 60 70 20 80 70 curveto stroke } steps",
