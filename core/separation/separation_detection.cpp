@@ -42,10 +42,14 @@ std::string_view ink_of_gray() {
   return marks.colored || ink == kCompositePage || ink == "Black" ? std::string_view() : ink;
 }
 
-bool may_give_one_plate(const colorant_set& page) {
+bool has_plate_of_black(const colorant_set& page) {
   return page.style == SeparationStyle::separations && page.has_plates() &&
          (page.model == ProcessModel::cmyk || page.model == ProcessModel::rgbk) &&
-         !page.device_layout && !recombine_is_active();
+         !page.device_layout;
+}
+
+bool may_give_one_plate(const colorant_set& page) {
+  return has_plate_of_black(page) && !recombine_is_active();
 }
 
 // After every change.
@@ -193,9 +197,13 @@ std::string_view sepdetect_named_plate(const colorant_set& page) {
   return is_plate ? std::string_view(page_name) : std::string_view();
 }
 
-bool sepdetect_single_separation(const colorant_set& page) {
-  return system_params.DetectSeparation && may_give_one_plate(page) && !marks.colored &&
+bool sepdetect_is_gray_page(const colorant_set& page) {
+  return system_params.DetectSeparation && has_plate_of_black(page) && !marks.colored &&
          page_name != kCompositePage && !has_tinted_paper();
+}
+
+bool sepdetect_single_separation(const colorant_set& page) {
+  return !recombine_is_active() && sepdetect_is_gray_page(page);
 }
 
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant) {

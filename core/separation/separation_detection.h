@@ -65,7 +65,8 @@ std::string_view sepdetect_method_name();
 // The process ink that the page is a plate of by the job's own word, whatever is painted on it;
 // else empty.
 std::string_view sepdetect_named_plate(const colorant_set& page);
-// Whether the page gives its gray as its only plate.
+// Whether the page would give its gray as its only plate, if none were joined; and whether it does.
+bool sepdetect_is_gray_page(const colorant_set& page);
 bool sepdetect_single_separation(const colorant_set& page);
 // The ink that the Black plate stands for then, if the page tells; else `colorant` itself.
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant);

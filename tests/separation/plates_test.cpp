@@ -170,6 +170,14 @@ TEST_F(PlatesTest, aGrayPageHasThePlatesOfWhatTheDevicePaints) {
   }
 }
 
+// Of a customer who sends no separated files. The page in colour behind it has all.
+TEST_F(PlatesTest, aGrayPageIsJoinedToNoBarePlates) {
+  const std::string gray = "0 setgray 0 0 box showpage << /Preseparation null >> setpagedevice ";
+  EXPECT_EQ(plates(details("/SeparationStyle 1") + " /Preseparation << >> ",
+                   gray + "1 0 0 0 setcmykcolor 0 0 box"),
+            "Black Cyan Magenta Yellow Black");
+}
+
 // Drawing programs put them on every page.
 TEST_F(PlatesTest, registerMarksNeedNoFurtherPlate) {
   const struct {

@@ -37,6 +37,10 @@ bool is_needed(const colorant_set& set, const produced_colorant& colorant) {
 }
 
 bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) {
+  if (recombine_page_is_gray && colorant.type == ColorantType::process &&
+      colorant.name != "Black") {
+    return true;
+  }
   return std::ranges::any_of(set.omit, [&](const std::string& name) {
     return name == "All" || name == colorant.name ||
            (name == "ExtraSpot" && colorant.type == ColorantType::extra_spot);

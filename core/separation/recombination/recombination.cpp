@@ -58,6 +58,7 @@ struct HeldPage {
   bool tells_ink = false;  // the last plate does
   bool negative = false;
   int32_t copies = 0;
+  bool gray = false;             // the last plate would be a page in black alone
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
   int32_t deactivate = -1;       // what that says of itself
   std::vector<plate_ink> inks;   // while it is converted
@@ -474,6 +475,7 @@ bool recombine_end_plate(int32_t copies) {
     return false;
   page.open = false;
   page.copies = copies;
+  page.gray = sepdetect_is_gray_page(page_colorants(*current_gstate));
   return find_equivalent(page.plates.size() - 1);
 }
 
@@ -509,6 +511,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   note_order();
   if (!wanted) return recombine_reset(), true;
   if (recombine_found_gray_page()) {
+    recombine_page_is_gray = page.gray;
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;

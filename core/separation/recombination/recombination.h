@@ -26,6 +26,9 @@ inline bool recombine_intercepting = false;  // and what is painted is the job's
 // Transfer functions have made a negative of the paper; of the next page's once a plate is shown.
 inline bool recombine_on_negative = false;
 
+// The page that goes out has been held as a plate, and is a page in black alone.
+inline bool recombine_page_is_gray = false;
+
 inline bool recombine_is_active() {
   return recombine_active;
 }
