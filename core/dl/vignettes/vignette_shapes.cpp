@@ -101,20 +101,18 @@ bool ShapeRun::step(VignetteStep kind, uint8_t match) {
 bool ShapeRun::next_is_strip(const shape_tolerances& tolerances) {
   constexpr double kRounding = 24;  // times the tolerance of a place
   const ps_box &before = last().outer.box, &now = next().outer.box;
-  const ps_point size = box_size(now) - box_size(before);
   const ps_point step = box_centre(now) - box_centre(before);
-  const auto follows = [](double before_1, double before_2, double now_1, double now_2,
-                          double tolerance) {
-    return std::min(std::abs(before_2 - now_1), std::abs(now_2 - before_1)) < tolerance;
+  const ps_point growth = box_size(now) - box_size(before);
+  const ps_point middle = (box_size(now) + box_size(before)) * 0.5, place = tolerances.position;
+  const auto stays = [](double moved, double grown, double tolerance) {
+    return std::max(std::abs(moved), std::abs(grown)) < tolerance;
   };
-  const ps_point place = tolerances.position;
-  const bool down = std::max(std::abs(size.x), std::abs(step.x)) < place.x &&
-                    std::abs(size.y) < kRounding * place.y &&
-                    follows(before.y1, before.y2, now.y1, now.y2, place.y);
-  const bool across = std::max(std::abs(size.y), std::abs(step.y)) < place.y &&
-                      std::abs(size.x) < kRounding * place.x &&
-                      follows(before.x1, before.x2, now.x1, now.x2, place.x);
-  return (tried_.match_flags & kFigureMoved) && (down || across);
+  const auto follows = [](double moved, double grown, double size, double tolerance) {
+    return std::abs(std::abs(moved) - size) < tolerance && std::abs(grown) < kRounding * tolerance;
+  };
+  return (tried_.match_flags & kFigureMoved) &&
+         ((stays(step.x, growth.x, place.x) && follows(step.y, growth.y, middle.y, place.y)) ||
+          (stays(step.y, growth.y, place.y) && follows(step.x, growth.x, middle.x, place.x)));
 }
 
 // The first two shapes set the steps; behind a frame the next two set that of the size.
