@@ -170,12 +170,18 @@ TEST_F(PlatesTest, aGrayPageHasThePlatesOfWhatTheDevicePaints) {
   }
 }
 
-// Of a customer who sends no separated files. The page in colour behind it has all.
+// Whether its file is separated or not. The page in colour behind it has all.
 TEST_F(PlatesTest, aGrayPageIsJoinedToNoBarePlates) {
-  const std::string gray = "0 setgray 0 0 box showpage << /Preseparation null >> setpagedevice ";
-  EXPECT_EQ(plates(details("/SeparationStyle 1") + " /Preseparation << >> ",
-                   gray + "1 0 0 0 setcmykcolor 0 0 box"),
-            "Black Cyan Magenta Yellow Black");
+  for (const std::string tell :
+       {"", "<< /Separation (Black) >> setsystemparams ", "85 45 {pop} setscreen "}) {
+    const std::string gray =
+        tell + "0 setgray 0 0 box showpage << /Preseparation null >> setpagedevice ";
+    EXPECT_EQ(plates(details("/SeparationStyle 1") + " /Preseparation << >> ",
+                     gray + "1 0 0 0 setcmykcolor 0 0 box"),
+              "Black Cyan Magenta Yellow Black")
+        << tell;
+    run("<< /Separation () >> setsystemparams");
+  }
 }
 
 // Drawing programs put them on every page.

@@ -138,6 +138,10 @@ std::string ink_called(const std::string& name) {
   return name == "Gray" && !has_plate("Black") ? "Black" : name;
 }
 
+bool has_black_plate_alone() {
+  return page.plates.size() - page.open == 1 && ink_called(page.plates[0].name) == "Black";
+}
+
 bool stays_a_plate(const Plate& plate) {
   const colorant_set& set = page_colorants(*current_gstate);
   return !is_process_name(ink_called(plate.name)) && plate.colorant >= 0 &&
@@ -510,8 +514,8 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   copies = page.copies;
   note_order();
   if (!wanted) return recombine_reset(), true;
+  recombine_page_is_gray = page.gray && (recombine_found_gray_page() || has_black_plate_alone());
   if (recombine_found_gray_page()) {
-    recombine_page_is_gray = page.gray;
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;
