@@ -35,6 +35,7 @@ class RipColour {
     return RipColour(ask_rip<TrapColour>(callbacks().trapcb_object_color, prim.object));
   }
 
+  TrapColour handle() const { return handle_; }
   bool is_null() const { return handle_ == 0; }
   float density() const { return ask_rip<float>(callbacks().trapcb_color_density, handle_); }
   bool is_black() const { return flag(callbacks().trapcb_color_is_black); }

@@ -242,7 +242,7 @@ class VeBorderWalk {
       const VeSpreadInfo info = VePrimsShouldSpreadAgainst(a, b, viewport_);
       known = {spreader, receiver, bool(info), info.centre_line, info.from_image_side};
       if (info) known.line_width = veSpreadLineWidth(info);
-      known.colour = ask_rip<TrapColour>(callbacks().trapcb_object_color, a.object);
+      known.colour = info.spreader_colour.handle();
     }
     return known;
   }

@@ -111,10 +111,10 @@ std::optional<SpreadReason> objection_of_inks(const VeSpreadInfo& info, bool ove
 
 // What overprints is as dense as its ground makes it. That may change from place to place: the
 // middle of the pair stands for all of it.
-float density_on_ground(VePrim& lower, VePrim& upper, VeVp& viewport) {
+float density_on_ground(VePrim& lower, VePrim& upper, RipColour upper_colour, VeVp& viewport) {
   const RipColour colour = RipColour::of(lower);
   float density = colour.density();
-  if (!colour.overprints() || RipColour::of(upper).is_black()) return density;
+  if (!colour.overprints() || upper_colour.is_black()) return density;
   const GPS_box both = GPS_bbox_intersection(veClipCPrim(lower), veClipCPrim(upper));
   const VePrim* ground = veGrid(viewport).ground_of(lower, both.centre());
   if (!ground || vePrimIsIndeterminate(*ground)) return density;
@@ -127,8 +127,9 @@ float density_on_ground(VePrim& lower, VePrim& upper, VeVp& viewport) {
 SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour a = info.spreader_colour, b = info.receiver_colour;
   const bool receiver_is_opaque = b.has_opaque();
-  const float density_lower = density_on_ground(info.lower(), info.upper(), viewport),
-              density_upper = RipColour::of(info.upper()).density();
+  const RipColour upper = info.spreader_is_above ? a : b;
+  const float density_lower = density_on_ground(info.lower(), info.upper(), upper, viewport),
+              density_upper = upper.density();
   const float density_a = info.spreader_is_above ? density_upper : density_lower,
               density_b = info.spreader_is_above ? density_lower : density_upper;
   // Of two that are equally dense, the lower one spreads.
@@ -167,7 +168,12 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   info.receiver_colour = RipColour::of(receiver);
   const bool spreads_image = vePrimIsIndeterminate(spreader);
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
-    info.reason = veCheckSpreadObjectWithImage(info);
+    if (!veSpreadsLikeFlat(info)) {
+      info.reason = veCheckSpreadObjectWithImage(info);
+    } else {
+      info.reason = VeCalcSpreadColor(info, viewport);
+      info.centre_line = false;  // its half on the image would be a rim
+    }
   } else if (!spreads_image) {
     info.reason = VeCalcSpreadColor(info, viewport);
   }

@@ -87,7 +87,28 @@ SpreadReason apply_rule(TrapImageRule rule, const ImagePair& pair) {
   return SpreadReason::rule_is_none;
 }
 
+TrapImageRule rule_for(const VePrim& flat) {
+  return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
+}
+
 }  // namespace
+
+bool veSpreadsLikeFlat(VeSpreadInfo& info) {
+  const bool is_above = vePrimIsIndeterminate(info.upper());
+  const TrapImageRule rule = rule_for(info.lower());
+  if (!is_above || (rule != TrapImageRule::normal && rule != TrapImageRule::choke) ||
+      !callbacks().trapcb_middle_color) {
+    return false;
+  }
+  const bool asks_image = info.spreader_is_above;
+  RipColour& image = asks_image ? info.spreader_colour : info.receiver_colour;
+  const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
+  if (flat.is_white()) return false;
+  const RipColour middle(ask_rip<TrapColour>(callbacks().trapcb_middle_color, info.upper().object));
+  if (middle.is_white() || middle.density() >= flat.density()) return false;
+  image = middle;
+  return true;
+}
 
 SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   if (info.receiver_colour.is_white()) return SpreadReason::receiver_is_white;
@@ -98,8 +119,7 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   const ImagePair pair = {asks_image ? info.receiver_colour : info.spreader_colour,
                           asks_image ? info.spreader_colour : info.receiver_colour,
                           &image == &info.upper(), vePrimIsGradient(image), flat};
-  const TrapImageRule rule =
-      vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
+  const TrapImageRule rule = rule_for(flat);
 
   const SpreadReason reason = apply_rule(rule, pair);
   if (!makes_trap(reason)) return reason;

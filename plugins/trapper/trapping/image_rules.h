@@ -5,6 +5,10 @@
 
 namespace rip::plugin::trapper {
 
+// Whether the image or gradient of such a pair lies on a darker ground, and so spreads under it
+// like a flat colour. `info` then has its middle one.
+bool veSpreadsLikeFlat(VeSpreadInfo& info);
+
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
 SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info);
