@@ -83,8 +83,10 @@ crd_transform::crd_transform(const crd_profile_view& view, crd_device_model devi
       hull(crd_hull_build(model, settings.hull)),
       mapping(crd_mapping_new(hull, paper_white(view), prepare_white(view, kind), settings,
                               size_t(view.profile->table_size[1] * view.profile->table_size[2]))) {
-  require(kind != TransformKind::compressing || settings.saturation_threshold <= 0.95,
-          "/SaturationThreshold is above 0.95");
+  if (kind != TransformKind::compressing) return;
+  require(settings.saturation_threshold <= 0.95, "/SaturationThreshold is above 0.95");
+  // The darkest ink is purple, say, and would colour whatever is compressed towards it.
+  mapping.black = {mapping.axis_bottom, mapping.axis.a, mapping.axis.b};
 }
 
 Separation crd_convert(crd_transform& transform, const Lab& wanted) {
@@ -112,7 +114,7 @@ std::optional<Lab> crd_style_lightness_inverse(const crd_transform& transform, c
   if (transform.kind == TransformKind::plain) return colour;
   const double above_black = (colour.l - transform.mapping.black.l) / 100;
   const double below_white = (transform.mapping.white.l - colour.l) / 100;
-  if (above_black < 0 || below_white < -kTiny) return {};
+  if (below_white < -kTiny) return {};
   Lab input = crd_axis_unshift(transform.mapping, colour);
   if (above_black <= kTiny || below_white <= kTiny) {
     input.l = above_black <= kTiny ? 0 : 100;

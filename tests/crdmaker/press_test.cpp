@@ -135,6 +135,24 @@ TEST_F(Press, RelativeStylesPrintNeutralRampsFromBarePaper) {
   EXPECT_GT(gain(colours.size() + grays), 4);
 }
 
+// The darkest that a press prints is purple, and dark photographs aren't.
+TEST_F(Press, ShadowsKeepTheirHue) {
+  std::vector<Lab> shadows;
+  for (double l : {2, 5, 10}) {
+    for (double hue = 0; hue < 6.28; hue += 1.57) {
+      shadows.push_back({l, 6 * std::cos(hue), 6 * std::sin(hue)});
+    }
+  }
+  std::string job = install();
+  for (const std::string inks : {"2.4", "4"}) {
+    job += use("Perceptual", "/MaximumInk " + inks) + paint(shadows);
+  }
+  const std::vector<Lab> looks = measure(print(job), "-t1");
+  for (size_t i = 0; i < looks.size(); ++i) {
+    EXPECT_LT(distance_in_ab(looks[i], shadows[i % shadows.size()]), 3.5) << i;
+  }
+}
+
 TEST_F(Press, MoreBlackLeavesAGrayAsItIs) {
   const MadeDevice device = {.steps = 6, .table = {17, 17, 17}};
   const Lab gray = {35, 0, 0};
