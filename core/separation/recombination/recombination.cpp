@@ -101,8 +101,15 @@ bool is_gray_space(const ps_object& space) {
          (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
+// On a plate that has a name. Layout programs pass through what they don't understand in pictures
+// that they place, and the black of those is no other ink's.
+bool is_of_placed_picture() {
+  return !sepdetect_page_name().empty() && sepdetect_in_placed_picture();
+}
+
 // Images and shadings go by their space, single colours by their values.
 bool is_neutral(const color_chain_head& head, int color_type) {
+  if (head.kind != SpaceKind::device_gray && is_of_placed_picture()) return false;
   const float* values = head.values();
   const bool single = color_type <= kStrokeColor;
   switch (head.kind) {
