@@ -48,20 +48,15 @@ int64_t spot_plates(const colorant_set& set) {
   });
 }
 
-void set_look(const colorant_set& set, produced_colorant& colorant,
-              const std::array<float, 4>& cmyk) {
-  std::ranges::copy(cmyk, colorant.cmyk);
-  for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
-  colorant.look_learned = true;
-  set_density_of_look(set, colorant);
+bool lacks_look(const produced_colorant& colorant, std::string_view ink) {
+  return colorant.name == ink && colorant.type != ColorantType::process && colorant.srgb[0] < 0;
 }
 
 bool learn_look(const ps_object& space, const std::vector<std::string>& inks, size_t ink) {
-  auto lacks_look = [&](const produced_colorant& colorant) {
-    return colorant.name == inks[ink] && colorant.type != ColorantType::process &&
-           colorant.srgb[0] < 0;
-  };
-  if (std::ranges::none_of(page_colorants(*current_gstate).produced, lacks_look)) return true;
+  if (std::ranges::none_of(page_colorants(*current_gstate).produced,
+                           [&](auto& colorant) { return lacks_look(colorant, inks[ink]); })) {
+    return true;
+  }
   std::vector<float> tints(inks.size());
   tints[ink] = 1;
   std::array<float, 4> cmyk;
@@ -69,11 +64,7 @@ bool learn_look(const ps_object& space, const std::vector<std::string>& inks, si
     return false;
   }
   // The tint transform may have set another device.
-  if (!current_gstate->colorants) return true;
-  colorant_set& set = *current_gstate->colorants;
-  for (produced_colorant& colorant : set.produced) {
-    if (lacks_look(colorant)) set_look(set, colorant, cmyk);
-  }
+  if (current_gstate->colorants) colorants_learn_look(*current_gstate->colorants, inks[ink], cmyk);
   return true;
 }
 
@@ -101,6 +92,17 @@ bool name_spot(colorant_set& set, std::string_view name) {
 }
 
 }  // namespace
+
+void colorants_learn_look(colorant_set& set, std::string_view ink,
+                          const std::array<float, 4>& cmyk) {
+  for (produced_colorant& colorant : set.produced) {
+    if (!lacks_look(colorant, ink)) continue;
+    std::ranges::copy(cmyk, colorant.cmyk);
+    for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
+    colorant.look_learned = true;
+    set_density_of_look(set, colorant);
+  }
+}
 
 bool plates_may_change() {
   if (!dl_page_is_rendered_in_parts()) return true;

@@ -2,6 +2,7 @@
 // what their inks look like.
 #pragma once
 
+#include <array>
 #include <span>
 #include <string>
 #include <string_view>
@@ -12,6 +13,10 @@ struct colorant_set;
 
 // Before a separated page is painted in the colour type's colour. May run its tint transform.
 [[nodiscard]] bool colorants_follow_paint(int color_type);
+
+// What a spot ink is in process inks, for a plate that nobody has told of yet.
+void colorants_learn_look(colorant_set& set, std::string_view ink,
+                          const std::array<float, 4>& cmyk);
 
 // Gives plates to those of the inks that have none: to all of them, or to none when the device adds
 // none or has no room. False after an error.

@@ -335,15 +335,26 @@ TEST_F(Trapping, SpotColoursAreAsDarkAsTheyLook) {
     return "[ /Separation /" + name + " /DeviceCMYK { pop " + look +
            " } ] setcolorspace 1 setcolor " + place + " bar ";
   };
+  const auto plate = [](const std::string& name, const std::string& look, const std::string& art) {
+    return "/spots [[" + look + " (" + name + ") 0]] def << /Separation /" + name +
+           " >> setsystemparams 0 setgray " + art + " showpage ";
+  };
+  const std::string device =
+      "/Trapping true /ProcessColorModel /DeviceCMYK /Separations true "
+      "/SeparationColorNames [ /Navy /Light ] ";
+  const std::string navy = "1 .8 0 .4";
   for (const std::string light : {"0 .25 1 0", "0 0 0 0", "0 0 0 .3"}) {
-    page(
-        "/Trapping true /ProcessColorModel /DeviceCMYK /Separations true "
-        "/SeparationColorNames [ /Navy /Light ]",
-        "<< >> all " + bar("Navy", "1 .8 0 .4", "0 19") + bar("Light", light, "6 13"));
-    ASSERT_EQ(kept_pages.size(), 6u) << light;
-    for (int x = 2; x < 18; ++x) {
-      EXPECT_EQ(kept_pages[4].pixel(x, 16)[0] != 0, x < 6 || x > 13) << light << " at " << x;
-      EXPECT_EQ(kept_pages[5].pixel(x, 16)[0] != 0, x > 3 && x < 16) << light << " at " << x;
+    const std::string composite = bar("Navy", navy, "0 19") + bar("Light", light, "6 13"),
+                      joined = plate("Navy", navy, "0 19 bar 1 setgray 6 13 bar") +
+                               plate("Light", light, "6 13 bar") +
+                               "<< /Preseparation null >> setpagedevice";
+    for (const std::string& art : {composite, joined}) {
+      page(device + (art == joined ? "/Preseparation << >>" : ""), "<< >> all " + art);
+      ASSERT_GE(kept_pages.size(), 6u) << art;
+      for (int x = 2; x < 18; ++x) {
+        EXPECT_EQ(kept_pages[4].pixel(x, 16)[0] != 0, x < 6 || x > 13) << art << " at " << x;
+        EXPECT_EQ(kept_pages[5].pixel(x, 16)[0] != 0, x > 3 && x < 16) << art << " at " << x;
+      }
     }
   }
 }

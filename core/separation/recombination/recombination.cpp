@@ -300,7 +300,7 @@ bool open_plate(bool colored) {
 // Asked at the plate's end, while the job's definitions are there, and at the page's.
 bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
-  if (plate.mapped || stays_a_plate(plate)) return true;
+  if (plate.mapped) return true;
   look_up_spots(plate);
   DisplayListUse page_stays;
   if (!process_equivalent(ink_called(plate.name), plate.equivalent)) return false;
@@ -309,6 +309,8 @@ bool find_equivalent(size_t number) {
     return false;
   }
   page.plates[number].equivalent = plate.equivalent;
+  if (stays_a_plate(plate) && plate.equivalent.priority != process_color::none)
+    colorants_learn_look(*current_gstate->colorants, plate.name, plate.equivalent.cmyk);
   return true;
 }
 
