@@ -104,12 +104,17 @@ bool cmyk_from_array(const ps_object& array, std::array<float, 4>& cmyk) {
   return true;
 }
 
+bool job_tells_equivalent(std::string_view name, process_color& color) {
+  if (as_process_name(name, color.cmyk)) {
+    color.priority = process_color::process_name;
+  } else if (color.priority <= process_color::custom_colors && as_custom_color(name, color.cmyk)) {
+    color.priority = process_color::custom_colors;
+  }
+  return color.priority > process_color::named_colors;
+}
+
 bool process_equivalent(std::string_view name, process_color& color) {
-  auto answered = [&](process_color::Priority priority) { return color.priority = priority, true; };
-  if (as_process_name(name, color.cmyk)) return answered(process_color::process_name);
-  if (color.priority > process_color::custom_colors) return true;
-  if (as_custom_color(name, color.cmyk)) return answered(process_color::custom_colors);
-  if (color.priority > process_color::named_colors) return true;
+  if (job_tells_equivalent(name, color)) return true;
   name_record* record = cache_name(name);
   if (!record) return false;
   const ps_object key = ps_name(record);
@@ -117,8 +122,9 @@ bool process_equivalent(std::string_view name, process_color& color) {
   ps_object values;
   if (!ask_procset(kLookUpEquivalent, {&key, 1}, found, {&values, 1})) return false;
   if (!found) return true;
-  return cmyk_from_array(values, color.cmyk) ? answered(process_color::named_colors)
-                                             : raise_error(PsError::typecheck);
+  if (!cmyk_from_array(values, color.cmyk)) return raise_error(PsError::typecheck);
+  color.priority = process_color::named_colors;
+  return true;
 }
 
 void recombine_note_custom_colors(const ps_object& value, std::string_view name,

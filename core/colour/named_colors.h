@@ -27,6 +27,8 @@ struct process_color {
 // Asks those who count at least as much as the one who has answered so far, and leaves the colour
 // as it is when none of them knows. False after an error.
 [[nodiscard]] bool process_equivalent(std::string_view name, process_color& color);
+// The same, but asks the job alone. Whether it knows.
+bool job_tells_equivalent(std::string_view name, process_color& color);
 
 // For every value that a job stores while the plate `name` is recombined: some list their custom
 // colours as [[c m y k (name) any] ...].

@@ -315,7 +315,7 @@ bool erase_joined_page() {
 bool end_joined_page(bool& output) {
   int32_t copies;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  During until_it_is_out(recombine_page_is_gray, false);
+  During until_it_is_out(recombine_joined_inks, {});
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
   if (!op::initgraphics() || !end_page({PageReason::showpage, sys::showpage, copies}, output) ||

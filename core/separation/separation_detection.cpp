@@ -197,13 +197,13 @@ std::string_view sepdetect_named_plate(const colorant_set& page) {
   return is_plate ? std::string_view(page_name) : std::string_view();
 }
 
-bool sepdetect_is_gray_page(const colorant_set& page) {
-  return system_params.DetectSeparation && has_plate_of_black(page) && !marks.colored &&
-         page_name != kCompositePage && !has_tinted_paper();
+bool sepdetect_keeps_to_plates(const colorant_set& page) {
+  return system_params.DetectSeparation && has_plate_of_black(page) && !has_tinted_paper();
 }
 
 bool sepdetect_single_separation(const colorant_set& page) {
-  return !recombine_is_active() && sepdetect_is_gray_page(page);
+  return !recombine_is_active() && !marks.colored && page_name != kCompositePage &&
+         sepdetect_keeps_to_plates(page);
 }
 
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant) {

@@ -65,8 +65,9 @@ std::string_view sepdetect_method_name();
 // The process ink that the page is a plate of by the job's own word, whatever is painted on it;
 // else empty.
 std::string_view sepdetect_named_plate(const colorant_set& page);
-// Whether the page would give its gray as its only plate, if none were joined; and whether it does.
-bool sepdetect_is_gray_page(const colorant_set& page);
+// Whether a separated page has no bare plates beside those that its job has,
+bool sepdetect_keeps_to_plates(const colorant_set& page);
+// and whether this one gives its gray as its only plate.
 bool sepdetect_single_separation(const colorant_set& page);
 // The ink that the Black plate stands for then, if the page tells; else `colorant` itself.
 std::string_view sepdetect_printed_as(const colorant_set& page, std::string_view colorant);

@@ -171,15 +171,21 @@ TEST_F(PlatesTest, aGrayPageHasThePlatesOfWhatTheDevicePaints) {
 }
 
 // Whether its file is separated or not. The page in colour behind it has all.
-TEST_F(PlatesTest, aGrayPageIsJoinedToNoBarePlates) {
-  for (const std::string tell :
-       {"", "<< /Separation (Black) >> setsystemparams ", "85 45 {pop} setscreen "}) {
-    const std::string gray =
-        tell + "0 setgray 0 0 box showpage << /Preseparation null >> setpagedevice ";
-    EXPECT_EQ(plates(details("/SeparationStyle 1") + " /Preseparation << >> ",
-                     gray + "1 0 0 0 setcmykcolor 0 0 box"),
-              "Black Cyan Magenta Yellow Black")
-        << tell;
+TEST_F(PlatesTest, noBarePlatesAreJoinedToThoseOfTheJob) {
+  const std::string named = "<< /Separation (Black) >> setsystemparams ";
+  const struct {
+    std::string tell, plates;
+  } kPages[] = {{"", "Black"},
+                {"85 45 {pop} setscreen ", "Black"},
+                {named, "Black"},
+                {"<< /Separation (Magenta) >> setsystemparams ", "Magenta"},
+                {named + "0 setgray 0 0 box showpage << /Separation (Gold) >> setsystemparams ",
+                 "Black Gold"}};
+  for (const auto& [tell, expected] : kPages) {
+    EXPECT_EQ(plates(details("/Add true /SeparationStyle 1") + " /Preseparation << >> ",
+                     tell + "0 setgray 0 0 box showpage << /Preseparation null >> setpagedevice "
+                            "1 0 0 0 setcmykcolor 0 0 box"),
+              expected + " Cyan Magenta Yellow Black");
     run("<< /Separation () >> setsystemparams");
   }
 }

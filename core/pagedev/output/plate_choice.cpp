@@ -37,8 +37,8 @@ bool is_needed(const colorant_set& set, const produced_colorant& colorant) {
 }
 
 bool may_be_omitted(const colorant_set& set, const produced_colorant& colorant) {
-  if (recombine_page_is_gray && colorant.type == ColorantType::process &&
-      colorant.name != "Black") {
+  if (!recombine_joined_inks.empty() && colorant.type == ColorantType::process &&
+      !std::ranges::count(recombine_joined_inks, colorant.name)) {
     return true;
   }
   return std::ranges::any_of(set.omit, [&](const std::string& name) {

@@ -58,7 +58,7 @@ struct HeldPage {
   bool tells_ink = false;  // the last plate does
   bool negative = false;
   int32_t copies = 0;
-  bool gray = false;             // the last plate would be a page in black alone
+  bool complete = false;         // it needs no plates beside those that the job has
   const void* device = nullptr;  // the dictionary of the one that the last plate is painted on
   int32_t deactivate = -1;       // what that says of itself
   std::vector<plate_ink> inks;   // while it is converted
@@ -143,10 +143,6 @@ bool has_plate(std::string_view name) {
 // Gray is another name for black, unless a black plate stands beside it.
 std::string ink_called(const std::string& name) {
   return name == "Gray" && !has_plate("Black") ? "Black" : name;
-}
-
-bool has_black_plate_alone() {
-  return page.plates.size() - page.open == 1 && ink_called(page.plates[0].name) == "Black";
 }
 
 bool stays_a_plate(const Plate& plate) {
@@ -302,6 +298,11 @@ bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
   if (plate.mapped) return true;
   look_up_spots(plate);
+  if (stays_a_plate(plate)) {
+    if (job_tells_equivalent(plate.name, plate.equivalent))
+      colorants_learn_look(*current_gstate->colorants, plate.name, plate.equivalent.cmyk);
+    return true;
+  }
   DisplayListUse page_stays;
   if (!process_equivalent(ink_called(plate.name), plate.equivalent)) return false;
   if (plate.name == "Gray" && plate.equivalent.priority == process_color::none &&
@@ -309,8 +310,6 @@ bool find_equivalent(size_t number) {
     return false;
   }
   page.plates[number].equivalent = plate.equivalent;
-  if (stays_a_plate(plate) && plate.equivalent.priority != process_color::none)
-    colorants_learn_look(*current_gstate->colorants, plate.name, plate.equivalent.cmyk);
   return true;
 }
 
@@ -488,7 +487,7 @@ bool recombine_end_plate(int32_t copies) {
     return false;
   page.open = false;
   page.copies = copies;
-  page.gray = sepdetect_is_gray_page(page_colorants(*current_gstate));
+  page.complete = sepdetect_keeps_to_plates(page_colorants(*current_gstate));
   return find_equivalent(page.plates.size() - 1);
 }
 
@@ -523,8 +522,8 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   copies = page.copies;
   note_order();
   if (!wanted) return recombine_reset(), true;
-  recombine_page_is_gray = page.gray && (recombine_found_gray_page() || has_black_plate_alone());
   if (recombine_found_gray_page()) {
+    if (page.complete) recombine_joined_inks = {"Black"};
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;
@@ -533,6 +532,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   if (!settle_inks() || !objects->finish()) return false;
   std::vector<std::string> names;
   for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(ink_called(page.plates[i].name));
+  if (page.complete) recombine_joined_inks = names;
   const bool done = recombine_convert_page(*objects, names);
   recombine_reset();
   return done;

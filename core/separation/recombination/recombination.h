@@ -9,6 +9,8 @@
 #pragma once
 
 #include <span>
+#include <string>
+#include <vector>
 
 #include "core/colour/plate_mixture.h"
 #include "core/dl/device_operations.h"
@@ -26,8 +28,9 @@ inline bool recombine_intercepting = false;  // and what is painted is the job's
 // Transfer functions have made a negative of the paper; of the next page's once a plate is shown.
 inline bool recombine_on_negative = false;
 
-// The page that goes out has been held as a plate, and is a page in black alone.
-inline bool recombine_page_is_gray = false;
+// Of the plates that the page going out has been joined of, if it is to have no others that are
+// bare.
+inline std::vector<std::string> recombine_joined_inks;
 
 inline bool recombine_is_active() {
   return recombine_active;
