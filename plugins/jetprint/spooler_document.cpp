@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "platform/clock.h"
 #include "plugins/jetprint/job_stream.h"
 
 namespace rip::plugin::jetprint {
@@ -105,6 +106,7 @@ bool SpoolerDocument::crowds_disk() const {
 
 Error SpoolerDocument::begin_sending() {
   is_sending_ = true;
+  sending_since_ = platform::monotonic_microseconds();
   Error error =
       lp_.open_program({"lp", "-d", document_.printer, "-o", "raw", "-t", document_.title});
   std::vector<char> piece(kPiece);
@@ -121,6 +123,11 @@ Error SpoolerDocument::begin_sending() {
 }
 
 Error SpoolerDocument::write(std::string_view bytes) {
+  const int64_t sending = platform::monotonic_microseconds() - sending_since_;
+  if (is_sending_ && kept_.is_open() && sending / 1000 > longest_sending_) {
+    lp_.abandon();
+    is_sending_ = false;
+  }
   const bool is_kept = kept_.is_open() &&
                        platform::write_at(kept_, size_, bytes.data(), bytes.size()) == Error::none;
   if (is_kept) size_ += std::ssize(bytes);

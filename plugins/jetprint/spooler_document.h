@@ -20,7 +20,10 @@ std::vector<KeptDocument> documents_left_in(const std::string& folder);
 
 class SpoolerDocument {
  public:
-  explicit SpoolerDocument(const std::atomic<bool>& impatient) : lp_(impatient) {}
+  // Spoolers forget a document that comes for longer than a quarter of an hour, and tell nobody. So
+  // after a shorter time it is sent anew.
+  explicit SpoolerDocument(const std::atomic<bool>& impatient, int longest_sending = 300'000)
+      : lp_(impatient), longest_sending_(longest_sending) {}
 
   // The folder has one for each printer. While one is open, another can't be opened.
   platform::Error open(const std::string& folder, const std::string& printer, std::string title);
@@ -49,7 +52,9 @@ class SpoolerDocument {
 
   KeptDocument document_;
   platform::Outlet lp_;
+  const int longest_sending_;  // milliseconds
   bool is_sending_ = false;
+  int64_t sending_since_ = 0;
   platform::File kept_;  // closed when the disk has no room for it
   int64_t size_ = 0;
   int64_t page_ = -1;  // where the one in progress begins

@@ -162,5 +162,21 @@ TEST_F(Printer, TheSpoolerGetsADocumentAndASeparator) {
   EXPECT_EQ(end_job(), kCommunicationFail);
 }
 
+TEST_F(Printer, ADocumentThatTakesLongReachesASpoolerThatForgetsSuch) {
+  stand_in("lp",
+           "since=$(date +%s); cat > got$$; [ $(($(date +%s) - since)) -lt 3 ] && mv got$$ \"$6\"");
+  const std::atomic<bool> impatient = false;
+  SpoolerDocument document(impatient, 1000);
+  ASSERT_EQ(document.open(folder / "kept/", "Hall", "Long"), platform::Error::none);
+  for (const std::string page : {"first ", "second"}) {
+    EXPECT_EQ(document.write(page), platform::Error::none);
+    document.end_page();
+    platform::sleep_milliseconds(2000);
+  }
+  EXPECT_EQ(document.write("."), platform::Error::none);
+  EXPECT_EQ(document.close(), platform::Error::none);
+  EXPECT_EQ(folder.read("Long"), "first second.");
+}
+
 }  // namespace
 }  // namespace rip::plugin::jetprint
