@@ -162,21 +162,26 @@ TEST_F(Trapping, OfLetteringAndPictureTheLighterSpreads) {
 // Lettering and rules are often filled with one. The ground would close them.
 TEST_F(Trapping, APictureOnADarkerGroundKeepsItsForm) {
   const std::string normal = "<< /ImageTrapPlacement /Normal >> all ";
+  const std::string blend =
+      "<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [6 0 14 0] /Function << /FunctionType 2 "
+      "/Domain [0 1] /N 1 /C0 [.3 0 .8 0] /C1 [.1 0 .8 0] >> >> shfill grestore ";
+  const std::string rules =  // two of a frame's, with much between them
+      "[15.1 31.1] { 6 exch moveto 7.5 0 rlineto 0 .8 rlineto -7.5 0 rlineto closepath } forall ";
+  const std::string ink = ".2 0 .8 0 ink ";
   for (const std::string ground : {"K", "1 .5 0 .5 ink", "/Tin spot"}) {
     const std::string below = normal + ground + " 0 19 bar ";
-    const std::string flat = row(below + ".2 0 .8 0 ink 6 13 bar");
+    const std::string flat = row(below + ink + "6 13 bar");
     EXPECT_EQ(flat.substr(6, 8), "gggggggg");
-    for (const std::string art :
-         {"gsave 6 0 translate 8 32 scale 2 1 8 [2 0 0 1 0 0] <1100cc005500cc00> false 4 "
-          "colorimage grestore ",
-          "gsave 6 0 7.5 32 rectclip << /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [6 0 14 0] "
-          "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [.3 0 .8 0] /C1 [.1 0 .8 0] >> >> "
-          "shfill grestore ",
-          "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
-          "/PaintProc { pop .2 0 .8 0 ink 0 0 4 4 rectfill } >> matrix makepattern setpattern "
-          "6 13 bar "}) {
+    for (const std::string& art : std::vector<std::string>{
+             "gsave 6 0 translate 8 32 scale 2 1 8 [2 0 0 1 0 0] <1100cc005500cc00> false 4 "
+             "colorimage grestore ",
+             "gsave 6 0 7.5 32 rectclip " + blend,
+             "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
+             "/PaintProc { pop " +
+                 ink + "0 0 4 4 rectfill } >> matrix makepattern setpattern 6 13 bar "}) {
       EXPECT_EQ(row(below + art), flat) << ground << art;
     }
+    EXPECT_EQ(row(below + "gsave " + rules + "clip " + blend), row(below + ink + rules + "fill "));
   }
 }
 

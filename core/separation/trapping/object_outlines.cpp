@@ -2,6 +2,7 @@
 #include "core/separation/trapping/object_outlines.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -332,26 +333,33 @@ bool densities_of(const pixel_box& row, GroundInks& inks, Paint&& paint,
   return paint(painter);
 }
 
-// What half of a ground is denser than, going by a few pixels all over a shape. `runs_in` appends
-// the shape's runs in a row.
+// The middle of an eighth.
+int32_t place_in(int64_t size, int32_t eighth) {
+  return static_cast<int32_t>((2 * eighth + 1) * size / 16);
+}
+
+std::array<int32_t, 8> rows_down(const pixel_box& box) {
+  std::array<int32_t, 8> rows;
+  for (int32_t i = 0; i < 8; ++i) rows[size_t(i)] = box.y1 + place_in(box.y2 - box.y1 + 1, i);
+  return rows;
+}
+
+// What half of a ground is denser than, going by a few pixels in some rows of a shape. `runs_in`
+// appends the shape's runs in a row.
 template <typename RunsIn, typename Paint>
-bool middle_density(const pixel_box& box, const trap_ground& ground, RunsIn&& runs_in,
-                    Paint&& paint, float& density) {
-  constexpr int32_t kPlaces = 8, kAside = 128;
+bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
+                    const trap_ground& ground, RunsIn&& runs_in, Paint&& paint, float& density) {
+  constexpr int32_t kAside = 128;
   GroundInks inks(ground, nullptr);
   std::vector<PixelStretch> runs;
   std::vector<float> row, found;
-  for (int32_t i = 0; i < kPlaces; ++i) {
-    // The middle of an eighth, down the box, and in another order across the shape.
-    const auto place = [](int32_t eighth, int64_t size) {
-      return static_cast<int32_t>((2 * eighth + 1) * size / (2 * kPlaces));
-    };
-    const int32_t y = box.y1 + place(i, int64_t{box.y2} - box.y1 + 1), across = i * 5 % kPlaces;
+  for (int32_t i = 0; i < 8; ++i) {
+    const int32_t y = rows[size_t(i)], across = i * 5 % 8;
     runs.clear();
     if (!runs_in(pixel_box{box.x1, y, box.x2, y}, runs)) return false;
     if (runs.empty()) continue;
-    const auto [first, last] = runs[size_t(place(across, std::ssize(runs)))];
-    const int32_t x = first + place(across, int64_t{last} - first + 1);
+    const auto [first, last] = runs[size_t(place_in(std::ssize(runs), across))];
+    const int32_t x = first + place_in(int64_t{last} - first + 1, across);
     const pixel_box part = {std::max(x - kAside, box.x1), y, std::min(x + kAside, box.x2), y};
     if (!densities_of(part, inks, paint, row)) return false;
     for (const PixelStretch& run : runs) {
@@ -374,8 +382,8 @@ bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, floa
     return runs.push_back({row.x1, row.x2}), true;
   };
   return middle_density(
-      cell.bounds, ground, whole_row, [&](CoverPainter& painter) { return painter.paint(cell); },
-      density);
+      cell.bounds, rows_down(cell.bounds), ground, whole_row,
+      [&](CoverPainter& painter) { return painter.paint(cell); }, density);
 }
 
 // ---------------------------------------------------------------- traps
@@ -646,20 +654,38 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
 
 bool density_below(std::span<const dl_member> shape, const pixel_box& box,
                    const trap_ground& ground, float& density) {
-  const auto runs_in = [&](const pixel_box& row, std::vector<PixelStretch>& runs) {
+  const auto for_runs = [&](const pixel_box& within, const PixelRunCall& each) {
     return std::ranges::all_of(shape, [&](const dl_member& piece) {
       pixel_box part;
-      return !intersect(piece.bounds, row, part) ||
-             for_runs_of_object(*piece.object, part, [&](int32_t, int32_t x1, int32_t x2) {
-               runs.push_back({x1, x2});
-             });
+      return !intersect(piece.bounds, within, part) ||
+             for_runs_of_object(*piece.object, part, each);
+    });
+  };
+  bool found_shape = false;
+  const auto runs_in = [&](const pixel_box& row, std::vector<PixelStretch>& runs) {
+    return for_runs(row, [&](int32_t, int32_t x1, int32_t x2) {
+      runs.push_back({x1, x2});
+      found_shape = true;
     });
   };
   const auto paint = [&](CoverPainter& painter) {
     return std::ranges::all_of(ground.objects,
                                [&](const dl_object* object) { return painter.paint(*object); });
   };
-  return middle_density(box, ground, runs_in, paint, density);
+  if (!middle_density(box, rows_down(box), ground, runs_in, paint, density)) return false;
+  if (found_shape) return true;
+  // Frames and rules may have nothing there.
+  std::vector<int32_t> taken;
+  const auto take = [&](int32_t y, int32_t, int32_t) {
+    if (taken.empty() || taken.back() != y) taken.push_back(y);
+  };
+  if (!for_runs(box, take)) return false;
+  if (taken.empty()) return true;
+  std::array<int32_t, 8> rows;
+  for (int32_t i = 0; i < 8; ++i) {
+    rows[size_t(i)] = taken[size_t(place_in(std::ssize(taken), i))];
+  }
+  return middle_density(box, rows, ground, runs_in, paint, density);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {
