@@ -168,21 +168,31 @@ TEST_F(Trapping, APictureOnADarkerGroundKeepsItsForm) {
   const std::string rules =  // two of a frame's, with much between them
       "[15.1 31.1] { 6 exch moveto 7.5 0 rlineto 0 .8 rlineto -7.5 0 rlineto closepath } forall ";
   const std::string ink = ".2 0 .8 0 ink ";
+  const std::string photo =
+      "6 0 translate 8 32 scale 2 1 8 [2 0 0 1 0 0] <1100cc005500cc00> false 4 colorimage "
+      "grestore ";
   for (const std::string ground : {"K", "1 .5 0 .5 ink", "/Tin spot"}) {
     const std::string below = normal + ground + " 0 19 bar ";
     const std::string flat = row(below + ink + "6 13 bar");
     EXPECT_EQ(flat.substr(6, 8), "gggggggg");
-    for (const std::string& art : std::vector<std::string>{
-             "gsave 6 0 translate 8 32 scale 2 1 8 [2 0 0 1 0 0] <1100cc005500cc00> false 4 "
-             "colorimage grestore ",
-             "gsave 6 0 7.5 32 rectclip " + blend,
-             "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
-             "/PaintProc { pop " +
-                 ink + "0 0 4 4 rectfill } >> matrix makepattern setpattern 6 13 bar "}) {
-      EXPECT_EQ(row(below + art), flat) << ground << art;
+    EXPECT_EQ(row(below + "gsave 6 0 7.5 32 rectclip " + blend), flat) << ground;
+    EXPECT_EQ(row(below +
+                  "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4 "
+                  "/PaintProc { pop " +
+                  ink + "0 0 4 4 rectfill } >> matrix makepattern setpattern 6 13 bar"),
+              flat)
+        << ground;
+    for (const std::string& art : {blend, photo}) {
+      EXPECT_EQ(row(below + "gsave " + rules + "clip " + art), row(below + ink + rules + "fill "))
+          << ground << art;
     }
-    EXPECT_EQ(row(below + "gsave " + rules + "clip " + blend), row(below + ink + rules + "fill "));
   }
+  // A glow that a program has flattened.
+  const std::string glow =
+      "1 .6 0 .2 ink 0 19 bar gsave 2 0 translate 16 32 scale 8 1 8 [8 0 0 1 0 0] "
+      "<ff990033ff99003300cc990000cc990000cc990000cc9900ff990033ff990033> false 4 colorimage "
+      "grestore ";
+  EXPECT_EQ(row(normal + glow), row(glow));
 }
 
 // What a panel hides can't show through a tint that overprints it.

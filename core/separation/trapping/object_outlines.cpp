@@ -348,8 +348,9 @@ std::array<int32_t, 8> rows_down(const pixel_box& box) {
 // appends the shape's runs in a row.
 template <typename RunsIn, typename Paint>
 bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
-                    const trap_ground& ground, RunsIn&& runs_in, Paint&& paint, float& density) {
-  constexpr int32_t kAside = 128;
+                    const trap_ground& ground, ShapePart part_of_shape, RunsIn&& runs_in,
+                    Paint&& paint, float& density) {
+  constexpr int32_t kAside = 128, kEdge = 2;
   GroundInks inks(ground, nullptr);
   std::vector<PixelStretch> runs;
   std::vector<float> row, found;
@@ -359,11 +360,15 @@ bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
     if (!runs_in(pixel_box{box.x1, y, box.x2, y}, runs)) return false;
     if (runs.empty()) continue;
     const auto [first, last] = runs[size_t(place_in(std::ssize(runs), across))];
-    const int32_t x = first + place_in(int64_t{last} - first + 1, across);
+    const bool edge = part_of_shape == ShapePart::edge;
+    const int32_t x = !edge   ? first + place_in(int64_t{last} - first + 1, across)
+                      : i % 2 ? last
+                              : first;
     const pixel_box part = {std::max(x - kAside, box.x1), y, std::min(x + kAside, box.x2), y};
     if (!densities_of(part, inks, paint, row)) return false;
     for (const PixelStretch& run : runs) {
       for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
+        if (edge && at - run.first >= kEdge && run.last - at >= kEdge) continue;
         const float there = row[size_t(at - (part.x1 & ~31))];
         if (there >= 0) found.push_back(there);
       }
@@ -382,7 +387,7 @@ bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, floa
     return runs.push_back({row.x1, row.x2}), true;
   };
   return middle_density(
-      cell.bounds, rows_down(cell.bounds), ground, whole_row,
+      cell.bounds, rows_down(cell.bounds), ground, ShapePart::all, whole_row,
       [&](CoverPainter& painter) { return painter.paint(cell); }, density);
 }
 
@@ -653,7 +658,7 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
 }
 
 bool density_below(std::span<const dl_member> shape, const pixel_box& box,
-                   const trap_ground& ground, float& density) {
+                   const trap_ground& ground, ShapePart part_of_shape, float& density) {
   const auto for_runs = [&](const pixel_box& within, const PixelRunCall& each) {
     return std::ranges::all_of(shape, [&](const dl_member& piece) {
       pixel_box part;
@@ -672,7 +677,8 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
     return std::ranges::all_of(ground.objects,
                                [&](const dl_object* object) { return painter.paint(*object); });
   };
-  if (!middle_density(box, rows_down(box), ground, runs_in, paint, density)) return false;
+  if (!middle_density(box, rows_down(box), ground, part_of_shape, runs_in, paint, density))
+    return false;
   if (found_shape) return true;
   // Frames and rules may have nothing there.
   std::vector<int32_t> taken;
@@ -685,7 +691,7 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
   for (int32_t i = 0; i < 8; ++i) {
     rows[size_t(i)] = taken[size_t(place_in(std::ssize(taken), i))];
   }
-  return middle_density(box, rows, ground, runs_in, paint, density);
+  return middle_density(box, rows, ground, part_of_shape, runs_in, paint, density);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

@@ -141,20 +141,22 @@ bool TrapObjects::add_colour(const dl_object& object) {
   return colours_.push(colour);
 }
 
-bool TrapObjects::find_middle_colour(trap_object& varied) {
-  if (varied.middle_colour) return true;
+// Programs flatten glows and shadows into pictures that have a piece of their ground around them.
+bool TrapObjects::find_edge_colour(trap_object& varied) {
+  if (varied.edge_colour) return true;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   GroundObjects ground;
   if (!tints || !add_ground(varied, varied.box, ground)) return false;
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
   for (const trap_ink& ink : inks_) {
     float density;
-    if (!density_below(varied.pieces, varied.box, {ground, {&ink, 1}, 0}, density)) return false;
+    if (!density_below(varied.pieces, varied.box, {ground, {&ink, 1}, 0}, ShapePart::edge, density))
+      return false;
     if (density == kNoDensity) density = 0;
     *tints++ = ink.tint_of(density);
     colour.density += density;
   }
-  varied.middle_colour = colours_.size() + 1;
+  varied.edge_colour = colours_.size() + 1;
   return colours_.push(colour);
 }
 

@@ -39,6 +39,7 @@ struct VePrim {
   bool auto_choke = false;
   std::optional<bool> real_choked;
   std::optional<float> density_below;  // of the images that it lies on
+  std::optional<bool> is_fine;         // lettering or rules that are filled with an image
 
   TrapObject object = 0;  // the program knows its colour and its box by this
   int32_t z_order = -1;

@@ -168,7 +168,7 @@ VeSpreadInfo VePrimsShouldSpreadAgainst(VePrim& spreader, VePrim& receiver, VeVp
   info.receiver_colour = RipColour::of(receiver);
   const bool spreads_image = vePrimIsIndeterminate(spreader);
   if (spreads_image != vePrimIsIndeterminate(receiver)) {
-    if (!veSpreadsLikeFlat(info)) {
+    if (!veSpreadsLikeFlat(info, viewport)) {
       info.reason = veCheckSpreadObjectWithImage(info);
     } else {
       info.reason = VeCalcSpreadColor(info, viewport);

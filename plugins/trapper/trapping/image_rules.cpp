@@ -1,9 +1,11 @@
 // The five rules for images, and what is tried when their first choice cannot be had.
 #include "plugins/trapper/trapping/image_rules.h"
 
+#include "plugins/trapper/graphics/scan.h"
 #include "plugins/trapper/primitives/contents.h"
 #include "plugins/trapper/primitives/pathtext.h"
 #include "plugins/trapper/trapping/colour_rules.h"
+#include "plugins/trapper/trapping/obstructors.h"
 
 namespace rip::plugin::trapper {
 namespace {
@@ -91,22 +93,43 @@ TrapImageRule rule_for(const VePrim& flat) {
   return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
 }
 
+// Whether an image is only the colour of lettering, rules or a frame. A photograph has other
+// colours wherever its edge goes on, and nobody sees what it loses there.
+bool is_fine(VePrim& image, VeVp& viewport) {
+  if (image.is_fine) return *image.is_fine;
+  const VeOutline outline = veGetClippedPrimPath({&image}, viewport);
+  GPS_shape pixels;
+  double length_around = 0;
+  if (!vePrimIsRaster(image) || !GPS_path_is_rect(*outline.path)) {
+    GPS_span_target target(pixels, GPS_bounds::of(outline.path->box().grown(1)));
+    GPS_fill_path_shape(target, outline.path, outline.rule, gstate().flatness);
+    GPS_path_walk walk(*outline.path);
+    while (const GPS_pathelement* line = walk.next()) {
+      if (line->kind != SegmentKind::moveto) length_around += length(line->to - line->from);
+    }
+  }
+  // A stroke with that area and outline would be twice as wide as one is divided by the other.
+  constexpr double kManyTraps = 32;
+  const double widest = kManyTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
+  return image.is_fine.emplace(2 * double(pixels.area) < widest * length_around);
+}
+
 }  // namespace
 
-bool veSpreadsLikeFlat(VeSpreadInfo& info) {
+bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const bool is_above = vePrimIsIndeterminate(info.upper());
   const TrapImageRule rule = rule_for(info.lower());
   if (!is_above || (rule != TrapImageRule::normal && rule != TrapImageRule::choke) ||
-      !callbacks().trapcb_middle_color) {
+      !callbacks().trapcb_edge_color) {
     return false;
   }
   const bool asks_image = info.spreader_is_above;
   RipColour& image = asks_image ? info.spreader_colour : info.receiver_colour;
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
-  if (flat.is_white()) return false;
-  const RipColour middle(ask_rip<TrapColour>(callbacks().trapcb_middle_color, info.upper().object));
-  if (middle.is_white() || middle.density() >= flat.density()) return false;
-  image = middle;
+  if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
+  const RipColour edge(ask_rip<TrapColour>(callbacks().trapcb_edge_color, info.upper().object));
+  if (edge.is_white() || edge.density() >= flat.density()) return false;
+  image = edge;
   return true;
 }
 

@@ -5,9 +5,9 @@
 
 namespace rip::plugin::trapper {
 
-// Whether the image or gradient of such a pair lies on a darker ground, and so spreads under it
-// like a flat colour. `info` then has its middle one.
-bool veSpreadsLikeFlat(VeSpreadInfo& info);
+// Whether the image or gradient of such a pair fills something fine, such as lettering, on a darker
+// ground, and so spreads under it like a flat colour. `info` then has that of its edge.
+bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport);
 
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
 // same whichever of the two is asked about; it makes a trap if it has `info.spreader` spread.
