@@ -183,8 +183,7 @@ struct PageEnd {
   bool shows = false;  // whatever EndPage answers
 };
 
-// The end of every page. `output`: what EndPage has said.
-bool end_page(const PageEnd& end, bool& output) {
+bool end_page_of_sheet(const PageEnd& end, bool& output) {
   const uint32_t before = pages_output;
   // Outside the selected pages one may still end the sheet of some that are.
   const bool ends_sheet = !page_range.selected() && sheet_is_begun && page_is_marked();
@@ -198,6 +197,13 @@ bool end_page(const PageEnd& end, bool& output) {
   next_page_number();  // those behind it keep theirs, and their sides of the paper
   if (host_services.page_skipped) host_services.page_skipped(page_raster);
   return true;
+}
+
+// The end of every page. `output`: what EndPage has said.
+bool end_page(const PageEnd& end, bool& output) {
+  const bool ended = end_page_of_sheet(end, output);
+  if (!sheet_is_begun) recombine_joined_inks.clear();
+  return ended;
 }
 
 // ---------------------------------------------------------------- BeginPage
@@ -315,7 +321,6 @@ bool erase_joined_page() {
 bool end_joined_page(bool& output) {
   int32_t copies;
   if (dl_page.users) return raise_error(PsError::undefinedresult);
-  During until_it_is_out(recombine_joined_inks, {});
   if (!recombine_end_page_steps(page_range.selected(), copies)) return drop_joined_page(), false;
   RecombinationSuspended hooks_paint_on_it;
   if (!op::initgraphics() || !end_page({PageReason::showpage, sys::showpage, copies}, output) ||

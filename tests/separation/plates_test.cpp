@@ -188,6 +188,13 @@ TEST_F(PlatesTest, noBarePlatesAreJoinedToThoseOfTheJob) {
               expected + " Cyan Magenta Yellow Black");
     run("<< /Separation () >> setsystemparams");
   }
+  // The last sheet goes out when the job has ended.
+  EXPECT_EQ(
+      plates(details("/SeparationStyle 1") + "/Preseparation << >> /EndPage { exch pop 2 eq }",
+             "0 setgray 0 0 box showpage << /EndPage { exch pop 2 ne } /Preseparation null >> "
+             "setpagedevice "
+             "1 0 0 0 setcmykcolor 0 0 box"),
+      "Black Cyan Magenta Yellow Black");
 }
 
 // Drawing programs put them on every page.

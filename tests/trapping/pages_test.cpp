@@ -187,6 +187,11 @@ TEST_F(Trapping, APictureOnADarkerGroundKeepsItsForm) {
           << ground << art;
     }
   }
+  // Silver is mostly white, and what is gold in it stays, too.
+  const std::string silver = "K 0 19 bar gsave " + rules +
+                             "clip 6 0 translate 8 32 scale 8 1 8 [8 0 0 1 0 0] <000000003300cc00" +
+                             std::string(48, '0') + "> false 4 colorimage grestore ";
+  EXPECT_EQ(row(normal + silver), row(silver));
   // A glow that a program has flattened.
   const std::string glow =
       "1 .6 0 .2 ink 0 19 bar gsave 2 0 translate 16 32 scale 8 1 8 [8 0 0 1 0 0] "

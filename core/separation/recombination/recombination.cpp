@@ -2,6 +2,7 @@
 #include "core/separation/recombination/recombination.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <set>
 #include <string>
@@ -101,15 +102,18 @@ bool is_gray_space(const ps_object& space) {
          (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
-// On a plate that has a name. Layout programs pass through what they don't understand in pictures
-// that they place, and the black of those is no other ink's.
-bool is_of_placed_picture() {
-  return !sepdetect_page_name().empty() && sepdetect_in_placed_picture();
+// Layout programs pass through what they don't understand in pictures that they place on a plate,
+// and the black of those is no other ink's.
+bool has_own_black(const color_chain_head& head) {
+  return head.kind != SpaceKind::device_gray && !sepdetect_page_name().empty() &&
+         sepdetect_in_placed_picture();
 }
 
 // Images and shadings go by their space, single colours by their values.
-bool is_neutral(const color_chain_head& head, int color_type) {
-  if (head.kind != SpaceKind::device_gray && is_of_placed_picture()) return false;
+bool is_neutral(const gstate_record& gstate, int color_type) {
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  if (gstate.colour.overprint[0] && has_own_black(head))
+    return false;  // it leaves the other plates as they are
   const float* values = head.values();
   const bool single = color_type <= kStrokeColor;
   switch (head.kind) {
@@ -367,7 +371,7 @@ RecombinationSuspended::~RecombinationSuspended() {
 
 bool recombine_prepare_paint(int color_type) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
-  const bool colored = head && !is_neutral(*head, color_type);
+  const bool colored = head && !is_neutral(*current_gstate, color_type);
   if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
   if (!page.open && !open_plate(colored)) return false;
   if (colored && objects->undecided()) return recombine_go_on_without_plates();
@@ -401,9 +405,13 @@ bool recombine_place_plate_now() {
 }
 
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
-  const bool captured = recombine_intercepting && page.open &&
-                        is_neutral(*gstate.colour.heads[color_type], color_type);
+  const bool captured = recombine_intercepting && page.open && is_neutral(gstate, color_type);
   return captured ? kFirstPlateColorant + int32_t(page.plates.size()) - 1 : -1;
+}
+
+bool recombine_shows_paper(const gstate_record& gstate, int color_type) {
+  return page.open && ink_called(page.plates.back().name) != "Black" &&
+         has_own_black(*gstate.colour.heads[color_type]);
 }
 
 bool recombine_is_undecided() {
@@ -523,7 +531,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   note_order();
   if (!wanted) return recombine_reset(), true;
   if (recombine_found_gray_page()) {
-    if (page.complete) recombine_joined_inks = {"Black"};
+    if (page.complete) recombine_joined_inks.emplace_back("Black");
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;
@@ -532,7 +540,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   if (!settle_inks() || !objects->finish()) return false;
   std::vector<std::string> names;
   for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(ink_called(page.plates[i].name));
-  if (page.complete) recombine_joined_inks = names;
+  if (page.complete) std::ranges::copy(names, std::back_inserter(recombine_joined_inks));
   const bool done = recombine_convert_page(*objects, names);
   recombine_reset();
   return done;

@@ -28,8 +28,8 @@ inline bool recombine_intercepting = false;  // and what is painted is the job's
 // Transfer functions have made a negative of the paper; of the next page's once a plate is shown.
 inline bool recombine_on_negative = false;
 
-// Of the plates that the page going out has been joined of, if it is to have no others that are
-// bare.
+// Of the plates that the pages on the sheet have been joined of, if it is to have no others that
+// are bare.
 inline std::vector<std::string> recombine_joined_inks;
 
 inline bool recombine_is_active() {
@@ -66,6 +66,8 @@ class RecombinationSuspended {
 }
 // The colorant that the colour type's colour is captured as; -1 when it is painted as it is.
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type);
+// That colour is another ink's black, and has none of the plate's.
+bool recombine_shows_paper(const gstate_record& gstate, int color_type);
 // Gray may turn out to be on a composite page.
 bool recombine_is_undecided();
 // Transfer functions turn the plates around. They are captured as they would be without, and the

@@ -128,7 +128,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
   if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
   const RipColour edge(ask_rip<TrapColour>(callbacks().trapcb_edge_color, info.upper().object));
-  if (edge.is_white() || edge.density() >= flat.density()) return false;
+  if (edge.density() >= flat.density()) return false;
   image = edge;
   return true;
 }
