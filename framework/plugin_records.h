@@ -393,7 +393,7 @@ struct trap_callback_table {
   // Of the images and vignettes that an object lies on: half of what it covers there is denser. 666
   // where there are none. Null when the program can't tell.
   int32_t (*trapcb_density_below)(void* context, TrapObject object, float* density);
-  // Of an image or vignette: what half of its edge has more of, ink by ink. Null as above.
+  // Of an image or vignette: what nearly all of its edge has, ink by ink. Null as above.
   int32_t (*trapcb_edge_color)(void* context, TrapObject object, TrapColour* colour);
 
   int32_t (*trapcb_object_index)(void* context, TrapObject object);  // rises with painting order

@@ -192,6 +192,12 @@ TEST_F(Trapping, APictureOnADarkerGroundKeepsItsForm) {
                              "clip 6 0 translate 8 32 scale 8 1 8 [8 0 0 1 0 0] <000000003300cc00" +
                              std::string(48, '0') + "> false 4 colorimage grestore ";
   EXPECT_EQ(row(normal + silver), row(silver));
+  // A rule that fades away.
+  const std::string fading =
+      "1 .6 0 .2 ink 0 19 bar gsave " + rules +
+      "clip 6 0 translate 8 32 scale 8 1 8 [8 0 0 1 0 0] <3300cc003300cc003300cc003300cc00"
+      "6633990099666600cc991933ff990033> false 4 colorimage grestore ";
+  EXPECT_EQ(row(normal + fading), row(fading));
   // A glow that a program has flattened.
   const std::string glow =
       "1 .6 0 .2 ink 0 19 bar gsave 2 0 translate 16 32 scale 8 1 8 [8 0 0 1 0 0] "

@@ -344,8 +344,8 @@ std::array<int32_t, 8> rows_down(const pixel_box& box) {
   return rows;
 }
 
-// What half of a ground is denser than, going by a few pixels in some rows of a shape. `runs_in`
-// appends the shape's runs in a row.
+// What half of a ground is denser than, or nearly all of an edge, going by a few pixels in some
+// rows of a shape. `runs_in` appends the shape's runs in a row.
 template <typename RunsIn, typename Paint>
 bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
                     const trap_ground& ground, ShapePart part_of_shape, RunsIn&& runs_in,
@@ -376,9 +376,11 @@ bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
   }
   density = kNoDensity;
   if (found.empty()) return true;
-  const auto middle = found.begin() + std::ssize(found) / 2;
-  std::ranges::nth_element(found, middle);
-  density = *middle;
+  // A blend may run out into its ground, and then nothing of it is wanted beyond.
+  const auto wanted =
+      found.begin() + std::ssize(found) / (part_of_shape == ShapePart::edge ? 8 : 2);
+  std::ranges::nth_element(found, wanted);
+  density = *wanted;
   return true;
 }
 

@@ -108,7 +108,7 @@ bool is_fine(VePrim& image, VeVp& viewport) {
       if (line->kind != SegmentKind::moveto) length_around += length(line->to - line->from);
     }
   }
-  // A stroke with that area and outline would be twice as wide as one is divided by the other.
+  // A stroke is as wide as twice its area divided by its outline.
   constexpr double kManyTraps = 32;
   const double widest = kManyTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
   return image.is_fine.emplace(2 * double(pixels.area) < widest * length_around);
