@@ -81,9 +81,9 @@ class Builder {
   // To the values of colorants; `end` then says which.
   bool to_page();
   bool to_device_space(SpaceKind to);
-  // While a job is recombined: a neutral colour to the ink of its plate, or to none if that stays
-  // bare, and all plates to the page.
-  bool to_plate(int32_t colorant, bool bare);
+  // While a job is recombined: a neutral colour to the ink of its plate, and all plates to the
+  // page.
+  bool to_plate(int32_t colorant);
   bool from_plates(bool& managed);
 
   DeviceLinkRequest end() const;
@@ -530,11 +530,7 @@ bool Builder::to_process_space(SpaceKind target) {
   return append(ink_of_plate_create(place, end_.use == ColorUse::paint && !is_placed));
 }
 
-bool Builder::to_plate(int32_t colorant, bool bare) {
-  if (bare &&
-      !(to_device_space(SpaceKind::device_cmyk) && append(ink_of_plate_create(-1, false)))) {
-    return false;
-  }
+bool Builder::to_plate(int32_t colorant) {
   if (!check_head_space() || (kind_ == SpaceKind::indexed && !leave_special_space())) return false;
   colorants_ = {colorant};
   end_.inverted = recombine_is_negative();
@@ -597,10 +593,9 @@ bool color_chain_construct(const gstate_record& gstate, const color_chain_head& 
                            color_chain& chain) {
   Builder builder(gstate, head, chain.first, Way::whole, chain.key.use);
   const bool joined = head.kind == SpaceKind::device_n && head.space.is(PsType::null);
-  const bool built = joined ? builder.from_plates(chain.managed)
-                     : chain.key.captured >= 0
-                         ? builder.to_plate(chain.key.captured, chain.key.placed)
-                         : builder.to_page();
+  const bool built = joined                    ? builder.from_plates(chain.managed)
+                     : chain.key.captured >= 0 ? builder.to_plate(chain.key.captured)
+                                               : builder.to_page();
   if (!built) return false;
   chain.base_kind = builder.base_kind;
   chain.named_color = builder.named_color;

@@ -72,9 +72,7 @@ chain_key key_for(const gstate_record& gstate, int color_type) {
           setup_serial,
           captured,
           captured >= 0 && recombine_is_undecided(),
-          captured >= 0 ? recombine_shows_paper(gstate, color_type)
-                        : !sepdetect_named_plate(page_colorants(gstate)).empty() &&
-                              sepdetect_in_placed_picture()};
+          !sepdetect_named_plate(page_colorants(gstate)).empty() && sepdetect_in_placed_picture()};
 }
 
 color_chain* find_recent(const chain_key& key) {

@@ -33,7 +33,7 @@ struct chain_key {
   uint32_t setup = 0;      // ... and what is true for all graphics states
   int32_t captured = -1;   // the plate of a job being recombined that takes the colour as gray
   bool undecided = false;  // and it may be that of a composite page, too
-  bool placed = false;     // of a picture on a plate; if captured, one that leaves it bare
+  bool placed = false;     // of a picture on a plate
 
   bool operator==(const chain_key&) const = default;
 };

@@ -112,8 +112,7 @@ bool has_own_black(const color_chain_head& head) {
 // Images and shadings go by their space, single colours by their values.
 bool is_neutral(const gstate_record& gstate, int color_type) {
   const color_chain_head& head = *gstate.colour.heads[color_type];
-  if (gstate.colour.overprint[0] && has_own_black(head))
-    return false;  // it leaves the other plates as they are
+  if (has_own_black(head)) return false;
   const float* values = head.values();
   const bool single = color_type <= kStrokeColor;
   switch (head.kind) {
@@ -407,11 +406,6 @@ bool recombine_place_plate_now() {
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
   const bool captured = recombine_intercepting && page.open && is_neutral(gstate, color_type);
   return captured ? kFirstPlateColorant + int32_t(page.plates.size()) - 1 : -1;
-}
-
-bool recombine_shows_paper(const gstate_record& gstate, int color_type) {
-  return page.open && ink_called(page.plates.back().name) != "Black" &&
-         has_own_black(*gstate.colour.heads[color_type]);
 }
 
 bool recombine_is_undecided() {

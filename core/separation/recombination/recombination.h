@@ -66,8 +66,6 @@ class RecombinationSuspended {
 }
 // The colorant that the colour type's colour is captured as; -1 when it is painted as it is.
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type);
-// That colour is another ink's black, and has none of the plate's.
-bool recombine_shows_paper(const gstate_record& gstate, int color_type);
 // Gray may turn out to be on a composite page.
 bool recombine_is_undecided();
 // Transfer functions turn the plates around. They are captured as they would be without, and the
