@@ -344,13 +344,13 @@ std::array<int32_t, 8> rows_down(const pixel_box& box) {
   return rows;
 }
 
-// What half of a ground is denser than, or nearly all of an edge, going by a few pixels in some
-// rows of a shape. `runs_in` appends the shape's runs in a row.
+// What a ground is denser than but for `share` of it, going by a few pixels in some rows of a
+// shape. `runs_in` appends the shape's runs in a row.
 template <typename RunsIn, typename Paint>
 bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
-                    const trap_ground& ground, ShapePart part_of_shape, RunsIn&& runs_in,
-                    Paint&& paint, float& density) {
-  constexpr int32_t kAside = 128, kEdge = 2;
+                    const trap_ground& ground, double share, RunsIn&& runs_in, Paint&& paint,
+                    float& density) {
+  constexpr int32_t kAside = 128;
   GroundInks inks(ground, nullptr);
   std::vector<PixelStretch> runs;
   std::vector<float> row, found;
@@ -360,15 +360,11 @@ bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
     if (!runs_in(pixel_box{box.x1, y, box.x2, y}, runs)) return false;
     if (runs.empty()) continue;
     const auto [first, last] = runs[size_t(place_in(std::ssize(runs), across))];
-    const bool edge = part_of_shape == ShapePart::edge;
-    const int32_t x = !edge   ? first + place_in(int64_t{last} - first + 1, across)
-                      : i % 2 ? last
-                              : first;
+    const int32_t x = first + place_in(int64_t{last} - first + 1, across);
     const pixel_box part = {std::max(x - kAside, box.x1), y, std::min(x + kAside, box.x2), y};
     if (!densities_of(part, inks, paint, row)) return false;
     for (const PixelStretch& run : runs) {
       for (int32_t at = std::max(run.first, part.x1); at <= std::min(run.last, part.x2); ++at) {
-        if (edge && at - run.first >= kEdge && run.last - at >= kEdge) continue;
         const float there = row[size_t(at - (part.x1 & ~31))];
         if (there >= 0) found.push_back(there);
       }
@@ -376,9 +372,7 @@ bool middle_density(const pixel_box& box, const std::array<int32_t, 8>& rows,
   }
   density = kNoDensity;
   if (found.empty()) return true;
-  // A blend may run out into its ground, and then nothing of it is wanted beyond.
-  const auto wanted =
-      found.begin() + std::ssize(found) / (part_of_shape == ShapePart::edge ? 8 : 2);
+  const auto wanted = found.begin() + ptrdiff_t(share * double(found.size()));
   std::ranges::nth_element(found, wanted);
   density = *wanted;
   return true;
@@ -389,7 +383,7 @@ bool density_of_cell(const dl_member_list& cell, const trap_ground& ground, floa
     return runs.push_back({row.x1, row.x2}), true;
   };
   return middle_density(
-      cell.bounds, rows_down(cell.bounds), ground, ShapePart::all, whole_row,
+      cell.bounds, rows_down(cell.bounds), ground, 0.5, whole_row,
       [&](CoverPainter& painter) { return painter.paint(cell); }, density);
 }
 
@@ -660,7 +654,7 @@ bool trap_on_inks(const edge_list& trap, const pixel_box& box, const trap_ground
 }
 
 bool density_below(std::span<const dl_member> shape, const pixel_box& box,
-                   const trap_ground& ground, ShapePart part_of_shape, float& density) {
+                   const trap_ground& ground, double share, float& density) {
   const auto for_runs = [&](const pixel_box& within, const PixelRunCall& each) {
     return std::ranges::all_of(shape, [&](const dl_member& piece) {
       pixel_box part;
@@ -679,8 +673,7 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
     return std::ranges::all_of(ground.objects,
                                [&](const dl_object* object) { return painter.paint(*object); });
   };
-  if (!middle_density(box, rows_down(box), ground, part_of_shape, runs_in, paint, density))
-    return false;
+  if (!middle_density(box, rows_down(box), ground, share, runs_in, paint, density)) return false;
   if (found_shape) return true;
   // Frames and rules may have nothing there.
   std::vector<int32_t> taken;
@@ -693,7 +686,7 @@ bool density_below(std::span<const dl_member> shape, const pixel_box& box,
   for (int32_t i = 0; i < 8; ++i) {
     rows[size_t(i)] = taken[size_t(place_in(std::ssize(taken), i))];
   }
-  return middle_density(box, rows, ground, part_of_shape, runs_in, paint, density);
+  return middle_density(box, rows, ground, share, runs_in, paint, density);
 }
 
 bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers) {

@@ -56,12 +56,11 @@ struct trap_ground {
 [[nodiscard]] bool trap_on_inks(const edge_list& trap, const pixel_box& box,
                                 const trap_ground& ground, bool& whole, edge_list*& rest);
 
-// How dense the ground is below a shape, where half of it is denser and half is lighter; or
-// `kNoDensity` without a ground.
+// How dense the ground is below a shape, where that `share` of it is lighter; or `kNoDensity`
+// without a ground.
 constexpr float kNoDensity = 666;
-enum class ShapePart { all, edge };
 [[nodiscard]] bool density_below(std::span<const dl_member> shape, const pixel_box& box,
-                                 const trap_ground& ground, ShapePart part, float& density);
+                                 const trap_ground& ground, double share, float& density);
 
 // Whether the object paints the pixel.
 [[nodiscard]] bool object_covers(const dl_object& object, int32_t x, int32_t y, bool& covers);

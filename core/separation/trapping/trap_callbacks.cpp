@@ -194,14 +194,14 @@ int32_t trapcb_density_below(void*, TrapObject number, float* density) {
     if (!picture.primitive || !picture.is_varied() || picture.is_inert()) continue;
     if (!run->objects.add_ground(picture, object->box, ground)) return answer(false);
   }
-  return answer(density_below(object->pieces, object->box, {ground, run->objects.inks(), 0},
-                              ShapePart::all, *density));
+  return answer(
+      density_below(object->pieces, object->box, {ground, run->objects.inks(), 0}, 0.5, *density));
 }
 
-int32_t trapcb_edge_color(void*, TrapObject number, TrapColour* colour) {
+int32_t trapcb_common_color(void*, TrapObject number, TrapColour* colour) {
   trap_object* picture = run->objects.object(number);
-  return answer(picture && picture->is_varied() && run->objects.find_edge_colour(*picture)) &&
-         answer(colour, picture->edge_colour);
+  return answer(picture && picture->is_varied() && run->objects.find_common_colour(*picture)) &&
+         answer(colour, picture->common_colour);
 }
 
 void fill_in_objects(trap_callback_table& table) {
@@ -216,7 +216,7 @@ void fill_in_objects(trap_callback_table& table) {
   table.trapcb_object_bbox = trapcb_object_bbox;
   table.trapcb_object_at_point = trapcb_object_at_point;
   table.trapcb_density_below = trapcb_density_below;
-  table.trapcb_edge_color = trapcb_edge_color;
+  table.trapcb_common_color = trapcb_common_color;
   table.trapcb_object_color = [](void*, TrapObject number, TrapColour* colour) -> int32_t {
     const trap_object* object = run->objects.object(number);
     return answer(object) && answer(colour, object->colour);

@@ -141,22 +141,23 @@ bool TrapObjects::add_colour(const dl_object& object) {
   return colours_.push(colour);
 }
 
-// Programs flatten glows and shadows into pictures that have a piece of their ground around them.
-bool TrapObjects::find_edge_colour(trap_object& varied) {
-  if (varied.edge_colour) return true;
+// In no ink more than nearly all of it has: a blend may run out into its ground, and then nothing
+// of it is wanted beyond.
+bool TrapObjects::find_common_colour(trap_object& varied) {
+  if (varied.common_colour) return true;
   float* tints = pool_array<float>(pool_, inks_.size() + 1).release();
   GroundObjects ground;
   if (!tints || !add_ground(varied, varied.box, ground)) return false;
   trap_colour colour = {{tints, inks_.size()}, 0, false, false};
   for (const trap_ink& ink : inks_) {
     float density;
-    if (!density_below(varied.pieces, varied.box, {ground, {&ink, 1}, 0}, ShapePart::edge, density))
+    if (!density_below(varied.pieces, varied.box, {ground, {&ink, 1}, 0}, 1 / 16.0, density))
       return false;
     if (density == kNoDensity) density = 0;
     *tints++ = ink.tint_of(density);
     colour.density += density;
   }
-  varied.edge_colour = colours_.size() + 1;
+  varied.common_colour = colours_.size() + 1;
   return colours_.push(colour);
 }
 

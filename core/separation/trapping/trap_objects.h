@@ -32,8 +32,8 @@ struct trap_object {
   std::span<const dl_member> pieces;  // several only of a stroke
   pixel_box box;
   TrapColour colour = 0;
-  TrapColour edge_colour = 0;   // of one that varies, when it has been asked for
-  TrapPrimitive primitive = 0;  // in the zone at hand
+  TrapColour common_colour = 0;  // of one that varies, when it has been asked for
+  TrapPrimitive primitive = 0;   // in the zone at hand
   const trap_choke* chokes = nullptr;
   trap_marks fills = {};  // what these have left of it
   trap_marks traps = {};
@@ -88,7 +88,7 @@ class TrapObjects {
   // Null after VMerror.
   [[nodiscard]] trap_glyph* glyph_of(const trap_object& character);
   [[nodiscard]] bool make_outline(trap_glyph& glyph);
-  [[nodiscard]] bool find_edge_colour(trap_object& varied);
+  [[nodiscard]] bool find_common_colour(trap_object& varied);
   // Appends what may show of an object within the box.
   [[nodiscard]] bool add_ground(trap_object& object, const pixel_box& box, GroundObjects& ground);
 

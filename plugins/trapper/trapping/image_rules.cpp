@@ -93,25 +93,30 @@ TrapImageRule rule_for(const VePrim& flat) {
   return vePrimText(flat) ? ve().params.text_to_image_rule : ve().params.object_to_image_rule;
 }
 
+// Whether a good part of a shape is no wider than many traps, from left to right.
+bool has_narrow_parts(const VeOutline& shape) {
+  constexpr double kManyTraps = 32;
+  GPS_shape pixels;
+  GPS_span_target target(pixels, GPS_bounds::of(shape.path->box().grown(1)));
+  GPS_fill_path_shape(target, shape.path, shape.rule, gstate().flatness);
+  const double narrow = kManyTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
+  const auto count = std::ranges::count_if(
+      pixels.spans, [&](const GPS_span& span) { return span.last - span.first < narrow; });
+  return 8 * count > std::ssize(pixels.spans);
+}
+
 // Whether an image is only the colour of lettering, rules or a frame. A photograph has other
 // colours wherever its edge goes on, and nobody sees what it loses there.
 bool is_fine(VePrim& image, VeVp& viewport) {
   if (image.is_fine) return *image.is_fine;
-  const VeOutline outline = veGetClippedPrimPath({&image}, viewport);
-  GPS_shape pixels;
-  double length_around = 0;
-  if (!vePrimIsRaster(image) || !GPS_path_is_rect(*outline.path)) {
-    GPS_span_target target(pixels, GPS_bounds::of(outline.path->box().grown(1)));
-    GPS_fill_path_shape(target, outline.path, outline.rule, gstate().flatness);
-    GPS_path_walk walk(*outline.path);
-    while (const GPS_pathelement* line = walk.next()) {
-      if (line->kind != SegmentKind::moveto) length_around += length(line->to - line->from);
-    }
+  VeOutline shape = veGetClippedPrimPath({&image}, viewport);
+  if (vePrimIsRaster(image) && GPS_path_is_rect(*shape.path)) return image.is_fine.emplace(false);
+  bool fine = has_narrow_parts(shape);
+  if (!fine) {
+    shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
+    fine = has_narrow_parts(shape);
   }
-  // A stroke is as wide as twice its area divided by its outline.
-  constexpr double kManyTraps = 32;
-  const double widest = kManyTraps * VeGetCurDefaultSpreadWidth(kImageWidth);
-  return image.is_fine.emplace(2 * double(pixels.area) < widest * length_around);
+  return image.is_fine.emplace(fine);
 }
 
 }  // namespace
@@ -120,16 +125,16 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const bool is_above = vePrimIsIndeterminate(info.upper());
   const TrapImageRule rule = rule_for(info.lower());
   if (!is_above || (rule != TrapImageRule::normal && rule != TrapImageRule::choke) ||
-      !callbacks().trapcb_edge_color) {
+      !callbacks().trapcb_common_color) {
     return false;
   }
   const bool asks_image = info.spreader_is_above;
   RipColour& image = asks_image ? info.spreader_colour : info.receiver_colour;
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
   if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
-  const RipColour edge(ask_rip<TrapColour>(callbacks().trapcb_edge_color, info.upper().object));
-  if (edge.density() >= flat.density()) return false;
-  image = edge;
+  const RipColour common(ask_rip<TrapColour>(callbacks().trapcb_common_color, info.upper().object));
+  if (common.density() >= flat.density()) return false;
+  image = common;
   return true;
 }
 

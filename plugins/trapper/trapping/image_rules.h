@@ -6,7 +6,8 @@
 namespace rip::plugin::trapper {
 
 // Whether the image or gradient of such a pair fills something fine, such as lettering, on a darker
-// ground, and so spreads under it like a flat colour. `info` then has that of its edge.
+// ground, and so spreads under it like a flat colour. `info` then has the colour that nearly all of
+// it has.
 bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport);
 
 // For a pair with exactly one image or gradient. The rule is decided for the pair, so it is the
