@@ -21,8 +21,8 @@ std::vector<KeptDocument> documents_left_in(const std::string& folder);
 class SpoolerDocument {
  public:
   // Spoolers forget a document that comes for longer than a quarter of an hour, and tell nobody. So
-  // after a shorter time it is sent anew.
-  explicit SpoolerDocument(const std::atomic<bool>& impatient, int longest_sending = 300'000)
+  // it is sent anew shortly before. Not earlier, for one that was cancelled there comes again, too.
+  explicit SpoolerDocument(const std::atomic<bool>& impatient, int longest_sending = 780'000)
       : lp_(impatient), longest_sending_(longest_sending) {}
 
   // The folder has one for each printer. While one is open, another can't be opened.

@@ -105,12 +105,11 @@ bool has_narrow_parts(const VeOutline& shape) {
   return 8 * count > std::ssize(pixels.spans);
 }
 
-// Whether an image is only the colour of lettering, rules or a frame. A photograph has other
-// colours wherever its edge goes on, and nobody sees what it loses there.
+// Whether an image is only the colour of lettering, rules or a frame. Nobody sees what a larger one
+// loses along its edge.
 bool is_fine(VePrim& image, VeVp& viewport) {
   if (image.is_fine) return *image.is_fine;
   VeOutline shape = veGetClippedPrimPath({&image}, viewport);
-  if (vePrimIsRaster(image) && GPS_path_is_rect(*shape.path)) return image.is_fine.emplace(false);
   bool fine = has_narrow_parts(shape);
   if (!fine) {
     shape.path.make_private().transform({0, 1, 1, 0, 0, 0});
