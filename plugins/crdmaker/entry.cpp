@@ -18,7 +18,7 @@ namespace {
 constexpr int16_t kDone = 0, kFailed = -1;
 constexpr int64_t kOldestHost = 15;
 // Not the time of the build: the same sources give the same plug-in.
-constexpr std::string_view kBuildStamp = "Sun Dec 27 12:00:00 2026";
+constexpr std::string_view kBuildStamp = "Tue Dec 29 12:00:00 2026";
 
 struct crd_plugin_state {
   explicit crd_plugin_state(PluginContext& context) : messages(context) {}
