@@ -535,8 +535,9 @@ bool Builder::to_plate(int32_t colorant) {
   colorants_ = {colorant};
   end_.inverted = recombine_is_negative();
   if (kind_ == SpaceKind::separation || kind_ == SpaceKind::device_n) return true;
+  if (!to_device_space(SpaceKind::device_gray)) return false;
   end_.source = SpaceKind::device_gray;
-  return kind_ == SpaceKind::device_gray || convert(SpaceKind::device_gray);
+  return true;
 }
 
 bool Builder::from_plates(bool& managed) {

@@ -89,11 +89,37 @@ void remember(color_chain* chain) {
   share_chain(recent_chains[0], chain);
 }
 
+Interval range_in(const color_chain& chain, int component) {
+  return chain.first ? chain.first->range(component) : Interval{0, 1};
+}
+
+// One gray tells, whatever form the profile has.
+bool find_gray_kind(gstate_record& gstate, const color_chain_head& head, color_chain& chain) {
+  if (!space_is_cie(head.kind) && head.kind != SpaceKind::icc_based) return true;
+  for (int i = 0; i < head.ncomps; ++i) {
+    const Interval range = range_in(chain, i);
+    if (range.low != 0 || range.high != 1) return true;
+  }
+  constexpr float kGray[] = {.25f, .25f, .25f}, kGrayInk[] = {0, 0, 0, .75f};
+  constexpr float kNearly = 0.02f;
+  const int count = head.ncomps;
+  const std::span<const float> gray = {count == 4 ? kGrayInk : kGray, size_t(count)};
+  float light[3];
+  if (!color_convert(gstate, head.space, gray, SpaceKind::device_rgb, light)) return false;
+  const auto [least, most] = std::minmax({light[0], light[1], light[2]});
+  if (most - least <= kNearly) chain.gray_kind = device_space_of(count);
+  return true;
+}
+
 bool build_chain(gstate_record& gstate, int color_type, const chain_key& key) {
   auto chain = pool_new<color_chain>(mm_pool_color);
   if (!chain) return false;
   chain->key = key;
-  if (!color_chain_construct(gstate, *gstate.colour.heads[color_type], *chain)) return false;
+  if (!color_chain_construct(gstate, *gstate.colour.heads[color_type], *chain) ||
+      (recombine_is_active() &&
+       !find_gray_kind(gstate, *gstate.colour.heads[color_type], *chain))) {
+    return false;
+  }
   color_chain_head*& slot = gstate.colour.heads[color_type];
   if (!color_chain_head_make_unique(slot)) return false;
   chain_release(slot->chain);
@@ -188,10 +214,6 @@ namespace {
 SpaceKind taken_for(const color_chain_head& head) {
   bool may = head.kind <= SpaceKind::cie_based_defg || head.kind == SpaceKind::icc_based;
   return may && head.chain->base_kind != SpaceKind::none ? head.chain->base_kind : head.kind;
-}
-
-Interval range_in(const color_chain& chain, int component) {
-  return chain.first ? chain.first->range(component) : Interval{0, 1};
 }
 
 // All components are 0 so far. Unless the space is a device space the head has its chain.

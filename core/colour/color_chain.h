@@ -53,8 +53,10 @@ struct color_chain {
   PoolPtr<overprint_chain> as_set;  // null unless colours are intercepted
   converted_colors converted;
   SpaceKind base_kind = SpaceKind::none;  // the device space that a CIE-based one stands for
-  bool named_color = false;               // the colour space was looked up by its names
-  bool managed = false;                   // of joined plates: their process inks are intercepted
+  // One whose grays are gray in a CIE-based space, too; known while recombining.
+  SpaceKind gray_kind = SpaceKind::none;
+  bool named_color = false;  // the colour space was looked up by its names
+  bool managed = false;      // of joined plates: their process inks are intercepted
 };
 
 struct color_chain_head {

@@ -11,8 +11,6 @@
 
 namespace rip {
 
-constexpr float kTraceOfInk = 0.5f / 255;  // invisible in 256 levels
-
 bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& request) {
   kind_ = request.kind;
   source_ = request.source;

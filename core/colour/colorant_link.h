@@ -10,6 +10,9 @@ namespace rip {
 
 struct colorant_set;
 
+// Of a computed colour: invisible in 256 levels.
+constexpr float kTraceOfInk = 0.5f / 255;
+
 // What a chain converts colours for.
 enum class ColorUse : uint8_t { paint, image, shading };
 

@@ -2,6 +2,7 @@
 #include "core/colour/special_spaces.h"
 
 #include "core/colour/cie/cie_space.h"
+#include "core/colour/colorant_link.h"
 #include "core/colour/functions/function_types.h"
 #include "core/colour/functions/numeric_program.h"
 #include "core/devices/files/file_record.h"
@@ -215,7 +216,7 @@ class InkOfPlate : public color_link {
         keeps_gray_(keeps_gray) {}
 
   bool convert(const float* in, float* out, color_marks&) override {
-    const bool gray = keeps_gray_ && std::count(in, in + 3, 0.0f) == 3;
+    const bool gray = keeps_gray_ && *std::max_element(in, in + 3) <= kTraceOfInk;
     std::fill_n(out, 3, 0.0f);
     out[3] = gray ? in[3] : place_ < 0 ? 0 : in[place_];
     return true;

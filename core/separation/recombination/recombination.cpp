@@ -99,6 +99,7 @@ bool is_gray_space(const ps_object& space) {
   const ps_object& family = parts ? space.array[0] : space;
   const bool inks = is_sys_name(family, sys::Separation) || is_sys_name(family, sys::DeviceN);
   return is_sys_name(family, sys::DeviceGray) || is_sys_name(family, sys::TransparentGray) ||
+         is_sys_name(family, sys::CIEBasedA) || is_sys_name(family, sys::CalGray) ||
          (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
@@ -115,7 +116,8 @@ bool is_neutral(const gstate_record& gstate, int color_type) {
   if (has_own_black(head)) return false;
   const float* values = head.values();
   const bool single = color_type <= kStrokeColor;
-  switch (head.kind) {
+  const bool has_grays = head.chain && head.chain->gray_kind != SpaceKind::none;
+  switch (has_grays ? head.chain->gray_kind : head.kind) {
     case SpaceKind::device_gray:
     case SpaceKind::transparent_gray:
       return true;
