@@ -56,7 +56,8 @@ struct HeldPage {
   bool open = false;       // the last plate has not had its showpage
   bool composite = false;  // it has no plates
   bool marked = false;
-  bool tells_ink = false;  // the last plate does
+  bool tells_ink = false;   // the last plate does
+  bool has_colors = false;  // of placed pictures, which tell nothing about the page
   bool negative = false;
   int32_t copies = 0;
   bool complete = false;         // it needs no plates beside those that the job has
@@ -103,17 +104,20 @@ bool is_gray_space(const ps_object& space) {
          (inks && parts && space.length > 1 && is_ink_of_plate(space.array[1]));
 }
 
+bool page_tells_ink() {
+  const std::string_view name = sepdetect_page_name();
+  return name.empty() ? !sepdetect_ink_of_screen().empty() : name != kCompositePage;
+}
+
 // Layout programs pass through what they don't understand in pictures that they place on a plate,
 // and the black of those is no other ink's.
 bool has_own_black(const color_chain_head& head) {
-  return head.kind != SpaceKind::device_gray && !sepdetect_page_name().empty() &&
+  return head.kind != SpaceKind::device_gray && (page.open ? page.tells_ink : page_tells_ink()) &&
          sepdetect_in_placed_picture();
 }
 
 // Images and shadings go by their space, single colours by their values.
-bool is_neutral(const gstate_record& gstate, int color_type) {
-  const color_chain_head& head = *gstate.colour.heads[color_type];
-  if (has_own_black(head)) return false;
+bool is_neutral(const color_chain_head& head, int color_type) {
   const float* values = head.values();
   const bool single = color_type <= kStrokeColor;
   const bool has_grays = head.chain && head.chain->gray_kind != SpaceKind::none;
@@ -182,11 +186,6 @@ void look_up_spots(Plate& plate) {
   name_record* spots = lookup_name("spots");
   if (const ps_object* list = spots ? dict_stack_lookup(ps_name(spots)) : nullptr)
     recombine_note_custom_colors(*list, plate.name, plate.equivalent);
-}
-
-bool page_tells_ink() {
-  const std::string_view name = sepdetect_page_name();
-  return name.empty() ? !sepdetect_ink_of_screen().empty() : name != kCompositePage;
 }
 
 // The plates of a negative are joined as if they were none, since inks add up on paper. Jobs turn
@@ -372,9 +371,12 @@ RecombinationSuspended::~RecombinationSuspended() {
 
 bool recombine_prepare_paint(int color_type) {
   const color_chain_head* head = current_gstate->colour.heads[color_type];
-  const bool colored = head && !is_neutral(*current_gstate, color_type);
-  if (head && head->kind == SpaceKind::pattern && !recombine_allows_pattern()) return false;
+  const bool pattern = head && head->kind == SpaceKind::pattern;
+  if (pattern && !recombine_allows_pattern()) return false;
+  const bool has_color = head && !is_neutral(*head, color_type);
+  const bool colored = has_color && (pattern || !has_own_black(*head));
   if (!page.open && !open_plate(colored)) return false;
+  page.has_colors |= has_color;
   if (colored && objects->undecided()) return recombine_go_on_without_plates();
   // A character may be waiting, too, and then there is what is new.
   return objects->make_room(vignette_run_length() + 1 + size_t(announced_objects)) ||
@@ -406,7 +408,9 @@ bool recombine_place_plate_now() {
 }
 
 int32_t recombine_separation_of(const gstate_record& gstate, int color_type) {
-  const bool captured = recombine_intercepting && page.open && is_neutral(gstate, color_type);
+  const color_chain_head& head = *gstate.colour.heads[color_type];
+  const bool captured =
+      recombine_intercepting && page.open && !has_own_black(head) && is_neutral(head, color_type);
   return captured ? kFirstPlateColorant + int32_t(page.plates.size()) - 1 : -1;
 }
 
@@ -527,7 +531,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   note_order();
   if (!wanted) return recombine_reset(), true;
   if (recombine_found_gray_page()) {
-    if (page.complete) recombine_joined_inks.emplace_back("Black");
+    if (page.complete && !page.has_colors) recombine_joined_inks.emplace_back("Black");
     const bool done = objects->put_on_page();
     recombine_reset();
     return done;

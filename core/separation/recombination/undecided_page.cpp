@@ -89,6 +89,7 @@ bool add_blend_on_page(std::span<joined_object> members, const vignette_record& 
 }
 
 bool leave_to_plate(dl_object& object) {
+  if (!object.state->pattern && !dl_object_is_captured(object)) return true;
   if (object.kind == DlKind::image) {
     dl_members_free(static_cast<dl_image&>(object).record->on_page);
   } else if (object.kind == DlKind::group && static_cast<dl_group&>(object).info) {

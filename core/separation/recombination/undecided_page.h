@@ -30,7 +30,8 @@ AddResult add_as_on_page(dl_object* object, const pixel_box& bounds);
 // The members of a blend become one object there. They are handed over. False after VMerror.
 [[nodiscard]] bool add_blend_on_page(std::span<joined_object> members,
                                      const vignette_record& record);
-// Leaves it what the plate has, which may be nothing. False after VMerror.
+// Leaves it what the plate has. Pictures that are placed there keep their colours. False after
+// VMerror.
 [[nodiscard]] bool leave_to_plate(dl_object& object);
 
 }  // namespace rip
