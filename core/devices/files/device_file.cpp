@@ -66,10 +66,7 @@ int devfile_fill(file_record* file) {
   }
   file->room = 0;  // the next byte written must come through devfile_flush
   file->flags |= kFileReadData;
-  file->count = got;
-  file->flags &= ~kFileHoldsData;
-  if ((file->flags & kFileGivesData) && !keep_data(file)) return kFileEnd;
-  --file->count;
+  file->count = got - 1;
   return *file->pointer++;
 }
 

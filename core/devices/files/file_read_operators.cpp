@@ -128,7 +128,7 @@ bool read() {
     return true;
   }
   start_reading(file, kFileSkipLf);
-  int byte = take_text(file);
+  int byte = file_getc(file);
   if (!progress_note_file_read(file)) return false;
   if (byte == kFileEnd) {
     if (!finish_input(file)) return false;
@@ -204,7 +204,7 @@ bool readline() {
   if (!file) return reading.finish(false);
   start_reading(file, kLineEndFlags);
   for (;;) {
-    int byte = take_text(file);
+    int byte = file_getc(file);
     if (byte == kFileEnd) return reading.finish_at_end();
     if (byte == '\r' || byte == '\n') {
       if (byte == '\r') file->flags |= kLineEndFlags;
@@ -224,7 +224,6 @@ bool peekreadstring() {
   if (!reading_operands(reading)) return false;
   file_record* file = reading.file;
   if (!file || (file->flags & kFileIoError) || reading.size() == 0) return reading.finish(false);
-  const TakingData taking(file);
   if (!file_fill_if_empty(file)) return reading.finish(false);
   if ((file->flags & kFileSkipLf) && *file->pointer == '\n') {
     file_getc(file);

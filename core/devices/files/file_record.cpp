@@ -41,10 +41,10 @@ void file_skip_line_feed(file_record* file) {
 
 bool file_get_bytes(file_record* file, int32_t size, uint8_t*& bytes, int32_t& count) {
   count = 0;
-  const TakingData taking(file);
   if (!file_fill_if_empty(file)) return false;
   bytes = file->pointer;
   count = std::min(size, file->count);
+  if (file->flags & kFileOfJobs) count = data_before_letter(file, count);
   file->pointer += count;
   file->count -= count;
   return count > 0 || size == 0;

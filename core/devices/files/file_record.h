@@ -37,13 +37,11 @@ enum FileFlag : uint32_t {
   kFileCompressing = 0x40000,
   kFileClosing = 0x100000,  // the next encode call is the last
   kFileOwnsUnderlying = 0x200000,
-  kFileBusy = 0x400000,         // its codec is running
-  kFilePrivate = 0x800000,      // a string or procedure that one filter has underneath
-  kFileOfJob = 0x1000000,       // the program that somebody has sent to be printed
-  kFileOfSystem = 0x2000000,    // one whose strings no job may change
-  kFileOfJobs = 0x4000000,      // the job's own, and others may follow in it
-  kFileGivesData = 0x8000000,   // ... where another begins, it ends: somebody takes data
-  kFileHoldsData = 0x10000000,  // ... and none does in what the buffer holds
+  kFileBusy = 0x400000,       // its codec is running
+  kFilePrivate = 0x800000,    // a string or procedure that one filter has underneath
+  kFileOfJob = 0x1000000,     // the program that somebody has sent to be printed
+  kFileOfSystem = 0x2000000,  // one whose strings no job may change
+  kFileOfJobs = 0x4000000,    // the job's own, and others may follow in it
 };
 
 // Functions that answer bool give true for success. After a failure the caller returns what

@@ -65,7 +65,6 @@ class EexecDecoder : public FilterCodec {
 
  private:
   [[gnu::noinline]] PsError decode_any(file_record* source, DecodeRun& run) {
-    const TakingData taking(source);
     if (!started_) {
       PsError error = start(source);
       if (error != PsError::none) return error;

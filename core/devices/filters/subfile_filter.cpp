@@ -2,7 +2,6 @@
 // changes nothing.
 #include <algorithm>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "core/devices/filters/codecs.h"
@@ -25,8 +24,6 @@ class SubFileDecoder : public FilterCodec {
   int32_t buffer_size() const override {
     return std::max<int32_t>(4096, static_cast<int32_t>(marker_.size()));
   }
-  // A driver's file begins as another job does, also where it is placed.
-  bool takes_data() const override { return marker_.empty() || has_begun_; }
 
   PsError decode(file_record* source, DecodeRun& run) override {
     if (!marker_.empty()) return decode_to_marker(source, run);
@@ -63,9 +60,7 @@ class SubFileDecoder : public FilterCodec {
   // What may be the start of the marker is delivered only once it turns out not to be.
   PsError decode_to_marker(file_record* source, DecodeRun& run) {
     prepare();
-    const int32_t marker_size = static_cast<int32_t>(marker_.size());
-    if (!std::exchange(has_begun_, true)) run.size = std::min(run.size, marker_size + kFirstLines);
-    while (run.count + marker_size <= run.size) {
+    while (run.count + static_cast<int32_t>(marker_.size()) <= run.size) {
       int byte = file_getc(source);
       if (byte == kFileEnd) {
         put(run, matched_);
@@ -96,11 +91,8 @@ class SubFileDecoder : public FilterCodec {
     run.count += static_cast<int32_t>(length);
   }
 
-  static constexpr int32_t kFirstLines = 256;
-
   int32_t count_;
   bool bytes_only_;
-  bool has_begun_ = false;
   std::string marker_;  // a copy: the job may write over its string
   std::vector<size_t> shorter_;
   size_t matched_ = 0;

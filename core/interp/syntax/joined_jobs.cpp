@@ -129,40 +129,6 @@ bool cuts_figure(file_record* file, std::string_view next) {
          leads_to_letter(next);
 }
 
-// Of what stands open, a string or picture.
-bool has_lost_end(file_record* file, std::string_view next) {
-  const bool is_program = behind_blanks(next).starts_with("%!PS");
-  return leaves_for_job(next) || leads_to_letter(next) ||
-         (is_program && open_documents(file) == 0 && !is_placed(next));
-}
-
-// Where that is to be asked of data. Any byte may fill a picture, but hardly the first two of
-// these.
-bool is_mark(std::string_view next) {
-  return next.starts_with("\4%!PS") || next.starts_with("\4\033E\033") ||
-         next.starts_with(kLeaveLanguage);
-}
-constexpr bool may_be_mark(uint8_t byte, uint8_t next) {
-  return (((byte == kEndsJob) | (byte == kEscape)) & (next == '%')) |
-         ((byte == kEndsJob) & (next == kEscape));
-}
-
-// The first from there on, or the end.
-size_t find_mark(std::string_view data, size_t from) {
-  constexpr size_t kBlock = 256;  // asked at once, without a branch
-  for (; from + kBlock < data.size(); from += kBlock) {
-    const char* block = data.data() + from;
-    uint8_t found = 0;
-    for (size_t i = 0; i < kBlock; ++i)
-      found |= may_be_mark(uint8_t(block[i]), uint8_t(block[i + 1]));
-    for (size_t i = 0; found && i < kBlock; ++i) {
-      if (is_mark(data.substr(from + i))) return from + i;
-    }
-  }
-  while (from < data.size() && !is_mark(data.substr(from))) ++from;
-  return from;
-}
-
 void skip(file_record* file, size_t count) {
   while (count-- > 0) {
     const int byte = file_getc(file);
@@ -225,7 +191,9 @@ bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
   const std::string_view next = ahead(file);
-  if (has_lost_end(file, next)) {
+  const bool is_program = behind_blanks(next).starts_with("%!PS");
+  if (leaves_for_job(next) || leads_to_letter(next) ||
+      (is_program && open_documents(file) == 0 && !is_placed(next))) {
     file->flags |= kFileEof;
     return true;
   }
@@ -233,28 +201,17 @@ bool job_breaks_off(file_record* file) {
   return false;
 }
 
-bool keep_data(file_record* file) {
+int32_t data_before_letter(file_record* file, int32_t count) {
   const std::string_view next(reinterpret_cast<const char*>(file->pointer), size_t(file->count));
-  size_t mark = find_mark(next, 0);
-  const bool ends = mark == 0 && has_lost_end(file, next.substr(0, kAhead));
-  if (mark == 0) mark = find_mark(next, 1);
-  // Of a mark at the very end too little is to be seen.
-  const size_t seen = next.size() > kAhead ? next.size() - kAhead : next.size();
-  const size_t kept = ends ? 0 : std::min(mark, seen);
-  int64_t back = int64_t(kept) - file->count;
-  if (back < 0 &&
-      !file->device->type->seek_file(file->device, file->handle, &back, Whence::current)) {
-    return true;
+  size_t end = size_t(count);
+  for (std::string_view start : {std::string_view("\4%!PS-Adobe-"), kLeaveLanguage}) {
+    const size_t found = next.substr(0, end + start.size() - 1).find(start);
+    if (found >= end) continue;
+    const std::string_view letter = next.substr(found, kAhead);
+    if (leaves_for_job(letter) || leads_to_letter(letter)) end = found;
   }
-  file->count = file->last_fill = int32_t(kept);
-  file->flags |= ends ? kFileEof : kFileHoldsData;
-  return !ends;
-}
-
-void TakingData::read_again() {
-  int64_t place = 0;
-  if (!(file_->flags & kFileEof) && file_->methods->position(file_, &place))
-    static_cast<void>(file_->methods->set_position(file_, place));
+  if (end == 0 && count > 0) file->flags |= kFileEof;
+  return int32_t(end);
 }
 
 const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last) {

@@ -24,36 +24,9 @@ void note_job_file(file_record* file);
 // For who has taken it in the text of a string or picture: whether that has lost its end, and
 // another program begins there. The same holds then.
 [[nodiscard]] bool job_breaks_off(file_record* file);
-// The next byte of text, or -1 where that is so.
-inline int take_text(file_record* file) {
-  const int byte = file_getc(file);
-  return byte <= kEscape && may_end_job(byte) && job_breaks_off(file) ? kFileEnd : byte;
-}
-// For the device that has filled the buffer for data: gives back what may be another program, which
-// is looked at when it is reached. False when that is now: the file counts as read to its end.
-[[nodiscard]] bool keep_data(file_record* file);
-// Who reads data and doesn't ask that of their bytes has one of these for as long: the file then
-// ends where they have lost their end and another program begins. None does within those that are
-// whole.
-class TakingData {
- public:
-  explicit TakingData(file_record* file)
-      : file_((file->flags & (kFileOfJobs | kFileGivesData)) == kFileOfJobs ? file : nullptr) {
-    if (!file_) return;
-    file->flags |= kFileGivesData;
-    if (file->count > 0 && !(file->flags & kFileHoldsData)) read_again();
-  }
-  ~TakingData() {
-    if (file_) file_->flags &= ~kFileGivesData;
-  }
-  TakingData(const TakingData&) = delete;
-  TakingData& operator=(const TakingData&) = delete;
-
- private:
-  void read_again();  // what the scanner has left in the buffer
-
-  file_record* file_;
-};
+// Of the next `count` bytes, which are data, those before another letter: none begins within a
+// picture that is whole. The file counts as read to its end when that are none.
+[[nodiscard]] int32_t data_before_letter(file_record* file, int32_t count);
 // For what reads the job in another language: whether it stands where that ends and a job begins
 // that doesn't go on with what this one has loaded, as those in the language `goes_on_in` do. Where
 // a command is not whole, only that language's end counts. The file counts as read to its end then.
