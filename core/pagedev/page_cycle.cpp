@@ -505,6 +505,7 @@ void leave_page_device() {
   select_device_operations(DeviceKind::null_device);
   page_frame.serial = 0;
   sheet_is_begun = false;
+  recombine_joined_inks.clear();
   vignette_discard_candidates();
   const bool is_left = dl_page.bands && (dl_page_has_objects() || dl_page_is_rendered_in_parts());
   if (is_left && !dl_page.users && !drop_page()) pending_error = PsError::none;
