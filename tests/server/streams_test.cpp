@@ -191,10 +191,20 @@ TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
   const std::string rest = driver + "\n%%EndDocument\nrestore showpage\n\4" + letter;
   server.drop("whole", frame + rest);
   server.drop("whole behind a comment", frame + "%%+ of the firm\n% placed\n\n" + rest);
+  server.drop("whole in a filter",
+              "%!PS\n9 9 9 9 rectfill save /showpage {} def .2 .2 scale\n"
+              "currentfile 0 (%%EndDocument) /SubFileDecode filter cvx exec\n" +
+                  rest);
+  server.drop("whole, but left out",
+              "%!PS\n9 9 9 9 rectfill save /text 99 string def\n"
+              "{ currentfile text readline not { exit } if (%%EndDocument) eq { exit } if } loop\n"
+              "%%BeginDocument: logo\n" +
+                  rest);
   const std::string said = server.run();
   const std::vector<Bytes> alone = pages(server, "letter");
   for (const std::string name :
-       {"cut", "cut in a procedure", "cut in a driver's file", "whole", "whole behind a comment"}) {
+       {"cut", "cut in a procedure", "cut in a driver's file", "whole", "whole behind a comment",
+        "whole in a filter", "whole, but left out"}) {
     const std::vector<Bytes> got = pages(server, name);
     ASSERT_FALSE(got.empty()) << name << said;
     EXPECT_TRUE(got.back() == alone.at(0)) << name << said;
@@ -236,6 +246,50 @@ TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
   server.drop("stream", stream);
   const std::string said = server.run();
   EXPECT_EQ(pages(server, "stream").size(), 1 + std::size(letters)) << said;
+}
+
+// Every way to read a file has to stop there, whatever the bytes behind it would mean to it.
+TEST(Streams, ALetterThatIsCutWithinItsDataTakesNoOtherWithIt) {
+  using namespace std::string_literals;
+  const std::string picture =
+      "<< /ImageType 1 /Width 800 /Height 800 /BitsPerComponent 8 /Decode [0 1] /ImageMatrix "
+      "[9 0 0 9 0 0] /DataSource currentfile /";
+  // One bit is a code in both tables, so that anything can be decoded.
+  const std::string table = "\2"s + std::string(15, 0) + "\0\1"s;
+  const std::string photo = "\xff\xd8\xff\xdb\0\x43\0"s + std::string(64, 1) +
+                            "\xff\xc0\0\x0b\x8\3\x20\3\x20\1\1\x11\0\xff\xc4\0\x15\0"s + table +
+                            "\xff\xc4\0\x15\x10"s + table + "\xff\xda\0\x8\1\1\0\0\x3f\0"s;
+  const std::string cuts[] = {
+      picture + "DCTDecode filter >> image\n" + photo + std::string(99, 0),
+      picture + "FlateDecode filter >> image\n\x78\1\x4b\x4c\x4a\x4e\x49\x4d\x4b",
+      picture + "RunLengthDecode filter >> image\n\x7f" + std::string(128, 'a'),
+      "currentfile 999 () /SubFileDecode filter 999 string readstring " + std::string(400, 'a'),
+      "currentfile eexec \x80\x81\x82\x83\x84\x85",
+      "{ currentfile 99 string readline { pop } { exit } ifelse } loop\nsome\nlines",
+      "{ currentfile read { pop } { exit } ifelse } loop\nsome\nlines",
+      "\x8e\xff is a string",
+      "(\\",
+      "<~87cUR~",
+      ">",
+  };
+  Server server;
+  const std::string marks[] = {"\4", "\33%-12345X"};
+  std::string stream;
+  const auto name = [&](const std::string& cut, const std::string& mark) {
+    return "Behind " + std::to_string(&cut - cuts) + (mark == marks[0] ? "a" : "b");
+  };
+  for (const std::string& mark : marks) {
+    for (const std::string& cut : cuts)
+      stream +=
+          "%!PS\n" + cut + mark + "%!PS-Adobe-3.0\n(" + name(cut, mark) + ") = showpage\n" + mark;
+  }
+  server.drop("stream", stream);
+  const std::string said = server.run();
+  for (const std::string& mark : marks) {
+    for (const std::string& cut : cuts)
+      EXPECT_EQ(count_of(said, name(cut, mark) + "\n"), 1) << cut.substr(0, 200);
+  }
+  EXPECT_EQ(pages(server, "stream").size(), 2 * std::size(cuts)) << said;
 }
 
 TEST(Streams, JobsBehindAnEpsFileWithAPreviewPrint) {

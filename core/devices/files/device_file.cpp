@@ -48,25 +48,33 @@ void note_job_ending(file_record* file) {
   if (error == DeviceError::timeout) file->error_code = PsError::timeout;
 }
 
+// Puts the next block behind what the buffer still holds.
+bool read_block(file_record* file) {
+  const int32_t held = file->further;
+  if (held > 0) std::memmove(file->buffer, file->pointer, size_t(held));
+  const int32_t got = type_of(file).read_file(file->device, file->handle, file->buffer + held,
+                                              file->buffer_size - held);
+  buffer_reset(file);
+  if (got < 0) note_job_ending(file);
+  if (got < 0 || got + held == 0) {
+    file->flags |= got == 0 ? kFileEof : kFileIoError;
+    return false;
+  }
+  file->further = got + held;
+  return true;
+}
+
 int devfile_fill(file_record* file) {
   if (!file->is_input() || !file->open() || (file->flags & kFileEof)) return kFileEnd;
   if (file->is_output() && !write_out(file)) {
     file->flags |= kFileIoError;
     return kFileEnd;
   }
-  int32_t got =
-      type_of(file).read_file(file->device, file->handle, file->buffer, file->buffer_size);
-  file->last_fill = std::max(got, 0);
-  file->pointer = file->buffer;
-  file->count = 0;
-  if (got < 0) note_job_ending(file);
-  if (got <= 0) {
-    file->flags |= got == 0 ? kFileEof : kFileIoError;
-    return kFileEnd;
-  }
+  if (file->further < kTellsJob && !read_block(file)) return kFileEnd;
+  if (!show_job(file)) return kFileEnd;
   file->room = 0;  // the next byte written must come through devfile_flush
   file->flags |= kFileReadData;
-  file->count = got - 1;
+  --file->count;
   return *file->pointer++;
 }
 
@@ -118,7 +126,7 @@ bool devfile_init(file_record* file, const ps_object* /*parameters*/, int* /*con
 void devfile_dispose(file_record* file) {
   if (file->buffer) mm_free(mm_pool_temp, file->buffer, static_cast<size_t>(file->buffer_size));
   file->buffer = file->pointer = nullptr;
-  file->count = file->room = 0;
+  file->count = file->further = file->room = 0;
 }
 
 bool devfile_close(file_record* file) {
@@ -152,7 +160,7 @@ bool devfile_bytes_available(file_record* file, int64_t* count) {
     return false;
   }
   if (!type_of(file).bytes_file(file->device, file->handle, count, Bytes::available)) return false;
-  *count += file->count;
+  *count += file->count + file->further;
   return true;
 }
 
@@ -160,7 +168,7 @@ bool devfile_position(file_record* file, int64_t* position) {
   *position = 0;
   if (!type_of(file).seek_file(file->device, file->handle, position, Whence::current)) return false;
   bool writing = file->is_output() && !(file->flags & kFileReadData);
-  *position += writing ? buffered_output(file) : -file->count;
+  *position += writing ? buffered_output(file) : -file->count - file->further;
   return true;
 }
 

@@ -112,6 +112,11 @@ int next_hex_digit(file_record* file) {
   }
 }
 
+int next_of_line(file_record* file) {
+  const int byte = file_getc(file);
+  return may_end_job(byte) && lines_break_off(file) ? kFileEnd : byte;
+}
+
 }  // namespace
 
 namespace op {
@@ -128,7 +133,7 @@ bool read() {
     return true;
   }
   start_reading(file, kFileSkipLf);
-  int byte = file_getc(file);
+  int byte = next_of_line(file);
   if (!progress_note_file_read(file)) return false;
   if (byte == kFileEnd) {
     if (!finish_input(file)) return false;
@@ -204,10 +209,12 @@ bool readline() {
   if (!file) return reading.finish(false);
   start_reading(file, kLineEndFlags);
   for (;;) {
-    int byte = file_getc(file);
+    int byte = next_of_line(file);
     if (byte == kFileEnd) return reading.finish_at_end();
     if (byte == '\r' || byte == '\n') {
       if (byte == '\r') file->flags |= kLineEndFlags;
+      const std::string_view line = string_text(*reading.string).substr(0, size_t(reading.length));
+      if (line.starts_with('%')) note_document(file, line.substr(1));
       ++file->line_number;
       return progress_note_file_read(file) && reading.finish(true);
     }
@@ -230,7 +237,7 @@ bool peekreadstring() {
     file->flags &= ~kLineEndFlags;
     if (!file_fill_if_empty(file)) return reading.finish(false);
   }
-  reading.length = std::min(reading.size(), file->count);
+  reading.length = std::min(reading.size(), file->count + file->further);
   std::memcpy(reading.string->string, file->pointer, static_cast<size_t>(reading.length));
   return reading.finish(reading.length == reading.size());
 }

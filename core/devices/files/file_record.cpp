@@ -41,13 +41,13 @@ void file_skip_line_feed(file_record* file) {
 
 bool file_get_bytes(file_record* file, int32_t size, uint8_t*& bytes, int32_t& count) {
   count = 0;
+  const TakingData taking(file);
   if (!file_fill_if_empty(file)) return false;
   bytes = file->pointer;
   count = std::min(size, file->count);
-  if (file->flags & kFileOfJobs) count = data_before_letter(file, count);
   file->pointer += count;
   file->count -= count;
-  return count > 0 || size == 0;
+  return true;
 }
 
 bool file_get_write_space(file_record* file, int32_t size, uint8_t*& bytes, int32_t& count) {
@@ -75,7 +75,7 @@ void buffer_start_output(file_record* file) {
 
 bool buffer_reset(file_record* file) {
   file->pointer = file->buffer;
-  file->count = file->last_fill = 0;
+  file->count = file->further = file->last_fill = 0;
   file->room = file->is_output() ? file->buffer_size - 1 : 0;
   return true;
 }

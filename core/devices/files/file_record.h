@@ -37,11 +37,12 @@ enum FileFlag : uint32_t {
   kFileCompressing = 0x40000,
   kFileClosing = 0x100000,  // the next encode call is the last
   kFileOwnsUnderlying = 0x200000,
-  kFileBusy = 0x400000,       // its codec is running
-  kFilePrivate = 0x800000,    // a string or procedure that one filter has underneath
-  kFileOfJob = 0x1000000,     // the program that somebody has sent to be printed
-  kFileOfSystem = 0x2000000,  // one whose strings no job may change
-  kFileOfJobs = 0x4000000,    // the job's own, and others may follow in it
+  kFileBusy = 0x400000,        // its codec is running
+  kFilePrivate = 0x800000,     // a string or procedure that one filter has underneath
+  kFileOfJob = 0x1000000,      // the program that somebody has sent to be printed
+  kFileOfSystem = 0x2000000,   // one whose strings no job may change
+  kFileOfJobs = 0x4000000,     // the job's own, and others may follow in it
+  kFileGivesData = 0x8000000,  // ... and somebody takes data from it now
 };
 
 // Functions that answer bool give true for success. After a failure the caller returns what
@@ -80,6 +81,7 @@ struct file_record {
   uint8_t* buffer;
   int32_t buffer_size;
   int32_t last_fill;  // bytes that the last fill brought; less `count`, what can be given back
+  int32_t further;    // bytes in the buffer behind `count`: the next job begins there, perhaps
   int32_t handle;     // the device's handle of an open file
   int32_t state;      // of an editor, a filter, or a file of jobs
   uint16_t generation;

@@ -65,6 +65,7 @@ class EexecDecoder : public FilterCodec {
 
  private:
   [[gnu::noinline]] PsError decode_any(file_record* source, DecodeRun& run) {
+    const TakingData taking(source);
     if (!started_) {
       PsError error = start(source);
       if (error != PsError::none) return error;

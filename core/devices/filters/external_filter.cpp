@@ -92,6 +92,7 @@ class GenericCodec : public FilterCodec {
       : channel_(channel), handle_(handle), size_(size) {}
 
   int32_t buffer_size() const override { return size_; }
+  bool takes_data() const override { return false; }
 
   PsError decode(file_record* /*source*/, DecodeRun& run) override {
     int32_t got = channel_->type->read_file(channel_, handle_, run.bytes, run.size);

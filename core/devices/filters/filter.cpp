@@ -5,10 +5,13 @@
 // the end of its data, and the source stands behind it.
 #include "core/devices/filters/filter.h"
 
+#include <optional>
+
 #include "core/devices/files/file_lists.h"
 #include "core/interp/access.h"
 #include "core/interp/names.h"
 #include "core/interp/stack.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "memory/mm.h"
 
 namespace rip {
@@ -99,6 +102,8 @@ int filter_decode_fill(file_record* file) {
     return mark_failed(file);
   }
   Busy busy(file);
+  std::optional<TakingData> taking;
+  if (file->codec->takes_data()) taking.emplace(source);
   file_skip_line_feed(source);
   for (;;) {
     DecodeRun run{file->buffer, file->buffer_size};

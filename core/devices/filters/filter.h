@@ -39,6 +39,8 @@ class FilterCodec {
   virtual int32_t buffer_size() const { return 4096; }
   // An encoder that says no keeps what it gets until it is given a target.
   virtual bool needs_target() const { return true; }
+  // A decoder that says no takes other jobs that begin in its source for its own.
+  virtual bool takes_data() const { return true; }
   virtual PsError decode(file_record* source, DecodeRun& run);
   virtual PsError encode(file_record* target, EncodeRun& run);
 

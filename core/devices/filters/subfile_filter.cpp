@@ -24,6 +24,8 @@ class SubFileDecoder : public FilterCodec {
   int32_t buffer_size() const override {
     return std::max<int32_t>(4096, static_cast<int32_t>(marker_.size()));
   }
+  // Up to a marker there is often a figure, which may begin as another job does.
+  bool takes_data() const override { return marker_.empty(); }
 
   PsError decode(file_record* source, DecodeRun& run) override {
     if (!marker_.empty()) return decode_to_marker(source, run);

@@ -8,6 +8,7 @@
 
 #include "core/devices/files/file_record.h"
 #include "core/interp/run.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/vm.h"
 
 namespace rip {
@@ -23,6 +24,7 @@ ps_object fixed_point(int32_t value, int fraction_bits) {
 }
 
 bool read_bytes(file_record* file, uint8_t* bytes, size_t count) {
+  const TakingData taking(file);
   while (count > 0) {
     int byte = file_getc(file);  // fills the buffer when there is nothing left in it
     if (byte < 0) return false;

@@ -15,18 +15,21 @@
 namespace rip {
 namespace {
 
-constexpr size_t kAhead = 64, kLongestControl = 8192;
+constexpr size_t kAhead = kTellsJob, kLongestControl = 8192;
 constexpr size_t kShortestText = 8;  // a run of pixels may look like less
+
+std::string_view held(const file_record* file) {
+  return {reinterpret_cast<const char*>(file->pointer), size_t(file->count + file->further)};
+}
 
 // What comes next, and stays to be read: less than `size` only at the end of the file.
 std::string_view ahead(file_record* file, size_t size = kAhead) {
   int64_t place = 0;
-  if (file->count < int32_t(size) && file->methods->position(file, &place) &&
+  if (held(file).size() < size && file->methods->position(file, &place) &&
       !(file->methods->set_position(file, place) && file_fill_if_empty(file))) {
     return {};
   }
-  return {reinterpret_cast<const char*>(file->pointer),
-          std::min(static_cast<size_t>(file->count), size)};
+  return held(file).substr(0, size);
 }
 
 bool has_class(int byte, int classes) {
@@ -121,12 +124,30 @@ int32_t& open_documents(file_record* file) {
 constexpr int32_t kNoLine = -99;
 int32_t figure_line = kNoLine;
 
-// Files that a driver has made begin like a letter where they are placed, and only there.
-bool cuts_figure(file_record* file, std::string_view next) {
+bool begins_figure(file_record* file) {
   constexpr int32_t kFirstLine = 1, kBlankLine = 1;
   return open_documents(file) > 0 &&
-         std::abs(file->line_number) > figure_line + kFirstLine + kBlankLine &&
-         leads_to_letter(next);
+         std::abs(file->line_number) <= figure_line + kFirstLine + kBlankLine;
+}
+
+// Files that a driver has made begin like a letter where they are placed, and only there.
+bool cuts_figure(file_record* file, std::string_view next) {
+  return open_documents(file) > 0 && !begins_figure(file) && leads_to_letter(next);
+}
+
+// Of what stands open, a string or data.
+bool has_lost_end(file_record* file, std::string_view next) {
+  const bool is_program = behind_blanks(next).starts_with("%!PS");
+  return leaves_for_job(next) || leads_to_letter(next) ||
+         (is_program && open_documents(file) == 0 && !is_placed(next));
+}
+
+// Where that is to be asked of data: any byte may stand in a picture, but hardly all of these. At
+// the end of what is known they may be cut.
+bool may_begin_job(std::string_view next) {
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{"\4%!PS", "\4\033E\033", kLeaveLanguage},
+      [next](std::string_view mark) { return next.starts_with(mark.substr(0, next.size())); });
 }
 
 void skip(file_record* file, size_t count) {
@@ -168,6 +189,7 @@ int32_t number_in_file = 0;
 void note_job_file(file_record* file) {
   if (!(file->flags & kFileReal) || !file_is_seekable(file)) return;
   file->flags |= kFileOfJobs;
+  if (file->count > 0) static_cast<void>(show_job(file));
   open_documents(file) = 0;
   static_cast<void>(skip_blanks(file));
 }
@@ -190,10 +212,7 @@ bool job_ends(file_record* file, bool in_comment) {
 bool job_breaks_off(file_record* file) {
   if (!(file->flags & kFileOfJobs)) return false;
   file_ungetc(file);
-  const std::string_view next = ahead(file);
-  const bool is_program = behind_blanks(next).starts_with("%!PS");
-  if (leaves_for_job(next) || leads_to_letter(next) ||
-      (is_program && open_documents(file) == 0 && !is_placed(next))) {
+  if (has_lost_end(file, ahead(file))) {
     file->flags |= kFileEof;
     return true;
   }
@@ -201,17 +220,32 @@ bool job_breaks_off(file_record* file) {
   return false;
 }
 
-int32_t data_before_letter(file_record* file, int32_t count) {
-  const std::string_view next(reinterpret_cast<const char*>(file->pointer), size_t(file->count));
-  size_t end = size_t(count);
-  for (std::string_view start : {std::string_view("\4%!PS-Adobe-"), kLeaveLanguage}) {
-    const size_t found = next.substr(0, end + start.size() - 1).find(start);
-    if (found >= end) continue;
-    const std::string_view letter = next.substr(found, kAhead);
-    if (leaves_for_job(letter) || leads_to_letter(letter)) end = found;
+bool lines_break_off(file_record* file) {
+  return !begins_figure(file) && job_breaks_off(file);
+}
+
+bool show_job(file_record* file) {
+  const std::string_view next = held(file);
+  size_t shown = next.size();
+  if (file->flags & kFileOfJobs) {
+    const bool ends = (file->flags & kFileGivesData) && may_begin_job(next) &&
+                      has_lost_end(file, next.substr(0, kAhead));
+    shown = ends ? 0 : 1;
+    while (!ends && shown < next.size() &&
+           !(may_end_job(next[shown]) && may_begin_job(next.substr(shown)))) {
+      ++shown;
+    }
+    if (ends) file->flags |= kFileEof;
   }
-  if (end == 0 && count > 0) file->flags |= kFileEof;
-  return int32_t(end);
+  file->count = int32_t(shown);
+  file->further = int32_t(next.size() - shown);
+  file->last_fill = int32_t(file->pointer - file->buffer) + file->count;
+  return shown > 0;
+}
+
+void TakingData::hide() {
+  file_->last_fill -= file_->count;
+  file_->further += std::exchange(file_->count, 0);
 }
 
 const uint8_t* find_job_end(const uint8_t* first, const uint8_t* last) {
@@ -232,15 +266,17 @@ bool ends_before_job(file_record* file, std::string_view goes_on_in, bool is_who
 
 std::string enter_document(file_record* file) {
   if (!file_fill_if_empty(file)) return {};
-  DocumentStart start =
-      find_document({reinterpret_cast<const char*>(file->pointer), size_t(file->count)});
+  DocumentStart start = find_document(held(file));
   skip(file, start.place);
   return start.language == language::kPostScript ? "" : std::move(start.language);
 }
 
 void note_document(file_record* file) {
+  if (file->flags & kFileOfJobs) note_document(file, ahead(file));
+}
+
+void note_document(file_record* file, std::string_view comment) {
   if (!(file->flags & kFileOfJobs)) return;
-  const std::string_view comment = ahead(file);
   int32_t& open = open_documents(file);
   const int32_t line = std::abs(file->line_number);
   if (comment.starts_with("%BeginDocument")) {

@@ -9,6 +9,7 @@
 namespace rip {
 
 constexpr int kEndsJob = 4, kEscape = 27;
+constexpr int32_t kTellsJob = 64;  // bytes from which a job's beginning is known
 
 // Where a job ends, this comes next.
 constexpr bool may_end_job(int byte) {
@@ -24,9 +25,34 @@ void note_job_file(file_record* file);
 // For who has taken it in the text of a string or picture: whether that has lost its end, and
 // another program begins there. The same holds then.
 [[nodiscard]] bool job_breaks_off(file_record* file);
-// Of the next `count` bytes, which are data, those before another letter: none begins within a
-// picture that is whole. The file counts as read to its end when that are none.
-[[nodiscard]] int32_t data_before_letter(file_record* file, int32_t count);
+// The same for who takes lines. A driver's file may begin there that is placed.
+[[nodiscard]] bool lines_break_off(file_record* file);
+
+// For the device that has filled the buffer: shows what it holds, up to where another job may
+// begin. False where one does and data are taken: the file counts as read to its end.
+[[nodiscard]] bool show_job(file_record* file);
+// Who takes data has one of these for as long, so that they end where the job has lost its end and
+// another begins. None begins within data that are whole.
+class TakingData {
+ public:
+  explicit TakingData(file_record* file)
+      : file_((file->flags & (kFileOfJobs | kFileGivesData)) == kFileOfJobs ? file : nullptr) {
+    if (!file_) return;
+    file->flags |= kFileGivesData;
+    if (file->count > 0 && may_end_job(*file->pointer)) hide();
+  }
+  ~TakingData() {
+    if (file_) file_->flags &= ~kFileGivesData;
+  }
+  TakingData(const TakingData&) = delete;
+  TakingData& operator=(const TakingData&) = delete;
+
+ private:
+  void hide();  // what was shown to the scanner, which looks for itself
+
+  file_record* file_;
+};
+
 // For what reads the job in another language: whether it stands where that ends and a job begins
 // that doesn't go on with what this one has loaded, as those in the language `goes_on_in` do. Where
 // a command is not whole, only that language's end counts. The file counts as read to its end then.
@@ -39,6 +65,8 @@ std::string enter_document(file_record* file);
 // For the scanner, behind a percent sign: comments tell where other documents stand in the job's
 // own. No byte in them ends it.
 void note_document(file_record* file);
+// The same for who has taken the comment as a line.
+void note_document(file_record* file, std::string_view comment);
 // What is left of a program: it has what it wants, or another may begin anywhere behind it.
 enum class Rest { unwanted, broken_off };
 // Past anything to where the next job begins, or to the end of the file.

@@ -177,6 +177,7 @@ bool scan_greater(file_record* file) {
   if (vm->language_level == 1) return raise_error(PsError::syntaxerror);
   int byte = file_getc(file);
   if (byte < 0) return raise_end_of_data(file);
+  if (may_end_job(byte)) file_ungetc(file);
   if (byte != '>') return raise_error(PsError::syntaxerror);
   return push_system_name(sys::rightangles);
 }

@@ -36,6 +36,7 @@ void skip_line_feed_after(file_record* file, int byte) {
 
 bool scan_escape(file_record* file, TokenText& text) {
   int byte = file_getc(file);
+  if (may_end_job(byte) && job_breaks_off(file)) return raise_end_of_data(file);
   switch (byte) {
     case 'n':
       return append_checked(text, '\n');
@@ -226,6 +227,7 @@ bool scan_base85_string(file_record* file, TokenText& text) {
   }
   int byte = file_getc(file);
   if (byte < 0) return raise_end_of_data(file);
+  if (may_end_job(byte)) file_ungetc(file);
   if (byte != '>' || count == 1) return raise_error(PsError::syntaxerror);
   if (count && !append_base85_group(text, digits, count)) return false;
   return push_string(text);
