@@ -223,7 +223,34 @@ TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
   EXPECT_TRUE(together == std::vector<Bytes>({alone[0], alone[0]})) << said;
 }
 
-// They come first in old streams, and theirs alone is to last.
+// Office systems send their forms and fonts once. Those of one letter alone go with it.
+TEST(Streams, LettersKeepWhatWasLoadedForGoodBehindOtherDocuments) {
+  using namespace std::string_literals;
+  const std::string leave = "\33%-12345X",
+                    font = "\33)s64W" + std::string(13, 0) + "\1\1\x15\0\x28"s +
+                           std::string(46, 0) + "\33*c32E\33(s18W\4\0\x0e\1"s + std::string(7, 0) +
+                           "\1\0\2\0\x50\xff\xff"s,
+                    forms = "\33E\33*c7D" + font + "\33*c5F\33*c8D" + font +
+                            "\33&f1y0X\33*p300x900Y\33*c400a9b0P\33&f1X\33&f10X"
+                            "\33&f2y0x\33*p300x990Y\33&f1y2X\33*p0X\33&f1x10X"
+                            "\33&f3y0XFor one letter\33&f1X\33E",
+                    letter = "\33E\33&f2y3X\33&f3y3XLetter\33(7X \33(8X \f\33E",
+                    sheet = "%!PS\n9 9 9 9 rectfill showpage\n", cut = "\33E\33*r1A\33*b50Wabc";
+  Server server;
+  server.drop("apart", leave + forms + letter);
+  server.drop("stream", leave + forms + leave + sheet + leave + letter + leave + cut + leave +
+                            letter + leave + sheet + leave + letter);
+  server.drop("next", letter);
+  const std::string said = server.run();
+  const std::vector<Bytes> alone = pages(server, "apart"), all = pages(server, "stream"),
+                           next = pages(server, "next");
+  ASSERT_EQ(alone.size(), 1u) << said;
+  ASSERT_EQ(all.size(), 5u) << said;
+  for (size_t i : {1, 2, 4}) EXPECT_TRUE(all[i] == alone[0]) << i << said;
+  ASSERT_EQ(next.size(), 1u) << said;
+  EXPECT_FALSE(next[0] == alone[0]) << "another file has forms of its own";
+}
+
 // The other letters are of other customers.
 TEST(Streams, ALetterThatIsCutWithinItsTextTakesNoOtherWithIt) {
   const std::string picture =
@@ -305,6 +332,7 @@ TEST(Streams, JobsBehindAnEpsFileWithAPreviewPrint) {
   EXPECT_EQ(pages(server, "stream").size(), 4u) << said;
 }
 
+// They come first in old streams, and theirs alone is to last.
 TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   Server server;
   server.drop("stream",

@@ -4,6 +4,7 @@
 
 #include "core/devices/emulators/emulator_device.h"
 #include "core/devices/emulators/emulators.h"
+#include "core/devices/emulators/loaded_pcl.h"
 #include "core/devices/emulators/pcl_commands.h"
 #include "core/interp/syntax/printer_languages.h"
 
@@ -60,6 +61,10 @@ struct Number {
   }
 };
 
+// Of the stream that is read, with the commands that are read again before it goes on.
+Loaded loaded;
+std::string loaded_again;
+
 class Pcl {
  public:
   // The next letter may need the fonts and macros that this one has loaded.
@@ -71,20 +76,14 @@ class Pcl {
   static constexpr bool kTakesInstall = true;
 
   bool translate(PrinterBytes& input, TranslatedText& text) {
-    while (!input.empty() && !text.full()) {
-      if (state_ == State::text) {
-        take_text(*input.next++, text);
-      } else if (state_ == State::data) {
-        take_data(input, text);
-      } else {
-        take_sequence(*input.next++, text);
-      }
-    }
+    if (!std::exchange(has_begun_, true)) load_again();
+    take(again_, text);
+    take(input, text);
     return true;
   }
 
   // Nothing but data holds what ends a document: behind it a command has lost its rest.
-  bool is_between_commands() const { return state_ != State::data; }
+  bool is_between_commands() const { return state_ != State::data || !again_.empty(); }
 
   bool finish(TranslatedText& text) {
     if (state_ == State::job_line_start) give_back_job_prefix(text);
@@ -94,6 +93,65 @@ class Pcl {
   }
 
  private:
+  void take(PrinterBytes& input, TranslatedText& text) {
+    while (!input.empty() && !text.full()) {
+      if (state_ == State::data) {
+        take_data(input, text);
+        continue;
+      }
+      const uint8_t byte = *input.next++;
+      if (state_ == State::text) {
+        take_text(byte, text);
+      } else {
+        take_sequence(byte, text);
+      }
+      if (is_loading_) loaded.add(&byte, 1);
+    }
+  }
+
+  // ---- Fonts and macros
+
+  void load_again() {
+    if (job_in_file() == 0) loaded.items.clear();
+    loaded.forget_temporary();
+    loaded_again = loaded.commands();
+    const auto* first = reinterpret_cast<const uint8_t*>(loaded_again.data());
+    again_ = {first, first + loaded_again.size()};
+  }
+
+  bool in_macro() const { return units_outside_ != 0; }
+
+  void note_macro(uint8_t terminator) {
+    if (in_macro() && is_loading_) return;  // it calls another
+    const int64_t value = number_.integer();
+    if (terminator == 'Y') loaded.chosen[Loaded::macro] = value;
+    if (terminator != 'X') return;
+    if (is_loading_) loaded.add("X");
+    is_loading_ = in_macro();
+    if (is_loading_) {
+      loaded.begin(Loaded::macro);
+      loaded.add("\33&f0");
+    } else if (value >= 6) {
+      loaded.control(Loaded::macro, value < 9 ? value - 6 : value - 5);
+    }
+  }
+
+  void note_font(uint8_t terminator) {
+    const int64_t value = number_.integer();
+    if (parameter_ == '*' && group_ == 'c') {
+      if (terminator == 'D') loaded.chosen[Loaded::font] = value;
+      if (terminator == 'E') character_ = value;
+      if (terminator == 'F') loaded.control(Loaded::font, value);
+    } else if (group_ == 's' && terminator == 'W') {
+      const bool is_header = parameter_ == ')';
+      if (is_header) loaded.begin(Loaded::font);
+      is_loading_ = is_header || loaded.resume(Loaded::font);
+      if (is_loading_)
+        loaded.add("\33*c" + std::to_string(character_) + (is_header ? "E\33)s" : "E\33(s") +
+                   std::to_string(value));
+    }
+  }
+
   enum class State : uint8_t {
     text,
     job_line_start,  // where a line of PJL may begin
@@ -158,6 +216,8 @@ class Pcl {
 
   void reset(TranslatedText& text) {
     plotting_ = false;
+    is_loading_ = false;
+    loaded.forget_temporary();
     units_ = kUsualUnits;
     units_outside_ = 0;
     write_name("dv", text);
@@ -189,6 +249,7 @@ class Pcl {
 
   void end_data(TranslatedText& text) {
     state_ = after_data_;
+    is_loading_ = in_macro();
     if (!carrier_) return;
     text.put("> ");
     text.put_integer(copied_);
@@ -202,6 +263,7 @@ class Pcl {
     const uint8_t* first = input.next;
     const uint32_t wanted = room ? std::min({left_, room, kDataLine - copied_ % kDataLine}) : left_;
     const auto count = static_cast<uint32_t>(input.skip(wanted));
+    if (is_loading_) loaded.add(first, count);
     if (room) {
       text.put_hex(first, count);
       copied_ += count;
@@ -237,6 +299,8 @@ class Pcl {
       return write_font_choice(terminator, text);
     }
     if (parameter_ == '&') follow_units(terminator);
+    if (parameter_ == '&' && group_ == 'f') note_macro(terminator);
+    if (parameter_ != '&' && !in_macro()) note_font(terminator);
     const Command* command = find_command(parameter_, group_, terminator);
     if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
@@ -328,6 +392,11 @@ class Pcl {
         if (byte == kEscapeCode) state_ = State::escape;
     }
   }
+
+  bool has_begun_ = false;
+  PrinterBytes again_ = {};
+  bool is_loading_ = false;
+  int64_t character_ = 0;
 
   State state_ = State::text;
   TextRun run_;

@@ -1,0 +1,76 @@
+// The fonts and macros that letters have loaded, as the commands that do it. Those that are to last
+// are loaded again for the letters behind a document that was cut or is in another language.
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/devices/emulators/translation.h"
+
+namespace rip::pcl {
+
+struct Loaded {
+  enum Kind : uint8_t { font, macro };
+  struct Item {
+    Kind kind;
+    int64_t number;
+    std::string commands;
+    bool lasts = false;
+  };
+  // What the commands for fonts do; those for macros say 6 more, and have no character.
+  enum : int64_t { kDeleteAll, kDeleteTemporary, kDeleteOne, kDeleteCharacter, kExpire, kKeep };
+
+  std::vector<Item> items;
+  int64_t chosen[2] = {};
+
+  static std::string choice(Kind kind, int64_t number) {
+    return kind == font ? "\33*c" + std::to_string(number) + 'D'
+                        : "\33&f" + std::to_string(number) + 'Y';
+  }
+
+  void control(Kind kind, int64_t what) {
+    std::erase_if(items, [&](const Item& item) {
+      return item.kind == kind &&
+             (what == kDeleteAll || (what == kDeleteTemporary && !item.lasts) ||
+              (what == kDeleteOne && item.number == chosen[kind]));
+    });
+    for (Item& item : items) {
+      if (item.kind == kind && item.number == chosen[kind] && what >= kExpire)
+        item.lasts = what == kKeep;
+    }
+  }
+  void begin(Kind kind) {
+    control(kind, kDeleteOne);
+    items.push_back({kind, chosen[kind], choice(kind, chosen[kind])});
+  }
+  // False where nothing has that number.
+  bool resume(Kind kind) {
+    const auto is_chosen = [&](const Item& item) {
+      return item.kind == kind && item.number == chosen[kind];
+    };
+    const auto found = std::ranges::find_if(items, is_chosen);
+    if (found == items.end()) return false;
+    std::rotate(found, found + 1, items.end());
+    return true;
+  }
+  // To what was begun or resumed last.
+  void add(std::string_view commands) { items.back().commands += commands; }
+  void add(const uint8_t* first, size_t count) {
+    add({reinterpret_cast<const char*>(first), count});
+  }
+  void forget_temporary() {
+    std::erase_if(items, [](const Item& item) { return !item.lasts; });
+  }
+
+  std::string commands() const {
+    std::string all;
+    for (const Item& item : items)
+      all += item.commands + choice(item.kind, item.number) +
+             (item.kind == font ? "\33*c5F" : "\33&f10X");
+    return all.empty() ? all : all + "\33E";
+  }
+};
+
+}  // namespace rip::pcl
