@@ -104,6 +104,16 @@ TEST_F(Intercepts, coloursOverprintAsTheyWereSet) {
   };
   for (const auto& [program, cmyk] : cases)
     EXPECT_EQ(ink("CMYK", below + program), cmyk) << program;
+  // A shadow leaves the black that the ground has got by its conversion.
+  for (const char* shadow : {"0 0 0 0.2 setcmykcolor", "/Black spot 0.2 setcolor"}) {
+    EXPECT_EQ(ink("CMYK",
+                  "0 0.8 0.8 0.4 setcmykcolor 0 0 8 8 rectfill true setoverprint "
+                  "<< /DeviceCMYKOther dull >> intercept " +
+                      std::string(shadow))
+                  .at(3),
+              102)
+        << shadow;
+  }
   EXPECT_EQ(ink("CMYK",
                 "0.2 0.8 0 0 setcmykcolor 0 0 8 8 rectfill true setoverprint "
                 "false setoverprintmode << /TransformedSpotOverprint true >> setuserparams "
