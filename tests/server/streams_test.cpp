@@ -348,6 +348,25 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
   EXPECT_TRUE(server.files("ERROR").empty()) << said;
 }
 
+TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
+  const std::string
+      page = "%!PS\n9 9 9 9 rectfill showpage\n\4",
+      leave = "\33%-12345X", letter = leave + "\33Eletter\f\33E" + leave,
+      pdf =
+          "%PDF-1.4\n%\xe2\xe3\xcf\xd3\n1 0 obj <</Length 9>> stream\n\4\33\4 ()<> endobj\n%%EOF\n",
+      gif("GIF87a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
+  Server server;
+  server.drop("pdf", page + pdf + "\4" + page);
+  server.drop("tiff", page + std::string("II*\0", 4) + "\4" + page);
+  server.drop("gif", page + gif + "\4" + page);
+  server.drop("between letters", letter + pdf + letter);
+  const std::string said = server.run();
+  for (const char* name : {"pdf", "tiff", "between letters"})
+    EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
+  EXPECT_EQ(pages(server, "gif").size(), 3u) << said;
+  EXPECT_EQ(server.files("Spool").size(), 1u) << said;
+}
+
 // An EPS file may have its plates behind what the screen shows, each with its place in the header.
 // As layout programs leave it there.
 TEST(Streams, OfAColourPictureAPlateHasItsOwnInk) {

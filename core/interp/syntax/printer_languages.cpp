@@ -20,15 +20,16 @@ struct FirstBytes {
 // begins with HP-GL has a plot. Where PCL has a digit or small letter, ESC/P has control codes and
 // other letters.
 constexpr FirstBytes kFirstBytes[] = {
-    {"%!", "", language::kPostScript},      {"IN;", "", language::kHpgl},
-    {"DF;", "", language::kHpgl},           {"BP", ";0123456789", language::kHpgl},
-    {"\033.", "", language::kHpgl},         {"\033%-1B", "", language::kHpgl},
-    {"\033%0B", "", language::kHpgl},       {"\033%1B", "", language::kHpgl},
-    {"\033E\033%-1B", "", language::kHpgl}, {"\033E\033%0B", "", language::kHpgl},
-    {"\033E\033%1B", "", language::kHpgl},  {kReset, "", language::kPcl},
-    {"\033%", kDigits, language::kPcl},     {"\033(", kDigits, language::kPcl},
-    {"\033(s", kDigits, language::kPcl},    {"\033&", "adfklpsu", language::kPcl},
-    {"\033*", "bcoprtv", language::kPcl},   {"\033", "", language::kEscp},
+    {"%!", "", language::kPostScript},      {"%PDF-", "", "PDF"},
+    {"IN;", "", language::kHpgl},           {"DF;", "", language::kHpgl},
+    {"BP", ";0123456789", language::kHpgl}, {"\033.", "", language::kHpgl},
+    {"\033%-1B", "", language::kHpgl},      {"\033%0B", "", language::kHpgl},
+    {"\033%1B", "", language::kHpgl},       {"\033E\033%-1B", "", language::kHpgl},
+    {"\033E\033%0B", "", language::kHpgl},  {"\033E\033%1B", "", language::kHpgl},
+    {kReset, "", language::kPcl},           {"\033%", kDigits, language::kPcl},
+    {"\033(", kDigits, language::kPcl},     {"\033(s", kDigits, language::kPcl},
+    {"\033&", "adfklpsu", language::kPcl},  {"\033*", "bcoprtv", language::kPcl},
+    {"\033", "", language::kEscp},
 };
 
 std::string_view language_of(std::string_view bytes) {
