@@ -28,6 +28,10 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
     input_[i].unnamed = request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
+  // What lies below may be a spot colour, of which black is then a part.
+  const bool makes_spots = !page.adds_plates && !page.adds_channels;
+  is_shadow_ = makes_spots && use_ != ColorUse::paint && source_ == SpaceKind::none &&
+               inputs_ == 1 && black_ == 0;
   return set_outputs(page, request.colorants);
 }
 
@@ -86,7 +90,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     decision.in_force = marks.overprint;
     for (int i = 0; i < outputs_ && marks.overprint; ++i) {
       const Input& ink = input_[order_[i]];
-      if (ink.unnamed || (transformed_spot_ && !ink.of_spot))
+      if (ink.unnamed || is_shadow_ || (transformed_spot_ && !ink.of_spot))
         decision.colorants[decision.count++] = colorants_[i];
     }
     decision.combined = decision.count > 0;
@@ -104,8 +108,8 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool unpainted = inputs_ == 4 && (marks.unpainted >> input & 1);
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
-    bool shaded =
-        marks.overprint && (input_[input].unnamed || (lacking && marks.shaded >> input & 1));
+    bool shaded = marks.overprint &&
+                  (input_[input].unnamed || is_shadow_ || (lacking && marks.shaded >> input & 1));
     all_blank = all_blank && blank;
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {

@@ -80,6 +80,7 @@ class colorant_link {
   SpaceKind kind_ = SpaceKind::none, source_ = SpaceKind::none;
   ColorUse use_ = ColorUse::paint;
   bool transformed_spot_ = false;
+  bool is_shadow_ = false;  // a picture or blend in black alone, which takes none away
   int inputs_ = 0;
   int outputs_ = 0;
   int black_ = -1;

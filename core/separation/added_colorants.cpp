@@ -52,9 +52,17 @@ bool lacks_look(const produced_colorant& colorant, std::string_view ink) {
   return colorant.name == ink && colorant.type != ColorantType::process && colorant.srgb[0] < 0;
 }
 
+// That of the one ink that it is printed in, where there is such a one.
+std::string name_of_plate(const colorant_set& set, std::string_view ink) {
+  const auto mapped = colorant_entry_lookup(set, colorant_set_lookup_index(set, ink));
+  return std::string(mapped.size() == 1 ? colorant_name(set, mapped[0]) : ink);
+}
+
 bool learn_look(const ps_object& space, const std::vector<std::string>& inks, size_t ink) {
-  if (std::ranges::none_of(page_colorants(*current_gstate).produced,
-                           [&](auto& colorant) { return lacks_look(colorant, inks[ink]); })) {
+  const colorant_set& page = page_colorants(*current_gstate);
+  const std::string plate = name_of_plate(page, inks[ink]);
+  if (std::ranges::none_of(page.produced,
+                           [&](auto& colorant) { return lacks_look(colorant, plate); })) {
     return true;
   }
   std::vector<float> tints(inks.size());
@@ -64,7 +72,7 @@ bool learn_look(const ps_object& space, const std::vector<std::string>& inks, si
     return false;
   }
   // The tint transform may have set another device.
-  if (current_gstate->colorants) colorants_learn_look(*current_gstate->colorants, inks[ink], cmyk);
+  if (current_gstate->colorants) colorants_learn_look(*current_gstate->colorants, plate, cmyk);
   return true;
 }
 

@@ -371,10 +371,12 @@ TEST_F(Trapping, SpotColoursAreAsDarkAsTheyLook) {
   const std::string navy = "1 .8 0 .4";
   for (const std::string light : {"0 .25 1 0", "0 0 0 0", "0 0 0 .3"}) {
     const std::string composite = bar("Navy", navy, "0 19") + bar("Light", light, "6 13"),
+                      renamed = "<< /Pale [ /Light ] >> setcolorantmapping " +
+                                bar("Navy", navy, "0 19") + bar("Pale", light, "6 13"),
                       joined = plate("Navy", navy, "0 19 bar 1 setgray 6 13 bar") +
                                plate("Light", light, "6 13 bar") +
                                "<< /Preseparation null >> setpagedevice";
-    for (const std::string& art : {composite, joined}) {
+    for (const std::string& art : {composite, renamed, joined}) {
       page(device + (art == joined ? "/Preseparation << >>" : ""), "<< >> all " + art);
       ASSERT_GE(kept_pages.size(), 6u) << art;
       for (int x = 2; x < 18; ++x) {
