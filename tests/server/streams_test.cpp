@@ -241,6 +241,7 @@ TEST(Streams, LettersKeepWhatWasLoadedForGoodBehindOtherDocuments) {
   server.drop("stream", leave + forms + leave + sheet + leave + letter + leave + cut + leave +
                             letter + leave + sheet + leave + letter);
   server.drop("next", letter);
+  server.drop("next behind a sheet", sheet + leave + letter);
   const std::string said = server.run();
   const std::vector<Bytes> alone = pages(server, "apart"), all = pages(server, "stream"),
                            next = pages(server, "next");
@@ -249,6 +250,7 @@ TEST(Streams, LettersKeepWhatWasLoadedForGoodBehindOtherDocuments) {
   for (size_t i : {1, 2, 4}) EXPECT_TRUE(all[i] == alone[0]) << i << said;
   ASSERT_EQ(next.size(), 1u) << said;
   EXPECT_FALSE(next[0] == alone[0]) << "another file has forms of its own";
+  EXPECT_TRUE(pages(server, "next behind a sheet").at(1) == next[0]) << said;
 }
 
 // The other letters are of other customers.
@@ -351,7 +353,8 @@ TEST(Streams, OnlyWhatAHeaderDefinesLasts) {
 TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   const std::string
       page = "%!PS\n9 9 9 9 rectfill showpage\n\4",
-      leave = "\33%-12345X", letter = leave + "\33Eletter\f\33E" + leave,
+      leave = "\33%-12345X",  // Its picture's data look like the end of a letter.
+      letter = leave + "\33Eletter\33*r1A\33*b2W\33E\33*b2W\33E\33*rB\f\33E" + leave,
       pdf =
           "%PDF-1.4\n%\xe2\xe3\xcf\xd3\n1 0 obj <</Length 9>> stream\n\4\33\4 ()<> endobj\n%%EOF\n",
       gif("GIF87a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
@@ -360,10 +363,12 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   server.drop("tiff", page + std::string("II*\0", 4) + "\4" + page);
   server.drop("gif", page + gif + "\4" + page);
   server.drop("between letters", letter + pdf + letter);
+  server.drop("photograph between letters", letter + gif + letter);
   const std::string said = server.run();
   for (const char* name : {"pdf", "tiff", "between letters"})
     EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
-  EXPECT_EQ(pages(server, "gif").size(), 3u) << said;
+  for (const char* name : {"gif", "photograph between letters"})
+    EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
   EXPECT_EQ(server.files("Spool").size(), 1u) << said;
 }
 

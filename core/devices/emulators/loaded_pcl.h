@@ -22,6 +22,7 @@ struct Loaded {
   // What the commands for fonts do; those for macros say 6 more, and have no character.
   enum : int64_t { kDeleteAll, kDeleteTemporary, kDeleteOne, kDeleteCharacter, kExpire, kKeep };
 
+  int32_t file = 0;  // that they are in
   std::vector<Item> items;
   int64_t chosen[2] = {};
 

@@ -112,7 +112,7 @@ class Pcl {
   // ---- Fonts and macros
 
   void load_again() {
-    if (job_in_file() == 0) loaded.items.clear();
+    if (std::exchange(loaded.file, file_of_job()) != file_of_job()) loaded.items.clear();
     loaded.forget_temporary();
     loaded_again = loaded.commands();
     const auto* first = reinterpret_cast<const uint8_t*>(loaded_again.data());

@@ -76,10 +76,21 @@ bool is_placed(std::string_view next) {
   return vm->save_level > kJobLevel && (!leads_to_job(next) || leads_to_figure(next));
 }
 
+// With the command behind what looks like a reset: the data of a picture or font may end so, and no
+// letter begins with what follows them.
+bool goes_on_with_data(std::string_view command) {
+  const size_t end = command.find_first_not_of("0123456789", 3);
+  if (!command.starts_with("\033*") || end >= command.size()) return false;
+  const char group = command[2], terminator = command[end];
+  return group == 'b' || (group == 'c' && terminator == 'E') ||
+         (group == 'r' && (terminator == 'B' || terminator == 'C'));
+}
+
 // Also within a document that is placed, when that has lost its end.
 bool leads_to_letter(std::string_view next) {
   const std::string_view job = behind_blanks(next);
   if (job.starts_with("\033E\033")) {
+    if (goes_on_with_data(job.substr(2))) return false;
     const std::string language = find_document(job.substr(2)).language;
     return language == language::kPcl || language == language::kHpgl;
   }
@@ -182,7 +193,7 @@ struct {
   bool at_end = false;  // of the job before it
   int32_t open_documents = 0;
 } next_job;
-int32_t number_in_file = 0;
+int32_t number_in_file = 0, number_of_file = 0;
 
 }  // namespace
 
@@ -268,7 +279,9 @@ std::string enter_document(file_record* file) {
   if (!file_fill_if_empty(file)) return {};
   DocumentStart start = find_document(held(file));
   skip(file, start.place);
-  return start.language == language::kPostScript ? "" : std::move(start.language);
+  const bool is_printers =
+      start.language != language::kPostScript && start.language != language::kNone;
+  return is_printers ? std::move(start.language) : "";
 }
 
 void note_document(file_record* file) {
@@ -342,6 +355,7 @@ bool open_next_job(ps_object& file) {
   file = ps_null();
   const auto next = std::exchange(next_job, {});
   const int32_t number = std::exchange(number_in_file, 0) + 1;
+  ++number_of_file;
   if (!next.device) return true;
   if (!file_adopt(next.device, next.handle, next.name, kFileInput, true, file)) return false;
   file_record* record = file.file;
@@ -356,6 +370,7 @@ bool open_next_job(ps_object& file) {
   }
   if (leads_to_document(record)) {
     number_in_file = number;
+    --number_of_file;
     return true;
   }
   const ps_object ended = std::exchange(file, ps_null());
@@ -364,6 +379,10 @@ bool open_next_job(ps_object& file) {
 
 int32_t job_in_file() {
   return number_in_file;
+}
+
+int32_t file_of_job() {
+  return number_of_file;
 }
 
 void forget_next_job() {

@@ -82,6 +82,8 @@ bool next_job_is_on(const device_entry* device);
 [[nodiscard]] bool open_next_job(ps_object& file);
 // Which of those in its file the running job is, from 0.
 int32_t job_in_file();
+// A number that the jobs of one file share.
+int32_t file_of_job();
 void forget_next_job();
 
 }  // namespace rip

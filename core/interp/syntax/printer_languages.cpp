@@ -20,16 +20,34 @@ struct FirstBytes {
 // begins with HP-GL has a plot. Where PCL has a digit or small letter, ESC/P has control codes and
 // other letters.
 constexpr FirstBytes kFirstBytes[] = {
-    {"%!", "", language::kPostScript},      {"%PDF-", "", "PDF"},
-    {"IN;", "", language::kHpgl},           {"DF;", "", language::kHpgl},
-    {"BP", ";0123456789", language::kHpgl}, {"\033.", "", language::kHpgl},
-    {"\033%-1B", "", language::kHpgl},      {"\033%0B", "", language::kHpgl},
-    {"\033%1B", "", language::kHpgl},       {"\033E\033%-1B", "", language::kHpgl},
-    {"\033E\033%0B", "", language::kHpgl},  {"\033E\033%1B", "", language::kHpgl},
-    {kReset, "", language::kPcl},           {"\033%", kDigits, language::kPcl},
-    {"\033(", kDigits, language::kPcl},     {"\033(s", kDigits, language::kPcl},
-    {"\033&", "adfklpsu", language::kPcl},  {"\033*", "bcoprtv", language::kPcl},
+    {"%!", "", language::kPostScript},
+    {"IN;", "", language::kHpgl},
+    {"DF;", "", language::kHpgl},
+    {"BP", ";0123456789", language::kHpgl},
+    {"\033.", "", language::kHpgl},
+    {"\033%-1B", "", language::kHpgl},
+    {"\033%0B", "", language::kHpgl},
+    {"\033%1B", "", language::kHpgl},
+    {"\033E\033%-1B", "", language::kHpgl},
+    {"\033E\033%0B", "", language::kHpgl},
+    {"\033E\033%1B", "", language::kHpgl},
+    {kReset, "", language::kPcl},
+    {"\033%", kDigits, language::kPcl},
+    {"\033(", kDigits, language::kPcl},
+    {"\033(s", kDigits, language::kPcl},
+    {"\033&", "adfklpsu", language::kPcl},
+    {"\033*", "bcoprtv", language::kPcl},
     {"\033", "", language::kEscp},
+    {") HP-PCL XL", "", "PCLXL"},
+    {"%PDF-", "", language::kNone},
+    {"\xFF\xD8\xFF", "", language::kNone},
+    {"GIF8", "", language::kNone},
+    {"\x89PNG", "", language::kNone},
+    {"II*", "", language::kNone},
+    {"8BPS", "", language::kNone},
+    {"PK\3\4", "", language::kNone},
+    {"\xD0\xCF\x11\xE0", "", language::kNone},
+    {"\x1F\x8B\x08", "", language::kNone},
 };
 
 std::string_view language_of(std::string_view bytes) {
@@ -39,7 +57,8 @@ std::string_view language_of(std::string_view bytes) {
     if (first.next.empty() || (!rest.empty() && first.next.find(rest[0]) != rest.npos))
       return first.language;
   }
-  return {};
+  const bool is_phone_photo = bytes.substr(0, 5).ends_with("ftyp");  // its length is before it
+  return is_phone_photo ? language::kNone : std::string_view();
 }
 
 // Job control minds neither case nor blanks.

@@ -12,7 +12,8 @@ constexpr std::string_view kLeaveLanguage = "\033%-12345X";
 
 namespace language {
 constexpr std::string_view kPostScript = "POSTSCRIPT", kPcl = "PCL", kHpgl = "HPGL", kEscp = "ESCP";
-}
+constexpr std::string_view kNone = "-";  // a picture, or another file that is no print data
+}  // namespace language
 
 struct DocumentStart {
   size_t place = 0;      // behind job control; 0 without any, the end where nothing else comes
