@@ -381,7 +381,7 @@ int32_t job_in_file() {
   return number_in_file;
 }
 
-int32_t file_of_job() {
+int32_t stream_of_job() {
   return number_of_file;
 }
 

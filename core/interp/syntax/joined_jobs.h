@@ -83,7 +83,7 @@ bool next_job_is_on(const device_entry* device);
 // Which of those in its file the running job is, from 0.
 int32_t job_in_file();
 // A number that the jobs of one file share.
-int32_t file_of_job();
+int32_t stream_of_job();
 void forget_next_job();
 
 }  // namespace rip
