@@ -28,10 +28,7 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
     input_[i].unnamed = request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
-  // What lies below may be a spot colour, of which black is then a part.
-  const bool makes_spots = !page.adds_plates && !page.adds_channels;
-  is_shadow_ = makes_spots && use_ != ColorUse::paint && source_ == SpaceKind::none &&
-               inputs_ == 1 && black_ == 0;
+  is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none && inputs_ == 1 && black_ == 0;
   return set_outputs(page, request.colorants);
 }
 

@@ -342,6 +342,10 @@ TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   EXPECT_EQ(row(bars, details("/Yellow << /NeutralDensity 1.2 >>")), "CCCCCCGGYYYYGGCCCCCC");
   EXPECT_EQ(row(bars, details("/Yellow << /ColorantType /Opaque >>")), "CCCCCCGGYYYYGGCCCCCC");
   EXPECT_EQ(row(bars, details("/Cyan << /ColorantType /Transparent >>")), kUntrapped);
+  // Printed last, it would cover the lettering.
+  const std::string on_picture = "<< >> all 0 19 picture K 6 13 bar";
+  EXPECT_EQ(row(on_picture, details("/Cyan << /ColorantType /Opaque >>")), "CCCCCCKKKKKKKKCCCCCC");
+  EXPECT_NE(row(on_picture), "CCCCCCKKKKKKKKCCCCCC");
 
   const std::string tints = " all .8 0 .5 0 ink 0 19 bar .4 0 .6 0 ink 6 13 bar";
   auto trap_of = [&](const std::string& parameters) {

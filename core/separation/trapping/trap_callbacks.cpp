@@ -295,6 +295,8 @@ bool is_white(const trap_colour& colour) {
 }
 
 bool has_opaque(const trap_colour& colour) {
+  if (&colour == &kNullColour)
+    return std::ranges::any_of(run->objects.inks(), &trap_ink::is_opaque);
   return find_ink(colour, [](auto& ink, float tint) { return tint > 0 && ink.is_opaque(); }) >= 0;
 }
 

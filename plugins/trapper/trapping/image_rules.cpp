@@ -15,7 +15,18 @@ struct ImagePair {
   bool image_on_top;
   bool is_gradient;
   VePrim& flat_prim;
+  const VePrim& image_prim;
 };
+
+// In the inks that most of an image has.
+RipColour common_colour(const VePrim& image) {
+  return RipColour(ask_rip<TrapColour>(callbacks().trapcb_common_color, image.object));
+}
+
+bool image_is_opaque(const ImagePair& pair) {
+  return pair.image.has_opaque() && callbacks().trapcb_common_color &&
+         common_colour(pair.image_prim).has_opaque();
+}
 
 // An image that lies on top can't spread, so it counts as the darkest there is. Those below count
 // together, for one often comes in strips.
@@ -54,6 +65,7 @@ SpreadReason SpreadColorIntoImage(const ImagePair& pair, bool special_case) {
 // An image has nothing beyond its edge, so it can only show where it lies below.
 SpreadReason SpreadImageIntoColor(const ImagePair& pair) {
   if (pair.image_on_top) return SpreadReason::no_rule_applies;
+  if (image_is_opaque(pair)) return SpreadReason::spreader_is_opaque;
   if (pair.flat.overprints()) return SpreadReason::overprints;
   return with_trap_colour(pair, pair.is_gradient ? SpreadReason::gradient_into_colour
                                                  : SpreadReason::image_into_colour);
@@ -69,7 +81,9 @@ SpreadReason TrySpreadIntoImage(const ImagePair& pair) {
 }
 
 SpreadReason TrySpreadFromImage(const ImagePair& pair) {
-  return pair.image_on_top ? TrySpreadIntoImage(pair) : SpreadImageIntoColor(pair);
+  if (pair.image_on_top) return TrySpreadIntoImage(pair);
+  const SpreadReason reason = SpreadImageIntoColor(pair);
+  return reason == SpreadReason::spreader_is_opaque ? SpreadColorIntoImage(pair, false) : reason;
 }
 
 SpreadReason apply_rule(TrapImageRule rule, const ImagePair& pair) {
@@ -131,7 +145,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   RipColour& image = asks_image ? info.spreader_colour : info.receiver_colour;
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
   if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
-  const RipColour common(ask_rip<TrapColour>(callbacks().trapcb_common_color, info.upper().object));
+  const RipColour common = common_colour(info.upper());
   if (common.density() >= flat.density()) return false;
   image = common;
   return true;
@@ -145,7 +159,10 @@ SpreadReason veCheckSpreadObjectWithImage(VeSpreadInfo& info) {
   VePrim& flat = asks_image ? info.receiver : info.spreader;
   const ImagePair pair = {asks_image ? info.receiver_colour : info.spreader_colour,
                           asks_image ? info.spreader_colour : info.receiver_colour,
-                          &image == &info.upper(), vePrimIsGradient(image), flat};
+                          &image == &info.upper(),
+                          vePrimIsGradient(image),
+                          flat,
+                          image};
   const TrapImageRule rule = rule_for(flat);
 
   const SpreadReason reason = apply_rule(rule, pair);
