@@ -343,7 +343,7 @@ TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   EXPECT_EQ(row(bars, details("/Yellow << /ColorantType /Opaque >>")), "CCCCCCGGYYYYGGCCCCCC");
   EXPECT_EQ(row(bars, details("/Cyan << /ColorantType /Transparent >>")), kUntrapped);
   // Printed last, it would cover the lettering.
-  const std::string on_picture = "<< >> all 0 19 picture K 6 13 bar";
+  const std::string on_picture = "<< /ImageTrapPlacement /Normal >> all 0 19 picture K 6 13 bar";
   EXPECT_EQ(row(on_picture, details("/Cyan << /ColorantType /Opaque >>")), "CCCCCCKKKKKKKKCCCCCC");
   EXPECT_NE(row(on_picture), "CCCCCCKKKKKKKKCCCCCC");
 
