@@ -233,8 +233,9 @@ TEST(Streams, LettersKeepWhatWasLoadedForGoodBehindOtherDocuments) {
                     forms = "\33E\33*c7D" + font + "\33*c5F\33*c8D" + font +
                             "\33&f1y0X\33*p300x900Y\33*c400a9b0P\33&f1X\33&f10X"
                             "\33&f2y0x\33*p300x990Y\33&f1y2X\33*p0X\33&f1x10X"
-                            "\33&f3y0XFor one letter\33&f1X\33E",
-                    letter = "\33E\33&f2y3X\33&f3y3XLetter\33(7X \33(8X \f\33E",
+                            "\33&f3y0XFor one letter\33&f1X\33*c5G\33*c12W"s +
+                            std::string("\0\0\1\0\0\2\0\10\xf0\xf0", 10) + "\x0f\x0f\33*c5Q\33E",
+                    letter = "\33E\33*c99a99b5g4P\33&f2y3X\33&f3y3XLetter\33(7X \33(8X \f\33E",
                     sheet = "%!PS\n9 9 9 9 rectfill showpage\n", cut = "\33E\33*r1A\33*b50Wabc";
   Server server;
   server.drop("apart", leave + forms + letter);

@@ -1,5 +1,6 @@
-// The fonts and macros that letters have loaded, as the commands that do it. Those that are to last
-// are loaded again for the letters behind a document that was cut or is in another language.
+// The fonts, macros and patterns that letters have loaded, as the commands that do it. Those that
+// are to last are loaded again for the letters behind a document that was cut or is in another
+// language.
 #pragma once
 
 #include <algorithm>
@@ -12,24 +13,25 @@
 namespace rip::pcl {
 
 struct Loaded {
-  enum Kind : uint8_t { font, macro };
+  enum Kind : uint8_t { font, macro, pattern };
   struct Item {
     Kind kind;
     int64_t number;
     std::string commands;
     bool lasts = false;
   };
-  // What the commands for fonts do; those for macros say 6 more, and have no character.
+  // What the commands for fonts and patterns do; those for macros say 6 more, and have no
+  // character.
   enum : int64_t { kDeleteAll, kDeleteTemporary, kDeleteOne, kDeleteCharacter, kExpire, kKeep };
 
   int32_t file = 0;  // that they are in
   std::vector<Item> items;
-  int64_t chosen[2] = {};
+  int64_t chosen[3] = {};
 
-  static std::string choice(Kind kind, int64_t number) {
-    return kind == font ? "\33*c" + std::to_string(number) + 'D'
-                        : "\33&f" + std::to_string(number) + 'Y';
+  static std::string command(Kind kind, int64_t value, std::string_view terminators) {
+    return (kind == macro ? "\33&f" : "\33*c") + std::to_string(value) + terminators[kind];
   }
+  static std::string choice(Kind kind, int64_t number) { return command(kind, number, "DYG"); }
 
   void control(Kind kind, int64_t what) {
     std::erase_if(items, [&](const Item& item) {
@@ -69,7 +71,7 @@ struct Loaded {
     std::string all;
     for (const Item& item : items)
       all += item.commands + choice(item.kind, item.number) +
-             (item.kind == font ? "\33*c5F" : "\33&f10X");
+             command(item.kind, item.kind == macro ? 10 : 5, "FXQ");
     return all.empty() ? all : all + "\33E";
   }
 };

@@ -109,7 +109,7 @@ class Pcl {
     }
   }
 
-  // ---- Fonts and macros
+  // ---- Fonts, macros and patterns
 
   void load_again() {
     if (std::exchange(loaded.file, stream_of_job()) != stream_of_job()) loaded.items.clear();
@@ -136,12 +136,19 @@ class Pcl {
     }
   }
 
-  void note_font(uint8_t terminator) {
+  void note_font_or_pattern(uint8_t terminator) {
     const int64_t value = number_.integer();
     if (parameter_ == '*' && group_ == 'c') {
       if (terminator == 'D') loaded.chosen[Loaded::font] = value;
       if (terminator == 'E') character_ = value;
       if (terminator == 'F') loaded.control(Loaded::font, value);
+      if (terminator == 'G') loaded.chosen[Loaded::pattern] = value;
+      if (terminator == 'Q') loaded.control(Loaded::pattern, value);
+      is_loading_ = terminator == 'W' && value > 0;
+      if (is_loading_) {
+        loaded.begin(Loaded::pattern);
+        loaded.add("\33*c" + std::to_string(value));
+      }
     } else if (group_ == 's' && terminator == 'W') {
       const bool is_header = parameter_ == ')';
       if (is_header) loaded.begin(Loaded::font);
@@ -300,7 +307,7 @@ class Pcl {
     }
     if (parameter_ == '&') follow_units(terminator);
     if (parameter_ == '&' && group_ == 'f') note_macro(terminator);
-    if (parameter_ != '&' && !in_macro()) note_font(terminator);
+    if (parameter_ != '&' && !in_macro()) note_font_or_pattern(terminator);
     const Command* command = find_command(parameter_, group_, terminator);
     if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
