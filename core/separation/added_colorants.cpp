@@ -16,6 +16,7 @@
 #include "core/interp/string_text.h"
 #include "core/interp/vm.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/trapping/trapping.h"
 
 namespace rip {
 
@@ -59,12 +60,18 @@ std::string name_of_plate(const colorant_set& set, std::string_view ink) {
 }
 
 bool learn_look(const ps_object& space, const std::vector<std::string>& inks, size_t ink) {
-  const colorant_set& page = page_colorants(*current_gstate);
+  if (!current_gstate->colorants) return true;
+  colorant_set& page = *current_gstate->colorants;
   const std::string plate = name_of_plate(page, inks[ink]);
-  if (std::ranges::none_of(page.produced,
-                           [&](auto& colorant) { return lacks_look(colorant, plate); })) {
-    return true;
+  if (const int32_t index = colorant_set_lookup_index(page, plate);
+      index >= 0 && trapping_is_active() &&
+      !std::ranges::count(page.produced, index, &produced_colorant::index) &&
+      !std::ranges::count(page.without_plate, index, &produced_colorant::index)) {
+    page.without_plate.push_back(standard_colorant(page, index));
   }
+  const auto lacks = [&](auto& colorant) { return lacks_look(colorant, plate); };
+  if (std::ranges::none_of(page.produced, lacks) && std::ranges::none_of(page.without_plate, lacks))
+    return true;
   std::vector<float> tints(inks.size());
   tints[ink] = 1;
   std::array<float, 4> cmyk;
@@ -103,12 +110,14 @@ bool name_spot(colorant_set& set, std::string_view name) {
 
 void colorants_learn_look(colorant_set& set, std::string_view ink,
                           const std::array<float, 4>& cmyk) {
-  for (produced_colorant& colorant : set.produced) {
-    if (!lacks_look(colorant, ink)) continue;
-    std::ranges::copy(cmyk, colorant.cmyk);
-    for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
-    colorant.look_learned = true;
-    set_density_of_look(set, colorant);
+  for (auto* colorants : {&set.produced, &set.without_plate}) {
+    for (produced_colorant& colorant : *colorants) {
+      if (!lacks_look(colorant, ink)) continue;
+      std::ranges::copy(cmyk, colorant.cmyk);
+      for (size_t i = 0; i < 3; ++i) colorant.srgb[i] = 1 - std::min(1.0f, cmyk[i] + cmyk[3]);
+      colorant.look_learned = true;
+      set_density_of_look(set, colorant);
+    }
   }
 }
 
@@ -195,6 +204,7 @@ bool colorants_follow_paint(int color_type) {
 
 void colorant_set_start_page(colorant_set& set) {
   set.followed_space = 0;
+  set.without_plate.clear();
   set.marked_in_parts.clear();
   set.marked_by_device_in_parts.clear();
   for (produced_colorant& colorant : set.produced) {

@@ -143,6 +143,7 @@ struct colorant_set {
 
   // Of the page in progress.
   uint64_t followed_space = 0;  // fingerprint of the colour space that painted last
+  std::vector<produced_colorant> without_plate = {};  // spot inks, for their traps on the others
   // By objects that have left the display list: the job's, and those of BeginPage.
   std::set<int32_t> marked_in_parts = {}, marked_by_device_in_parts = {};
 

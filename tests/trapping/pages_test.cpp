@@ -397,6 +397,14 @@ TEST_F(Trapping, APlateThatIsLeftOutIsTrappedAgainstAllTheSame) {
   ASSERT_EQ(kept_pages.size(), 1u);
   EXPECT_EQ(kept_pages[0].pixel(4, 16)[0], 255);
   EXPECT_EQ(kept_pages[0].pixel(3, 16)[0], 0);
+  // White lettering, for instance, on tins that are white already.
+  page(
+      "/Trapping true /ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames "
+      "[ /Red /Light ] /SeparationOrder [ /Red ]",
+      "<< >> all [ /Separation /Red /DeviceCMYK { pop 0 .8 .8 0 } ] setcolorspace 0 19 bar "
+      "[ /Separation /Light /DeviceCMYK { pop 0 0 0 0 } ] setcolorspace 6 13 bar");
+  ASSERT_EQ(kept_pages.size(), 1u);
+  for (int x = 2; x < 18; ++x) EXPECT_EQ(kept_pages[0].pixel(x, 16)[0] != 0, x < 6 || x > 13) << x;
 }
 
 TEST_F(Trapping, APageThatStaysIsTrappedAfresh) {
