@@ -476,17 +476,13 @@ bool note_block(gstate_record& gstate, int color_type, const float* values, int 
 void overprint_as_set(const color_chain& chain, overprinting& decision) {
   if (!decision.in_force) return;
   const overprinting as_set = decision;
-  const colorant_link& inks = chain.as_set->end;
-  const auto is_painted = [&](int32_t colorant) {
-    return std::ranges::binary_search(inks.colorants(), colorant) &&
-           !std::ranges::binary_search(as_set.list(), colorant);
-  };
-  // What lies below may have got black by its conversion, which a shadow must not take away.
-  const bool is_shadow = inks.shades_in_black(as_set);
   decision.combined = true;
   decision.count = 0;
   for (int32_t colorant : chain.end->colorants()) {
-    if (is_shadow || !is_painted(colorant)) decision.colorants[decision.count++] = colorant;
+    if (std::ranges::binary_search(as_set.list(), colorant) ||
+        !std::ranges::binary_search(chain.as_set->end.colorants(), colorant)) {
+      decision.colorants[decision.count++] = colorant;
+    }
   }
 }
 

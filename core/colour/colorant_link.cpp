@@ -67,16 +67,6 @@ bool colorant_link::is_blank(const float* values, int input) const {
   return is(values[input], no_ink);
 }
 
-// Grays are more often pictures than shadows.
-bool colorant_link::shades_in_black(const overprinting& decision) const {
-  if (source_ == SpaceKind::device_gray) return false;
-  for (int i = 0; i < outputs_; ++i) {
-    const bool is_black = black_ >= 0 && order_[i] == black_;
-    if (!is_black && !std::ranges::binary_search(decision.list(), colorants_[i])) return false;
-  }
-  return true;
-}
-
 void colorant_link::overprint_decide(const float* values, color_marks marks, bool mode,
                                      overprinting& decision) const {
   const user_params& user = vm->user;

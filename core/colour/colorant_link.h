@@ -52,8 +52,6 @@ class colorant_link {
   // With `mode` process inks that the colour lacks overprint, too.
   void overprint_decide(const float* values, color_marks marks, bool mode,
                         overprinting& decision) const;
-  // Whether nothing but black comes to what lies below.
-  bool shades_in_black(const overprinting& decision) const;
 
   int inputs() const { return inputs_; }
   // In ascending order, each once.

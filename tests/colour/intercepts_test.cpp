@@ -104,15 +104,15 @@ TEST_F(Intercepts, coloursOverprintAsTheyWereSet) {
   };
   for (const auto& [program, cmyk] : cases)
     EXPECT_EQ(ink("CMYK", below + program), cmyk) << program;
-  // A shadow leaves the black that the ground has got by its conversion.
-  for (const char* shadow : {"0 0 0 0.2 setcmykcolor", "/Black spot 0.2 setcolor"}) {
+  // Gray lettering stays so on a dark panel, whatever it has been set to.
+  for (const char* gray : {"0 0 0 0.2 setcmykcolor", "/Black spot 0.2 setcolor"}) {
     EXPECT_EQ(ink("CMYK",
                   "0 0.8 0.8 0.4 setcmykcolor 0 0 8 8 rectfill true setoverprint "
                   "<< /DeviceCMYKOther dull >> intercept " +
-                      std::string(shadow))
+                      std::string(gray))
                   .at(3),
-              102)
-        << shadow;
+              20)
+        << gray;
   }
   EXPECT_EQ(ink("CMYK",
                 "0.2 0.8 0 0 setcmykcolor 0 0 8 8 rectfill true setoverprint "

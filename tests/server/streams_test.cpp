@@ -195,6 +195,10 @@ TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
               "%!PS\n9 9 9 9 rectfill save /showpage {} def .2 .2 scale\n"
               "currentfile 0 (%%EndDocument) /SubFileDecode filter cvx exec\n" +
                   rest);
+  const std::string logo = "\4%!PS-Adobe-3.0 EPSF-3.0\n9 9 9 9 rectfill\n";
+  server.drop("whole, and kept", "%!PS\ncurrentfile " + std::to_string(logo.size()) +
+                                     " () /SubFileDecode filter /ReusableStreamDecode filter\n" +
+                                     logo + "cvx exec showpage\n\4" + letter);
   server.drop("whole, but left out",
               "%!PS\n9 9 9 9 rectfill save /text 99 string def\n"
               "{ currentfile text readline not { exit } if (%%EndDocument) eq { exit } if } loop\n"
@@ -204,7 +208,7 @@ TEST(Streams, ALetterThatIsCutWithinAFigureLeavesTheNextAlone) {
   const std::vector<Bytes> alone = pages(server, "letter");
   for (const std::string name :
        {"cut", "cut in a procedure", "cut in a driver's file", "whole", "whole behind a comment",
-        "whole in a filter", "whole, but left out"}) {
+        "whole in a filter", "whole, and kept", "whole, but left out"}) {
     const std::vector<Bytes> got = pages(server, name);
     ASSERT_FALSE(got.empty()) << name << said;
     EXPECT_TRUE(got.back() == alone.at(0)) << name << said;

@@ -148,7 +148,7 @@ bool cuts_figure(file_record* file, std::string_view next) {
 
 // Of what stands open, a string or data.
 bool has_lost_end(file_record* file, std::string_view next) {
-  const bool is_program = behind_blanks(next).starts_with("%!PS");
+  const bool is_program = behind_blanks(next).starts_with("%!PS") && !leads_to_figure(next);
   return leaves_for_job(next) || leads_to_letter(next) ||
          (is_program && open_documents(file) == 0 && !is_placed(next));
 }
@@ -255,6 +255,7 @@ bool show_job(file_record* file) {
 }
 
 void TakingData::hide() {
+  if (!may_begin_job(held(file_))) return;
   file_->last_fill -= file_->count;
   file_->further += std::exchange(file_->count, 0);
 }

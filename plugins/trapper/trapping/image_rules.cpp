@@ -146,7 +146,7 @@ bool veSpreadsLikeFlat(VeSpreadInfo& info, VeVp& viewport) {
   const RipColour flat = asks_image ? info.receiver_colour : info.spreader_colour;
   if (flat.is_white() || !is_fine(info.upper(), viewport)) return false;
   const RipColour common = common_colour(info.upper());
-  if (common.density() >= flat.density()) return false;
+  if (common.density() >= flat.density() && !flat.has_opaque()) return false;
   image = common;
   return true;
 }
