@@ -89,7 +89,7 @@ class Builder {
   DeviceLinkRequest end() const;
 
   SpaceKind base_kind = SpaceKind::none;
-  bool intercepted = false, named_color = false;
+  bool intercepted = false, named_color = false, makes_spots = false;
 
  private:
   const color_settings& settings() const { return *gstate_.colour.settings; }
@@ -455,6 +455,7 @@ bool Builder::leave_named_colorants(bool& arrived) {
     bool spot = vm->user.TransformedSpotOverprint && links_ == 0;
     if (spot) spot_colorants_ = colorants_;
     end_.named_inks = process_inks_on_light();
+    makes_spots = true;
     return to_alternative_space();
   }
   // A space that is wrong is wrong on every page.
@@ -600,6 +601,7 @@ bool color_chain_construct(const gstate_record& gstate, const color_chain_head& 
   if (!built) return false;
   chain.base_kind = builder.base_kind;
   chain.named_color = builder.named_color;
+  chain.makes_spots = builder.makes_spots;
   chain.end = device_link::create(gstate, builder.end());
   return chain.end && construct_black_chain(gstate, builder.end(), chain) &&
          (!builder.intercepted || construct_overprint_chain(gstate, head, chain));

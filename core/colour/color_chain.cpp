@@ -487,9 +487,14 @@ void overprint_as_set(const color_chain& chain, overprinting& decision) {
 }
 
 bool color_chain_prepare(gstate_record& gstate, int color_type) {
-  return (gstate.colour.intent != RenderingIntent::detect ||
-          set_intent_for_object_kind(gstate, color_type)) &&
-         color_chain_validate(gstate, color_type);
+  if ((gstate.colour.intent == RenderingIntent::detect &&
+       !set_intent_for_object_kind(gstate, color_type)) ||
+      !color_chain_validate(gstate, color_type)) {
+    return false;
+  }
+  const color_chain& chain = *gstate.colour.heads[color_type]->chain;
+  black_is_computed = black_is_computed || chain.makes_spots || chain.as_set;
+  return true;
 }
 
 bool color_chain_invoke_single(gstate_record& gstate, int color_type) {

@@ -57,6 +57,7 @@ struct color_chain {
   SpaceKind gray_kind = SpaceKind::none;
   bool named_color = false;  // the colour space was looked up by its names
   bool managed = false;      // of joined plates: their process inks are intercepted
+  bool makes_spots = false;  // of inks that the page has, where it lacks the one that is named
 };
 
 struct color_chain_head {

@@ -73,11 +73,12 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   decision.in_force = decision.combined = false;
   decision.count = 0;
   if (!system_params.Overprint) return;
+  const bool is_shadow = is_shadow_ && black_is_computed;
   if (use_ == ColorUse::image) {  // a sample without ink is still part of the picture
     decision.in_force = marks.overprint;
     for (int i = 0; i < outputs_ && marks.overprint; ++i) {
       const Input& ink = input_[order_[i]];
-      if (ink.unnamed || is_shadow_ || (transformed_spot_ && !ink.of_spot))
+      if (ink.unnamed || is_shadow || (transformed_spot_ && !ink.of_spot))
         decision.colorants[decision.count++] = colorants_[i];
     }
     decision.combined = decision.count > 0;
@@ -96,7 +97,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
     bool shaded = marks.overprint &&
-                  (input_[input].unnamed || is_shadow_ || (lacking && marks.shaded >> input & 1));
+                  (input_[input].unnamed || is_shadow || (lacking && marks.shaded >> input & 1));
     all_blank = all_blank && blank;
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {

@@ -45,6 +45,10 @@ struct overprinting {
   std::span<const int32_t> list() const { return {colorants, size_t(count)}; }
 };
 
+// Something on the page may have black ink that its artwork hasn't, by its conversion. A shadow
+// that overprints must not take it away.
+inline bool black_is_computed = false;
+
 class colorant_link {
  public:
   [[nodiscard]] bool set(const colorant_set& page, const DeviceLinkRequest& request);
@@ -78,7 +82,7 @@ class colorant_link {
   SpaceKind kind_ = SpaceKind::none, source_ = SpaceKind::none;
   ColorUse use_ = ColorUse::paint;
   bool transformed_spot_ = false;
-  bool is_shadow_ = false;  // a picture or blend in black alone, which takes none away
+  bool is_shadow_ = false;  // a picture or blend in black alone
   int inputs_ = 0;
   int outputs_ = 0;
   int black_ = -1;

@@ -228,11 +228,14 @@ TEST_F(Intercepts, imagesAreManagedLikeFills) {
              "true setoverprint 0 setgray [0 1] <00> picture")
           .first,
       (Ink{51, 204, 0, 102}));
-  // A soft shadow on a spot colour that the page makes of process inks.
-  EXPECT_EQ(halves("0 0.8 0 0.6 setcmykcolor 0 0 8 8 rectfill true setoverprint /Black spot "
-                   "0 setcolor [0 1] <33> picture")
-                .first,
-            (Ink{0, 204, 0, 153}));
+  // A soft shadow on a spot colour that the page makes of process inks, and one on black ink.
+  const std::string shadow =
+      " 0 0 8 8 rectfill true setoverprint /Black spot 0 setcolor [0 1] <33> picture";
+  const std::string on_spot =
+      "[/Separation /Wine /DeviceCMYK {pop 0 0.8 0 0.6}] setcolorspace" + shadow;
+  EXPECT_EQ(halves(on_spot.c_str()).first, (Ink{0, 204, 0, 153}));
+  const std::string on_black = "0 0.8 0 0.6 setcmykcolor" + shadow;
+  EXPECT_EQ(halves(on_black.c_str()).first, (Ink{0, 204, 0, 51}));
 }
 
 TEST_F(Intercepts, choosingARenderingCannotSpoilWhatIsBeingPainted) {
