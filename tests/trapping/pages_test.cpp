@@ -346,6 +346,9 @@ TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   const std::string on_picture = "<< /ImageTrapPlacement /Normal >> all 0 19 picture K 6 13 bar";
   EXPECT_EQ(row(on_picture, details("/Cyan << /ColorantType /Opaque >>")), "CCCCCCKKKKKKKKCCCCCC");
   EXPECT_NE(row(on_picture), "CCCCCCKKKKKKKKCCCCCC");
+  const std::string picture_on = "<< /ImageTrapPlacement /Normal >> all Y 0 19 bar 6 13 picture";
+  EXPECT_EQ(row(picture_on, details("/Yellow << /ColorantType /Opaque >>")),
+            "YYYYGGCCCCCCCCGGYYYY");
 
   const std::string tints = " all .8 0 .5 0 ink 0 19 bar .4 0 .6 0 ink 6 13 bar";
   auto trap_of = [&](const std::string& parameters) {
