@@ -24,7 +24,10 @@ struct Loaded {
   // character.
   enum : int64_t { kDeleteAll, kDeleteTemporary, kDeleteOne, kDeleteCharacter, kExpire, kKeep };
 
-  int32_t file = 0;  // that they are in
+  // No form is so large, and a job must not fill the memory with them.
+  static constexpr size_t kMostItems = 4096, kMostBytes = size_t{64} << 20;
+
+  int32_t stream = 0;  // that they are in
   std::vector<Item> items;
   int64_t chosen[3] = {};
 
@@ -46,6 +49,9 @@ struct Loaded {
   }
   void begin(Kind kind) {
     control(kind, kDeleteOne);
+    size_t bytes = 0;
+    for (const Item& item : items) bytes += item.commands.size();
+    if (items.size() >= kMostItems || bytes >= kMostBytes) items.clear();
     items.push_back({kind, chosen[kind], choice(kind, chosen[kind])});
   }
   // False where nothing has that number.
@@ -59,7 +65,10 @@ struct Loaded {
     return true;
   }
   // To what was begun or resumed last.
-  void add(std::string_view commands) { items.back().commands += commands; }
+  void add(std::string_view commands) {
+    std::string& all = items.back().commands;
+    if (all.size() < kMostBytes) all += commands;
+  }
   void add(const uint8_t* first, size_t count) {
     add({reinterpret_cast<const char*>(first), count});
   }
@@ -69,9 +78,11 @@ struct Loaded {
 
   std::string commands() const {
     std::string all;
-    for (const Item& item : items)
+    for (const Item& item : items) {
+      if (item.commands.size() >= kMostBytes) continue;  // not whole
       all += item.commands + choice(item.kind, item.number) +
              command(item.kind, item.kind == macro ? 10 : 5, "FXQ");
+    }
     return all.empty() ? all : all + "\33E";
   }
 };

@@ -112,7 +112,7 @@ class Pcl {
   // ---- Fonts, macros and patterns
 
   void load_again() {
-    if (std::exchange(loaded.file, stream_of_job()) != stream_of_job()) loaded.items.clear();
+    if (std::exchange(loaded.stream, stream_of_job()) != stream_of_job()) loaded.items.clear();
     loaded.forget_temporary();
     loaded_again = loaded.commands();
     const auto* first = reinterpret_cast<const uint8_t*>(loaded_again.data());

@@ -193,7 +193,7 @@ struct {
   bool at_end = false;  // of the job before it
   int32_t open_documents = 0;
 } next_job;
-int32_t number_in_file = 0, number_of_file = 0;
+int32_t number_in_file = 0, stream_number = 0;
 
 }  // namespace
 
@@ -356,7 +356,7 @@ bool open_next_job(ps_object& file) {
   file = ps_null();
   const auto next = std::exchange(next_job, {});
   const int32_t number = std::exchange(number_in_file, 0) + 1;
-  ++number_of_file;
+  ++stream_number;
   if (!next.device) return true;
   if (!file_adopt(next.device, next.handle, next.name, kFileInput, true, file)) return false;
   file_record* record = file.file;
@@ -371,7 +371,7 @@ bool open_next_job(ps_object& file) {
   }
   if (leads_to_document(record)) {
     number_in_file = number;
-    --number_of_file;
+    --stream_number;
     return true;
   }
   const ps_object ended = std::exchange(file, ps_null());
@@ -383,7 +383,7 @@ int32_t job_in_file() {
 }
 
 int32_t stream_of_job() {
-  return number_of_file;
+  return stream_number;
 }
 
 void forget_next_job() {

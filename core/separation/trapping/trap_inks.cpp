@@ -30,14 +30,12 @@ std::vector<trap_ink> trap_inks_of(const colorant_set& set, bool negative) {
     const known_colorant& known = set.known[size_t(colorant)];
     if (known.name.empty() || known.background || page_colorant(set, known.name) != colorant)
       continue;
-    const auto is_this = [colorant](const produced_colorant& one) { return one.index == colorant; };
-    const produced_colorant* told = nullptr;
+    produced_colorant look = standard_colorant(set, colorant);
     for (const auto* colorants : {&set.without_plate, &set.produced}) {
-      const auto found = std::ranges::find_if(*colorants, is_this);
-      if (found != colorants->end()) told = &*found;
+      const auto found = std::ranges::find(*colorants, colorant, &produced_colorant::index);
+      if (found != colorants->end()) look = *found;
     }
-    const float density =
-        told ? told->neutral_density : standard_colorant(set, colorant).neutral_density;
+    const float density = look.neutral_density;
     const auto details = set.inks.find(known.name);
     const auto type = details == set.inks.end() ? ink_details::Type::normal : details->second.type;
     inks.push_back(
