@@ -119,7 +119,7 @@ class Builder {
     return target == SpaceKind::device_rgb || target == SpaceKind::cmy;
   }
   uint8_t process_inks_on_light() const;
-  std::span<const int32_t> mapping_of(int32_t colorant) const;
+  std::span<const int32_t> mapping_of(std::string_view colorant) const;
   bool share_tints();
   bool leave_named_colorants(bool& arrived);
   bool to_process_colorants();
@@ -142,6 +142,7 @@ class Builder {
   color_link_ptr* tail_;
   int links_ = 0;
   std::vector<int32_t> colorants_, spot_colorants_;
+  std::vector<std::span<const int32_t>> mapped_;  // for each of `colorants_`
 };
 
 bool Builder::append(color_link_ptr link) {
@@ -341,20 +342,22 @@ bool Builder::to_alternative_space() {
 bool Builder::find_colorants(bool& known) {
   const ps_object& names = space_.array[1];
   colorants_.clear();
+  mapped_.clear();
   known = true;
   for (int i = 0; i < ncomps_; ++i) {
     const ps_object& name = kind_ == SpaceKind::device_n ? names.array[i] : names;
     if (!name.is(PsType::name) && !name.is(PsType::string)) return raise_error(PsError::typecheck);
     const std::string text = ink_name_text(name);
-    const int32_t number = colorant_set_lookup_index(page_, text);
-    const std::span<const int32_t> inks = mapping_of(number);
-    const int32_t colorant = inks.empty() ? painted_colorant(page_, text) : number;
-    known = known && colorant != kNoColorant &&
+    const std::span<const int32_t> inks = mapping_of(text);
+    const int32_t colorant =
+        inks.empty() ? painted_colorant(page_, text) : colorant_set_lookup_index(page_, text);
+    known = known && (colorant != kNoColorant || !inks.empty()) &&
             !(colorant == kColorantAll && kind_ == SpaceKind::device_n) &&
             std::ranges::all_of(inks, [&](int32_t ink) {
               return page_colorant(page_, colorant_name(page_, ink)) != kNoColorant;
             });
     colorants_.push_back(colorant);
+    mapped_.push_back(inks);
   }
   return true;
 }
@@ -376,22 +379,20 @@ uint8_t Builder::process_inks_on_light() const {
 }
 
 // The inks in which a job has a colorant produced; none where that is printed as itself.
-std::span<const int32_t> Builder::mapping_of(int32_t colorant) const {
-  if (page_.alternative || colorant < 0) return {};
+std::span<const int32_t> Builder::mapping_of(std::string_view colorant) const {
+  if (page_.alternative) return {};
   return colorant_entry_lookup(page_, colorant);
 }
 
 // From `colorants_` to those that they are mapped to.
 bool Builder::share_tints() {
-  auto is_mapped = [&](int32_t colorant) { return !mapping_of(colorant).empty(); };
-  if (std::ranges::none_of(colorants_, is_mapped)) return true;
+  if (std::ranges::all_of(mapped_, &std::span<const int32_t>::empty)) return true;
   std::vector<int32_t> inks;
   std::vector<std::vector<int>> receivers;
-  for (int32_t colorant : colorants_) {
+  for (size_t i = 0; i < colorants_.size(); ++i) {
     std::vector<int>& places = receivers.emplace_back();
-    if (colorant == kColorantNone) continue;
-    const std::span<const int32_t> mapped = mapping_of(colorant);
-    for (int32_t ink : mapped.empty() ? std::span<const int32_t>(&colorant, 1) : mapped) {
+    if (colorants_[i] == kColorantNone) continue;
+    for (int32_t ink : mapped_[i].empty() ? std::span(colorants_).subspan(i, 1) : mapped_[i]) {
       ink = colorant_painted_as(page_, ink);
       const auto place = std::ranges::find(inks, ink) - inks.begin();
       if (place == std::ssize(inks)) inks.push_back(ink);
@@ -497,12 +498,16 @@ bool Builder::to_process_colorants() {
   const SpaceKind target = process_space(page_);
   if (target == SpaceKind::none) return raise_error(PsError::undefined);
   colorants_ = page_.alternative ? page_.alternative->colorants : page_.process;
-  for (int32_t& colorant : colorants_) colorant = colorant_painted_as(page_, colorant);
+  mapped_.clear();
+  for (int32_t& colorant : colorants_) {
+    colorant = colorant_painted_as(page_, colorant);
+    mapped_.push_back(mapping_of(colorant_name(page_, colorant)));
+  }
   if (target == SpaceKind::device_n) {
     return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));
   }
   const int32_t black = painted_colorant(page_, "Black");
-  if (std::ranges::any_of(colorants_, [&](int32_t ink) { return !mapping_of(ink).empty(); })) {
+  if (!std::ranges::all_of(mapped_, &std::span<const int32_t>::empty)) {
     return to_process_space(target) && share_tints();
   }
   const bool image = end_.use == ColorUse::image;

@@ -40,7 +40,9 @@ bool colorant_link::set_outputs(const colorant_set& page, std::span<const int32_
   std::vector<Output> all;
   for (int i = 0; i < inputs_; ++i) {
     std::span<const int32_t> inks = colorants.subspan(size_t(i), 1);
-    if (page.alternative && inks[0] != kColorantNone) inks = colorant_entry_lookup(page, inks[0]);
+    if (page.alternative && inks[0] != kColorantNone) {
+      inks = colorant_entry_lookup(page, colorant_name(page, inks[0]));
+    }
     for (int32_t ink : inks) all.push_back({ink, i});
   }
   if (all.size() > kMostComponents) return raise_error(PsError::limitcheck);
@@ -60,8 +62,8 @@ bool colorant_link::set_outputs(const colorant_set& page, std::span<const int32_
 
 bool colorant_link::is_blank(const float* values, int input) const {
   float no_ink = space_is_additive(kind_) ? 1 : 0;
-  int32_t group = input_[input].group;
-  for (int i = 0; group >= 0 && i < inputs_; ++i) {
+  const void* group = input_[input].group;
+  for (int i = 0; group && i < inputs_; ++i) {
     if (input_[i].group == group && !is(values[i], no_ink)) return false;
   }
   return is(values[input], no_ink);

@@ -70,9 +70,9 @@ class colorant_link {
 
  private:
   struct Input {
-    int32_t group = -1;    // values of one group overprint only together
-    bool of_spot = false;  // the transformed spot colour has named this colorant
-    bool unnamed = false;  // light that only the black among the named inks can darken
+    const void* group = nullptr;  // values of one group overprint only together
+    bool of_spot = false;         // the transformed spot colour has named this colorant
+    bool unnamed = false;         // light that only the black among the named inks can darken
   };
 
   [[nodiscard]] bool set_outputs(const colorant_set& page, std::span<const int32_t> colorants);

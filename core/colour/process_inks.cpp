@@ -61,14 +61,15 @@ bool map_components(color_link& link, colorant_set& page) {
   process_mapping mapping = {link.from};
   std::vector<float> tints;
   for (int component = 0; component < link.inputs; ++component) {
-    int32_t colorant = colorant_set_index_add(page, device_component_name(link.from, component));
+    const std::string_view name = device_component_name(link.from, component);
+    int32_t colorant = colorant_set_index_add(page, name);
     if (colorant < 0) return raise_error(PsError::limitcheck);
     if (!probe(link, component, tints)) return false;
     std::vector<int32_t> inks = inks_used(page, tints);
     for (int32_t ink : inks) {
-      if (colorant_mapping_reverse(page, ink) >= 0) return raise_error(PsError::configurationerror);
+      if (colorant_mapping_reverse(page, ink)) return raise_error(PsError::configurationerror);
     }
-    colorant_mapping_set(page, colorant, std::move(inks));
+    colorant_mapping_set(page, name, std::move(inks));
     mapping.colorants.push_back(colorant);
     for (int ink = 0; ink < link.outputs; ++ink) {
       for (int level = 0; level < kLevels; ++level) {

@@ -273,12 +273,14 @@ bool Installation::make_members() {
   return true;
 }
 
-// That of the colorant which is spread over this ink, or of an ink that this colorant stands for.
+// That of a colorant which is spread over this ink, or of an ink that this colorant stands for.
 const halftone_member* Installation::linked_member(int32_t index) const {
-  std::vector<int32_t> links = {colorant_mapping_reverse(page_, index)};
-  std::ranges::copy(colorant_entry_lookup(page_, index), std::back_inserter(links));
-  for (int32_t link : links) {
-    if (const halftone_member* member = given_.find(colorant_name(page_, link))) return member;
+  for (const auto& [colorant, mapping] : page_.mappings) {
+    if (!std::ranges::count(mapping.inks, index)) continue;
+    if (const halftone_member* member = given_.find(colorant)) return member;
+  }
+  for (int32_t ink : colorant_entry_lookup(page_, colorant_name(page_, index))) {
+    if (const halftone_member* member = given_.find(colorant_name(page_, ink))) return member;
   }
   return nullptr;
 }

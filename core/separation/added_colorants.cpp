@@ -55,7 +55,7 @@ bool lacks_look(const produced_colorant& colorant, std::string_view ink) {
 
 // That of the one ink that it is printed in, where there is such a one.
 std::string name_of_plate(const colorant_set& set, std::string_view ink) {
-  const auto mapped = colorant_entry_lookup(set, colorant_set_lookup_index(set, ink));
+  const auto mapped = colorant_entry_lookup(set, ink);
   return std::string(mapped.size() == 1 ? colorant_name(set, mapped[0]) : ink);
 }
 
@@ -138,7 +138,7 @@ bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) 
   };
   for (const std::string& ink : inks) {
     if (ink.empty() || (ink == "All" && inks.size() > 1)) return true;
-    const auto mapped = colorant_entry_lookup(set, colorant_set_lookup_index(set, ink));
+    const auto mapped = colorant_entry_lookup(set, ink);
     for (int32_t other : mapped) look_for(std::string(colorant_name(set, other)));
     if (mapped.empty()) look_for(ink);
   }
@@ -176,11 +176,11 @@ bool colorants_follow_job(const colorant_set& before, colorant_set& set) {
   auto number_of = [&](int32_t colorant) {
     return colorant_set_index_add(set, colorant_name(before, colorant));
   };
-  for (const colorant_mapping& mapping : before.mappings) {
+  for (const auto& [colorant, mapping] : before.mappings) {
     if (!mapping.by_job) continue;
     std::vector<int32_t> inks;
     std::ranges::transform(mapping.inks, std::back_inserter(inks), number_of);
-    colorant_mapping_set(set, number_of(mapping.colorant), std::move(inks), true);
+    colorant_mapping_set(set, colorant, std::move(inks), true);
   }
   return true;
 }

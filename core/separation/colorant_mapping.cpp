@@ -5,29 +5,31 @@
 
 namespace rip {
 
-void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks,
+void colorant_mapping_set(colorant_set& set, std::string_view colorant, std::vector<int32_t> inks,
                           bool by_job) {
-  std::erase_if(set.mappings,
-                [&](const colorant_mapping& old) { return old.colorant == colorant; });
-  if (!inks.empty()) set.mappings.push_back({colorant, std::move(inks), by_job});
+  if (inks.empty()) {
+    if (auto old = set.mappings.find(colorant); old != set.mappings.end()) set.mappings.erase(old);
+  } else {
+    set.mappings[std::string(colorant)] = {std::move(inks), by_job};
+  }
 }
 
-std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t colorant) {
-  auto found = std::ranges::find(set.mappings, colorant, &colorant_mapping::colorant);
+std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, std::string_view colorant) {
+  auto found = set.mappings.find(colorant);
   if (found == set.mappings.end()) return {};
-  return found->inks;
+  return found->second.inks;
 }
 
 std::string_view colorant_printed_in(const colorant_set& set, std::string_view name) {
-  const auto inks = colorant_entry_lookup(set, colorant_set_lookup_index(set, name));
+  const auto inks = colorant_entry_lookup(set, name);
   return inks.size() == 1 && !set.alternative ? colorant_name(set, inks[0]) : name;
 }
 
-int32_t colorant_mapping_reverse(const colorant_set& set, int32_t ink) {
-  for (const colorant_mapping& mapping : set.mappings) {
-    if (std::ranges::count(mapping.inks, ink)) return mapping.colorant;
+const colorant_mapping* colorant_mapping_reverse(const colorant_set& set, int32_t ink) {
+  for (const auto& [colorant, mapping] : set.mappings) {
+    if (std::ranges::count(mapping.inks, ink)) return &mapping;
   }
-  return kNoColorant;
+  return nullptr;
 }
 
 std::span<const float> colorant_mapping_curve(const colorant_set& set, int32_t colorant,

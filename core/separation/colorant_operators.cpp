@@ -31,25 +31,23 @@ bool colorant_operand(std::string& name) {
          (current_gstate->colorants || raise_error(PsError::configurationerror));
 }
 
-// One that a mapping may have. With a set it gets its number there.
-bool mapped_colorant(const ps_object& object, colorant_set* set, int32_t& colorant) {
-  std::string name;
+// One that a mapping may have.
+bool mapped_colorant(const ps_object& object, std::string& name) {
   if (!read_colorant_name(object, name)) return false;
-  if (name == "All" || name == "None") return raise_error(PsError::typecheck);
-  colorant = set ? colorant_set_index_add(*set, name) : 0;
-  return colorant >= 0 || raise_error(PsError::limitcheck);
+  return (name != "All" && name != "None") || raise_error(PsError::typecheck);
 }
 
 // Without a set it only checks.
 bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set) {
   const bool cleared = list.is(PsType::null);
-  int32_t colorant;
-  if (!mapped_colorant(key, cleared ? nullptr : set, colorant)) return false;
+  std::string colorant, name;
+  if (!mapped_colorant(key, colorant)) return false;
   if (!cleared && !list.is_array()) return raise_error(PsError::typecheck);
-  if (cleared && set) colorant = colorant_set_lookup_index(*set, ink_name_text(key));
   std::vector<int32_t> inks(cleared ? 0 : list.length);
   for (size_t i = 0; i < inks.size(); ++i) {
-    if (!mapped_colorant(list.array[i], set, inks[i])) return false;
+    if (!mapped_colorant(list.array[i], name)) return false;
+    inks[i] = set ? colorant_set_index_add(*set, name) : 0;
+    if (inks[i] < 0) return raise_error(PsError::limitcheck);
   }
   if (set) colorant_mapping_set(*set, colorant, std::move(inks), true);
   return true;

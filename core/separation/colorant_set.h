@@ -92,7 +92,6 @@ struct ink_details {
 
 // The colorants that one stands for.
 struct colorant_mapping {
-  int32_t colorant;
   std::vector<int32_t> inks;
   bool by_job = false;  // an operator has made it, and not the device
 };
@@ -126,7 +125,8 @@ struct colorant_set {
   std::vector<known_colorant> known;                                    // by colorant number
   std::map<std::string, screen_angle, std::less<>> screen_angles = {};  // DefaultScreenAngles
   std::map<std::string, ink_details, std::less<>> inks = {};            // ColorantDetails
-  std::vector<colorant_mapping> mappings = {};
+  // By names: a shop maps those of thousands of customers, and a page has numbers for a thousand.
+  std::map<std::string, colorant_mapping, std::less<>> mappings = {};
   std::optional<process_mapping> alternative = {};
   int32_t gray_colorant = kNoColorant;  // the one that prints gray, if it is a single one
 
@@ -197,14 +197,14 @@ int32_t colorant_painted_as(const colorant_set& set, int32_t colorant);
 std::string_view colorant_name(const colorant_set& set, int32_t colorant);
 
 // In place of the list that the colorant had.
-void colorant_mapping_set(colorant_set& set, int32_t colorant, std::vector<int32_t> inks,
+void colorant_mapping_set(colorant_set& set, std::string_view colorant, std::vector<int32_t> inks,
                           bool by_job = false);
 // Empty without a list.
-std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, int32_t colorant);
+std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, std::string_view colorant);
 // The name of the one ink that this one is printed in; its own, unless it is mapped to another.
 std::string_view colorant_printed_in(const colorant_set& set, std::string_view name);
-// The colorant whose list holds the ink, or kNoColorant.
-int32_t colorant_mapping_reverse(const colorant_set& set, int32_t ink);
+// The first mapping whose list holds the ink, or null.
+const colorant_mapping* colorant_mapping_reverse(const colorant_set& set, int32_t ink);
 // Empty unless the colorant is a component of the alternative space and the ink a process ink.
 std::span<const float> colorant_mapping_curve(const colorant_set& set, int32_t colorant,
                                               int32_t ink);

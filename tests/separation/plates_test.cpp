@@ -116,6 +116,13 @@ TEST_F(PlatesTest, operatorsNameInksUntilTheJobEnds) {
   EXPECT_EQ(plates(kSeparated, marks), "Cyan Magenta Yellow Black");
   EXPECT_EQ(inks_at(5, 5), (Inks{102, 51, 0, 0}));
 
+  // A shop has more customers with names of their own for its inks than a page has inks.
+  EXPECT_EQ(plates(details("/Add true"),
+                   "<< 0 1 2999 { 10 string cvs cvn [ /House ] } for >> setcolorantmapping "
+                   "(2998) cvn .4 ink 0 0 box /Teal 1 ink 20 0 box"),
+            "Cyan Magenta Yellow Black House Teal");
+  EXPECT_EQ(inks_at(5, 5), (Inks{0, 0, 0, 0, 102, 0}));
+
   // A device that was there before the job has what it had.
   run("<< /ProcessColorModel /DeviceCMYK /Separations true /PageSize [96 96] >> setpagedevice");
   for (const char* job : {"/Gold addtoseparationcolornames /Cyan removefromseparationcolornames "

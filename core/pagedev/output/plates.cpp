@@ -21,8 +21,8 @@ Colorants printed(const colorant_set& set) {
   Colorants all = set.produced;
   std::erase_if(all, [&](const produced_colorant& colorant) {
     return !colorant.ordered && colorant.type != ColorantType::process && !set.alternative &&
-           !colorant_entry_lookup(set, colorant.index).empty() &&
-           colorant_mapping_reverse(set, colorant.index) == kNoColorant;
+           !colorant_entry_lookup(set, colorant.name).empty() &&
+           !colorant_mapping_reverse(set, colorant.index);
   });
   return all;
 }

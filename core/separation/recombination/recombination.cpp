@@ -162,7 +162,7 @@ bool stays_a_plate(const Plate& plate) {
 
 // Process inks find their way as in any other colour.
 std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& name) {
-  const auto mapped = colorant_entry_lookup(set, colorant_set_lookup_index(set, name));
+  const auto mapped = colorant_entry_lookup(set, name);
   if (mapped.empty() || is_process_name(ink_called(name)) || set.model != ProcessModel::cmyk ||
       set.alternative) {
     return {};
