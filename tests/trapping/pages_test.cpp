@@ -341,6 +341,9 @@ TEST_F(Trapping, InksAreAsTheDeviceDescribesThem) {
   const std::string bars = "<< >> all" + kBars;
   EXPECT_EQ(row(bars, details("/Yellow << /NeutralDensity 1.2 >>")), "CCCCCCGGYYYYGGCCCCCC");
   EXPECT_EQ(row(bars, details("/Yellow << /ColorantType /Opaque >>")), "CCCCCCGGYYYYGGCCCCCC");
+  EXPECT_EQ(row(bars, details("/Yellow << /ColorantType /Opaque >> "
+                              "/Cyan << /ColorantType /Opaque >>")),
+            row(bars));
   EXPECT_EQ(row(bars, details("/Cyan << /ColorantType /Transparent >>")), kUntrapped);
   // Printed last, it would cover the lettering.
   const std::string on_picture = "<< /ImageTrapPlacement /Normal >> all 0 19 picture K 6 13 bar";

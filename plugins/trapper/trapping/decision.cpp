@@ -134,7 +134,9 @@ SpreadReason VeCalcSpreadColor(VeSpreadInfo& info, VeVp& viewport) {
               density_b = info.spreader_is_above ? density_lower : density_upper;
   // Of two that are equally dense, the lower one spreads.
   const bool lighter = density_a < density_b || (density_a == density_b && !info.spreader_is_above);
-  if (!lighter && !receiver_is_opaque) return SpreadReason::not_lighter;
+  // Where both are opaque, one of them still has to give way.
+  const bool only_receiver_is_opaque = receiver_is_opaque && a.lacks_opaque();
+  if (!lighter && !only_receiver_is_opaque) return SpreadReason::not_lighter;
   if (a.is_black()) return SpreadReason::spreader_is_black;
 
   const bool overprints =
