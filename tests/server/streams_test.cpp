@@ -360,6 +360,10 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
       page = "%!PS\n9 9 9 9 rectfill showpage\n\4",
       leave = "\33%-12345X",  // Its picture's data look like the end of a letter.
       letter = leave + "\33Eletter\33*r1A\33*b2W\33E\33*b2W\33E\33*rB\f\33E" + leave,
+      sheet = "\33E\33%0A\33*r1A\33*b2Wab\33*rC\f\33E",  // as in a letter, though it is none
+      plan =
+          leave + "@PJL ENTER LANGUAGE=PCL3GUI\r\n" + sheet + "\n" + sheet + leave + "@PJL EOJ\r\n",
+      xl = ") HP-PCL XL;2;0\n\xc1\4\33\n",
       pdf =
           "%PDF-1.4\n%\xe2\xe3\xcf\xd3\n1 0 obj <</Length 9>> stream\n\4\33\4 ()<> endobj\n%%EOF\n",
       gif("GIF87a\1\0\1\0\x80\0\0\0\0\0\xff\xff\xff,\0\0\0\0\1\0\1\0\0\2\2D\1\0;", 35);
@@ -368,13 +372,16 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   server.drop("tiff", page + std::string("II*\0", 4) + "\4" + page);
   server.drop("gif", page + gif + "\4" + page);
   server.drop("between letters", letter + pdf + letter);
+  server.drop("plan between letters", letter + plan + letter);
+  server.drop("XL without an end", page + xl + "\4\n" + page);
   server.drop("photograph between letters", letter + gif + letter);
   const std::string said = server.run();
-  for (const char* name : {"pdf", "tiff", "between letters"})
+  for (const char* name :
+       {"pdf", "tiff", "between letters", "plan between letters", "XL without an end"})
     EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
   for (const char* name : {"gif", "photograph between letters"})
     EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
-  EXPECT_EQ(server.files("Spool").size(), 1u) << said;
+  EXPECT_EQ(server.files("Spool").size(), 2u) << said;
 }
 
 // An EPS file may have its plates behind what the screen shows, each with its place in the header.

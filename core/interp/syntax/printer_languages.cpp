@@ -38,7 +38,7 @@ constexpr FirstBytes kFirstBytes[] = {
     {"\033&", "adfklpsu", language::kPcl},
     {"\033*", "bcoprtv", language::kPcl},
     {"\033", "", language::kEscp},
-    {") HP-PCL XL", "", "PCLXL"},
+    {") HP-PCL XL", "", language::kNone},
     {"%PDF-", "", language::kNone},
     {"\xFF\xD8\xFF", "", language::kNone},
     {"GIF8", "", language::kNone},

@@ -12,7 +12,7 @@ constexpr std::string_view kLeaveLanguage = "\033%-12345X";
 
 namespace language {
 constexpr std::string_view kPostScript = "POSTSCRIPT", kPcl = "PCL", kHpgl = "HPGL", kEscp = "ESCP";
-constexpr std::string_view kNone = "-";  // a picture, or another file that is no print data
+constexpr std::string_view kNone = "-";  // a picture, or another file with a format of its own
 }  // namespace language
 
 struct DocumentStart {
