@@ -49,11 +49,31 @@ void fill_pixels(uint8_t* row, int32_t x, int32_t count, const FillValue& fill) 
   if constexpr (kChannels == 4) fill_four(to, count, fill.bytes);
 }
 
+bool is_black(const FillValue& fill) {
+  constexpr int kNearlyGray = 20;
+  const auto [least, most] = std::minmax({fill.bytes[0], fill.bytes[1], fill.bytes[2]});
+  return fill.combined == 7 && fill.combine != FillValue::keep && most - least <= kNearlyGray;
+}
+
+// Black ink takes light from all of a colour, whose hue stays: a gold ground doesn't turn green.
+void darken_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
+  const uint8_t invert = fill.combine == FillValue::larger ? 0xff : 0;
+  for (; to < end; to += 3) {
+    const int light[] = {to[0] ^ invert, to[1] ^ invert, to[2] ^ invert};
+    const int most = std::max({light[0], light[1], light[2], 1});
+    for (int i = 0; i < 3; ++i) {
+      const int left = (2 * light[i] * (fill.bytes[i] ^ invert) + most) / (2 * most);
+      to[i] = uint8_t(std::min(light[i], left) ^ invert);
+    }
+  }
+}
+
 // Channel by channel: replaced, left alone, or the byte that the combination prefers.
 template <int kChannels>
 void combine_pixels(uint8_t* row, int32_t x, int32_t count, const FillValue& fill) {
   uint8_t* first = row + int64_t{x} * kChannels;
   uint8_t* end = first + int64_t{count} * kChannels;
+  if (kChannels == 3 && is_black(fill)) return darken_pixels(first, end, fill);
   for (int channel = 0; channel < kChannels; ++channel) {
     uint8_t byte = fill.bytes[channel];
     bool combined = fill.combined >> channel & 1;
