@@ -116,7 +116,8 @@ class Builder {
   bool process_inks_to_device_space();
   bool paints_light() const {
     const SpaceKind target = process_space(page_);
-    return target == SpaceKind::device_rgb || target == SpaceKind::cmy;
+    return target == SpaceKind::device_rgb || target == SpaceKind::cmy ||
+           target == SpaceKind::device_gray;
   }
   uint8_t process_inks_on_light() const;
   std::span<const int32_t> mapping_of(std::string_view colorant) const;
@@ -498,10 +499,12 @@ bool Builder::to_process_colorants() {
   const SpaceKind target = process_space(page_);
   if (target == SpaceKind::none) return raise_error(PsError::undefined);
   colorants_ = page_.alternative ? page_.alternative->colorants : page_.process;
-  mapped_.clear();
-  for (int32_t& colorant : colorants_) {
-    colorant = colorant_painted_as(page_, colorant);
-    mapped_.push_back(mapping_of(colorant_name(page_, colorant)));
+  mapped_.assign(colorants_.size(), {});
+  // Where gray is a plate of its own, the ink of that is mapped.
+  const bool is_plate = sepdetect_is_named_plate() && sepdetect_single_separation(page_);
+  for (size_t i = 0; i < colorants_.size(); ++i) {
+    colorants_[i] = colorant_painted_as(page_, colorants_[i]);
+    if (!is_plate) mapped_[i] = mapping_of(colorant_name(page_, colorants_[i]));
   }
   if (target == SpaceKind::device_n) {
     return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));

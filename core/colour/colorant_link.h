@@ -48,6 +48,8 @@ struct overprinting {
 // Something on the page may have black ink that its artwork hasn't, by its conversion. A shadow
 // that overprints must not take it away.
 inline bool black_is_computed = false;
+// The same of a gray page, whose artwork has colours. Without any, what overprints replaces black.
+inline bool gray_is_computed = false;
 
 class colorant_link {
  public:

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/colour/color_link.h"
+#include "core/colour/colorant_link.h"
 #include "core/interp/errors.h"
 
 namespace rip {
@@ -55,6 +56,15 @@ uint8_t shaded_components(const float* in) {
   return shaded;
 }
 
+// Nor has gray any of the inks.
+template <SpaceKind From>
+uint8_t shaded_gray(const float* in) {
+  const bool is_black = From == SpaceKind::device_cmyk ? !in[0] && !in[1] && !in[2]
+                                                       : in[0] == in[1] && in[1] == in[2];
+  gray_is_computed = gray_is_computed || !is_black;
+  return From == SpaceKind::device_cmyk && std::count(in, in + 4, 0.0f) % 4 != 0;
+}
+
 // The formula is a template argument, so that it lies inside the loop over a block.
 template <SpaceKind From, int Inputs, SpaceKind To, int Outputs, auto Formula>
 class DeviceConversion : public color_link {
@@ -66,10 +76,12 @@ class DeviceConversion : public color_link {
     // The components that were left out are others now.
     if (From == SpaceKind::device_cmyk) marks.unpainted = 0;
     if (From != SpaceKind::device_rgb && Outputs == 3) marks.shaded = shaded_components<From>(in);
+    if constexpr (To == SpaceKind::device_gray) marks.shaded = shaded_gray<From>(in);
     return true;
   }
 
   bool convert_block(const float* in, float* out, int count) override {
+    if (To == SpaceKind::device_gray) gray_is_computed = true;
     for (int i = 0; i < count; ++i) Formula(in + i * Inputs, out + i * Outputs);
     return true;
   }

@@ -33,7 +33,10 @@ constexpr std::string_view kProcessInks[] = {"Cyan", "Magenta", "Yellow", "Black
 // Texts, since a restore may take the names away.
 std::string pending_name, page_name;
 Marks marks;
-std::string gray_ink;  // what screens and chains were told last; empty for black
+// What screens and chains were told last: the ink of gray, empty for black, and whether the job has
+// named it.
+std::string gray_ink;
+bool gray_is_named = false;
 int suspensions;
 uint32_t pages = 1;
 
@@ -56,8 +59,10 @@ bool may_give_one_plate(const colorant_set& page) {
 void follow() {
   bool watching = sepdetect_is_on() && !suspensions && !marks.colored;
   sepdetect_watch = watching ? pages : 0;
-  if (gray_ink == ink_of_gray()) return;
+  const bool is_named = sepdetect_is_named_plate();
+  if (gray_ink == ink_of_gray() && gray_is_named == is_named) return;
   gray_ink = ink_of_gray();
+  gray_is_named = is_named;
   colorant_sets_each([](colorant_set& set) {
     if (!may_give_one_plate(set)) return;
     colorant_set_changed(set);
@@ -176,6 +181,10 @@ bool sepdetect_is_on() {
 
 std::string_view sepdetect_page_name() {
   return page_name;
+}
+
+bool sepdetect_is_named_plate() {
+  return sepdetect_is_on() && !page_name.empty() && page_name != kCompositePage && !marks.colored;
 }
 
 std::string_view sepdetect_detected_colorant() {

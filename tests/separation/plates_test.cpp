@@ -438,5 +438,21 @@ TEST_F(PlatesTest, aPreseparatedPageHasTheScreenOfItsInk) {
   EXPECT_EQ(mapped, detected);
 }
 
+TEST_F(PlatesTest, aPreseparatedPageIsCalledAsItsInkIsMapped) {
+  const std::pair<const char*, const char*> names[] = {
+      {"Tin", "Tin"}, {"Cyan", "Blue"}, {"Black", "Dark"}, {"Magenta", "Magenta"}};
+  for (const char* map : {"/Cyan [/Blue]", "/Black [/Dark]", "/Cyan [/Blue] /Black [/Dark]"}) {
+    for (const auto& [name, mapped] : names) {
+      const bool is_mapped = std::string_view(map).find(mapped) != std::string_view::npos;
+      EXPECT_EQ(plates(details("/SeparationStyle 1") + "/InterleavingStyle 2",
+                       std::string("0 setgray 0 0 9 9 rectfill << ") + map +
+                           " >> setcolorantmapping erasepage << /Separation /" + name +
+                           " >> setsystemparams .5 setgray 0 0 90 90 rectfill"),
+                is_mapped ? mapped : name)
+          << map;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace rip
