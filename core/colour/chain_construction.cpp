@@ -48,8 +48,6 @@ SpaceKind process_space(const colorant_set& page) {
   }
 }
 
-constexpr uint8_t kBlackInk = 8;  // in DeviceLinkRequest::named_inks
-
 // What a proof shows of another press is not separated for that once more: such a space brings the
 // rendering that its colours are to have, whatever objects they are on. Null for any other.
 const ps_object* rendering_of(const ps_object& space) {
@@ -521,7 +519,7 @@ bool Builder::to_process_colorants() {
     return convert(SpaceKind::black);
   }
   if (kind_ == SpaceKind::device_gray && image && paints_light() && !end_.named_inks) {
-    end_.named_inks = kBlackInk;
+    end_.named_inks = DeviceLinkRequest::kBlackInk;
   }
   return to_process_space(target);
 }

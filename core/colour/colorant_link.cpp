@@ -26,9 +26,9 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
     if (carries_gray || colorant_name(page, colorant) == "Black") black_ = i;
     if (kind_ == SpaceKind::device_n) input_[i].group = colorant_mapping_reverse(page, colorant);
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
-    const bool is_named =
-        kind_ == SpaceKind::device_gray ? request.named_inks == 0xf : request.named_inks >> i & 1;
-    input_[i].unnamed = request.named_inks != 0 && !is_named;
+    input_[i].unnamed = kind_ == SpaceKind::device_gray
+                            ? request.named_inks == request.kBlackInk
+                            : request.named_inks != 0 && !(request.named_inks >> i & 1);
   }
   is_shadow_ = use_ != ColorUse::paint && source_ == SpaceKind::none && inputs_ == 1 && black_ == 0;
   return set_outputs(page, request.colorants);
@@ -78,12 +78,14 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   decision.count = 0;
   if (!system_params.Overprint) return;
   const bool is_shadow = is_shadow_ && black_is_computed;
-  const bool is_plate = kind_ == SpaceKind::device_gray && !gray_is_computed;
+  // Light lettering on a dark panel would vanish.
+  const bool replaces =
+      kind_ == SpaceKind::device_gray && (use_ == ColorUse::paint || !gray_is_computed);
   if (use_ == ColorUse::image) {  // a sample without ink is still part of the picture
     decision.in_force = marks.overprint;
     for (int i = 0; i < outputs_ && marks.overprint; ++i) {
       const Input& ink = input_[order_[i]];
-      if ((ink.unnamed && !is_plate) || is_shadow || (transformed_spot_ && !ink.of_spot))
+      if ((ink.unnamed && !replaces) || is_shadow || (transformed_spot_ && !ink.of_spot))
         decision.colorants[decision.count++] = colorants_[i];
     }
     decision.combined = decision.count > 0;
@@ -102,7 +104,7 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
-    bool shaded = marks.overprint && (is_shadow || (is_light && !is_plate));
+    bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));
     all_blank = all_blank && blank;
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {

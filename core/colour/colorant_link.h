@@ -33,6 +33,7 @@ struct DeviceLinkRequest {
   // On a page of light: a bit for each of cyan, magenta, yellow and black that the colour space
   // names. 0 when it names none, or others.
   uint8_t named_inks = 0;
+  static constexpr uint8_t kBlackInk = 8;
 };
 
 // How a colour treats what lies below it.
@@ -48,7 +49,7 @@ struct overprinting {
 // Something on the page may have black ink that its artwork hasn't, by its conversion. A shadow
 // that overprints must not take it away.
 inline bool black_is_computed = false;
-// The same of a gray page, whose artwork has colours. Without any, what overprints replaces black.
+// The same of a gray page: its artwork has colours.
 inline bool gray_is_computed = false;
 
 class colorant_link {

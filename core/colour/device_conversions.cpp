@@ -56,13 +56,14 @@ uint8_t shaded_components(const float* in) {
   return shaded;
 }
 
-// Nor has gray any of the inks.
+// A page of gray has lost that of its artwork. Pictures are never quite gray.
 template <SpaceKind From>
-uint8_t shaded_gray(const float* in) {
-  const bool is_black = From == SpaceKind::device_cmyk ? !in[0] && !in[1] && !in[2]
-                                                       : in[0] == in[1] && in[1] == in[2];
-  gray_is_computed = gray_is_computed || !is_black;
-  return From == SpaceKind::device_cmyk && std::count(in, in + 4, 0.0f) % 4 != 0;
+void note_colors(const float* in, int inputs, int count) {
+  constexpr float kTrace = 0.05f;
+  for (const float* end = in + count * inputs; in < end && !gray_is_computed; in += inputs) {
+    const auto [least, most] = std::minmax({in[0], in[1], in[2]});
+    gray_is_computed = most - (From == SpaceKind::device_cmyk ? 0 : least) > kTrace;
+  }
 }
 
 // The formula is a template argument, so that it lies inside the loop over a block.
@@ -76,12 +77,15 @@ class DeviceConversion : public color_link {
     // The components that were left out are others now.
     if (From == SpaceKind::device_cmyk) marks.unpainted = 0;
     if (From != SpaceKind::device_rgb && Outputs == 3) marks.shaded = shaded_components<From>(in);
-    if constexpr (To == SpaceKind::device_gray) marks.shaded = shaded_gray<From>(in);
+    if constexpr (To == SpaceKind::device_gray) {
+      note_colors<From>(in, Inputs, 1);
+      marks.shaded = From == SpaceKind::device_cmyk && shaded_components<From>(in) == 7;
+    }
     return true;
   }
 
   bool convert_block(const float* in, float* out, int count) override {
-    if (To == SpaceKind::device_gray) gray_is_computed = true;
+    if constexpr (To == SpaceKind::device_gray) note_colors<From>(in, Inputs, count);
     for (int i = 0; i < count; ++i) Formula(in + i * Inputs, out + i * Outputs);
     return true;
   }

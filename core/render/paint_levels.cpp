@@ -55,15 +55,33 @@ bool is_black(const FillValue& fill) {
   return fill.combined == 7 && fill.combine != FillValue::keep && most - least <= kNearlyGray;
 }
 
-// Black ink takes light from all of a colour, whose hue stays: a gold ground doesn't turn green.
+// Black ink takes light from all of a colour, whose hue stays: a gold ground doesn't turn green. On
+// gray it has its own.
+void darken_pixel(uint8_t* to, const uint8_t* ink, uint8_t invert) {
+  constexpr int kGray = 32;
+  const int light[] = {to[0] ^ invert, to[1] ^ invert, to[2] ^ invert};
+  const auto [least, most] = std::minmax({light[0], light[1], light[2]});
+  const int left = std::max({ink[0] ^ invert, ink[1] ^ invert, ink[2] ^ invert});
+  if (most <= left) return;
+  const int gray = std::max(kGray - (most - least), 0);
+  for (int i = 0; i < 3; ++i) {
+    const int darker = (2 * light[i] * left + most) / (2 * most);
+    const int mixed = (gray * (ink[i] ^ invert) + (kGray - gray) * darker) / kGray;
+    to[i] = uint8_t(std::min(light[i], mixed) ^ invert);
+  }
+}
+
 void darken_pixels(uint8_t* to, const uint8_t* end, const FillValue& fill) {
   const uint8_t invert = fill.combine == FillValue::larger ? 0xff : 0;
-  for (; to < end; to += 3) {
-    const int light[] = {to[0] ^ invert, to[1] ^ invert, to[2] ^ invert};
-    const int most = std::max({light[0], light[1], light[2], 1});
-    for (int i = 0; i < 3; ++i) {
-      const int left = (2 * light[i] * (fill.bytes[i] ^ invert) + most) / (2 * most);
-      to[i] = uint8_t(std::min(light[i], left) ^ invert);
+  uint8_t below[3], made[3];
+  for (bool first = true; to < end; to += 3, first = false) {
+    // Most grounds are flat.
+    if (first || !std::equal(to, to + 3, below)) {
+      std::copy_n(to, 3, below);
+      darken_pixel(to, fill.bytes, invert);
+      std::copy_n(to, 3, made);
+    } else {
+      std::copy_n(made, 3, to);
     }
   }
 }

@@ -225,21 +225,29 @@ TEST_F(InkTest, overprintsOnLightAsOnPlates) {
   }
 }
 
-// What lies below keeps its hue on a proof, and is no hole on a gray page, which has lost its hue.
+// What lies below keeps its hue on a proof, and has no hole where a gray page has lost its hue.
 TEST_F(InkTest, blackThatOverprintsTakesNothingAway) {
   const std::string black =
                         "[/Separation /Black /DeviceCMYK {0 exch 0 exch 0 exch}] setcolorspace ",
-                    box = " 0 0 8 8 rectfill ", tint = black + "0.4 setcolor" + box;
+                    box = " 0 0 8 8 rectfill ";
   const std::string picture =
       "gsave 8 8 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
       "/ImageMatrix [1 0 0 1 0 0] /DataSource <66> ";
-  for (const std::string& mark :
-       {tint, "0 0 0 0.4 setcmykcolor" + box, black + picture + "/Decode [0 1] >> image grestore ",
-        "/DeviceGray setcolorspace " + picture + "/Decode [1 0] >> image grestore "}) {
-    const std::string shadow = "true setoverprint " + mark + " 0 0 0 0 rectclip";
-    EXPECT_EQ(ink("RGB", "0 0.3 0.95 0 setcmykcolor" + box + shadow), (Ink{153, 107, 8})) << mark;
-    EXPECT_EQ(ink("Gray", "1 0.8 0 0 setcmykcolor" + box + shadow), Ink{197}) << mark;
-    EXPECT_EQ(ink("Gray", "0.2 setgray" + box + shadow), Ink{102}) << mark;
+  const std::pair<std::string, bool> marks[] = {
+      {black + "0.4 setcolor" + box, false},
+      {"0 0 0 0.4 setcmykcolor" + box, false},
+      {black + picture + "/Decode [0 1] >> image grestore ", true},
+      {"/DeviceGray setcolorspace " + picture + "/Decode [1 0] >> image grestore ", true},
+  };
+  const std::string none = " 0 0 0 0 rectclip", gray = "0 0 0 0.8 setcmykcolor" + box;
+  for (const auto& [mark, is_picture] : marks) {
+    const std::string shadow = "true setoverprint " + mark;
+    EXPECT_EQ(ink("RGB", "0 0.3 0.95 0 setcmykcolor" + box + shadow + none), (Ink{153, 107, 8}))
+        << mark;
+    EXPECT_EQ(ink("Gray", "1 0.8 0 0 setcmykcolor" + box + shadow + none),
+              Ink{is_picture ? 197 : 102})
+        << mark;
+    EXPECT_EQ(ink("Gray", gray + shadow + shadow + none), Ink{102}) << mark;
   }
 }
 
