@@ -62,30 +62,48 @@ class Pixels {
   GrowingArray<uint32_t, 1> bits_;
 };
 
-void add_neighbours(std::span<uint32_t> row) {
-  uint32_t before = 0;
-  for (size_t i = 0; i < row.size(); ++i) {
-    const uint32_t word = row[i], after = i + 1 < row.size() ? row[i + 1] : 0;
-    row[i] = word | word >> 1 | before << 31 | word << 1 | after >> 31;
-    before = word;
-  }
+// One pixel further to either side.
+void add_neighbours(std::span<const uint32_t> row, std::span<uint32_t> to) {
+  const size_t last = row.size() - 1;
+  const auto widened = [](uint32_t before, uint32_t word, uint32_t after) {
+    return word | word >> 1 | before << 31 | word << 1 | after >> 31;
+  };
+  for (size_t i = 1; i < last; ++i) to[i] = widened(row[i - 1], row[i], row[i + 1]);
+  to[0] = widened(0, row[0], last > 0 ? row[1] : 0);
+  if (last > 0) to[last] = widened(row[last - 1], row[last], 0);
 }
 
 // Both have the same columns.
 bool add_what_is_near(Pixels& pixels, const Reach& reach, Pixels& to) {
-  GrowingArray<uint32_t, 256> row;
-  if (!row.resize(pixels.row(pixels.box().y1).size())) return false;
-  for (int32_t y = pixels.box().y1; y <= pixels.box().y2; ++y) {
+  GrowingArray<uint32_t, 256> rows[2];
+  for (auto& row : rows) {
+    if (!row.resize(pixels.row(pixels.box().y1).size())) return false;
+  }
+  std::span<uint32_t> row = rows[0], next = rows[1];
+  const auto add_row = [&](int32_t y) {
+    if (y < to.box().y1 || y > to.box().y2) return;
+    std::ranges::transform(row, to.row(y), to.row(y).begin(), std::bit_or());
+  };
+  // The samples of a large picture have many rows, all alike.
+  for (int32_t y = pixels.box().y1, last; y <= pixels.box().y2; y = last + 1) {
+    last = y;
+    while (last < pixels.box().y2 && std::ranges::equal(pixels.row(y), pixels.row(last + 1))) {
+      ++last;
+    }
     if (std::ranges::none_of(pixels.row(y), std::identity())) continue;
     std::ranges::copy(pixels.row(y), row.begin());
     int32_t columns = 0;
     for (int32_t away = reach.rows(); away >= 0; --away) {
-      for (; columns < reach.columns(away); ++columns) add_neighbours(row);
-      for (int32_t near : {y - away, y + away}) {
-        if (near < to.box().y1 || near > to.box().y2) continue;
-        std::ranges::transform(row, to.row(near), to.row(near).begin(), std::bit_or());
+      for (; columns < reach.columns(away); ++columns) {
+        add_neighbours(row, next);
+        std::swap(row, next);
+      }
+      if (away > 0) {
+        add_row(y - away);
+        add_row(last + away);
       }
     }
+    for (; y <= last; ++y) add_row(y);
   }
   return true;
 }
@@ -223,11 +241,16 @@ class SpeckTraps {
       const trap_object& object = *run_.objects.object(number);
       if (is_above(number) && hides(object) && !change_specks<ClearBits>(object)) return false;
     }
-    if (!gaps_.clear(near) || !add_what_is_near(specks_, reach_, gaps_)) return false;
+    if (!near_.clear(near) || !add_what_is_near(specks_, reach_, near_) || !gaps_.clear(near)) {
+      return false;
+    }
     unseen_ = 0;
     for (int32_t y = near.y1; y <= near.y2; ++y) {
-      const std::span gaps = gaps_.row(y), specks = specks_.row(y);
-      for (size_t i = 0; i < gaps.size(); ++i) unseen_ += std::popcount(gaps[i] &= ~specks[i]);
+      const std::span gaps = gaps_.row(y), specks = specks_.row(y), beside = near_.row(y);
+      for (size_t i = 0; i < gaps.size(); ++i) {
+        gaps[i] = ~specks[i];
+        unseen_ += std::popcount(beside[i] &= ~specks[i]);
+      }
     }
     constexpr size_t kPaper = 1;
     for (; unseen_ > 0 && found.size() > kPaper; found = found.first(found.size() - 1)) {
@@ -272,7 +295,7 @@ class SpeckTraps {
       bool shows;
       if (!find_shown(*piece.object, box, shows)) return false;
       if (!shows || !trapped) return true;
-      return in_specks ? trap_in_specks(shown_) : paint(shown_);
+      return in_specks ? trap_in_specks(shown_) : trap_beside_specks();
     });
   }
 
@@ -304,7 +327,7 @@ class SpeckTraps {
     run_.painter.set_colour(tints, SpreadColor::kReplaces);
   }
 
-  // In the gaps that nothing above it has hidden.
+  // In the gaps that nothing above it has hidden. It `shows` where these are near.
   bool find_shown(const dl_object& object, const pixel_box& box, bool& shows) {
     pixel_box wide;
     intersect(around(box), gaps_.box(), wide);
@@ -312,25 +335,35 @@ class SpeckTraps {
     return shown_.clear(wide) &&
            for_runs_of_object(object, box, [&](int32_t y, int32_t x1, int32_t x2) {
              uint32_t* gaps = gaps_.at(shown_.box().x1, y);
+             const uint32_t* near = near_.at(shown_.box().x1, y);
              uint32_t* shown = shown_.row(y).data();
              for_words(x1 - shown_.box().x1, x2 - shown_.box().x1, [&](int32_t i, uint32_t mask) {
-               if (!(gaps[i] & mask)) return;
-               shown[i] |= gaps[i] & mask;
-               unseen_ -= std::popcount(gaps[i] & mask);
+               const uint32_t found = gaps[i] & mask;
+               shown[i] |= found;
                gaps[i] &= ~mask;
-               shows = true;
+               unseen_ -= std::popcount(found & near[i]);
+               shows = shows || (found & near[i]);
              });
            });
   }
 
   bool trap_in_specks(Pixels& beside) {
     if (!trap_.clear(beside.box()) || !add_what_is_near(beside, reach_, trap_)) return false;
-    for (int32_t y = trap_.box().y1; y <= trap_.box().y2; ++y) {
-      const std::span row = trap_.row(y);
-      std::ranges::transform(row, std::span(specks_.at(trap_.box().x1, y), row.size()), row.begin(),
+    keep(trap_, specks_);
+    return paint(trap_);
+  }
+
+  bool trap_beside_specks() {
+    keep(shown_, near_);
+    return paint(shown_);
+  }
+
+  void keep(Pixels& pixels, Pixels& in) {
+    for (int32_t y = pixels.box().y1; y <= pixels.box().y2; ++y) {
+      const std::span row = pixels.row(y);
+      std::ranges::transform(row, std::span(in.at(pixels.box().x1, y), row.size()), row.begin(),
                              std::bit_and());
     }
-    return paint(trap_);
   }
 
   bool paint(Pixels& pixels) {
@@ -359,8 +392,9 @@ class SpeckTraps {
   pixel_box box_ = kNoPixels;  // around the stencil and its traps
   pixel_box strip_ = kNoPixels;
   Pixels specks_;
-  Pixels gaps_;         // within reach of specks, until something is seen there
-  int64_t unseen_ = 0;  // how many these are
+  Pixels near_;         // what is within reach of specks
+  Pixels gaps_;         // all that is none, until something is seen there: its rows are often alike
+  int64_t unseen_ = 0;  // how many of these are near
   Pixels shown_;        // of another object, in these
   Pixels trap_;
 };
