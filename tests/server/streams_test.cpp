@@ -441,8 +441,11 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   server.drop("page", "%!PS-Adobe-3.0\n%%Title: page\n%%EndComments\n" + placed);
   server.drop("short", "%!PS-Adobe-3.0\n0 setgray\n" + placed);
   server.drop("shown", "%!\n" + shown + "showpage");
+  const std::string whole = start + header + shown + plates;
+  server.drop("cut", whole.substr(0, whole.size() - 70) + " ");
   const std::string said = server.run();
   ASSERT_EQ(pages(server, "plates").size(), std::size(inks)) << said;
+  EXPECT_EQ(pages(server, "cut").size(), 0u) << said;
   EXPECT_TRUE(pages(server, "plates")[0] == pages(server, "plain")[0]);
   EXPECT_TRUE(pages(server, "preview") == pages(server, "plates")) << said;
   ASSERT_EQ(pages(server, "shown").size(), 1u) << said;
