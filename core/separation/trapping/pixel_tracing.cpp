@@ -182,10 +182,15 @@ class Strips {
   }
 
   bool read_row(int32_t y) {
+    const uint8_t* row = strip_->row(y);
+    // As a sample of a large picture has many alike.
+    if (y > strip_->first_row && std::equal(row, row + strip_->bytes_per_row, strip_->row(y - 1))) {
+      return true;
+    }
     bool done = true;
     columns_.clear();
-    for_bit_runs(reinterpret_cast<const uint32_t*>(strip_->row(y)), box_.x1 - left_,
-                 box_.x2 - left_, [&](int32_t first, int32_t last) {
+    for_bit_runs(reinterpret_cast<const uint32_t*>(row), box_.x1 - left_, box_.x2 - left_,
+                 [&](int32_t first, int32_t last) {
                    done = done && columns_.push(left_ + first) && columns_.push(left_ + last + 1);
                  });
     return done;
