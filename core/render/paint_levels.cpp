@@ -63,9 +63,11 @@ void darken_pixel(uint8_t* to, const uint8_t* ink, uint8_t invert) {
   const auto [least, most] = std::minmax({light[0], light[1], light[2]});
   const int left = std::max({ink[0] ^ invert, ink[1] ^ invert, ink[2] ^ invert});
   if (most <= left) return;
-  const int gray = std::max(kGray - (most - least), 0);
+  const int gray = std::max(kGray - 255 * (most - least) / most, 0);
+  // Drivers draw a glow in hundreds of layers, which must not all round the same way.
+  const int rounding = 158 * left & 0xff;
   for (int i = 0; i < 3; ++i) {
-    const int darker = (2 * light[i] * left + most) / (2 * most);
+    const int darker = (256 * light[i] * left / most + rounding) / 256;
     const int mixed = (gray * (ink[i] ^ invert) + (kGray - gray) * darker) / kGray;
     to[i] = uint8_t(std::min(light[i], mixed) ^ invert);
   }
