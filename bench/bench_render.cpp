@@ -71,6 +71,8 @@ void blend(int steps, bool slanted) {
 
 void render(const BandRaster& raster, const ColorantPlane& plane, std::vector<uint8_t>& data) {
   BandPainter painter(raster, [] { return true; });
+  const PageScreens only_ink_and_paper;
+  painter.use_screens(&only_ink_and_paper);
   if (!painter.allocate()) fail("no memory");
   for (int32_t band = 0; band < raster.band_count(); ++band) {
     if (!painter.paint(dl_page.bands[band].head, band, plane, data.data())) fail("stopped");
