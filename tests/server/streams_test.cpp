@@ -443,9 +443,15 @@ TEST(Streams, PlatesBehindAnEpsFilePrintEachInItsInk) {
   server.drop("shown", "%!\n" + shown + "showpage");
   const std::string whole = start + header + shown + plates;
   server.drop("cut", whole.substr(0, whole.size() - 70) + " ");
+  server.drop("large", std::string("\xC5\xD0\xD3\xC6\x20\x4E\0\0\xFF\xFF", 10) +
+                           std::string(0x4E20 - 10, 0) + whole);
+  const std::string end = "\033%-12345X";
+  server.drop("stream", end + whole + end + "%!\n" + plate + "showpage" + end);
   const std::string said = server.run();
   ASSERT_EQ(pages(server, "plates").size(), std::size(inks)) << said;
   EXPECT_EQ(pages(server, "cut").size(), 0u) << said;
+  EXPECT_TRUE(pages(server, "large") == pages(server, "plates")) << said;
+  EXPECT_EQ(pages(server, "stream").size(), std::size(inks) + 1) << said;
   EXPECT_TRUE(pages(server, "plates")[0] == pages(server, "plain")[0]);
   EXPECT_TRUE(pages(server, "preview") == pages(server, "plates")) << said;
   ASSERT_EQ(pages(server, "shown").size(), 1u) << said;
