@@ -37,12 +37,19 @@ bool mapped_colorant(const ps_object& object, std::string& name) {
   return (name != "All" && name != "None") || raise_error(PsError::typecheck);
 }
 
+// Thousands of customers have names of their own for a shop's inks. More are a job gone wild.
+constexpr size_t kMostMappings = 1 << 16;
+
 // Without a set it only checks.
 bool map_colorant(const ps_object& key, const ps_object& list, colorant_set* set) {
   const bool cleared = list.is(PsType::null);
   std::string colorant, name;
   if (!mapped_colorant(key, colorant)) return false;
   if (!cleared && !list.is_array()) return raise_error(PsError::typecheck);
+  const bool is_full = set && set->mappings.size() >= kMostMappings;
+  if (!cleared && (is_full || list.length > kMostColorants)) {
+    return raise_error(PsError::limitcheck);
+  }
   std::vector<int32_t> inks(cleared ? 0 : list.length);
   for (size_t i = 0; i < inks.size(); ++i) {
     if (!mapped_colorant(list.array[i], name)) return false;
