@@ -119,6 +119,9 @@ class Builder {
   }
   uint8_t process_inks_on_light() const;
   std::span<const int32_t> mapping_of(std::string_view colorant) const;
+  bool any_mapped() const {
+    return std::ranges::any_of(mapped_, [](const auto& inks) { return !inks.empty(); });
+  }
   bool share_tints();
   bool leave_named_colorants(bool& arrived);
   bool to_process_colorants();
@@ -141,7 +144,9 @@ class Builder {
   color_link_ptr* tail_;
   int links_ = 0;
   std::vector<int32_t> colorants_, spot_colorants_;
-  std::vector<std::span<const int32_t>> mapped_;  // for each of `colorants_`
+  // For each of `colorants_`, the inks in which it is produced. Links that are made may run
+  // procedures, which can change the page's own lists.
+  std::vector<std::vector<int32_t>> mapped_;
 };
 
 bool Builder::append(color_link_ptr link) {
@@ -356,7 +361,7 @@ bool Builder::find_colorants(bool& known) {
               return page_colorant(page_, colorant_name(page_, ink)) != kNoColorant;
             });
     colorants_.push_back(colorant);
-    mapped_.push_back(inks);
+    mapped_.emplace_back(inks.begin(), inks.end());
   }
   return true;
 }
@@ -385,13 +390,13 @@ std::span<const int32_t> Builder::mapping_of(std::string_view colorant) const {
 
 // From `colorants_` to those that they are mapped to.
 bool Builder::share_tints() {
-  if (std::ranges::all_of(mapped_, &std::span<const int32_t>::empty)) return true;
+  if (!any_mapped()) return true;
   std::vector<int32_t> inks;
   std::vector<std::vector<int>> receivers;
   for (size_t i = 0; i < colorants_.size(); ++i) {
     std::vector<int>& places = receivers.emplace_back();
     if (colorants_[i] == kColorantNone) continue;
-    for (int32_t ink : mapped_[i].empty() ? std::span(colorants_).subspan(i, 1) : mapped_[i]) {
+    for (int32_t ink : mapped_[i].empty() ? std::vector{colorants_[i]} : mapped_[i]) {
       ink = colorant_painted_as(page_, ink);
       const auto place = std::ranges::find(inks, ink) - inks.begin();
       if (place == std::ssize(inks)) inks.push_back(ink);
@@ -497,20 +502,20 @@ bool Builder::to_process_colorants() {
   const SpaceKind target = process_space(page_);
   if (target == SpaceKind::none) return raise_error(PsError::undefined);
   colorants_ = page_.alternative ? page_.alternative->colorants : page_.process;
-  mapped_.assign(colorants_.size(), {});
+  mapped_.clear();
   // Where gray is a plate of its own, the ink of that is mapped.
-  const bool is_plate = sepdetect_is_named_plate() && sepdetect_single_separation(page_);
-  for (size_t i = 0; i < colorants_.size(); ++i) {
-    colorants_[i] = colorant_painted_as(page_, colorants_[i]);
-    if (!is_plate) mapped_[i] = mapping_of(colorant_name(page_, colorants_[i]));
+  const bool is_plate = !sepdetect_page_name().empty() && sepdetect_single_separation(page_);
+  for (int32_t& colorant : colorants_) {
+    colorant = colorant_painted_as(page_, colorant);
+    const auto inks =
+        is_plate ? std::span<const int32_t>() : mapping_of(colorant_name(page_, colorant));
+    mapped_.emplace_back(inks.begin(), inks.end());
   }
   if (target == SpaceKind::device_n) {
     return transfer(kind_) && append(custom_conversion_create(gstate_.page_device, page_, kind_));
   }
   const int32_t black = painted_colorant(page_, "Black");
-  if (!std::ranges::all_of(mapped_, &std::span<const int32_t>::empty)) {
-    return to_process_space(target) && share_tints();
-  }
+  if (any_mapped()) return to_process_space(target) && share_tints();
   const bool image = end_.use == ColorUse::image;
   // Where there is black ink, images in gray leave the others alone: three plates less to paint.
   if (kind_ == SpaceKind::device_gray && black >= 0 &&

@@ -78,7 +78,8 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
   decision.count = 0;
   if (!system_params.Overprint) return;
   const bool is_shadow = is_shadow_ && black_is_computed;
-  // Light lettering on a dark panel would vanish.
+  // In gray nobody knows what lies below. Fills replace it, or light lettering on a dark panel
+  // would vanish, and so do all on a page without colours.
   const bool replaces =
       kind_ == SpaceKind::device_gray && (use_ == ColorUse::paint || !gray_is_computed);
   if (use_ == ColorUse::image) {  // a sample without ink is still part of the picture

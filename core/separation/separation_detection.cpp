@@ -59,7 +59,7 @@ bool may_give_one_plate(const colorant_set& page) {
 void follow() {
   bool watching = sepdetect_is_on() && !suspensions && !marks.colored;
   sepdetect_watch = watching ? pages : 0;
-  const bool is_named = sepdetect_is_named_plate();
+  const bool is_named = sepdetect_is_on() && !page_name.empty() && !marks.colored;
   if (gray_ink == ink_of_gray() && gray_is_named == is_named) return;
   gray_ink = ink_of_gray();
   gray_is_named = is_named;
@@ -181,10 +181,6 @@ bool sepdetect_is_on() {
 
 std::string_view sepdetect_page_name() {
   return page_name;
-}
-
-bool sepdetect_is_named_plate() {
-  return sepdetect_is_on() && !page_name.empty() && page_name != kCompositePage && !marks.colored;
 }
 
 std::string_view sepdetect_detected_colorant() {

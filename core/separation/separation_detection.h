@@ -59,8 +59,6 @@ constexpr std::string_view kCompositePage = "Composite";
 bool sepdetect_is_on();
 // What the job has called the page, or empty.
 std::string_view sepdetect_page_name();
-// Whether that is an ink, and nothing is painted in colour.
-bool sepdetect_is_named_plate();
 // The ink, kCompositePage, or empty.
 std::string_view sepdetect_detected_colorant();
 std::string_view sepdetect_method_name();
