@@ -74,6 +74,7 @@ TEST(Streams, AJobInAPrinterLanguageEndsBeforeTheNext) {
       {"plot", "\33%-1BIN;SP1;PU0,0;PD2000,2000;PU;SP0;\33%0A\33E\33.Z"},
       {"plan",
        "\33E\33%0BIN;SP1;PU0,0;\33%1A\33*r1A\33*b5W\4%!\n\4\33*b1W\4\33*rC\33%0BPD2000,900;\33%0A"},
+      {"invoice", "\33EInvoice\33%0BIN;SP1;\33%0A\33%0BPU0,0;PD2000,0;PD0,0;\33%0ATotal\f\33E"},
       {"list", "\33@List \4 two\r\n\f"},
   };
   const std::string program = "%!\n5 5 20 20 rectfill showpage";
@@ -93,9 +94,10 @@ TEST(Streams, AJobInAPrinterLanguageEndsBeforeTheNext) {
     wanted.insert(wanted.end(), {alone[0], pages(server, "program").at(0)});
   }
   EXPECT_TRUE(pages(server, "stream") == wanted) << said;
-  const std::string warning = "The plot lacks its pictures";
-  const size_t alone = said.find(warning), in_stream = said.find(warning, alone + 1);
-  EXPECT_TRUE(alone < in_stream && in_stream == said.rfind(warning)) << said;
+  for (const std::string warning : {"The plot lacks its pictures", "The page lacks its lines"}) {
+    const size_t alone = said.find(warning), in_stream = said.find(warning, alone + 1);
+    EXPECT_TRUE(alone < in_stream && in_stream == said.rfind(warning)) << said;
+  }
 }
 
 TEST(Streams, DocumentsInAnyLanguagePrintHoweverASpoolerHasJoinedThem) {

@@ -192,12 +192,24 @@ class Pcl {
     if (byte == kEscapeCode) {
       state_ = State::escape;
     } else if (plotting_) {
-      return;
+      look_for_drawing(byte, text);
     } else if (byte <= ' ' && kControlNames[byte]) {
       write_name(kControlNames[byte], text);
     } else {
       run_.add(byte, text);
     }
+  }
+
+  // Office drivers switch to HP-GL/2 for the lines of tables and for charts, and set up its pens
+  // also where a page has none.
+  void look_for_drawing(uint8_t byte, TranslatedText& text) {
+    static constexpr std::array<std::string_view, 11> kDrawing = {
+        "PD", "PE", "EA", "ER", "RA", "RR", "FP", "EP", "CI", "WG", "LB"};
+    const char command[] = {std::exchange(last_letter_, static_cast<char>(byte)), last_letter_};
+    if (lacks_drawing_ || !std::ranges::count(kDrawing, std::string_view(command, 2))) return;
+    lacks_drawing_ = true;
+    text.complain(
+        "%%%%[ Warning: The page lacks its lines and charts: send them as raster graphics ]%%%%\n");
   }
 
   // ---- Job control
@@ -408,6 +420,8 @@ class Pcl {
   State state_ = State::text;
   TextRun run_;
   bool plotting_ = false;       // within HP-GL/2, which is passed over
+  char last_letter_ = 0;        // there
+  bool lacks_drawing_ = false;  // and has said so
   size_t matched_ = 0;          // letters of kJobPrefix
   double units_ = kUsualUnits;  // of measure, an inch
   double units_outside_ = 0;    // of a macro that is being defined, else 0
