@@ -212,6 +212,11 @@ class Pcl {
         "%%%%[ Warning: The page lacks its lines and charts: send them as raster graphics ]%%%%\n");
   }
 
+  void leave_out_picture(TranslatedText& text) {
+    if (std::exchange(lacks_picture_, true)) return;
+    text.complain("%%%%[ Warning: The page lacks its colour pictures: send PostScript ]%%%%\n");
+  }
+
   // ---- Job control
 
   void give_back_job_prefix(TranslatedText& text) {
@@ -237,6 +242,7 @@ class Pcl {
     plotting_ = false;
     is_loading_ = false;
     loaded.forget_temporary();
+    in_colour_ = false;
     units_ = kUsualUnits;
     units_outside_ = 0;
     write_name("dv", text);
@@ -283,6 +289,7 @@ class Pcl {
     const uint32_t wanted = room ? std::min({left_, room, kDataLine - copied_ % kDataLine}) : left_;
     const auto count = static_cast<uint32_t>(input.skip(wanted));
     if (is_loading_) loaded.add(first, count);
+    if (!carrier_ && parameter_ == '*' && group_ == 'v') note_pixels(first, count);
     if (room) {
       text.put_hex(first, count);
       copied_ += count;
@@ -290,6 +297,13 @@ class Pcl {
     }
     left_ -= count;
     if (left_ == 0) end_data(text);
+  }
+
+  // The second byte of their description says how a pixel is written, the third in how many bits.
+  void note_pixels(const uint8_t* first, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i, ++copied_) {
+      if (copied_ == 1 || copied_ == 2) in_colour_ = first[i] > 1 || (copied_ == 2 && in_colour_);
+    }
   }
 
   // ---- Sequences
@@ -321,6 +335,12 @@ class Pcl {
     if (parameter_ == '&' && group_ == 'f') note_macro(terminator);
     if (parameter_ != '&' && !in_macro()) note_font_or_pattern(terminator);
     const Command* command = find_command(parameter_, group_, terminator);
+    if (parameter_ == '*' && group_ == 'r' && terminator == 'U') {
+      in_colour_ = std::abs(number_.integer()) > 1;
+    } else if (in_colour_ && parameter_ == '*' && group_ == 'b' && terminator == 'W') {
+      leave_out_picture(text);
+      return begin_data(nullptr, text);
+    }
     if (counts_data(command, parameter_, group_, terminator)) {
       begin_data(command, text);
     } else if (command) {
@@ -422,6 +442,8 @@ class Pcl {
   bool plotting_ = false;       // within HP-GL/2, which is passed over
   char last_letter_ = 0;        // there
   bool lacks_drawing_ = false;  // and has said so
+  bool in_colour_ = false;      // as pictures are, which are passed over, too
+  bool lacks_picture_ = false;
   size_t matched_ = 0;          // letters of kJobPrefix
   double units_ = kUsualUnits;  // of measure, an inch
   double units_outside_ = 0;    // of a macro that is being defined, else 0
