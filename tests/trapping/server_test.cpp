@@ -27,6 +27,13 @@ class TrappingServer : public testing::Test {
     wide.black_width = 6;
     fs::create_directories(server_.dv / "Config/Trapping");
     server_.dv.write("Config/Trapping/Seamfold", text_of({wide, narrow}));
+    TrapPrefs film, own;
+    film.name = "Film";
+    own.name = "Own";
+    film.method = own.method = "Edgeward";
+    film.trap_width = own.trap_width = 4;
+    own.black_width = 6;
+    server_.dv.write("Config/Trapping/Edgeward", text_of({film, own}));
   }
 
   static std::string text_of(const std::vector<TrapPrefs>& sets) {
@@ -70,6 +77,8 @@ TEST_F(TrappingServer, ASetTrapsTheJobsOfItsPageSetup) {
   } kCases[] = {{"Seamfold", "Wide", "Wide1.5", 18},
                 {"Seamfold", "Wide", "Wide1.5", 10, "Opaque"},
                 {"Seamfold", "Narrow", "Narrow0", 10},
+                {"Edgeward", "Film", "Film1.66667", 18},  // the other widths go with the one shown
+                {"Edgeward", "Own", "Own1.5", 18},
                 {"settrap (Quark)", "Wide", "1", 10}};
   for (const auto& one : kCases) {
     choose(one.method, one.set);
