@@ -19,6 +19,9 @@ namespace rip {
 namespace {
 
 constexpr const char* kStateFile = "MESCNTL";
+// Before the number of a flat that registers and waits for its job, in a file of its own: a long
+// job has thousands of these, and the state is written for each plate.
+constexpr std::string_view kQueued = "Queued ";
 constexpr std::string_view kPageEnding = ".PGB";
 
 std::string preview_of(const FlatPage& page) {
@@ -175,16 +178,33 @@ int64_t MediaSaving::age_of(const OpenFlat& flat) const {
   return age;
 }
 
-void MediaSaving::LoadMediaSavingState() {
+// What is sound of one that has an error holds.
+bool MediaSaving::read_state(const std::string& name, MediaSavingState& state) const {
   fwError error;
   FwCfgNode root;
   FwCfgError cause;
-  const std::string path = folder_ + kStateFile;
-  FwCfgResult result = FwCfgResult::ok;
-  if (NativeFileExists(path)) {
-    result = FwCfgParseFile(error, path, root, cause);
-    const FwCfgResult reading = read_media_saving_state(root, state_);
-    if (result == FwCfgResult::ok) result = reading;
+  const std::string path = folder_ + name;
+  if (!NativeFileExists(path)) return true;
+  FwCfgResult result = FwCfgParseFile(error, path, root, cause);
+  const FwCfgResult reading = read_media_saving_state(root, state);
+  if (result == FwCfgResult::ok) result = reading;
+  if (result == FwCfgResult::ok) return true;
+  services_.warn(translated("Failed to load Media Saving state") +
+                 ConfigFaultText(int32_t(result)));
+  FwCfgSetAside(path);
+  return false;
+}
+
+void MediaSaving::LoadMediaSavingState() {
+  bool sound = read_state(kStateFile, state_);
+  std::vector<std::string> queued;
+  static_cast<void>(platform::list_folder(folder_, [&](std::string_view name) {
+    if (name.starts_with(kQueued)) queued.emplace_back(name);
+  }));
+  for (const std::string& name : queued) {
+    MediaSavingState one;
+    sound &= read_state(name, one);
+    std::ranges::move(one.flats, std::back_inserter(state_.flats));
   }
   std::set<std::string> placed;
   std::set<int32_t> numbers;
@@ -199,11 +219,9 @@ void MediaSaving::LoadMediaSavingState() {
   }
   if (placed.empty()) state_.max_flat_number = 0;
   list_folder(placed);
-  if (result == FwCfgResult::ok) return;
-  services_.warn(translated("Failed to load Media Saving state") +
-                 ConfigFaultText(int32_t(result)));
-  FwCfgSetAside(path);
+  if (sound && queued.empty()) return;
   SaveMediaSavingState();
+  for (const std::string& name : queued) delete_file(name);
 }
 
 void MediaSaving::list_folder(const std::set<std::string>& placed) {
@@ -220,19 +238,20 @@ void MediaSaving::list_folder(const std::set<std::string>& placed) {
   }));
 }
 
-void MediaSaving::SaveMediaSavingState() {
-  std::erase_if(queued_, [&](const OpenFlat& flat) {
-    return !NativeFileExists(folder_ + flat.pages.back().pgb_name.text());
-  });
-  MediaSavingState kept = state_;
-  for (const std::vector<OpenFlat>* gone : {&interrupted_, &queued_, &pending_}) {
-    std::ranges::copy_if(*gone, std::back_inserter(kept.flats), registers);
-  }
-  for (OpenFlat& flat : kept.flats) flat.is_closed = closed_groups_.contains(flat.group);
+void MediaSaving::write_state(const std::string& name, MediaSavingState state) const {
+  for (OpenFlat& flat : state.flats) flat.is_closed = closed_groups_.contains(flat.group);
   if (fwError error;
-      FwCfgWriteFile(error, folder_ + kStateFile, media_saving_tree(kept)) != FwCfgResult::ok) {
+      FwCfgWriteFile(error, folder_ + name, media_saving_tree(state)) != FwCfgResult::ok) {
     services_.warn("Failed to save Media Saving state");
   }
+}
+
+void MediaSaving::SaveMediaSavingState() {
+  MediaSavingState kept = state_;
+  for (const std::vector<OpenFlat>* leaving : {&interrupted_, &pending_}) {
+    std::ranges::copy_if(*leaving, std::back_inserter(kept.flats), registers);
+  }
+  write_state(kStateFile, std::move(kept));
   if (services_.changed) services_.changed();
 }
 
@@ -420,7 +439,11 @@ bool MediaSaving::WriteFlatDescription(const OpenFlat& flat) {
   if (services_.tell) services_.tell(message_text("%s has the pages %s\n", name, pages));
   services_.queue_flat(name);
   descriptions_.push_back(name);
-  if (registers(flat)) queued_.push_back(flat);
+  if (registers(flat)) {
+    queued_.emplace_back(std::string(kQueued) + std::to_string(flat.number),
+                         flat.pages.back().pgb_name.text());
+    write_state(queued_.back().first, {{}, 0, {flat}});
+  }
   return true;
 }
 
@@ -433,6 +456,11 @@ void MediaSaving::ProcessPendingFlats() {
 
 void MediaSaving::delete_descriptions() {
   for (const std::string& name : std::exchange(descriptions_, {})) delete_file(name);
+  std::erase_if(queued_, [&](const auto& flat) {
+    const bool has_gone = !NativeFileExists(folder_ + flat.second);
+    if (has_gone) delete_file(flat.first);
+    return has_gone;
+  });
 }
 
 void MediaSaving::OutputFlat(int32_t number) {

@@ -81,6 +81,8 @@ class MediaSaving {
   int64_t age_of(const OpenFlat& flat) const;
   void read_pages_of(OpenFlat& flat, std::set<std::string>& placed);
   void list_folder(const std::set<std::string>& placed);
+  bool read_state(const std::string& name, MediaSavingState& state) const;
+  void write_state(const std::string& name, MediaSavingState state) const;
   void SaveMediaSavingState();
   enum class Found { nothing, inserted_sheet, page };
   Found describe(const std::string& name, FlatPage& page, OpenFlat& blank);
@@ -102,8 +104,9 @@ class MediaSaving {
   std::map<std::string, RememberedPlace> places_;  // by the pages' keys
   std::set<int32_t> closed_groups_;                // that take no more pages
   std::vector<OpenFlat> pending_;                  // whose descriptions are still to be written
-  std::vector<OpenFlat> queued_;                   // that register, and whose pages are still there
-  std::vector<OpenFlat> interrupted_;              // those of an earlier run
+  // The files of flats that register, each with its last page, which goes when it is out.
+  std::vector<std::pair<std::string, std::string>> queued_;
+  std::vector<OpenFlat> interrupted_;  // those of an earlier run
   std::vector<std::string> unprocessed_;
   std::vector<std::string> descriptions_;
 };
