@@ -1,6 +1,8 @@
 // Converting an image whose planes have come plate by plate.
 #include <algorithm>
+#include <bit>
 #include <deque>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -9,6 +11,7 @@
 #include "core/geometry/sample_unpack.h"
 #include "core/graphics/gstate.h"
 #include "core/halftone/tint_levels.h"
+#include "core/images/color_cache.h"
 #include "core/images/image_record.h"
 #include "core/interp/errors.h"
 #include "core/interp/run.h"
@@ -68,7 +71,8 @@ class ImageConversion {
   bool make_store();
   void read_tints(const PlateSamples& from, int32_t row);
   void keep_unpainted();
-  bool convert_tints(size_t count);
+  bool convert_tints(const float* tints, uint16_t* levels, size_t count);
+  bool convert_colours();
   bool convert_row(int32_t row);
 
   dl_image& image_;
@@ -86,9 +90,17 @@ class ImageConversion {
   PoolArray<uint16_t> levels_;
   PoolArray<uint8_t> packed_;
   std::vector<uint16_t> plate_levels_;
+  // Scans of film have few colours, and photographs many pixels alike.
+  std::vector<KeptColors::Key> keys_;  // what the plates have of each pixel
+  std::optional<KeptColors> known_;
+  std::vector<size_t> new_;  // pixels whose colours are not known
+  std::vector<float> new_tints_;
+  std::vector<uint16_t> new_levels_;
   std::vector<PlateSet> painted_;  // on which plates, for each pixel of transparent line work
   bool transparent_ = false, blank_ = true, managed_ = false, keeps_store_ = false;
 };
+
+constexpr size_t kLevelBits = std::bit_width(kFullPlateInk);
 
 float tint_of(uint16_t level) {
   return level == kUnpaintedLevel ? 0 : float(level) / kFullPlateInk;
@@ -122,7 +134,7 @@ bool ImageConversion::convert_tables() {
     std::fill_n(tints_.get(), size_t(entries) * inputs_, 0.0f);
     for (size_t i = 0; i < count; ++i)
       tints_[i * inputs_ + from.plate] = tint_of(from.channel->table[i]);
-    if (!convert_tints(size_t(entries))) return false;
+    if (!convert_tints(tints_.get(), levels_.get(), size_t(entries))) return false;
     const int32_t colorant = inks_.colorant_of_plate(int(from.plate));
     const auto output = size_t(std::ranges::find(outputs_, colorant) - outputs_.begin());
     ExpanderChannel& channel =
@@ -188,6 +200,7 @@ void ImageConversion::read_tints(const PlateSamples& from, int32_t row) {
   for (size_t i = 0; i < columns_; ++i) {
     const uint16_t level = levels[from.columns[i]];
     tints_[i * inputs_ + from.plate] = tint_of(level);
+    keys_[i] = keys_[i] << kLevelBits | (level == kUnpaintedLevel ? 0 : level);
     blank_ = blank_ && (level == 0 || level == kUnpaintedLevel || !seen);
     if (transparent_ && level != kUnpaintedLevel) painted_[i] |= PlateSet{1} << from.plate;
   }
@@ -204,10 +217,10 @@ void ImageConversion::keep_unpainted() {
   }
 }
 
-bool ImageConversion::convert_tints(size_t count) {
+bool ImageConversion::convert_tints(const float* tints, uint16_t* levels, size_t count) {
   for (size_t first = 0; first < count; first += kColorBlock) {
-    if (!color_chain_invoke_block(*current_gstate, kImageColor, &tints_[first * inputs_],
-                                  &levels_[first * outputs_.size()],
+    if (!color_chain_invoke_block(*current_gstate, kImageColor, tints + first * inputs_,
+                                  levels + first * outputs_.size(),
                                   int(std::min<size_t>(kColorBlock, count - first)))) {
       return false;
     }
@@ -215,11 +228,38 @@ bool ImageConversion::convert_tints(size_t count) {
   return true;
 }
 
+bool ImageConversion::convert_colours() {
+  if (plates_.size() * kLevelBits > 127) {
+    return convert_tints(tints_.get(), levels_.get(), columns_);
+  }
+  const size_t outputs = outputs_.size();
+  if (!known_) known_.emplace(outputs);
+  new_.clear();
+  new_tints_.clear();
+  for (size_t i = 0; i < columns_; ++i) {
+    if (const uint16_t* levels = known_->find(keys_[i])) {
+      std::copy_n(levels, outputs, &levels_[i * outputs]);
+    } else {
+      new_.push_back(i);
+      new_tints_.insert(new_tints_.end(), &tints_[i * inputs_], &tints_[i * inputs_] + inputs_);
+    }
+  }
+  new_levels_.resize(new_.size() * outputs);
+  if (!convert_tints(new_tints_.data(), new_levels_.data(), new_.size())) return false;
+  for (size_t n = 0; n < new_.size(); ++n) {
+    const uint16_t* levels = &new_levels_[n * outputs];
+    std::copy_n(levels, outputs, &levels_[new_[n] * outputs]);
+    known_->keep(keys_[new_[n]], levels);
+  }
+  return true;
+}
+
 bool ImageConversion::convert_row(int32_t row) {
   if (transparent_) painted_.assign(columns_, 0);
+  keys_.assign(columns_, 0);
   for (const PlateSamples& from : plates_) read_tints(from, row);
   if (samples_.failed()) return raise_error(PsError::ioerror);
-  if (!convert_tints(columns_)) return false;
+  if (!convert_colours()) return false;
   if (transparent_) keep_unpainted();
   image_store_plane& plane = *store_.planes[0];
   pack_samples(plane.format().bits, levels_.get(), columns_ * outputs_.size(), packed_.get());
