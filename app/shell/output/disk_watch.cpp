@@ -136,7 +136,6 @@ bool IsPageFolderThere() {
 }
 
 bool HasRoomForJob() {
-  if (IsAttended()) return true;
   if (!jobs_wait && has_no_room_for_jobs()) {
     RemoveJobFiles();
     watch_disk();  // held pages may make way at once
