@@ -11,8 +11,8 @@ void LookAtDiskSpace();
 // Before any job begins: all would fail while the folder of page buffers is away, as when its disk
 // is not mounted. Once it is back its pages go on.
 bool IsPageFolderThere();
-// Before a job of a channel begins. Without an operator to stop the channels, all that wait would
-// fail one after the other on a disk that is full.
+// Before a job of a channel begins. All that wait would fail one after the other on a disk that is
+// full.
 bool HasRoomForJob();
 // More pages, at the latest once those are out that are on their way.
 bool WillHaveRoomFor(uint64_t bytes);
