@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -106,6 +107,18 @@ bool name_spot(colorant_set& set, std::string_view name) {
   return true;
 }
 
+// Of the plates that the page has added. Whether there were any.
+bool take_back(colorant_set& set, const std::function<bool(const produced_colorant&)>& is_meant) {
+  return std::erase_if(set.produced, [&](const produced_colorant& colorant) {
+           if (colorant.type != ColorantType::extra_spot || !is_meant(colorant)) return false;
+           set.known[size_t(colorant.index)].reserved = true;
+           std::erase_if(set.channels, [&](const produced_colorant& channel) {
+             return set.adds_channels && channel.name == colorant.name;
+           });
+           return true;
+         }) > 0;
+}
+
 }  // namespace
 
 void colorants_learn_look(colorant_set& set, std::string_view ink,
@@ -160,6 +173,11 @@ bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks) 
   return true;
 }
 
+void colorants_take_plate_back(colorant_set& set, std::string_view ink) {
+  if (take_back(set, [&](const produced_colorant& colorant) { return colorant.name == ink; }))
+    colorant_set_changed(set);
+}
+
 bool colorant_name_spot(colorant_set& set, std::string_view name) {
   if (set.keeps_plates) return true;
   return (!lacks_plate(set, name) || plates_may_change()) && name_spot(set, name);
@@ -209,20 +227,13 @@ void colorant_set_start_page(colorant_set& set) {
   set.marked_in_parts.clear();
   set.marked_by_device_in_parts.clear();
   for (produced_colorant& colorant : set.produced) {
-    if (colorant.type == ColorantType::extra_spot) {
-      set.known[size_t(colorant.index)].reserved = true;
-      std::erase_if(set.channels, [&](const produced_colorant& channel) {
-        return set.adds_channels && channel.name == colorant.name;
-      });
-    } else if (colorant.look_learned) {
-      produced_colorant fresh = standard_colorant(set, colorant.index);
-      fresh.place = colorant.place;
-      fresh.ordered = colorant.ordered;
-      colorant = std::move(fresh);
-    }
+    if (colorant.type == ColorantType::extra_spot || !colorant.look_learned) continue;
+    produced_colorant fresh = standard_colorant(set, colorant.index);
+    fresh.place = colorant.place;
+    fresh.ordered = colorant.ordered;
+    colorant = std::move(fresh);
   }
-  auto is_added = [](const produced_colorant& one) { return one.type == ColorantType::extra_spot; };
-  if (std::erase_if(set.produced, is_added) == 0) return;
+  if (!take_back(set, [](const produced_colorant&) { return true; })) return;
   // A job with other inks on every page must not run out of numbers.
   while (set.known.back().of_page && set.known.back().reserved) set.known.pop_back();
   colorant_set_changed(set);

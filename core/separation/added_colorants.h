@@ -22,6 +22,9 @@ void colorants_learn_look(colorant_set& set, std::string_view ink,
 // none or has no room. False after an error.
 [[nodiscard]] bool colorants_add_plates(colorant_set& set, std::span<const std::string> inks);
 
+// The ink has turned out to be another. Leaves plates that the device or the job has ordered.
+void colorants_take_plate_back(colorant_set& set, std::string_view ink);
+
 // Gives the tints of marks in all inks, on plates that have come since, the level and the screen of
 // these. Does nothing while no plate has come. False after an error.
 [[nodiscard]] bool marks_in_all_follow_plates();

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -141,6 +142,8 @@ bool is_neutral(const color_chain_head& head, int color_type) {
 
 // ---------------------------------------------------------------- plates
 
+constexpr std::string_view kPerhapsBlack = "Gray";
+
 bool is_process_name(std::string_view name) {
   return name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black";
 }
@@ -149,21 +152,20 @@ bool has_plate(std::string_view name) {
   return std::ranges::count(page.plates, name, &Plate::name) > 0;
 }
 
-// Gray is another name for black, unless a black plate stands beside it.
-std::string ink_called(const std::string& name) {
-  return name == "Gray" && !has_plate("Black") ? "Black" : name;
+// Without one that has not had its showpage.
+std::span<Plate> finished_plates() {
+  return std::span(page.plates).first(page.plates.size() - page.open);
 }
 
 bool stays_a_plate(const Plate& plate) {
   const colorant_set& set = page_colorants(*current_gstate);
-  return !is_process_name(ink_called(plate.name)) && plate.colorant >= 0 &&
-         set.model == ProcessModel::cmyk;
+  return !is_process_name(plate.name) && plate.colorant >= 0 && set.model == ProcessModel::cmyk;
 }
 
 // Process inks find their way as in any other colour.
 std::optional<plate_ink> mapped_ink(const colorant_set& set, const std::string& name) {
   const auto mapped = colorant_entry_lookup(set, name);
-  if (mapped.empty() || is_process_name(ink_called(name)) || set.model != ProcessModel::cmyk ||
+  if (mapped.empty() || is_process_name(name) || set.model != ProcessModel::cmyk ||
       set.alternative) {
     return {};
   }
@@ -270,7 +272,7 @@ bool open_plate(bool colored) {
   if (page.plates.size() == kMostPlates) return raise_error(PsError::limitcheck);
   if (page.plates.empty() && !find_negative()) return false;
   colorant_set& set = *current_gstate->colorants;
-  if (!is_process_name(ink_called(name)) && set.model == ProcessModel::cmyk &&
+  if (!is_process_name(name) && set.model == ProcessModel::cmyk &&
       !colorants_add_plates(set, {&name, 1})) {
     return false;
   }
@@ -302,32 +304,51 @@ bool find_equivalent(size_t number) {
   Plate plate = page.plates[number];
   if (plate.mapped) return true;
   look_up_spots(plate);
-  if (stays_a_plate(plate)) {
-    if (job_tells_equivalent(plate.name, plate.equivalent))
-      colorants_learn_look(*current_gstate->colorants, plate.name, plate.equivalent.cmyk);
-    return true;
-  }
+  const bool stays = stays_a_plate(plate);
   DisplayListUse page_stays;
-  if (!process_equivalent(ink_called(plate.name), plate.equivalent)) return false;
-  if (plate.name == "Gray" && plate.equivalent.priority == process_color::none &&
-      !process_equivalent("Black", plate.equivalent)) {
+  if (stays && plate.name != kPerhapsBlack) {
+    job_tells_equivalent(plate.name, plate.equivalent);
+  } else if (!process_equivalent(plate.name, plate.equivalent)) {
     return false;
   }
   page.plates[number].equivalent = plate.equivalent;
+  if (stays && plate.equivalent.priority != process_color::none)
+    colorants_learn_look(*current_gstate->colorants, plate.name, plate.equivalent.cmyk);
   return true;
+}
+
+// Black goes by the name that it has on gray devices in jobs that were separated for one. But shops
+// have inks of that name: those that somebody describes, or that stand beside other spot inks.
+void find_black() {
+  const std::span<Plate> plates = finished_plates();
+  const auto gray = std::ranges::find(plates, kPerhapsBlack, &Plate::name);
+  if (gray == plates.end() || gray->mapped || gray->equivalent.priority != process_color::none ||
+      !std::ranges::all_of(plates, [&](const Plate& plate) {
+        return &plate == &*gray || (is_process_name(plate.name) && plate.name != "Black");
+      })) {
+    return;
+  }
+  colorant_set& set = *current_gstate->colorants;
+  colorants_take_plate_back(set, gray->name);
+  if (set.model == ProcessModel::cmyk && page_colorant(set, gray->name) >= 0) return;
+  gray->name = "Black";
 }
 
 bool settle_inks() {
   page.inks.clear();
-  for (size_t i = 0; i < page.plates.size() - page.open; ++i) {
+  for (size_t i = 0; i < finished_plates().size(); ++i) {
     if (!find_equivalent(i)) return false;
-    const Plate& plate = page.plates[i];
+  }
+  find_black();
+  for (const Plate& plate : finished_plates()) {
     if (plate.mapped) {
       page.inks.push_back(*plate.mapped);
     } else if (stays_a_plate(plate)) {
       page.inks.push_back({plate.colorant});
     } else if (plate.equivalent.priority != process_color::none) {
       page.inks.push_back({kNoColorant, plate.equivalent.cmyk});
+    } else if (plate.name == "Black" || plate.name == kPerhapsBlack) {
+      page.inks.push_back({kNoColorant, {0, 0, 0, 1}});
     } else {
       return raise_error_with_text(PsError::configurationerror, plate.name);
     }
@@ -539,7 +560,7 @@ bool recombine_end_page_steps(bool wanted, int32_t& copies) {
   if (page.open) objects->forget_plate(int(page.plates.size()) - 1);
   if (!settle_inks() || !objects->finish()) return false;
   std::vector<std::string> names;
-  for (size_t i = 0; i < page.inks.size(); ++i) names.push_back(ink_called(page.plates[i].name));
+  for (const Plate& plate : finished_plates()) names.push_back(plate.name);
   if (page.complete) std::ranges::copy(names, std::back_inserter(recombine_joined_inks));
   const bool done = recombine_convert_page(*objects, names);
   recombine_reset();
