@@ -403,7 +403,10 @@ std::optional<screen_angle> colorant_set_screen_angle(const colorant_set& set,
 produced_colorant standard_colorant(const colorant_set& set, int32_t colorant) {
   produced_colorant plate = {std::string(colorant_name(set, colorant)), colorant};
   if (std::ranges::count(set.process, colorant)) plate.type = ColorantType::process;
-  standard_look(plate);
+  // A spot ink that is called like light or gray looks as its job says.
+  constexpr std::string_view kLights[] = {"Red", "Green", "Blue", "Gray"};
+  if (plate.type == ColorantType::process || !std::ranges::count(kLights, plate.name))
+    standard_look(plate);
   if (auto ink = set.inks.find(plate.name); ink != set.inks.end()) {
     plate.neutral_density = ink->second.neutral_density.value_or(plate.neutral_density);
   }

@@ -78,6 +78,7 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        {"(C)", "(Gray)"}},
       {"/PreserveMono false", "%%PlateColor: Cyan" + kPlate, {"(K)"}},
       {"", "%%PlateColor: Cyan" + kPlate, {"1. job (C)"}},
+      {"", "%%PlateColor: Gray" + kPlate, {"1. job (Gray)"}},
       {"",
        "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate,
        {"1. job (C)", "1. job (Y)"},

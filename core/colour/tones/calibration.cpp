@@ -212,10 +212,12 @@ bool calibration_record::read(const ps_object& given, const colorant_set& page) 
 
 // ---------------------------------------------------------------- the table of an ink
 
-// Its own, that of its complement, or the default; null without any.
-const calibration_record::Entry* calibration_record::entry_of(std::string_view ink) const {
+// Its own, that of its complement, or the default; null without any. Only process inks have one:
+// beside black, gray is another ink.
+const calibration_record::Entry* calibration_record::entry_of(std::string_view ink,
+                                                              bool process) const {
   const size_t place = process_place(ink);
-  const bool process = place < std::size(kProcessInks);
+  process = process && place < std::size(kProcessInks);
   if (operand.is_array()) return &entries_[count_ == 4 && process ? place / 2 : size_t(default_)];
   for (std::string_view name : {ink, process ? kProcessInks[place ^ 1] : ink}) {
     for (int i = 0; i < count_; ++i) {
@@ -243,7 +245,9 @@ bool calibration_record::report_missing(const Entry* entry) {
 
 bool calibration_record::table_for(const colorant_set& page, int32_t colorant,
                                    const calibration_table*& table) {
-  const Entry* entry = entry_of(calibrated_as(page, colorant));
+  const bool process =
+      std::ranges::count(page.alternative ? page.alternative->colorants : page.process, colorant);
+  const Entry* entry = entry_of(calibrated_as(page, colorant), process);
   if (colorant >= 0 && !report_missing(entry)) return false;
   if (!entry && black_ >= 0) entry = &entries_[black_];
   table = entry && !entry->identity ? &entry->table : nullptr;

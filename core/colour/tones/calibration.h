@@ -47,7 +47,7 @@ class calibration_record : public shared_record {
   bool read_arrays();
   bool read_dictionary(const colorant_set& page);
   bool add_entry(const ps_object& name, const ps_object& dict, const Fallbacks& fallbacks);
-  const Entry* entry_of(std::string_view ink) const;
+  const Entry* entry_of(std::string_view ink, bool process) const;
   bool report_missing(const Entry* entry);
 
   PoolArray<Entry> entries_;

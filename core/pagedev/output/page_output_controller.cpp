@@ -21,6 +21,7 @@
 #include "core/pagedev/output/finished_page.h"
 #include "core/pagedev/output/page_file.h"
 #include "core/pagedev/output/page_output_description.h"
+#include "core/pagedev/output/page_parameters.h"
 #include "core/pagedev/page_device.h"
 #include "core/pagedev/runs/screen_control.h"
 #include "core/pagedev/runs/screen_info_device.h"
@@ -197,7 +198,7 @@ void report_page() {
   bool painting = page->way == Way::to_disk;
   page->dial.open(painting ? "Paint To Disk" : "Output", page->description.header.max_band);
   if (!host_services.report) return;
-  if (name.empty() || name == "Gray" || name == "Composite") {
+  if (is_whole_page(name, settings.colorant_family, true)) {
     const char* text = painting ? "Painting%s page to disk...\n" : "Outputting%s page...\n";
     return host_services.report(FwFormat(FormatMode::plain, text, part));
   }

@@ -6,6 +6,7 @@
 
 #include "core/host_services.h"
 #include "core/interp/syntax/joined_jobs.h"
+#include "core/pagedev/output/page_parameters.h"
 #include "framework/integers.h"
 
 namespace rip {
@@ -21,9 +22,10 @@ std::string ink_of(const OutputSettings& settings) {
   return numbered || ink.size() >= sizeof PageHeader::color_name ? ink : settings.color_name;
 }
 
-// What follows the job's name in queues; nothing for a page that is whole.
-std::string separation_mark(const std::string& ink, bool alone) {
-  if (ink.empty() || (ink == "Gray" && alone) || ink == "Composite") return {};
+// What follows the job's name in queues.
+std::string separation_mark(const OutputSettings& settings) {
+  const std::string ink = ink_of(settings);
+  if (is_whole_page(ink, settings.colorant_family, settings.num_separations <= 1)) return {};
   if (ink == "Black") return " (K)";
   bool process = ink == "Cyan" || ink == "Magenta" || ink == "Yellow";
   return " (" + (process ? ink.substr(0, 1) : ink) + ")";
@@ -39,7 +41,7 @@ std::string_view document_title(std::string_view job_name) {
 
 // The mark is what tells the pages of a job apart, so a long title makes way for it.
 void set_job_name(const OutputSettings& settings, PageHeader& page) {
-  std::string mark = separation_mark(ink_of(settings), settings.num_separations <= 1);
+  std::string mark = separation_mark(settings);
   std::string name = std::to_string(settings.page_number) + ". ";
   name += document_title(settings.job_name);
   size_t room = sizeof page.job_name - std::min(sizeof page.job_name - 1, mark.size());

@@ -114,6 +114,11 @@ std::optional<device_param> key_param(const ConfigKey& key, const char* record) 
 
 }  // namespace
 
+bool is_whole_page(std::string_view plate, std::string_view colorant_family, bool alone) {
+  const bool has_colors = !colorant_family.empty() && colorant_family != "DeviceGray";
+  return plate.empty() || plate == "Composite" || (plate == "Gray" && alone && !has_colors);
+}
+
 // The controller puts the page's number before it, and the separation's mark behind.
 std::string_view bare_job_name(const PageHeader& page) {
   std::string_view name = page.job_name;
@@ -121,9 +126,9 @@ std::string_view bare_job_name(const PageHeader& page) {
       name.starts_with(number)) {
     name.remove_prefix(number.size());
   }
-  const std::string_view plate = page.color_name;
-  const bool whole = plate == "Composite" || (plate == "Gray" && page.num_separations <= 1);
-  const bool marked = !plate.empty() && !whole && name.ends_with(')');
+  const bool marked =
+      !is_whole_page(page.color_name, page.colorant_family, page.num_separations <= 1) &&
+      name.ends_with(')');
   return marked ? name.substr(0, name.rfind(" (")) : name;
 }
 

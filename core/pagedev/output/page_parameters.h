@@ -15,6 +15,8 @@ ParamResult pgb_set_params(device_entry* controller, const PageDescription& page
 // `failed` for a device that is unknown.
 ParamResult pgb_set_plugin_params(device_entry* controller, const PageDescription& page);
 
+// All that the page has, and no plate. Where there are colours Gray is an ink that is called so.
+bool is_whole_page(std::string_view plate, std::string_view colorant_family, bool alone);
 // The document's, without the number of the page and the mark of the plate.
 std::string_view bare_job_name(const PageHeader& page);
 
