@@ -404,6 +404,14 @@ bool Builder::share_tints() {
     }
   }
   if (inks.size() > size_t(kMostComponents)) return raise_error(PsError::limitcheck);
+  for (size_t i = 0; i < colorants_.size(); ++i) {
+    if (colorant_name(page_, colorants_[i]) != "Black" || receivers[i].size() != 1) continue;
+    const int black = receivers[i][0];
+    const auto sharing = std::ranges::count_if(receivers, [&](const std::vector<int>& places) {
+      return std::ranges::count(places, black) > 0;
+    });
+    if (sharing == 1) end_.mapped_black = black;
+  }
   colorants_ = std::move(inks);
   return append(shared_tints_create(kind_, std::move(receivers), int(colorants_.size())));
 }

@@ -20,6 +20,7 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
   inputs_ = static_cast<int>(request.colorants.size());
   input_ = pool_array<Input>(mm_pool_color, std::max<size_t>(request.colorants.size(), 1));
   if (!input_) return false;
+  black_ = request.mapped_black;
   for (int i = 0; i < inputs_; ++i) {
     int32_t colorant = request.colorants[i];
     bool carries_gray = colorant == page.gray_colorant && !page.alternative;

@@ -34,6 +34,7 @@ struct DeviceLinkRequest {
   // names. 0 when it names none, or others.
   uint8_t named_inks = 0;
   static constexpr uint8_t kBlackInk = 8;
+  int mapped_black = -1;  // the value of the one ink that black, and nothing else, is printed in
 };
 
 // How a colour treats what lies below it.

@@ -63,6 +63,13 @@ TEST_F(Inks, calibrationInItsFourForms) {
     ASSERT_EQ(found.size(), tints.size());
     for (size_t i = 0; i < tints.size(); ++i) EXPECT_NEAR(found[i], tints[i], 1) << calibration;
   }
+  // A spot ink that is called like the complement of another has no part in that one's curve.
+  EXPECT_EQ(
+      plates("<< /ProcessColorModel /DeviceCMYK /SeparationColorNames [/Gray] >> setpagedevice",
+             "<< /CalibrationType 5 /Default /DeviceCurve lighter ink /Black /DeviceCurve "
+             "darker ink >> setcalibration [/Separation /Gray /DeviceGray {}] setcolorspace "
+             ".5 setcolor"),
+      (Ink{0, 0, 0, 0, 51}));
   const std::string solid = "/DeviceCurve [0 .2 1 1] ink ";
   EXPECT_EQ(ink("Gray", solid + "setcalibration"), Ink{204});
   EXPECT_EQ(ink("Gray", solid + "dup /ForceSolids true put setcalibration"), Ink{255});
@@ -138,6 +145,11 @@ TEST_F(Inks, blackTextStaysOnTopOfSpotColours) {
   EXPECT_EQ(plates(gray, program + "0 0 0 setrgbcolor"), (Ink{255, 153}));
   EXPECT_EQ(plates(gray, program + "0.2 setgray"), (Ink{204, 0}));
   EXPECT_EQ(plates(cmyk, program + "0 setgray"), (Ink{0, 0, 0, 255, 153}));
+  const std::string house_ink =
+      "<< /ProcessColorModel /DeviceCMYK /SeparationColorNames [/Gold /Gray] >> setpagedevice "
+      "<< /Black [/Gray] >> setcolorantmapping";
+  EXPECT_EQ(plates(house_ink, program + "0 setgray"), (Ink{0, 0, 0, 0, 153, 255}));
+  EXPECT_EQ(plates(house_ink, program + "0.2 setgray"), (Ink{0, 0, 0, 0, 0, 204}));
 }
 
 TEST_F(Inks, devicesThatMakeNoSenseAreRefused) {
