@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <map>
+#include <string_view>
 #include <utility>
 
 namespace rip {
@@ -98,17 +99,18 @@ PagePlates plates_of(const colorant_set& colorants) {
 
 void lay_into_rasters(const colorant_set& colorants, PagePlates& page) {
   if (!colorants.prints_gray) return;
-  auto is_black = [](const produced_colorant& channel) {
-    return channel.name == "Black" || channel.name == "Gray";
-  };
   // Light, and inks without a black, make gray together.
-  const bool any_black = std::ranges::any_of(colorants.channels, is_black);
+  auto has = [&](std::string_view name) {
+    return std::ranges::count(colorants.channels, name, &produced_colorant::name) > 0;
+  };
+  const std::string_view black = has("Black") ? "Black" : "Gray";
+  const bool any_black = has(black);
   page.rgb = colorants.channels.size() == 3 && colorants.channels[0].name == "Red";
   for (Plate& plate : page.plates) {
     const int32_t ink = plate.colorants[0].index;
     plate.colorants = colorants.channels;
     for (produced_colorant& channel : plate.colorants) {
-      if (is_black(channel) || !any_black) channel.index = ink;
+      if (channel.name == black || !any_black) channel.index = ink;
     }
   }
 }

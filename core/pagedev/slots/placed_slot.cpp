@@ -2,6 +2,7 @@
 #include "core/pagedev/slots/placed_slot.h"
 
 #include <algorithm>
+#include <span>
 
 #include "core/interp/errors.h"
 #include "core/pagedev/output/page_parameters.h"
@@ -12,9 +13,12 @@ namespace {
 
 constexpr const char* kTileDevice = "raster-rdwr-flat";
 
-bool same_colorant(std::string_view a, std::string_view b) {
+// Where the sheet has both, gray is an ink of its own.
+bool takes_colorant(std::span<const ColorantName> sheet, std::string_view to,
+                    std::string_view from) {
   auto is_black = [](std::string_view name) { return name == "Black" || name == "Gray"; };
-  return a == b || (is_black(a) && is_black(b));
+  return to == from ||
+         (is_black(to) && is_black(from) && !std::ranges::count(sheet, from, &ColorantName::name));
 }
 
 // Single channels go anywhere but into pixels of several; the others only where they lie alike.
@@ -135,7 +139,7 @@ bool PlacedSlot::slot_map_colorants() {
   const bool by_names = slot_.color == "Composite";
   for (const ColorantName& from : own) {
     for (const ColorantName& to : sheets) {
-      if (!same_colorant(to.name, by_names ? from.name : slot_.color)) continue;
+      if (!takes_colorant(sheets, to.name, by_names ? from.name : slot_.color)) continue;
       add(plane_of(to, flat_.sheet), plane_of(from, geometry_));
     }
   }
