@@ -83,6 +83,11 @@ TEST(PageSetup, GivesAPlateForEachInk) {
        "%%PlateColor: Cyan" + kPlate + "%%PlateColor: Yellow" + kPlate,
        {"1. job (C)", "1. job (Y)"},
        "/RecombineSeparations true"},
+      {"",
+       "%%PlateColor: Brown" + kPlate + "%%PlateColor: Gray" + kPlate + "%%PlateColor: Black" +
+           kPlate,
+       {"1. job (Brown)", "1. job (Gray)", "1. job (K)"},
+       "/RecombineSeparations true"},
       {"", "%%PlateColor: Cyan" + kPlate, {}, "/RejectPreseparatedJobs true"},
   };
   for (const auto& one : kCases) {
