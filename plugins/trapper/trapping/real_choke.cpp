@@ -25,16 +25,17 @@ bool PrimCouldCauseRealChoke(const VePrim& prim) {
 // primitive.
 template <typename Each>
 void for_each_choking_spread(VePrim& prim, VeVp& viewport, Each each) {
-  const auto try_spread = [&](VePrim& image, VePrim& receiver) {
-    const VeSpreadInfo info = VePrimsShouldSpreadAgainst(image, receiver, viewport);
-    if (info && info.from_image_side) each(info);
-  };
   for (RipObjectsNear near(veClipCPrim(prim)); VePrim* image = near.next();) {
     if (!PrimCouldCauseRealChoke(*image) || VeGetPrimZorder(*image, viewport) < 0) continue;
     if (!veIsAbove(prim, *image, viewport)) continue;
-    try_spread(*image, prim);
+    const VeSpreadInfo own = VePrimsShouldSpreadAgainst(*image, prim, viewport);
+    if (own.from_image_side) each(own);
     for (VePrim* later : veGrid(viewport).near(prim)) {
-      if (veIsAbove(*later, prim, viewport)) try_spread(*image, *later);
+      if (!veIsAbove(*later, prim, viewport)) continue;
+      const VeSpreadInfo info = VePrimsShouldSpreadAgainst(*image, *later, viewport);
+      if (!info.from_image_side) continue;
+      // Lines that cross would each be compared with all others.
+      if (!own.from_image_side || !veHasChokeEdgeOf(own, info, viewport)) each(info);
     }
   }
 }

@@ -79,11 +79,14 @@ PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window) {
 }
 
 PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport) {
+  const VeBorders* borders = veBorders(viewport);
+  return borders ? borders->edge_of_image(info.spreader, info.receiver)
+                 : veGetExactEdge(info, line_width, viewport);
+}
+
+PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewport) {
   const VePathKey key = {.kind = CachedPathKind::spread, .other = &info.spreader};
   const auto make = [&] {
-    if (const VeBorders* borders = veBorders(viewport)) {
-      return VeOutline{borders->edge_of_image(info.spreader, info.receiver)};
-    }
     const GPS_box window = viewport.box.grown(line_width);
     return VeOutline{visible_edge(info.lower(), info.upper(), window, viewport)};
   };

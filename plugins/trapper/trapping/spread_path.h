@@ -21,6 +21,8 @@ class VeFineFlatness {
 // Open and closed chains on the page; empty when the two do not meet. Only what a trap of
 // `line_width` needs within the viewport.
 PathRef FullGetStrokeSpreadPath(const VeSpreadInfo& info, double line_width, VeVp& viewport);
+// The same, worked out from the outlines on a crowded page, too.
+PathRef veGetExactEdge(const VeSpreadInfo& info, double line_width, VeVp& viewport);
 
 // Where the lower primitive ends under the upper one, within the window.
 PathRef veGetHiddenEdge(const VeSpreadInfo& info, const GPS_box& window);

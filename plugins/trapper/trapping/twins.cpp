@@ -88,6 +88,16 @@ Vec<GPS_point> open_ends(const GPS_path& edge) {
   return ends;
 }
 
+// The places go from left to right.
+bool is_among(std::span<const GPS_point> places, GPS_point p) {
+  constexpr double kSame = 1e-6;
+  auto place = std::ranges::lower_bound(places, p.x - kSame, {}, &GPS_point::x);
+  for (; place != places.end() && place->x < p.x + kSame; ++place) {
+    if (length(*place - p) < kSame) return true;
+  }
+  return false;
+}
+
 constexpr auto kEverywhere = [](GPS_point) { return true; };
 
 // Traps that end where a third colour begins must meet there, perhaps round a corner.
@@ -233,20 +243,13 @@ class TrapFollower {
   // Where three colours simply meet, the third one has a trap of its own from there on.
   PathRef without_corners(const PathRef& edge, double longest) const {
     PathRef rest = GPS_new_path();
-    const auto is_end = [&](GPS_point p) {
-      constexpr double kSame = 1e-6;
-      auto end = std::ranges::lower_bound(ends_, p.x - kSame, {}, &GPS_point::x);
-      for (; end != ends_.end() && end->x < p.x + kSame; ++end) {
-        if (length(*end - p) < kSame) return true;
-      }
-      return false;
-    };
     veForEachChain(edge, [&](const PathRef& chain) {
       double whole = 0;
       for (GPS_path_walk walk(*chain); const GPS_pathelement* line = walk.next();) {
         if (line->kind != SegmentKind::moveto) whole += length(line->to - line->from);
       }
-      const bool is_corner = is_end(chain->segments().front().at) || is_end(chain->current_point());
+      const bool is_corner =
+          is_among(ends_, chain->segments().front().at) || is_among(ends_, chain->current_point());
       if (whole > longest || !is_corner) rest->append(*chain);
     });
     return rest;
@@ -260,22 +263,108 @@ class TrapFollower {
   Vec<Later> later_;
 };
 
+// The edges of twins go on in each other where they cross, which lines may do thousands of times.
+// As one chain they have a join there, which costs a fraction of two round ends.
+class ChainJoiner {
+ public:
+  explicit ChainJoiner(const PathRef& edge) {
+    veForEachChain(edge, [&](const PathRef& chain) {
+      if (chain->is_closed()) return joined_->append(*chain);
+      chains_.push_back({chain, chain->segments().front().at});
+    });
+    std::ranges::sort(chains_, {}, start_of);
+    for (Chain& chain : chains_) {
+      chain.next = find_next(chain.path->current_point());
+      if (chain.next) chain.next->follows = true;
+    }
+  }
+
+  PathRef join() {
+    for (Chain& chain : chains_) {
+      if (!chain.follows) write_from(chain);
+    }
+    // What is left goes round.
+    for (Chain& chain : chains_) {
+      if (!chain.path) continue;
+      write_from(chain);
+      joined_->closepath();
+    }
+    return joined_;
+  }
+
+ private:
+  struct Chain {
+    PathRef path;  // null once it is written
+    GPS_point start;
+    Chain* next = nullptr;
+    bool follows = false;  // another one
+  };
+
+  static double start_of(const Chain& chain) { return chain.start.x; }
+
+  Chain* find_next(GPS_point end) {
+    const double gap = rip_pixel() / 64;
+    auto chain = std::ranges::lower_bound(chains_, end.x - gap, {}, start_of);
+    for (; chain != chains_.end() && chain->start.x <= end.x + gap; ++chain) {
+      if (!chain->follows && length(chain->start - end) <= gap) return &*chain;
+    }
+    return nullptr;
+  }
+
+  void write_from(Chain& first) {
+    joined_->moveto(first.start);
+    for (Chain* chain = &first; chain && chain->path; chain = chain->next) {
+      const PathRef path = std::exchange(chain->path, nullptr);
+      for (GPS_path_walk walk(*path); const GPS_pathelement* line = walk.next();) {
+        if (line->kind == SegmentKind::curveto) {
+          joined_->curveto(line->control1, line->control2, line->to);
+        } else if (line->kind == SegmentKind::lineto) {
+          joined_->lineto(line->to);
+        }
+      }
+    }
+  }
+
+  Vec<Chain> chains_;  // from left to right
+  PathRef joined_ = GPS_new_path();
+};
+
+// As the lines of a guilloche do. Round ends and pairs would then take the cube of their number.
+bool is_crossed_often(const VeSpreadInfo& info, VeVp& viewport) {
+  constexpr size_t kOften = 64;
+  return open_ends(*FullGetStrokeSpreadPath(info, veSpreadLineWidth(info), viewport)).size() >
+         kOften;
+}
+
 PathRef choke_edge(const VeSpreadInfo& info, VeVp& viewport) {
   const double line_width = veSpreadLineWidth(info);
   const GPS_box box = veClipCPrim(info.receiver).grown(line_width / 2);
-  PathRef edge = FullGetStrokeSpreadPath(info, line_width, viewport);
+  // Only exact edges meet at their ends.
+  const bool joins = is_crossed_often(info, viewport);
+  const auto& edge_of = joins ? veGetExactEdge : FullGetStrokeSpreadPath;
+  const double reach = line_width / 2 + (joins ? rip_pixel() : 1);
+  PathRef edge = edge_of(info, line_width, viewport);
+  Vec<GPS_point> ends = open_ends(*edge);
   bool has_twins = false;
   for (RipObjectsNear near(box, info.spreader.object); VePrim* prim = near.next();) {
     if (prim == &info.receiver || !veIsAbove(*prim, info.spreader, viewport)) continue;
     if (!is_twin_of(*prim, info.receiver, info.receiver_colour)) continue;
     has_twins = true;
-    const PathRef its_edge = FullGetStrokeSpreadPath({info.spreader, *prim}, line_width, viewport);
+    const PathRef its_edge = edge_of({info.spreader, *prim}, line_width, viewport);
     VeEdge part(its_edge);
     const VeArea& receiver = veGrid(viewport).area_of(info.receiver);
-    part.hide_beyond(receiver, VeEdge::Where::outside, line_width / 2 + 1);
-    if (!part.is_hidden()) edge.make_private().append(*part.rest());
+    part.hide_beyond(receiver, VeEdge::Where::outside, reach);
+    if (part.is_hidden()) continue;
+    edge.make_private().append(*part.rest());
+    const Vec<GPS_point> its_ends = open_ends(*its_edge);
+    ends.insert(ends.end(), its_ends.begin(), its_ends.end());
   }
-  return has_twins ? with_round_ends(edge, kEverywhere) : edge;
+  if (!has_twins) return edge;
+  if (!joins) return with_round_ends(edge, kEverywhere);
+  // Where a twin's edge is only cut off, it is too far away to matter.
+  std::ranges::sort(ends, {}, &GPS_point::x);
+  return with_round_ends(ChainJoiner(edge).join(),
+                         [&](GPS_point end) { return is_among(ends, end); });
 }
 
 }  // namespace
@@ -288,6 +377,11 @@ PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport) {
   const VePathKey key = {.kind = CachedPathKind::choke_edge, .other = &info.spreader};
   return veCachedPath(info.receiver, key, [&] { return VeOutline{choke_edge(info, viewport)}; })
       .path;
+}
+
+bool veHasChokeEdgeOf(const VeSpreadInfo& info, const VeSpreadInfo& other, VeVp& viewport) {
+  return is_twin_of(other.receiver, info.receiver, info.receiver_colour) &&
+         veSpreadLineWidth(other) == veSpreadLineWidth(info) && is_crossed_often(info, viewport);
 }
 
 bool veHasOtherColours(const VeSpreadInfo& info, std::span<VePrim* const> prims) {

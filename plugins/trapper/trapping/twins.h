@@ -43,5 +43,7 @@ VeTrapCourse veFollowIntoTwins(const VeSpreadInfo& info, const PathRef& edge, Ve
 // For one from an image's side, where each twin must give way by itself: the edge that the receiver
 // has with the image, and those that its twins have nearby.
 PathRef veGetChokeEdge(const VeSpreadInfo& info, VeVp& viewport);
+// Whether that of `info` has all that concerns its receiver of the other's, with the same image.
+bool veHasChokeEdgeOf(const VeSpreadInfo& info, const VeSpreadInfo& other, VeVp& viewport);
 
 }  // namespace rip::plugin::trapper
