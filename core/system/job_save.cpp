@@ -279,6 +279,12 @@ bool leave_job() {
   return return_to_page();
 }
 
+// Headers look for them before anything needs the rest of the page setup.
+bool offer_spot_colours() {
+  const ps_object* procedure = dict_lookup(internaldict, ps_name(cache_name("offeragain")));
+  return !procedure || execute_object(*procedure, true);
+}
+
 // For files of the system's own that are read after the start.
 bool guard_strings() {
   const ps_object file = find_current_file();
@@ -344,6 +350,7 @@ bool op::startjob() {
   if (!(inside ? leave_save() : forget_job())) return false;
   set_vm_mode(false);
   if (lasting && !gstate_push(PushKind::save)) return false;
+  if (lasting && !offer_spot_colours()) return false;
   if (lasting) await_setup();
   // The job's page setup has gone with its save.
   const bool started =

@@ -103,6 +103,32 @@ TEST(PageSetup, GivesAPlateForEachInk) {
   }
 }
 
+// A header that is sent first asks whether there are spot colours, or has stand-ins of its own.
+TEST(PageSetup, SpotColoursOfAHeaderThatLastsPrint) {
+  const std::string stand_in =
+      " { exch aload pop pop 4 { 4 index mul 4 1 roll } repeat 5 -1 roll pop setcmykcolor } def ";
+  const struct {
+    std::string header, setup, file;
+  } kCases[] = {
+      {"/own /setcustomcolor where { pop /setcustomcolor load } " +
+           stand_in.substr(0, stand_in.size() - 4) + "ifelse def ",
+       "/CSSID 5", "Gold"},
+      {"/own { setcustomcolor } def ", "/CSSID 4", "job"},
+      {"/findcmykcustomcolor { 5 array astore } def /setcustomcolor" + stand_in +
+           "/own { setcustomcolor } def ",
+       "/CSSID 4", "job"},
+  };
+  for (const auto& one : kCases) {
+    Server server;
+    server.set(Server::kProof, one.setup);
+    server.drop("header", "serverdict begin 0 exitserver " + one.header);
+    server.drop("job", "0 0 1 0 (Gold) findcmykcustomcolor 1 own 0 0 9 9 rectfill showpage");
+    const std::string said = server.run();
+    ASSERT_EQ(server.files("Output").size(), 1u) << said;
+    EXPECT_EQ(count_of(server.files("Output")[0], one.file), 1) << said;
+  }
+}
+
 TEST(PageSetup, GivesTheJobItsOptions) {
   const std::string kCmyk = "/CSSID 4 /RequiresUCRTrap true ";
   const char* kInks = "setrgbcolor [ currentcmykcolor ] [ exch { 100 mul round cvi } forall ]";
