@@ -90,6 +90,7 @@ TEST_F(TrappingServer, ASetTrapsTheJobsOfItsPageSetup) {
     EXPECT_EQ(lines_after(said, "told "), one.told) << said;
     ASSERT_EQ(server_.files("Output").size(), 1u) << said;
     EXPECT_EQ(yellow_of(server_.files("Output")[0]), one.yellow) << one.set;
+    EXPECT_EQ(count_of(said, "makes no traps"), std::string_view(one.told) == "1") << said;
   }
 }
 
