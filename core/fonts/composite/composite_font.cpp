@@ -203,18 +203,18 @@ bool is_key(const ps_object& object) {
 
 bool find_descendant(const ps_object key, ps_object& font) {
   if (!is_key(key)) return raise_error(PsError::typecheck);
-  const ps_object* directory = systemdict_lookup(sys_name(sys::FontDirectory));
-  if (const ps_object* known = directory ? dict_lookup_checked(*directory, key) : nullptr) {
-    font = *known;
+  const ps_object category = sys_name(sys::CIDFont);
+  ps_object there;
+  HeldObjects held;
+  if (!held.hold(key) || !run_by_name(sys::resourcestatus, {key, category}, there)) return false;
+  // Programs number their fonts, so that a simple one of another document may have the same name.
+  if (there.is(boolean) && there.integer) {
+    if (!run_by_name(sys::findresource, {key, category}, font)) return false;
   } else {
-    const ps_object category = sys_name(sys::CIDFont);
-    ps_object there;
-    HeldObjects held;
-    if (!held.hold(key) || !run_by_name(sys::resourcestatus, {key, category}, there)) return false;
-    bool found = there.is(boolean) && there.integer
-                     ? run_by_name(sys::findresource, {key, category}, font)
-                     : run_by_name(sys::findfont, {key}, font);
-    if (!found) return false;
+    const ps_object* directory = systemdict_lookup(sys_name(sys::FontDirectory));
+    const ps_object* known = directory ? dict_lookup_checked(*directory, key) : nullptr;
+    if (known) font = *known;
+    if (!known && !run_by_name(sys::findfont, {key}, font)) return false;
   }
   return font.is(dict) || raise_error(PsError::typecheck);
 }
