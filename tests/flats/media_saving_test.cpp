@@ -207,6 +207,25 @@ TEST_F(MediaSavingTest, AFlatThatWasNotPrintedStillRegistersWithOneThatWas) {
   EXPECT_EQ(layout(), "3: e 0,0; 4: f 0,0");
 }
 
+TEST_F(MediaSavingTest, FlatsThatWaitedForTheirJobsKeepTheirOrder) {
+  set({.strategy = kByPagePosition});
+  for (int page = 1; page <= 24; ++page) add(plain_page(200, 100), "Black", page);
+  const std::vector<std::string> before = queued;
+  ASSERT_GT(before.size(), 10u);
+  start();
+  queued.clear();
+  saving->add_unprocessed_pages();
+  EXPECT_EQ(queued, before);
+
+  folder.write("Queued 3", "");
+  warnings.clear();
+  start();
+  EXPECT_THAT(warnings, testing::HasSubstr("Failed to load"));
+  warnings.clear();
+  start();
+  EXPECT_EQ(warnings, "");
+}
+
 TEST_F(MediaSavingTest, JobsAndInksAreKeptApartAsTheOrderSays) {
   set({.strategy = kBySeparation});
   add(plain_page(100, 100), "Cyan", 1, 1);

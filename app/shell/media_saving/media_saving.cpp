@@ -199,13 +199,16 @@ void MediaSaving::LoadMediaSavingState() {
   bool sound = read_state(kStateFile, state_);
   std::vector<std::string> queued;
   static_cast<void>(platform::list_folder(folder_, [&](std::string_view name) {
-    if (name.starts_with(kQueued)) queued.emplace_back(name);
+    // Those that were set aside have another ending.
+    const bool numbered = name.find_last_not_of("0123456789") == kQueued.size() - 1;
+    if (name.starts_with(kQueued) && numbered) queued.emplace_back(name);
   }));
   for (const std::string& name : queued) {
     MediaSavingState one;
     sound &= read_state(name, one);
     std::ranges::move(one.flats, std::back_inserter(state_.flats));
   }
+  std::ranges::stable_sort(state_.flats, {}, &OpenFlat::number);
   std::set<std::string> placed;
   std::set<int32_t> numbers;
   for (OpenFlat& flat : std::exchange(state_.flats, {})) {
