@@ -2,6 +2,7 @@
 #include "core/separation/separation_detection.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
 
 #include "core/devices/files/file_record.h"
@@ -91,6 +92,14 @@ bool runs_other_file() {
   return has_job && !(running->flags & kFileOfJob);
 }
 
+// The descriptions of older printers have these two the other way round, and exactly so.
+bool has_older_angle(double angle) {
+  constexpr double kCyan = 71.5651, kMagenta = 18.4349, kNear = 0.01;
+  const float* detected = system_params.detected_angles;
+  return detected[0] == 15 && detected[1] == 75 &&
+         (std::abs(angle - kCyan) < kNear || std::abs(angle - kMagenta) < kNear);
+}
+
 }  // namespace
 
 std::string_view sepdetect_ink_of_screen() {
@@ -99,7 +108,8 @@ std::string_view sepdetect_ink_of_screen() {
       screen.job_frequency <= system_params.MinScreenDetected) {
     return {};
   }
-  const double angle = screen_angle_normalise(screen.job_angle);
+  const double own = screen.job_angle;
+  const double angle = screen_angle_normalise(has_older_angle(own) ? 90 - own : own);
   for (size_t i = 0; i < std::size(kProcessInks); ++i) {
     if (system_params.detected_angles[i] == angle) return kProcessInks[i];
   }

@@ -436,6 +436,14 @@ TEST_F(PlatesTest, aPreseparatedPageHasTheScreenOfItsInk) {
            "<< /Brand [/Cyan] >> setcolorantmapping << /Separation /Brand >> setsystemparams "
            "21 45 /dot load setscreen .5 setgray 0 0 90 90 rectfill");
   EXPECT_EQ(mapped, detected);
+  // Printer descriptions had two customs.
+  for (const auto& [angle, is_cyan] :
+       {std::pair("71.5651", true), {"18.4349", false}, {"75", false}}) {
+    const Bytes8 made = page(
+        device + details("/SeparationStyle 1"),
+        "save pop 21 " + std::string(angle) + " /dot load setscreen .5 setgray 0 0 90 90 rectfill");
+    EXPECT_EQ(made == detected, is_cyan) << angle;
+  }
 }
 
 TEST_F(PlatesTest, aPreseparatedPageIsCalledAsItsInkIsMapped) {
