@@ -223,7 +223,7 @@ void MediaSaving::LoadMediaSavingState() {
   if (placed.empty()) state_.max_flat_number = 0;
   list_folder(placed);
   if (sound && queued.empty()) return;
-  SaveMediaSavingState();
+  if (!SaveMediaSavingState()) return;
   for (const std::string& name : queued) delete_file(name);
 }
 
@@ -241,21 +241,23 @@ void MediaSaving::list_folder(const std::set<std::string>& placed) {
   }));
 }
 
-void MediaSaving::write_state(const std::string& name, MediaSavingState state) const {
+bool MediaSaving::write_state(const std::string& name, MediaSavingState state) const {
   for (OpenFlat& flat : state.flats) flat.is_closed = closed_groups_.contains(flat.group);
-  if (fwError error;
-      FwCfgWriteFile(error, folder_ + name, media_saving_tree(state)) != FwCfgResult::ok) {
-    services_.warn("Failed to save Media Saving state");
-  }
+  fwError error;
+  const bool written =
+      FwCfgWriteFile(error, folder_ + name, media_saving_tree(state)) == FwCfgResult::ok;
+  if (!written) services_.warn("Failed to save Media Saving state");
+  return written;
 }
 
-void MediaSaving::SaveMediaSavingState() {
+bool MediaSaving::SaveMediaSavingState() {
   MediaSavingState kept = state_;
   for (const std::vector<OpenFlat>* leaving : {&interrupted_, &pending_}) {
     std::ranges::copy_if(*leaving, std::back_inserter(kept.flats), registers);
   }
-  write_state(kStateFile, std::move(kept));
+  const bool written = write_state(kStateFile, std::move(kept));
   if (services_.changed) services_.changed();
+  return written;
 }
 
 bool MediaSaving::set_settings(const MediaSavingSettings& settings) {

@@ -82,8 +82,8 @@ class MediaSaving {
   void read_pages_of(OpenFlat& flat, std::set<std::string>& placed);
   void list_folder(const std::set<std::string>& placed);
   bool read_state(const std::string& name, MediaSavingState& state) const;
-  void write_state(const std::string& name, MediaSavingState state) const;
-  void SaveMediaSavingState();
+  bool write_state(const std::string& name, MediaSavingState state) const;
+  bool SaveMediaSavingState();
   enum class Found { nothing, inserted_sheet, page };
   Found describe(const std::string& name, FlatPage& page, OpenFlat& blank);
   bool suits(const OpenFlat& flat, const FlatPage& page, const OpenFlat& blank) const;
