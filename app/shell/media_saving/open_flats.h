@@ -1,5 +1,6 @@
-// The sheets that are being filled and the pages on them, as the file "MESCNTL" keeps them. Sizes
-// are in points, from the sheet's top left corner.
+// The sheets that are being filled and the pages on them, as the file "MESCNTL" keeps them, and the
+// files "Queued N" those that wait for their jobs. Sizes are in points, from the sheet's top left
+// corner.
 #pragma once
 
 #include <string>

@@ -94,6 +94,7 @@ class ImageConversion {
   std::vector<KeptColors::Key> keys_;  // what the plates have of each pixel
   std::optional<KeptColors> known_;
   std::vector<size_t> new_;  // pixels whose colours are not known
+  int32_t strange_rows_ = 0, rows_to_skip_ = 0;
   std::vector<float> new_tints_;
   std::vector<uint16_t> new_levels_;
   std::vector<PlateSet> painted_;  // on which plates, for each pixel of transparent line work
@@ -229,7 +230,8 @@ bool ImageConversion::convert_tints(const float* tints, uint16_t* levels, size_t
 }
 
 bool ImageConversion::convert_colours() {
-  if (plates_.size() * kLevelBits > 127) {
+  if (plates_.size() * kLevelBits > 127 || rows_to_skip_ > 0) {
+    rows_to_skip_ = std::max(rows_to_skip_ - 1, 0);
     return convert_tints(tints_.get(), levels_.get(), columns_);
   }
   const size_t outputs = outputs_.size();
@@ -250,6 +252,13 @@ bool ImageConversion::convert_colours() {
     const uint16_t* levels = &new_levels_[n * outputs];
     std::copy_n(levels, outputs, &levels_[new_[n] * outputs]);
     known_->keep(keys_[new_[n]], levels);
+  }
+  // In a noisy photograph looking for them costs more than it saves.
+  strange_rows_ = new_.size() > columns_ / 2 ? strange_rows_ + 1 : 0;
+  constexpr int32_t kMostStrangeRows = 2, kSkippedRows = 30;
+  if (strange_rows_ == kMostStrangeRows) {
+    strange_rows_ = 0;
+    rows_to_skip_ = kSkippedRows;
   }
   return true;
 }
