@@ -61,8 +61,8 @@ void darken_pixel(uint8_t* to, const uint8_t* ink, uint8_t invert) {
   constexpr int kGray = 32;
   const int light[] = {to[0] ^ invert, to[1] ^ invert, to[2] ^ invert};
   const auto [least, most] = std::minmax({light[0], light[1], light[2]});
-  const int left = std::max({ink[0] ^ invert, ink[1] ^ invert, ink[2] ^ invert});
-  if (most <= left) return;
+  if (most == 0) return;
+  const int left = std::min(most, std::max({ink[0] ^ invert, ink[1] ^ invert, ink[2] ^ invert}));
   const int gray = std::max(kGray - 255 * (most - least) / most, 0);
   // Drivers draw a glow in hundreds of layers, which must not all round the same way.
   const int rounding = 158 * left & 0xff;

@@ -85,12 +85,14 @@ class InksBelow {
     if (patience_ < 0) return nullptr;
     if (last == 0) return &bare_;
     const joined_object& lower = objects_[last - 1];
-    const dl_object& object = *lower.object;
-    const bool is_fill = object.kind == DlKind::rect || object.kind == DlKind::fill;
-    const bool alike = is_fill && dl_object_is_captured(object) && !object.state->pattern;
-    return alike && recombine_area_covers(mark_of(lower), mark_of(joined), joined_.tolerance())
-               ? &lower
-               : nullptr;
+    return covers(lower, joined) ? &lower : nullptr;
+  }
+
+  // In one tint.
+  bool covers(const joined_object& lower, const joined_object& upper) const {
+    const DlKind kind = lower.object->kind;
+    return (kind == DlKind::rect || kind == DlKind::fill) && is_flat(lower) &&
+           recombine_area_covers(mark_of(lower), mark_of(upper), joined_.tolerance());
   }
 
   bool lend(joined_object& joined, int plate, const joined_object& lower) {
@@ -120,18 +122,53 @@ class InksBelow {
         (keeps_black_ && inks_.is_solid_black(*joined.object->color))) {
       return 0;
     }
-    const ObjectInks own(*joined.object, joined.color2, joined.lent);
+    const ObjectInks own(joined);
     const PlateSet others = inks_.all_plates() & ~own.all;
     return others && inks_.depends_on_others(own.own, managed_) ? others : 0;
   }
 
   bool lend_to(joined_object& joined) {
+    PlateSet unknown = 0;
     for (PlateSet plates = lacking(joined); plates; plates &= plates - 1) {
       const int plate = std::countr_zero(plates);
       const joined_object* lower = find_below(joined, plate);
+      if (!lower) unknown |= PlateSet{1} << plate;
       if (lower && !lend(joined, plate, *lower)) return false;
     }
+    joined.darkens = unknown && is_flat(joined) && is_darkest(joined);
     return true;
+  }
+
+  // On its own plates.
+  bool is_darkest(const joined_object& joined) {
+    const dl_color_entry& color = *joined.object->color;
+    for (int i = 0; i < color.listed; ++i) {
+      const int plate = color.colorants()[i] - kFirstPlateColorant;
+      const uint16_t level = color.levels()[i];
+      const uint32_t last =
+          painted_[size_t(plate)].find_last(squares_.under(joined.bounds), [&](uint32_t at) {
+            pixel_box common;
+            return --patience_for_darker_ < 0 ||
+                   (intersect(objects_[at].bounds, joined.bounds, common) &&
+                    (is_darker(objects_[at], plate, level) || covers(objects_[at], joined)));
+          });
+      if (patience_for_darker_ < 0 || (last && is_darker(objects_[last - 1], plate, level)))
+        return false;
+    }
+    return true;
+  }
+
+  static bool is_flat(const joined_object& joined) {
+    const DlKind kind = joined.object->kind;
+    return dl_object_is_captured(*joined.object) && kind != DlKind::image &&
+           kind != DlKind::group && !joined.object->state->pattern;
+  }
+  static bool is_darker(const joined_object& lower, int plate, uint16_t level) {
+    if (!is_flat(lower)) return level < kFullPlateInk;
+    dl_color_cursor color = dl_color_open(lower.object->color);
+    uint16_t own = 0;
+    dl_color_colorant_value(color, kFirstPlateColorant + plate, own);
+    return own > level;
   }
 
   JoinedObjects& joined_;
@@ -140,8 +177,8 @@ class InksBelow {
   const bool managed_, keeps_black_;
   const joined_object bare_ = {};
   const PageSquares squares_;
-  std::vector<PlateObjects> painted_;  // by each plate
-  int64_t patience_ = 1 << 26;         // for going through them
+  std::vector<PlateObjects> painted_;                           // by each plate
+  int64_t patience_ = 1 << 26, patience_for_darker_ = 1 << 24;  // for going through them
 };
 
 }  // namespace

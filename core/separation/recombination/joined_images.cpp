@@ -46,7 +46,7 @@ class ImageConversion {
       : image_(static_cast<dl_image&>(*joined.object)),
         record_(*image_.record),
         inks_(inks),
-        own_(image_, joined.color2, joined.lent),
+        own_(joined),
         below_(joined.below) {
     std::ranges::copy_if(plates, std::back_inserter(plates_), [this](const PlateSamples& from) {
       return (own_.all & ~below_) >> from.plate & 1;

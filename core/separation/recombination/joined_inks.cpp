@@ -6,10 +6,18 @@
 
 #include "core/dl/dl_object.h"
 #include "core/separation/colorant_set.h"
+#include "core/separation/recombination/joined_objects.h"
 
 namespace rip {
 
 namespace {
+
+// Where inks can't be painted apart.
+bool darken_or_cover(dl_color_cursor& color, const ObjectInks& inks) {
+  color.color_flags = inks.darkens ? 0 : kColorKnockout;
+  return !inks.darkens || dl_color_set_overprint(OverprintList::keep_unlisted,
+                                                 OverprintMerge::replace, 0, nullptr, color);
+}
 
 bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int32_t>& colorants) {
   return colorants.empty() ||
@@ -19,11 +27,12 @@ bool set_list(dl_color_cursor& color, OverprintList kind, const std::vector<int3
 
 }  // namespace
 
-ObjectInks::ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent)
-    : color(color2 ? color2 : object.color),
-      own(plates_of_color(*object.color)),
-      all(color2 ? own | plates_of_color(*color2) : own),
-      lent(is_lent) {}
+ObjectInks::ObjectInks(const joined_object& joined)
+    : color(joined.color2 ? joined.color2 : joined.object->color),
+      own(plates_of_color(*joined.object->color)),
+      all(own | plates_of_color(*color)),
+      lent(joined.lent),
+      darkens(joined.darkens) {}
 
 PlateSet plates_of_color(const dl_color_entry& captured) {
   PlateSet plates = 0;
@@ -113,7 +122,6 @@ PlateSet JoinedInks::plates_of_colorant(int32_t colorant, bool managed) const {
 // What several inks make together can't be left to objects that are cut otherwise.
 JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool managed) const {
   Overprinted lists;
-  if (!separable_) return lists;
   for (const Colorant& colorant : colorants_) {
     auto is_mixed = [&](PlateSet plates) {
       return (colorant.process && managed && (plates & ~spots_)) || (plates & colorant.shared);
@@ -130,8 +138,9 @@ JoinedInks::Overprinted JoinedInks::overprinted(const ObjectInks& inks, bool man
 
 bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
                                 bool managed) const {
+  if (!separable_) return darken_or_cover(color, inks);
   auto [dropped, added_to] = overprinted(inks, managed);
-  color.color_flags = separable_ ? 0 : kColorKnockout;
+  color.color_flags = 0;
   if (added_to.empty()) return set_list(color, OverprintList::drop, dropped);
   // A colour has one list. Those that it would drop have no ink but a partner's, which is there.
   added_to.insert(added_to.end(), dropped.begin(), dropped.end());
@@ -141,12 +150,11 @@ bool JoinedInks::mark_overprint(dl_color_cursor& color, const ObjectInks& inks,
 
 bool JoinedInks::apply_overprint(dl_color_cursor& color, const ObjectInks& inks,
                                  bool managed) const {
+  if (!separable_) return darken_or_cover(color, inks);
   const auto [dropped, added_to] = overprinted(inks, managed);
-  const bool done = set_list(color, OverprintList::drop, dropped) &&
-                    dl_color_drop_overprinted(color) &&
-                    set_list(color, OverprintList::keep, added_to);
-  color.color_flags = separable_ ? 0 : kColorKnockout;
-  return done;
+  color.color_flags = 0;
+  return set_list(color, OverprintList::drop, dropped) && dl_color_drop_overprinted(color) &&
+         set_list(color, OverprintList::keep, added_to);
 }
 
 }  // namespace rip

@@ -10,6 +10,7 @@
 namespace rip {
 
 struct colorant_set;
+struct joined_object;
 
 // A bit for each plate.
 using PlateSet = uint64_t;
@@ -22,9 +23,9 @@ void tints_of_color(const dl_color_entry& captured, std::span<float> tints);
 struct ObjectInks {
   dl_color_entry* color;  // with all of them
   PlateSet own, all;
-  bool lent;  // see joined_object
+  bool lent, darkens;  // see joined_object
 
-  ObjectInks(const dl_object& object, dl_color_entry* color2, bool is_lent);
+  explicit ObjectInks(const joined_object& joined);
 };
 
 class JoinedInks {

@@ -44,6 +44,7 @@ struct joined_object {
   // When the page is complete: the inks of other plates that lie where it does, or null.
   bool is_source = false;  // it is painted in parts; see joined_pictures.h
   bool lent = false;       // their own objects are cut otherwise, so it has to stand in for them
+  bool darkens = false;    // they are not known, and its own plates have nothing darker below it
   dl_color_entry* color2 = nullptr;
   PlateSet below = 0;     // the plates of which it is only lent what lies below it
   PlateSet screened = 0;  // the plates that have its pattern, which is the bitmap of a screen

@@ -90,7 +90,7 @@ class PageConversion {
   std::span<joined_object> objects_;
   JoinedInks inks_;
   // What screens have become in colour. Their inks are kept as long as this.
-  using Cell = std::tuple<const dl_pattern*, dl_color_entry*, PlateSet, PlateSet, bool>;
+  using Cell = std::tuple<const dl_pattern*, dl_color_entry*, PlateSet, PlateSet, bool, bool>;
   std::map<Cell, const dl_pattern*> cells_;
   ProgressDial dial_;
   int64_t done_ = 0;
@@ -149,7 +149,7 @@ bool PageConversion::make_color(std::span<const float> tints, const ObjectInks& 
 bool PageConversion::convert_color(const joined_object& joined) {
   dl_object& object = *joined.object;
   if (object.state->pattern) return convert_pattern(joined);
-  const ObjectInks own(object, joined.color2, joined.lent);
+  const ObjectInks own(joined);
   if (inks_.is_dropped_when_blank(own) && inks_.is_blank(own)) {
     dl_color_set_none(object.color);
     return true;
@@ -190,9 +190,10 @@ bool PageConversion::convert_cell(const ObjectInks& own, PlateSet screened,
 bool PageConversion::convert_pattern(const joined_object& joined) {
   dl_object& object = *joined.object;
   const dl_state& state = *object.state;
-  const ObjectInks own(object, joined.color2, joined.lent);
+  const ObjectInks own(joined);
   const PlateSet screened = joined.screened ? joined.screened : own.own;
-  const dl_pattern*& converted = cells_[{state.pattern, own.color, own.own, screened, own.lent}];
+  const dl_pattern*& converted =
+      cells_[{state.pattern, own.color, own.own, screened, own.lent, own.darkens}];
   if (!converted) {
     auto pattern = pool_new<dl_pattern>(mm_pool_dl, *state.pattern);
     if (!pattern) return false;
@@ -233,9 +234,8 @@ bool PageConversion::add_to_page(joined_object& joined) {
     return dl_page_add_object(object, joined.bounds) != AddResult::no_memory && step();
   }
   current_gstate->trap_intent = object->trap_role != TrapRole::inert;
-  const bool done =
-      use_screen(object->state->screen) &&
-      shading_replay(static_cast<dl_group&>(*object), {*object, joined.color2, joined.lent}, inks_);
+  const bool done = use_screen(object->state->screen) &&
+                    shading_replay(static_cast<dl_group&>(*object), ObjectInks(joined), inks_);
   dl_object_free(object);
   done_ += 2;
   return done;
