@@ -376,6 +376,10 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   server.drop("between letters", letter + pdf + letter);
   server.drop("plan between letters", letter + plan + letter);
   server.drop("XL without an end", page + xl + "\4\n" + page);
+  // Packed data have any bytes.
+  server.drop("archive",
+              "PK\3\4\xb0\n\33E\33\x9c"
+              "f\f\n\33@\33x\xe5\f\n%!\xb1\n1 showpage ");
   server.drop("photograph between letters", letter + gif + letter);
   const std::string said = server.run();
   for (const char* name :
@@ -383,6 +387,7 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
     EXPECT_EQ(pages(server, name).size(), 2u) << name << said;
   for (const char* name : {"gif", "photograph between letters"})
     EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
+  EXPECT_TRUE(pages(server, "archive").empty()) << said;
   EXPECT_EQ(server.files("Spool").size(), 2u) << said;
 }
 

@@ -43,6 +43,17 @@ bool is_line_end(std::string_view next, size_t at) {
   return at < next.size() && has_class(next[at], kLineEnd);
 }
 
+// A reset alone stands in every large film or archive.
+bool begins_letter(std::string_view job) {
+  constexpr size_t kCommands = 8;
+  if (job.starts_with("\033E\033")) {
+    const std::string language = find_document(job.substr(2)).language;
+    return language == language::kPcl || language == language::kHpgl;
+  }
+  return job.starts_with("\033@\033") &&
+         std::ranges::all_of(job.substr(3, kCommands), [](char c) { return uint8_t(c) < 128; });
+}
+
 // The functions below are given the byte itself and what is behind it.
 
 // Another program, a document for a printer, or nothing more. Commands to printers are short: in
@@ -54,7 +65,7 @@ bool leads_to_job(std::string_view next, bool in_text = true) {
   if (in_text || start.place > 0) return start.place == next.size() || !start.language.empty();
   if (start.language == language::kPostScript)
     return job.starts_with("%!PS") || is_line_end(job, 2);
-  return job.starts_with("\033E\033") || job.starts_with("\033@\033");
+  return begins_letter(job);
 }
 
 // Whatever stands open.
@@ -89,11 +100,7 @@ bool goes_on_with_data(std::string_view command) {
 // Also within a document that is placed, when that has lost its end.
 bool leads_to_letter(std::string_view next) {
   const std::string_view job = behind_blanks(next);
-  if (job.starts_with("\033E\033")) {
-    if (goes_on_with_data(job.substr(2))) return false;
-    const std::string language = find_document(job.substr(2)).language;
-    return language == language::kPcl || language == language::kHpgl;
-  }
+  if (job.starts_with("\033E\033")) return begins_letter(job) && !goes_on_with_data(job.substr(2));
   return job.starts_with("%!PS-Adobe-") && !leads_to_figure(next);
 }
 
@@ -110,7 +117,7 @@ bool leads_to_other(std::string_view next, std::string_view language) {
 bool begins_program(std::string_view next) {
   const std::string_view line = next.substr(0, next.find_first_of("\r\n"));
   return line.starts_with("%!") && line.size() < next.size() && line.find(' ') == line.npos &&
-         line.find("Font") == line.npos;
+         line.find("Font") == line.npos && std::ranges::all_of(line, is_text);
 }
 
 // Files that a driver has made may be placed on a page with the end of their job control.
