@@ -388,7 +388,7 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   for (const char* name : {"gif", "photograph between letters"})
     EXPECT_EQ(pages(server, name).size(), 3u) << name << said;
   EXPECT_TRUE(pages(server, "archive").empty()) << said;
-  EXPECT_EQ(server.files("Spool").size(), 2u) << said;
+  EXPECT_EQ(server.files("Spool").size(), 3u) << said;
 }
 
 // An EPS file may have its plates behind what the screen shows, each with its place in the header.
