@@ -255,6 +255,61 @@ bool JoinedObjects::covered_since(const plate_mark& mark, uint32_t place) {
   });
 }
 
+// A page number may stand below a photograph and again, in white, above it: plates that leave out
+// the lower one have told the place of the upper one. What the mark hides is given up for it, and
+// the plate goes on from there when it has nothing else above.
+bool JoinedObjects::take_back_hidden(const plate_mark& mark, uint32_t place) {
+  const bool is_opaque =
+      (is_fill(mark.object) || is_gradient(mark.object)) && !mark.object.state->pattern;
+  if (!is_opaque || patience_ < 0) return false;
+  const int32_t colorant = mark.object.color->colorants()[0];
+  const PlateSet plate = plates_of_color(*mark.object.color);
+  bool all_hidden = covered_to_ <= place;
+  auto is_own = [plate](const joined_object& held) {
+    return !dl_object_is_captured(*held.object) || (plates_of_color(*held.object->color) & plate);
+  };
+  auto is_near = [&mark](const joined_object& one) {
+    pixel_box common;
+    return intersect(one.bounds, mark.bounds, common);
+  };
+  auto may_go = [&](const joined_object& one) {
+    const DlKind kind = one.object->kind;
+    return dl_object_is_captured(*one.object) && !one.blend && kind != DlKind::image &&
+           kind != DlKind::group &&
+           recombine_area_covers(mark, {*one.object, one.bounds, description_of(one)}, tolerance_);
+  };
+  const std::span above = all().subspan(place + 1, cursor_ - std::min(place + 1, cursor_));
+  for (const joined_object& held : above) {
+    if (!is_own(held)) continue;
+    if (is_near(held) && !may_go(held)) return false;
+    all_hidden = all_hidden && is_near(held);
+  }
+  for (const joined_object& added : added_) {
+    if (added.place <= place) continue;
+    if (is_near(added) && !may_go(added)) return false;
+    all_hidden = all_hidden && is_near(added);
+  }
+  for (joined_object& held : above) {
+    if (is_own(held) && is_near(held))
+      (void)dl_color_slot_remove_colorant(held.object->color, colorant);
+  }
+  size_t kept = 0, waiting = 0;
+  for (size_t i = 0; i < added_.size(); ++i) {
+    joined_object& added = added_[i];
+    if (added.place > place && is_near(added)) {
+      free_room(added);
+      dl_object_free(added.object);
+      continue;
+    }
+    waiting += i >= added_.size() - waiting_;
+    added_[kept++] = added;
+  }
+  added_.truncate(kept);
+  waiting_ = waiting;
+  if (all_hidden) cursor_ = place;
+  return true;
+}
+
 // Exactly, or else within the tolerance.
 bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
   if (cursor_ == 0) return true;
@@ -277,7 +332,10 @@ bool JoinedObjects::find_earlier(const plate_mark& mark, Match& match) {
                              }),
              false};
   }
-  if (match.place != kNoPlace && covered_since(mark, match.place)) match.place = kNoPlace;
+  if (match.place != kNoPlace && covered_since(mark, match.place) &&
+      !take_back_hidden(mark, match.place)) {
+    match.place = kNoPlace;
+  }
   return true;
 }
 
@@ -446,6 +504,7 @@ AddResult JoinedObjects::add_earlier(Match match, const plate_mark& mark) {
   uint32_t first = match.place;
   while (held_[first].partner) --first;
   const uint32_t end = end_of_partners(match.place);
+  cursor_ = std::max(cursor_, end);
   if (!dl_object_merge_screens(first, end, mark.object)) return AddResult::no_memory;
   if (match.exact) {
     return recombine_merge_objects(*held_[match.place].object, mark.object) ? AddResult::merged

@@ -4,7 +4,8 @@
 // touches its ink. So each new object is merged with the first one that matches it behind the last
 // match, or else put in right there. Indexes by shapes find that one without a walk, also when the
 // plates have nothing in common. Plates that leave out what has none of their ink may have told the
-// order wrongly: an earlier match will do when nothing of the plate lies between.
+// order wrongly: an earlier match will do when nothing of the plate lies between, or only what it
+// hides.
 //
 // Where inks can't be painted apart, what only one plate has covers the others or is covered. So it
 // goes up as far as its order allows, but not above what is smaller; and black lies above all.
@@ -107,6 +108,7 @@ class JoinedObjects {
   bool index_outlines();
   bool find_match(const plate_mark& mark, Match& match);
   bool covered_since(const plate_mark& mark, uint32_t place);
+  bool take_back_hidden(const plate_mark& mark, uint32_t place);
   bool find_earlier(const plate_mark& mark, Match& match);
   bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
   bool index_gradients();
