@@ -223,10 +223,12 @@ TEST(Streams, ALetterBehindAProgramThatFailsOrLeavesASaveIsPrinted) {
   Server server;
   server.drop("letter", letter);
   server.drop("stream", "%!\nnonsense\n\4" + letter + "\4%!\nsave pop\n\4" + letter);
+  server.drop("directly", "%!\nnonsense\n\33@\33MM\201ller\r\n\f");
   const std::string said = server.run();
   const std::vector<Bytes> alone = pages(server, "letter"), together = pages(server, "stream");
   ASSERT_EQ(alone.size(), 1u) << said;
   EXPECT_TRUE(together == std::vector<Bytes>({alone[0], alone[0]})) << said;
+  EXPECT_EQ(pages(server, "directly").size(), 1u) << said;
 }
 
 // Office systems send their forms and fonts once. Those of one letter alone go with it.
@@ -377,9 +379,9 @@ TEST(Streams, JobsBehindAFileOfAnotherKindPrint) {
   server.drop("plan between letters", letter + plan + letter);
   server.drop("XL without an end", page + xl + "\4\n" + page);
   // Packed data have any bytes.
-  server.drop("archive",
-              "PK\3\4\xb0\n\33E\33\x9c"
-              "f\f\n\33@\33x\xe5\f\n%!\xb1\n1 showpage ");
+  const std::string packed(99, '\xb0');
+  server.drop("archive", "PK\3\4" + packed + "\n\33E\33\x9c" + "f\f" + packed + "\n\33@\33x\xe5\f" +
+                             packed + "\n%!\xb1\n1 showpage ");
   server.drop("photograph between letters", letter + gif + letter);
   const std::string said = server.run();
   for (const char* name :

@@ -43,17 +43,6 @@ bool is_line_end(std::string_view next, size_t at) {
   return at < next.size() && has_class(next[at], kLineEnd);
 }
 
-// A reset alone stands in every large film or archive.
-bool begins_letter(std::string_view job) {
-  constexpr size_t kCommands = 8;
-  if (job.starts_with("\033E\033")) {
-    const std::string language = find_document(job.substr(2)).language;
-    return language == language::kPcl || language == language::kHpgl;
-  }
-  return job.starts_with("\033@\033") &&
-         std::ranges::all_of(job.substr(3, kCommands), [](char c) { return uint8_t(c) < 128; });
-}
-
 // The functions below are given the byte itself and what is behind it.
 
 // Another program, a document for a printer, or nothing more. Commands to printers are short: in
@@ -65,7 +54,7 @@ bool leads_to_job(std::string_view next, bool in_text = true) {
   if (in_text || start.place > 0) return start.place == next.size() || !start.language.empty();
   if (start.language == language::kPostScript)
     return job.starts_with("%!PS") || is_line_end(job, 2);
-  return begins_letter(job);
+  return job.starts_with("\033E\033") || job.starts_with("\033@\033");
 }
 
 // Whatever stands open.
@@ -97,10 +86,17 @@ bool goes_on_with_data(std::string_view command) {
          (group == 'r' && (terminator == 'B' || terminator == 'C'));
 }
 
+bool resets_for_commands(std::string_view job) {
+  if (!job.starts_with("\033E\033")) return false;
+  const std::string language = find_document(job.substr(2)).language;
+  return language == language::kPcl || language == language::kHpgl;
+}
+
 // Also within a document that is placed, when that has lost its end.
 bool leads_to_letter(std::string_view next) {
   const std::string_view job = behind_blanks(next);
-  if (job.starts_with("\033E\033")) return begins_letter(job) && !goes_on_with_data(job.substr(2));
+  if (job.starts_with("\033E\033"))
+    return resets_for_commands(job) && !goes_on_with_data(job.substr(2));
   return job.starts_with("%!PS-Adobe-") && !leads_to_figure(next);
 }
 
@@ -127,9 +123,22 @@ bool ends_here(std::string_view next, bool in_comment) {
   return leads_to_job(next, is_byte) || (is_byte && is_line_end(next, 1));
 }
 
+// Films and archives have any bytes: a reset and one more command stand in every gigabyte.
+bool is_chance(std::string_view next) {
+  constexpr size_t kCommands = 8;
+  const std::string_view job = behind_blanks(next);
+  if (!job.starts_with("\033@")) return job.starts_with("\033E") && !resets_for_commands(job);
+  return std::ranges::any_of(job.substr(0, kCommands), [](char c) { return uint8_t(c) > 127; });
+}
+
+// What has been passed over last.
+enum class Passed { text, data, packed_data };
+
 // The rest of a program may be its data, though text is none.
-bool ends_rest(std::string_view next, Rest rest, bool starts_line, bool in_text) {
+bool ends_rest(std::string_view next, Rest rest, bool starts_line, Passed passed) {
+  const bool in_text = passed == Passed::text;
   if (next[0] == '%') return rest == Rest::broken_off && begins_program(next);
+  if (passed == Passed::packed_data && is_chance(next)) return false;
   if (next[0] == kEscape) return (starts_line || in_text) && leads_to_job(next, false);
   return leads_to_job(next, in_text) || (starts_line && leads_to_text(next));
 }
@@ -309,18 +318,24 @@ void note_document(file_record* file, std::string_view comment) {
 }
 
 void skip_to_job_end(file_record* file, Rest rest) {
+  constexpr int32_t kPacked = 32;
+  int32_t strange = 0;  // how far the latest bytes are from being text
   bool starts_line = true, in_text = true;
   for (int byte; (byte = file_getc(file)) >= 0; starts_line = has_class(byte, kLineEnd)) {
     const bool is_comment = byte == '%' && starts_line;
     if (!is_comment && !may_end_job(byte)) {
+      strange = std::clamp(strange + (is_text(char(byte)) ? -1 : 2), 0, 2 * kPacked);
       in_text = in_text && is_text(char(byte));
       if (has_class(byte, kLineEnd)) count_line(file, byte);
       continue;
     }
     file_ungetc(file);
     const std::string_view next = ahead(file);
+    const Passed passed = in_text             ? Passed::text
+                          : strange < kPacked ? Passed::data
+                                              : Passed::packed_data;
     if (leaves_for_job(next) || (byte == kEndsJob && cuts_figure(file, next)) ||
-        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, in_text))) {
+        (open_documents(file) == 0 && ends_rest(next, rest, starts_line, passed))) {
       file->flags |= kFileEof;
       return;
     }
