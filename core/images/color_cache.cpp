@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "core/colour/color_space.h"
 #include "core/images/image_store.h"
@@ -242,7 +243,11 @@ bool image_color_cache::test_cell(const uint16_t* indexes) {
   if (!convert_at(centre, exact)) return false;
   blend(halves, estimate);
   double error = 0;
+  const bool is_gray =
+      std::count(indexes, indexes + inputs_, indexes[0]) == std::ptrdiff_t(inputs_);
   for (size_t i = 0; i < outputs_; ++i) {
+    // Gray that is printed in black ink has colours all around it, but no specks of them.
+    if (is_gray && exact[i] == tops_[i] && estimate[i] < exact[i]) error = HUGE_VAL;
     double miss = std::max(std::abs(estimate[i] - exact[i]) - 1, 0) / double(tops_[i]);
     error += miss * miss;
   }

@@ -121,4 +121,16 @@ def kept_screens():
     assert [line for line in first.splitlines() if line.startswith("job-1")][0] in second
 
 
+def grains():
+    # Inks that lie side by side as often as on each other keep their colour when a sheet is off register.
+    run("""<< /ProcessColorModel /DeviceCMYK /Separations true /SeparationColorNames [/Teal /Pink] /ValuesPerComponent 2
+               /SeparationOrder [/Teal /Pink /Cyan] >> setpagedevice 60 45 /TDS-B setscreen
+        [/DeviceN [/Teal /Pink /Cyan] /DeviceCMYK { 0 }] setcolorspace .5 .5 .5 setcolor clippath fill showpage""",
+        "--raster", "mono", "--dpi", 600, "--size", 60, 60)
+    teal, pink, cyan = (numpy.frombuffer((HERE / f"job-1-{ink}.pgm").read_bytes()[-500 * 500:], numpy.uint8) == 0
+                        for ink in ("Teal", "Pink", "Cyan"))
+    for one, other in (teal, pink), (teal, cyan), (pink, cyan):
+        assert abs((one & other).mean() - 0.25) < 0.02, (one & other).mean()
+
+
 globals()[sys.argv[2]]()

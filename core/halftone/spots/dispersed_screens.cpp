@@ -1,6 +1,8 @@
 // Blue noise, a grain at a time.
 #include "core/halftone/spots/dispersed_screens.h"
 
+#include <algorithm>
+
 #include "core/graphics/gstate.h"
 #include "core/halftone/blue_noise.h"
 #include "core/halftone/halftone_table.h"
@@ -21,13 +23,24 @@ int32_t grain_of(std::string_view name) {
   return grain >= 1 && grain <= 5 ? grain : 0;
 }
 
+// Always the same, so that a plate that is made again fits the others.
+uint8_t order_of_spot(std::string_view colorant) {
+  constexpr uint32_t kFirst = 6;
+  uint32_t hash = 0;
+  for (char c : colorant) hash = 31 * hash + uint8_t(c);
+  return static_cast<uint8_t>(kFirst + hash % (256 - kFirst));
+}
+
 }  // namespace
 
 uint8_t dispersed_color_index(std::string_view name, std::string_view colorant) {
+  const colorant_set& page = page_colorants(*current_gstate);
+  const int32_t ink = page_colorant(page, colorant);
   // Beside magenta, green is an ink of its own and not its complement.
-  bool green_ink = is_for_six_inks(name) && colorant == "Green" &&
-                   page_colorant(page_colorants(*current_gstate), "Magenta") >= 0;
-  return static_cast<uint8_t>(green_ink ? 5 : process_index_of(colorant));
+  if (is_for_six_inks(name) && colorant == "Green" && page_colorant(page, "Magenta") >= 0) return 5;
+  const int process = process_index_of(colorant);
+  const bool is_spot = process == 4 && ink >= 0 && std::ranges::count(page.process, ink) == 0;
+  return is_spot ? order_of_spot(colorant) : static_cast<uint8_t>(process);
 }
 
 bool is_own_dispersed_screen(const form_key& key) {
