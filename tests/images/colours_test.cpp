@@ -253,5 +253,26 @@ TEST_F(ColorCacheTest, cellsThatAreNotSmoothAreConvertedExactly) {
   EXPECT_LT(calls, 6000);
 }
 
+// As gray in RGB becomes black ink alone.
+TEST_F(ColorCacheTest, grayHasNoSpecksOfOtherInks) {
+  size_ = 256;
+  auto photograph = [this](const std::string& tables) {
+    return page(kCmyk,
+                "<< /TableBasedColor " + tables +
+                    " >> setsystemparams /y -1 def /row 512 string def "
+                    "[/DeviceN [/A /B] /DeviceCMYK {2 copy sub abs .7 mul 3 1 roll pop 0 0}] "
+                    "setcolorspace " +
+                    image_dict(256, 256, 8,
+                               "/Decode [0 1 0 1] /DataSource {/y y 1 add def 0 1 511 "
+                               "{row exch y put} for row}") +
+                    "image");
+  };
+  const Bytes8 exact = photograph("false"), quick = photograph("true");
+  const uint8_t paper = exact.at(3);
+  for (size_t i = 0; i < exact.size(); ++i) {
+    ASSERT_TRUE(exact[i] != paper || quick.at(i) == paper) << i;
+  }
+}
+
 }  // namespace
 }  // namespace rip
