@@ -257,6 +257,11 @@ bool next_in_file() {
   return open_next_job(file) && push_operand(file);
 }
 
+// - integer: which of those in its file the job is, from 1.
+bool number_in_file() {
+  return push_operand(ps_integer(job_in_file() + 1));
+}
+
 // - left bottom right top true, or false: the box of an EPS file.
 bool document_box() {
   const auto box = document_pages.box();
@@ -302,6 +307,7 @@ bool job_save_init() {
          define_internal_operator<note_other_jobs>("noteotherjobs") &&
          define_internal_operator<enter_job>("enterjob") &&
          define_internal_operator<next_in_file>("nextinfile") &&
+         define_internal_operator<number_in_file>("numberinfile") &&
          define_internal_operator<check_end_of_file>("checkendoffile") &&
          define_internal_operator<check_quit>("checkquit") &&
          define_internal_operator<check_stop>("checkstop") &&

@@ -32,6 +32,7 @@
 #include "core/interp/job_timer.h"
 #include "core/interp/parameters/language_level.h"
 #include "core/interp/parameters/system_params.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "core/interp/syntax/object_text.h"
 #include "core/pagedev/runs/accelerator.h"
 #include "core/system/job_save.h"
@@ -180,6 +181,7 @@ ParamResult set_job_failed(const device_param& param) {
     const auto word = object ? object_to_text(*object, scratch) : std::nullopt;
     if (word && !word->empty()) text += (text.empty() ? "" : " in ") + std::string(*word);
   }
+  if (job_in_file() > 0) text += " in document " + std::to_string(job_in_file() + 1);
   // Some errors say in words what is wrong.
   const ps_object* info = recorded_error("errorinfo");
   if (info && info->is(PsType::array) && info->length == 2 && info->array[0].is(PsType::null) &&

@@ -60,7 +60,10 @@ void report(const JobSetup& job, std::string_view file, const JobOutcome& outcom
     choices.emplace_back(int32_t(outcome.pages != 1));
     values.emplace_back(outcome.pages);
   }
-  if (result == kFailedWithError) values.emplace_back(std::string_view(outcome.error));
+  std::string error = outcome.error;
+  if (outcome.other_documents > 0)
+    error += ", and " + std::to_string(outcome.other_documents) + " more in this file";
+  if (result == kFailedWithError) values.emplace_back(std::string_view(error));
   choices.emplace_back(int32_t(place));
   if (place == kMoved || place == kStays) values.emplace_back(std::string_view(path_shown));
   const bool has_channel = job.kind == JobKind::channel;

@@ -1,11 +1,13 @@
 // The job that is running.
 #include "app/shell/jobs/running_job.h"
 
+#include <optional>
 #include <utility>
 
 #include "app/shell/jobs/job_sources.h"
 #include "app/shell/output/output_control.h"
 #include "app/shell/progress_slots.h"
+#include "core/interp/syntax/joined_jobs.h"
 #include "remote/hooks/hooks.h"
 
 namespace rip {
@@ -18,6 +20,7 @@ struct RunningJob {
   bool has_output = false;
   bool error = false;
   bool lost_page = false;
+  std::optional<int32_t> failed_document = {};  // the last one
   JobOutcome outcome = {};
 } running_job;
 
@@ -73,7 +76,10 @@ void NoteShownPage(bool bare, bool left_out) {
 }
 
 void NoteJobError(const std::string& error) {
-  if (running_job.outcome.error.empty()) running_job.outcome.error = error;
+  JobOutcome& outcome = running_job.outcome;
+  if (outcome.error.empty()) outcome.error = error;
+  outcome.other_documents += running_job.failed_document.value_or(job_in_file()) != job_in_file();
+  running_job.failed_document = job_in_file();
 }
 
 bool IsJobRunning() {

@@ -23,6 +23,7 @@ struct JobOutcome {
   int32_t bare = 0;      // of them: without a mark
   int32_t left_out = 0;  // further ones, with nothing on any plate
   std::string error = {};
+  int32_t other_documents = 0;  // of a captured stream: that have failed, too
 };
 const JobOutcome& GetJobOutcome();
 void NoteShownPage(bool bare, bool left_out);
