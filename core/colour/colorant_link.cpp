@@ -25,7 +25,9 @@ bool colorant_link::set(const colorant_set& page, const DeviceLinkRequest& reque
     int32_t colorant = request.colorants[i];
     bool carries_gray = colorant == page.gray_colorant && !page.alternative;
     if (carries_gray || colorant_name(page, colorant) == "Black") black_ = i;
-    if (kind_ == SpaceKind::device_n) input_[i].group = colorant_mapping_reverse(page, colorant);
+    input_[i].shared = !page.alternative && colorant_is_shared(page, colorant);
+    if (kind_ == SpaceKind::device_n && !input_[i].shared)
+      input_[i].group = colorant_mapping_reverse(page, colorant);
     input_[i].of_spot = std::ranges::count(request.transformed_spot, colorant) > 0;
     input_[i].unnamed = kind_ == SpaceKind::device_gray
                             ? request.named_inks == request.kBlackInk
@@ -87,7 +89,8 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     decision.in_force = marks.overprint;
     for (int i = 0; i < outputs_ && marks.overprint; ++i) {
       const Input& ink = input_[order_[i]];
-      if ((ink.unnamed && !replaces) || is_shadow || (transformed_spot_ && !ink.of_spot))
+      const bool adds = ink.shared && source_ == SpaceKind::none;
+      if ((ink.unnamed && !replaces) || is_shadow || adds || (transformed_spot_ && !ink.of_spot))
         decision.colorants[decision.count++] = colorants_[i];
     }
     decision.combined = decision.count > 0;
@@ -106,7 +109,10 @@ void colorant_link::overprint_decide(const float* values, color_marks marks, boo
     bool below_black = black && input != black_ && (blank || !user.OverprintBlackOnly);
     bool left_out = marks.overprint && blank && (lacking || unpainted);
     bool is_light = input_[input].unnamed || (lacking && marks.shaded >> input & 1);
-    bool shaded = marks.overprint && (is_shadow || (is_light && !replaces));
+    // What lies below may be another ink's.
+    bool adds = input_[input].shared && (lacking || source_ == SpaceKind::none) &&
+                (!blank || use_ == ColorUse::shading);
+    bool shaded = marks.overprint && (is_shadow || adds || (is_light && !replaces));
     all_blank = all_blank && blank;
     shades = shades || shaded;
     if (transformed_spot_ ? !input_[input].of_spot : below_black || left_out || shaded) {

@@ -75,6 +75,7 @@ class colorant_link {
  private:
   struct Input {
     const void* group = nullptr;  // values of one group overprint only together
+    bool shared = false;          // other inks of the job are printed in this one, too
     bool of_spot = false;         // the transformed spot colour has named this colorant
     bool unnamed = false;         // light that only the black among the named inks can darken
   };

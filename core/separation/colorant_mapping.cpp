@@ -25,6 +25,16 @@ std::string_view colorant_printed_in(const colorant_set& set, std::string_view n
   return inks.size() == 1 && !set.alternative ? colorant_name(set, inks[0]) : name;
 }
 
+bool colorant_is_shared(const colorant_set& set, int32_t ink) {
+  const auto mapped = std::ranges::count_if(set.mappings, [ink](const auto& entry) {
+    return std::ranges::count(entry.second.inks, ink) > 0;
+  });
+  const bool has_own = set.model == ProcessModel::cmyk &&
+                       std::ranges::count(set.process, ink) > 0 &&
+                       set.mappings.find(colorant_name(set, ink)) == set.mappings.end();
+  return mapped + has_own > 1;
+}
+
 const colorant_mapping* colorant_mapping_reverse(const colorant_set& set, int32_t ink) {
   for (const auto& [colorant, mapping] : set.mappings) {
     if (std::ranges::count(mapping.inks, ink)) return &mapping;

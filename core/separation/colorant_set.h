@@ -203,6 +203,8 @@ void colorant_mapping_set(colorant_set& set, std::string_view colorant, std::vec
 std::span<const int32_t> colorant_entry_lookup(const colorant_set& set, std::string_view colorant);
 // The name of the one ink that this one is printed in; its own, unless it is mapped to another.
 std::string_view colorant_printed_in(const colorant_set& set, std::string_view name);
+// Whether several of a job's inks are printed in this one.
+bool colorant_is_shared(const colorant_set& set, int32_t ink);
 // The first mapping whose list holds the ink, or null.
 const colorant_mapping* colorant_mapping_reverse(const colorant_set& set, int32_t ink);
 // Empty unless the colorant is a component of the alternative space and the ink a process ink.

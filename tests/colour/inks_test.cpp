@@ -132,6 +132,30 @@ TEST_F(Inks, overprintingKeepsThePairsTogether) {
   EXPECT_EQ(error_of("<< /Cyan [/None] >> setcolorantmapping"), "typecheck");
 }
 
+// Two drums without a black one: what overprints takes nothing of the other inks away.
+TEST_F(Inks, inksThatShareAPlateOverprintEachOther) {
+  const std::string black = "[/Separation /Black /DeviceCMYK {0 0 0 4 -1 roll}] setcolorspace ";
+  const std::string shadow =
+      "<< /ImageType 1 /Width 1 /Height 1 /ImageMatrix [1 0 0 1 0 0] "
+      "/BitsPerComponent 8 /Decode [0 1] /DataSource <33> >> ";
+  const std::tuple<const char*, std::string, Ink> cases[] = {
+      {"/Black [/Cyan /Magenta]", "1 0 0 0 setcmykcolor", {255, 255, 0, 0}},
+      {"/Black [/Cyan /Magenta]", "0 0 0 0.2 setcmykcolor", {51, 255, 0, 0}},
+      {"/Black [/Magenta]", black + "0.2 setcolor", {0, 255, 0, 0}},
+      {"/Black [/Magenta]",
+       black + "gsave 8 8 scale " + shadow + "image grestore newpath",
+       {0, 255, 0, 0}},
+      {"/Magenta [/Black]", black + "0.2 setcolor", {0, 0, 0, 255}},
+  };
+  for (const auto& [mapping, program, tints] : cases) {
+    EXPECT_EQ(plates("<< /ProcessColorModel /DeviceCMYK >> setpagedevice << " +
+                         std::string(mapping) + " >> setcolorantmapping",
+                     "0 1 0 0 setcmykcolor 0 0 8 8 rectfill true setoverprint " + program),
+              tints)
+        << mapping << program;
+  }
+}
+
 TEST_F(Inks, blackTextStaysOnTopOfSpotColours) {
   const std::string program =
       "[/Separation /Gold /DeviceGray {1 exch sub}] setcolorspace 0.6 setcolor 0 0 8 8 rectfill "
