@@ -115,7 +115,7 @@ bool JoinedObjects::finish() {
   for (const joined_object& partner : earlier_) {
     if (!added_.push(partner)) return false;
   }
-  if (!earlier_.empty()) {
+  if (!earlier_.empty() || !std::exchange(in_order_, true)) {
     std::ranges::stable_sort(added_, {}, [](const joined_object& added) {
       return std::pair(added.place, !added.partner);
     });
@@ -367,6 +367,24 @@ bool JoinedObjects::find_blend(const plate_mark& first, const vignette_record& r
   return true;
 }
 
+// One that the plate has gone past, and has not painted on since.
+bool JoinedObjects::find_earlier_blend(const plate_mark& first, const vignette_record& record,
+                                       uint32_t& place) {
+  const uint32_t before = std::exchange(cursor_, 0);
+  const bool done = find_blend(first, record, place);
+  cursor_ = before;
+  if (place >= before || !held_[place].blend) return place = kNoPlace, done;
+  const PlateSet plate = plates_of_color(*first.object.color);
+  const uint32_t end = end_of_blend(place);
+  const plate_mark whole = {first.object, blend(held_[place].blend).bounds, {}};
+  const bool is_free =
+      end <= before && std::ranges::none_of(all().subspan(place, end - place), [=](auto& held) {
+        return plates_of_color(*held.object->color) & plate;
+      });
+  if (!is_free || covered_since(whole, end - 1)) place = kNoPlace;
+  return done;
+}
+
 bool JoinedObjects::index_gradients() {
   for (size_t place = 0; place < held_.size(); ++place) {
     const joined_object& held = held_[place];
@@ -578,6 +596,17 @@ bool JoinedObjects::sort_members_in(std::span<vignette_candidate> members, uint3
   });
 }
 
+// The plate goes on where it was.
+bool JoinedObjects::sort_in_earlier(std::span<vignette_candidate> members, uint32_t place) {
+  const uint32_t before = cursor_, covered = covered_to_;
+  put_waiting_below(before);
+  in_order_ = false;
+  const bool done = sort_members_in(members, place);
+  cursor_ = before;
+  covered_to_ = covered;
+  return done;
+}
+
 bool JoinedObjects::add_members(std::span<vignette_candidate> members, uint32_t number,
                                 bool& any_new) {
   return std::ranges::all_of(members, [&](vignette_candidate& member) {
@@ -649,6 +678,15 @@ AddResult JoinedObjects::add_vignette(std::span<vignette_candidate> members,
     dl_fill_shape_free(record.outline_trap.edges);
     blend(held_[place].blend).record.members_marked |= record.members_marked;
     return sort_members_in(members, place) ? AddResult::merged : AddResult::no_memory;
+  }
+  if (place == kNoPlace) {
+    uint32_t earlier;
+    if (!find_earlier_blend(first, record, earlier)) return AddResult::no_memory;
+    if (earlier != kNoPlace) {
+      dl_fill_shape_free(record.outline_trap.edges);
+      blend(held_[earlier].blend).record.members_marked |= record.members_marked;
+      return sort_in_earlier(members, earlier) ? AddResult::merged : AddResult::no_memory;
+    }
   }
   joined_blend own = {record, kNoPixels};
   for (const vignette_candidate& member : members) own.bounds = unite(own.bounds, member.bounds);

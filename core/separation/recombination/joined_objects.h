@@ -111,6 +111,7 @@ class JoinedObjects {
   bool take_back_hidden(const plate_mark& mark, uint32_t place);
   bool find_earlier(const plate_mark& mark, Match& match);
   bool find_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
+  bool find_earlier_blend(const plate_mark& first, const vignette_record& record, uint32_t& place);
   bool index_gradients();
   bool find_area(const plate_mark& mark, bool gradient, uint32_t& place);
 
@@ -128,9 +129,11 @@ class JoinedObjects {
   AddResult sort_in(uint32_t first, uint32_t end, const plate_mark& mark);
   bool add_members(std::span<vignette_candidate> members, uint32_t blend, bool& any_new);
   bool sort_members_in(std::span<vignette_candidate> members, uint32_t place);
+  bool sort_in_earlier(std::span<vignette_candidate> members, uint32_t place);
 
   GrowingArray<joined_object, 1> held_, added_;
   GrowingArray<joined_object, 1> earlier_;  // added as partners of what the plate had gone past
+  bool in_order_ = true;                    // are those added before
   Doubtful doubtful_;
   GrowingArray<dl_shape_description, 1> descriptions_;
   GrowingArray<joined_blend, 1> blends_;
